@@ -34,17 +34,17 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
     session.languages[endpoint].endpoint = name;
     offset += rings.total();
   }
-  links[0].on_record = [this](const RingRecord& record) { obey(record); };
-  links[1].on_record = [this](const RingRecord& record) { power(record); };
-  links[2].on_record = [this](const RingRecord& record) { feel(record); };
+  links[0].on_record = [this](const RingRecord& record) { handle_motion_command(record); };
+  links[1].on_record = [this](const RingRecord& record) { handle_power_request(record); };
+  links[2].on_record = [this](const RingRecord& record) { handle_detent_message(record); };
   for (u32 link = 0; link < links.size(); ++link)
     links[link].on_change = [this, link](LinkActivity activity) {
-      if (activity == LinkActivity::shut_down) forget(link);
+      if (activity == LinkActivity::shut_down) end_requests(link);
     };
 }
 
 // When a link shuts down, everything that the coprocessor has requested over it ends.
-void AlwaysOnProcessor::forget(u32 link) {
+void AlwaysOnProcessor::end_requests(u32 link) {
   if (link == kMotionLink) stream_every(0);
   if (link == kPowerLink) switch_dma(false);
 }
@@ -64,7 +64,7 @@ void AlwaysOnProcessor::stream_every(u32 period) {
 
 bool AlwaysOnProcessor::is_up() const { return std::ranges::all_of(links, &LinkEndpoint::is_open); }
 
-void AlwaysOnProcessor::obey(const RingRecord& record) {
+void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
   PacketReader packets(record.payload);
   const auto command = packets.next();
   if (!command || command->category != PacketCategory::command || command->type != kSetProperty) return;
@@ -77,7 +77,7 @@ void AlwaysOnProcessor::obey(const RingRecord& record) {
   if (!refusal && words[1] == kReportInterval) stream_every(words[2]);
 }
 
-void AlwaysOnProcessor::feel(const RingRecord& record) {
+void AlwaysOnProcessor::handle_detent_message(const RingRecord& record) {
   PacketReader packets(record.payload);
   const auto command = packets.next();
   if (!command || command->type != kMervaDetentCommand) return;
@@ -89,7 +89,7 @@ void AlwaysOnProcessor::feel(const RingRecord& record) {
   detents.push_back({message.steps, message.duration / 1e6});
 }
 
-void AlwaysOnProcessor::power(const RingRecord& record) {
+void AlwaysOnProcessor::handle_power_request(const RingRecord& record) {
   PacketReader packets(record.payload);
   const auto command = packets.next();
   if (!command || command->type != kDmaPowerCommand) return;

@@ -39,9 +39,9 @@ class AlwaysOnProcessor {
   std::vector<Detent> detents;
 
  private:
-  void obey(const RingRecord& record);
-  void power(const RingRecord& record);
-  void feel(const RingRecord& record);
+  void handle_motion_command(const RingRecord& record);
+  void handle_power_request(const RingRecord& record);
+  void handle_detent_message(const RingRecord& record);
   struct Sequences {
     u16 messages = 0, answers = 0, reports = 0;
   };
@@ -49,7 +49,7 @@ class AlwaysOnProcessor {
   void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
   void send_sample();
   void stream_every(u32 period);
-  void forget(u32 link);
+  void end_requests(u32 link);
   void switch_dma(bool on);
 
   Session& session_;

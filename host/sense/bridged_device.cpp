@@ -11,51 +11,51 @@ namespace host {
 
 BridgedDevice::BridgedDevice(SecondCoprocessor& coprocessor) : coprocessor_(coprocessor) {
   coprocessor.on_device_message = [this](u8 opcode, SecondCoprocessor::Payload payload) {
-    take(opcode, payload);
+    handle_request(opcode, payload);
   };
 }
 
-void BridgedDevice::take(u8 opcode, SecondCoprocessor::Payload payload) {
+void BridgedDevice::handle_request(u8 opcode, SecondCoprocessor::Payload payload) {
   constexpr std::array<std::byte, 28> kStatistics{std::byte{1}};
   constexpr std::array kWorks{std::byte{0}};
   switch (opcode) {
-    case kStateQuery: return coprocessor_.send(kCoprocessorDevice, opcode, kWorks);
+    case kStateQuery: coprocessor_.send(kCoprocessorDevice, opcode, kWorks); break;
     case kPeerStatistics:
-    case kBridgeStatistics: return coprocessor_.send(kCoprocessorDevice, opcode, kStatistics);
+    case kBridgeStatistics: coprocessor_.send(kCoprocessorDevice, opcode, kStatistics); break;
     case kReadCalibration:
-    case kWriteCalibration: return keep_calibration(opcode, payload);
-    default: return answer_request(opcode, payload);
+    case kWriteCalibration: store_calibration(opcode, payload); break;
+    default: answer_request(opcode, payload); break;
   }
 }
 
-void BridgedDevice::answer_request(u8 report, SecondCoprocessor::Payload asked) {
+void BridgedDevice::answer_request(u8 report, SecondCoprocessor::Payload request) {
   std::array<u8, kForwardedMessage> message;
-  if (asked.size() != message.size())
-    throw std::runtime_error("a forwarded request has " + std::to_string(asked.size()) +
+  if (request.size() != message.size())
+    throw std::runtime_error("a forwarded request has " + std::to_string(request.size()) +
                              " bytes instead of " + std::to_string(message.size()));
-  std::memcpy(message.data(), asked.data(), asked.size());
+  std::memcpy(message.data(), request.data(), request.size());
   const HidHeader header = hid_header(message);
   const auto data = std::span(message).subspan(sizeof header + 1);
-  const auto known = reports.find(report);
-  if (known == reports.end()) {
+  const auto found = reports.find(report);
+  if (found == reports.end()) {
     finish_answer(message, header, IoStatus::unsupported);
   } else if (header.type == kHidSet) {
-    known->second.assign(data.begin(), data.begin() + header.length - 1);
+    found->second.assign(data.begin(), data.begin() + header.length - 1);
     finish_answer(message, header, IoStatus::ok);
   } else {
-    std::ranges::copy(known->second, data.begin());
-    finish_answer(message, header, IoStatus::ok, 1 + static_cast<u32>(known->second.size()));
+    std::ranges::copy(found->second, data.begin());
+    finish_answer(message, header, IoStatus::ok, 1 + static_cast<u32>(found->second.size()));
   }
   coprocessor_.send(kCoprocessorDevice, report, std::as_bytes(std::span(message)));
 }
 
-void BridgedDevice::keep_calibration(u8 opcode, SecondCoprocessor::Payload payload) {
+void BridgedDevice::store_calibration(u8 opcode, SecondCoprocessor::Payload payload) {
   wqn_cal_msg message;
   std::memcpy(&message, payload.data(), sizeof message);
-  std::vector<u8>& kept = calibrations[message.selector];
-  if (opcode == kWriteCalibration) kept.assign(message.data, message.data + message.length);
-  message.length = static_cast<u32>(kept.size());
-  std::ranges::copy(kept, message.data);
+  std::vector<u8>& stored = calibrations[message.selector];
+  if (opcode == kWriteCalibration) stored.assign(message.data, message.data + message.length);
+  message.length = static_cast<u32>(stored.size());
+  std::ranges::copy(stored, message.data);
   coprocessor_.send(kCoprocessorDevice, opcode, std::as_bytes(std::span(&message, 1)));
 }
 

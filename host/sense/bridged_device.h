@@ -17,9 +17,9 @@ class BridgedDevice {
   std::map<u16, std::vector<u8>> calibrations;
 
  private:
-  void take(u8 opcode, SecondCoprocessor::Payload payload);
+  void handle_request(u8 opcode, SecondCoprocessor::Payload payload);
   void answer_request(u8 report, SecondCoprocessor::Payload message);
-  void keep_calibration(u8 opcode, SecondCoprocessor::Payload payload);
+  void store_calibration(u8 opcode, SecondCoprocessor::Payload payload);
 
   SecondCoprocessor& coprocessor_;
 };

@@ -12,7 +12,7 @@ constexpr soc::Time kTransferTime = 50 * soc::kMicrosecond;
 KelsundStream::KelsundStream(SecondCoprocessor& coprocessor, soc::ChipInterface& chip, soc::Kelsund& kelsund)
     : coprocessor_(coprocessor), chip_(chip), kelsund_(kelsund), fetches_(chip, [this] { fetch(); }) {
   coprocessor.on_device_message = [this](u8 opcode, SecondCoprocessor::Payload payload) {
-    take(opcode, payload);
+    handle_message(opcode, payload);
   };
   coprocessor.on_start = [this] {
     streams_ = false;
@@ -24,7 +24,7 @@ KelsundStream::KelsundStream(SecondCoprocessor& coprocessor, soc::ChipInterface&
   };
 }
 
-void KelsundStream::take(u8 opcode, SecondCoprocessor::Payload payload) {
+void KelsundStream::handle_message(u8 opcode, SecondCoprocessor::Payload payload) {
   const std::vector<u16> words = soc::words_of(payload);
   std::vector<u16> answer;
   if (opcode == kKelsundCommandList) answer = exchange(words);

@@ -15,7 +15,7 @@ class KelsundStream {
   u32 switched_on = 0;  // number of times that streaming was started
 
  private:
-  void take(u8 opcode, SecondCoprocessor::Payload payload);
+  void handle_message(u8 opcode, SecondCoprocessor::Payload payload);
   std::vector<u16> exchange(std::span<const u16> commands);
   void fetch();
 

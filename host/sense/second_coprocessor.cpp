@@ -19,22 +19,22 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
                 is_up_ = false;
                 std::ranges::fill(sent_, u16{0});
                 on_start();
-                say(kStartLink);
+                send_word(kStartLink);
               }),
-      looks_(session.chip,
+      reads_(session.chip,
              [this] {
                while (!mailbox_.inbox.empty()) {
                  const CoprocessorWord word{mailbox_.inbox.front()};
                  mailbox_.inbox.pop_front();
-                 obey(word);
+                 handle_word(word);
                }
              }),
-      registers_(session.chip, [this] { say(kRegisterEndpoint, kCoprocessorDevice); }) {
+      registers_(session.chip, [this] { send_word(kRegisterEndpoint, kCoprocessorDevice); }) {
   mailbox.on_run = [this] {
     runs_ = !is_silent;
     restart();
   };
-  mailbox.on_words = [this] { looks_.set(Mailbox::kLatency); };
+  mailbox.on_words = [this] { reads_.set(Mailbox::kLatency); };
 }
 
 void SecondCoprocessor::restart() {
@@ -43,19 +43,22 @@ void SecondCoprocessor::restart() {
 
 void SecondCoprocessor::lose_power() {
   runs_ = is_up_ = false;
-  for (soc::Alarm* const alarm : {&starts_, &looks_, &registers_}) alarm->cancel();
+  for (soc::Alarm* const alarm : {&starts_, &reads_, &registers_}) alarm->cancel();
   mailbox_.lose_power();
 }
 
-void SecondCoprocessor::obey(CoprocessorWord word) {
+void SecondCoprocessor::handle_word(CoprocessorWord word) {
   switch (word.command) {
-    case kOurRing: theirs_.address = word.argument; return;
-    case kOurRingSize: return open(theirs_, word.argument);
-    case kTheirRing: ours_.address = word.argument; return;
-    case kTheirRingSize: open(ours_, word.argument); return say(kRingsAreReady);
-    case kRingsAreReady: return register_endpoints();
-    case kEndpointIsRegistered: is_up_ = true; return;
-    case kMessageIsReady: return read_messages();
+    case kOurRing: incoming_.address = word.argument; break;
+    case kOurRingSize: open(incoming_, word.argument); break;
+    case kTheirRing: outgoing_.address = word.argument; break;
+    case kTheirRingSize:
+      open(outgoing_, word.argument);
+      send_word(kRingsAreReady);
+      break;
+    case kRingsAreReady: register_endpoints(); break;
+    case kEndpointIsRegistered: is_up_ = true; break;
+    case kMessageIsReady: read_messages(); break;
     default:
       throw std::runtime_error("the image sends an unknown command to the second coprocessor: " +
                                std::to_string(u32{word.command}));
@@ -67,14 +70,14 @@ void SecondCoprocessor::open(Ring& ring, u32 size) {
 }
 
 void SecondCoprocessor::register_endpoints() {
-  for (const u8 endpoint : {kCoprocessorControl, kCoprocessorCrash}) say(kRegisterEndpoint, endpoint);
+  for (const u8 endpoint : {kCoprocessorControl, kCoprocessorCrash}) send_word(kRegisterEndpoint, endpoint);
   if (has_device) registers_.set(device_delay);
 }
 
 void SecondCoprocessor::read_messages() {
   std::array<std::byte, kMaxCoprocessorFrameSize> message;
   for (;;) {
-    const SmdRing::Frame frame = theirs_.read(message);
+    const SmdRing::Frame frame = incoming_.read(message);
     if (frame.state == SmdRing::Frame::none) return;
     wqn_comm_pkt_header header;
     if (frame.state != SmdRing::Frame::complete || frame.message.size() < sizeof header)
@@ -100,7 +103,7 @@ void SecondCoprocessor::send(CoprocessorEndpoint endpoint, u8 opcode, Payload pa
                                    .opcode = opcode,
                                    .sequence = sent_[endpoint]++,
                                    .length = static_cast<u32>(payload.size())};
-  if (!ours_.write(std::array{std::as_bytes(std::span(&header, 1)), payload}))
+  if (!outgoing_.write(std::array{std::as_bytes(std::span(&header, 1)), payload}))
     throw std::runtime_error("the image does not read the second coprocessor's ring, which is full");
 }
 

@@ -43,19 +43,19 @@ class SecondCoprocessor {
     soc::Mailbox32& mailbox_;
   };
 
-  void obey(CoprocessorWord word);
+  void handle_word(CoprocessorWord word);
   void open(Ring& ring, u32 size);
   void register_endpoints();
   void read_messages();
   void answer(u8 endpoint, u8 opcode, Payload payload);
-  void say(CoprocessorCommand command, u32 argument = 0) {
+  void send_word(CoprocessorCommand command, u32 argument = 0) {
     mailbox_.send(coprocessor_word(command, argument).word);
   }
 
   Session& session_;
   soc::Mailbox32& mailbox_;
-  soc::Alarm starts_, looks_, registers_;
-  Ring theirs_{mailbox_}, ours_{mailbox_};
+  soc::Alarm starts_, reads_, registers_;
+  Ring incoming_{mailbox_}, outgoing_{mailbox_};
   u16 sent_[kCoprocessorEndpoints] = {};
   bool runs_ = false;  // has power and was told to run
   bool is_up_ = false;

@@ -43,15 +43,15 @@ void SensingHost::send_packet(u8 type, u8 interface, u8 tag, const Bytes& payloa
   append(packet, sum.value() ^ damage);
   const bool waits = !outgoing_.empty();
   outgoing_.insert(outgoing_.end(), packet.begin(), packet.end());
-  if (!waits) send_on();
+  if (!waits) continue_sending();
 }
 
 // The firmware reads no further request while it answers one, so a request may have to wait for room.
-void SensingHost::send_on() {
+void SensingHost::continue_sending() {
   constexpr soc::Time kPause = 100 * soc::kMicrosecond;
   const std::size_t sent = dock_.send(outgoing_);
   outgoing_.erase(outgoing_.begin(), outgoing_.begin() + static_cast<std::ptrdiff_t>(sent));
-  if (!outgoing_.empty()) session_.chip.core.after(kPause, [this] { send_on(); });
+  if (!outgoing_.empty()) session_.chip.core.after(kPause, [this] { continue_sending(); });
 }
 
 SensingHost::Answer SensingHost::set(CommInterface interface, u8 report, Bytes data) {
@@ -64,7 +64,7 @@ SensingHost::Answer SensingHost::ask(CommInterface interface, HidMessageType typ
   Bytes message;
   append(message, header);
   message.insert(message.end(), report.begin(), report.end());
-  if (++last_tag_ == kUnawaited) ++last_tag_;
+  if (++last_tag_ == kIgnoredTag) ++last_tag_;
   const u8 tag = last_tag_;
   answers_.erase(tag);  // discards a late answer to an earlier packet with the same tag
   if (session_.on_statement) describe(true, interface, header, report);
@@ -113,7 +113,7 @@ void SensingHost::receive() {
   if (is_asleep_) return;
   const Bytes bytes = dock_.receive();
   received_.insert(received_.end(), bytes.begin(), bytes.end());
-  while (take_packet(received_)) {
+  while (process_packet(received_)) {
   }
 }
 
@@ -136,11 +136,11 @@ void SensingHost::read_ring() {
   for (u32& read = indices[1]; read != indices[0]; read = static_cast<u32>((read + 1) % data.size()))
     received_through_ring_.push_back(static_cast<u8>(data[read]));
   std::memcpy(&ring_.bytes[sizeof(u32)], &indices[1], sizeof(u32));
-  while (take_packet(received_through_ring_)) {
+  while (process_packet(received_through_ring_)) {
   }
 }
 
-bool SensingHost::take_packet(Bytes& received) {
+bool SensingHost::process_packet(Bytes& received) {
   Reader reader(std::as_bytes(std::span(received)));
   const auto header = reader.read<DockHeader>();
   const auto payload = reader.read_bytes(header.length);
@@ -160,9 +160,9 @@ bool SensingHost::take_packet(Bytes& received) {
                                std::to_string(header.interface));
     if (session_.on_statement) describe(false, header.interface, head, report);
     if (header.type == kDockReport)
-      take_report(
+      handle_report(
           {session_.chip.core.now(), static_cast<CommInterface>(header.interface), std::move(report)});
-    else if (header.tag != kUnawaited)
+    else if (header.tag != kIgnoredTag)
       answers_[header.tag] = {head.status, {report.begin() + 1, report.end()}};
   }
   received.erase(received.begin(), received.end() - static_cast<std::ptrdiff_t>(reader.remaining()));
@@ -180,7 +180,7 @@ void SensingHost::describe(bool from_host, u8 interface, const HidHeader& header
                              (data.empty() ? "" : ":" + digits(data))});
 }
 
-void SensingHost::take_report(SensingReport report) {
+void SensingHost::handle_report(SensingReport report) {
   const auto begins_with = [&](std::initializer_list<u8> start) {
     return report.bytes.size() >= start.size() &&
            std::equal(start.begin(), start.end(), report.bytes.begin());

@@ -86,18 +86,18 @@ class SensingHost {
   std::function<void()> reset_touch_controller;
 
   // Sends any packet, even an invalid one. `damage` changes bits of its checksum. The host drops answers with the tag
-  // kUnawaited.
-  static constexpr u8 kUnawaited = 0;
+  // kIgnoredTag.
+  static constexpr u8 kIgnoredTag = 0;
   void send_packet(u8 type, u8 interface, u8 tag, const Bytes& payload, u32 damage = 0);
 
  private:
-  void send_on();
+  void continue_sending();
   void receive();
   void read_ring();
-  bool take_packet(Bytes& received);
+  bool process_packet(Bytes& received);
   // Adds a request, its answer or a report to the transcript. `report` begins with the report's number.
   void describe(bool from_host, u8 interface, const HidHeader& header, std::span<const u8> report) const;
-  void take_report(SensingReport report);
+  void handle_report(SensingReport report);
   void add_device(Bytes announcement);
 
   Session& session_;
