@@ -18,7 +18,7 @@ class AnyHost {
   void run(u32 steps) {
     machine_.session.boot();
     for (u32 i = 0; i < steps; ++i) {
-      if (one_of(40)) happen();
+      if (one_of(40)) trigger_event();
       if (one_of(8))
         change_device();
       else
@@ -52,26 +52,31 @@ class AnyHost {
 
   // Sends requests that are usually accepted and have large effects: changes of modes, tests of an algorithm or of
   // gains, direct access to chips.
-  void ask_for_much() {
+  void request_large_changes() {
     const u8 client = static_cast<u8>(random_() % 28), number = static_cast<u8>(random_() % 16);
     switch (random_() % 8) {
       case 0:
-        return send(kOptical, kHidSet, {0x28, u8(one_of(2)), client, 0, 1, 3, 6, 9, byte(), byte(), byte()});
-      case 1: return send(kOptical, kHidSet, {0xB1, u8(one_of(4)), u8(random_()), number});
+        send(kOptical, kHidSet, {0x28, u8(one_of(2)), client, 0, 1, 3, 6, 9, byte(), byte(), byte()});
+        break;
+      case 1: send(kOptical, kHidSet, {0xB1, u8(one_of(4)), u8(random_()), number}); break;
       case 2: {
         Bytes settings{0xB0, number};
         for (u32 i = 0; i < 43; ++i) settings.push_back(byte());
-        return send(kOptical, kHidSet, settings);
+        send(kOptical, kHidSet, settings);
+        break;
       }
-      case 3: return send(kOptical, kHidSet, {0x22, u8(one_of(2)), u8(number % 11)});
-      case 4: return send(kOptical, kHidSet, {0x30, u8(one_of(4))});
-      case 5: return send(kKelsund, kHidSet, {0x00, u8(2 * one_of(2))});
-      default: return send(one_of(3) ? kVandrel : one_of(2) ? kFerrane : kTelurix, kHidSet, {0x00, number});
+      case 3: send(kOptical, kHidSet, {0x22, u8(one_of(2)), u8(number % 11)}); break;
+      case 4: send(kOptical, kHidSet, {0x30, u8(one_of(4))}); break;
+      case 5: send(kKelsund, kHidSet, {0x00, u8(2 * one_of(2))}); break;
+      default: send(one_of(3) ? kVandrel : one_of(2) ? kFerrane : kTelurix, kHidSet, {0x00, number}); break;
     }
   }
 
   void ask() {
-    if (one_of(4)) return ask_for_much();
+    if (one_of(4)) {
+      request_large_changes();
+      return;
+    }
     const CommInterface interface = any_interface();
     const u8 report = one_of(4) ? u8{0} : static_cast<u8>(random_());
     if (is_dangerous(interface, report)) return;
@@ -87,7 +92,10 @@ class AnyHost {
   void change_device() {
     constexpr u8 kSetValue = 0xB0, kSetProperty = 0xB2, kTrigger = 0xB4;
     const CommInterface interface = any_interface();
-    if (one_of(2)) return send(kComm, kHidSet, {kTrigger, interface});
+    if (one_of(2)) {
+      send(kComm, kHidSet, {kTrigger, interface});
+      return;
+    }
     const u16 id = static_cast<u16>(random_() % 8 | (one_of(2) ? 0x8000 : 0));
     if (interface == kTouch && id % 8 == 0)
       return;  // this property selects another product, whose glass this firmware does not support
@@ -97,20 +105,23 @@ class AnyHost {
     send(kComm, kHidSet, message);
   }
 
-  void happen() {
+  void trigger_event() {
     switch (random_() % 6) {
       case 0:
         machine_.second_coprocessor.device_delay = random_() % (40 * soc::kMillisecond);
-        return machine_.second_coprocessor.restart();
+        machine_.second_coprocessor.restart();
+        break;
       case 1: {
         const soc::Time duration = random_() % soc::kSecond;
         machine_.host.sleep_for(duration);
-        return machine_.session.run_for(duration);
+        machine_.session.run_for(duration);
+        break;
       }
       case 2:
         machine_.optical_front_end->set_power(false);
-        return machine_.optical_front_end->set_power(true);
-      case 3: return machine_.touch->restart(random_() % (100 * soc::kMillisecond));
+        machine_.optical_front_end->set_power(true);
+        break;
+      case 3: machine_.touch->restart(random_() % (100 * soc::kMillisecond)); break;
       case 4: machine_.skin.reflectance = 0.25 * (random_() % 5); return;
       case 5: machine_.kelsund.wrong_answers = 1; return;
     }

@@ -16,7 +16,7 @@
 
 struct WatchEvent {
   std::string_view name;
-  void (*happen)(host::SensingMachine& machine, u64 argument);
+  void (*trigger)(host::SensingMachine& machine, u64 argument);
 };
 
 inline void power_cycle(soc::FrontEndChip& chip) {
@@ -103,13 +103,13 @@ inline void HostStep::perform(host::SensingMachine& machine) const {
   host::SensingHost& host = machine.host;
   // Absent devices do not answer.
   const bool has_device = interface == kComm || host.devices.contains(interface);
-  if (kind == event) what->happen(machine, argument);
+  if (kind == event) what->trigger(machine, argument);
   if (kind == ask && has_device) host.ask(interface, type, report);
   if (kind == send) {
     host::SensingHost::Bytes message;
     soc::append(message, HidHeader{.type = type, .length = static_cast<u16>(report.size())});
     message.insert(message.end(), report.begin(), report.end());
-    host.send_packet(0x11, interface, host::SensingHost::kUnawaited, message);
+    host.send_packet(0x11, interface, host::SensingHost::kIgnoredTag, message);
   }
   machine.session.run_for(pause);
 }

@@ -63,11 +63,11 @@ struct KelsundWatch {
   // firmware must be able to stream again.
   void expect_stream_after_host(u8 entries, const std::function<void()>& stops) {
     constexpr u8 kDirect = 0x30;
-    for (const u8 wish : {kStream, kOff}) {
-      SCOPED_TRACE(int{wish});
+    for (const u8 mode : {kStream, kOff}) {
+      SCOPED_TRACE(int{mode});
       ASSERT_EQ(set_mode(kStream), IoStatus::ok);
       run();
-      ASSERT_EQ(set_mode(wish), IoStatus::ok);
+      ASSERT_EQ(set_mode(mode), IoStatus::ok);
       ASSERT_EQ(host.set(kKelsund, kDirect, {1}).status, IoStatus::ok);
       stops();
       ASSERT_EQ(host.set(kKelsund, kDirect, {0}).status, IoStatus::ok);

@@ -56,7 +56,7 @@ class ObservedWatch {
     return host_.devices.contains(interface) && (interface != kMerva || machine_.crown);
   }
   void set_up();
-  void calm_surroundings();
+  void reset_environment();
   void leave_direct_modes();
   void turn_off();
 
@@ -127,7 +127,7 @@ inline ObservedWatch::Settings ObservedWatch::read_settings() {
   return settings;
 }
 
-inline void ObservedWatch::calm_surroundings() {
+inline void ObservedWatch::reset_environment() {
   machine_.skin = {};
   machine_.touch->scan([](double) { return std::vector<soc::Finger>{}; });
   machine_.touch->is_silent = false;
@@ -162,7 +162,7 @@ inline void ObservedWatch::leave_direct_modes() {
 
 inline void ObservedWatch::end_tests() {
   constexpr u8 kAlgorithmTest = 0x22, kGainTest = 0x28;
-  calm_surroundings();
+  reset_environment();
   leave_direct_modes();
   if (host_.get(kOptical, kAlgorithmTest).data.at(0)) set(kOptical, kAlgorithmTest, {0, 1});
   set(kOptical, kGainTest, {0, 1, 64, 0, 3, 6, 9, 0, 0, 0});
@@ -242,20 +242,22 @@ inline void ObservedWatch::choose(const Modes& modes) {
 // Functions that record what the watch does.
 
 inline void ObservedWatch::observe(const std::string& name, soc::Time time) {
-  const auto note = [&](const std::string& what, double value) { observations_[name + ": " + what] = value; };
+  const auto record = [&](const std::string& what, double value) {
+    observations_[name + ": " + what] = value;
+  };
   host_.reports.clear();
   const soc::Time busy = machine_.chip.core.busy(), start = machine_.chip.now();
   run_for(time);
-  note("load", 100. * static_cast<double>(machine_.chip.core.busy() - busy) /
-                   static_cast<double>(machine_.chip.now() - start));
+  record("load", 100. * static_cast<double>(machine_.chip.core.busy() - busy) /
+                     static_cast<double>(machine_.chip.now() - start));
   std::map<std::string, int> counts;
   for (const auto& report : host_.reports)
     ++counts["reports " + report_name(report.interface, report.bytes[0])];
-  for (const auto& [report, count] : counts) note(report, count);
-  note("motion period", machine_.always_on.sample_period());
+  for (const auto& [report, count] : counts) record(report, count);
+  record("motion period", machine_.always_on.sample_period());
   const Modes modes = this->modes();
   for (u32 i = 0; i < modes.size(); ++i)
-    note("mode of " + std::string(kDeviceNames[kDevicesWithModes[i]]), modes[i]);
+    record("mode of " + std::string(kDeviceNames[kDevicesWithModes[i]]), modes[i]);
 }
 
 inline void ObservedWatch::use(const std::string& name, CommInterface interface, u8 mode, soc::Time settling,

@@ -24,7 +24,7 @@ struct OpticalWatch {
     run_for(50 * soc::kMillisecond);
     EXPECT_EQ(host.set(kComm, 0x92, {1}).status, IoStatus::ok) << "nothing waits";
   }
-  void ask_for_all_frames() {
+  void request_all_frames() {
     EXPECT_EQ(host.set(kOptical, 0x05, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
   }
   void run_for(soc::Time time) { machine.session.run_for(time); }

@@ -19,7 +19,7 @@ void PrintTo(const Generation& generation, std::ostream* out) { *out << generati
 struct OpticalSensing : testing::TestWithParam<Generation>, OpticalWatch {
   OpticalSensing() : OpticalWatch(GetParam().image) {
     start();
-    ask_for_all_frames();
+    request_all_frames();
   }
 };
 INSTANTIATE_TEST_SUITE_P(, OpticalSensing,
@@ -63,7 +63,7 @@ TEST(OpticalFrames, FirmwareRestartsTheChipAfterAnInvalidFrame) {
   constexpr u8 kErrorLog = 0x6C, kResets = 24;
   OpticalWatch watch("sensefw_wx72");
   watch.start();
-  watch.ask_for_all_frames();
+  watch.request_all_frames();
   watch.choose(kFastGainControl);
   watch.run_for(soc::kSecond);
   soc::FrontEndChip& chip = *watch.machine.optical_front_end;
@@ -186,7 +186,7 @@ TEST(GainControl, TunesAgainWhenTheSkinChanges) {
     })) << int{type};
   EXPECT_EQ(watch.host.set(kTelurix, kDiagnostics, Bytes(9)).status, IoStatus::ok);
   const auto light = [&] {
-    watch.ask_for_all_frames();
+    watch.request_all_frames();
     watch.run_for(100 * soc::kMillisecond);
     const OpticalSample sample = watch.frames().back().samples.back();
     EXPECT_EQ(watch.host.set(kOptical, 0x05, {0, 0, 0, 0}).status, IoStatus::ok);

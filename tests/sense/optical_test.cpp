@@ -58,7 +58,7 @@ std::size_t position_of_key_count(const Bytes& frame) {
 struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {
   OpticalTest() : OpticalWatch(GetParam().image) {
     start();
-    ask_for_all_frames();
+    request_all_frames();
   }
   // Measures single beats for a moment, and returns the last frame that the host received for one of the algorithms.
   Bytes frame_of_algorithm() {
@@ -605,7 +605,7 @@ TEST(OpticalStart, ReportsWhichAlgorithmsASelectedMeasurementUses) {
 TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterIdling) {
   OpticalWatch watch("sensefw_wx74");
   watch.start();
-  watch.ask_for_all_frames();
+  watch.request_all_frames();
   for (const u8 mode : {kBeats, u8{0}, kBandPass}) {
     watch.host.reports.clear();
     watch.choose(mode);
@@ -622,7 +622,7 @@ TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterDirectHostControl) {
   constexpr u8 kDirect = 0x30, kMeasures = 0x32;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
-  watch.ask_for_all_frames();
+  watch.request_all_frames();
   watch.choose(kBeats);
   watch.run_for(200 * soc::kMillisecond);
   for (const auto& [request, on] : {std::pair{kDirect, u8{1}}, {kMeasures, u8{0}}, {kDirect, u8{0}}}) {
@@ -663,7 +663,7 @@ TEST(SecondOpticalTest, AppliesTheNewModeOnceTheHostUnlocksTheFrontEnd) {
   constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
-  watch.ask_for_all_frames();
+  watch.request_all_frames();
   const auto lights = [&](u8 mode, u8 suspension) {
     watch.choose(mode);
     watch.run_for(soc::kMillisecond);  // long enough for the arbiter to program an idle front end
@@ -696,7 +696,7 @@ TEST(SecondOpticalTest, GainControlAdjustsAllLampsThatItMeasures) {
   constexpr std::size_t kSlots = 7, kDarkSamples = 2;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
-  watch.ask_for_all_frames();
+  watch.request_all_frames();
   EXPECT_EQ(watch.host.set(kOptical, kPimboMode, {kRegularly}).status, IoStatus::ok);
   watch.choose(kBeats);
   watch.run_for(2 * soc::kSecond);
@@ -731,7 +731,7 @@ TEST(SecondOpticalTest, RejectsUnknownGainControlClients) {
 struct FirstOpticalTest : testing::Test, OpticalWatch {
   FirstOpticalTest() : OpticalWatch("sensefw_wx72") {
     start();
-    ask_for_all_frames();
+    request_all_frames();
   }
 };
 

@@ -31,7 +31,7 @@ struct Watch : OpticalWatch {
     std::map<u8, u32> reports;
   };
   Output output(const Mode& mode) {
-    ask_for_all_frames();
+    request_all_frames();
     host.reports.clear();
     run_for(2 * soc::kSecond);
     Output output;
@@ -173,7 +173,7 @@ TEST(AlgorithmsTogether, ContinuousHeartRateIgnoresEarlierMovement) {
     watch.run_for(soc::kSecond);
     watch.begin(kContinuousRate);
     watch.run_for(200 * soc::kMillisecond);
-    watch.ask_for_all_frames();
+    watch.request_all_frames();
     watch.run_for(2 * soc::kSecond);
     const auto frames = watch.frames();
     ASSERT_GT(frames.size(), 10u);

@@ -72,7 +72,7 @@ class Trial {
     try {
       ObservedWatch& watch = this->watch();
       watch.perform(steps);
-      result = judge(watch);
+      result = find_deviations(watch);
       result.insert(result.begin(), watch.refusals.begin(), watch.refusals.end());
     } catch (const std::exception& error) {
       result = {std::string("stopped: ") + error.what()};
@@ -101,11 +101,12 @@ class Trial {
     return steps;
   }
 
-  void begin_anew() { watch_.reset(); }
+  void reset() { watch_.reset(); }
 
  protected:
-  virtual void prepare(ObservedWatch&) {}               // called after each start of a watch
-  virtual Texts judge(ObservedWatch& watch) const = 0;  // called after the steps; returns what is wrong
+  virtual void prepare(ObservedWatch&) {}  // called after each start of a watch
+  virtual Texts find_deviations(
+      ObservedWatch& watch) const = 0;  // called after the steps; returns what is wrong
 
   ObservedWatch& watch() {
     if (!watch_) {
@@ -133,7 +134,7 @@ class RecoveryTrial final : public Trial {
   Steps steps(u32 seed) const override { return StepGenerator(seed, settings_).any(60); }
 
  private:
-  Texts judge(ObservedWatch& watch) const override {
+  Texts find_deviations(ObservedWatch& watch) const override {
     watch.refusals.clear();  // the firmware may refuse requests while the host controls the chips directly
     watch.restore(settings_);
     const Texts result = differences(wanted_, watch.use_everything());
@@ -154,7 +155,7 @@ class ModesTrial final : public Trial {
 
  private:
   void prepare(ObservedWatch& watch) override { watch.shorten_episodes(); }
-  Texts judge(ObservedWatch& watch) const override {
+  Texts find_deviations(ObservedWatch& watch) const override {
     constexpr u8 kGainEpisodes = 0xC0, kRegularly = 3;
     watch.end_tests();
     watch.end_episodes();
@@ -205,7 +206,7 @@ void search(Trial& trial, const std::string& image, const char* filter, u32 usua
       continue;
     }
     const Steps shortest = trial.shorten(steps, failures[0]);
-    trial.begin_anew();
+    trial.reset();
     std::cout << lines(shortest) << "lead to\n" << lines(trial.failures(shortest)) << std::flush;
   }
 }

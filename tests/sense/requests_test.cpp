@@ -307,7 +307,8 @@ class Requests : public testing::Test {
     if (request.least) refuses(interface, request.id, Bytes(request.least - 1u), kBadArgument);
     if (request.most != kVaries) refuses(interface, request.id, Bytes(request.most + 1u), kBadArgument);
     const bool can_be_set_back = request.answer == request.most;
-    if (const Bytes& good = request.good.empty() && can_be_set_back ? present : request.good; !good.empty()) {
+    const Bytes& good = request.good.empty() && can_be_set_back ? present : request.good;
+    if (!good.empty()) {
       EXPECT_EQ(set(interface, request.id, good), IoStatus::ok);
       if (can_be_set_back) {
         EXPECT_EQ(host.get(interface, request.id).data, good);

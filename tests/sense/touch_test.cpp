@@ -333,7 +333,7 @@ struct TouchControllerTest : TouchTest {
       }
     };
   }
-  void rest_a_finger() {
+  void hold_finger() {
     machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
     machine.session.run_for(300 * soc::kMillisecond);
     contacts = lifted = 0;
@@ -355,7 +355,7 @@ TEST_P(TouchControllerTest, TouchesWorkAgainAfterABriefRestart) {
   machine.touch->is_silent = false;
   machine.touch->restart(100 * soc::kMillisecond);
   machine.session.run_for(300 * soc::kMillisecond);
-  rest_a_finger();
+  hold_finger();
   machine.session.run_for(300 * soc::kMillisecond);
   EXPECT_GT(contacts, 8u);
 }
@@ -371,7 +371,7 @@ TEST_P(TouchControllerTest, TouchesWorkIfTheLinkWasOffDuringARestart) {
     machine.session.run_for(100 * soc::kMillisecond);
   }
   machine.session.run_for(300 * soc::kMillisecond);
-  rest_a_finger();
+  hold_finger();
   machine.session.run_for(300 * soc::kMillisecond);
   EXPECT_GT(contacts, 8u);
 }
@@ -404,7 +404,7 @@ TEST_P(TouchControllerTest, TouchesWorkEvenIfItStartsLate) {
     if (report.interface == kComm && report.bytes[0] == 0xF1 && report.bytes[1] == 1)
       states.push_back(report.bytes[2]);
   EXPECT_EQ(states.back(), 0);
-  rest_a_finger();
+  hold_finger();
   machine.session.run_for(300 * soc::kMillisecond);
   EXPECT_GT(contacts, 8u);
 }
@@ -412,7 +412,7 @@ TEST_P(TouchControllerTest, TouchesWorkEvenIfItStartsLate) {
 // The firmware must not mistake a busy link to the touch controller for a broken one.
 TEST_P(TouchControllerTest, IsNotResetWhileItsLinkIsBusy) {
   expect_touches();
-  rest_a_finger();
+  hold_finger();
   for (u8 hold = 1; hold < 8; ++hold) {
     send(0x80, {0xA8, u8(hold & 1)});
     for (int i = 0; i < 4; ++i) send(0x81, {0xDE});
@@ -438,7 +438,7 @@ TEST_P(TouchControllerTest, ReceivesAllSettingsSentInARow) {
 // The host sleeps while a finger rests on the glass; threads that wait for the host must not stop the firmware.
 TEST_P(TouchControllerTest, KeepsWorkingWhileTheHostSleeps) {
   expect_touches();
-  rest_a_finger();
+  hold_finger();
   host.sleep_for(25 * soc::kSecond);
   machine.session.run_for(24 * soc::kSecond);
   machine.touch->is_silent = true;
@@ -554,7 +554,7 @@ TEST_P(RawTouchControllerTest, TouchesAreDetectedAfterTooManyReportsCameAtOnce) 
       return report.interface == kTouch && report.bytes == Bytes(480, 0x12);
     });
     EXPECT_EQ(told, reports == 9 ? 9 : 0) << "or it is lost";
-    rest_a_finger();
+    hold_finger();
     machine.session.run_for(300 * soc::kMillisecond);
     EXPECT_GT(contacts, 8u) << reports;
   }
@@ -589,7 +589,7 @@ TEST_P(RawTouchControllerTest, RecalibratesWhenTheHostChangesTheScanMode) {
 
 TEST_P(RawTouchControllerTest, ContinuesToReportAFingerWhenSettingsChange) {
   expect_touches();
-  rest_a_finger();
+  hold_finger();
   ASSERT_EQ(host.set(kTouch, 0xAC, {2}).status, IoStatus::ok);
   machine.session.run_for(400 * soc::kMillisecond);
   EXPECT_GT(contacts, 10u);
@@ -656,7 +656,7 @@ void load_glass_model(host::SensingMachine& machine) {
 TEST_P(RawTouchControllerTest, DistinguishesAFingerFromWarmingGlass) {
   load_glass_model(machine);
   expect_touches();
-  rest_a_finger();
+  hold_finger();
   machine.session.run_for(soc::kSecond);
   EXPECT_GT(contacts, 50u);
   EXPECT_EQ(lifted, 0u) << "the model takes the finger for a part of the glass";
@@ -768,7 +768,7 @@ TEST_P(RawTouchControllerTest, ControllerRestartDiscardsTouchImagesInjectedByThe
   machine.session.run_for(300 * soc::kMillisecond);
   EXPECT_EQ(host.get(kTouch, kTestImages).data, Bytes{0});
   EXPECT_EQ(host.get(kTouch, kSelectedData).status, IoStatus::ok) << "gains, not the pattern";
-  rest_a_finger();
+  hold_finger();
   machine.session.run_for(300 * soc::kMillisecond);
   EXPECT_GT(contacts, 8u);
 }
