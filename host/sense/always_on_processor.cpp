@@ -20,12 +20,16 @@ constexpr struct {
               {"comm", 33, 0x483, {.reads = 2048, .writes = 2048}},
               {"detent", 34, 0x482, {.reads = 2048, .writes = 512}}};
 
-enum MotionMessage : u16 { kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2 };
-constexpr u32 kMotionLink = 0, kPowerLink = 1, kReportInterval = 0;
+enum MotionMessage : u16 { kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kActivity = 0xC4 };
+constexpr u32 kMotionLink = 0, kPowerLink = 1;
+enum MotionProperty : u32 { kReportInterval = 0, kSendsActivity = 208 };
+constexpr soc::Time kActivityPeriod = 2560 * soc::kMillisecond;
 }  // namespace
 
 AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
-    : session_(session), next_sample_(session.chip, [this] { send_sample(); }) {
+    : session_(session),
+      next_sample_(session.chip, [this] { send_sample(); }),
+      next_activity_(session.chip, [this] { send_activity(); }) {
   const Buffer memory = session.memory.allocate(kMemorySize);
   u64 offset = 0;
   for (const auto& [name, endpoint, interface, rings] : kLinks) {
@@ -45,7 +49,10 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
 
 // When a link shuts down, everything that the coprocessor has requested over it ends.
 void AlwaysOnProcessor::end_requests(u32 link) {
-  if (link == kMotionLink) stream_every(0);
+  if (link == kMotionLink) {
+    stream_every(0);
+    stream_activity(false);
+  }
   if (link == kPowerLink) switch_dma(false);
 }
 
@@ -62,6 +69,13 @@ void AlwaysOnProcessor::stream_every(u32 period) {
     next_sample_.cancel();
 }
 
+void AlwaysOnProcessor::stream_activity(bool on) {
+  if (on)
+    next_activity_.set(kActivityPeriod);
+  else
+    next_activity_.cancel();
+}
+
 bool AlwaysOnProcessor::is_up() const { return std::ranges::all_of(links, &LinkEndpoint::is_open); }
 
 void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
@@ -74,7 +88,9 @@ void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
                              " bytes instead of " + std::to_string(sizeof words));
   std::memcpy(words, command->payload.data(), sizeof words);
   answer(kMotionLink, kAcknowledged);
-  if (!refusal && words[1] == kReportInterval) stream_every(words[2]);
+  if (refusal) return;
+  if (words[1] == kReportInterval) stream_every(words[2]);
+  if (words[1] == kSendsActivity) stream_activity(words[2] != 0);
 }
 
 void AlwaysOnProcessor::handle_detent_message(const RingRecord& record) {
@@ -108,6 +124,11 @@ void AlwaysOnProcessor::handle_power_request(const RingRecord& record) {
   answer(kPowerLink, kDmaPowerAnswer);
 }
 
+u64 AlwaysOnProcessor::microseconds() const {
+  constexpr u64 kTicks = 24;  // per microsecond
+  return session_.chip.ticks() / kTicks;
+}
+
 void AlwaysOnProcessor::answer(u32 link, u16 type) {
   if (lost_answers && lost_answers--) return;
   send(link, PacketCategory::response, type, std::as_bytes(std::span(&refusal, 1)));
@@ -115,12 +136,11 @@ void AlwaysOnProcessor::answer(u32 link, u16 type) {
 
 void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type,
                              std::span<const std::byte> payload) {
-  constexpr u64 kTicks = 24;  // per microsecond
   Sequences& sequences = sequences_[link];
   u16& sequence = category == PacketCategory::report ? sequences.reports : sequences.answers;
   const PacketHeaders headers(
-      {.category = category, .type = type, .sequence = sequence++, .time = session_.chip.ticks() / kTicks},
-      payload.size(), sequences.messages++, 0, PacketVersion::hub);
+      {.category = category, .type = type, .sequence = sequence++, .time = microseconds()}, payload.size(),
+      sequences.messages++, 0, PacketVersion::hub);
   links[link].send(std::array{headers.bytes(), payload}, kLinks[link].interface);
 }
 
@@ -136,6 +156,24 @@ void AlwaysOnProcessor::send_sample() {
   const Acceleration now = acceleration(static_cast<double>(session_.chip.now()) / soc::kSecond);
   for (std::size_t i = 0; i < now.size(); ++i) sample.axes[i] = static_cast<s32>(std::lround(now[i] * 65536));
   send(kMotionLink, PacketCategory::report, kSample, std::as_bytes(std::span(&sample, 1)));
+}
+
+void AlwaysOnProcessor::send_activity() {
+  next_activity_.set(kActivityPeriod);
+  const u64 time = microseconds();
+  const Activity now = activity(static_cast<double>(session_.chip.now()) / soc::kSecond);
+  const struct [[gnu::packed]] {
+    u8 kind = 0;
+    u64 time;
+    u8 code;
+  } state{.time = time, .code = now.code};
+  const struct [[gnu::packed]] {
+    u8 kind = 1;
+    u64 time;
+    u32 steps;
+  } counter{.time = time, .steps = now.steps};
+  send(kMotionLink, PacketCategory::report, kActivity, std::as_bytes(std::span(&state, 1)));
+  send(kMotionLink, PacketCategory::report, kActivity, std::as_bytes(std::span(&counter, 1)));
 }
 
 }  // namespace host

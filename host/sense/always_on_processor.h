@@ -1,5 +1,5 @@
 // Plays the always-on processor for the sensing coprocessor. It owns the shared memory, sets up a pair of rings for
-// each endpoint, and streams the wrist's acceleration.
+// each endpoint, and streams the wrist's acceleration and the wearer's activity.
 #pragma once
 #include <array>
 #include <deque>
@@ -22,8 +22,17 @@ class AlwaysOnProcessor {
   using Acceleration = std::array<double, 3>;
   std::function<Acceleration(double seconds)> acceleration = [](double) { return Acceleration{0, 0, 1}; };
   u32 sample_period() const { return period_; }  // in microseconds; 0: samples are not requested
-  u32 refusal = 0;                               // status of all following answers, on every link
-  u32 lost_answers = 0;                          // number of upcoming answers to omit
+
+  // The wearer's activity, as this processor recognises it. The coprocessor receives it only while it requests it. The
+  // codes are 3 for walking, 4 for running and 7 for exercising; hub/motion/feeds/sensing_link.cpp has the others.
+  struct Activity {
+    u8 code = 0;
+    u32 steps = 0;  // total number
+  };
+  std::function<Activity(double seconds)> activity = [](double) { return Activity{}; };
+
+  u32 refusal = 0;       // status of all following answers, on every link
+  u32 lost_answers = 0;  // number of upcoming answers to omit
   u32 lost_samples = 0;
 
   // Whether the DMA controller that accesses host memory has power. The coprocessor requests that from this processor.
@@ -45,15 +54,18 @@ class AlwaysOnProcessor {
   struct Sequences {
     u16 messages = 0, answers = 0, reports = 0;
   };
+  u64 microseconds() const;  // the shared counter's time
   void answer(u32 link, u16 type);
   void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
   void send_sample();
+  void send_activity();
   void stream_every(u32 period);
+  void stream_activity(bool on);
   void end_requests(u32 link);
   void switch_dma(bool on);
 
   Session& session_;
-  soc::Alarm next_sample_;
+  soc::Alarm next_sample_, next_activity_;
   u32 period_ = 0;
   Sequences sequences_[3];
 };

@@ -5,6 +5,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <map>
+#include <numbers>
 
 #include "host/sense/machine.h"
 #include "sense/accelerometer/reports.h"
@@ -61,6 +64,36 @@ TEST_F(HeartRateTest, ContinuousMeasurementFindsTheHeartRate) {
   ASSERT_TRUE(last);
   EXPECT_NEAR(last->beats_per_minute, 84, 4);
   EXPECT_GT(last->confidence, 0.06);
+}
+
+// After three minutes of walking without a valid heart rate, the firmware sends the light to the host, until the host
+// has decided whether it shows a pulse.
+TEST_F(HeartRateTest, SendsLightWhileAWalkersHeartRateIsMissing) {
+  constexpr u8 kGapBudget = 0x86, kVerdict = 0x9A, kEpisodeStart = 0x92, kEpisodeEnd = 0x93, kLight = 0x98;
+  constexpr double kStepsPerSecond = 1.9;
+  constexpr u8 kWalks = 3;
+  machine.skin.pulse_depth = 0;
+  machine.always_on.acceleration = [](double seconds) {
+    return host::AlwaysOnProcessor::Acceleration{
+        0, 0, 1 + 0.3 * std::sin(2 * std::numbers::pi * kStepsPerSecond * seconds)};
+  };
+  machine.always_on.activity = [](double seconds) {
+    return host::AlwaysOnProcessor::Activity{kWalks, static_cast<u32>(kStepsPerSecond * seconds)};
+  };
+  std::map<u8, u32> reports;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface == kTelurix) ++reports[report.bytes[0]];
+  };
+  set(kGapBudget, {100, 0});
+  set(kMode, {kContinuous});
+  machine.session.run_for(180 * soc::kSecond);
+  EXPECT_EQ(reports[kEpisodeStart], 0u);
+  machine.session.run_for(15 * soc::kSecond);
+  EXPECT_EQ(reports[kEpisodeStart], 1u);
+  EXPECT_GT(reports[kLight], 0u);
+  set(kVerdict, {0});
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(reports[kEpisodeEnd], 1u);
 }
 
 TEST_F(HeartRateTest, SendsWristMotionDiagnosticsIfTheHostEnablesThem) {

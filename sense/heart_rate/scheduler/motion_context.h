@@ -23,7 +23,7 @@ class MotionContext {
 
   void push(const MotionEvent& event);
   // These functions return values for the latest half minute. seconds_in_state() returns the time spent in a group of
-  // motion states: in the states 3 and 7 or, if `second_group` is set, in the states 1 and 3.
+  // motion states: in the states 3 (walking) and 7 (exercising) or, if `second_group` is set, in the states 1 and 3.
   float seconds_in_state(bool second_group) const { return seconds_[second_group]; }
   u16 counter_difference() const { return counter_difference_; }
 
