@@ -44,15 +44,20 @@ struct ControlEndpoint final : HostEndpoint {
   void handle_message(HostMessage request) override {
     ep_log_message(this, request);
     switch (request.opcode) {
-      case kPing: return ep_reply(this, request, kAcknowledge);
+      case kPing: ep_reply(this, request, kAcknowledge); break;
       case kGetValue:
-        if (request.parameter) return ep_reply_error(this, request, kBadParameter);
-        return ep_reply(this, request, kValue, kProtocolVersion);
+        if (request.parameter)
+          ep_reply_error(this, request, kBadParameter);
+        else
+          ep_reply(this, request, kValue, kProtocolVersion);
+        break;
       case kSetParameter:
-        if (!set_parameter(request.parameter, request.data))
-          return ep_reply_error(this, request, kBadParameter);
-        return ep_reply(this, request, kAcknowledge);
-      default: return ep_reply_error(this, request, kUnsupported);
+        if (set_parameter(request.parameter, request.data))
+          ep_reply(this, request, kAcknowledge);
+        else
+          ep_reply_error(this, request, kBadParameter);
+        break;
+      default: ep_reply_error(this, request, kUnsupported);
     }
   }
 };

@@ -29,8 +29,14 @@ void dump_power_registers() {
       dump_printf("Device %d not mapped, pbase=%p\n", number, reinterpret_cast<void*>(device->base));
     ++number;
   }
-  if (!power_manager.rdi_mapped) return dump_printf("PMGR_AON not mapped; skipping PS reg dump\n");
-  if (!power_registers.is_mapped()) return dump_printf("PS reg buffer not mapped; skipping PS reg dump\n");
+  if (!power_manager.rdi_mapped) {
+    dump_printf("PMGR_AON not mapped; skipping PS reg dump\n");
+    return;
+  }
+  if (!power_registers.is_mapped()) {
+    dump_printf("PS reg buffer not mapped; skipping PS reg dump\n");
+    return;
+  }
   const auto list = power_registers.bytes();
   const std::span offsets(reinterpret_cast<const u32*>(list.data()), list.size() / sizeof(u32));
   for (const u32 offset : offsets)

@@ -44,31 +44,32 @@ void BufferRecord::restart() {
 
 void DmaEndpoint::handle_message(HostMessage request) {
   ep_log_message(this, request);
+  u32 error = 0;
   switch (request.opcode) {
-    case kPing: return ep_reply(this, request, kAcknowledge);
+    case kPing: ep_reply(this, request, kAcknowledge); break;
     case kGetValue:
-    case kSetParameter: return;
-    case kConfigure: return configure(request);
-    case kEnqueue: return enqueue(request);
-    case kQuery: return query(request);
-    case kStop: return stop(request);
-    case kPause: return pause(request);
-    case kResume: return resume(request);
-    default: return ep_reply_error(this, request, kUnsupported);
+    case kSetParameter: break;
+    case kConfigure: error = configure(request); break;
+    case kEnqueue: error = enqueue(request); break;
+    case kQuery: error = query(request); break;
+    case kStop: stop(request); break;
+    case kPause: error = pause(request); break;
+    case kResume: error = resume(request); break;
+    default: error = kUnsupported;
   }
+  if (error) ep_reply_error(this, request, error, state_);
 }
 
-void DmaEndpoint::configure(HostMessage request) {
-  if (state_ == kStateActive) return ep_reply_error(this, request, kWrongState, state_);
-  if (!segment_list.is_mapped()) return ep_reply_error(this, request, kNoSegmentList);
+u32 DmaEndpoint::configure(HostMessage request) {
+  if (state_ == kStateActive) return kWrongState;
+  if (!segment_list.is_mapped()) return kNoSegmentList;
   const u32 unit = request.data;
-  if (!in_segment_list(unit, FifoConfiguration::kUnits)) return ep_reply_error(this, request, kBadParameter);
+  if (!in_segment_list(unit, FifoConfiguration::kUnits)) return kBadParameter;
   const void* const record = segment_list_unit(unit);
   KSQ_cache_clean_invalidate(record, sizeof(FifoConfiguration));
   FifoConfiguration wanted;
   std::memcpy(&wanted, record, sizeof wanted);
-  if (wanted.limit == 0 || !channel_.reach_registers() || !channel_.can_take(wanted))
-    return ep_reply_error(this, request, kBadParameter);
+  if (wanted.limit == 0 || !channel_.map_registers() || !channel_.accepts(wanted)) return kBadParameter;
 
   configuration_ = wanted;
   must_configure_ = true;
@@ -77,6 +78,7 @@ void DmaEndpoint::configure(HostMessage request) {
   // starts.
   if (state_ != kStatePaused && !is_always_on(channel_.shim_number())) apply_configuration();
   if (state_ == kStateException) state_ = kStateInactive;
+  return 0;
 }
 
 void DmaEndpoint::apply_configuration() {
@@ -100,19 +102,18 @@ bool DmaEndpoint::describe(BufferRecord& buffer, HostMessage request) const {
          !(descriptor->flags & BufferDescriptor::kNoMapping);
 }
 
-void DmaEndpoint::enqueue(HostMessage request) {
-  if (state_ == kStateException) return ep_reply_error(this, request, kWrongState, state_);
-  if (request.tag == 0) return ep_reply_error(this, request, kNoTag);
-  if (!segment_list.is_mapped()) return ep_reply_error(this, request, kNoSegmentList);
-  if (request.accept_again) refuses_ = false;
-  if (free_.is_empty() || refuses_) {
-    refuses_ = true;
-    return ep_reply_error(this, request, kNoFreeBuffer);
+u32 DmaEndpoint::enqueue(HostMessage request) {
+  if (state_ == kStateException) return kWrongState;
+  if (request.tag == 0) return kNoTag;
+  if (!segment_list.is_mapped()) return kNoSegmentList;
+  if (request.accept_again) refuses_buffers_ = false;
+  if (free_.is_empty() || refuses_buffers_) {
+    refuses_buffers_ = true;
+    return kNoFreeBuffer;
   }
   BufferRecord& buffer = *free_.first();
   const bool configures = state_ == kStateInactive && must_configure_;
-  if (!describe(buffer, request) || (configures && !channel_.can_take(configuration_)))
-    return ep_reply_error(this, request, kBadParameter);
+  if (!describe(buffer, request) || (configures && !channel_.accepts(configuration_))) return kBadParameter;
 
   free_.pop();
   ep_reply(this, request, kAcknowledge);
@@ -122,20 +123,23 @@ void DmaEndpoint::enqueue(HostMessage request) {
   ep_activate(this);
   if (state_ == kStatePaused) shim_channel_kick(&channel_);
   state_ = kStateActive;
+  return 0;
 }
 
-void DmaEndpoint::pause(HostMessage request) {
-  if (state_ != kStateActive) return ep_reply_error(this, request, kWrongState, state_);
+u32 DmaEndpoint::pause(HostMessage request) {
+  if (state_ != kStateActive) return kWrongState;
   ep_reply(this, request, kAcknowledge);
   state_ = kStatePaused;
   shim_channel_disable(&channel_);
+  return 0;
 }
 
-void DmaEndpoint::resume(HostMessage request) {
-  if (state_ != kStatePaused) return ep_reply_error(this, request, kWrongState, state_);
+u32 DmaEndpoint::resume(HostMessage request) {
+  if (state_ != kStatePaused) return kWrongState;
   ep_reply(this, request, kAcknowledge);
   state_ = kStateActive;
   shim_channel_kick(&channel_);
+  return 0;
 }
 
 // Returns the oldest buffer that the channel has not transferred completely.
@@ -145,10 +149,13 @@ const BufferRecord* DmaEndpoint::buffer_in_progress() const {
   return segmenting_;  // the buffer that is not completely cut into pieces yet
 }
 
-void DmaEndpoint::query(HostMessage request) {
-  if (state_ == kStateException) return ep_reply_error(this, request, kWrongState, state_);
+u32 DmaEndpoint::query(HostMessage request) {
+  if (state_ == kStateException) return kWrongState;
   HostMessage reply = host_message(request.endpoint, request.tag, kPosition);
-  if (state_ == kStateInactive) return ep_send_message(this, reply);
+  if (state_ == kStateInactive) {
+    ep_send_message(this, reply);
+    return 0;
+  }
 
   const bool was_enabled = shim_channel_disable(&channel_);
   shim_channel_flush(&channel_);
@@ -168,13 +175,15 @@ void DmaEndpoint::query(HostMessage request) {
     }
   }
   ep_send_message(this, reply);
+  return 0;
 }
 
 void DmaEndpoint::stop(HostMessage request) {
   ep_reply(this, request, kAcknowledge);
   if (!active) {
     shim_channel_reset(&channel_);
-    return ep_send_message(this, host_message(index, 0, kComplete));
+    ep_send_message(this, host_message(index, 0, kComplete));
+    return;
   }
   const s64 position = shim_channel_halt(&channel_);
   collect_pages();

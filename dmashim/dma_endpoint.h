@@ -39,18 +39,19 @@ class DmaEndpoint final : public HostEndpoint {
 
   // Called by the channel, with interrupts masked.
   bool has_page() const { return !shim_queue_.is_empty(); }
-  PageRecord* take_page() { return shim_queue_.pop(); }
+  PageRecord* pop_page() { return shim_queue_.pop(); }
 
  private:
   friend void ep_dma_page_done(DmaEndpoint* endpoint, PageRecord* page);
   friend void ep_dma_release_page(DmaEndpoint* endpoint, PageRecord* page);
 
-  void configure(HostMessage request);
-  void enqueue(HostMessage request);
-  void query(HostMessage request);
+  // Handle the host's requests. Return the RequestError for a request that is refused, or 0.
+  u32 configure(HostMessage request);
+  u32 enqueue(HostMessage request);
+  u32 query(HostMessage request);
+  u32 pause(HostMessage request);
+  u32 resume(HostMessage request);
   void stop(HostMessage request);
-  void pause(HostMessage request);
-  void resume(HostMessage request);
 
   bool describe(BufferRecord& buffer, HostMessage request) const;
   void apply_configuration();
@@ -66,7 +67,7 @@ class DmaEndpoint final : public HostEndpoint {
 
   ShimChannel& channel_;
   EndpointState state_ = kStateException;
-  bool refuses_ = false;  // refuses further buffers after the host has sent too many
+  bool refuses_buffers_ = false;  // refuses further buffers after the host has sent too many
   FifoConfiguration configuration_{};
   bool must_configure_ = false;  // the channel must be configured before the next stream starts
 

@@ -70,14 +70,14 @@ void dmashim_power_callback(void*, const KSQ_power_change& change) {
   if (change.ends_sleep) shim_irq_setup_internal();
 }
 
-u32 dmashim_crashlog_writer(void*, u8* output, u32 room) {
+u32 dmashim_crashlog_writer(void*, u8* output, u32 capacity) {
   const u32 type = KSQ_crashlog_get_crashlog_type();
   if (type == kInstructionAbort || type == kDataAbort) shim_dump_axi_errors();
   if (type == kAsynchronousAbort || type == kDataAbort) dump_power_registers();
   ep_dump_all();
   shim_dump_states();
   const std::span text = complete_dump();
-  const u64 size = std::min<u64>(text.size(), room);
+  const u64 size = std::min<u64>(text.size(), capacity);
   std::copy_n(text.data(), size, output);
   return static_cast<u32>(size);
 }

@@ -18,7 +18,7 @@ struct PageRecord {
   u64 completed_at = 0;
 
   u8* bytes() const { return reinterpret_cast<u8*>(address); }
-  u32 left() const { return length - moved; }
+  u32 remaining() const { return length - moved; }
   void print() const;  // writes the piece's state into the crash dump
 };
 
@@ -34,4 +34,4 @@ struct Piece {
 };
 // Returns the first piece of a range of memory. It does not extend beyond its page, and consists either of whole cache
 // lines or of a part of a single one.
-Piece next_piece(u64 address, u32 left, u32 cache_line, Direction direction);
+Piece next_piece(u64 address, u32 remaining, u32 cache_line, Direction direction);

@@ -52,8 +52,9 @@ struct PerfEndpoint final : HostEndpoint {
       case kResetStatistics: perf_reset(); break;
       case kSetParameter:
         if (set_buffer(request.parameter, request.data)) break;
-        return ep_reply_error(this, request, kBadParameter);
-      default: return ep_reply_error(this, request, kUnsupported);
+        ep_reply_error(this, request, kBadParameter);
+        return;
+      default: ep_reply_error(this, request, kUnsupported); return;
     }
     ep_reply(this, request, kAcknowledge);
   }

@@ -20,7 +20,7 @@ ShimChannel::ShimChannel(u32 channel, Direction way, DeviceType device)
       interrupt_group(group_of(shim_number()) + kInterruptWord[direction]),
       interrupt_bit(1u << (number - shim.base)) {}
 
-bool ShimChannel::reach_registers() const {
+bool ShimChannel::map_registers() const {
   return fabric.rdi_mapped && shim.window.base && KSQ_dev_map_registers(&shim.window) == KSQ_ST_OK;
 }
 
@@ -50,11 +50,13 @@ void ShimChannel::arm(u32 bytes) {
 
 // For receivers, the threshold must not exceed the room in the current page.
 void ShimChannel::arm_for_page() {
-  if (direction == kMemoryToDevice) return arm(threshold);
-  arm(current ? std::min(threshold, current->left()) : 1);
+  if (direction == kMemoryToDevice)
+    arm(threshold);
+  else
+    arm(current ? std::min(threshold, current->remaining()) : 1);
 }
 
-const char* ShimChannel::refusal(const FifoConfiguration& wanted) const {
+const char* ShimChannel::refusal_reason(const FifoConfiguration& wanted) const {
   if (has_fifo && wanted.size != fifo_size) return "Attempt to reconfigure Shim %s(%d) fifo size";
   if (wanted.size == 0) return "Configuring Shim %s(%d) without a fifo";
   if (wanted.trigger > wanted.size) return "Configuring Shim %s(%d) with trigger > fifo";
@@ -63,8 +65,8 @@ const char* ShimChannel::refusal(const FifoConfiguration& wanted) const {
   return nullptr;
 }
 
-bool ShimChannel::can_take(const FifoConfiguration& wanted) const {
-  return !refusal(wanted) && (has_fifo || shim.fifo_used[direction] + wanted.size <= shim.fifo_memory);
+bool ShimChannel::accepts(const FifoConfiguration& wanted) const {
+  return !refusal_reason(wanted) && (has_fifo || shim.fifo_used[direction] + wanted.size <= shim.fifo_memory);
 }
 
 void shim_fifo_allocate(ShimChannel* channel) {
@@ -74,7 +76,7 @@ void shim_fifo_allocate(ShimChannel* channel) {
   used += channel->fifo_size;
   if (used > channel->shim.fifo_memory)
     KSQ_abort("Fifo allocation overflow %d:%d", used, channel->shim.fifo_memory);
-  channel->highest_level = 0;
+  channel->max_level = 0;
   channel->has_fifo = true;
 }
 
@@ -91,7 +93,7 @@ bool is_in_use(const Shim& shim) {
 
 void shim_fifo_configure(ShimChannel* channel, const FifoConfiguration& configuration) {
   _ksq_kdebug_record(kEventConfigure, 1, channel->number);
-  if (const char* const refusal = channel->refusal(configuration))
+  if (const char* const refusal = channel->refusal_reason(configuration))
     KSQ_abort(refusal, EndpointName(channel->endpoint->index).text, channel->number);
   // An always-on shim is set up whenever its first stream starts, because nothing restores its registers after a sleep.
   if (is_always_on(channel->shim_number()) && !is_in_use(channel->shim))
@@ -153,7 +155,7 @@ void shim_channel_flush(ShimChannel* channel) {
     if (const PageRecord* const page = channel->current)
       KSQ_cache_clean_invalidate(page->bytes(), page->moved);
   }
-  channel->hand_back_finished_page();
+  channel->return_finished_page();
 }
 
 s64 shim_channel_position(const ShimChannel* channel) {
@@ -172,8 +174,8 @@ s64 shim_channel_halt(ShimChannel* channel) {
   const s64 before = shim_channel_position(channel);
   write(channel->shim.window, ChannelEnable{0}, channel->registers);
   shim_channel_flush(channel);
-  const bool tells_nothing = channel->direction == kMemoryToDevice && channel->level() == channel->fifo_size;
-  return tells_nothing ? before : shim_channel_position(channel);
+  const bool is_fifo_empty = channel->direction == kMemoryToDevice && channel->level() == channel->fifo_size;
+  return is_fifo_empty ? before : shim_channel_position(channel);
 }
 
 void ShimChannel::on_timeout() const {
@@ -186,7 +188,10 @@ void ShimChannel::on_unavailable() const {
 void ShimChannel::print_state() const {
   dump_printf("%s : %s\n", EndpointName(endpoint->index).text, is_enabled() ? "Enabled" : "Disabled");
   dump_printf("Current Page:\n");
-  if (!current) return dump_printf("None\n\n");
+  if (!current) {
+    dump_printf("None\n\n");
+    return;
+  }
   dump_printf("\n");
   current->print();
   dump_printf("\tOffset: 0x%08x\n\n", current->moved);

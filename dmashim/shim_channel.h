@@ -17,17 +17,17 @@ struct ShimChannel {
   [[noreturn]] void on_timeout() const;
   void on_unavailable() const;
 
-  bool reach_registers() const;  // returns false if the host has not set the channel's register window
-  bool can_take(const FifoConfiguration& configuration) const;
+  bool map_registers() const;  // returns false if the host has not set the channel's register window
+  bool accepts(const FifoConfiguration& configuration) const;
   // Returns the reason for a refusal, or null.
-  const char* refusal(const FifoConfiguration& configuration) const;
+  const char* refusal_reason(const FifoConfiguration& configuration) const;
   void program();       // starts or restarts the hardware channel with an empty FIFO
   void arm(u32 bytes);  // sets the level at which the shim interrupts
   // Sets the level that the host has configured. A receiving channel interrupts earlier if the current page has less
   // room, and at the first byte if it has no current page.
   void arm_for_page();
   u32 level() const;  // receive: bytes in the FIFO; transmit: free bytes
-  void hand_back_finished_page();
+  void return_finished_page();
   void print_state() const;
 
   bool is_enabled() const { return enabled_channels[direction] >> number & 1; }
@@ -57,16 +57,16 @@ struct ShimChannel {
     u64 start, duration, bytes;
   };
   History<Service, 16> services;
-  u32 highest_level = 0;
-  u64 extremes = 0;  // how often the interrupt service found the FIFO empty (transmit) or full (receive)
+  u32 max_level = 0;
+  u64 xrun_count = 0;  // how often the interrupt service found the FIFO empty (transmit) or full (receive)
 
  private:
   // Both functions return the number of bytes transferred.
   u32 service_m2d();
   u32 service_d2m();
-  void note_level(u32 level);
-  void wait_for_room(u32 wanted);
-  bool take_page();
+  void record_level(u32 level);
+  void wait_for_space(u32 wanted);
+  bool start_next_page();
   void finish_page();
 };
 

@@ -13,7 +13,7 @@ namespace {
 // Other devices may access an audio stream's buffer during the transfer, so each step of the transfer needs cache
 // maintenance. Parts of the buffer with incomplete cache lines are mapped uncached and need none.
 bool is_audio(const ShimChannel& channel) { return channel.type >= kMca; }
-bool keeps_memory_fresh(const ShimChannel& channel) {
+bool needs_cache_maintenance(const ShimChannel& channel) {
   return is_audio(channel) && channel.current->attribute != kPartialLines;
 }
 }  // namespace
@@ -26,18 +26,18 @@ void ShimChannel::service() {
 
 u32 ShimChannel::level() const { return read<FifoLevel>(shim.window, registers).bytes; }
 
-void ShimChannel::note_level(u32 level) {
-  highest_level = std::max(highest_level, level);
-  extremes += level == fifo_size;
+void ShimChannel::record_level(u32 level) {
+  max_level = std::max(max_level, level);
+  xrun_count += level == fifo_size;
 }
 
-void ShimChannel::hand_back_finished_page() {
+void ShimChannel::return_finished_page() {
   if (finished) ep_dma_page_done(endpoint, finished);
   finished = nullptr;
 }
 
-bool ShimChannel::take_page() {
-  current = endpoint->take_page();
+bool ShimChannel::start_next_page() {
+  current = endpoint->pop_page();
   if (!current) shim_channel_disable(this);
   return current;
 }
@@ -50,7 +50,7 @@ void ShimChannel::finish_page() {
 
 // Arms the interrupt for the moment when the FIFO has room for `wanted` bytes. If the FIFO's configured threshold is
 // lower, the interrupt comes at this threshold.
-void ShimChannel::wait_for_room(u32 wanted) {
+void ShimChannel::wait_for_space(u32 wanted) {
   const u32 level = std::min(threshold, reserve + wanted);
   if (level == armed_threshold) return;
   shim_channel_irq_off(this);
@@ -60,8 +60,8 @@ void ShimChannel::wait_for_room(u32 wanted) {
 
 u32 ShimChannel::service_m2d() {
   const u32 free = level();
-  note_level(free);
-  u32 room = free - std::min(free, reserve);
+  record_level(free);
+  u32 usable = free - std::min(free, reserve);
   for (u32 moved = 0;;) {
     if (!current) {
       if (moved && !endpoint->has_page()) {
@@ -69,42 +69,42 @@ u32 ShimChannel::service_m2d() {
         arm(fifo_size);
         return moved;
       }
-      hand_back_finished_page();
-      if (!take_page()) return moved;
+      return_finished_page();
+      if (!start_next_page()) return moved;
     }
-    if (room == 0) {
-      if (is_audio(*this)) wait_for_room(current->left());
+    if (usable == 0) {
+      if (is_audio(*this)) wait_for_space(current->remaining());
       return moved;
     }
-    const u32 size = std::min(current->left(), room);
+    const u32 size = std::min(current->remaining(), usable);
     const u8* const from = current->bytes() + current->moved;
-    if (keeps_memory_fresh(*this)) KSQ_cache_clean_invalidate(from, size);
+    if (needs_cache_maintenance(*this)) KSQ_cache_clean_invalidate(from, size);
     fifo::write(shim.window.base + data, from, size);
-    room -= size;
+    usable -= size;
     moved += size;
     current->moved += size;
-    if (!current->left()) finish_page();
+    if (!current->remaining()) finish_page();
   }
 }
 
 u32 ShimChannel::service_d2m() {
   u32 waiting = level(), moved = 0;
-  note_level(waiting);
-  while (current || take_page()) {
+  record_level(waiting);
+  while (current || start_next_page()) {
     if (waiting == 0) {
       arm_for_page();
       break;
     }
-    const u32 size = std::min(current->left(), waiting);
+    const u32 size = std::min(current->remaining(), waiting);
     u8* const to = current->bytes() + current->moved;
     fifo::read(shim.window.base + data, to, size);
-    if (keeps_memory_fresh(*this)) KSQ_cache_clean(to, size);
+    if (needs_cache_maintenance(*this)) KSQ_cache_clean(to, size);
     waiting -= size;
     moved += size;
     current->moved += size;
-    if (current->left()) continue;
+    if (current->remaining()) continue;
     finish_page();
-    hand_back_finished_page();
+    return_finished_page();
   }
   return moved;
 }

@@ -24,8 +24,8 @@ using ChannelBits = std::array<u64, 2>;  // bit n: channel n; indexed by directi
 // Calls the action for each channel: first for its receiving direction, then for its transmitting one.
 template <typename Action>
 void for_each_channel(const ChannelBits& bits, Action action) {
-  for (u64 left = bits[0] | bits[1]; left; left &= left - 1) {
-    const u32 number = std::countr_zero(left);
+  for (u64 remaining = bits[0] | bits[1]; remaining; remaining &= remaining - 1) {
+    const u32 number = std::countr_zero(remaining);
     for (const Direction direction : {kDeviceToMemory, kMemoryToDevice})
       if (ShimChannel* const channel = shim_channels[direction][number];
           channel && bits[direction] >> number & 1)
@@ -35,13 +35,13 @@ void for_each_channel(const ChannelBits& bits, Action action) {
 
 // Returns the channels that request service, among those whose interrupt is enabled. Reads the status only of shims
 // that have such channels.
-u64 wants_service(Direction direction) {
+u64 channels_to_serve(Direction direction) {
   u64 bits = 0;
-  for (u64 left = enabled_channels[direction]; left;) {
-    const ShimChannel& channel = *shim_channels[direction][std::countr_zero(left)];
+  for (u64 remaining = enabled_channels[direction]; remaining;) {
+    const ShimChannel& channel = *shim_channels[direction][std::countr_zero(remaining)];
     const Shim& shim = channel.shim;
     bits |= u64{read<ServiceStatus>(shim.window, channel.interrupt_group).word} << shim.base;
-    left &= ~shim.channels;
+    remaining &= ~shim.channels;
   }
   return bits & enabled_channels[direction];
 }
@@ -50,7 +50,7 @@ u64 wants_service(Direction direction) {
 void shim_irq_service(void*) {
   perf_irq_begin();
   for (;;) {
-    const ChannelBits bits{wants_service(kDeviceToMemory), wants_service(kMemoryToDevice)};
+    const ChannelBits bits{channels_to_serve(kDeviceToMemory), channels_to_serve(kMemoryToDevice)};
     if (!(bits[0] | bits[1])) break;
     for_each_channel(bits, [](ShimChannel& channel) { channel.service(); });
   }
