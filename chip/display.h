@@ -22,7 +22,7 @@ constexpr u64 kDsiQueue = 0x2'184C'0000, kDsiQueueSize = 0x5C;
 constexpr u32 kDsiHostLine = 0x1'000C, kDsiQueueLine = 0x1'0012;
 
 // Parameters of the command that unlocks and locks the panel maker's own registers
-constexpr u8 kPanelOpen = 0x5A, kPanelClosed = 0xCA;
+constexpr u8 kPanelUnlock = 0x5A, kPanelLock = 0xCA;
 
 // Memory of the system management controller, and the offset of the display's mailbox in it
 constexpr u64 kManagementMemory = 0xF150'0000, kDisplayMailboxOffset = 0x1000, kManagementMemorySize = 0x2000;

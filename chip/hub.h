@@ -10,7 +10,7 @@ constexpr u64 kAlwaysOnWrapper = 0xF170'0000, kAlwaysOnControlBlock = 0x2'4C00'0
 constexpr u64 kPowerBlock = 0x2'3D20'0000, kPowerBlockSize = 0xF'6000, kSystemPins = kPowerBlock;
 constexpr u64 kAlwaysOnPowerManager = kPowerBlock + 0x1000,
               kAlwaysOnPowerManagerSize = kPowerBlockSize - 0x1000;
-constexpr u64 in_power_manager(u64 offset) { return kPowerBlock + offset - kAlwaysOnPowerManager; }
+constexpr u64 power_manager_offset(u64 offset) { return kPowerBlock + offset - kAlwaysOnPowerManager; }
 constexpr u64 always_on_power_state(u32 device) { return 0x8'7000 + 8 * device; }
 constexpr u64 always_on_power_configuration(u32 device) { return 0x9'0000 + 8 * device; }
 

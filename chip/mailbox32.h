@@ -13,8 +13,8 @@ union ProcessorRun {
 
 union Mailbox32Interrupts {
   u32 word = 0;
-  Bit32<0> inbox_has_room;
-  Bit32<3> outbox_has_words;
+  Bit32<0> inbox_not_full;
+  Bit32<3> outbox_not_empty;
 };
 struct Mailbox32Enabled {
   static constexpr u64 offset = 0x28;

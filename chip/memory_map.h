@@ -53,9 +53,9 @@ constexpr Window kDisplayWindows[] = {
 constexpr u32 kTimerLine = 0x7'0000;
 // Lines of type 4 belong to the mailboxes: first to the inbox and the outbox of the host's mailbox, then to the links.
 constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;
-constexpr u32 kOutboxRoomLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;
+constexpr u32 kOutboxNotFullLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;
 constexpr u32 link_line(u32 index) { return 0x4'0005 + index; }  // links 1 to 4
 // The peer raises this line when a full link has room again. The numbers from 0x60 on are not used by other blocks.
-constexpr u32 link_room_line(u32 index) { return 0x1'0060 + index; }
+constexpr u32 link_not_full_line(u32 index) { return 0x1'0060 + index; }
 
 }  // namespace chip

@@ -28,7 +28,7 @@ void Endpoint::handle_word(u64 word) {
 
 Mailbox::Mailbox(soc::Core& core, soc::MailboxPeer& coprocessor) : core_(core), coprocessor_(coprocessor) {
   coprocessor_.on_message([this] { schedule_read(); });
-  coprocessor_.on_room([this] { send_queued(); });
+  coprocessor_.on_space_available([this] { send_queued(); });
 }
 
 Endpoint& Mailbox::operator[](u32 endpoint) {

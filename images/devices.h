@@ -24,7 +24,7 @@ consteval Mailbox inbox(u64 wrapper, const chip::Link& link) {
 }
 consteval Mailbox outbox(const chip::Link& link) {
   return {{link.peer},
-          {.doorbell_line = chip::link_room_line(link.index),
+          {.doorbell_line = chip::link_not_full_line(link.index),
            .xmt_only = true,
            .remote = true,
            .index = link.index}};

@@ -46,9 +46,9 @@ Chip::Chip(const ChipOptions& chosen)
   interrupts.fiq = [this](bool level) { core.set_fiq(level); };
   core.timer_line = [this](bool level) { interrupts.set_line(chip::kTimerLine, level); };
   core.on_wait = [this] {
-    const Wait wait = control_block.treatment_of_wait();
-    if (wait == Wait::off) lose_power();
-    return wait;
+    const SleepMode mode = control_block.sleep_mode();
+    if (mode == SleepMode::off) power_off();
+    return mode;
   };
   connect_mailbox();
   add_devices(options);
@@ -70,10 +70,10 @@ void Chip::write_memory(u64 address, std::span<const std::byte> from) {
   std::ranges::copy(from, memory_of(core, address, from.size()).begin());
 }
 
-void Chip::lose_power() {
-  interrupts.lose_power();
-  mailbox.lose_power();
-  mailbox_host_side.lose_power();
+void Chip::power_off() {
+  interrupts.power_off();
+  mailbox.power_off();
+  mailbox_host_side.power_off();
   wrapper.clear();
   control_block.clear();
   if (on_power_down) on_power_down();
@@ -81,19 +81,19 @@ void Chip::lose_power() {
 
 void Chip::connect_mailbox() {
   const auto update = [this] { update_mailbox_lines(); };
-  for (MessageQueue& queue : queues_) queue.changed = update;
-  mailbox.mask_changed = update;
+  for (MessageQueue& queue : queues_) queue.on_change = update;
+  mailbox.on_mask_change = update;
 }
 
 void Chip::update_mailbox_lines() {
-  interrupts.set_line(chip::kInboxLine, mailbox.wants_reader(0));
+  interrupts.set_line(chip::kInboxLine, mailbox.has_reader_interrupt(0));
   interrupts.set_line(chip::kInboxOverflowLine, queues_[0].has_overflowed());
   interrupts.set_line(chip::kInboxUnderflowLine, queues_[0].has_underflowed());
-  interrupts.set_line(chip::kOutboxRoomLine, mailbox.wants_writer(1));
+  interrupts.set_line(chip::kOutboxNotFullLine, mailbox.has_writer_interrupt(1));
   interrupts.set_line(chip::kOutboxOverflowLine, queues_[1].has_overflowed());
   interrupts.set_line(chip::kOutboxUnderflowLine, queues_[1].has_underflowed());
   for (u32 link = 1; link <= kLinks; ++link)
-    interrupts.set_line(chip::link_line(link), mailbox.wants_reader(1 + link));
+    interrupts.set_line(chip::link_line(link), mailbox.has_reader_interrupt(1 + link));
 }
 
 void Chip::add_devices(const ChipOptions& options) {
@@ -105,7 +105,7 @@ void Chip::add_devices(const ChipOptions& options) {
   core.add_device(chip::kProbe, chip::kProbeSize, probe);
   for (const chip::Link& at : options.links) {
     const auto [link, added] = links_.try_emplace(at.index, queues_[1 + at.index], options.mailbox_depth,
-                                                  interrupts, chip::link_room_line(at.index));
+                                                  interrupts, chip::link_not_full_line(at.index));
     core.add_device(at.peer_window(), chip::kMailboxSize, link->second.window);
     core.add_device(at.doorbell, 4, link->second.doorbell);
   }

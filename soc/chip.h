@@ -76,7 +76,7 @@ class Chip : public ChipInterface {
  private:
   static constexpr u32 kLinks = 4;  // number of links in the mailbox block; they are numbered from 1
 
-  void lose_power();
+  void power_off();
   void connect_mailbox();
   void update_mailbox_lines();
   void add_devices(const ChipOptions& options);

@@ -11,12 +11,12 @@ struct ChipCoupling::Wire {
     from.on_message([this, &writer, &reader] {
       reader.at(std::max(writer.now() + kLatency, reader.now()), [this] {
         ++arrived;
-        pass_on();
+        deliver();
       });
     });
-    to.on_room([this] { pass_on(); });
+    to.on_space_available([this] { deliver(); });
   }
-  void pass_on() {
+  void deliver() {
     for (; arrived && to.can_send(); --arrived)
       if (const auto message = from.receive()) to.send(*message);
   }
@@ -30,8 +30,8 @@ ChipCoupling::ChipCoupling(Core& first, Core& second) : cores_{&first, &second} 
 }
 
 void ChipCoupling::join(int core) {
-  std::function<Time()>& pace = cores_[core]->pace;
-  pace = [this, core, others = std::move(pace)] {
+  std::function<Time()>& run_limit = cores_[core]->run_limit;
+  run_limit = [this, core, others = std::move(run_limit)] {
     const Time own = synchronize(core);
     return others ? std::min(own, others()) : own;
   };
@@ -71,23 +71,23 @@ void ChipCoupling::copy_shared_memory_to(int core) {
 // core cannot influence it before. A sleeping core does nothing until a message or its timer wakes it, so the cores
 // only alternate in short steps while both are busy.
 Time ChipCoupling::synchronize(int leader) {
-  if (is_following_) return kNever;
+  if (is_running_other_) return kNever;
   const Core& core = *cores_[leader];
   Core& other = *cores_[1 - leader];
   if (other.now() + kLatency <= core.now()) {
     if (other.next_activity() <= core.now()) copy_shared_memory_to(1 - leader);
-    follow(other, core.now());
+    run_other_until(other, core.now());
   }
   copy_shared_memory_to(leader);
   return other.next_activity() + kLatency;
 }
 
-void ChipCoupling::follow(Core& core, Time until) {
-  const struct Following {
-    explicit Following(bool& flag) : flag(flag) { flag = true; }
-    ~Following() { flag = false; }
+void ChipCoupling::run_other_until(Core& core, Time until) {
+  const struct Guard {
+    explicit Guard(bool& flag) : flag(flag) { flag = true; }
+    ~Guard() { flag = false; }
     bool& flag;
-  } following(is_following_);
+  } guard(is_running_other_);
   core.run_until(until);
 }
 

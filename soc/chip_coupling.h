@@ -41,14 +41,14 @@ class ChipCoupling {
 
   void join(int core);
   Time synchronize(int leader);
-  void follow(Core& core, Time until);
+  void run_other_until(Core& core, Time until);
   void copy_shared_memory_to(int core);
 
   Core* const cores_[2];
   std::vector<std::unique_ptr<Wire>> wires_;
   std::vector<Region> regions_;
   int latest_ = 0;  // index of the core that ran last and has the current memory content
-  bool is_following_ = false;
+  bool is_running_other_ = false;
 };
 
 }  // namespace soc

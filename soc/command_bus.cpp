@@ -47,7 +47,7 @@ u64 CommandBus::read(u64 offset, int width) {
         throw std::runtime_error("more is read from the command bus than it has received");
       const u8 byte = received_.front();
       received_.pop_front();
-      go_on();
+      continue_transfer();
       return byte;
     }
     case kLevels: return std::min<u64>(commands_.size(), 0xFF) | std::min<u64>(received_.size(), 0xFF) << 8;
@@ -60,19 +60,19 @@ void CommandBus::write(u64 offset, int width, u64 value) {
   const u32 word = static_cast<u32>(value);
   switch (offset) {
     case kCommand:
-      if (commands_.size() == kCommands) throw std::runtime_error("the command bus's FIFO overflows");
+      if (commands_.size() == kCommandFifoDepth) throw std::runtime_error("the command bus's FIFO overflows");
       commands_.push_back(word);
       break;
     case kEvents: events_ &= ~word; break;
-    case kControl: control(word); break;
+    case kControl: write_control(word); break;
     default: Storage::write(offset, width, value);
   }
-  raise(0);
-  go_on();
+  raise_events(0);
+  continue_transfer();
 }
 
-void CommandBus::control(u32 word) {
-  constexpr u32 kClock = 24'000'000, kCyclesOfBit = 16;
+void CommandBus::write_control(u32 word) {
+  constexpr u32 kClock = 24'000'000, kCyclesPerBit = 16;
   Control control{.word = word};
   if (control.reset_commands) {
     commands_.clear();
@@ -83,7 +83,7 @@ void CommandBus::control(u32 word) {
   control.once = 0;
   const Control before{.word = static_cast<u32>(get(kControl))};
   set(kControl, control.word);
-  if (control.divider != before.divider) wires_.frequency = kClock / kCyclesOfBit / (control.divider + 1);
+  if (control.divider != before.divider) bus_.frequency = kClock / kCyclesPerBit / (control.divider + 1);
 }
 
 bool CommandBus::is_on() const {
@@ -93,7 +93,7 @@ bool CommandBus::is_on() const {
 SequencerLink::Outcome CommandBus::execute(u32 word, const SerialSettings&, std::vector<u32>& received) {
   if (!is_on()) throw std::runtime_error("a sequencer sends words to a two-wire master that is off");
   std::vector<u8> bytes;
-  const auto [acknowledged, duration] = wires_.execute({word}, bytes);
+  const auto [acknowledged, duration] = bus_.execute({word}, bytes);
   if (duration > kMaxWaitTime) {
     sequencer_error_ = kTimedOut;
     return {false, kMaxWaitTime};
@@ -104,11 +104,11 @@ SequencerLink::Outcome CommandBus::execute(u32 word, const SerialSettings&, std:
 }
 
 bool CommandBus::fail() {
-  raise(sequencer_error_);
+  raise_events(sequencer_error_);
   return get(kMask) & sequencer_error_;
 }
 
-void CommandBus::raise(u32 events) {
+void CommandBus::raise_events(u32 events) {
   events_ |= events;
   chip_.set_line(line_, status() & get(kMask));
 }
@@ -122,19 +122,19 @@ void CommandBus::fail(u32 events) {
   word_done_.cancel();
   is_busy_ = false;
   has_failed_ = true;
-  raise(events | kDone);
+  raise_events(events | kDone);
 }
 
 // Sends the next word. The master holds the clock while there is no word, or no room for the bytes that it will
 // receive.
-void CommandBus::go_on() {
+void CommandBus::continue_transfer() {
   if (!is_on() || has_failed_ || is_waiting_ || word_done_.is_set() || commands_.empty()) return;
   const TwoWireWord word{commands_.front()};
-  if (word.read && received_.size() + word.byte > kReceived) return;
+  if (word.read && received_.size() + word.byte > kReceiveFifoDepth) return;
   if (word.read && !word.byte) throw std::runtime_error("the command bus must read at least one byte");
   if (word.start) is_busy_ = true;
-  arriving_.clear();
-  const auto [acknowledged, duration] = wires_.execute(word, arriving_);
+  word_bytes_.clear();
+  const auto [acknowledged, duration] = bus_.execute(word, word_bytes_);
   acknowledged_ = acknowledged;
   word_done_.set(duration);
 }
@@ -142,20 +142,23 @@ void CommandBus::go_on() {
 void CommandBus::finish_word() {
   is_waiting_ = clock_held_;
   if (is_waiting_) return;
-  if (!acknowledged_) return fail(kNoAcknowledge);
+  if (!acknowledged_) {
+    fail(kNoAcknowledge);
+    return;
+  }
   const TwoWireWord word{commands_.front()};
   commands_.pop_front();
-  received_.insert(received_.end(), arriving_.begin(), arriving_.end());
+  received_.insert(received_.end(), word_bytes_.begin(), word_bytes_.end());
   u32 events = 0;
-  if (!arriving_.empty()) events |= kByteReceived;
+  if (!word_bytes_.empty()) events |= kByteReceived;
   if (received_.size() >= (get(kConfiguration) >> 8 & 0xFF)) events |= kThresholdReached;
   if (commands_.empty()) events |= kCommandsDone;
   if (word.stop) {
     is_busy_ = false;
     events |= kDone;
   }
-  raise(events);
-  go_on();
+  raise_events(events);
+  continue_transfer();
 }
 
 }  // namespace soc

@@ -15,12 +15,12 @@ namespace soc {
 class CommandBus : public Storage, public SequencerLink {
  public:
   static constexpr u64 kSize = 0x1000;
-  static constexpr std::size_t kCommands = 256, kReceived = 128;  // capacity of the FIFOs
+  static constexpr std::size_t kCommandFifoDepth = 256, kReceiveFifoDepth = 128;  // capacity of the FIFOs
   // A chip may hold the clock line low to pause a transfer. The sequencer gives up after this time.
   static constexpr Time kMaxWaitTime = 25 * kMillisecond;
 
-  CommandBus(ChipInterface& chip, TwoWireBus& wires, u32 line)
-      : chip_(chip), wires_(wires), line_(line), word_done_(chip, [this] { finish_word(); }) {}
+  CommandBus(ChipInterface& chip, TwoWireBus& bus, u32 line)
+      : chip_(chip), bus_(bus), line_(line), word_done_(chip, [this] { finish_word(); }) {}
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
@@ -33,21 +33,21 @@ class CommandBus : public Storage, public SequencerLink {
   void fail(u32 events);     // ends the current transfer with these events
 
  private:
-  void go_on();
+  void continue_transfer();
   void finish_word();
-  void control(u32 word);
-  void raise(u32 events);
+  void write_control(u32 word);
+  void raise_events(u32 events);
   u32 status() const;
   bool is_on() const;
 
   ChipInterface& chip_;
-  TwoWireBus& wires_;
+  TwoWireBus& bus_;
   const u32 line_;
   std::deque<u32> commands_;
   std::deque<u8> received_;
   Alarm word_done_;
   bool acknowledged_ = false;  // whether a chip has acknowledged the current word
-  std::vector<u8> arriving_;
+  std::vector<u8> word_bytes_;
   bool clock_held_ = false, is_waiting_ = false;
   bool is_busy_ = false;     // between start and stop condition
   bool has_failed_ = false;  // after a failed transfer, until the firmware resets the command FIFO

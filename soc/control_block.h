@@ -18,10 +18,10 @@ class ControlBlock : public Storage {
 
   explicit ControlBlock(bool retention) : retention_(retention) {}
 
-  Wait treatment_of_wait() const {
+  SleepMode sleep_mode() const {
     const Control control{get(Control::offset, 8)};
-    if (control.disabled) return Wait::off;
-    return control.may_sleep && !retention_ ? Wait::lost : Wait::kept;
+    if (control.disabled) return SleepMode::off;
+    return control.may_sleep && !retention_ ? SleepMode::power_gated : SleepMode::retention;
   }
 
  private:

@@ -54,23 +54,25 @@ void DmaController::write(u64 offset, int width, u64 value) {
       channel.next = value * sizeof(Descriptor);
       channel.is_running = true;
       ++channel.run;
-      return advance(channel);
+      start_next(channel);
+      return;
     case kAbort:
       channel.is_running = false;
       ++channel.run;
       return;
     case kEvents:
       if (value & kDone) channel.is_done = false;
-      return update_line();
+      update_line();
+      return;
     default: return;
   }
 }
 
-void DmaController::advance(Channel& channel) {
+void DmaController::start_next(Channel& channel) {
   if (is_stuck) return;
   const auto descriptor = chip_.load<Descriptor>(channel.next);
   const bool copies = descriptor.kind == Descriptor::kCopy;
-  const Time duration = copies ? kTimeOfSegment + descriptor.length * kTimeOfByte : 0;
+  const Time duration = copies ? kSegmentTime + descriptor.length * kByteTime : 0;
   chip_.after(duration, [this, descriptor, &channel, run = channel.run] {
     if (channel.run == run) finish(channel, descriptor);
   });
@@ -80,14 +82,15 @@ void DmaController::finish(Channel& channel, const Descriptor& descriptor) {
   if (descriptor.kind != Descriptor::kCopy) {
     channel.is_running = false;
     channel.is_done = true;
-    return update_line();
+    update_line();
+    return;
   }
   before_copy();
   std::vector<std::byte> bytes(descriptor.length);
   chip_.read_memory(descriptor.source, bytes);
   chip_.write_memory(descriptor.destination, bytes);
   channel.next += sizeof(Descriptor);
-  advance(channel);
+  start_next(channel);
 }
 
 void DmaController::update_line() {

@@ -11,7 +11,7 @@ namespace soc {
 class DmaController : public Storage {
  public:
   static constexpr u32 kChannels = 15;
-  static constexpr Time kTimeOfSegment = 200, kTimeOfByte = 1;
+  static constexpr Time kSegmentTime = 200, kByteTime = 1;
 
   DmaController(ChipInterface& chip, u32 line) : chip_(chip), line_(line) {}
 
@@ -30,7 +30,7 @@ class DmaController : public Storage {
     u32 run = 0;  // distinguishes the current list from an aborted one
   };
 
-  void advance(Channel& channel);
+  void start_next(Channel& channel);
   void finish(Channel& channel, const Descriptor& descriptor);
   void update_line();
   void expect_power() const;

@@ -23,8 +23,8 @@ u32 FifoChip::pop_value(u32 when_empty) {
   return value;
 }
 
-void FifoChip::keep_samples(bool on) {
-  keeps_ = on;
+void FifoChip::enable_fifo(bool on) {
+  is_fifo_enabled_ = on;
   if (!on) flush();
 }
 
@@ -36,7 +36,7 @@ void FifoChip::flush() {
 void FifoChip::sample() {
   next_sample_.set(period_);
   const std::vector<u32> values = measure(chip_.now());
-  if (!keeps_) return;
+  if (!is_fifo_enabled_) return;
   if (on_sample && !values.empty()) on_sample(chip_.now());
   if (fifo_.size() + values.size() > capacity_)
     ++lost;

@@ -24,7 +24,7 @@ class FifoChip : public RegisterChip {
 
   void set_period(Time period);  // takes effect after the next sample; 0: stops measuring
   void set_watermark(u32 values);
-  void keep_samples(bool on);  // if off, the chip measures, but the FIFO stays empty
+  void enable_fifo(bool on);  // if off, the chip measures, but the FIFO stays empty
   u32 level() const { return static_cast<u32>(fifo_.size()); }  // number of values
   u32 pop_value(u32 when_empty = 0);
   void flush();
@@ -38,7 +38,7 @@ class FifoChip : public RegisterChip {
   Alarm next_sample_;
   std::deque<u32> fifo_;
   Time period_ = 0;
-  bool keeps_ = true;
+  bool is_fifo_enabled_ = true;
   u32 watermark_ = 0;  // 0: the pin stays low
   bool is_ready_ = false;
 };

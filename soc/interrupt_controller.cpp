@@ -102,7 +102,7 @@ u32 InterruptController::next_pending() const {
   return 0;
 }
 
-u32 InterruptController::take_event() {
+u32 InterruptController::acknowledge_next() {
   const u32 event = next_pending();
   if (!event) return 0;
   const Line line = parse(event);
@@ -120,7 +120,7 @@ void InterruptController::reset(u32 value) {
   group_masked_.fill(true);
 }
 
-void InterruptController::lose_power() {
+void InterruptController::power_off() {
   reset(1);
   reset_ = 0;
   configuration_ = {};
@@ -139,7 +139,7 @@ u64 InterruptController::read(u64 offset, int) {
   const Register reg = find(offset);
   const u64 i = (offset - reg.offset) / 4;
   switch (reg.name) {
-    case kEvent: return take_event();
+    case kEvent: return acknowledge_next();
     case kReset: return reset_;
     case kRaise:
     case kClearRaised: return raised_[i];

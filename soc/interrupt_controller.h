@@ -20,7 +20,7 @@ class InterruptController : public Device {
   // Pending fast interrupts, one bit each; the firmware treats each of them as fatal.
   void set_fast(u32 reason);
   bool is_masked(u32 specifier) const;
-  void lose_power();
+  void power_off();
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
@@ -29,7 +29,7 @@ class InterruptController : public Device {
   static constexpr u32 kExternalWords = 4;
 
   u32 next_pending() const;
-  u32 take_event();
+  u32 acknowledge_next();
   void reset(u32 value);
   void update();
 

@@ -2,10 +2,10 @@
 
 namespace soc {
 
-Link::Link(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 room_line)
+Link::Link(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 not_full_line)
     : outgoing_(depth), peer(incoming, outgoing_), window({&outgoing_}) {
-  outgoing_.changed = [this, &interrupts, room_line] {
-    if (was_full_ && !outgoing_.is_full()) interrupts.raise(room_line);
+  outgoing_.on_change = [this, &interrupts, not_full_line] {
+    if (was_full_ && !outgoing_.is_full()) interrupts.raise(not_full_line);
     was_full_ = outgoing_.is_full();
   };
 }

@@ -12,8 +12,8 @@ namespace soc {
 class Link {
  public:
   // `incoming` is this link's queue in the coprocessor's own mailbox block. When the link's other queue, `outgoing_`,
-  // was full and has room again, the interrupt line `room_line` is raised.
-  Link(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 room_line);
+  // was full and has room again, the interrupt line `not_full_line` is raised.
+  Link(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 not_full_line);
 
  private:
   MessageQueue outgoing_;

@@ -17,11 +17,11 @@ constexpr u32 non_empty_bit(unsigned queue) { return 1u << (queue < 2 ? 8 * queu
 
 Mailbox::Mailbox(std::vector<MessageQueue*> queues) : queues_(std::move(queues)), enabled_(queues_.size()) {}
 
-bool Mailbox::wants_reader(unsigned queue) const {
+bool Mailbox::has_reader_interrupt(unsigned queue) const {
   return !queues_[queue]->is_empty() && !(mask_ & non_empty_bit(queue));
 }
 
-bool Mailbox::wants_writer(unsigned queue) const {
+bool Mailbox::has_writer_interrupt(unsigned queue) const {
   return !queues_[queue]->is_full() && !(mask_ & not_full_bit(queue));
 }
 
@@ -36,10 +36,10 @@ Mailbox::Control Mailbox::control(unsigned queue) const {
   return control;
 }
 
-void Mailbox::lose_power() {
+void Mailbox::power_off() {
   mask_ = ~0u;
   enabled_.assign(enabled_.size(), false);
-  if (mask_changed) mask_changed();
+  if (on_mask_change) on_mask_change();
 }
 
 u64 Mailbox::read(u64 offset, int) {
@@ -55,7 +55,7 @@ void Mailbox::write(u64 offset, int, u64 value) {
   if (offset == kMaskSet || offset == kMaskClear) {
     const u32 bits = static_cast<u32>(value);
     mask_ = offset == kMaskSet ? mask_ | bits : mask_ & ~bits;
-    if (mask_changed) mask_changed();
+    if (on_mask_change) on_mask_change();
   } else if (const u64 queue = (offset - kControl) / 4; queue < queues_.size()) {
     enabled_[queue] = value & 1;
   } else if (const u64 queue = (offset - kMessages) / kMessageStride;

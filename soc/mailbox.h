@@ -23,12 +23,12 @@ class Mailbox : public Device {
 
   explicit Mailbox(std::vector<MessageQueue*> queues);
 
-  std::function<void()> mask_changed;
+  std::function<void()> on_mask_change;
   // Return whether the interrupt for the reader or the writer of a queue is pending and not masked.
-  bool wants_reader(unsigned queue) const;
-  bool wants_writer(unsigned queue) const;
+  bool has_reader_interrupt(unsigned queue) const;
+  bool has_writer_interrupt(unsigned queue) const;
 
-  void lose_power();  // the queues belong to the host as well, so they keep their messages
+  void power_off();  // the queues belong to the host as well, so they keep their messages
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

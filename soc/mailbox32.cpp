@@ -9,7 +9,7 @@ void Mailbox32::send(u32 word) {
   update_line();
 }
 
-void Mailbox32::lose_power() {
+void Mailbox32::power_off() {
   inbox.clear();
   outbox_.clear();
   enabled_ = 0;
@@ -19,7 +19,7 @@ void Mailbox32::lose_power() {
 // Acknowledging the interrupt has no effect while the outbox contains words.
 void Mailbox32::update_line() {
   Mailbox32Interrupts pending;
-  pending.outbox_has_words = !outbox_.empty();
+  pending.outbox_not_empty = !outbox_.empty();
   chip_.set_line(line_, enabled_ & pending.word);
 }
 
@@ -52,7 +52,7 @@ void Mailbox32::write(u64 offset, int, u64 value) {
   if (offset == Mailbox32Enabled::offset) enabled_ = word;
   if (offset == Mailbox32Written::offset && inbox.size() < kMailbox32Depth) {
     inbox.push_back(word);
-    if (on_words) on_words();
+    if (on_word_received) on_word_received();
   }
   update_line();
 }

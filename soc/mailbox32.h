@@ -13,12 +13,12 @@ class Mailbox32 : public Device {
  public:
   Mailbox32(ChipInterface& chip, u32 line) : chip_(chip), line_(line) {}
 
-  std::function<void()> on_run;    // called when the firmware starts the processor
-  std::function<void()> on_words;  // called when the inbox has received a word
+  std::function<void()> on_run;            // called when the firmware starts the processor
+  std::function<void()> on_word_received;  // called when the inbox has received a word
 
   std::deque<u32> inbox;
   void send(u32 word);  // words that don't fit into the outbox wait
-  void lose_power();
+  void power_off();
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

@@ -17,7 +17,7 @@ class MailboxPeer {
 
   // Handlers are called during the firmware's register access: after it has sent a message, and after it has taken one.
   void on_message(std::function<void()> handler) { from_.on_push = std::move(handler); }
-  void on_room(std::function<void()> handler) { to_.on_pop = std::move(handler); }
+  void on_space_available(std::function<void()> handler) { to_.on_pop = std::move(handler); }
 
  private:
   MessageQueue &to_, &from_;

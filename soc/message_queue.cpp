@@ -15,8 +15,8 @@ union EndpointWord {
 
 }  // namespace
 
-void MessageQueue::tell(const std::function<void()>& other) const {
-  if (changed) changed();
+void MessageQueue::notify(const std::function<void()>& other) const {
+  if (on_change) on_change();
   if (other) other();
 }
 
@@ -25,7 +25,7 @@ void MessageQueue::push(const Message& message) {
     overflowed_ = true;
   else
     messages_.push_back(message);
-  tell(on_push);
+  notify(on_push);
 }
 
 Message MessageQueue::pop() {
@@ -36,7 +36,7 @@ Message MessageQueue::pop() {
     message = messages_.front();
     messages_.pop_front();
   }
-  tell(on_pop);
+  notify(on_pop);
   return message;
 }
 

@@ -20,7 +20,7 @@ class MessageQueue {
 
   // Called after a push to notify the reader, and after a pop to notify the writer.
   std::function<void()> on_push, on_pop;
-  std::function<void()> changed;  // updates the interrupt lines; called before `on_push` and `on_pop`
+  std::function<void()> on_change;  // updates the interrupt lines; called before `on_push` and `on_pop`
 
   void push(const Message& message);  // if the queue is full, loses the message and sets the overflow error
   Message pop();                      // if the queue is empty, returns zeros and sets the underflow error
@@ -35,7 +35,7 @@ class MessageQueue {
   u64 read_word(unsigned index);
 
  private:
-  void tell(const std::function<void()>& other) const;
+  void notify(const std::function<void()>& other) const;
 
   std::size_t depth_;
   std::deque<Message> messages_;

@@ -22,10 +22,10 @@ enum Mode : u32 {
   kRises = 4,
   kFalls = 5,
   kChanges = 6,
-  kElsewhere = 7
+  kOtherBlock = 7
 };
 
-bool strikes(u32 mode, bool before, bool now) {
+bool is_triggered(u32 mode, bool before, bool now) {
   switch (mode) {
     case kIsHigh: return now;
     case kIsLow: return !now;
@@ -46,26 +46,26 @@ bool Pins::level(u32 pin) const {
 
 u32 Pins::function_of(u32 pin) const {
   const Pin state{static_cast<u32>(get(4 * u64{pin}))};
-  return state.mode == kElsewhere ? +state.function : 0;
+  return state.mode == kOtherBlock ? +state.function : 0;
 }
 
 void Pins::drive(u32 pin, bool level_now) {
   const bool before = level(pin);
   driven_[pin] = level_now;
-  look_at(pin, before);
+  handle_change(pin, before);
 }
 
-void Pins::look_at(u32 pin, bool before) {
+void Pins::handle_change(u32 pin, bool before) {
   const Pin state{static_cast<u32>(get(4 * u64{pin}))};
   const bool now = level(pin);
   if (now != before && on_change) on_change(pin, now);
-  const auto tell = [&](auto& listeners) {
+  const auto notify = [&](auto& listeners) {
     const auto listener = listeners.find(pin);
     if (now != before && listener != listeners.end() && listener->second) listener->second(now);
   };
-  if (state.mode == kOutput) tell(outputs_);
-  if (state.mode == kElsewhere && state.function) tell(functions_);
-  if (state.group < kGroups && strikes(state.mode, before, now))
+  if (state.mode == kOutput) notify(outputs_);
+  if (state.mode == kOtherBlock && state.function) notify(functions_);
+  if (state.group < kGroups && is_triggered(state.mode, before, now))
     pending_[state.group][pin / 32] |= 1u << pin % 32;
   update_lines();
 }
@@ -82,7 +82,7 @@ void Pins::write(u64 offset, int width, u64 value) {
     const u32 pin = static_cast<u32>(offset / 4);
     const bool before = level(pin);
     Storage::write(offset, width, value);
-    look_at(pin, before);
+    handle_change(pin, before);
   } else if (group < kGroups) {
     pending_[group][offset % kGroupSize / 4] &= ~static_cast<u32>(value);
     update_lines();

@@ -18,8 +18,8 @@ bool contains(const std::vector<PowerManager::Range>& ranges, u64 offset) {
 PowerManager::PowerManager(std::vector<Range> power_states, std::vector<Range> configurations)
     : power_states_(std::move(power_states)), configurations_(std::move(configurations)) {}
 
-void PowerManager::connect(u64 offset, std::function<void()> lose_power) {
-  blocks_[offset].push_back(std::move(lose_power));
+void PowerManager::connect(u64 offset, std::function<void()> on_power_off) {
+  blocks_[offset].push_back(std::move(on_power_off));
 }
 
 u64 PowerManager::read(u64 offset, int width) {
@@ -37,7 +37,7 @@ void PowerManager::write(u64 offset, int width, u64 value) {
     state.busy = 0;
     set(offset, state.word);
     if (before.actual && !state.actual)
-      for (const auto& lose_power : blocks_[offset]) lose_power();
+      for (const auto& on_power_off : blocks_[offset]) on_power_off();
   } else if (contains(configurations_, offset)) {
     set(offset, value & ~kConfigurationBusy);
   }
@@ -50,9 +50,15 @@ void PowerManager::expect_on(u64 offset) const {
 }
 
 void PowerManager::hold(u64 offset, bool on) {
-  if (on) return void(held_.insert(offset));
+  if (on) {
+    held_.insert(offset);
+    return;
+  }
   held_.erase(offset);
-  if (!contains(power_states_, offset)) return set(offset, get(offset) & ~kConfigurationBusy);
+  if (!contains(power_states_, offset)) {
+    set(offset, get(offset) & ~kConfigurationBusy);
+    return;
+  }
   PowerState state{static_cast<u32>(get(offset))};
   state.events = 0;
   write(offset, sizeof state, state.word);

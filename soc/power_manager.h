@@ -41,7 +41,7 @@ class PowerManager : public Storage {
   void hold(u64 offset, bool on);             // while held, the device does not follow its register
   // Registers a function that is called when the device of a power-state register is switched off. It should reset the
   // device's registers.
-  void connect(u64 offset, std::function<void()> lose_power);
+  void connect(u64 offset, std::function<void()> on_power_off);
 
  private:
   std::vector<Range> power_states_, configurations_;

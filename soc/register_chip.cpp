@@ -31,10 +31,10 @@ u32 RegisterChip::exchange(u32 word, u32 bits) {
   const u32 read_flag = 1u << (bits - 1);
   if (position_++ == 0) {
     number_ = word & (read_flag - 1);
-    reads_ = word & read_flag;
+    is_reading_ = word & read_flag;
     return 0;
   }
-  if (reads_) return read_next();
+  if (is_reading_) return read_next();
   write_next(word);
   return 0;
 }

@@ -52,7 +52,7 @@ class RegisterChip : public TwoWireChip, public SpiChip {
   const RegisterLayout layout_;
   u32 number_ = 0, value_ = 0;
   u32 position_ = 0;  // number of bytes or words since the start of the transfer
-  bool reads_ = false;
+  bool is_reading_ = false;
 };
 
 }  // namespace soc

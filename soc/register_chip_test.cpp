@@ -95,7 +95,10 @@ struct Accelerometer : soc::FifoChip {
   }
   u32 read_register(u32 number) override { return number == 1 ? pop_value(0xFF) : level(); }
   void write_register(u32 number, u32 value) override {
-    number == 1 ? set_watermark(value) : set_period(value * soc::kMillisecond);
+    if (number == 1)
+      set_watermark(value);
+    else
+      set_period(value * soc::kMillisecond);
   }
   u32 next_register(u32 number) const override { return number; }
   std::function<double(double)> acceleration;  // acceleration in m/s^2 at a number of seconds after `began`

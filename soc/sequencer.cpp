@@ -59,14 +59,14 @@ union Control {
 union Length {
   u32 word = 0;
   Field32<0, 19> words;
-  Bit32<20> goes_on;
+  Bit32<20> continues;
 };
 union SerialControl {
   u32 word = 0;
   Bit32<14> first_clock;
   Field32<15, 16> width;
 };
-constexpr u32 kFlag = 1u << 31, kLoadRing = 1 << 20, kTimestamps = 1, kTimesOfEdges = 8,
+constexpr u32 kFlag = 1u << 31, kLoadRing = 1 << 20, kTimestamps = 1, kEdgeTimestamps = 8,
               kTicksPerMicrosecond = 24;
 constexpr u64 kTimeLimit = 0x3C;  // offset of the serial interface's register for the time limit
 constexpr u32 kFastClock = 48, kSlowClock = 24;  // MHz
@@ -86,7 +86,7 @@ Sequencer::Channel::Channel(Sequencer& sequencer, u32 number)
     : timer(sequencer.chip_,
             [&sequencer, number] {
               sequencer.set_timer(number);
-              sequencer.start_by_itself(number);
+              sequencer.start_by_timer(number);
             }),
       trigger(sequencer.chip_, [&sequencer, number] { sequencer.start(number); }) {}
 
@@ -120,23 +120,24 @@ void Sequencer::write(u64 offset, int width, u64 value) {
   const u64 inside = offset - kChannelRegisters, channel = inside / kChannelSize;
   if (offset == kTriggerTypes) {  // setting a line's bit in one half clears it in the other
     const u32 others = static_cast<u32>(get(kTriggerTypes)) & ~(word << 16 | word >> 16);
-    return set(kTriggerTypes, others | word);
+    set(kTriggerTypes, others | word);
+    return;
   }
   Storage::write(offset, width, value);
-  if (offset == kBlock) write_block(word);
+  if (offset == kBlock) write_main_control(word);
   if (offset == kHalt)
     for (u32 number = 0; number < kChannels; ++number)
-      if (word >> 16 >> number & 1) release(number);
+      if (word >> 16 >> number & 1) cancel_run(number);
   if (offset >= kChannelRegisters && channel < kChannels)
     write_channel(static_cast<u32>(channel), inside % kChannelSize, word);
-  serve_next();
+  run_next();
   update_lines();
 }
 
-void Sequencer::write_block(u32 value) {
+void Sequencer::write_main_control(u32 value) {
   Block block{value};
-  if (block.abort && stalled_) release(queue_.front());
-  while (block.reset && !queue_.empty()) release(queue_.back());
+  if (block.abort && stalled_) cancel_run(queue_.front());
+  while (block.reset && !queue_.empty()) cancel_run(queue_.back());
   if (block.enabled) set(kError, 0, 8);
   block.stopped = !block.enabled;
   set(kBlock, block.word);
@@ -145,19 +146,19 @@ void Sequencer::write_block(u32 value) {
 u32 Sequencer::read_control(u32 channel) const {
   Control control{static_cast<u32>(get(at(channel, kControl)))};
   control.ready = !is_queued(channel);
-  control.run = !control.ready || channels_[channel].wants_run;
+  control.run = !control.ready || channels_[channel].is_run_pending;
   control.full = channels_[channel].is_full;
   return control.word;
 }
 
 void Sequencer::write_channel(u32 channel, u64 offset, u32 value) {
   switch (offset) {
-    case kControl: return write_control(channel, value);
-    case kTimer: return set_timer(channel);
+    case kControl: write_control(channel, value); return;
+    case kTimer: set_timer(channel); return;
     case kLoad:
       if (!(value & kLoadRing)) return;
       set(at(channel, kLoad), value & ~kLoadRing);
-      set_pair(at(channel, kPosition), pair(at(channel, kRing)));
+      set_pair(at(channel, kPosition), get_pair(at(channel, kRing)));
       [[fallthrough]];
     case kConsumer: channels_[channel].is_full = false; return;
     default: return;
@@ -168,15 +169,16 @@ void Sequencer::write_channel(u32 channel, u64 offset, u32 value) {
 void Sequencer::write_control(u32 channel, u32 value) {
   const Control control{value};
   Channel& state = channels_[channel];
-  state.wants_run = (state.wants_run || control.run) && !is_queued(channel);
+  state.is_run_pending = (state.is_run_pending || control.run) && !is_queued(channel);
   if (!control.done_interrupt) state.has_finished = false;
   set_timer(channel);
   if (control.enabled) {
-    if (state.wants_run) start(channel);
+    if (state.is_run_pending) start(channel);
   } else {
     state.trigger.cancel();
-    const bool runs = !queue_.empty() && queue_.front() == channel && (end_.is_set() || holds_on);
-    if (!runs) release(channel);
+    const bool runs =
+        !queue_.empty() && queue_.front() == channel && (end_.is_set() || blocks_link_on_failure);
+    if (!runs) cancel_run(channel);
   }
 }
 
@@ -184,20 +186,21 @@ void Sequencer::set_timer(u32 channel) {
   const u32 period = static_cast<u32>(get(at(channel, kTimer)));
   Alarm& timer = channels_[channel].timer;
   if (!(period & kFlag) || !Control{static_cast<u32>(get(at(channel, kControl)))}.enabled)
-    return timer.cancel();
-  if (!timer.is_set()) timer.set(((period & ~kFlag) + u64{1}) * kSecond / timer_rate);
+    timer.cancel();
+  else if (!timer.is_set())
+    timer.set(((period & ~kFlag) + u64{1}) * kSecond / timer_rate);
 }
 
 // Starts the channels that are triggered by this line. The line's type selects the rising or the falling edge. A
 // channel that names no lines uses the one with its own number. The run starts after the channel's delay, which is the
-// lower half of kTriggerTimes. If the channel has kTimesOfEdges set, its results get the time of the edge instead of
+// lower half of kTriggerTimes. If the channel has kEdgeTimestamps set, its results get the time of the edge instead of
 // the time of the run.
 void Sequencer::set_trigger(u32 line, bool level) {
   const u32 bit = 1u << line;
   if (level == ((trigger_levels_ & bit) != 0)) return;
   trigger_levels_ ^= bit;
-  const bool counts_falling = get(kTriggerTypes) & bit;
-  if (level == counts_falling) return;
+  const bool uses_falling_edge = get(kTriggerTypes) & bit;
+  if (level == uses_falling_edge) return;
   for (u32 channel = 0; channel < kChannels; ++channel) {
     const Control control{static_cast<u32>(get(at(channel, kControl)))};
     const u64 named = get(at(channel, kTriggerLines)), lines = named ? named : u64{1} << channel;
@@ -207,12 +210,12 @@ void Sequencer::set_trigger(u32 line, bool level) {
       ++statistics[channel].lost_triggers;
       continue;
     }
-    if (get(at(channel, kMode)) & kTimesOfEdges) state.edge = chip_.ticks();
+    if (get(at(channel, kMode)) & kEdgeTimestamps) state.edge_time = chip_.ticks();
     state.trigger.set(ticks(get(at(channel, kTriggerTimes)) & 0xFFFF));
   }
 }
 
-void Sequencer::start_by_itself(u32 channel) {
+void Sequencer::start_by_timer(u32 channel) {
   if (is_queued(channel))
     ++statistics[channel].lost_triggers;
   else
@@ -220,12 +223,12 @@ void Sequencer::start_by_itself(u32 channel) {
 }
 
 void Sequencer::start(u32 channel) {
-  channels_[channel].wants_run = false;
+  channels_[channel].is_run_pending = false;
   queue_.push_back(channel);
-  serve_next();
+  run_next();
 }
 
-void Sequencer::serve_next() {
+void Sequencer::run_next() {
   const bool may_run = get(kBlock) & 1 && !(get(kHalt) & 1);
   if (queue_.empty() || end_.is_set() || stalled_ || !may_run) return;
   end_.set(execute(queue_.front()));
@@ -238,13 +241,13 @@ Time Sequencer::execute(u32 channel) {
   if (!link)
     throw std::runtime_error("nothing is connected to channel " + std::to_string(channel) +
                              " of a sequencer");
-  const SerialSettings settings = settings_at(chip_, pair(at(channel, kSettings)));
+  const SerialSettings settings = settings_at(chip_, get_pair(at(channel, kSettings)));
   const Length length{static_cast<u32>(get(at(channel, kLength)))};
-  const u64 program = pair(at(channel, kProgram));
+  const u64 program = get_pair(at(channel, kProgram));
   const Time limit = serial_interface_ ? ticks(serial_interface_->get(kTimeLimit)) : 0;
 
-  const u64 edge = std::exchange(channels_[channel].edge, 0);
-  time_ = edge ? edge : chip_.ticks();
+  const u64 edge_time = std::exchange(channels_[channel].edge_time, 0);
+  time_ = edge_time ? edge_time : chip_.ticks();
   received_.clear();
   failure_ = Failure::none;
   Time time = 0;
@@ -253,11 +256,11 @@ Time Sequencer::execute(u32 channel) {
     const auto [answered, duration] =
         link->execute(chip_.load<u32>(program + 4 * u64{i}), settings, received_);
     time += duration;
-    if (!answered) failure_ = Failure::unanswered;
-    if (limit && time > limit) failure_ = Failure::too_long;
+    if (!answered) failure_ = Failure::no_answer;
+    if (limit && time > limit) failure_ = Failure::timeout;
   }
   link->end();
-  if (length.goes_on) set_pair(at(channel, kProgram), program + 4 * u64{length.words});
+  if (length.continues) set_pair(at(channel, kProgram), program + 4 * u64{length.words});
   return time;
 }
 
@@ -271,25 +274,25 @@ void Sequencer::finish() {
     store_results(channel);
     channels_[channel].has_finished = true;
   }
-  serve_next();
+  run_next();
   update_lines();
 }
 
 void Sequencer::fail(u32 channel) {
   stalled_ = true;
   if (links_[channel]->fail()) return;
-  release(channel);
-  set(kError, u64{4} << channel | (failure_ == Failure::unanswered), 8);
+  cancel_run(channel);
+  set(kError, u64{4} << channel | (failure_ == Failure::no_answer), 8);
   set(at(channel, kErrorTime), chip_.ticks(), 8);
 }
 
-void Sequencer::release(u32 channel) {
+void Sequencer::cancel_run(u32 channel) {
   if (!queue_.empty() && queue_.front() == channel) {
     end_.cancel();
     stalled_ = false;
   }
   std::erase(queue_, channel);
-  channels_[channel].wants_run = false;
+  channels_[channel].is_run_pending = false;
 }
 
 void Sequencer::store_results(u32 channel) {
@@ -304,8 +307,8 @@ void Sequencer::store_results(u32 channel) {
     ++statistics[channel].lost_results;
     return;
   }
-  const u64 ring = pair(at(channel, kRing));
-  u64 index = (pair(at(channel, kPosition)) - ring) / sizeof(u32);
+  const u64 ring = get_pair(at(channel, kRing));
+  u64 index = (get_pair(at(channel, kPosition)) - ring) / sizeof(u32);
   for (const u32 word : entry) {
     chip_.store(ring + sizeof word * index, word);
     index = (index + 1) % capacity;
@@ -318,7 +321,7 @@ u32 Sequencer::unread_words(u32 channel) const {
   const u32 capacity = static_cast<u32>(get(at(channel, kCapacity)));
   if (!capacity) return 0;
   if (channels_[channel].is_full) return capacity;
-  const u64 distance = pair(at(channel, kPosition)) - pair(at(channel, kConsumer));
+  const u64 distance = get_pair(at(channel, kPosition)) - get_pair(at(channel, kConsumer));
   return (static_cast<u32>(distance / sizeof(u32)) + capacity - 1) % capacity;
 }
 

@@ -34,41 +34,42 @@ class Sequencer : public Storage {
     u64 lost_results = 0;   // results that did not fit into the ring buffer
   };
   std::array<Statistics, kChannels> statistics;
-  bool holds_on = false;  // whether a failed channel blocks the link until the driver aborts all channels
+  // Whether a failed channel blocks the link until the driver aborts all channels.
+  bool blocks_link_on_failure = false;
   u32 timer_rate = 24'000'000;  // frequency of the channels' timers in Hz
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
  private:
-  enum class Failure { none, unanswered, too_long };
+  enum class Failure { none, no_answer, timeout };
   struct Channel {
     Channel(Sequencer& sequencer, u32 number);
 
     Alarm timer, trigger;
-    u64 edge = 0;            // time of the edge that triggered the channel, in ticks; 0: none
-    bool wants_run = false;  // whether the channel was started, but is not enabled yet
+    u64 edge_time = 0;            // time of the edge that triggered the channel, in ticks; 0: none
+    bool is_run_pending = false;  // whether the channel was started, but is not enabled yet
     bool has_finished = false;
     bool is_full = false;  // whether its ring buffer is full
   };
 
-  u64 pair(u64 offset) const { return get(offset) | get(offset + 4) << 32; }
+  u64 get_pair(u64 offset) const { return get(offset) | get(offset + 4) << 32; }
   void set_pair(u64 offset, u64 value);
   bool is_queued(u32 channel) const;
 
   u32 read_control(u32 channel) const;
   void write_control(u32 channel, u32 value);
   void write_channel(u32 channel, u64 at, u32 value);
-  void write_block(u32 value);
+  void write_main_control(u32 value);
   void set_timer(u32 channel);
 
-  void start_by_itself(u32 channel);
+  void start_by_timer(u32 channel);
   void start(u32 channel);
-  void serve_next();
+  void run_next();
   Time execute(u32 channel);
   void finish();
   void fail(u32 channel);
-  void release(u32 channel);
+  void cancel_run(u32 channel);
 
   void store_results(u32 channel);
   u32 unread_words(u32 channel) const;

@@ -49,11 +49,11 @@ void Shim::connect(Direction direction, u32 number, Peripheral& peripheral) {
   channel.peripheral = &peripheral;
   channel.started = chip_.now();
   channel.units = 0;
-  look_again();
+  update_service();
 }
 
-void Shim::lose_power() {
-  catch_up();
+void Shim::power_off() {
+  transfer_until_now();
   for (auto& channels : channels_)
     for (Channel& channel : channels) channel = {.peripheral = channel.peripheral};
   mask_ = {~0u, ~0u};
@@ -75,7 +75,7 @@ void Shim::raise_unavailable(Direction direction, u32 number) {
   update_lines();
 }
 
-bool Shim::give(u32 number, u8 byte) {
+bool Shim::push_byte(u32 number, u8 byte) {
   Channel& channel = channels_[receive][number];
   if (!channel.enabled || channel.fifo.size() >= channel.size) return false;
   channel.fifo.push_back(byte);
@@ -83,7 +83,7 @@ bool Shim::give(u32 number, u8 byte) {
   return true;
 }
 
-bool Shim::take(u32 number, u8& byte) {
+bool Shim::pop_byte(u32 number, u8& byte) {
   Channel& channel = channels_[transmit][number];
   if (!channel.enabled || channel.fifo.empty()) return false;
   byte = channel.fifo.front();
@@ -92,7 +92,7 @@ bool Shim::take(u32 number, u8& byte) {
   return true;
 }
 
-Time Shim::time_of_unit(const Channel& channel, u64 number) const {
+Time Shim::unit_time(const Channel& channel, u64 number) const {
   const u64 rate = channel.peripheral->rate;
   return channel.started + number / rate * kSecond + number % rate * kSecond / rate;
 }
@@ -101,19 +101,21 @@ void Shim::move_unit(Channel& channel, Direction direction) {
   Peripheral& peripheral = *channel.peripheral;
   if (direction == transmit) {
     if (channel.fifo.size() < peripheral.unit) {
-      channel.missed += !peripheral.taken.empty();
+      channel.missed += !peripheral.transmitted.empty();
       return;
     }
     peripheral.gaps += std::exchange(channel.missed, 0);
     const auto end = channel.fifo.begin() + peripheral.unit;
     const std::vector<u8> unit(channel.fifo.begin(), end);
     channel.fifo.erase(channel.fifo.begin(), end);
-    if (peripheral.take) return peripheral.take(unit, time_of_unit(channel, channel.units));
-    peripheral.taken.insert(peripheral.taken.end(), unit.begin(), unit.end());
+    if (peripheral.on_transmit)
+      peripheral.on_transmit(unit, unit_time(channel, channel.units));
+    else
+      peripheral.transmitted.insert(peripheral.transmitted.end(), unit.begin(), unit.end());
     return;
   }
   std::vector<u8> unit(peripheral.unit);
-  if (!peripheral.give || !peripheral.give(unit)) return;
+  if (!peripheral.next_unit || !peripheral.next_unit(unit)) return;
   if (channel.fifo.size() + unit.size() > channel.size)
     peripheral.lost += unit.size();
   else
@@ -123,13 +125,13 @@ void Shim::move_unit(Channel& channel, Direction direction) {
 // Moves the data that the peripheral has transferred since the last call.
 void Shim::advance(Channel& channel, Direction direction) {
   if (!channel.peripheral || !channel.enabled || !channel.size) return;
-  while (time_of_unit(channel, channel.units + 1) <= chip_.now()) {
+  while (unit_time(channel, channel.units + 1) <= chip_.now()) {
     ++channel.units;
     move_unit(channel, direction);
   }
 }
 
-void Shim::catch_up() {
+void Shim::transfer_until_now() {
   for (const Direction direction : {receive, transmit})
     for (Channel& channel : channels_[direction]) advance(channel, direction);
 }
@@ -139,7 +141,7 @@ u32 Shim::level(const Channel& channel, Direction direction) const {
   return direction == receive ? waiting : channel.size - std::min(channel.size, waiting);
 }
 
-bool Shim::wants_service(Direction direction, u32 number) const {
+bool Shim::needs_service(Direction direction, u32 number) const {
   const Channel& channel = channels_[direction][number];
   return channel.interrupts && channel.size && !(mask_[direction] >> number & 1) &&
          level(channel, direction) >= channel.threshold;
@@ -148,7 +150,7 @@ bool Shim::wants_service(Direction direction, u32 number) const {
 u32 Shim::service_status(Direction direction) const {
   u32 status = 0;
   for (u32 number = 0; number < kChannels; ++number)
-    status |= u32{wants_service(direction, number)} << number;
+    status |= u32{needs_service(direction, number)} << number;
   return status;
 }
 
@@ -159,27 +161,27 @@ void Shim::update_lines() {
 }
 
 // Updates the interrupt lines now, and again at the earliest time at which another FIFO can reach its threshold.
-void Shim::look_again() {
-  catch_up();
+void Shim::update_service() {
+  transfer_until_now();
   update_lines();
   Time next = 0;
   for (const Direction direction : {receive, transmit})
     for (u32 number = 0; number < kChannels; ++number) {
       const Channel& channel = channels_[direction][number];
-      if (!channel.peripheral || !channel.enabled || !channel.interrupts || wants_service(direction, number))
+      if (!channel.peripheral || !channel.enabled || !channel.interrupts || needs_service(direction, number))
         continue;
       const u32 missing = channel.threshold - std::min(channel.threshold, level(channel, direction));
       const u64 units = std::max(1u, (missing + channel.peripheral->unit - 1) / channel.peripheral->unit);
-      const Time then = time_of_unit(channel, channel.units + units);
+      const Time then = unit_time(channel, channel.units + units);
       next = next ? std::min(next, then) : then;
     }
-  if (!next || (next_look_ > chip_.now() && next_look_ <= next)) return;
-  next_look_ = next;
-  chip_.after(next - chip_.now(), [this] { look_again(); });
+  if (!next || (next_update_ > chip_.now() && next_update_ <= next)) return;
+  next_update_ = next;
+  chip_.after(next - chip_.now(), [this] { update_service(); });
 }
 
 // Throws if a channel's FIFO overlaps with another one or exceeds the FIFO memory. Each direction has its own memory.
-void Shim::check_place(const Channel& placed, Direction direction) const {
+void Shim::check_fifo_memory(const Channel& placed, Direction direction) const {
   if (placed.start + placed.size > kFifoMemory) throw std::runtime_error("a FIFO outside the shim's memory");
   for (const Channel& other : channels_[direction])
     if (&other != &placed && placed.start < other.start + other.size &&
@@ -206,7 +208,7 @@ void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 
     case kPlacement:
       channel.start = 4 * Placement{value}.start;
       channel.size = 4 * Placement{value}.size;
-      check_place(channel, direction);
+      check_fifo_memory(channel, direction);
       break;
     case kThreshold: channel.threshold = value; break;
     case kEnable:
@@ -216,15 +218,15 @@ void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 
         channel.units = 0;
       }
       channel.enabled = value & 1;
-      if (!channel.enabled && empties_fifos) channel.fifo.clear();
+      if (!channel.enabled && clears_fifo_on_disable) channel.fifo.clear();
       break;
     case kInterrupts: channel.interrupts = value & 1; break;
     default: break;
   }
-  look_again();
+  update_service();
 }
 
-Shim::Place Shim::find(u64 offset) {
+Shim::RegisterLocation Shim::find(u64 offset) {
   const u64 number = offset / kChannelSize, inside = offset % kChannelSize;
   if (number < kChannels)
     for (const Direction direction : {receive, transmit}) {
@@ -235,7 +237,7 @@ Shim::Place Shim::find(u64 offset) {
   return {};
 }
 
-u64 Shim::take(std::deque<u8>& fifo, int width) {
+u64 Shim::pop_value(std::deque<u8>& fifo, int width) {
   if (fifo.size() < static_cast<std::size_t>(width)) throw std::runtime_error("a shim's FIFO has run empty");
   u64 value = 0;
   for (int i = 0; i < width; ++i) {
@@ -249,13 +251,13 @@ u64 Shim::read(u64 offset, int width) {
   if (const auto [channel, direction, at] = find(offset); channel) {
     if (at != kWindow) return read_channel(*channel, direction, at);
     if (direction != receive) throw std::runtime_error("a transmitting FIFO is read");
-    return take(channel->fifo, width);
+    return pop_value(channel->fifo, width);
   }
   if (offset - group_ < kGroupSize) {
     const Direction direction = direction_of(offset);
     switch ((offset - group_) & ~u64{4}) {
       case kMask: return unavailable_[direction];
-      case kService: look_again(); return service_status(direction);
+      case kService: update_service(); return service_status(direction);
       case kUnavailable: return unavailable_[direction];
       case kTimeout: return timeouts_[direction];
       default: break;
@@ -266,7 +268,10 @@ u64 Shim::read(u64 offset, int width) {
 
 void Shim::write(u64 offset, int width, u64 value) {
   if (const auto [channel, direction, at] = find(offset); channel) {
-    if (at != kWindow) return write_channel(*channel, direction, at, static_cast<u32>(value));
+    if (at != kWindow) {
+      write_channel(*channel, direction, at, static_cast<u32>(value));
+      return;
+    }
     if (direction != transmit) throw std::runtime_error("a receiving FIFO is written");
     if (channel->fifo.size() + width > channel->size) throw std::runtime_error("a shim's FIFO overflows");
     for (int i = 0; i < width; ++i) channel->fifo.push_back(static_cast<u8>(value >> 8 * i));
@@ -276,9 +281,18 @@ void Shim::write(u64 offset, int width, u64 value) {
   if (offset - group_ < kGroupSize) {
     u32& mask = mask_[direction_of(offset)];
     switch ((offset - group_) & ~u64{4}) {
-      case kMask: mask |= static_cast<u32>(value); return look_again();
-      case kUnmask: mask &= ~static_cast<u32>(value); return look_again();
-      case kTimeoutClear: timeouts_[direction_of(offset)] &= ~static_cast<u32>(value); return update_lines();
+      case kMask:
+        mask |= static_cast<u32>(value);
+        update_service();
+        return;
+      case kUnmask:
+        mask &= ~static_cast<u32>(value);
+        update_service();
+        return;
+      case kTimeoutClear:
+        timeouts_[direction_of(offset)] &= ~static_cast<u32>(value);
+        update_lines();
+        return;
       default: break;
     }
   }

@@ -3,7 +3,7 @@
 //
 //   soc::Peripheral tone{.unit = 4, .rate = 48'000};
 //   shim.connect(soc::Shim::transmit, 0, tone);
-//   ... shim.catch_up();  // then `tone.taken` contains the bytes that were sent
+//   ... shim.transfer_until_now();  // then `tone.transmitted` contains the bytes that were sent
 #pragma once
 #include <array>
 #include <deque>
@@ -21,15 +21,15 @@ struct Peripheral {
   u32 unit = 1;     // bytes in each transfer
   u64 rate = 1000;  // transfers a second
 
-  // For transmission: `take` receives each unit that was sent to the peripheral. If `take` is not set, `taken` collects
-  // the bytes instead. `gaps` counts the transfers in the middle of the stream that found the FIFO empty.
-  std::vector<u8> taken{};
+  // For transmission: `on_transmit` receives each unit that was sent to the peripheral. If it is not set, `transmitted`
+  // collects the bytes instead. `gaps` counts the transfers in the middle of the stream that found the FIFO empty.
+  std::vector<u8> transmitted{};
   u64 gaps = 0;
-  std::function<void(std::span<const u8> unit, Time time)> take{};
+  std::function<void(std::span<const u8> unit, Time time)> on_transmit{};
 
   // For reception: provides the next unit, or returns false if there is none. `lost` counts the bytes that found the
   // FIFO full.
-  std::function<bool(std::span<u8> unit)> give{};
+  std::function<bool(std::span<u8> unit)> next_unit{};
   u64 lost = 0;
 };
 
@@ -51,14 +51,14 @@ class Shim : public Device {
   void disconnect(Direction direction, u32 channel) { channels_[direction][channel].peripheral = nullptr; }
 
   // For peripherals with their own clock. Return false if the FIFO is full, empty or off.
-  bool give(u32 channel, u8 byte);
-  bool take(u32 channel, u8& byte);
+  bool push_byte(u32 channel, u8 byte);
+  bool pop_byte(u32 channel, u8& byte);
   std::function<void(u32 channel)> on_written;  // called when the firmware has written data
 
-  void catch_up();    // transfers the data of all peripherals up to the current time
-  void lose_power();  // resets all settings
+  void transfer_until_now();  // transfers the data of all peripherals up to the current time
+  void power_off();           // resets all settings
   // true: switching a channel off empties its FIFO; false: switching it on again does.
-  bool empties_fifos = false;
+  bool clears_fifo_on_disable = false;
   u64 peripheral_address(Direction direction, u32 channel) const {
     return channels_[direction][channel].address;
   }
@@ -88,25 +88,25 @@ class Shim : public Device {
   };
 
   // The channel and register at an address. `channel` is null if there is none.
-  struct Place {
+  struct RegisterLocation {
     Channel* channel;
     Direction direction;
     u64 at;  // offset of the register, or kWindow for the data window
   };
   static constexpr u64 kWindow = ~u64{0};
-  Place find(u64 offset);
+  RegisterLocation find(u64 offset);
 
-  Time time_of_unit(const Channel& channel, u64 number) const;
+  Time unit_time(const Channel& channel, u64 number) const;
   void advance(Channel& channel, Direction direction);
   void move_unit(Channel& channel, Direction direction);
   u32 level(const Channel& channel, Direction direction) const;
-  bool wants_service(Direction direction, u32 number) const;
+  bool needs_service(Direction direction, u32 number) const;
   u32 service_status(Direction direction) const;
   void update_lines();
-  void look_again();
+  void update_service();
 
-  static u64 take(std::deque<u8>& fifo, int width);
-  void check_place(const Channel& placed, Direction direction) const;
+  static u64 pop_value(std::deque<u8>& fifo, int width);
+  void check_fifo_memory(const Channel& placed, Direction direction) const;
   u64 read_channel(Channel& channel, Direction direction, u64 offset);
   void write_channel(Channel& channel, Direction direction, u64 offset, u32 value);
 
@@ -116,7 +116,7 @@ class Shim : public Device {
   std::array<std::array<Channel, kChannels>, 2> channels_;
   std::array<u32, 2> mask_{~0u, ~0u}, timeouts_{}, unavailable_{};
   Storage storage_;
-  Time next_look_ = 0;
+  Time next_update_ = 0;
 };
 
 }  // namespace soc

@@ -24,9 +24,9 @@ void TwoWireBus::release() {
 }
 
 TwoWireBus::Outcome TwoWireBus::execute(TwoWireWord word, std::vector<u8>& received) {
-  constexpr u32 kBitsOfByte = 9;  // including the acknowledgement
+  constexpr u32 kBitsPerByte = 9;  // including the acknowledgement
   const u32 bytes = word.read ? +word.byte : 1;
-  const u64 bits = kBitsOfByte * bytes + word.start + word.stop;
+  const u64 bits = kBitsPerByte * bytes + word.start + word.stop;
   bool acknowledged;
   if (word.start) {
     acknowledged = address(word.byte);

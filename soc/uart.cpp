@@ -53,8 +53,8 @@ enum Event : u32 {
   kModem = 1 << 5,
   kLine = 1 << 6,
 };
-constexpr u32 kIsFull = 1 << 9, kCanTransmitToo = 1 << 1;
-constexpr u32 kBitsOfByte = 10, kSilence = 4;  // silence for this number of bytes causes a timeout
+constexpr u32 kFifoFull = 1 << 9, kFifoNotFull = 1 << 1;
+constexpr u32 kBitsPerByte = 10, kReceiveTimeout = 4;  // silence for this number of bytes causes a timeout
 }  // namespace
 
 u32 Uart::baud_rate() const {
@@ -62,17 +62,18 @@ u32 Uart::baud_rate() const {
   const BaudRate rate{.word = static_cast<u32>(get(kBaudRate))};
   return kClock / ((16 - rate.oversampling) * (rate.divider + 1));
 }
-Time Uart::time_of_byte() const { return kBitsOfByte * kSecond / baud_rate(); }
+Time Uart::byte_time() const { return kBitsPerByte * kSecond / baud_rate(); }
 
 u64 Uart::read(u64 offset, int width) {
-  const std::size_t room = FifoControl{.word = static_cast<u32>(get(kFifoControl))}.enabled ? kFifo : 1;
-  const bool is_full = to_send_.size() >= room;
+  const std::size_t capacity =
+      FifoControl{.word = static_cast<u32>(get(kFifoControl))}.enabled ? kFifoDepth : 1;
+  const bool is_full = to_send_.size() >= capacity;
   switch (offset) {
     case kEvents:
       return events_ | kHasData * !received_.empty() | kCanTransmit * !is_full |
-             kIsIdle * (to_send_.empty() && !sent_.is_set());
+             kIsIdle * (to_send_.empty() && !sent_byte_.is_set());
     case kLineStatus: return std::exchange(line_status_, 0);
-    case kFifoStatus: return is_full ? kIsFull : kCanTransmitToo;
+    case kFifoStatus: return is_full ? kFifoFull : kFifoNotFull;
     case kReceived: {
       if (received_.empty()) throw std::runtime_error("more is read from the UART than it has received");
       const u8 byte = received_.front();
@@ -85,26 +86,31 @@ u64 Uart::read(u64 offset, int width) {
 
 void Uart::write(u64 offset, int width, u64 value) {
   switch (offset) {
-    case kEvents: events_ &= ~static_cast<u32>(value); return raise(0);
+    case kEvents:
+      events_ &= ~static_cast<u32>(value);
+      raise_events(0);
+      return;
     case kTransmitted:
-      if (to_send_.size() == kFifo) throw std::runtime_error("the UART's FIFO overflows");
+      if (to_send_.size() == kFifoDepth) throw std::runtime_error("the UART's FIFO overflows");
       to_send_.push_back(static_cast<u8>(value));
-      return transmit();
+      transmit();
+      return;
     case kFifoControl: {
       FifoControl control{.word = static_cast<u32>(value)};
       if (control.reset_receiver) received_.clear();
       if (control.reset_transmitter) to_send_.clear();
       control.reset_receiver = control.reset_transmitter = 0;
-      return Storage::write(offset, width, control.word);
+      Storage::write(offset, width, control.word);
+      return;
     }
     default:
       Storage::write(offset, width, value);
-      raise(0);
+      raise_events(0);
       transmit();
   }
 }
 
-void Uart::raise(u32 events) {
+void Uart::raise_events(u32 events) {
   events_ |= events;
   const Control control{.word = static_cast<u32>(get(kControl))};
   const u32 enabled = kDataReceived * control.receive_interrupt |
@@ -113,12 +119,12 @@ void Uart::raise(u32 events) {
   chip_.set_line(line_, events_ & enabled);
 }
 
-void Uart::lose_power() {
+void Uart::power_off() {
   clear();
   received_.clear();
   to_send_.clear();
   line_status_ = events_ = 0;
-  raise(0);
+  raise_events(0);
 }
 
 void Uart::connect(Shim& shim, u32 channel) {
@@ -129,9 +135,9 @@ void Uart::connect(Shim& shim, u32 channel) {
   };
 }
 
-bool Uart::take_byte(u8& byte) {
+bool Uart::next_byte(u8& byte) {
   const Control control{.word = static_cast<u32>(get(kControl))};
-  if (shim_ && control.transmit_requests && to_send_.empty()) return shim_->take(channel_, byte);
+  if (shim_ && control.transmit_requests && to_send_.empty()) return shim_->pop_byte(channel_, byte);
   if (to_send_.empty()) return false;
   byte = to_send_.front();
   to_send_.pop_front();
@@ -139,61 +145,63 @@ bool Uart::take_byte(u8& byte) {
 }
 
 void Uart::transmit() {
-  if (!sent_.is_set() && get(kEnable) & kTransmitter && take_byte(leaving_)) sent_.set(time_of_byte());
+  if (!sent_byte_.is_set() && get(kEnable) & kTransmitter && next_byte(outgoing_byte_))
+    sent_byte_.set(byte_time());
 }
 
 void Uart::finish_byte() {
-  const u8 byte = leaving_;
+  const u8 byte = outgoing_byte_;
   const FifoControl control{.word = static_cast<u32>(get(kFifoControl))};
-  if (to_send_.size() <= 4 * control.transmit_level) raise(kDataTransmitted);
+  if (to_send_.size() <= 4 * control.transmit_level) raise_events(kDataTransmitted);
   transmit();
   if (on_byte) on_byte(byte);
 }
 
 void Uart::send(std::span<const u8> bytes) {
-  on_the_way_.insert(on_the_way_.end(), bytes.begin(), bytes.end());
-  await_next();
+  incoming_.insert(incoming_.end(), bytes.begin(), bytes.end());
+  start_receiving();
 }
 
-void Uart::await_next() {
-  if (!arrived_.is_set() && !on_the_way_.empty()) arrived_.set(time_of_byte());
+void Uart::start_receiving() {
+  if (!received_byte_.is_set() && !incoming_.empty()) received_byte_.set(byte_time());
 }
 
-void Uart::arrive() {
-  const u8 byte = on_the_way_.front();
-  on_the_way_.pop_front();
-  if (get(kEnable) & kReceiver) take_in(byte);
-  await_next();
+void Uart::finish_receiving() {
+  const u8 byte = incoming_.front();
+  incoming_.pop_front();
+  if (get(kEnable) & kReceiver) store_byte(byte);
+  start_receiving();
 }
 
-bool Uart::feeds_shim() const {
+bool Uart::uses_shim() const {
   return shim_ && Control{.word = static_cast<u32>(get(kControl))}.receive_requests;
 }
 
-void Uart::take_in(u8 byte) {
-  u32 status = std::exchange(disturbance_, 0);
+void Uart::store_byte(u8 byte) {
+  u32 status = std::exchange(injected_error_, 0);
   if (!status) {
-    const bool has_room = feeds_shim() ? shim_->give(channel_, byte) : received_.size() < kFifo;
-    if (!has_room) status = overrun;
+    const bool has_space = uses_shim() ? shim_->push_byte(channel_, byte) : received_.size() < kFifoDepth;
+    if (!has_space) status = overrun;
   }
   if (status) {
     line_status_ |= status;
-    return raise(kLine);
+    raise_events(kLine);
+    return;
   }
-  silence_.set(kSilence * time_of_byte());
-  if (feeds_shim()) return;
+  receive_timeout_.set(kReceiveTimeout * byte_time());
+  if (uses_shim()) return;
   received_.push_back(byte);
-  if (received_.size() == kFifo / 2) raise(kDataReceived);
+  if (received_.size() == kFifoDepth / 2) raise_events(kDataReceived);
 }
 
-void Uart::tell_of_silence() {
-  if (feeds_shim())
+void Uart::signal_receive_timeout() {
+  if (uses_shim())
     shim_->raise_timeout(Shim::receive, channel_);
   else if (!received_.empty())
-    raise(kDataReceived);
+    raise_events(kDataReceived);
 }
 
-void Uart::disturb(u32 line_status) { disturbance_ |= line_status; }
-void Uart::change_modem_lines() { raise(kModem); }
+void Uart::inject_line_error(u32 line_status) { injected_error_ |= line_status; }
+void Uart::change_modem_lines() { raise_events(kModem); }
 
 }  // namespace soc

@@ -15,49 +15,49 @@ namespace soc {
 
 class Uart : public Storage {
  public:
-  static constexpr std::size_t kFifo = 16;
+  static constexpr std::size_t kFifoDepth = 16;
   enum LineStatus : u32 { overrun = 1, parity = 2, framing = 4, line_break = 8 };
 
   Uart(ChipInterface& chip, u32 line)
       : chip_(chip),
         line_(line),
-        sent_(chip, [this] { finish_byte(); }),
-        arrived_(chip, [this] { arrive(); }),
-        silence_(chip, [this] { tell_of_silence(); }) {}
+        sent_byte_(chip, [this] { finish_byte(); }),
+        received_byte_(chip, [this] { finish_receiving(); }),
+        receive_timeout_(chip, [this] { signal_receive_timeout(); }) {}
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
-  void lose_power();
+  void power_off();
   void connect(Shim& shim, u32 channel);  // the shim transfers the data if the control register requests it
 
   // The other end of the line
   std::function<void(u8 byte)> on_byte;
   void send(std::span<const u8> bytes);
-  void disturb(u32 line_status);  // replaces the next byte by this line error
+  void inject_line_error(u32 line_status);  // replaces the next byte by this line error
   void change_modem_lines();
 
   u32 baud_rate() const;
 
  private:
-  Time time_of_byte() const;
-  bool take_byte(u8& byte);
+  Time byte_time() const;
+  bool next_byte(u8& byte);
   void transmit();
   void finish_byte();
-  void await_next();
-  void arrive();
-  void take_in(u8 byte);
-  void tell_of_silence();
-  bool feeds_shim() const;
-  void raise(u32 events);
+  void start_receiving();
+  void finish_receiving();
+  void store_byte(u8 byte);
+  void signal_receive_timeout();
+  bool uses_shim() const;
+  void raise_events(u32 events);
 
   ChipInterface& chip_;
   const u32 line_;
-  std::deque<u8> to_send_, received_, on_the_way_;
-  u8 leaving_ = 0;
+  std::deque<u8> to_send_, received_, incoming_;
+  u8 outgoing_byte_ = 0;
   // Alarms for the end of the sent byte, for the end of the received byte, and for the timeout.
-  Alarm sent_, arrived_, silence_;
-  u32 events_ = 0, line_status_ = 0, disturbance_ = 0;
+  Alarm sent_byte_, received_byte_, receive_timeout_;
+  u32 events_ = 0, line_status_ = 0, injected_error_ = 0;
   Shim* shim_ = nullptr;
   u32 channel_ = 0;
 };

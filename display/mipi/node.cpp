@@ -13,8 +13,8 @@ constexpr auto kLink = as_data(kPanelLink);
 constexpr auto kPhy = as_data(kPanelPhy);
 constexpr auto kReset = as_data(kPanelReset), kClock = as_data(kPanelClock), kVdd = as_data(kPanelVdd),
                kDvdd = as_data(kPanelDvdd), kVci = as_data(kPanelVci);
-constexpr auto kOpen = as_data(PanelRegister{0xB0, chip::kPanelOpen}),
-               kClose = as_data(PanelRegister{0xB0, chip::kPanelClosed});
+constexpr auto kOpen = as_data(PanelRegister{0xB0, chip::kPanelUnlock}),
+               kClose = as_data(PanelRegister{0xB0, chip::kPanelLock});
 
 constexpr DataWord kYes(1u), kNo(0u);
 // "NAME-ID-lut" contains the number of a panel's variant, for the panel's name and hexadecimal ID from the loader.

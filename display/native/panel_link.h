@@ -51,7 +51,7 @@ struct NativeLink : private PanelLink::Owner {
 
  private:
   void set_link_power(bool on) override {
-    if (!on) model.lose_power();
+    if (!on) model.power_off();
     is_powered = on;
   }
   void set_link_interrupts(bool on) override {

@@ -24,8 +24,8 @@ void DisplayMachine::boot() {
 }
 
 void DisplayMachine::connect_panel() {
-  chip.power_manager.connect(chip::kDisplayPipePower, [this] { pipe.lose_power(); });
-  chip.power_manager.connect(chip::kDsiPower, [this] { link.lose_power(); });
+  chip.power_manager.connect(chip::kDisplayPipePower, [this] { pipe.power_off(); });
+  chip.power_manager.connect(chip::kDsiPower, [this] { link.power_off(); });
   chip.core.add_device(chip::kDsiHost, chip::kDsiHostSize, dsi_host_);
   chip.core.add_device(chip::kDsiPhy, chip::kDsiPhySize, dsi_phy_);
   for (const chip::Window& window : chip::kDisplayWindows)

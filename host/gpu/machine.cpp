@@ -112,12 +112,12 @@ void GpuMachine::describe_hardware() {
   chip.core.add_device(chip::kGpu, chip::kGpuSize, gpu);
   for (const GpuWindowIndex index : {kPowerControllerWindow, kInterruptReplyWindow, kThermalWindow,
                                      kBufferManagerWindow, kMemoryControlWindow, kInterruptCauseWindow}) {
-    const u64 address = chip::kGpuNeighbours + index * chip::kGpuNeighbourSize;
-    configuration->windows[index] = {.physical = address, .size = chip::kGpuNeighbourSize, .is_written = 1};
+    const u64 address = chip::kGpuPeripherals + index * chip::kGpuPeripheralSize;
+    configuration->windows[index] = {.physical = address, .size = chip::kGpuPeripheralSize, .is_written = 1};
     soc::Storage* block = &neighbours[index];
     if (index == kPowerControllerWindow) block = &power_controller;
     if (index == kBufferManagerWindow) block = &gpu.buffers;
-    chip.core.add_device(address, chip::kGpuNeighbourSize, *block);
+    chip.core.add_device(address, chip::kGpuPeripheralSize, *block);
   }
 }
 

@@ -63,7 +63,7 @@ void HubMachine::fill(const Buffer& memory, const Image::Segment& segment) {
   std::ranges::copy(segment.content, memory.bytes.begin());
   for (const auto& section : segment.sections)
     if (section.is_code)
-      chip.core.adopt_code(memory.bytes.subspan(section.address - segment.address, section.size));
+      chip.core.prepare_code(memory.bytes.subspan(section.address - segment.address, section.size));
 }
 
 void HubMachine::restart() {

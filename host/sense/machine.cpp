@@ -86,7 +86,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   if (kelsund_stream) chip.core.add_device(chip::kSyncClock, chip::kSyncClockSize, sync_clock);
   chip.core.add_device(map.coprocessor, kMailbox32Size, coprocessor_mailbox);
   chip.power_manager.connect(map.coprocessor_power - map.power_manager,
-                             [this] { second_coprocessor.lose_power(); });
+                             [this] { second_coprocessor.power_off(); });
   for (const u32 channel : kTouchChannels) sequencer.connect(channel, *touch);
   sequencer.connect(kOpticalCommands, optical_link_);
   sequencer.connect(kOpticalFrames, optical_link_);

@@ -34,17 +34,17 @@ SecondCoprocessor::SecondCoprocessor(Session& session, soc::Mailbox32& mailbox)
     runs_ = !is_silent;
     restart();
   };
-  mailbox.on_words = [this] { reads_.set(Mailbox::kLatency); };
+  mailbox.on_word_received = [this] { reads_.set(Mailbox::kLatency); };
 }
 
 void SecondCoprocessor::restart() {
   if (runs_) starts_.set(kStartTime);
 }
 
-void SecondCoprocessor::lose_power() {
+void SecondCoprocessor::power_off() {
   runs_ = is_up_ = false;
   for (soc::Alarm* const alarm : {&starts_, &reads_, &registers_}) alarm->cancel();
-  mailbox_.lose_power();
+  mailbox_.power_off();
 }
 
 void SecondCoprocessor::handle_word(CoprocessorWord word) {

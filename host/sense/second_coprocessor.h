@@ -24,7 +24,7 @@ class SecondCoprocessor {
 
   void crash(const std::string& message);
   void restart();  // restarts only this coprocessor
-  void lose_power();
+  void power_off();
 
   std::string version = "second sensing coprocessor";
   bool is_silent = false;      // the coprocessor does not start

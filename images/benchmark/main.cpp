@@ -78,21 +78,21 @@ void count_switches_among_equals() {
   _ksq_thread* const equal = create(
       "equal",
       [](void*) {
-        const Stopwatch::Buttons buttons = stopwatch->buttons();
+        const Stopwatch::Controls controls = stopwatch->controls();
         for (;;) {
           KSQ_thread_yield();
-          buttons.stop();
-          buttons.start();
+          controls.stop();
+          controls.start();
         }
       },
       kMain);
   KSQ_thread_yield();
   stopwatch->name("yield to a thread of the same priority");
-  const Stopwatch::Buttons buttons = stopwatch->buttons();
+  const Stopwatch::Controls controls = stopwatch->controls();
   for (u32 i = 0; i < Stopwatch::kRounds / 2; ++i) {
-    buttons.start();
+    controls.start();
     KSQ_thread_yield();
-    buttons.stop();
+    controls.stop();
   }
   ignore(KSQ_thread_set_attribute(equal, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
 }
@@ -225,10 +225,10 @@ void create_higher_threads() {
   create(
       "receiver",
       [](void*) {
-        const Stopwatch::Buttons buttons = stopwatch->buttons();
+        const Stopwatch::Controls controls = stopwatch->controls();
         for (u64 entry;;) {
           ignore(KSQ_queue_remove(&queue, &entry));
-          buttons.stop();
+          controls.stop();
         }
       },
       kHigher);
@@ -236,10 +236,10 @@ void create_higher_threads() {
   create(
       "interrupted",
       [](void*) {
-        const Stopwatch::Buttons buttons = stopwatch->buttons();
+        const Stopwatch::Controls controls = stopwatch->controls();
         for (;;) {
           ignore(KSQ_semaphore_wait(&interrupted));
-          buttons.stop();
+          controls.stop();
         }
       },
       kHigher);

@@ -10,12 +10,12 @@ class Stopwatch {
   static constexpr u32 kRounds = 1000;
 
   // Starts and stops rounds. Both functions compile to a single store, so that any thread can call them.
-  struct Buttons {
-    const u64 start_button, stop_button;
-    void start() const { write_register32(start_button, 0); }
-    void stop() const { write_register32(stop_button, 0); }
+  struct Controls {
+    const u64 start_register, stop_register;
+    void start() const { write_register32(start_register, 0); }
+    void stop() const { write_register32(stop_register, 0); }
   };
-  Buttons buttons() const { return {window_ + chip::kStopwatchStart, window_ + chip::kStopwatchStop}; }
+  Controls controls() const { return {window_ + chip::kStopwatchStart, window_ + chip::kStopwatchStop}; }
 
   // Sends the name of the next measurement, or a heading.
   void name(const char* text) const {
@@ -33,7 +33,7 @@ class Stopwatch {
   void measure(
       const char* text, Operation operation, Undo undo = [] {}) const {
     name(text);
-    const Buttons watch = buttons();
+    const Controls watch = controls();
     for (u32 i = 0; i < kRounds; ++i) {
       watch.start();
       operation();
@@ -46,7 +46,7 @@ class Stopwatch {
   template <typename Operation>
   void measure_until_stopped(const char* text, Operation operation) const {
     name(text);
-    const Buttons watch = buttons();
+    const Controls watch = controls();
     for (u32 i = 0; i < kRounds; ++i) {
       watch.start();
       operation();

@@ -24,17 +24,17 @@
 
 namespace soc {
 
-// The core's power state while it waits for an interrupt.
-enum class Wait {
-  kept,  // continues after the wait instruction
-  lost,  // loses its power; the interrupt restarts it at its entry point
-  off,   // loses its power until start() is called
+// What happens to the core while it waits for an interrupt.
+enum class SleepMode {
+  retention,    // keeps its registers, and continues after the wait instruction
+  power_gated,  // loses its power; the interrupt restarts it at its entry point
+  off,          // loses its power until start() is called
 };
 
 class Core {
   SlotUser slots_;
   EmulatorLease emulator_;
-  MonitorPage& door_;
+  MonitorPage& monitor_;
   Memory memory_;
   std::unique_ptr<DataCache> cache_;
 
@@ -43,7 +43,7 @@ class Core {
     u64 identification = 0;  // value of the register MIDR_EL1
     bool retention = true;   // reported to the firmware: whether the core keeps its state while it waits
     u64 counter_frequency = 24'000'000;
-    u64 data_cache = DataCache::wanted();  // 0: no data cache
+    u64 data_cache = DataCache::seed_from_environment();  // 0: no data cache
   };
 
   Core() : Core(Options()) {}
@@ -68,15 +68,15 @@ class Core {
   // Prepares code for the emulator, which lacks the core's implementation-defined registers and does not always report
   // `wfi` instructions. Replaces `wfi` and accesses to these registers by secure-monitor calls, which soc/core/monitor
   // handles. Only pass code, since constants may look like such instructions.
-  void adopt_code(std::span<std::byte> code);
+  void prepare_code(std::span<std::byte> code);
   // Tells the data cache which memory the image's start-up code will fill with zeros.
-  void adopt_zero_fill(std::span<const std::byte> bytes) {
-    if (cache_) cache_->adopt_zero_fill(bytes);
+  void announce_zero_fill(std::span<const std::byte> bytes) {
+    if (cache_) cache_->announce_zero_fill(bytes);
   }
   u64& system_register(u32 op1, u32 crn, u32 crm, u32 op2);
 
   void start(u64 entry, u64 argument = 0);  // for the first start, or after a power-down
-  bool is_off() const { return off_; }
+  bool is_off() const { return state_ == State::off; }
 
   // Runs until the given time, or until `done` returns true. `done` is called after every event and register access.
   // Returns whether it ended the run.
@@ -94,15 +94,15 @@ class Core {
   void at(Time when, std::function<void()> event);
   void after(Time delay, std::function<void()> event) { at(now_ + delay, std::move(event)); }
 
-  void set_irq(bool level) { door_.irq = level; }
-  void set_fiq(bool level) { door_.fiq = level; }
-  void raise_serror() { door_.serror = 1; }
+  void set_irq(bool level) { monitor_.irq = level; }
+  void set_fiq(bool level) { monitor_.fiq = level; }
+  void raise_serror() { monitor_.serror = 1; }
   std::function<void(bool level)> timer_line;  // output of the core's physical timer
-  std::function<Wait()> on_wait;               // called at every wait; by default, the core keeps its state
-  // Returns the time until which the core may run ahead of joined cores (joint.h).
-  std::function<Time()> pace;
-  // Called by memory() before the simulator accesses the core's memory. A joint then copies the memory that another
-  // core has changed.
+  std::function<SleepMode()> on_wait;          // called at every wait; by default, the core keeps its state
+  // Returns the time until which the core may run ahead of coupled cores (chip_coupling.h).
+  std::function<Time()> run_limit;
+  // Called by memory() before the simulator accesses the core's memory. A ChipCoupling then copies the memory
+  // that another core has changed.
   std::function<void()> before_access;
 
   Inspector inspector;  // examines the stopped firmware
@@ -120,13 +120,19 @@ class Core {
   void handle_exit();
   void handle_wait();
   bool is_asleep() const;
-  bool is_interrupted() const { return door_.irq || door_.fiq || door_.serror; }
+  bool is_interrupted() const { return monitor_.irq || monitor_.fiq || monitor_.serror; }
   void access_device();
   Device& device_at(u64 address, u64& offset);
   void access_system_register();
   void update_timer();
   Time next_stop(Time end) const;
 
+  enum class State {
+    off,          // until start() is called
+    running,      // executes instructions
+    waiting,      // for an interrupt
+    power_gated,  // waiting for an interrupt, which restarts the core
+  };
   struct Window {
     u64 size;
     Device* device;
@@ -140,7 +146,8 @@ class Core {
   Time now_ = 0, busy_ = 0, waited_ = 0;
   // Number of consecutive waits that ended almost at once, without any access to a device between them.
   u32 short_waits_ = 0;
-  bool has_begun_ = false, off_ = true, waiting_ = false, lost_ = false;
+  State state_ = State::off;
+  bool has_run_ = false;
 };
 
 }  // namespace soc

@@ -26,7 +26,7 @@ struct Machine {
       : core(options), probe(core), ram(core.add_memory(address, 2 << 20)), entry(address) {
     std::ranges::copy(assemble("movz x9, #" + std::to_string(chip::kProbe >> 32) + ", lsl #32\n" + source),
                       ram.begin());
-    core.adopt_code(ram);
+    core.prepare_code(ram);
     core.add_device(chip::kProbe, chip::kProbeSize, probe);
     core.start(entry);
   }
@@ -195,7 +195,7 @@ TEST(Core, RestartsWithItsMemoryAfterAPowerDown) {
     str x3, [x9]
     b .
   count: .word 0)");
-  machine.core.on_wait = [] { return Wait::off; };
+  machine.core.on_wait = [] { return SleepMode::off; };
   machine.core.run_until(kSecond);
   EXPECT_TRUE(machine.core.is_off());
   machine.core.set_irq(true);
@@ -215,7 +215,7 @@ TEST(Core, InterruptsWakeACoreThatHasLostItsRegisters) {
   for (const bool keeps : {true, false}) {
     Machine machine("mrs x1, aidr_el1\nstr w1, [x9]\nwfi\nmov w1, #1\nstr w1, [x9]\nb .",
                     {.retention = keeps});
-    machine.core.on_wait = [&] { return keeps ? Wait::kept : Wait::lost; };
+    machine.core.on_wait = [&] { return keeps ? SleepMode::retention : SleepMode::power_gated; };
     machine.core.at(kSecond, [&] { machine.core.set_irq(true); });
     machine.core.run_until(kSecond + 10);
     EXPECT_EQ(machine.values(), keeps ? (Values{0xC, 1}) : (Values{0, 0, 1}));

@@ -64,32 +64,32 @@ bool is_cacheable(u64 attributes) {
 
 }  // namespace
 
-u64 DataCache::wanted() {
+u64 DataCache::seed_from_environment() {
   const char* const value = std::getenv("DATA_CACHE");
   return value ? std::strtoull(value, nullptr, 0) : 0;
 }
 
-DataCache::DataCache(const Memory& memory, const SharedMemory& shared, MonitorPage& door, u64 seed)
-    : memory_(memory), shared_(shared), door_(door), random_(seed) {
+DataCache::DataCache(const Memory& memory, const SharedMemory& shared, MonitorPage& monitor, u64 seed)
+    : memory_(memory), shared_(shared), monitor_(monitor), random_(seed) {
   void* const base =
       mmap(nullptr, kOwnOffset, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (base == MAP_FAILED) throw std::runtime_error("no memory for a cache");
-  last_ = static_cast<std::byte*>(base);
+  clean_copy_ = static_cast<std::byte*>(base);
 }
 
-DataCache::~DataCache() { munmap(last_, kOwnOffset); }
+DataCache::~DataCache() { munmap(clean_copy_, kOwnOffset); }
 
 // Translates an address with the firmware's own page tables, like the core.
 std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
-  const Control control{door_.system_control};
+  const Control control{monitor_.system_control};
   if (!control.mmu) return Mapping{address, false, true};
   const bool upper = address >> 55 & 1;
-  const TranslationControl translation{door_.translation_control};
+  const TranslationControl translation{monitor_.translation_control};
   const bool has_large_pages = upper ? translation.upper_page_size == 1 : translation.lower_page_size == 2;
   const u64 shift = has_large_pages ? 14 : 12, stride = shift - 3;
   const u64 bits = 64 - (upper ? +translation.unused_upper_bits : +translation.unused_lower_bits);
   constexpr u64 kAddress = 0x0000'FFFF'FFFF'F000;
-  u64 table = (upper ? door_.upper_table : door_.lower_table) & kAddress;
+  u64 table = (upper ? monitor_.upper_table : monitor_.lower_table) & kAddress;
   const u64 within = address & ((u64{1} << bits) - 1);
   for (u64 levels = (bits - shift + stride - 1) / stride; levels--;) {
     const u64 at = shift + stride * levels, place = table + (within >> at & ((u64{1} << stride) - 1)) * 8;
@@ -103,36 +103,37 @@ std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
     }
     const u64 mask = (u64{1} << at) - 1;
     const u64 physical = (descriptor.word & kAddress & ~mask) | (address & mask);
-    const u64 attributes = door_.memory_attributes >> 8 * descriptor.memory_type;
+    const u64 attributes = monitor_.memory_attributes >> 8 * descriptor.memory_type;
     return Mapping{physical, control.cache && is_cacheable(attributes), !descriptor.is_read_only};
   }
   return std::nullopt;
 }
 
-void DataCache::adopt_zero_fill(std::span<const std::byte> bytes) {
+void DataCache::announce_zero_fill(std::span<const std::byte> bytes) {
   const u64 start = static_cast<u64>(bytes.data() - shared_.at(0));
   next_zero_fill_.emplace_back(start, start + bytes.size());
 }
 
-void DataCache::enter_page() {
+void DataCache::handle_page_access() {
   constexpr u64 kTableWalk = 1 << 7;
-  const u64 address = door_.address & -kPage;
+  const u64 address = monitor_.address & -kPage;
   const u64 offset = memory_.offset(address);
   Page& page = pages_[offset];
   page.entry = memory_.page_entry(address);
   page.address = address;
-  if (door_.value & kTableWalk) {
-    const Control control{door_.system_control};
+  if (monitor_.value & kTableWalk) {
+    const Control control{monitor_.system_control};
     page.holds_tables = true;
-    return map(offset, control.mmu && control.cache, 0);
+    map(offset, control.mmu && control.cache, 0);
+    return;
   }
-  const auto mapping = translate(door_.virtual_address);
-  map(offset, mapping && mapping->is_cacheable, door_.virtual_address);
+  const auto mapping = translate(monitor_.virtual_address);
+  map(offset, mapping && mapping->is_cacheable, monitor_.virtual_address);
 }
 
 void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
   Page& page = pages_[offset];
-  if (!is_cacheable && page.is_cached && virtual_address && Control{door_.system_control}.mmu)
+  if (!is_cacheable && page.is_cached && virtual_address && Control{monitor_.system_control}.mmu)
     bypass_page(offset);
   if (page.is_mixed) is_cacheable = false;
   if (is_cacheable) {
@@ -140,9 +141,9 @@ void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
     if (!page.is_cached) cached_.push_back(offset);
     page.is_cached = true;
   }
-  page.seen = is_cacheable ? Seen::own : Seen::common;
+  page.view = is_cacheable ? View::own : View::shared;
   *page.entry = (kMemory + offset + (is_cacheable ? kOwnOffset : 0)) | kPlainPage;
-  if (virtual_address) mapped_at_.emplace(key(virtual_address), Place{offset, virtual_address});
+  if (virtual_address) mapped_at_.emplace(key(virtual_address), MappedAddress{offset, virtual_address});
 }
 
 // Handles a page that the firmware maps both cached and uncached. The model cannot tell cached from uncached accesses
@@ -152,7 +153,7 @@ void DataCache::bypass_page(u64 offset) {
   bool was_dirty = false;
   for (u64 at = offset; at < offset + kPage; at += kLine) {
     was_dirty |= is_line_dirty(at);
-    operate_on_line(Operation::clean, at);
+    maintain_line(Operation::clean, at);
   }
   if (was_dirty) on_conflict("the core passes its cache by with lines that it has not cleaned", page.address);
   page.is_cached = false;
@@ -168,107 +169,116 @@ void DataCache::fill(u64 page, bool is_new) {
   };
   for (u64 at = page; at < page + kPage; at += kLine) {
     if (!is_new && is_line_dirty(at)) continue;
-    if (std::memcmp(own(at), common(at), kLine) != 0) std::memcpy(own(at), common(at), kLine);
-    std::memcpy(last(at), common(at), kLine);
-    if (is_new && is_filled(at)) std::memcpy(last(at), kNotZero.data(), kLine);
+    if (std::memcmp(own_bytes(at), shared_bytes(at), kLine) != 0)
+      std::memcpy(own_bytes(at), shared_bytes(at), kLine);
+    std::memcpy(clean_bytes(at), shared_bytes(at), kLine);
+    if (is_new && is_filled(at)) std::memcpy(clean_bytes(at), kNotZero.data(), kLine);
   }
 }
 
-void DataCache::forget(Page& page) {
-  if (page.seen == Seen::nothing) return;
-  page.seen = Seen::nothing;
+void DataCache::unmap(Page& page) {
+  if (page.view == View::none) return;
+  page.view = View::none;
   *page.entry = 0;
-  door_.translation_is_stale = 1;
+  monitor_.translation_is_stale = 1;
 }
 
-void DataCache::forget_all(bool with_tables) {
+void DataCache::unmap_all(bool with_tables) {
   for (auto& [offset, page] : pages_)
-    if (with_tables || !page.holds_tables) forget(page);
+    if (with_tables || !page.holds_tables) unmap(page);
   mapped_at_.clear();
-  door_.translation_is_stale = 1;
+  monitor_.translation_is_stale = 1;
 }
 
 void DataCache::restart(bool keeps_lines) {
-  forget_all(true);
+  unmap_all(true);
   if (keeps_lines) return;
   pages_.clear();
   cached_.clear();
   zero_fill_ = std::exchange(next_zero_fill_, {});
 }
 
-bool DataCache::is_line_dirty(u64 offset) const { return std::memcmp(own(offset), last(offset), kLine) != 0; }
+bool DataCache::is_line_dirty(u64 offset) const {
+  return std::memcmp(own_bytes(offset), clean_bytes(offset), kLine) != 0;
+}
 
-void DataCache::operate_on_line(Operation operation, u64 offset) {
+void DataCache::maintain_line(Operation operation, u64 offset) {
   if (operation != Operation::invalidate && is_line_dirty(offset)) {
-    const bool was_zero = std::memcmp(last(offset), kNotZero.data(), kLine) == 0;
-    if (std::memcmp(common(offset), was_zero ? kZero.data() : last(offset), kLine) != 0)
+    const bool was_zero = std::memcmp(clean_bytes(offset), kNotZero.data(), kLine) == 0;
+    if (std::memcmp(shared_bytes(offset), was_zero ? kZero.data() : clean_bytes(offset), kLine) != 0)
       on_conflict("the core's line replaces what others wrote",
                   pages_[offset & -kPage].address + offset % kPage);
-    std::memcpy(common(offset), own(offset), kLine);
-    std::memcpy(last(offset), own(offset), kLine);
+    std::memcpy(shared_bytes(offset), own_bytes(offset), kLine);
+    std::memcpy(clean_bytes(offset), own_bytes(offset), kLine);
   }
   if (operation != Operation::clean) {
-    std::memcpy(own(offset), common(offset), kLine);
-    std::memcpy(last(offset), common(offset), kLine);
+    std::memcpy(own_bytes(offset), shared_bytes(offset), kLine);
+    std::memcpy(clean_bytes(offset), shared_bytes(offset), kLine);
   }
 }
 
-void DataCache::operate_on_all(Operation operation) {
+void DataCache::maintain_all_lines(Operation operation) {
   for (const u64 page : cached_)
-    for (u64 at = page; at < page + kPage; at += kLine) operate_on_line(operation, at);
+    for (u64 at = page; at < page + kPage; at += kLine) maintain_line(operation, at);
 }
 
-void DataCache::operate() {
+void DataCache::execute_maintenance() {
   constexpr u64 kRegister = 3 << 20, kTranslation = 8 << 10, kGroup = 15 << 10;
-  const u64 what = door_.address;
-  if ((what & kRegister) == kRegister) return forget_all(true);  // instructions that affect all translations
+  const u64 what = monitor_.address;
+  if ((what & kRegister) == kRegister) {  // instructions that affect all translations
+    unmap_all(true);
+    return;
+  }
   if ((what & kGroup) == kTranslation) {
     // Bit 17 is set in the instructions that name an address: vae1, vaae1, vale1 and vaale1. The others, aside1 and
     // vmalle1, affect all addresses.
     const u64 by_address = what >> 17 & 1;
-    door_.translation_is_stale = 1;
-    if (!by_address) return forget_all(false);
+    monitor_.translation_is_stale = 1;
+    if (!by_address) {
+      unmap_all(false);
+      return;
+    }
     // The instruction names a single page. But if a translation entry maps a whole 2 MB block, the instruction affects
     // all pages of the block.
-    auto [at, end] = mapped_at_.equal_range(key(door_.value << 12));
+    auto [at, end] = mapped_at_.equal_range(key(monitor_.value << 12));
     while (at != end) {
       Page& page = pages_[at->second.offset];
       const auto mapping = translate(at->second.virtual_address);
       const bool is_same = mapping && mapping->address / kPage == page.address / kPage &&
-                           mapping->is_cacheable == (page.seen == Seen::own);
+                           mapping->is_cacheable == (page.view == View::own);
       if (is_same) {
         ++at;
         continue;
       }
-      if (!page.holds_tables) forget(page);
+      if (!page.holds_tables) unmap(page);
       at = mapped_at_.erase(at);
     }
     return;
   }
   Operation operation;
   switch (what) {
-    case instruction(0, 7, 6, 2): return operate_on_all(Operation::invalidate);  // dc isw
-    case instruction(0, 7, 10, 2): return operate_on_all(Operation::clean);      // dc csw
-    case instruction(0, 7, 14, 2): return operate_on_all(Operation::both);       // dc cisw
-    case instruction(0, 7, 6, 1): operation = Operation::invalidate; break;      // ivac
-    case instruction(3, 7, 10, 1): operation = Operation::clean; break;          // cvac
+    case instruction(0, 7, 6, 2): maintain_all_lines(Operation::invalidate); return;  // dc isw
+    case instruction(0, 7, 10, 2): maintain_all_lines(Operation::clean); return;      // dc csw
+    case instruction(0, 7, 14, 2): maintain_all_lines(Operation::both); return;       // dc cisw
+    case instruction(0, 7, 6, 1): operation = Operation::invalidate; break;           // ivac
+    case instruction(3, 7, 10, 1): operation = Operation::clean; break;               // cvac
     case instruction(3, 7, 14, 1):
       operation = Operation::both;
       break;  // civac
     // Instruction cache maintenance has no effect: the core fetches code from the same memory that it writes.
     default: return;
   }
-  const auto mapping = translate(door_.value);
+  const auto mapping = translate(monitor_.value);
   if (!mapping) return;
   if (operation == Operation::invalidate && !mapping->is_writable)
     on_conflict("the core would not invalidate what it may only read", mapping->address);
   const u64 offset = memory_.offset(mapping->address);
   if (!offset) return;
   const auto page = pages_.find(offset & -kPage);
-  if (page != pages_.end() && page->second.is_cached) operate_on_line(operation, offset & -kLine);
+  if (page != pages_.end() && page->second.is_cached) maintain_line(operation, offset & -kLine);
 }
 
-void DataCache::evict_some() {
+void DataCache::clean_random_lines() {
   if (random_ <= 1 || cached_.empty()) return;
   const auto next = [this] {
     random_ = random_ * 6364136223846793005 + 1442695040888963407;
@@ -277,7 +287,7 @@ void DataCache::evict_some() {
   if (next() % 8) return;
   const u64 page = cached_[next() % cached_.size()];
   for (u64 at = page; at < page + kPage; at += kLine)
-    if (next() % 2) operate_on_line(Operation::clean, at);
+    if (next() % 2) maintain_line(Operation::clean, at);
 }
 
 std::span<std::byte> DataCache::own_view(u64 address, u64 size) const {
@@ -285,8 +295,8 @@ std::span<std::byte> DataCache::own_view(u64 address, u64 size) const {
   if (bytes.empty()) return {};
   const u64 offset = memory_.offset(address);
   const auto page = pages_.find(offset & -kPage);
-  const bool is_own = page != pages_.end() && page->second.is_cached && page->second.seen != Seen::common;
-  return is_own ? std::span(own(offset), size) : bytes;
+  const bool is_own = page != pages_.end() && page->second.is_cached && page->second.view != View::shared;
+  return is_own ? std::span(own_bytes(offset), size) : bytes;
 }
 
 bool DataCache::is_dirty(u64 address, u64 size) const {
@@ -294,7 +304,8 @@ bool DataCache::is_dirty(u64 address, u64 size) const {
   for (u64 at = start, end; at < start + size; at = end) {
     end = std::min(start + size, (at & -kPage) + kPage);
     const auto page = pages_.find(at & -kPage);
-    if (page != pages_.end() && page->second.is_cached && std::memcmp(own(at), last(at), end - at) != 0)
+    if (page != pages_.end() && page->second.is_cached &&
+        std::memcmp(own_bytes(at), clean_bytes(at), end - at) != 0)
       return true;
   }
   return false;

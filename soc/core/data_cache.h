@@ -27,21 +27,21 @@ class DataCache {
   static constexpr u64 kLine = 64;
   // Returns the value of the environment variable DATA_CACHE. 0 or not set: no cache. 1: a cache. Any other number: a
   // cache that also writes back dirty lines at random times, with this number as the seed.
-  static u64 wanted();
+  static u64 seed_from_environment();
 
-  DataCache(const Memory& memory, const SharedMemory& shared, MonitorPage& door, u64 seed);
+  DataCache(const Memory& memory, const SharedMemory& shared, MonitorPage& monitor, u64 seed);
   ~DataCache();
   DataCache(const DataCache&) = delete;
 
   // Announces memory that the start-up code will fill with zeros. The simulated memory already contains zeros, so these
   // stores would not make its lines dirty (see the limitations above). The announced lines therefore count as dirty
   // until the core cleans them.
-  void adopt_zero_fill(std::span<const std::byte> bytes);
+  void announce_zero_fill(std::span<const std::byte> bytes);
 
-  void enter_page();               // called when the core accesses an unmapped page
-  void operate();                  // executes an instruction for cache or translation maintenance
+  void handle_page_access();       // called when the core accesses an unmapped page
+  void execute_maintenance();      // executes an instruction for cache or translation maintenance
   void restart(bool keeps_lines);  // called when the core starts at its entry point, without translation
-  void evict_some();               // writes back some dirty lines at random, unless the seed is 1
+  void clean_random_lines();       // writes back some dirty lines at random, unless the seed is 1
 
   // Returns the memory that the core currently sees.
   std::span<std::byte> own_view(u64 address, u64 size) const;
@@ -58,16 +58,17 @@ class DataCache {
   static u64 key(u64 address) { return address << 8 >> 29; }
 
   enum class Operation { clean, invalidate, both };
-  enum class Seen : u8 { nothing, common, own };
+  // The memory that the core sees in a page: none (until the next access), the shared memory, or its own copy.
+  enum class View : u8 { none, shared, own };
   struct Page {
     u64* entry = nullptr;  // the page's entry in the emulated core's page tables
     u64 address = 0;
-    Seen seen = Seen::nothing;
+    View view = View::none;
     bool is_cached = false, holds_tables = false;
     bool is_mixed = false;  // mapped both cached and uncached, so it bypasses the cache
   };
 
-  struct Place {
+  struct MappedAddress {
     u64 offset, virtual_address;
   };
   struct Mapping {
@@ -77,27 +78,28 @@ class DataCache {
   std::optional<Mapping> translate(u64 address);
   void map(u64 page, bool is_cacheable, u64 virtual_address);
   void bypass_page(u64 page);
-  void forget(Page& page);
-  void forget_all(bool with_tables);
+  void unmap(Page& page);
+  void unmap_all(bool with_tables);
   void fill(u64 page, bool is_new);
-  void operate_on_line(Operation operation, u64 offset);
-  void operate_on_all(Operation operation);
+  void maintain_line(Operation operation, u64 offset);
+  void maintain_all_lines(Operation operation);
   bool is_line_dirty(u64 offset) const;
 
-  std::byte* common(u64 offset) const { return shared_.at(offset); }
-  std::byte* own(u64 offset) const { return shared_.at(offset + kOwnOffset); }
-  // The line's content when common() and own() were last equal. The line is dirty if own() differs from it.
-  std::byte* last(u64 offset) const { return last_ + offset; }
+  std::byte* shared_bytes(u64 offset) const { return shared_.at(offset); }
+  std::byte* own_bytes(u64 offset) const { return shared_.at(offset + kOwnOffset); }
+  // The line's content when shared_bytes() and own_bytes() were last equal. The line is dirty if own_bytes() differs
+  // from it.
+  std::byte* clean_bytes(u64 offset) const { return clean_copy_ + offset; }
 
   static constexpr u64 kOwnOffset = u64{3} << 30;
 
   const Memory& memory_;
   const SharedMemory& shared_;
-  MonitorPage& door_;
-  std::byte* last_;
+  MonitorPage& monitor_;
+  std::byte* clean_copy_;
   u64 random_;
   std::unordered_map<u64, Page> pages_;  // by offset in the emulator's memory
-  std::unordered_multimap<u64, Place> mapped_at_;
+  std::unordered_multimap<u64, MappedAddress> mapped_at_;
   std::vector<u64> cached_;
   // Memory that start-up code fills with zeros, as ranges of offsets: for the next start and for the current one.
   std::vector<std::pair<u64, u64>> next_zero_fill_, zero_fill_;

@@ -52,7 +52,7 @@ struct Machine {
       isb
       )" + source + "\nwfi"),
                       ram.begin());
-    core.adopt_code(ram.first(kTable));
+    core.prepare_code(ram.first(kTable));
     core.add_device(chip::kProbe, chip::kProbeSize, probe);
     core.start(chip::kRam);
   }

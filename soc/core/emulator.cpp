@@ -68,13 +68,13 @@ Emulator::Emulator() {
   int pair[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, pair) != 0)
     throw std::runtime_error("no socket for the emulator");
-  bell_ = pair[0];
+  doorbell_ = pair[0];
   process_ = start(memory.file(), pair[1]);
   close(pair[1]);
 }
 
 Emulator::~Emulator() {
-  close(bell_);
+  close(doorbell_);
   if (has_ended()) return;
   kill(process_, SIGKILL);
   waitpid(process_, nullptr, 0);
@@ -87,13 +87,13 @@ bool Emulator::has_ended() {
 
 void Emulator::begin_core() {
   const std::vector<u64> stale = translations_.begin_core();
-  door_.question = Question::renew_pages;
-  for (std::span<const u64> rest = stale; !rest.empty(); rest = rest.subspan(door_.page_count)) {
-    door_.page_count = std::min(rest.size(), kRenewedPages);
-    std::ranges::copy(rest.first(door_.page_count), door_.pages);
+  monitor_.request = Request::discard_translations;
+  for (std::span<const u64> rest = stale; !rest.empty(); rest = rest.subspan(monitor_.page_count)) {
+    monitor_.page_count = std::min(rest.size(), kMaxStalePages);
+    std::ranges::copy(rest.first(monitor_.page_count), monitor_.pages);
     run();
   }
-  door_.question = Question::none;
+  monitor_.request = Request::none;
   has_begun_ = true;
 }
 
@@ -101,7 +101,7 @@ void Emulator::end_core() {
   if (has_begun_) translations_.end_core();
   has_begun_ = false;
   memory.clear(kTablesOffset);
-  door_.irq = door_.fiq = door_.serror = door_.restart = 0;
+  monitor_.irq = monitor_.fiq = monitor_.serror = monitor_.restart = 0;
 }
 
 void Emulator::run() {
@@ -117,21 +117,21 @@ void Emulator::run() {
 // core then stays stopped, and Core reports the fault.
 void Emulator::skip_doorbell_exits() {
   constexpr u64 kVectorsSize = 0x800;
-  const auto is_vector = [this](u64 address) { return address - door_.vectors < kVectorsSize; };
-  while (door_.kind == ExitKind::bell && !(is_vector(door_.pc) && is_vector(door_.elr))) {
-    door_.time = door_.now;
+  const auto is_vector = [this](u64 address) { return address - monitor_.vectors < kVectorsSize; };
+  while (monitor_.kind == ExitKind::doorbell && !(is_vector(monitor_.pc) && is_vector(monitor_.elr))) {
+    monitor_.time = monitor_.now;
     resume();
     wait_for_exit();
   }
 }
 
 void Emulator::resume() {
-  __atomic_store_n(&door_.resumes, exits_, __ATOMIC_SEQ_CST);
-  if (__atomic_load_n(&door_.monitor_sleeps, __ATOMIC_SEQ_CST)) ring();
+  __atomic_store_n(&monitor_.resumes, exits_, __ATOMIC_SEQ_CST);
+  if (__atomic_load_n(&monitor_.monitor_sleeps, __ATOMIC_SEQ_CST)) ring();
 }
 
 void Emulator::ring() {
-  if (write(bell_, "", 1) != 1) throw std::runtime_error("the emulator ended");
+  if (write(doorbell_, "", 1) != 1) throw std::runtime_error("the emulator ended");
 }
 
 // Polling is fast, but if both sides only polled, they would slow each other down on a busy PC. Both poll longer than
@@ -143,19 +143,19 @@ void Emulator::wait_for_exit() {
   ++exits_;
 }
 
-bool Emulator::has_exited() const { return __atomic_load_n(&door_.exits, __ATOMIC_SEQ_CST) != exits_; }
+bool Emulator::has_exited() const { return __atomic_load_n(&monitor_.exits, __ATOMIC_SEQ_CST) != exits_; }
 
 void Emulator::sleep_until_exit() {
   constexpr int kTimeout = 500;  // in milliseconds
-  __atomic_store_n(&door_.pc_sleeps, 1, __ATOMIC_SEQ_CST);
+  __atomic_store_n(&monitor_.pc_sleeps, 1, __ATOMIC_SEQ_CST);
   for (char byte; !has_exited();) {
-    pollfd bell{bell_, POLLIN, 0};
+    pollfd bell{doorbell_, POLLIN, 0};
     if (poll(&bell, 1, kTimeout) == 0)
       ring();
-    else if (read(bell_, &byte, 1) != 1 && errno != EINTR)
+    else if (read(doorbell_, &byte, 1) != 1 && errno != EINTR)
       throw std::runtime_error("the emulator ended");
   }
-  __atomic_store_n(&door_.pc_sleeps, 0, __ATOMIC_SEQ_CST);
+  __atomic_store_n(&monitor_.pc_sleeps, 0, __ATOMIC_SEQ_CST);
 }
 
 namespace {

@@ -33,9 +33,9 @@ class Emulator {
   bool has_exited() const;
   void sleep_until_exit();
 
-  MonitorPage& door_ = memory.monitor_page();
+  MonitorPage& monitor_ = memory.monitor_page();
   Translations translations_{memory};
-  int bell_, process_;
+  int doorbell_, process_;
   u64 exits_ = 0;
   bool has_begun_ = false, has_ended_ = false;
 };

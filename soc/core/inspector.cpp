@@ -19,21 +19,21 @@ union Translation {
 
 }  // namespace
 
-void Inspector::ask(u64 address) {
-  door_.looked_up = address;
-  door_.question = Question::where;
+void Inspector::request_state(u64 address) {
+  monitor_.lookup_address = address;
+  monitor_.request = Request::report_state;
   emulator_.run();
-  door_.question = Question::none;
+  monitor_.request = Request::none;
 }
 
 u64 Inspector::pc() {
-  ask(0);
-  return door_.pc;
+  request_state(0);
+  return monitor_.pc;
 }
 
 std::span<std::byte> Inspector::at(u64 address) {
-  ask(address);
-  const Translation translation{door_.found};
+  request_state(address);
+  const Translation translation{monitor_.lookup_result};
   if (translation.failed) return {};
   const u64 offset = address % kPage;
   const u64 physical = translation.page * kPage + offset;
@@ -42,7 +42,7 @@ std::span<std::byte> Inspector::at(u64 address) {
 
 std::vector<u64> Inspector::call_chain() {
   std::vector<u64> chain = {pc()};
-  u64 frame[2] = {door_.registers[29], 0};  // address of the caller's frame, and return address
+  u64 frame[2] = {monitor_.registers[29], 0};  // address of the caller's frame, and return address
   while (chain.size() < kMaxChainLength && frame[0] % 8 == 0) {
     const std::span<std::byte> memory = at(frame[0]);
     if (memory.size() < sizeof frame) break;
@@ -58,8 +58,8 @@ std::string Inspector::describe() {
   std::string text;
   for (const u64 address : call_chain())
     text += "  " + hex(address) + (name_of ? " " + name_of(address) : "") + "\n";
-  return text + "  lr " + hex(door_.registers[30]) + ", status " + hex(door_.status) + ", ESR " +
-         hex(door_.esr) + ", ELR " + hex(door_.elr) + ", FAR " + hex(door_.far);
+  return text + "  lr " + hex(monitor_.registers[30]) + ", status " + hex(monitor_.status) + ", ESR " +
+         hex(monitor_.esr) + ", ELR " + hex(monitor_.elr) + ", FAR " + hex(monitor_.far);
 }
 
 }  // namespace soc

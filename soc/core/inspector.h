@@ -13,7 +13,7 @@ namespace soc {
 class Inspector {
  public:
   Inspector(const Memory& memory, Emulator& emulator, const DataCache* cache)
-      : memory_(memory), emulator_(emulator), cache_(cache), door_(emulator.memory.monitor_page()) {}
+      : memory_(memory), emulator_(emulator), cache_(cache), monitor_(emulator.memory.monitor_page()) {}
 
   // Returns a name for a code address, for example from the image's symbols.
   std::function<std::string(u64 address)> name_of;
@@ -26,12 +26,12 @@ class Inspector {
   std::span<std::byte> at(u64 address);
 
  private:
-  void ask(u64 address);
+  void request_state(u64 address);
 
   const Memory& memory_;
   Emulator& emulator_;
   const DataCache* const cache_;
-  MonitorPage& door_;
+  MonitorPage& monitor_;
 };
 
 }  // namespace soc

@@ -13,12 +13,12 @@ enum class ExitKind : u64 {
   wait,
   deadline,
   fault,
-  bell,
+  doorbell,
   page,   // first access to a page; only if the core has a cache
   cache,  // cache or translation maintenance; only if the core has a cache
 };
 
-constexpr std::size_t kRenewedPages = 256;
+constexpr std::size_t kMaxStalePages = 256;
 // Argument of the secure-monitor call that replaces a `wfi` instruction in the firmware's code. The calls that replace
 // reads of a system register have the number of the destination register as their argument.
 constexpr u32 kWaitCall = 0x20;
@@ -30,7 +30,7 @@ constexpr u64 system_operation(u64 op0, u64 op1, u64 crn, u64 crm, u64 op2) {
 }
 
 // Requests from the PC while the firmware is stopped. The monitor stops again at once after answering.
-enum class Question : u32 { none, where, renew_pages };
+enum class Request : u32 { none, report_state, discard_translations };
 
 struct MonitorPage {
   u64 registers[32];  // x0 to x30 of the stopped firmware; entry.S relies on the offset
@@ -50,7 +50,7 @@ struct MonitorPage {
   u32 irq, fiq;  // levels of the core's interrupt inputs
   u32 serror;    // raises an asynchronous abort
   u32 restart;   // restarts the core at `entry`
-  Question question;
+  Request request;
   volatile u32 pc_sleeps;  // set while the PC sleeps until the monitor wakes it
 
   alignas(64) u64 entry, argument, identification, counter_frequency;
@@ -58,15 +58,15 @@ struct MonitorPage {
 
   u64 pc, status, esr, elr, far;  // esr, elr and far may belong to different exceptions
   u64 vectors;                    // address of the firmware's exception vectors
-  u64 looked_up;                  // virtual address to look up
-  u64 found;  // its physical address, as returned by the core's address-translation instruction
+  u64 lookup_address;             // virtual address to look up
+  u64 lookup_result;  // its physical address, as returned by the core's address-translation instruction
 
   // The rest of this record is only used if the core has a data cache (`has_cache`).
   u64 has_cache, translation_is_stale;
   u64 virtual_address;  // at which the firmware has accessed a page for the first time
   u64 system_control, translation_control, memory_attributes, lower_table, upper_table;
 
-  u64 page_count, pages[kRenewedPages];  // offsets of pages with stale translations
+  u64 page_count, pages[kMaxStalePages];  // offsets of pages with stale translations
 };
 
 // Offsets in the emulator's physical memory.

@@ -26,7 +26,7 @@ Translations::Contents Translations::read_contents() const {
   Contents contents;
   u64 offset = kFreeOffset;
   for (;;) {
-    const std::span<std::byte> touched = memory_.next_touched(offset);
+    const std::span<std::byte> touched = memory_.next_accessed(offset);
     if (touched.empty()) return contents;
     offset = static_cast<u64>(touched.data() - memory_.at(0));
     contents.resize((offset + touched.size()) / kPage);
@@ -36,19 +36,19 @@ Translations::Contents Translations::read_contents() const {
 }
 
 std::vector<u64> Translations::begin_core() {
-  begun_ = read_contents();
+  contents_at_start_ = read_contents();
   std::vector<u64> stale;
-  for (u64 page = 0; page < left_.size(); ++page)
-    if (left_[page] != at(begun_, page)) stale.push_back(page * kPage);
+  for (u64 page = 0; page < contents_at_end_.size(); ++page)
+    if (contents_at_end_[page] != at(contents_at_start_, page)) stale.push_back(page * kPage);
   return stale;
 }
 
 // Marks the pages that have changed while the core was running. The emulator may have translated their code before or
 // after the change, so these translations must not be used again.
 void Translations::end_core() {
-  left_ = read_contents();
-  for (u64 page = 0; page < left_.size(); ++page)
-    if (left_[page] != at(begun_, page)) left_[page] = kChanged;
+  contents_at_end_ = read_contents();
+  for (u64 page = 0; page < contents_at_end_.size(); ++page)
+    if (contents_at_end_[page] != at(contents_at_start_, page)) contents_at_end_[page] = kChanged;
 }
 
 }  // namespace soc

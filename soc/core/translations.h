@@ -24,7 +24,7 @@ class Translations {
   Contents read_contents() const;
 
   const SharedMemory& memory_;
-  Contents begun_, left_;
+  Contents contents_at_start_, contents_at_end_;
 };
 
 }  // namespace soc

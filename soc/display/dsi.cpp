@@ -64,7 +64,7 @@ void DsiLink::Host::reset() {
   set(kMode, 1);
 }
 
-void DsiLink::lose_power() {
+void DsiLink::power_off() {
   host.reset();
   clocks.clear();
   queue.clear();

@@ -20,7 +20,7 @@ class DsiLink {
   Time byte = 800;          // duration of a byte in nanoseconds
   std::map<u32, u8> phy{};  // settings of the clock and the lanes, by address
 
-  void lose_power();
+  void power_off();
 
   bool is_up() const;        // returns whether the clock runs and the lanes are ready
   bool is_fast() const;      // returns whether the clock also runs between packets

@@ -61,7 +61,7 @@ void FrameController::reset_registers() {
   registers_.set(kOutbox, kIsEmpty);
 }
 
-void FrameController::lose_power() {
+void FrameController::power_off() {
   forget_frames();
   is_normal_ = false;
   next_slot_ = next_entry_ = next_event_ = counts_ = 0;

@@ -23,7 +23,7 @@ class FrameController {
     return offset == kClockLow || offset == kClockHigh || offset == kMailboxRead;
   }
 
-  void lose_power();  // clear the pipe's registers first, because this call sets some of them
+  void power_off();  // clear the pipe's registers first, because this call sets some of them
 
   bool is_normal() const { return is_normal_; }
   void frame_shown(u32 frame);

@@ -99,7 +99,7 @@ void MipiPanel::change_register(const Command& command) {
   const auto& [code, parameters] = command;
   if (code == kBrightness) level_ = parameters[0] << 2 | (parameters[1] & 3);
   if (code == kControl) is_controlled_ = parameters[0] & 0x20;
-  if (code == kAccess && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelOpen;
+  if (code == kAccess && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelUnlock;
   if (code > kAccess && !is_open_)
     mistakes.push_back("its maker's registers are written while they are closed");
   if (code == kMeasurement && !parameters.empty()) is_measurable_ = parameters[0] == 8;

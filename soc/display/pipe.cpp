@@ -65,13 +65,13 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   }
 }
 
-void DisplayPipe::lose_power() {
+void DisplayPipe::power_off() {
   ++power_losses_;
   const u64 mask = get(kInterruptMask) & kWakeUp, raised = get(kInterrupts) & kWakeUp;
   clear();
   set(kInterruptMask, mask);
   set(kInterrupts, raised);
-  controller.lose_power();
+  controller.power_off();
   update_line();
 }
 

@@ -24,11 +24,11 @@ struct ShimBoard {
     }
     chip.core.add_device(kFabric, kPlainSize, fabric);
     chip.core.add_device(kAlwaysOnPower, kPlainSize, power);
-    chip.on_power_down = [this] { lose_power(); };
+    chip.on_power_down = [this] { power_off(); };
   }
 
-  void lose_power() {  // called when the core loses its power
-    for (u32 i = 0; !is_always_on(i); ++i) shims[i].lose_power();
+  void power_off() {  // called when the core loses its power
+    for (u32 i = 0; !is_always_on(i); ++i) shims[i].power_off();
     fabric.clear();
   }
 

@@ -48,7 +48,9 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
 bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterrupts) == 7; }
 
 bool AudioProcessor::plays() const {
-  const auto power = [this](u64 offset) { return chip_.power_manager.get(chip::in_power_manager(offset)); };
+  const auto power = [this](u64 offset) {
+    return chip_.power_manager.get(chip::power_manager_offset(offset));
+  };
   for (const u64 domain : kDomains)
     if (PowerManager::PowerState{static_cast<u32>(power(domain))}.actual != 15) return false;
   return power(kClock) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&
@@ -105,7 +107,7 @@ void AudioProcessor::output_frame(std::span<const u8> bytes, Time time) {
 void AudioProcessor::update_output() {
   if (plays() == is_open_) return;
   is_open_ = !is_open_;
-  shim_.catch_up();
+  shim_.transfer_until_now();
   if (is_open_)
     shim_.connect(Shim::transmit, chip::kHapticShimChannel, frames_);
   else

@@ -48,7 +48,7 @@ class AudioProcessor {
   Chip& chip_;
   Shim& shim_;
   SerialPorts& serial_ports_;
-  Peripheral frames_{.unit = sizeof(Frame), .rate = 48'000, .take = [this](auto frame, Time time) {
+  Peripheral frames_{.unit = sizeof(Frame), .rate = 48'000, .on_transmit = [this](auto frame, Time time) {
                        output_frame(frame, time);
                      }};
   Registers memory_, wrapper_, fifos_, serial_;

@@ -33,7 +33,7 @@ void Bap482::restart() {
   stop_.cancel();
   set_period(0);
   set_watermark(0);
-  keep_samples(false);
+  enable_fifo(false);
 }
 
 u32 Bap482::next_register(u32 number) const { return number == kFifo ? number : number + 1; }
@@ -54,7 +54,7 @@ void Bap482::write_register(u32 number, u32 value) {
     case kFifoControl:
       flush();
       set_watermark(registers_[kInterruptSource] ? value % kFifoOn * kSampleSize : 0);
-      return keep_samples(value & kFifoOn);
+      return enable_fifo(value & kFifoOn);
     case kMeasurement: {
       const u32 rate = registers_[kRate] - 1u;
       if (value & kRuns && rate < std::size(kHertz)) set_period(static_cast<Time>(kSecond / kHertz[rate]));

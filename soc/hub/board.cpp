@@ -34,12 +34,12 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   command_bus_wires.connect(0x30, amplifier);
   pins.names[47] = "amplifier_interrupt";
   amplifier.interrupt = [this](bool level) { pins.drive(47, !level); };
-  amplifier.before_change = [this] { shim.catch_up(); };
+  amplifier.before_change = [this] { shim.transfer_until_now(); };
   audio_processor.play = [this](auto& frame, Time time) { play(frame, time); };
   baseband_uart.connect(shim, chip::kBasebandShimChannel);
-  chip.power_manager.connect(chip::always_on_power_state(chip::kShimPower), [this] { shim.lose_power(); });
+  chip.power_manager.connect(chip::always_on_power_state(chip::kShimPower), [this] { shim.power_off(); });
   chip.power_manager.connect(chip::always_on_power_state(chip::kBasebandUartPower),
-                             [this] { baseband_uart.lose_power(); });
+                             [this] { baseband_uart.power_off(); });
 
   // The interrupt pins of the sensors trigger the sequencers that read them.
   connect_trigger(31, 0, 1);

@@ -17,7 +17,7 @@ std::array<s16, 3> counts(Vector vector, double range) {
 InertialChip::InertialChip(ChipInterface& chip, const Wrist& wrist, const RegisterLayout& layout,
                            u32 entry_words)
     : FifoChip(chip, layout, kEntries * entry_words), entry_words_(entry_words), wrist_(wrist) {
-  keep_samples(false);
+  enable_fifo(false);
 }
 
 void InertialChip::set_power(ImuPower power, ImuDecimation decimation, Time period) {
@@ -31,7 +31,7 @@ void InertialChip::set_power(ImuPower power, ImuDecimation decimation, Time peri
 void InertialChip::set_watermark_register(u32 value) {
   const bool runs = value & kFifoRuns;
   set_watermark(runs ? value % kFifoRuns * entry_words_ : 0);
-  keep_samples(runs);
+  enable_fifo(runs);
 }
 
 InertialChip::Presence InertialChip::next() {

@@ -31,7 +31,7 @@ void Magnetometer::restart() {
   coils_.cancel();
   set_period(0);
   set_watermark(0);
-  keep_samples(false);
+  enable_fifo(false);
 }
 
 u32 Magnetometer::next_register(u32 number) const { return number == kFifo ? number : number + 1; }
@@ -53,7 +53,7 @@ void Magnetometer::write_register(u32 number, u32 value) {
     case kFifoControl:
       if (value & kFifoReset || !(value & kFifoOn)) flush();
       set_watermark((value & kWatermarkMask) * sizeof(Frame));
-      return keep_samples(value & kFifoOn && !(value & kFifoReset));
+      return enable_fifo(value & kFifoOn && !(value & kFifoReset));
     case kControl: {
       const Control control{static_cast<u8>(value)};
       if (control.tests_coils) flush();

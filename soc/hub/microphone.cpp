@@ -41,13 +41,16 @@ Microphone::Microphone(Chip& chip, Shim& shim, const Pins& pins)
     : chip_(chip),
       shim_(shim),
       pins_(pins),
-      output_{.unit = 2, .rate = 16'000, .give = [this](std::span<u8> unit) { return write_sample(unit); }} {
+      output_{
+          .unit = 2, .rate = 16'000, .next_unit = [this](std::span<u8> unit) { return write_sample(unit); }} {
   chip.core.add_device(chip::kMicrophoneInterface, chip::kMicrophoneInterfaceSize, interface_);
   chip.core.add_device(chip::kDecimator, chip::kDecimatorSize, decimator_);
   shim.connect(Shim::receive, chip::kMicrophoneShimChannel, output_);
 }
 
-u64 Microphone::power(u64 offset) const { return chip_.power_manager.get(chip::in_power_manager(offset)); }
+u64 Microphone::power(u64 offset) const {
+  return chip_.power_manager.get(chip::power_manager_offset(offset));
+}
 
 u64 Microphone::clock() const {
   const auto is_on = [this](u64 offset) {
@@ -109,7 +112,7 @@ void Microphone::Interface::write(u64 offset, int width, u64 value) {
   }
   const bool is_running = get(kStatus) & kRunningBit, runs = value & kStartBit;
   if (offset == kControl && !microphone_.is_stuck && runs != is_running) {
-    microphone_.shim_.catch_up();
+    microphone_.shim_.transfer_until_now();
     set(kStatus, runs ? kRunningBit : 0);
     if (const u64 rate = microphone_.sample_rate()) microphone_.output_.rate = rate;
     microphone_.shim_.connect(Shim::receive, chip::kMicrophoneShimChannel, microphone_.output_);

@@ -13,16 +13,16 @@ namespace {
 constexpr u64 kTaskManager = 0x1'D000;  // the registers below this offset belong to the engine's core
 constexpr u64 kListAddress = 0x1'D000, kListSize = 0x1'D004, kEnqueue = 0x1'D008, kControl = 0x1'D00C;
 // Upper bits of the register kEventCount, which are always set and not part of the number.
-constexpr u64 kOthers = 0xFF80;
+constexpr u64 kReservedBits = 0xFF80;
 constexpr u64 kEventCount = 0x1'D014, kEvent = 0x1'D018;
 constexpr u64 kDebugCount = 0x1'D024, kDebugEvent = 0x1'D028, kDebugTime = 0x1'D02C,
               kDebugTimeHigh = 0x1'D030;
 constexpr u64 kLastCommitted = 0x1'D03C, kManagerStatus = 0x1'D054, kStatus = 0x1'D068, kAbort = 0x1'D0F0;
 constexpr u64 kQueue = 0x1'E000, kQueueSize = 0xC0, kPending = 0x0C, kPriority = 0x10;
 constexpr struct { u64 bars, network, address; } kSlotRegisters[] = {{0x20, 0x40, 0x74}, {0x4C, 0x6C, 0x48}};
-constexpr u32 kEnabled = 1 << 13, kAborts = 1 << 4;
+constexpr u32 kEnabled = 1 << 13, kAborting = 1 << 4;
 constexpr u32 kHasEvents = 2, kHasDebugEvents = 4;
-constexpr Time kTakeOver = 100, kAbortTime = 2 * kMicrosecond;
+constexpr Time kAcceptTime = 100, kAbortTime = 2 * kMicrosecond;
 
 u32 event_word(u32 type, u32 network, u32 task, u32 previous_queue = 0) {
   EngineEvent event;
@@ -44,15 +44,15 @@ u64 NeuralEngine::read(u64 offset, int width) {
   if (offset >= kQueue && (offset - kQueue) % kQueueSize == kPending)
     return pending(static_cast<u32>((offset - kQueue) / kQueueSize));
   switch (offset) {
-    case kEventCount: return kOthers | events_.size();
+    case kEventCount: return kReservedBits | events_.size();
     case kEvent: return read_event();
     case kDebugCount: return debug_events_.size();
     case kDebugEvent:
     case kDebugTime:
     case kDebugTimeHigh: return read_debug_event(offset);
-    case kManagerStatus: return !runs_;
+    case kManagerStatus: return !is_running_;
     case kStatus: return status_;
-    case kAbort: return aborts_ ? kAborts : 0;
+    case kAbort: return is_aborting_ ? kAborting : 0;
     default: return Storage::read(offset, width);
   }
 }
@@ -60,13 +60,17 @@ u64 NeuralEngine::read(u64 offset, int width) {
 void NeuralEngine::write(u64 offset, int width, u64 value) {
   if (offset < kTaskManager) {
     if (!has_power_) throw std::runtime_error("the neural engine is written without power");
-    return core_.write(offset, width, value);
+    core_.write(offset, width, value);
+    return;
   }
-  if (offset == kStatus) return set_status(status_ & ~static_cast<u32>(value));
+  if (offset == kStatus) {
+    set_status(status_ & ~static_cast<u32>(value));
+    return;
+  }
   Storage::write(offset, width, value);
   if (offset == kEnqueue) enqueue(value >> 8 & 7);
-  if (offset == kAbort && value & kAborts) abort(value & 7);
-  if (offset == kControl) go_on();
+  if (offset == kAbort && value & kAborting) abort(value & 7);
+  if (offset == kControl) run_next_task();
 }
 
 void NeuralEngine::enqueue(u32 queue) {
@@ -92,22 +96,22 @@ void NeuralEngine::enqueue(u32 queue) {
   for (u32 i = 0; i < run.bars.size(); ++i)
     run.bars[i] = static_cast<u32>(get(block + registers.bars + 4 * i));
   queues_[queue].push_back({.run = run, .next = run.descriptor, .next_size = run.first_size});
-  taken_over_[queue] = chip_.now() + kTakeOver;
-  go_on();
+  accept_time_[queue] = chip_.now() + kAcceptTime;
+  run_next_task();
 }
 
 u32 NeuralEngine::pending(u32 queue) const {
-  return chip_.now() < taken_over_[queue] ? queues_[queue].back().run.descriptor_count : 0;
+  return chip_.now() < accept_time_[queue] ? queues_[queue].back().run.descriptor_count : 0;
 }
 
 void NeuralEngine::abort(u32 queue) {
-  if (runs_ && current_ == queue) throw std::runtime_error("a queue is aborted while its task runs");
-  aborts_ = true;
+  if (is_running_ && current_ == queue) throw std::runtime_error("a queue is aborted while its task runs");
+  is_aborting_ = true;
   chip_.after(kAbortTime, [this, queue] {
-    aborts_ = false;
+    is_aborting_ = false;
     aborted += static_cast<u32>(queues_[queue].size());
     queues_[queue].clear();
-    taken_over_[queue] = 0;
+    accept_time_[queue] = 0;
     if (current_ == queue) current_ = kQueues;
   });
 }
@@ -124,16 +128,16 @@ u32 NeuralEngine::most_urgent() const {
   return found;
 }
 
-void NeuralEngine::go_on() {
-  while (!runs_) {
+void NeuralEngine::run_next_task() {
+  while (!is_running_) {
     const bool is_enabled = get(kControl) & kEnabled;
     const u32 previous = current_;
     const Network* const last =
         previous < kQueues && !queues_[previous].empty() ? &queues_[previous].front() : nullptr;
     const bool has_begun = last && last->tasks;
     if (!is_enabled && !(ends_networks && has_begun)) return;
-    const bool is_bound = has_begun && (!last->task.flags.may_switch || !is_enabled);
-    if (!is_bound) current_ = most_urgent();
+    const bool must_continue = has_begun && (!last->task.flags.may_switch || !is_enabled);
+    if (!must_continue) current_ = most_urgent();
     if (current_ == kQueues) return;
     Network& network = queues_[current_].front();
     if (!begin_task(network)) {
@@ -141,13 +145,13 @@ void NeuralEngine::go_on() {
       continue;
     }
     const u32 task = network.task.identity.task;
-    const auto asks_for = [&](u32 type) { return network.task.debug.debug_events >> type & 1; };
+    const auto is_requested = [&](u32 type) { return network.task.debug.debug_events >> type & 1; };
     if (network.tasks == 1)
       network.run.started = chip_.now();
-    else if (current_ != previous && asks_for(kSwitched))
+    else if (current_ != previous && is_requested(kSwitched))
       push_debug_event(kSwitched, network.run.network, task, previous % kQueues);
-    if (asks_for(kStarted)) push_debug_event(kStarted, network.run.network, task);
-    runs_ = true;
+    if (is_requested(kStarted)) push_debug_event(kStarted, network.run.network, task);
+    is_running_ = true;
     if (!hangs || !hangs(network.run)) task_ends_.set(task_time);
   }
 }
@@ -165,7 +169,7 @@ bool NeuralEngine::begin_task(Network& network) {
   if (network.tasks++) {
     const u64 base = base_address(network.run, network.task.engine.next);
     if (!base) {
-      tell(kAddressError, network.run.network, network.tasks - 1);
+      push_event(kAddressError, network.run.network, network.tasks - 1);
       return false;
     }
     address += base;
@@ -177,11 +181,11 @@ bool NeuralEngine::begin_task(Network& network) {
   load_registers(network, std::span(words).subspan(network.task.flags.is_long ? 8 : 7));
   const u32 task = network.task.identity.task;
   if (!transfer(network)) {
-    tell(kAddressError, network.run.network, task);
+    push_event(kAddressError, network.run.network, task);
     return false;
   }
   set(kLastCommitted, network.run.network << 16 | task);
-  if (network.task.events.log_events >> kCommitted & 1) tell(kCommitted, network.run.network, task);
+  if (network.task.events.log_events >> kCommitted & 1) push_event(kCommitted, network.run.network, task);
   network.next = network.task.next;
   network.next_size = (network.task.chain.next_size + 1) * 4;
   return true;
@@ -221,14 +225,14 @@ bool NeuralEngine::transfer(Network& network) {
 }
 
 void NeuralEngine::end_task() {
-  runs_ = false;
+  is_running_ = false;
   const Network& network = queues_[current_].front();
   const u32 task = network.task.identity.task;
   if (network.task.debug.debug_events >> kFinished & 1)
     push_debug_event(kFinished, network.run.network, task);
-  if (network.task.events.log_events >> kFinished & 1) tell(kFinished, network.run.network, task);
+  if (network.task.events.log_events >> kFinished & 1) push_event(kFinished, network.run.network, task);
   if (network.task.identity.is_last || network.tasks == network.run.descriptor_count) end_network(current_);
-  go_on();
+  run_next_task();
 }
 
 void NeuralEngine::end_network(u32 queue) {
@@ -239,7 +243,7 @@ void NeuralEngine::end_network(u32 queue) {
   runs.push_back(std::move(network.run));
 }
 
-void NeuralEngine::tell(Event type, u32 network, u32 task) {
+void NeuralEngine::push_event(Event type, u32 network, u32 task) {
   if (events_.size() < kMaxEvents) events_.push_back(event_word(type, network, task));
   set_status(status_ | kHasEvents);
 }
@@ -275,16 +279,16 @@ void NeuralEngine::set_status(u32 status) {
 }
 
 void NeuralEngine::reset_core() {
-  if (!runs_) return;
+  if (!is_running_) return;
   task_ends_.cancel();
-  runs_ = false;
+  is_running_ = false;
   queues_[current_].pop_front();
   ++aborted;
-  go_on();
+  run_next_task();
 }
 
 void NeuralEngine::set_power(bool on) {
-  if (!on && runs_) throw std::runtime_error("the neural engine loses its power at work");
+  if (!on && is_running_) throw std::runtime_error("the neural engine loses its power at work");
   has_power_ = on;
   if (!on) core_ = Storage();
 }

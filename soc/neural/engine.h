@@ -48,7 +48,7 @@ class NeuralEngine : public Storage {
 
   // Simulated faults. A network that hangs blocks the engine until the core is reset.
   std::function<bool(const EngineRun& run)> hangs;
-  void tell(Event type, u32 network, u32 task);
+  void push_event(Event type, u32 network, u32 task);
   void push_debug_event(u32 type, u32 network, u32 task, u32 previous_queue = 0);
 
   void reset_core();        // aborts the running network
@@ -71,7 +71,7 @@ class NeuralEngine : public Storage {
 
   void enqueue(u32 queue);
   void abort(u32 queue);
-  void go_on();
+  void run_next_task();
   u32 most_urgent() const;
   // Returns false if the base address of a descriptor or of its data is missing.
   bool begin_task(Network& network);
@@ -90,9 +90,9 @@ class NeuralEngine : public Storage {
   std::deque<Network> queues_[kQueues];
   // The time when the engine takes over the network that was enqueued last. Until then, the register kPending contains
   // the size of this network.
-  Time taken_over_[kQueues] = {};
+  Time accept_time_[kQueues] = {};
   u32 current_ = kQueues;  // the queue whose task is running or ran last
-  bool runs_ = false, aborts_ = false;
+  bool is_running_ = false, is_aborting_ = false;
   std::deque<u32> events_;
   std::deque<DebugEvent> debug_events_;
   u32 status_ = 0;

@@ -13,7 +13,10 @@ u64 NeuralPlatform::read(u64 offset, int width) {
 
 void NeuralPlatform::write(u64 offset, int width, u64 value) {
   const auto word = static_cast<u32>(value);
-  if (offset == kInbound) return set_inbound(inbound_ & ~word);
+  if (offset == kInbound) {
+    set_inbound(inbound_ & ~word);
+    return;
+  }
   if (offset == kOutbound) {
     if (on_doorbells) on_doorbells(word);
     return;

@@ -12,7 +12,7 @@ class NeuralPowerDomains : public Storage {
   static constexpr Time kSwitchTime = 3 * kMicrosecond;
 
   NeuralPowerDomains(ChipInterface& chip, NeuralEngine& engine) : chip_(chip), engine_(engine) {
-    for (u32 domain = 0; domain < kDomains; ++domain) show(domain, true);
+    for (u32 domain = 0; domain < kDomains; ++domain) set_status(domain, true);
   }
 
   void write(u64 offset, int, u64 value) override {
@@ -23,7 +23,7 @@ class NeuralPowerDomains : public Storage {
     is_on_[domain] = on;
     ++switches;
     engine_.set_power(std::ranges::all_of(is_on_, [](bool each) { return each; }));
-    chip_.after(kSwitchTime, [this, domain, on] { show(domain, on); });
+    chip_.after(kSwitchTime, [this, domain, on] { set_status(domain, on); });
   }
 
   // Sets the state that the hardware has when the chip is switched on again: all domains have power, and the engine's
@@ -32,7 +32,7 @@ class NeuralPowerDomains : public Storage {
     engine_.set_power(false);
     for (u32 domain = 0; domain < kDomains; ++domain) {
       is_on_[domain] = true;
-      show(domain, true);
+      set_status(domain, true);
     }
     engine_.set_power(true);
   }
@@ -42,7 +42,7 @@ class NeuralPowerDomains : public Storage {
  private:
   static constexpr u32 kDomains = 4;
   static constexpr u64 kStride = 16;
-  void show(u32 domain, bool on) { set(domain * kStride, on ? 0x3FF : 0x300); }
+  void set_status(u32 domain, bool on) { set(domain * kStride, on ? 0x3FF : 0x300); }
 
   ChipInterface& chip_;
   NeuralEngine& engine_;

@@ -50,7 +50,9 @@ TEST(Sleep, ASavedStateIsUsedOnlyOnce) {
 TEST(Sleep, ReportsWhetherTheCoreLostItsRegisters) {
   Sleeper machine(Sleep::waiting);
   for (const bool loses_state : {false, true, true, false}) {
-    machine.chip.core.on_wait = [=] { return loses_state ? soc::Wait::lost : soc::Wait::kept; };
+    machine.chip.core.on_wait = [=] {
+      return loses_state ? soc::SleepMode::power_gated : soc::SleepMode::retention;
+    };
     machine.sleep();
     machine.chip.core.set_irq(true);
     machine.expect_return(loses_state);
@@ -60,7 +62,7 @@ TEST(Sleep, ReportsWhetherTheCoreLostItsRegisters) {
 
 TEST(Sleep, ACoreThatLostItsStateRestoresItsSettings) {
   Sleeper machine(Sleep::waiting, 10);
-  machine.chip.core.on_wait = [] { return soc::Wait::lost; };
+  machine.chip.core.on_wait = [] { return soc::SleepMode::power_gated; };
   machine.sleep();
   machine.chip.core.set_irq(true);
   machine.expect_return(true);

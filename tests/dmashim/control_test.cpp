@@ -11,9 +11,9 @@ struct Playing : testing::Test {
     stream.configure(kFifo);
   }
   void run(soc::Time milliseconds) { machine.session.run_for(milliseconds * soc::kMillisecond); }
-  u64 taken() {
-    machine.board.shims[kAudioShim].catch_up();
-    return peripheral.taken.size();
+  u64 transmitted_bytes() {
+    machine.board.shims[kAudioShim].transfer_until_now();
+    return peripheral.transmitted.size();
   }
 
   Machine machine;
@@ -26,13 +26,13 @@ TEST_F(Playing, ReportedPositionMatchesThePeripheralsProgress) {
   std::map<u32, u32> starts{{0, 0}};  // start of each buffer in the stream, by tag
   for (u32 i = 0; i < 3; ++i) starts[stream.enqueue(machine.allocate({{100, kLength}}).buffer)] = i * kLength;
   u32 unknown = 0;
-  while (taken() < 3 * kLength - 200) {
+  while (transmitted_bytes() < 3 * kLength - 200) {
     machine.session.run_for(machine.random() % soc::kMillisecond);
-    const u64 before = taken();
+    const u64 before = transmitted_bytes();
     const auto [tag, bytes] = stream.query();
     if (tag) {
       EXPECT_GE(starts[tag] + bytes, before);
-      EXPECT_LE(starts[tag] + bytes, taken());
+      EXPECT_LE(starts[tag] + bytes, transmitted_bytes());
     } else {  // no position, because the FIFO still contains the end of the previous segment
       EXPECT_EQ(bytes, 0u);
       ++unknown;
@@ -44,16 +44,16 @@ TEST_F(Playing, ReportedPositionMatchesThePeripheralsProgress) {
 TEST_F(Playing, CanBePausedAndResumed) {
   // The buffer has more segments than the firmware queues at a time, so the firmware still has to queue segments after
   // the pause.
-  const Memory first = machine.allocate(Stretches(40, {0, 200})), second = machine.allocate({{9, 4000}});
+  const Memory first = machine.allocate(Areas(40, {0, 200})), second = machine.allocate({{9, 4000}});
   const u32 tag = stream.enqueue(first.buffer);
   for (u32 i = 0; i < 3; ++i) {
     run(5);
     stream.pause();
     run(5);  // until the FIFO is empty
-    const u64 held_at = taken();
+    const u64 held_at = transmitted_bytes();
     const auto [playing, bytes] = stream.query();
     run(20);
-    EXPECT_EQ(taken(), held_at);
+    EXPECT_EQ(transmitted_bytes(), held_at);
     EXPECT_EQ(playing, tag);
     EXPECT_EQ(bytes, held_at);
     stream.resume();
@@ -64,7 +64,7 @@ TEST_F(Playing, CanBePausedAndResumed) {
   stream.wait(last);
   Bytes sent = first.content();
   for (const u8 byte : second.content()) sent.push_back(byte);
-  EXPECT_EQ(peripheral.taken, sent);
+  EXPECT_EQ(peripheral.transmitted, sent);
 }
 
 // A query of a receiving stream moves the FIFO's data to the buffer. If this fills a part of the buffer, the firmware
@@ -75,7 +75,7 @@ TEST(Recording, AQueryDoesNotResumeAPausedStream) {
   machine.board.shims[kAudioShim].connect(soc::Shim::receive, 0, microphone);
   auto& stream = machine.driver.endpoint(kMca0 + 1);
   stream.configure(kFifo);
-  stream.enqueue(machine.allocate(Stretches(40, {0, 100})).buffer);
+  stream.enqueue(machine.allocate(Areas(40, {0, 100})).buffer);
   machine.session.run_for(soc::kMillisecond);
   stream.pause();
   machine.session.run_for(10 * soc::kMillisecond);
@@ -113,7 +113,7 @@ TEST_F(Playing, AConfigurationDuringAPauseAppliesToTheNextStream) {
   stream.configure({.address = 4, .size = kFifo.size, .trigger = 100, .limit = 100, .reserved = 0});
   stream.resume();
   stream.wait(tag);
-  EXPECT_EQ(peripheral.taken, memory.content());
+  EXPECT_EQ(peripheral.transmitted, memory.content());
   const soc::Shim& shim = machine.board.shims[kAudioShim];
   EXPECT_EQ(shim.peripheral_address(soc::Shim::transmit, 0), kFifo.address);
   stream.wait(stream.enqueue(memory.buffer));
@@ -138,8 +138,8 @@ TEST(AlwaysOnShim, PausedStreamLosesNoDataWhenAnotherStarts) {
   other.wait(other.enqueue(memory.buffer));
   held.resume();
   held.wait(tag);
-  EXPECT_EQ(first.taken, memory.content());
-  EXPECT_EQ(second.taken, memory.content());
+  EXPECT_EQ(first.transmitted, memory.content());
+  EXPECT_EQ(second.transmitted, memory.content());
 }
 
 TEST_F(Playing, RepeatedBuffersFollowWithoutGapsUntilStopped) {
@@ -151,8 +151,9 @@ TEST_F(Playing, RepeatedBuffersFollowWithoutGapsUntilStopped) {
   }
   run(100);
   EXPECT_EQ(peripheral.gaps, 0u);
-  ASSERT_GT(taken(), 10 * round.size());
-  for (u64 i = 0; i < taken(); ++i) ASSERT_EQ(peripheral.taken[i], round[i % round.size()]) << i;
+  ASSERT_GT(transmitted_bytes(), 10 * round.size());
+  for (u64 i = 0; i < transmitted_bytes(); ++i)
+    ASSERT_EQ(peripheral.transmitted[i], round[i % round.size()]) << i;
   const u64 now = machine.chip.core.ticks();
   const auto stopped = stream.stop();
   EXPECT_EQ(stopped.size(), 2u);

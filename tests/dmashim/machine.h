@@ -26,7 +26,7 @@ class Random {
 // Memory areas with random content, and the bytes around them.
 struct Memory {
   host::ShimBuffer buffer;
-  std::vector<std::span<std::byte>> stretches, surroundings;
+  std::vector<std::span<std::byte>> areas, margins;
 
   static Bytes read(const std::vector<std::span<std::byte>>& parts) {
     Bytes bytes;
@@ -34,8 +34,8 @@ struct Memory {
       for (const std::byte byte : part) bytes.push_back(std::to_integer<u8>(byte));
     return bytes;
   }
-  Bytes content() const { return read(stretches); }
-  Bytes around() const { return read(surroundings); }
+  Bytes content() const { return read(areas); }
+  Bytes margin_content() const { return read(margins); }
 };
 
 using Devices = std::initializer_list<std::pair<DeviceType, u32>>;
@@ -51,23 +51,23 @@ struct BareMachine : host::ShimMachine {
 };
 
 // Offset from the start of a page, and length of each area.
-using Stretches = std::vector<std::pair<u32, u32>>;
+using Areas = std::vector<std::pair<u32, u32>>;
 
 struct Machine : BareMachine {
   explicit Machine(Devices devices = {{kSpi, 1}, {kUart, 2}, {kMca, 2}}) : BareMachine(devices) {
     driver.share_memory();
   }
 
-  Memory allocate(const Stretches& offsets_and_lengths, bool repeat = false) {
+  Memory allocate(const Areas& offsets_and_lengths, bool repeat = false) {
     Memory memory;
     memory.buffer.repeat = repeat;
     for (const auto& [offset, length] : offsets_and_lengths) {
       const auto [address, bytes] = session.memory.allocate(offset + length);
       for (std::byte& byte : bytes) byte = std::byte(random());
       memory.buffer.ranges.push_back({address + offset, length});
-      memory.stretches.push_back(bytes.subspan(offset, length));
-      memory.surroundings.push_back(bytes.first(offset));
-      memory.surroundings.push_back(bytes.subspan(offset + length));
+      memory.areas.push_back(bytes.subspan(offset, length));
+      memory.margins.push_back(bytes.first(offset));
+      memory.margins.push_back(bytes.subspan(offset + length));
     }
     return memory;
   }
@@ -76,7 +76,7 @@ struct Machine : BareMachine {
 // A peripheral that sends random bytes and records them.
 struct Sender : soc::Peripheral {
   Sender(u32 unit, u64 rate) : Peripheral{.unit = unit, .rate = rate} {
-    give = [this](std::span<u8> bytes) {
+    next_unit = [this](std::span<u8> bytes) {
       if (!sends) return false;
       for (u8& byte : bytes) sent.push_back(byte = static_cast<u8>(random()));
       return true;

@@ -35,7 +35,7 @@ TEST_F(Overload, ExcessBuffersAreRefusedUntilTheHostReadsAnswers) {
   expect_refusal();
   stream.wait(stream.enqueue(memory.buffer, true));
   stream.wait(stream.enqueue(memory.buffer));
-  EXPECT_EQ(peripheral.taken.size(), 33 * 100u);
+  EXPECT_EQ(peripheral.transmitted.size(), 33 * 100u);
 }
 
 TEST_F(Overload, AHostThatDoesNotReadLosesNoAnswer) {
@@ -55,7 +55,7 @@ TEST_F(Overload, AHostThatDoesNotReadLosesNoAnswer) {
   }
   const soc::Time busy = machine.chip.core.busy();
   machine.session.run_for(300 * soc::kMillisecond);
-  EXPECT_EQ(peripheral.taken, sent);
+  EXPECT_EQ(peripheral.transmitted, sent);
   EXPECT_EQ(peripheral.gaps, 0u);
   EXPECT_LT(machine.chip.core.busy() - busy, 5 * soc::kMillisecond);
 
@@ -92,7 +92,7 @@ TEST_F(Overload, AHostThatStopsTheEndpointLosesNothing) {
   stream.wait(tags[0]);
   management.request_power(KSQ_POWER_QUIESCED);
   machine.session.run_for(300 * soc::kMillisecond);
-  EXPECT_EQ(peripheral.taken, sent);
+  EXPECT_EQ(peripheral.transmitted, sent);
   EXPECT_EQ(peripheral.gaps, 0u);
   EXPECT_FALSE(stream.is_complete(tags.back()));
   management.request_power(KSQ_POWER_ON);

@@ -12,42 +12,42 @@ constexpr u64 kNowhere = u64{1} << 50;  // an address without memory or device
 // Memory of which only some areas may be used for data; the rest must stay unchanged.
 class Arena {
  public:
-  static constexpr u32 kStretches = 64;
+  static constexpr u32 kAreas = 64;
 
   Arena(host::Session& session, Random& random)
-      : random_(random), memory_(session.memory.allocate(kStretches * 10'000)) {
+      : random_(random), memory_(session.memory.allocate(kAreas * 10'000)) {
     for (std::byte& byte : memory_.bytes) byte = std::byte(random_());
     u32 next = 0;
-    for (Stretch& stretch : stretches_) {
-      stretch = {next + 1 + random_() % 100, random_() % 4 ? 1 + random_() % 300 : 1 + random_() % 9000};
-      next = stretch.offset + stretch.length;
+    for (Area& area : areas_) {
+      area = {next + 1 + random_() % 100, random_() % 4 ? 1 + random_() % 300 : 1 + random_() % 9000};
+      next = area.offset + area.length;
     }
     untouchable_ = read_untouchable();
   }
 
   // Returns a part of an area, often up to its end.
   PageEntry random_entry() {
-    const auto [offset, length] = stretches_[random_() % kStretches];
-    const u32 skipped = random_() % 2 ? 0 : random_() % length, left = length - skipped;
-    return {memory_.address + offset + skipped, random_() % 2 ? left : random_() % (left + 1)};
+    const auto [offset, length] = areas_[random_() % kAreas];
+    const u32 skipped = random_() % 2 ? 0 : random_() % length, remaining = length - skipped;
+    return {memory_.address + offset + skipped, random_() % 2 ? remaining : random_() % (remaining + 1)};
   }
 
   bool is_intact() const { return read_untouchable() == untouchable_; }
 
  private:
-  struct Stretch {
+  struct Area {
     u32 offset, length;
   };
 
   std::vector<std::byte> read_untouchable() const {
     std::vector<std::byte> bytes(memory_.bytes.begin(), memory_.bytes.end());
-    for (const auto& [offset, length] : stretches_) std::fill_n(bytes.begin() + offset, length, std::byte{0});
+    for (const auto& [offset, length] : areas_) std::fill_n(bytes.begin() + offset, length, std::byte{0});
     return bytes;
   }
 
   Random& random_;
   host::Buffer memory_;
-  std::array<Stretch, kStretches> stretches_;
+  std::array<Area, kAreas> areas_;
   std::vector<std::byte> untouchable_;
 };
 
@@ -112,7 +112,7 @@ HostMessage random_request(Random& random, const Segments& segments) {
 
 struct Line {
   Sender sender{4, 50'000};
-  soc::Peripheral taker{.unit = 4, .rate = 50'000};
+  soc::Peripheral receiver{.unit = 4, .rate = 50'000};
 };
 
 TEST(AnyHost, CannotStopTheFirmware) {
@@ -123,7 +123,7 @@ TEST(AnyHost, CannotStopTheFirmware) {
   std::array<Line, 6> lines;
   for (u32 i = 0; const auto& [shim, channel] : {std::pair{0, 0}, {1, 0}, {2, 0}, {2, 1}, {3, 0}, {4, 0}}) {
     machine.board.shims[shim].connect(soc::Shim::receive, channel, lines[i].sender);
-    machine.board.shims[shim].connect(soc::Shim::transmit, channel, lines[i++].taker);
+    machine.board.shims[shim].connect(soc::Shim::transmit, channel, lines[i++].receiver);
   }
 
   Arena arena(session, random);

@@ -34,11 +34,11 @@ TEST_F(Sleep, StreamsContinueAfterwards) {
     machine.session.run_for(5 * soc::kMillisecond);
     sleep_and_wake();
     EXPECT_EQ(stream.wait(under_way).bytes, 4000u);
-    for (soc::Peripheral* const peripheral : {&audio, &always_on}) peripheral->taken.clear();
+    for (soc::Peripheral* const peripheral : {&audio, &always_on}) peripheral->transmitted.clear();
     stream.wait(stream.enqueue(memory.buffer));
-    const Bytes& passed = endpoint == kUart0 + 1 ? uart.sent
-                          : audio.taken.empty()  ? always_on.taken
-                                                 : audio.taken;
+    const Bytes& passed = endpoint == kUart0 + 1      ? uart.sent
+                          : audio.transmitted.empty() ? always_on.transmitted
+                                                      : audio.transmitted;
     EXPECT_TRUE(std::ranges::equal(memory.content(), std::span(passed).last(4000)));
   }
 }
@@ -61,7 +61,7 @@ TEST_F(Sleep, StreamThatFinishesDuringSleepIsReportedAfterWaking) {
 TEST_F(Sleep, RecordingCompletesAfterwardsWithItsLastByte) {
   std::size_t to_send = 0;
   soc::Peripheral uart{.unit = 1, .rate = 10'000};
-  uart.give = [&](std::span<u8> bytes) {
+  uart.next_unit = [&](std::span<u8> bytes) {
     if (to_send < bytes.size()) return false;
     to_send -= bytes.size();
     return true;
@@ -115,7 +115,7 @@ TEST_F(Sleep, ShimsAreRestoredBeforeTheHostCanSendRequests) {
   EXPECT_FALSE(machine.session.is_up());
   management.start(KSQ_EP_REPORT);
   stream.wait(tag);
-  EXPECT_EQ(peripheral.taken, memory.content());
+  EXPECT_EQ(peripheral.transmitted, memory.content());
 }
 
 TEST_F(Sleep, StreamsContinueWhileTheHostSleeps) {
@@ -131,7 +131,7 @@ TEST_F(Sleep, StreamsContinueWhileTheHostSleeps) {
   EXPECT_EQ(management.host_power(), KSQ_POWER_SLEEP_UNREACHABLE);
   management.set_host_power(KSQ_POWER_ON);
   stream.wait(tag);
-  EXPECT_EQ(peripheral.taken, memory.content());
+  EXPECT_EQ(peripheral.transmitted, memory.content());
   EXPECT_EQ(peripheral.gaps, 0u);
 }
 }  // namespace

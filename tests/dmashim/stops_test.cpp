@@ -47,7 +47,7 @@ class StoppedTransfers : public testing::TestWithParam<Device> {
   // Waits for a time that grows with each round. Whether a disabled channel empties its FIFO differs between rounds,
   // because the hardware does not guarantee it.
   void run_to_stop(u32 round) {
-    machine_.board.shims[GetParam().shim].empties_fifos = round % 2;
+    machine_.board.shims[GetParam().shim].clears_fifo_on_disable = round % 2;
     machine_.session.run_for(round * kBytes * 1.1 / GetParam().unit * soc::kSecond / kRate / kStops);
   }
 };
@@ -66,7 +66,7 @@ TEST_P(StoppedTransfers, ReportTheBytesThatThePeripheralReceived) {
   for (u32 round = 0; round < kStops; ++round) {
     SCOPED_TRACE(round);
     const std::size_t start = machine_.session.mailbox.transcript.size();
-    peripheral.taken.clear();
+    peripheral.transmitted.clear();
     for (const Memory& memory : memories) stream.enqueue(memory.buffer);
     run_to_stop(round);
     for (const auto& [tag, completion] : stream.stop())
@@ -74,12 +74,12 @@ TEST_P(StoppedTransfers, ReportTheBytesThatThePeripheralReceived) {
     const Reports reports = reports_since(machine_.session, start);
     // The peripheral may take bytes after the firmware has last read the FIFO's level. If the FIFO is empty when the
     // channel has stopped, the firmware cannot determine their number, and does not count them.
-    const u64 unseen = std::max<u64>(peripheral.taken.size(), reports.before_stop) - reports.bytes;
+    const u64 unseen = std::max<u64>(peripheral.transmitted.size(), reports.before_stop) - reports.bytes;
     EXPECT_LE(unseen, round % 2 ? GetParam().unit : 0) << reports.bytes;
     // The firmware reports a buffer as complete when its last bytes are in the FIFO. If the stop then discards the
     // FIFO's content, the peripheral has received fewer bytes than reported.
-    EXPECT_LE(reports.bytes, peripheral.taken.size() + kFifo.size);
-    EXPECT_EQ(peripheral.taken, first(content, peripheral.taken.size()));
+    EXPECT_LE(reports.bytes, peripheral.transmitted.size() + kFifo.size);
+    EXPECT_EQ(peripheral.transmitted, first(content, peripheral.transmitted.size()));
   }
 }
 

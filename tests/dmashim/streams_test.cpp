@@ -9,7 +9,7 @@
 
 namespace {
 // The total length is a multiple of every peripheral's unit, because peripherals transfer only whole units.
-const std::vector<Stretches> kShapes = {
+const std::vector<Areas> kShapes = {
     {{0, 4096}}, {{1, 1}}, {{3, 5000}, {0, 0}, {63, 130}}, {{4095, 2}, {64, 64}}, {{56, 9011}}};
 
 struct Device {
@@ -48,7 +48,7 @@ TEST_P(Streams, SendBuffersOfAnyAddressAndLengthWithoutGaps) {
                 kFifo.size / 2 + 32)
         << tag;
   }
-  EXPECT_EQ(peripheral.taken, sent);
+  EXPECT_EQ(peripheral.transmitted, sent);
   EXPECT_EQ(peripheral.gaps, 0u);
 }
 
@@ -64,13 +64,13 @@ TEST_P(Streams, ReceiveIntoAnyAddressAndLengthWithoutLoss) {
     memories.push_back(machine.allocate(shape));
     tags.push_back(stream.enqueue(memories.back().buffer));
   }
-  std::vector<Bytes> around;
-  for (const Memory& memory : memories) around.push_back(memory.around());
+  std::vector<Bytes> margin_content;
+  for (const Memory& memory : memories) margin_content.push_back(memory.margin_content());
   machine.board.shims[device.shim].connect(soc::Shim::receive, 0, peripheral);
   for (const u32 tag : tags) stream.wait(tag);
   Bytes received;
   for (std::size_t i = 0; i < memories.size(); ++i) {
-    EXPECT_EQ(memories[i].around(), around[i]);
+    EXPECT_EQ(memories[i].margin_content(), margin_content[i]);
     for (const u8 byte : memories[i].content()) received.push_back(byte);
   }
   EXPECT_EQ(received, first(peripheral.sent, received.size()));
@@ -121,8 +121,8 @@ TEST(AllStreams, WorkSimultaneouslyOnAllDevices) {
       for (const u32 tag : stream.tags) stream.stream.wait(tag);
       for (const Memory& memory : stream.memories)
         for (const u8 byte : memory.content()) content.push_back(byte);
-      const Bytes& passed =
-          streams == &sending ? stream.peripheral->taken : static_cast<Sender&>(*stream.peripheral).sent;
+      const Bytes& passed = streams == &sending ? stream.peripheral->transmitted
+                                                : static_cast<Sender&>(*stream.peripheral).sent;
       EXPECT_EQ(content, first(passed, content.size()));
       EXPECT_EQ(stream.peripheral->gaps, 0u);
     }

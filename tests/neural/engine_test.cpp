@@ -276,7 +276,7 @@ TEST_F(NeuralEngine, IsResetIfItDoesNotBecomeIdle) {
   machine.engine.hangs = [&](const soc::EngineRun&) { return left && left--; };
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
-  machine.engine.tell(soc::NeuralEngine::kFinished, 1, 2);
+  machine.engine.push_event(soc::NeuralEngine::kFinished, 1, 2);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
   send_power_manager();
@@ -291,7 +291,7 @@ TEST_F(NeuralEngine, UnknownEventsFromTheEngineAreIgnored) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   for (u32 network = 0; network < 256; network += 5)
     for (u32 type = 0; type < 16; ++type) {
-      machine.engine.tell(soc::NeuralEngine::Event{type}, network, network * type);
+      machine.engine.push_event(soc::NeuralEngine::Event{type}, network, network * type);
       machine.engine.push_debug_event(type, network, network);
       machine.session.run_for(10 * soc::kMicrosecond);
     }

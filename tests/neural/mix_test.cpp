@@ -78,7 +78,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
         host.keep_messages(true);
         timeout = 100;
         return;
-      case 4: return machine.engine.tell(soc::NeuralEngine::Event{pick(16)}, 64 + pick(192), pick(100));
+      case 4: return machine.engine.push_event(soc::NeuralEngine::Event{pick(16)}, 64 + pick(192), pick(100));
       case 5: return machine.engine.push_debug_event(pick(16), pick(256), pick(100));
       case 6: send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{pick(2)}); return;
       case 7: send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{pick(8)}); return;

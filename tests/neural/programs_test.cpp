@@ -68,7 +68,8 @@ TEST_F(NeuralPrograms, AProcessCanBeCreatedRightAfterADebugQuery) {
   machine.platform.on_doorbells = [this, hear = machine.platform.on_doorbells](u32 doorbells) {
     constexpr u32 kUnknownNetwork = 200, kEvents = 60;
     if (doorbells & (1 << kDebugChannel | 1 << kMemoryChannel))
-      for (u32 i = 0; i < kEvents; ++i) machine.engine.tell(soc::NeuralEngine::kFinished, kUnknownNetwork, i);
+      for (u32 i = 0; i < kEvents; ++i)
+        machine.engine.push_event(soc::NeuralEngine::kFinished, kUnknownNetwork, i);
     hear(doorbells);
   };
   host::NeuralDebugger(machine.session, host).text(neural_debug::kPools);

@@ -82,7 +82,7 @@ void draw(const Bytes& sound) {
 void play_and_record(host::ShimMachine& machine) {
   soc::Peripheral speaker{.unit = kFrame, .rate = kFrames}, writer{.unit = 1, .rate = kCharacters};
   Bytes written;
-  writer.give = [&written](std::span<u8> character) {
+  writer.next_unit = [&written](std::span<u8> character) {
     constexpr std::string_view kText = "The quick brown fox jumps over the lazy dog.\n";
     character[0] = static_cast<u8>(kText[written.size() % kText.size()]);
     written.push_back(character[0]);
@@ -103,8 +103,8 @@ void play_and_record(host::ShimMachine& machine) {
       100.0 * static_cast<double>(core.busy() - busy) / static_cast<double>(core.now() - start);
 
   std::cout << "a tone goes out through the audio interface:\n";
-  draw(speaker.taken);
-  sound.show(speaker.taken, speaker.gaps);
+  draw(speaker.transmitted);
+  sound.show(speaker.transmitted, speaker.gaps);
   std::cout << "meanwhile text comes in through the UART:\n    "
             << host::text_of(text.memory.bytes.first(45));
   text.show(written, writer.lost);

@@ -44,7 +44,7 @@ TEST_F(ShimChannels, TransferDataInTheirDirectionOnly) {
   EXPECT_EQ(microphone_shim_channel.enable(false), IoStatus::no_mapping) << "never started";
   ASSERT_EQ(configure(microphone_shim_channel, 4, 16), IoStatus::ok);
   ASSERT_EQ(microphone_shim_channel.enable(true), IoStatus::ok);
-  for (u8 i = 0; i < 8; ++i) model.give(1, i);
+  for (u8 i = 0; i < 8; ++i) model.push_byte(1, i);
   EXPECT_EQ(microphone_shim_channel.held(), 8u);
   EXPECT_EQ(microphone_shim_channel.readData(bytes, size), IoStatus::ok);
   EXPECT_EQ(size, 8u);

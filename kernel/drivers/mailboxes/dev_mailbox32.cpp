@@ -16,7 +16,7 @@ constexpr u64 row(Mailbox32::Side side) { return side * kMailbox32Row; }
 
 Mailbox32Interrupts has_words() {
   Mailbox32Interrupts interrupts;
-  interrupts.outbox_has_words = 1;
+  interrupts.outbox_not_empty = 1;
   return interrupts;
 }
 }  // namespace

@@ -65,10 +65,10 @@ class MailboxTest : public testing::Test {
   MailboxTest() {
     power_callbacks.clear();
     interrupts.irq = [](bool level) { irq_level = level; };
-    from_host.changed = to_host.changed = block.mask_changed = [this] {
-      interrupts.set_line(chip::kInboxLine, block.wants_reader(0));
+    from_host.on_change = to_host.on_change = block.on_mask_change = [this] {
+      interrupts.set_line(chip::kInboxLine, block.has_reader_interrupt(0));
       interrupts.set_line(chip::kInboxOverflowLine, from_host.has_overflowed());
-      interrupts.set_line(chip::kOutboxRoomLine, block.wants_writer(1));
+      interrupts.set_line(chip::kOutboxNotFullLine, block.has_writer_interrupt(1));
     };
     KSQ_dev_wrapper_icu.methods = kInterruptControllerMethods;
     KSQ_dev_configure_mmio(&KSQ_dev_wrapper_icu, kWrapper, 0x1000);
@@ -91,7 +91,7 @@ class MailboxTest : public testing::Test {
   soc::MessageQueue from_host{kDepth}, to_host{kDepth}, first_link{kDepth}, from_peer{kDepth};
   soc::Mailbox block{{&from_host, &to_host, &first_link, &from_peer}}, host_side{{&from_host, &to_host}};
   soc::MailboxPeer host{from_host, to_host};
-  soc::Link link{from_peer, kDepth, interrupts, chip::link_room_line(kLink)};
+  soc::Link link{from_peer, kDepth, interrupts, chip::link_not_full_line(kLink)};
 
   NativeWindow wrapper_window{kWrapper, 0x1000, interrupts}, block_window{kBlock, 0x4000, block};
   NativeWindow host_window{kHostSide, 0x4000, host_side}, doorbell_window{kDoorbell, 4, link.doorbell};
@@ -101,10 +101,10 @@ class MailboxTest : public testing::Test {
                 {.main_line = chip::kInboxLine, .overflow_line = chip::kInboxOverflowLine, .rcv_only = true}};
   Mailbox outbox{
       {kBlock},
-      {.kind = 0, .not_full_line = chip::kOutboxRoomLine, .xmt_only = true, .ap_instance = {kHostSide}}};
+      {.kind = 0, .not_full_line = chip::kOutboxNotFullLine, .xmt_only = true, .ap_instance = {kHostSide}}};
   Mailbox link_inbox{{kBlock}, {.remote_doorbell_reg = {kDoorbell}, .doorbell_bit = 1, .index = kLink}};
   Mailbox link_outbox{{kPeer},
-                      {.doorbell_line = chip::link_room_line(kLink), .remote = true, .index = kLink}};
+                      {.doorbell_line = chip::link_not_full_line(kLink), .remote = true, .index = kLink}};
 };
 
 TEST_F(MailboxTest, ReceivesAsManyMessagesAsFit) {
@@ -269,8 +269,8 @@ TEST_F(MailboxTest, RestoresItsRegistersAfterSleep) {
   const auto restores_host_side = [&](u32 from, u32 to) {
     const bool loses_setup = loses_agreements(to);
     tell({.from = from, .to = to, .loses_registers = true, .loses_agreements = loses_setup});
-    block.lose_power();
-    host_side.lose_power();
+    block.power_off();
+    host_side.power_off();
     tell({.from = to, .to = from, .loses_registers = true, .loses_agreements = loses_setup});
     EXPECT_EQ(block.read(0x100, 4), mask);
     EXPECT_TRUE(block.read(0x108, 4) & 1);

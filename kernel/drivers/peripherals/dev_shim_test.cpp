@@ -48,9 +48,9 @@ class DmaShimTest : public testing::Test {
 
 TEST_F(DmaShimTest, CallsItsHandlerOnlyOnceUntilTheFifoIsRead) {
   receiver.enable(count, &calls);
-  for (u8 i = 0; i < 15; ++i) model.give(kNumber, i);
+  for (u8 i = 0; i < 15; ++i) model.push_byte(kNumber, i);
   EXPECT_EQ(calls_now(), 0u);
-  for (u8 i = 15; i < 20; ++i) model.give(kNumber, i);
+  for (u8 i = 15; i < 20; ++i) model.push_byte(kNumber, i);
   EXPECT_EQ(calls_now(), 1u);
   u32 available = 0;
   EXPECT_EQ(_ksq_dev_control(&receiver, KSQ_SHIM_AVAILABLE, reinterpret_cast<u64>(&available)), KSQ_ST_OK);
@@ -68,7 +68,7 @@ TEST_F(DmaShimTest, CallsItsHandlerOnlyOnceUntilTheFifoIsRead) {
 
 TEST_F(DmaShimTest, NotifiesReceiverOfDataBelowThresholdAfterATimeout) {
   receiver.enable(count, &calls);
-  model.give(kNumber, 42);
+  model.push_byte(kNumber, 42);
   model.raise_timeout(soc::Shim::receive, kNumber);
   EXPECT_EQ(calls_now(), 1u);
   EXPECT_EQ(receiver.read(bytes), 1u);
@@ -92,23 +92,23 @@ TEST_F(DmaShimTest, TransmitsAtThePeripheralsRate) {
   u64 size = 5;
   EXPECT_EQ(KSQ_dev_transfer(&transmitter, KSQ_XFER_FILL_DEV, bytes + 50, &size), KSQ_ST_OK);
   sleep_for(30);
-  model.catch_up();
-  EXPECT_EQ(peripheral.taken.size(), 37u);
-  EXPECT_EQ(peripheral.taken[31], 31);
-  EXPECT_EQ(peripheral.taken[36], 50);
+  model.transfer_until_now();
+  EXPECT_EQ(peripheral.transmitted.size(), 37u);
+  EXPECT_EQ(peripheral.transmitted[31], 31);
+  EXPECT_EQ(peripheral.transmitted[36], 50);
   EXPECT_EQ(KSQ_dev_transfer(&transmitter, KSQ_XFER_DEV_TO_MEM, bytes, &size), KSQ_ST_INVALID);
 }
 
 TEST_F(DmaShimTest, ContinuesAfterPowerLoss) {
   receiver.enable(count, &calls);
   EXPECT_EQ(_ksq_dev_control(&shim, KSQ_DEV_IDLE), KSQ_ST_OK);
-  EXPECT_FALSE(model.give(kNumber, 1));
-  model.lose_power();
+  EXPECT_FALSE(model.push_byte(kNumber, 1));
+  model.power_off();
   EXPECT_EQ(_ksq_dev_control(&shim, KSQ_DEV_WAKE), KSQ_ST_OK);
-  for (u8 i = 0; i < 16; ++i) EXPECT_TRUE(model.give(kNumber, i));
+  for (u8 i = 0; i < 16; ++i) EXPECT_TRUE(model.push_byte(kNumber, i));
   EXPECT_EQ(calls_now(), 1u);
   receiver.disable();
-  EXPECT_FALSE(model.give(kNumber, 1));
+  EXPECT_FALSE(model.push_byte(kNumber, 1));
 }
 
 TEST_F(DmaShimTest, StopsTheImageIfAChannelIsUnavailable) {

@@ -119,7 +119,7 @@ TEST_F(UartTest, ReportsReceivedBytesAndErrors) {
   for (const auto& [event, status] : {std::pair{Uart::parity_error, soc::Uart::parity},
                                       {Uart::framing_error, soc::Uart::framing},
                                       {Uart::line_break, soc::Uart::line_break}}) {
-    model.disturb(status);
+    model.inject_line_error(status);
     model.send(std::span(bytes).first(1));
     sleep_for(20);
     EXPECT_EQ(events[event], 1u);

@@ -112,7 +112,7 @@ TEST_F(RecoveryTest, AbortsAChannelWhoseChipBlocksTheBus) {
 
 TEST_F(RecoveryTest, HaltsAllRunningChannelsIfOneDoesNotStop) {
   run({0, 1});
-  model.holds_on = true;
+  model.blocks_link_on_failure = true;
   chips[0].answers = false;
   static u32 kind;
   scm.on_error = [](Sequencer*, u32, void*, u32 error, KSQ_status, u64) { return kind = error; };

@@ -2,7 +2,7 @@
 // accesses a device register or waits for an interrupt, and when the core's time reaches the PC's deadline. It keeps
 // the core's time exact by counting instructions, so the time that the PC takes to answer is invisible to the firmware.
 #include "common/fields.h"
-#include "soc/core/monitor/bell.h"
+#include "soc/core/monitor/doorbell.h"
 #include "soc/core/monitor/reset.h"
 #include "soc/core/monitor/system.h"
 
@@ -21,24 +21,24 @@ enum ExceptionClass : u64 {
 // the counter starts with the negative time until the deadline, and raises an interrupt when it reaches 0.
 static u64 now;
 
-static void tell_where() {
+static void store_state() {
   const u64 translated = READ(par_el1);
-  asm volatile("at s1e1r, %0; isb" ::"r"(door.looked_up));
-  door.found = READ(par_el1);
+  asm volatile("at s1e1r, %0; isb" ::"r"(shared.lookup_address));
+  shared.lookup_result = READ(par_el1);
   WRITE(par_el1, translated);
-  door.pc = READ(elr_el2);
-  door.status = READ(spsr_el2);
-  door.esr = READ(esr_el1);
-  door.elr = READ(elr_el1);
-  door.far = READ(far_el1);
-  door.vectors = READ(vbar_el1);
+  shared.pc = READ(elr_el2);
+  shared.status = READ(spsr_el2);
+  shared.esr = READ(esr_el1);
+  shared.elr = READ(elr_el1);
+  shared.far = READ(far_el1);
+  shared.vectors = READ(vbar_el1);
 }
 
 // Makes the emulator discard its translations of the listed pages. A store only discards the translations of the stored
 // bytes, so each page is rewritten completely.
-static void renew_pages() {
-  for (u64 i = 0; i < door.page_count; ++i) {
-    volatile u64* const page = reinterpret_cast<volatile u64*>(kMemory + door.pages[i]);
+static void discard_translations() {
+  for (u64 i = 0; i < shared.page_count; ++i) {
+    volatile u64* const page = reinterpret_cast<volatile u64*>(kMemory + shared.pages[i]);
 #pragma GCC unroll 16
     for (u64 word = 0; word < 512; ++word) page[word] = page[word];
   }
@@ -47,46 +47,49 @@ static void renew_pages() {
 static void set_interrupts() {
   const u64 before = READ(hcr_el2);
   u64 after = before & ~(kIrqPending | kFiqPending);
-  if (door.irq) after |= kIrqPending;
-  if (door.fiq) after |= kFiqPending;
-  if (door.serror) after |= kAbortPending;
+  if (shared.irq) after |= kIrqPending;
+  if (shared.fiq) after |= kFiqPending;
+  if (shared.serror) after |= kAbortPending;
   if (after != before) WRITE(hcr_el2, after);
-  door.serror = 0;
+  shared.serror = 0;
 }
 
-static void ask(ExitKind kind) {
-  door.kind = kind;
-  door.now = now;
-  wait_for_answer();
-  while (door.question != Question::none) {
-    door.question == Question::where ? tell_where() : renew_pages();
-    wait_for_answer();
+static void report_exit(ExitKind kind) {
+  shared.kind = kind;
+  shared.now = now;
+  wait_for_resume();
+  while (shared.request != Request::none) {
+    if (shared.request == Request::report_state)
+      store_state();
+    else
+      discard_translations();
+    wait_for_resume();
   }
   set_interrupts();
-  if (door.translation_is_stale) asm volatile("dsb sy; tlbi vmalls12e1; dsb sy; isb");
-  door.translation_is_stale = 0;
-  now = door.time;
+  if (shared.translation_is_stale) asm volatile("dsb sy; tlbi vmalls12e1; dsb sy; isb");
+  shared.translation_is_stale = 0;
+  now = shared.time;
 }
 
-static void ask_cache(ExitKind kind) {
-  door.system_control = READ(sctlr_el1);
-  door.translation_control = READ(tcr_el1);
-  door.memory_attributes = READ(mair_el1);
-  door.lower_table = READ(ttbr0_el1);
-  door.upper_table = READ(ttbr1_el1);
-  ask(kind);
+static void report_cache_exit(ExitKind kind) {
+  shared.system_control = READ(sctlr_el1);
+  shared.translation_control = READ(tcr_el1);
+  shared.memory_attributes = READ(mair_el1);
+  shared.lower_table = READ(ttbr0_el1);
+  shared.upper_table = READ(ttbr1_el1);
+  report_exit(kind);
 }
 
-static u64 get(u64 reg) { return reg == 31 ? 0 : door.registers[reg]; }
+static u64 get(u64 reg) { return reg == 31 ? 0 : shared.registers[reg]; }
 static void set(u64 reg, u64 value) {
-  if (reg != 31) door.registers[reg] = value;
+  if (reg != 31) shared.registers[reg] = value;
 }
 
 static void skip_instruction() { WRITE(elr_el2, READ(elr_el2) + 4); }
 
 // Counts an instruction that the monitor has executed itself.
-static void spend_instruction() {
-  if (++now == door.deadline) ask(ExitKind::deadline);
+static void count_instruction() {
+  if (++now == shared.deadline) report_exit(ExitKind::deadline);
 }
 
 static u64 guest_physical() { return READ(hpfar_el2) >> 4 << 12 | (READ(far_el2) & 0xFFF); }
@@ -94,22 +97,22 @@ static u64 guest_physical() { return READ(hpfar_el2) >> 4 << 12 | (READ(far_el2)
 // Returns whether an address that has caused a fault belongs to memory, not to a device. If the core has a cache, its
 // memory is mapped page by page at the first access, which causes such faults.
 static bool is_page(u64 address) {
-  if (!door.has_cache) return false;
+  if (!shared.has_cache) return false;
   const u64 gigabyte = reinterpret_cast<u64*>(kMemory + kTablesOffset)[address >> 30];
   return gigabyte && reinterpret_cast<u64*>(gigabyte & ~u64{3})[address >> 21 & 511];
 }
 
-static void enter_page(u64 syndrome) {
-  door.address = guest_physical();
-  door.virtual_address = READ(far_el2);
-  door.value = syndrome;
-  ask_cache(ExitKind::page);
+static void report_page_access(u64 syndrome) {
+  shared.address = guest_physical();
+  shared.virtual_address = READ(far_el2);
+  shared.value = syndrome;
+  report_cache_exit(ExitKind::page);
 }
 
 static void fault(u64 syndrome) {
-  door.address = guest_physical();
-  door.value = syndrome;
-  ask(ExitKind::fault);
+  shared.address = guest_physical();
+  shared.value = syndrome;
+  report_exit(ExitKind::fault);
 }
 
 union AccessSyndrome {
@@ -124,14 +127,17 @@ union AccessSyndrome {
 
 static void access_device(u64 syndrome) {
   const AccessSyndrome access{syndrome};
-  if (!access.is_complete) return fault(syndrome);
+  if (!access.is_complete) {
+    fault(syndrome);
+    return;
+  }
   const u64 width = 1 << access.width_log2, unused = 64 - 8 * width;
-  door.address = guest_physical();
-  door.width = width;
-  door.value = get(access.number) << unused >> unused;
-  ask(access.is_write ? ExitKind::write : ExitKind::read);
+  shared.address = guest_physical();
+  shared.width = width;
+  shared.value = get(access.number) << unused >> unused;
+  report_exit(access.is_write ? ExitKind::write : ExitKind::read);
   if (access.is_write) return;
-  const u64 top = door.result << unused;
+  const u64 top = shared.result << unused;
   const u64 value = access.is_signed ? u64(s64(top) >> unused) : top >> unused;
   set(access.number, access.has_wide_register ? value : u32(value));
 }
@@ -140,11 +146,11 @@ constexpr u64 kSetAndWay = 1 << 22;  // traps cache maintenance by set and way
 
 // Executes cache and translation maintenance. Also handles writes to the registers that control translation, and to
 // those that the core can only trap together with them.
-static bool operate_on_cache(u64 value) {
+static bool handle_cache_instruction(u64 value) {
   constexpr u64 kOperation = system_operation(1, 0, 0, 0, 0), kKind = system_operation(3, 0, 0, 0, 0);
   constexpr u64 kBySet = system_operation(1, 0, 7, 0, 2), kAllBySet = system_operation(3, 0, 15, 0, 7);
-  door.value = value;
-  switch (door.address) {
+  shared.value = value;
+  switch (shared.address) {
 #define REGISTER(name, crn, crm, op2) \
   case system_operation(3, 0, crn, crm, op2): WRITE(name, value); break;
     REGISTER(sctlr_el1, 1, 0, 0)
@@ -163,12 +169,12 @@ static bool operate_on_cache(u64 value) {
     REGISTER(contextidr_el1, 13, 0, 1)
 #undef REGISTER
     default:
-      if ((door.address & kKind) != kOperation) return false;
+      if ((shared.address & kKind) != kOperation) return false;
   }
-  ask_cache(ExitKind::cache);
+  report_cache_exit(ExitKind::cache);
   // Firmware maintains the whole cache with a loop over its sets and ways. The PC has already done this for the loop's
   // first instruction, so the others need not be trapped.
-  if ((door.address & kAllBySet) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWay);
+  if ((shared.address & kAllBySet) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWay);
   return true;
 }
 
@@ -176,18 +182,19 @@ static void access_system_register(u64 syndrome) {
   constexpr u64 kRegister = 0x3F'FC1E, kPhysicalCounter = 0x32'F800, kSecond = 1'000'000'000;
   const u64 reg = syndrome >> 5 & 31;
   const bool read = syndrome & 1;
-  if ((syndrome & kRegister) == kPhysicalCounter)
-    return set(reg,
-               now / kSecond * door.counter_frequency + now % kSecond * door.counter_frequency / kSecond);
-  door.address = syndrome & kRegister;
-  if (door.has_cache && !read && operate_on_cache(get(reg))) return;
-  door.width = read ? 0 : 8;
-  door.value = get(reg);
-  ask(ExitKind::system_register);
-  if (read) set(reg, door.result);
+  if ((syndrome & kRegister) == kPhysicalCounter) {
+    set(reg, now / kSecond * shared.counter_frequency + now % kSecond * shared.counter_frequency / kSecond);
+    return;
+  }
+  shared.address = syndrome & kRegister;
+  if (shared.has_cache && !read && handle_cache_instruction(get(reg))) return;
+  shared.width = read ? 0 : 8;
+  shared.value = get(reg);
+  report_exit(ExitKind::system_register);
+  if (read) set(reg, shared.result);
 }
 
-// Core::adopt_code() has replaced accesses to implementation-defined registers by hypervisor calls that contain the
+// Core::prepare_code() has replaced accesses to implementation-defined registers by hypervisor calls that contain the
 // same fields.
 static u64 syndrome_of_call(u64 call) {
   const u64 read = call >> 15 & 1, op1 = call >> 12 & 7, crm = call >> 8 & 15, op2 = call >> 5 & 7,
@@ -199,41 +206,50 @@ static u64 syndrome_of_call(u64 call) {
 static void wait() {
   skip_instruction();
   ++now;
-  door.serror = (READ(hcr_el2) & kAbortPending) != 0;
-  ask(ExitKind::wait);
+  shared.serror = (READ(hcr_el2) & kAbortPending) != 0;
+  report_exit(ExitKind::wait);
 }
 
-// Core::adopt_code() has replaced `wfi` instructions by secure-monitor calls, because the emulator does not trap `wfi`
-// while an interrupt is pending. It has also replaced reads of the auxiliary identification register, because the
+// Core::prepare_code() has replaced `wfi` instructions by secure-monitor calls, because the emulator does not trap
+// `wfi` while an interrupt is pending. It has also replaced reads of the auxiliary identification register, because the
 // emulator counts too much time for them.
-static void serve_monitor_call(u64 syndrome) {
+static void handle_monitor_call(u64 syndrome) {
   constexpr u64 kIdentification = system_operation(3, 1, 0, 0, 7) | 1;  // a read
-  if (syndrome & kWaitCall) return wait();
+  if (syndrome & kWaitCall) {
+    wait();
+    return;
+  }
   access_system_register(kIdentification | (syndrome & 31) << 5);
   skip_instruction();
-  spend_instruction();
+  count_instruction();
 }
 
 static void handle_exception(u64 syndrome) {
   switch (syndrome >> 26) {
-    case kWait: return wait();
-    case kMonitorCall: return serve_monitor_call(syndrome);
+    case kWait: wait(); return;
+    case kMonitorCall: handle_monitor_call(syndrome); return;
     case kCall: access_system_register(syndrome_of_call(syndrome)); break;
     case kSystemRegister:
       access_system_register(syndrome);
       skip_instruction();
       break;
     case kInstructionAbort:
-      if (is_page(guest_physical())) return enter_page(syndrome);
-      return fault(syndrome);
+      if (is_page(guest_physical()))
+        report_page_access(syndrome);
+      else
+        fault(syndrome);
+      return;
     case kDataAbort:
-      if (is_page(guest_physical())) return enter_page(syndrome);
+      if (is_page(guest_physical())) {
+        report_page_access(syndrome);
+        return;
+      }
       access_device(syndrome);
       skip_instruction();
       break;
-    default: return fault(syndrome);
+    default: fault(syndrome); return;
   }
-  spend_instruction();
+  count_instruction();
 }
 
 // Reports that the deadline has been reached. Usually the counter's interrupt has stopped the firmware (`interrupted`).
@@ -244,42 +260,42 @@ static void handle_deadline(bool interrupted) {
     acknowledge_interrupt();
   else if (READ(esr_el2) >> 26 == kCall)
     WRITE(elr_el2, READ(elr_el2) - 4);
-  ask(ExitKind::deadline);
+  report_exit(ExitKind::deadline);
 }
 
 // Reports to the PC how far the firmware has come.
-static void answer_bell() {
+static void handle_doorbell() {
   acknowledge_interrupt();
-  silence_bell();
-  tell_where();
-  ask(ExitKind::bell);
+  clear_doorbell();
+  store_state();
+  report_exit(ExitKind::doorbell);
 }
 
 extern "C" void monitor_exit(u64 interrupted) {
-  now = door.deadline + READ(pmccntr_el0);
-  if (now >= door.deadline) WRITE(pmovsclr_el0, kCycleCounter);
+  now = shared.deadline + READ(pmccntr_el0);
+  if (now >= shared.deadline) WRITE(pmovsclr_el0, kCycleCounter);
   const u64 syndrome = READ(esr_el2);
-  if (door.has_cache) WRITE(hcr_el2, READ(hcr_el2) | kSetAndWay);
+  if (shared.has_cache) WRITE(hcr_el2, READ(hcr_el2) | kSetAndWay);
   if (!interrupted && syndrome >> 26 != kDataAbort && syndrome >> 26 != kInstructionAbort)
     --now;  // the emulator has already counted the trapped instruction, which it does not do for aborts
-  if (interrupted && now < door.deadline && bell_rings())
-    answer_bell();
-  else if (interrupted || now >= door.deadline)
+  if (interrupted && now < shared.deadline && is_doorbell_pending())
+    handle_doorbell();
+  else if (interrupted || now >= shared.deadline)
     handle_deadline(interrupted);
   else
     handle_exception(syndrome);
-  if (door.restart) {
+  if (shared.restart) {
     reset_core();
     set_interrupts();
   }
-  WRITE(pmccntr_el0, now - door.deadline);
+  WRITE(pmccntr_el0, now - shared.deadline);
 }
 
 extern "C" void monitor_main() {
   start_interrupts();
-  ask(ExitKind::started);
+  report_exit(ExitKind::started);
   configure_core();
   reset_core();
   set_interrupts();
-  WRITE(pmccntr_el0, now - door.deadline);
+  WRITE(pmccntr_el0, now - shared.deadline);
 }

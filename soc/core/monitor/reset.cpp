@@ -21,8 +21,8 @@ constexpr u64 kStartsAtLevel1 = 1 << 6, kReserved = 1u << 31;
 constexpr u64 kTablesAreCached = 1 << 8 | 1 << 10 | 3 << 12;
 
 // Fills registers that are undefined after a reset with a value that exposes firmware which does not set them.
-void forget_registers() {
-  for (u64& reg : door.registers) reg = kUnknown;
+void fill_undefined_registers() {
+  for (u64& reg : shared.registers) reg = kUnknown;
   WRITE(vbar_el1, kUnknown);
   WRITE(sp_el0, kUnknown);
   WRITE(sp_el1, kUnknown);
@@ -60,13 +60,14 @@ void configure_core() {
 }
 
 void reset_core() {
-  door.restart = 0;
-  forget_registers();
-  door.registers[0] = door.argument;
-  WRITE(vpidr_el2, door.identification);
-  WRITE(cntfrq_el0, door.counter_frequency);
+  shared.restart = 0;
+  fill_undefined_registers();
+  shared.registers[0] = shared.argument;
+  WRITE(vpidr_el2, shared.identification);
+  WRITE(cntfrq_el0, shared.counter_frequency);
   WRITE(hcr_el2, kIsAArch64 | kTrapsImplementationDefined | kTrapsMonitorCalls | kTrapsIdentification |
-                     kTrapsWaits | kTakesInterrupts | kTranslates | (door.has_cache ? kTrapsMaintenance : 0));
+                     kTrapsWaits | kTakesInterrupts | kTranslates |
+                     (shared.has_cache ? kTrapsMaintenance : 0));
   WRITE(sctlr_el1, 0x30D0'0800);
   WRITE(tcr_el1, 0);
   WRITE(mair_el1, 0);
@@ -75,7 +76,7 @@ void reset_core() {
   WRITE(ttbr1_el1, 0);
   WRITE(fpcr, 0);
   WRITE(fpsr, 0);
-  WRITE(elr_el2, door.entry);
+  WRITE(elr_el2, shared.entry);
   WRITE(spsr_el2, kEl1Masked);
   asm volatile("tlbi vmalls12e1; dsb sy; isb");
 }

@@ -10,7 +10,8 @@
   })
 #define WRITE(reg, value) asm volatile("msr " #reg ", %0" ::"r"(u64(value)))
 
-inline soc::MonitorPage& door = *reinterpret_cast<soc::MonitorPage*>(soc::kMemory + soc::kMonitorPageOffset);
+inline soc::MonitorPage& shared =
+    *reinterpret_cast<soc::MonitorPage*>(soc::kMemory + soc::kMonitorPageOffset);
 
 inline volatile u32& io(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
 

@@ -66,7 +66,7 @@ struct AudioFailures : testing::Test {
     using namespace chip;
     const auto watch_power = [this](u64 offset, u64 size, u32 pending) {
       registers.emplace_back(machine.chip.core, steps, machine.chip.power_manager, kAlwaysOnPowerManager,
-                             in_power_manager(offset), size, pending);
+                             power_manager_offset(offset), size, pending);
     };
     watch_power(0x3'5004, 0x5C, 1u << 30);            // clocks
     watch_power(0x3'9808, 0x30, 1u << 30 | 1 << 18);  // clocks of the microphones
@@ -83,7 +83,7 @@ struct AudioFailures : testing::Test {
   }
   static constexpr u64 kPower = chip::kPowerBlock, kGate = 0x500;
 
-  u64 power(u64 offset) { return machine.chip.power_manager.get(chip::in_power_manager(offset)); }
+  u64 power(u64 offset) { return machine.chip.power_manager.get(chip::power_manager_offset(offset)); }
 
   // Returns the registers of all clocks and power domains that are switched on.
   std::set<u64> powered() {

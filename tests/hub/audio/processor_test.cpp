@@ -28,7 +28,7 @@ struct Playing {
 
   u32 number(u32 node, u32 property) { return Reader(audio.property(node, property).data).read<u32>(); }
   u32 power_of(u64 domain) const {
-    return machine.chip.power_manager.get(chip::in_power_manager(domain)) & 0xF;
+    return machine.chip.power_manager.get(chip::power_manager_offset(domain)) & 0xF;
   }
   bool can_tap() {
     const u64 before = machine.board.motor.pulses.size();
@@ -55,7 +55,7 @@ TEST(AudioProcessor, RecoversWhenItsPowerDomainWorksAgain) {
   for (const u64 offset : kDomains)
     for (const u32 before : {'idle', 'pwrd'}) {
       SCOPED_TRACE(testing::Message() << std::hex << offset << " from " << FourCharacters(before).text);
-      const u64 place = chip::in_power_manager(offset);
+      const u64 place = chip::power_manager_offset(offset);
       ASSERT_EQ(it.haptics.power(before), IoStatus::ok);
       it.machine.chip.power_manager.hold(place, true);
       EXPECT_EQ(it.haptics.power(before == 'idle' ? 'pwrd' : 'idle'), IoStatus::timed_out);

@@ -4,6 +4,6 @@
 
 void start_interrupts();
 void acknowledge_interrupt();
-bool bell_rings();
-void silence_bell();
-void wait_for_answer();
+bool is_doorbell_pending();
+void clear_doorbell();
+void wait_for_resume();
