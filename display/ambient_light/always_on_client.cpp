@@ -27,7 +27,7 @@ bool LTQBEVServiceEPClient::start(ZLKService* provider) {
     if (!root) return;
     root_ = root;
     root->set_always_on_client(this);
-    root->tell_curves();
+    root->send_curves_to_always_on();
   });
   registerService();
   return true;
@@ -35,7 +35,7 @@ bool LTQBEVServiceEPClient::start(ZLKService* provider) {
 
 void LTQBEVServiceEPClient::willTerminate(ZLKService* provider) {
   root_watch_->remove();
-  if (root_) root_->forget_always_on_client(*this);
+  if (root_) root_->remove_always_on_client(*this);
   ZLKEndpointInterfaceClientBase::willTerminate(provider);
 }
 
@@ -48,7 +48,7 @@ void LTQBEVServiceEPClient::handleNotification(ZLKEndpointInterface& session, Se
   if (event == SessionEvent::connected) {
     set_interface(&session);
     zlk_log(kLogErrors, "Connected bevInterface: %p", static_cast<void*>(&session));
-    if (root_) root_->tell_curves();
+    if (root_) root_->send_curves_to_always_on();
   }
   if (event == SessionEvent::will_disconnect) {
     set_interface(nullptr);

@@ -84,7 +84,8 @@ void LTQAutoService::set_curves(LTQ::RawData payload) {
 IoStatus LTQAutoService::setLTQProperty(const ZLKObject& key, ZLKObject* value) {
   if (!key.isEqualTo(ZLKString("LTQAOTStateUpdate"))) return IoStatus::ok;
   const auto* const update = _ZLKDynamicCast<ZLKDictionary>(value);
-  if (const auto* const state = update ? _ZLKDynamicCast<ZLKNumber>(update->getObject("AOTState")) : nullptr)
+  if (!update) return IoStatus::ok;
+  if (const auto* const state = _ZLKDynamicCast<ZLKNumber>(update->getObject("AOTState")))
     aot_state_ = static_cast<u32>(state->getValue());
   return IoStatus::ok;
 }
@@ -108,13 +109,13 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
   target_nits_ = curves_[kUsedCurve].nits_in(lux);
   if (is_in_transition_) return std::nullopt;
   const BrightnessChange change{current_nits(), target_nits_, lux, previous_lux, ramp_end_.has_value()};
-  if (!is_forced && !change.is_worth_showing()) return std::nullopt;
+  if (!is_forced && !change.is_visible_change()) return std::nullopt;
   ltq_log(kLtqEvents, "Current Lux: %d, Update BRT: %d/1000 to %d/1000, forced:%d\n", static_cast<int>(lux),
           thousandths(current_nits()), thousandths(target_nits_), is_forced);
   const float noticed = brightness_level(target_nits_) - brightness_level(display_nits());
   LTQRamp ramp = make_ramp(ramp_seconds(noticed), "autobrightness ramp");
-  ramp.step = [this](float, u64 left) {
-    if (!left) forget_ramp();
+  ramp.step = [this](float, u64 remaining) {
+    if (!remaining) reset_ramp();
   };
   return ramp;
 }
@@ -122,22 +123,22 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
 LTQRamp LTQAutoService::make_transition(float seconds) {
   const LockGuard lock(lock_);
   LTQRamp ramp = make_ramp(std::max(seconds, 0.0f), "transition ramp");
-  ramp.step = [this](float value, u64 left) {
-    if (!left) forget_ramp();
+  ramp.step = [this](float value, u64 remaining) {
+    if (!remaining) reset_ramp();
     ltq_log(kLtqEvents, "AGK TransRamp: step update, currentNits: %d/1000, time remaining: %llu (us)........",
-            thousandths(value), static_cast<unsigned long long>(left));
+            thousandths(value), static_cast<unsigned long long>(remaining));
   };
   is_in_transition_ = true;
   return ramp;
 }
 
-void LTQAutoService::forget_ramp() {
+void LTQAutoService::reset_ramp() {
   const LockGuard lock(lock_);
   ramp_end_.reset();
   is_in_transition_ = false;
 }
 
-bool LTQAutoService::follows_light() const {
+bool LTQAutoService::has_automatic_ramp() const {
   const LockGuard lock(lock_);
   return ramp_end_ && !is_in_transition_;
 }

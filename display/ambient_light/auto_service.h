@@ -23,8 +23,8 @@ class LTQAutoService : public LTQService {
   // brightness does not change.
   std::optional<LTQRamp> evaluate(float lux, bool is_forced);
   LTQRamp make_transition(float seconds);
-  void forget_ramp();          // stops the current ramp
-  bool follows_light() const;  // whether the brightness follows the ambient light
+  void reset_ramp();                // stops the current ramp
+  bool has_automatic_ramp() const;  // whether a ramp is running because the ambient light has changed
 
  private:
   enum AotState : u32 { kAlwaysOn = 1 };

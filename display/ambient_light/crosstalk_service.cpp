@@ -109,7 +109,7 @@ class LTQXTalkService : public LTQService {
       zlk_log(kLogErrors, "Received ALSS cb, message: 0x%x, frame: %p", message,
               static_cast<const void*>(frame));
     if (!service->is_enabled_) return;
-    if (message == kLightFrame) return service->tell_sensor(*frame);
+    if (message == kLightFrame) return service->send_crosstalk(*frame);
     if (is_aborted) {
       zlk_log(kLogErrors, "kIOBEVALSAbortCapture recvd, restarting ALSS\n");
       return service->queue_->enqueue([service] { service->restart(); });
@@ -117,7 +117,7 @@ class LTQXTalkService : public LTQService {
     zlk_log(kLogErrors, "%s: Unrecognized command %d received for ALSS!\n", __func__, message);
   }
 
-  void tell_sensor(const LightFrame& frame) {
+  void send_crosstalk(const LightFrame& frame) {
     std::optional<Crosstalk> crosstalk;
     {
       const LockGuard lock(lock_);

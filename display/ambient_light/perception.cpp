@@ -54,7 +54,7 @@ float step_rate(float nits_per_second) {
   return std::clamp(rate, kLowestRate, kHighestRate);
 }
 
-bool BrightnessChange::is_worth_showing() const {
+bool BrightnessChange::is_visible_change() const {
   if (current_nits == 0) return true;  // Any change counts, because the panel has no brightness yet.
   constexpr float kDaylight = 30, kNearlyFull = 0.97f;
   struct Thresholds {

@@ -11,5 +11,5 @@ struct BrightnessChange {
   float lux, previous_lux;
   bool is_ramping;
 
-  bool is_worth_showing() const;
+  bool is_visible_change() const;
 };

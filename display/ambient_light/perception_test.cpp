@@ -46,13 +46,13 @@ TEST(BrightnessChange, IsShownWhenItIsNoticeable) {
   };
   for (const auto& [from, to, previous_lux, lux, is_ramping, is_shown] : cases) {
     const BrightnessChange change{nits_of(from), nits_of(to), lux, previous_lux, is_ramping};
-    EXPECT_EQ(change.is_worth_showing(), is_shown) << from << ' ' << to << ' ' << lux;
+    EXPECT_EQ(change.is_visible_change(), is_shown) << from << ' ' << to << ' ' << lux;
   }
 }
 
 TEST(BrightnessChange, FirstChangeIsAlwaysShown) {
   constexpr float kNits = 4.4f, kLux = 5;
-  EXPECT_TRUE((BrightnessChange{0, kNits, kLux, 0, false}.is_worth_showing()));
-  EXPECT_FALSE((BrightnessChange{kNits, kNits, kLux, kLux, false}.is_worth_showing()));
+  EXPECT_TRUE((BrightnessChange{0, kNits, kLux, 0, false}.is_visible_change()));
+  EXPECT_FALSE((BrightnessChange{kNits, kNits, kLux, kLux, false}.is_visible_change()));
 }
 }  // namespace

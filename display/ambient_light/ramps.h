@@ -13,7 +13,7 @@ struct LTQRamp {
   const void* owner;
   const char* name;
   // Applies the value; `left` is the remaining time in microseconds.
-  std::function<void(float value, u64 left)> step;
+  std::function<void(float value, u64 remaining)> step;
 
   float at(u64 elapsed) const;
 };

@@ -7,8 +7,8 @@
 namespace {
 struct Steps {
   LTQRamp ramp(const char* name, const void* owner, float start, float end, u64 duration) {
-    return {start, end, duration, 60, owner, name, [this, name](float value, u64 left) {
-              text += name + std::to_string(int(value)) + (left ? " " : ". ");
+    return {start, end, duration, 60, owner, name, [this, name](float value, u64 remaining) {
+              text += name + std::to_string(int(value)) + (remaining ? " " : ". ");
             }};
   }
   std::string text;

@@ -14,11 +14,11 @@ void LTQRootService::addRamp(LTQRamp ramp) {
   getWorkloop()->runAction([&] {
     const float frequency = ramp.frequency;
     shown_nits_ = ramp.start;
-    ramp.step = [this, apply = std::move(ramp.step)](float nits, u64 left) {
+    ramp.step = [this, apply = std::move(ramp.step)](float nits, u64 remaining) {
       shown_nits_ = std::floor(nits * 65536) / 65536;  // rounded like the display rounds it
       const DisplayBrightnessRequest request{.nits = shown_nits_};
       ignix_request(bytes_of(request));
-      apply(nits, left);
+      apply(nits, remaining);
     };
     ramps_.add(std::move(ramp), pyx_time_now_us());
     if (timer_frequency_ < frequency) start_timer(frequency);
@@ -45,7 +45,7 @@ void LTQRootService::step() {
   }
   // If another client has changed the brightness since the last step, an automatic ramp ends. A transition that the
   // host has requested continues.
-  if (display_nits() != shown_nits_ && auto_service_->follows_light()) return end_ramps();
+  if (display_nits() != shown_nits_ && auto_service_->has_automatic_ramp()) return end_ramps();
   ramps_.step(pyx_time_now_us());
   if (ramps_.is_empty()) hold_power(false);
 }
@@ -56,7 +56,7 @@ void LTQRootService::clearRamps() {
 
 void LTQRootService::end_ramps() {
   ramps_.clear();
-  if (auto_service_) auto_service_->forget_ramp();
+  if (auto_service_) auto_service_->reset_ramp();
   hold_power(false);
 }
 

@@ -18,11 +18,11 @@ bool LTQRootService::start(ZLKService* provider) {
   timer_ = make<ZLKTimerEventSource>([this] { step(); });
   if (getWorkloop()->addEventSource(timer_) != IoStatus::ok) return false;
   registerService();
-  addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) { meet(service); });
+  addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) { attach_peer(service); });
   return ZLKService::start(provider);
 }
 
-void LTQRootService::meet(ZLKService& service) {
+void LTQRootService::attach_peer(ZLKService& service) {
   auto* const peer = _ZLKDynamicCast<LTQService>(&service);
   auto* const brightness = _ZLKDynamicCast<BrightnessUtil>(&service);
   auto* const auto_service = _ZLKDynamicCast<LTQAutoService>(&service);
@@ -49,7 +49,7 @@ void LTQRootService::set_always_on_client(Ref<LTQBEVServiceEPClient> client) {
   std::swap(always_on_, client);
 }
 
-void LTQRootService::forget_always_on_client(const LTQBEVServiceEPClient& client) {
+void LTQRootService::remove_always_on_client(const LTQBEVServiceEPClient& client) {
   Ref<LTQBEVServiceEPClient> gone;  // keeps the client alive until the lock is released
   const LockGuard lock(lock_);
   if (always_on_.get() == &client) gone = std::exchange(always_on_, nullptr);
@@ -81,12 +81,12 @@ Ref<ZLKObject> LTQRootService::handleCommand(LTQ::CommandType command, LTQ::RawD
   switch (command) {
     case LTQ::kLTQCommandDump: return dump();
     case LTQ::kLTQCommandHostALSSample:
-    case LTQ::kLTQCommandBEVALSSample: follow_light(command, payload); return nullptr;
+    case LTQ::kLTQCommandBEVALSSample: handle_light_sample(command, payload); return nullptr;
     case LTQ::kLTQCommandTransitionRamp: start_transition(payload); return nullptr;
-    case LTQ::kLTQCommandXTalkResult: tell_always_on(command, payload); return nullptr;
+    case LTQ::kLTQCommandXTalkResult: send_to_always_on(command, payload); return nullptr;
     case LTQ::kLTQCommandCurveParams:
-      keep_curves({payload.begin(), payload.end()});
-      tell_always_on(command, payload);
+      store_curves({payload.begin(), payload.end()});
+      send_to_always_on(command, payload);
       break;
     case LTQ::kLTQCommandSetAutoBrightness:
       if (const auto is_on = read_payload<u8>(payload)) {
@@ -102,10 +102,10 @@ Ref<ZLKObject> LTQRootService::handleCommand(LTQ::CommandType command, LTQ::RawD
       return nullptr;
     default: break;
   }
-  return offer_to_peers(command, payload);
+  return forward_to_peers(command, payload);
 }
 
-Ref<ZLKObject> LTQRootService::offer_to_peers(LTQ::CommandType command, LTQ::RawData payload) {
+Ref<ZLKObject> LTQRootService::forward_to_peers(LTQ::CommandType command, LTQ::RawData payload) {
   Ref<ZLKObject> answer;
   const auto all = peers();
   for (const auto& object : *all) {
@@ -121,7 +121,7 @@ Ref<ZLKObject> LTQRootService::offer_to_peers(LTQ::CommandType command, LTQ::Raw
   return answer;
 }
 
-void LTQRootService::tell_always_on(LTQ::CommandType command, LTQ::RawData payload) {
+void LTQRootService::send_to_always_on(LTQ::CommandType command, LTQ::RawData payload) {
   Ref<LTQBEVServiceEPClient> client;
   {
     const LockGuard lock(lock_);
@@ -135,24 +135,24 @@ void LTQRootService::tell_always_on(LTQ::CommandType command, LTQ::RawData paylo
     ltq_log(kLtqCalls, "%s", kComplaint);
 }
 
-void LTQRootService::keep_curves(std::vector<std::byte> curves) {
+void LTQRootService::store_curves(std::vector<std::byte> curves) {
   const LockGuard lock(lock_);
   curves_.swap(curves);
 }
-void LTQRootService::tell_curves() {
+void LTQRootService::send_curves_to_always_on() {
   std::vector<std::byte> curves;
   {
     const LockGuard lock(lock_);
     curves = curves_;
   }
-  if (!curves.empty()) tell_always_on(LTQ::kLTQCommandCurveParams, curves);
+  if (!curves.empty()) send_to_always_on(LTQ::kLTQCommandCurveParams, curves);
 }
 
 LTQAutoService* LTQRootService::enabled_auto_service() const {
   return is_auto_brightness_on_ ? auto_service_ : nullptr;
 }
 
-void LTQRootService::follow_light(LTQ::CommandType command, LTQ::RawData payload) {
+void LTQRootService::handle_light_sample(LTQ::CommandType command, LTQ::RawData payload) {
   LTQAutoService* const service = enabled_auto_service();
   if (!service) return zlk_log(kLogErrors, "Ignoring ALS sample because autobrightness service is not up");
   std::optional<float> lux;

@@ -31,17 +31,17 @@ class LTQRootService : public LTQService {
   void addRamp(LTQRamp ramp);
   void clearRamps();
   void set_always_on_client(Ref<LTQBEVServiceEPClient> client);
-  void forget_always_on_client(const LTQBEVServiceEPClient& client);
-  void tell_curves();  // sends the host's brightness curves to the always-on processor
+  void remove_always_on_client(const LTQBEVServiceEPClient& client);
+  void send_curves_to_always_on();  // sends the host's brightness curves to the always-on processor
 
  private:
-  void meet(ZLKService& service);
-  Ref<ZLKObject> offer_to_peers(LTQ::CommandType command, LTQ::RawData payload);
+  void attach_peer(ZLKService& service);
+  Ref<ZLKObject> forward_to_peers(LTQ::CommandType command, LTQ::RawData payload);
   Ref<ZLKObject> dump();
-  void follow_light(LTQ::CommandType command, LTQ::RawData payload);
+  void handle_light_sample(LTQ::CommandType command, LTQ::RawData payload);
   void start_transition(LTQ::RawData payload);
-  void tell_always_on(LTQ::CommandType command, LTQ::RawData payload);
-  void keep_curves(std::vector<std::byte> curves);
+  void send_to_always_on(LTQ::CommandType command, LTQ::RawData payload);
+  void store_curves(std::vector<std::byte> curves);
   LTQAutoService* enabled_auto_service() const;
   Ref<ZLKArray> peers() const;
 
