@@ -109,7 +109,7 @@ void CmdModeMailboxHandler::take_info(u32 index) {
     u32 frame, figures, more;
     void operator()() const {
       handler->info_callback_({.time = time,
-                               .low_figure = static_cast<u16>(figures),
+                               .low_value = static_cast<u16>(figures),
                                .frame = static_cast<u8>(frame >> 16 & 0xF),
                                .figures = {static_cast<u8>(figures >> 24), static_cast<u8>(figures >> 16)},
                                .more = {static_cast<u8>(more >> 24), static_cast<u8>(more >> 16)}});

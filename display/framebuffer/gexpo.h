@@ -19,7 +19,7 @@
 #include "display/library/workloop.h"
 #include "display/memory/memory.h"
 #include "display/protocol/call.h"
-#include "display/protocol/host_figures.h"
+#include "display/protocol/host_records.h"
 #include "display/protocol/status.h"
 
 class Gexpo {

@@ -134,7 +134,7 @@ void UnifiedPipeline::on_host_power_changed() {
   reports_.send_stored();
   notify_keeps_on_screen();
   properties().flush();
-  figures_.flush();
+  published_.flush();
   pipe_.temperature().on_host_awake();
   kick_swap_begin();
 }

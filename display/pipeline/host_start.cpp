@@ -27,8 +27,8 @@ bool UnifiedPipeline::start_tarmac_gated() {
 void UnifiedPipeline::send_state_to_host() {
   HostServices::instance().connect();
   log_error("%s: Created AP Services\n", "start_tarmac_gated");
-  properties().tell_all();
-  figures_.tell_all();
+  properties().publish_all();
+  published_.publish_all();
   pipe_.brightness().publish_scale();
   log_error("%s: Flushed RTPs\n", "start_tarmac_gated");
   pipe_.screen_space = pipe_.get_ideal_screen_space();

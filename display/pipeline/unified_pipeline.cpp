@@ -26,7 +26,7 @@ bool UnifiedPipeline::init_ignix() {
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
   panel_start_.init<&UnifiedPipeline::on_panel_started_gated>(*this, workloop);
   lighting_.init(workloop);
-  properties().holds_changes = figures_.holds_changes = [] { return instance().is_aot_active(); };
+  properties().holds_changes = published_.holds_changes = [] { return instance().is_aot_active(); };
   sleep_.init(workloop);
   host_power_.init<&UnifiedPipeline::on_host_power_changed>(*this, workloop);
   link_register_power_callbacks(&sleep_.power_changes(), &host_power_);
@@ -127,20 +127,20 @@ void UnifiedPipeline::become_headless_gated() {
 }
 
 void UnifiedPipeline::removeProperty(const char* name) {
-  figures_.remove(name);
+  published_.remove(name);
   if (!link_calls_allowed) HostServices::instance().framebuffer->remove(name);
 }
 
-u32 UnifiedPipeline::query_host_D105() const { return call_host(driver_calls::display_figure); }
+u32 UnifiedPipeline::query_host_D105() const { return call_host(driver_calls::display_number); }
 
 // Reads a property from the image's own configuration. If it is not there, asks the host for it.
 bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> values) {
   if (read_config_u32_array(name, values) > 0) return true;
-  NodeFigures figures{};
+  NodeValues figures{};
   if (!link_calls_allowed || values.empty() || values.size() > figures.size()) return false;
   std::ranges::copy(values, figures.begin());
   const u32 count = static_cast<u32>(values.size());
-  if (!(call_host(driver_calls::read_node, name, count, InOut<NodeFigures>{&figures}) & 1)) return false;
+  if (!(call_host(driver_calls::read_node, name, count, InOut<NodeValues>{&figures}) & 1)) return false;
   std::ranges::copy_n(figures.begin(), count, values.begin());
   return true;
 }

@@ -11,7 +11,7 @@
 #include "display/pipeline/pipe/pipe.h"
 #include "display/pipeline/swaps/display_sleep.h"
 #include "display/pipeline/swaps/frame_pacing.h"
-#include "display/registry/published_figures.h"
+#include "display/registry/published_properties.h"
 #include "display/registry/reporters.h"
 #include "display/video/video_interface.h"
 
@@ -103,8 +103,8 @@ class UnifiedPipeline final : public Gexpo,
   bool read_node_u32_array(const char* name, std::span<u32> values);
 
   // These functions change the display's properties in the host's registry.
-  void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
-  void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
+  void setPropertyU32(const char* name, u32 value) { published_.set(name, value); }
+  void setPropertyBool(const char* name, bool value) { published_.set_boolean(name, value); }
   void removeProperty(const char* name) override;
   // Returns the result of the host call D105, a number that describes the display. At present, no code needs it. The
   // host's driver must have started.
@@ -269,7 +269,7 @@ class UnifiedPipeline final : public Gexpo,
   Ref<VideoInterface> video_ = make<VideoInterfaceNone>();
   GXV::UPInterruptEventSource headless_, panel_start_;
 
-  PublishedFigures figures_;
+  PublishedProperties published_;
   GXV::FrameInfoBuffer frame_info_{pipe_.properties};
   std::unique_ptr<GXV::UPReporterMgr> reporters_;  // null if the host cannot read reports
   u32 not_ready_checks_ = 0;

@@ -96,7 +96,7 @@ struct BootModes {
   BootColourMode colour;
 };
 
-struct BootFigures {  // the values of a numbered parameter
+struct BootParameter {  // the values of a numbered parameter
   u32 unused, id;
   std::array<u64, 16> values;
   u32 count, unused2;

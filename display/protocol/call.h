@@ -48,112 +48,126 @@ T read_value(Reader& reader) {
 // Carried<T> transfers an argument of type T. The side that makes a call only uses the static functions. The side that
 // handles the call creates an object for each argument, which stores the argument until the call has ended. CarriedIn
 // contains the functions for arguments that return nothing to the caller.
-struct CarriedIn {
+struct InputMarshaller {
   static constexpr std::size_t kOutput = 0;
   template <typename T>
-  static void put_flag(Writer&, const T&) {}
+  static void write_null_flag(Writer&, const T&) {}
   template <typename T>
-  static void get(Reader&, const T&) {}
-  void take_flag(Reader&) {}
-  void give(Writer&) const {}
+  static void read_result(Reader&, const T&) {}
+  void read_null_flag(Reader&) {}
+  void write_result(Writer&) const {}
 };
 
 template <typename T>
-struct Carried : CarriedIn {
+struct Marshaller : InputMarshaller {
   static constexpr std::size_t kInput = sizeof(T);
-  static void put(Writer& input, const T& value) { input.write(value); }
+  static void write_argument(Writer& input, const T& value) { input.write(value); }
 
-  explicit Carried(Reader& input) : value(read_value<T>(input)) {}
+  explicit Marshaller(Reader& input) : value(read_value<T>(input)) {}
   T argument() const { return value; }
   T value;
 };
 
 template <typename T>
-struct Carried<const T&> : CarriedIn {
+struct Marshaller<const T&> : InputMarshaller {
   static_assert(alignof(T) == 1, "records lie anywhere");
   static constexpr std::size_t kInput = sizeof(T);
-  static void put(Writer& input, const T& record) { input.write(record); }
+  static void write_argument(Writer& input, const T& record) { input.write(record); }
 
-  explicit Carried(Reader& input) : record(reinterpret_cast<const T*>(input.read_bytes(sizeof(T)).data())) {}
+  explicit Marshaller(Reader& input)
+      : record(reinterpret_cast<const T*>(input.read_bytes(sizeof(T)).data())) {}
   const T& argument() const { return *record; }
   const T* record;
 };
 
 template <typename T>
-struct Carried<T&> {
+struct Marshaller<T&> {
   static_assert(alignof(T) == 1, "records lie anywhere");
   static constexpr std::size_t kInput = 0, kOutput = sizeof(T);
-  static void put(Writer&, const T&) {}
-  static void put_flag(Writer&, const T&) {}
-  static void get(Reader& output, T& record) {
+  static void write_argument(Writer&, const T&) {}
+  static void write_null_flag(Writer&, const T&) {}
+  static void read_result(Reader& output, T& record) {
     if (const auto bytes = output.read_bytes(sizeof(T)); bytes.size() == sizeof(T))
       std::memcpy(&record, bytes.data(), sizeof(T));
   }
 
-  explicit Carried(Reader&) {}
+  explicit Marshaller(Reader&) {}
   T& argument() { return record[0]; }
-  void take_flag(Reader&) {}
-  void give(Writer& output) const { output.write(record[0]); }
+  void read_null_flag(Reader&) {}
+  void write_result(Writer& output) const { output.write(record[0]); }
   std::vector<T> record = std::vector<T>(1);  // allocated, because the stack is too small for it
 };
 
 template <typename T>
-struct Carried<const T*> : Carried<const T&> {
+struct Marshaller<const T*> : Marshaller<const T&> {
   static constexpr std::size_t kInput = sizeof(T) + 1;
-  static void put(Writer& input, const T* record) {
-    record ? void(input.write(*record)) : input.skip(sizeof(T));
+  static void write_argument(Writer& input, const T* record) {
+    if (record)
+      input.write(*record);
+    else
+      input.skip(sizeof(T));
   }
-  static void put_flag(Writer& input, const T* record) { input.write(record == nullptr); }
+  static void write_null_flag(Writer& input, const T* record) { input.write(record == nullptr); }
 
-  using Carried<const T&>::Carried;
-  void take_flag(Reader& input) {
+  using Marshaller<const T&>::Marshaller;
+  void read_null_flag(Reader& input) {
     if (read_value<bool>(input)) this->record = nullptr;
   }
   const T* argument() const { return this->record; }
 };
 
 template <typename T>
-struct Carried<T*> {
+struct Marshaller<T*> {
   static constexpr std::size_t kInput = sizeof(T) + 1, kOutput = sizeof(T);
-  static void put(Writer& input, const T* value) {
-    value ? void(input.write(*value)) : input.skip(sizeof(T));
+  static void write_argument(Writer& input, const T* value) {
+    if (value)
+      input.write(*value);
+    else
+      input.skip(sizeof(T));
   }
-  static void put_flag(Writer& input, const T* value) { input.write(value == nullptr); }
-  static void get(Reader& output, T* value) {
+  static void write_null_flag(Writer& input, const T* value) { input.write(value == nullptr); }
+  static void read_result(Reader& output, T* value) {
     const T result = read_value<T>(output);
     if (value) *value = result;
   }
 
-  explicit Carried(Reader& input) : value(read_value<T>(input)) {}
-  explicit Carried(const T& value) : value(value) {}
-  void take_flag(Reader& input) { is_null = read_value<bool>(input); }
+  explicit Marshaller(Reader& input) : value(read_value<T>(input)) {}
+  explicit Marshaller(const T& value) : value(value) {}
+  void read_null_flag(Reader& input) { is_null = read_value<bool>(input); }
   T* argument() { return is_null ? nullptr : &value; }
-  void give(Writer& output) const { is_null ? output.skip(sizeof(T)) : void(output.write(value)); }
+  void write_result(Writer& output) const {
+    if (is_null)
+      output.skip(sizeof(T));
+    else
+      output.write(value);
+  }
   T value;
   bool is_null = false;
 };
 
 template <typename T>
-struct Carried<Out<T>> : Carried<T*> {
+struct Marshaller<Out<T>> : Marshaller<T*> {
   static constexpr std::size_t kInput = 1;
-  static void put(Writer&, Out<T>) {}
-  static void put_flag(Writer& input, Out<T> value) { Carried<T*>::put_flag(input, value.to); }
-  static void get(Reader& output, Out<T> value) { Carried<T*>::get(output, value.to); }
+  static void write_argument(Writer&, Out<T>) {}
+  static void write_null_flag(Writer& input, Out<T> value) {
+    Marshaller<T*>::write_null_flag(input, value.to);
+  }
+  static void read_result(Reader& output, Out<T> value) { Marshaller<T*>::read_result(output, value.to); }
 
-  explicit Carried(Reader&) : Carried<T*>(T{}) {}
-  Out<T> argument() { return {Carried<T*>::argument()}; }
+  explicit Marshaller(Reader&) : Marshaller<T*>(T{}) {}
+  Out<T> argument() { return {Marshaller<T*>::argument()}; }
 };
 
 template <typename T>
-struct Carried<InOut<T>> : Carried<T*> {
+struct Marshaller<InOut<T>> : Marshaller<T*> {
   static constexpr std::size_t kInput = sizeof(T);
-  static void put(Writer& input, InOut<T> value) { input.write(*value.to); }
-  static void put_flag(Writer&, InOut<T>) {}
-  static void get(Reader& output, InOut<T> value) { Carried<T*>::get(output, value.to); }
+  static void write_argument(Writer& input, InOut<T> value) { input.write(*value.to); }
+  static void write_null_flag(Writer&, InOut<T>) {}
+  static void read_result(Reader& output, InOut<T> value) { Marshaller<T*>::read_result(output, value.to); }
 
-  using Carried<T*>::Carried;
-  void take_flag(Reader&) {}
-  InOut<T> argument() { return {Carried<T*>::argument()}; }
+  using Marshaller<T*>::Marshaller;
+  void read_null_flag(Reader&) {}
+  InOut<T> argument() { return {Marshaller<T*>::argument()}; }
 };
 
 // A record that is initialized with zeros. It is allocated on the heap, because stacks are small.
@@ -180,10 +194,10 @@ struct Call<code, Result(Arguments...)> {
   static constexpr std::size_t record_size(std::size_t fields) {
     return code >> 24 == 'D' ? (fields + 3) / 4 * 4 : fields;
   }
-  static constexpr std::size_t kFields = (std::size_t{0} + ... + Carried<Arguments>::kInput);
+  static constexpr std::size_t kFields = (std::size_t{0} + ... + Marshaller<Arguments>::kInput);
   static constexpr std::size_t kInput = record_size(kFields);
   static constexpr std::size_t kOutput =
-      record_size((kResultSize<Result> + ... + Carried<Arguments>::kOutput));
+      record_size((kResultSize<Result> + ... + Marshaller<Arguments>::kOutput));
 
   // Reads the arguments from `input`, calls `operation` and writes the results to `output`. Returns false and does
   // nothing if the sizes of the records are wrong.
@@ -193,18 +207,18 @@ struct Call<code, Result(Arguments...)> {
     Reader reader(std::as_bytes(input));
     Writer writer(output);
     // The order of this list is the order in which the arguments are read.
-    std::tuple<Carried<Arguments>...> carried{Carried<Arguments>(reader)...};
-    const auto give = [&](const auto&... each) { (each.give(writer), ...); };
-    std::apply([&](auto&... each) { (each.take_flag(reader), ...); }, carried);
+    std::tuple<Marshaller<Arguments>...> arguments{Marshaller<Arguments>(reader)...};
+    const auto write_result = [&](const auto&... each) { (each.write_result(writer), ...); };
+    std::apply([&](auto&... each) { (each.read_null_flag(reader), ...); }, arguments);
     const auto perform = [&](auto&... each) -> Result {
       return static_cast<Result>(operation(each.argument()...));
     };
     if constexpr (std::is_void_v<Result>) {
-      std::apply(perform, carried);
-      std::apply(give, carried);
+      std::apply(perform, arguments);
+      std::apply(write_result, arguments);
     } else {
-      const Result result = std::apply(perform, carried);
-      std::apply(give, carried);
+      const Result result = std::apply(perform, arguments);
+      std::apply(write_result, arguments);
       writer.write(result);
     }
     return true;
@@ -220,12 +234,12 @@ struct Call<code, Result(Arguments...)> {
     } else {
       RecordBuffer<kInput> input{};
       Writer writer(input);
-      (Carried<Arguments>::put(writer, arguments), ...);
-      (Carried<Arguments>::put_flag(writer, arguments), ...);
+      (Marshaller<Arguments>::write_argument(writer, arguments), ...);
+      (Marshaller<Arguments>::write_null_flag(writer, arguments), ...);
       transmit(std::span<const u8>(input), std::span<u8>(output));
     }
     Reader reader(std::as_bytes(std::span(output)));
-    (Carried<Arguments>::get(reader, arguments), ...);
+    (Marshaller<Arguments>::read_result(reader, arguments), ...);
     if constexpr (!std::is_void_v<Result>) return read_value<Result>(reader);
   }
 };

@@ -5,11 +5,11 @@
 struct [[gnu::packed]] FrameInfo {
   u64 time;  // the time on the clock of the display's controller
   u8 unused0[20];
-  u16 low_figure;
+  u16 low_value;
   u8 frame;
-  std::array<u8, 2> figures;
+  std::array<u8, 2> values;
   u8 unused1[4];
-  std::array<u8, 2> more;
+  std::array<u8, 2> more_values;
   u8 unused2[16];
 };
 static_assert(sizeof(FrameInfo) == 55);

@@ -19,7 +19,7 @@
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"
 #include "display/protocol/colour_record.h"
-#include "display/protocol/host_figures.h"
+#include "display/protocol/host_records.h"
 #include "display/protocol/status.h"
 #include "display/protocol/surface.h"
 #include "display/protocol/swap.h"

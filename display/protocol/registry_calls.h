@@ -7,7 +7,7 @@
 using EncodedArray = std::array<u8, 1024>;
 using EncodedObject = std::array<u8, 4096>;
 using AvPropertyPiece = std::array<u8, 4096>;
-using NodeFigures = std::array<u32, 8>;
+using NodeValues = std::array<u32, 8>;
 
 // The type of a field as a parameter of a call. Large fields are passed by reference, so that they are not copied.
 template <typename Field>
@@ -33,7 +33,7 @@ inline constexpr Call<'D112', bool()> has_memory_service;
 //
 // Each kind of number has its own call (`UPIOSvcProxy::Kind`): `write_plain` writes a kPlain number, `write_u32` a
 // kWord, `write_u64` a kLongWord and `write_flag` a kFlag.
-inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 room, u32, HostData& data)> read_data;
+inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 capacity, u32, HostData& data)> read_data;
 inline constexpr Call<'D401', u32(u32 service, HostKey key, InOut<u64> value, u32 is_missing)> read_u64;
 inline constexpr Call<'D402', void(u32 service, HostKey key, u64 value)> write_u64;
 inline constexpr Call<'D404', void(u32 service, HostKey key, u32 value)> write_u32;
@@ -51,25 +51,25 @@ inline constexpr Call<'D411', std::array<u32, 6>(u32 service, u32 selector, u32 
 // Publish an object under a key, in the registry entry of the display or of a service. If `is_missing` is set, the key
 // gets no value.
 template <u32 code, typename Field>
-inline constexpr Call<code, u32(HostKey key, Field value, u32 is_missing)> show_object{};
+inline constexpr Call<code, u32(HostKey key, Field value, u32 is_missing)> publish_object{};
 template <u32 code, typename Field>
 inline constexpr Call<code, u32(u32 service, HostKey key, Field value, u32 is_missing)> write_object{};
 template <u32 code>
-inline constexpr Call<code, u32(HostKey key, HostKey text)> show_text{};
+inline constexpr Call<code, u32(HostKey key, HostKey text)> publish_text{};
 template <u32 code>
 inline constexpr Call<code, u32(u32 service, HostKey key, HostKey text)> write_text{};
-inline constexpr Call<'D422', u32(u32 service, HostKey key, u32 value)> write_figure;
+inline constexpr Call<'D422', u32(u32 service, HostKey key, u32 value)> write_named_number;
 inline constexpr Call<'D423', void(u32 service, HostKey key)> remove_object;
-inline constexpr Call<'D569', u32(HostKey key, u32 value)> show_figure;
-inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> show_dictionary;
+inline constexpr Call<'D569', u32(HostKey key, u32 value)> publish_number;
+inline constexpr Call<'D570', HostCode(const EncodedObject& dictionary, u32 is_missing)> publish_dictionary;
 
 // The following calls transfer values of the display itself, not those of the host's services.
 // D211 reports the brightness of the panel relative to the brightness that the host has requested, as a 16.16 number.
 inline constexpr Call<'D211', void(u32 scale)> brightness_scale;
-inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
+inline constexpr Call<'D102', void(HostKey key, u32 value)> set_number;
 inline constexpr Call<'D103', void(HostKey key, u32 value)> set_boolean;
-inline constexpr Call<'D105', u32()> display_figure;
-inline constexpr Call<'D106', void(HostKey key)> remove_figure;
+inline constexpr Call<'D105', u32()> display_number;
+inline constexpr Call<'D106', void(HostKey key)> remove_number;
 // These three calls publish a property of the display, serialized by the kit. The first one announces the number of
 // bytes plus 1, the second one transfers the bytes in pieces, and the third one contains the key.
 inline constexpr Call<'D123', bool(u32 length)> start_av_property;
@@ -78,5 +78,5 @@ inline constexpr Call<'D125', bool(HostKey key)> end_av_property;
 
 // Reads a property of the display's configuration that consists of up to eight numbers. Bit 0 of the result is set if
 // the property exists.
-inline constexpr Call<'D121', u32(HostKey key, u32 count, InOut<NodeFigures> values)> read_node;
+inline constexpr Call<'D121', u32(HostKey key, u32 count, InOut<NodeValues> values)> read_node;
 }  // namespace driver_calls

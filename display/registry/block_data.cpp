@@ -12,13 +12,13 @@ struct Buffer {
   u64 address = 0;
   u32 size = 0;  // 0: the record refers to no buffer
 };
-Buffer buffer_of(const BlockBuffer& place, std::span<const u8> record) {
+Buffer buffer_of(const BlockBuffer& layout, std::span<const u8> record) {
   u32 version = 0;
   std::memcpy(&version, record.data(), std::min(record.size(), sizeof version));
   Buffer buffer;
-  if (!place.version || version != place.version) return buffer;
-  std::memcpy(&buffer.address, record.data() + place.address, sizeof buffer.address);
-  if (buffer.address) std::memcpy(&buffer.size, record.data() + place.size, sizeof buffer.size);
+  if (!layout.version || version != layout.version) return buffer;
+  std::memcpy(&buffer.address, record.data() + layout.address, sizeof buffer.address);
+  if (buffer.address) std::memcpy(&buffer.size, record.data() + layout.size, sizeof buffer.size);
   return buffer;
 }
 }  // namespace
@@ -41,8 +41,8 @@ void GXVBlockManager::add(const Handler& handler) {
 GXVStatus GXVBlockManager::check(const Handler* handler, BlockParameters parameters,
                                  std::span<const u8> record) {
   if (!handler) return GXV_UNSUPPORTED;
-  const auto& [least, most] = handler->parameters;
-  const bool fits = parameters.size() >= least && parameters.size() <= most && record.size() == handler->size;
+  const auto& [min, max] = handler->parameters;
+  const bool fits = parameters.size() >= min && parameters.size() <= max && record.size() == handler->size;
   return fits ? GXV_OK : GXV_INVALID;
 }
 
@@ -55,7 +55,7 @@ GXVStatus GXVBlockManager::run(const Handler& handler, Transfer transfer, BlockP
   std::memcpy(bytes, in.data(), in.size());
   const auto perform = [&](std::span<u8> buffer) {
     const auto action = [&] { return transfer(handler.owner, bytes, parameters, buffer); };
-    return handler.place == kDirect ? action() : in_gate(action);
+    return handler.locking == kDirect ? action() : in_gate(action);
   };
   const auto [address, size] = buffer_of(handler.buffer, {bytes, in.size()});
   const GXVStatus status = size ? with_buffer(address, size, perform) : perform({});

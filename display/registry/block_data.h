@@ -28,10 +28,10 @@ struct BlockBuffer {
 class GXVBlockManager {
  public:
   struct ParameterCount {
-    u32 least, most;
+    u32 min, max;
   };
   // Selects whether the framebuffer's gate is locked while the handler runs.
-  enum Place : bool { kInGate, kDirect };
+  enum Locking : bool { kInGate, kDirect };
   using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters, std::span<u8> buffer);
   struct Handler {
     u32 type;
@@ -39,7 +39,7 @@ class GXVBlockManager {
     ParameterCount parameters;
     void* owner;
     Transfer get, set;  // functions that read and write the record; may be null
-    Place place;
+    Locking locking;
     BlockBuffer buffer;
     // Whether `get` fills the buffer that the record refers to. The host can then request only the buffer's content,
     // with get_block_buffer().
@@ -49,8 +49,8 @@ class GXVBlockManager {
   void add(const Handler& handler);  // if a type has several handlers, the first one is used
 
   template <auto get, auto set = nullptr, typename Owner>
-  void add(u32 type, Owner& owner, ParameterCount parameters = {}, Place place = kInGate) {
-    add(handler<get, set>(type, owner, parameters, place, {}));
+  void add(u32 type, Owner& owner, ParameterCount parameters = {}, Locking locking = kInGate) {
+    add(handler<get, set>(type, owner, parameters, locking, {}));
   }
   template <auto get, auto set = nullptr, typename Owner>
   void add(u32 type, Owner& owner, ParameterCount parameters, const BlockBuffer& buffer) {
@@ -114,7 +114,7 @@ class GXVBlockManager {
   }
 
   template <auto get, auto set, typename Owner>
-  static Handler handler(u32 type, Owner& owner, ParameterCount parameters, Place place,
+  static Handler handler(u32 type, Owner& owner, ParameterCount parameters, Locking locking,
                          const BlockBuffer& buffer) {
     using Record = RecordOf<std::conditional_t<is_missing<get>, decltype(set), decltype(get)>>::Type;
     return {type,
@@ -123,7 +123,7 @@ class GXVBlockManager {
             &owner,
             transfer<Owner, Record, get>(),
             transfer<Owner, Record, set>(),
-            place,
+            locking,
             buffer,
             takes_buffer<Owner, Record, get>};
   }

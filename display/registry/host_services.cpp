@@ -18,23 +18,23 @@ HostServices& HostServices::instance() {
 }
 
 namespace {
-template <typename Question>
-bool is_there(Question question) {
-  return !link_calls_allowed || call_host(question);
+template <typename Query>
+bool is_available(Query has_service) {
+  return !link_calls_allowed || call_host(has_service);
 }
 }  // namespace
 
 Ref<UPIOSvcProxy> HostServices::getProviderService() const {
-  return is_there(driver_calls::has_provider_service) ? provider : nullptr;
+  return is_available(driver_calls::has_provider_service) ? provider : nullptr;
 }
 Ref<UPIOSvcProxy> HostServices::getProductService() const {
-  return is_there(driver_calls::has_product_service) ? product : nullptr;
+  return is_available(driver_calls::has_product_service) ? product : nullptr;
 }
 Ref<UPIOSvcProxy> HostServices::get_power_unit_service() const {
-  return is_there(driver_calls::has_power_unit_service) ? power_unit : nullptr;
+  return is_available(driver_calls::has_power_unit_service) ? power_unit : nullptr;
 }
 Ref<UPIOSvcProxy> HostServices::get_memory_service() const {
-  return is_there(driver_calls::has_memory_service) ? memory : nullptr;
+  return is_available(driver_calls::has_memory_service) ? memory : nullptr;
 }
 
 namespace {
@@ -54,16 +54,16 @@ std::vector<u8> read_product_data(const char* name) {
 }
 
 void HostServices::connect() {
-  const auto greet = [](const char* name, const Ref<UPIOSvcProxy>& service, auto question) {
-    if (is_there(question) && service)
+  const auto replay_values = [](const char* name, const Ref<UPIOSvcProxy>& service, auto has_service) {
+    if (is_available(has_service) && service)
       service->replay();
     else
       log_error("GXV: Could not find %s service\n", name);
   };
-  greet("Provider", provider, driver_calls::has_provider_service);
-  greet("Product", product, driver_calls::has_product_service);
-  greet("PMU", power_unit, driver_calls::has_power_unit_service);
-  greet("GXV", framebuffer, driver_calls::has_framebuffer_service);
-  greet("Backlight", nullptr, driver_calls::has_backlight_service);
-  greet("nvram", memory, driver_calls::has_memory_service);
+  replay_values("Provider", provider, driver_calls::has_provider_service);
+  replay_values("Product", product, driver_calls::has_product_service);
+  replay_values("PMU", power_unit, driver_calls::has_power_unit_service);
+  replay_values("GXV", framebuffer, driver_calls::has_framebuffer_service);
+  replay_values("Backlight", nullptr, driver_calls::has_backlight_service);
+  replay_values("nvram", memory, driver_calls::has_memory_service);
 }

@@ -11,12 +11,12 @@ template <u32 selector, typename Value>
 u32 publish(const char* key, const Value* value) {
   if (!link_calls_allowed) return HostServices::instance().framebuffer->set(key, to_display_object(value));
   if constexpr (Text<Value>) {
-    return call_host(driver_calls::show_text<selector>, key, value ? text_of(value) : "");
+    return call_host(driver_calls::publish_text<selector>, key, value ? text_of(value) : "");
   } else {
     using Field = typename HostField<Value>::Type;
     const auto field = std::make_unique<Field>();  // too large for the stack
     if (value) HostField<Value>::write(*field, *value);
-    return call_host(driver_calls::show_object<selector, InRecord<Field>>, key, *field, value == nullptr);
+    return call_host(driver_calls::publish_object<selector, InRecord<Field>>, key, *field, value == nullptr);
   }
 }
 }  // namespace
@@ -27,7 +27,7 @@ u32 publish(const char* key, const Value* value) {
 #undef PUBLICATION
 
 u32 publish_named_u32(const char* key, u32 value) {
-  if (link_calls_allowed) return call_host(driver_calls::show_figure, key, value);
+  if (link_calls_allowed) return call_host(driver_calls::publish_number, key, value);
   return HostServices::instance().framebuffer->set(key, OSNumber::withNumber(value, 32));
 }
 
@@ -37,7 +37,7 @@ GXVStatus publish_dictionary(const OSDictionary* dictionary) {
   const auto field = std::make_unique<EncodedObject>();
   if (dictionary) HostField<OSDictionary>::write(*field, *dictionary);
   return host_error_to_gxv_status(
-      call_host(driver_calls::show_dictionary, *field, dictionary == nullptr).code);
+      call_host(driver_calls::publish_dictionary, *field, dictionary == nullptr).code);
 }
 
 void publish_dictionary(const char* name, std::initializer_list<NamedNumber> entries) {

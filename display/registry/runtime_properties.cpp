@@ -91,7 +91,7 @@ void PropMgr::recordPending(const PropertyValue& property) {
   if (!std::ranges::count(pending_, &property)) pending_.push_back(&property);
 }
 
-void PropMgr::tell_all() {
+void PropMgr::publish_all() {
   for (const PropertyValue* const property : properties_)
     if (property) recordPending(*property);
   flush();

@@ -104,11 +104,11 @@ class PropMgr {
   bool read(u32 id, u32* value) const;
   u32 get(RuntimeProperty id) const { return get(static_cast<u32>(id), getRuntimePropertyType(id)); }
 
-  // Notifies the host of a change. When the host's driver starts, `tell_all` sends it all properties.
+  // Notifies the host of a change. When the host's driver starts, `publish_all` sends it all properties.
   void propertyChanged(const PropertyValue& property);
   // Returns whether changes are held back, because the host is asleep and must not be woken.
   bool (*holds_changes)() = [] { return false; };
-  void tell_all();
+  void publish_all();
   void flush();
 
  private:

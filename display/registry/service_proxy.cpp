@@ -17,29 +17,29 @@ std::optional<u64> UPIOSvcProxy::read(Kind kind, const char* key) const {
     return status ? std::nullopt : std::optional<u64>(long_word + word);
   }
   const LockGuard lock(lock_);
-  for (const Figure& each : figures_)
+  for (const Number& each : numbers_)
     if (each.kind == kind && each.key == key) return each.value;
   return std::nullopt;
 }
 
 void UPIOSvcProxy::write(Kind kind, const char* key, u64 value) {
-  if (link_calls_allowed) return tell({kind, key, value});
+  if (link_calls_allowed) return send({kind, key, value});
   const LockGuard lock(lock_);
-  for (Figure& each : figures_)
+  for (Number& each : numbers_)
     if (each.kind == kind && each.key == key) {
       each.value = value;
       return;
     }
-  figures_.push_back({kind, key, value});
+  numbers_.push_back({kind, key, value});
 }
 
-void UPIOSvcProxy::tell(const Figure& figure) const {
-  const HostKey key(figure.key.c_str());
-  const u32 word = static_cast<u32>(figure.value);
-  switch (figure.kind) {
+void UPIOSvcProxy::send(const Number& number) const {
+  const HostKey key(number.key.c_str());
+  const u32 word = static_cast<u32>(number.value);
+  switch (number.kind) {
     case kPlain: return call_host(driver_calls::write_plain, service, key, word);
     case kWord: return call_host(driver_calls::write_u32, service, key, word);
-    case kLongWord: return call_host(driver_calls::write_u64, service, key, figure.value);
+    case kLongWord: return call_host(driver_calls::write_u64, service, key, number.value);
     case kFlag: return call_host(driver_calls::write_flag, service, key, word);
   }
 }
@@ -66,7 +66,7 @@ u32 write_object(u32 service, const char* key, const OSObject& object) {
 // Sends an object to the host. Each type of object has its own call. Objects that were stored before the host's driver
 // started need other calls than later ones, so the codes of the calls are template arguments.
 template <u32 array, u32 dictionary, u32 number, u32 boolean, u32 string>
-u32 tell(u32 service, const char* key, const OSObject& object) {
+u32 send_object(u32 service, const char* key, const OSObject& object) {
   switch (object.type_tag()) {
     case 'OSAR': return write_object<array, OSArray>(service, key, object);
     case 'OSDI': return write_object<dictionary, OSDictionary>(service, key, object);
@@ -81,7 +81,7 @@ u32 tell(u32 service, const char* key, const OSObject& object) {
 
 u32 UPIOSvcProxy::set(const char* key, Ref<OSObject> object) {
   if (!object) return 0;
-  if (link_calls_allowed) return ::tell<'D417', 'D418', 'D419', 'D420', 'D421'>(service, key, *object);
+  if (link_calls_allowed) return send_object<'D417', 'D418', 'D419', 'D420', 'D421'>(service, key, *object);
   const LockGuard lock(lock_);
   objects_.push_back({key, std::move(object)});
   return 0;
@@ -94,8 +94,8 @@ GXVStatus UPIOSvcProxy::set_all(const OSDictionary& objects) {
   return GXV_OK;
 }
 
-u32 UPIOSvcProxy::set_figure(const char* key, u32 value) {
-  if (link_calls_allowed) return call_host(driver_calls::write_figure, service, key, value);
+u32 UPIOSvcProxy::set_number(const char* key, u32 value) {
+  if (link_calls_allowed) return call_host(driver_calls::write_named_number, service, key, value);
   return set(key, OSNumber::withNumber(value, 32));
 }
 
@@ -128,14 +128,14 @@ std::array<u32, 6> UPIOSvcProxy::find_object(u32 selector, u32 argument) const {
 }
 
 void UPIOSvcProxy::replay() {
-  std::vector<Figure> figures;
+  std::vector<Number> numbers;
   std::vector<OSDictionary::Entry> objects;
   {
     const LockGuard lock(lock_);
-    std::swap(figures, figures_);
+    std::swap(numbers, numbers_);
     std::swap(objects, objects_);
   }
-  for (const Figure& figure : figures) tell(figure);
+  for (const Number& number : numbers) send(number);
   for (const auto& [key, object] : objects)
-    ::tell<'D412', 'D413', 'D414', 'D415', 'D416'>(service, key.c_str(), *object);
+    send_object<'D412', 'D413', 'D414', 'D415', 'D416'>(service, key.c_str(), *object);
 }

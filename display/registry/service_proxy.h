@@ -24,7 +24,7 @@ class UPIOSvcProxy : public RefCounted {
   u32 set(const char* key, Ref<OSObject> object);  // returns the host's result
   // Replaces all stored objects. Only possible until the host's driver has started.
   GXVStatus set_all(const OSDictionary& objects);
-  u32 set_figure(const char* key, u32 value);
+  u32 set_number(const char* key, u32 value);
   void remove(const char* key);
 
   u64 clock_rate(u32 index) const;
@@ -38,14 +38,14 @@ class UPIOSvcProxy : public RefCounted {
   const u32 service;
 
  private:
-  struct Figure {
+  struct Number {
     Kind kind;
     std::string key;
     u64 value;
   };
-  void tell(const Figure& figure) const;
+  void send(const Number& number) const;
 
   mutable _ksq_lock lock_;  // protects the stored values
-  std::vector<Figure> figures_;
+  std::vector<Number> numbers_;
   std::vector<OSDictionary::Entry> objects_;
 };

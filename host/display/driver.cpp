@@ -35,14 +35,14 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
     if (divisor.to) *divisor.to = 1;
     return HostCode();
   });
-  link.answer(driver_calls::set_figure,
+  link.answer(driver_calls::set_number,
               [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
   link.answer(driver_calls::brightness_scale, [this](u32 scale) { figures["Brightness_Scale"] = scale; });
-  link.answer(driver_calls::limits_known, [] { return u32{1}; });
+  link.answer(driver_calls::limits_published, [] { return u32{1}; });
   link.answer(driver_calls::limits_accepted, [] { return u32{1}; });
   link.answer(driver_calls::set_boolean,
               [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
-  link.answer(driver_calls::remove_figure, [this](const HostKey& key) {
+  link.answer(driver_calls::remove_number, [this](const HostKey& key) {
     figures.erase(key.data());
     registry.shown.erase(key.data());
   });

@@ -69,7 +69,7 @@ void DisplayRegistry::handle_objects(DisplayLink& link) {
       link.answer(driver_calls::write_text<code>,
                   [=](u32, const HostKey& key, const HostKey& text) { return show(key, text, false); });
     else
-      link.answer(driver_calls::show_text<code>,
+      link.answer(driver_calls::publish_text<code>,
                   [=](const HostKey& key, const HostKey& text) { return show(key, text, false); });
   } else if constexpr (has_service) {
     link.answer(
@@ -77,7 +77,7 @@ void DisplayRegistry::handle_objects(DisplayLink& link) {
         [=](u32, const HostKey& key, const Field& field, u32 missing) { return show(key, field, missing); });
   } else {
     link.answer(
-        driver_calls::show_object<code, InRecord<Field>>,
+        driver_calls::publish_object<code, InRecord<Field>>,
         [=](const HostKey& key, const Field& field, u32 missing) { return show(key, field, missing); });
   }
 }
@@ -95,7 +95,7 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   handle_all(std::integer_sequence<u32, 'D556', 'D565', 'D415', 'D420'>(), u32{});
   handle_all(std::integer_sequence<u32, 'D557', 'D558', 'D566', 'D567', 'D568', 'D416', 'D421'>(), HostKey{});
   link.answer(driver_calls::remove_object, [this](u32, const HostKey& key) { shown.erase(key.data()); });
-  link.answer(driver_calls::show_figure, [this](const HostKey& key, u32 value) {
+  link.answer(driver_calls::publish_number, [this](const HostKey& key, u32 value) {
     shown[key.data()] = object_of(u64{value});
     return u32{1};
   });
@@ -109,7 +109,7 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   link.answer(driver_calls::clock_rate, [this](u32, u32 index) { return clocks.at(index); });
   link.answer(driver_calls::has_backlight_service, [] { return false; });
   link.answer(driver_calls::has_memory_service, [] { return false; });
-  link.answer(driver_calls::read_node, [this](const HostKey& key, u32 count, InOut<NodeFigures> values) {
+  link.answer(driver_calls::read_node, [this](const HostKey& key, u32 count, InOut<NodeValues> values) {
     const auto found = node.find(key.data());
     if (found == node.end()) return u32{0};
     std::ranges::copy_n(found->second.begin(), std::min<std::size_t>(count, found->second.size()),

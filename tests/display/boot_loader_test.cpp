@@ -218,7 +218,7 @@ TEST_F(BootLoaderInterface, ReadsAndChangesSettings) {
   EXPECT_EQ(loader.send(kBootGetNamedProperty, bytes_of(name)).status, IoStatus::error);
 
   // The factor for the brightness of normal white, as a 16.16 number.
-  BootFigures parameter{.id = 6, .values = {0x18000}, .count = 1};
+  BootParameter parameter{.id = 6, .values = {0x18000}, .count = 1};
   EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::ok);
   parameter.count = 17;
   EXPECT_EQ(loader.request(kBootSetParameter, parameter), IoStatus::error);

@@ -106,7 +106,7 @@ TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {
   machine.session.run_for(3 * soc::kSecond);
   EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());
   for (const auto& [nits, level] : {std::pair(300, 492u), {100, 299u}}) {
-    const BootFigures brightness{.id = kBrightness, .values = {u64(nits) << 16}, .count = 1};
+    const BootParameter brightness{.id = kBrightness, .values = {u64(nits) << 16}, .count = 1};
     EXPECT_EQ(machine.boot_loader.request(kBootSetParameter, brightness), IoStatus::ok);
     EXPECT_TRUE(
         machine.session.run_until([&] { return machine.panel.brightness() == level; }, soc::kSecond / 5))

@@ -5,7 +5,7 @@
 #include "display/blocks/swmpr.h"
 #include "display/pipeline/pipe/faults.h"
 #include "display/pipeline/pipe/run_mode.h"
-#include "display/protocol/host_figures.h"
+#include "display/protocol/host_records.h"
 
 namespace GXV {
 

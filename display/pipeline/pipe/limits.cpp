@@ -38,7 +38,7 @@ bool UPPipe::read_limits() {
                                            {"ALSSSupported", true},
                                            {"SPLCSupported", false}})
     publish_named_os_boolean(name, make<OSBoolean>(is_supported).get());
-  call_host(driver_calls::limits_known);
+  call_host(driver_calls::limits_published);
   return call_host(driver_calls::limits_accepted) & 0xFF;
 }
 

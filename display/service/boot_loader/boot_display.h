@@ -30,7 +30,7 @@ class BootDisplay {
   void save_resource(const BootResource& resource);
 
   // --- Settings (settings.cpp) --------------------------------------------------------------------------------------
-  GXVStatus pyx_parameter_set(const BootFigures& parameter);
+  GXVStatus pyx_parameter_set(const BootParameter& parameter);
   GXVStatus pyx_matrix_set(const BootMatrix& matrix);
   GXVStatus pyx_property_set(const BootProperty& property);
   GXVStatus pyx_property_get(const BootPropertyId& id, BootProperty& answer);

@@ -10,7 +10,7 @@ std::string_view text_in(const std::array<char, 64>& field) {
 }
 }  // namespace
 
-GXVStatus BootDisplay::pyx_parameter_set(const BootFigures& parameter) {
+GXVStatus BootDisplay::pyx_parameter_set(const BootParameter& parameter) {
   if (parameter.count > parameter.values.size()) return GXV_INVALID;
   return framebuffer_.set_parameter(parameter.id, std::span(parameter.values).first(parameter.count));
 }

@@ -5,27 +5,27 @@
 
 #include "common/types.h"
 
-class PublishedFigures {
+class PublishedProperties {
  public:
   // `name` is not copied and must stay valid.
   void set(const char* name, u32 value) { set({name, value, false}); }
   void set_boolean(const char* name, bool value) { set({name, value, true}); }
   void remove(const char* name);
-  void tell_all();  // called when the host's driver has started
-  void flush();     // called when the host is awake again
+  void publish_all();  // called when the host's driver has started
+  void flush();        // called when the host is awake again
   // Returns whether changes are held back, because the host is asleep and must not be woken.
   bool (*holds_changes)() = [] { return false; };
 
  private:
-  struct Figure {
+  struct Entry {
     const char* name;
     u32 value;
     bool is_boolean;
-    bool is_told = false;
+    bool is_sent = false;
   };
-  void set(Figure figure);
-  void forget(const char* name);
-  bool can_tell() const;
+  void set(Entry entry);
+  void erase_stored(const char* name);
+  bool can_publish() const;
 
-  std::vector<Figure> figures_;  // in the order of their last changes
+  std::vector<Entry> entries_;  // in the order of their last changes
 };
