@@ -318,7 +318,7 @@ TEST_F(BurnInBlockTest, TogglingCompensationRequiresAFrameForTheWholePanel) {
   show_for(120);
   make_tables();
   frame();
-  GXV::ActiveRegion region{.request = *request, .wanted = {}};
+  GXV::ActiveRegion region{.request = *request, .requested = {}};
   EXPECT_TRUE(block.is_ready(region));
   for (const bool on : {false, true}) {
     EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableBIC, on), GXV_OK);

@@ -46,7 +46,7 @@ u32 read_register(const VelkoRegisterStream& stream, u32 offset) {
 
 u32 MailboxHal::status() const {
   const MailboxStatus status{read_register(stream_, registers_ + kControl)};
-  return status.has_room * kHasRoom | status.underflow * kUnderflow | status.overflow * kOverflow |
+  return status.has_room * kHasSpace | status.underflow * kUnderflow | status.overflow * kOverflow |
          status.is_empty * kEmpty | status.is_full * kFull;
 }
 u32 MailboxHal::read() const { return read_register(stream_, registers_ + kRead); }
@@ -85,7 +85,10 @@ void M3Hal_v1::clear_mems() {
 void M3Hal_v1::load(const Memory& memory, char kind) {
   u32 place = memory.offset;
   for (const auto& [words, count] : memory.program) {
-    words ? stream_.writeDirect(place, {words, count}) : clear(place, count);
+    if (words)
+      stream_.writeDirect(place, {words, count});
+    else
+      clear(place, count);
     place += count * 4;
   }
   log_error("GXV: load %s M3 %cMem : size 0x%x\n", settings_.name, kind, place - memory.offset);
@@ -103,7 +106,7 @@ GXVStatus M3Hal_v1::program_mems(bool checks_version) {
 }
 
 void M3Hal_v1::set_int_enable(u32 flags) { write_word(kInterruptEnable, flags); }
-u32 M3Hal_v1::take_interrupts() {
+u32 M3Hal_v1::read_and_clear_interrupts() {
   const u32 status = read_word(kInterruptStatus);
   if (status) write_word(kInterruptStatus, status);
   return status;

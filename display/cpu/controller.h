@@ -10,7 +10,7 @@ class MailboxHal {
  public:
   constexpr MailboxHal(VelkoRegisterStream& stream, u32 registers) : stream_(stream), registers_(registers) {}
 
-  enum Flag : u32 { kHasRoom = 1, kUnderflow = 2, kOverflow = 4, kEmpty = 8, kFull = 16 };
+  enum Flag : u32 { kHasSpace = 1, kUnderflow = 2, kOverflow = 4, kEmpty = 8, kFull = 16 };
   u32 status() const;
   u32 read() const;
   void write(u32 message);
@@ -50,7 +50,7 @@ class M3Hal_v1 {
   MailboxHal inbox0() const { return {stream_, settings_.registers + kInbox}; }
   MailboxHal outbox0() const { return {stream_, settings_.registers + kOutbox}; }
   void set_int_enable(u32 flags);  // `flags` are bits of MailboxHal::Flag
-  u32 take_interrupts();
+  u32 read_and_clear_interrupts();
 
   // The offset is relative to the display's registers, like all positions that the processor sends.
   u32 read_data(u32 offset) const;

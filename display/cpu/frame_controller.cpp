@@ -29,11 +29,11 @@ void CmdModeMailboxHandler::outbox_read_callback(u32 message) {
 }
 void CmdModeMailboxHandler::message_sent(u32 message) { trace(TraceCode::controller_answer, message); }
 
-bool CmdModeMailboxHandler::serve(Slot slot) {
+bool CmdModeMailboxHandler::handle_command(Slot slot) {
   switch (slot.command) {
-    case kEvent: take_event(slot.entry); return true;
-    case kActive: take_frame(slot.entry); return true;
-    case kInfo: take_info(slot.entry); return true;
+    case kEvent: handle_event(slot.entry); return true;
+    case kActive: handle_frame(slot.entry); return true;
+    case kInfo: handle_info(slot.entry); return true;
     default: return false;
   }
 }
@@ -43,12 +43,12 @@ u64 CmdModeMailboxHandler::read_time(u32 high, u32 low, u32 index) const {
   return u64{hal().read_data(high + place)} << 32 | hal().read_data(low + place);
 }
 
-template <typename Tell>
-void CmdModeMailboxHandler::tell(const Tell& tell) {
-  static_cast<void>(worker_->startThreadWithAction(tell));
+template <typename Action>
+void CmdModeMailboxHandler::post(const Action& action) {
+  static_cast<void>(worker_->startThreadWithAction(action));
 }
 
-void CmdModeMailboxHandler::take_event(u32 index) {
+void CmdModeMailboxHandler::handle_event(u32 index) {
   constexpr u32 kTimeHigh = 0x8684, kTimeLow = 0x8704, kKinds = 0x8784, kFigures = 0x8804, kValues = 0x8884,
                 kDrops = 0x8904;
   union Kind {
@@ -58,7 +58,7 @@ void CmdModeMailboxHandler::take_event(u32 index) {
     Field32<16, 31> figure;
   };
   const u32 place = index * static_cast<u32>(sizeof(u32));
-  take_drops(kDrops);
+  read_and_clear_drops(kDrops);
   const u64 time = read_time(kTimeHigh, kTimeLow, index);
   const Kind kind{hal().read_data(kKinds + place)};
   const u32 value = hal().read_data(kValues + place);
@@ -78,13 +78,13 @@ void CmdModeMailboxHandler::take_event(u32 index) {
       handler->event_callback_({time, kind >> 8, kind & 0xFF, value});
     }
   };
-  tell(Event{this, time, kind.kind << 8 | kind.code, value, generation()});
+  post(Event{this, time, kind.kind << 8 | kind.code, value, generation()});
 }
 
-void CmdModeMailboxHandler::take_frame(u32 index) {
+void CmdModeMailboxHandler::handle_frame(u32 index) {
   constexpr u32 kTimeHigh = 0x84FC, kTimeLow = 0x857C, kFrames = 0x85FC, kDrops = 0x867C;
   if (!active_callback_) return log_error("%s: m_active_callback is null\n", "activeq_callback_notify_gated");
-  take_drops(kDrops);
+  read_and_clear_drops(kDrops);
   struct Shown {
     CmdModeMailboxHandler* handler;
     u64 time;
@@ -95,32 +95,33 @@ void CmdModeMailboxHandler::take_frame(u32 index) {
     }
   };
   const u32 frame = hal().read_data(kFrames + index * static_cast<u32>(sizeof(u32))) & 0xF;
-  tell(Shown{this, read_time(kTimeHigh, kTimeLow, index), frame, generation()});
+  post(Shown{this, read_time(kTimeHigh, kTimeLow, index), frame, generation()});
 }
 
-void CmdModeMailboxHandler::take_info(u32 index) {
+void CmdModeMailboxHandler::handle_info(u32 index) {
   constexpr u32 kTimeHigh = 0x8E1C, kTimeLow = 0x8E9C, kFrames = 0x8F1C, kFigures = 0x8F9C, kMore = 0x901C,
                 kDrops = 0x909C;
   if (!info_callback_) return;
-  take_drops(kDrops);
+  read_and_clear_drops(kDrops);
   struct Info {
     CmdModeMailboxHandler* handler;
     u64 time;
-    u32 frame, figures, more;
+    u32 frame, values, more_values;
     void operator()() const {
-      handler->info_callback_({.time = time,
-                               .low_value = static_cast<u16>(figures),
-                               .frame = static_cast<u8>(frame >> 16 & 0xF),
-                               .figures = {static_cast<u8>(figures >> 24), static_cast<u8>(figures >> 16)},
-                               .more = {static_cast<u8>(more >> 24), static_cast<u8>(more >> 16)}});
+      handler->info_callback_(
+          {.time = time,
+           .low_value = static_cast<u16>(values),
+           .frame = static_cast<u8>(frame >> 16 & 0xF),
+           .values = {static_cast<u8>(values >> 24), static_cast<u8>(values >> 16)},
+           .more_values = {static_cast<u8>(more_values >> 24), static_cast<u8>(more_values >> 16)}});
     }
   };
   const u32 place = index * static_cast<u32>(sizeof(u32));
   const Info info{this, read_time(kTimeHigh, kTimeLow, index), hal().read_data(kFrames + place),
                   hal().read_data(kFigures + place), hal().read_data(kMore + place)};
-  trace(TraceCode::controller_frame_info, info.frame >> 16 & 0xF, info.more, info.time >> 32,
+  trace(TraceCode::controller_frame_info, info.frame >> 16 & 0xF, info.more_values, info.time >> 32,
         static_cast<u32>(info.time));
-  tell(info);
+  post(info);
 }
 
 }  // namespace GXV

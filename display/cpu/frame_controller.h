@@ -37,12 +37,12 @@ class CmdModeMailboxHandler final : public MailboxHandler {
  private:
   void outbox_read_callback(u32 message) override;
   void message_sent(u32 message) override;
-  bool serve(Slot slot) override;
-  void take_event(u32 index);
-  void take_frame(u32 index);
-  void take_info(u32 index);
-  template <typename Tell>
-  void tell(const Tell& tell);
+  bool handle_command(Slot slot) override;
+  void handle_event(u32 index);
+  void handle_frame(u32 index);
+  void handle_info(u32 index);
+  template <typename Action>
+  void post(const Action& action);  // runs the action on the worker thread
   u64 read_time(u32 high, u32 low, u32 index) const;
 
   EventCallback event_callback_;

@@ -10,13 +10,13 @@
 using GXV::MailboxHal;
 
 namespace {
-template <typename Take>
-void read_all(const MailboxHal& mailbox, const char* reader, const Take& take) {
+template <typename Handle>
+void read_all(const MailboxHal& mailbox, const char* reader, const Handle& handle) {
   for (u32 i = 0; i < MailboxHal::capacity(); ++i) {
     const u32 status = mailbox.status();
     if (status & MailboxHal::kEmpty) return;
     if (status & MailboxHal::kUnderflow) return log_error("%s: mailbox underflow\n", reader);
-    take(mailbox.read());
+    handle(mailbox.read());
   }
 }
 }  // namespace
@@ -56,7 +56,7 @@ void MailboxHandler::set_outbox_enabled_gated(bool on) {
 }
 
 bool MailboxHandler::irq_filter() {
-  const u32 raised = hal_->take_interrupts() & mask_;
+  const u32 raised = hal_->read_and_clear_interrupts() & mask_;
   return __atomic_or_fetch(&pending_, raised, __ATOMIC_SEQ_CST);
 }
 
@@ -84,7 +84,7 @@ void MailboxHandler::send_waiting() {
     inbox.write(waiting_[0]);
     message_sent(waiting_[0]);
   }
-  enable_interrupts(waiting_.is_empty() ? MailboxHal::kEmpty : MailboxHal::kHasRoom);
+  enable_interrupts(waiting_.is_empty() ? MailboxHal::kEmpty : MailboxHal::kHasSpace);
 }
 
 // --- Messages from the processor -------------------------------------------------------------------------------------
@@ -95,13 +95,13 @@ void MailboxHandler::receive() {
            [this](u32 message) { outbox_read_callback(message); });
 }
 
-u32 MailboxHandler::take_drops(u32 counter) const {
+u32 MailboxHandler::read_and_clear_drops(u32 counter) const {
   const u32 drops = hal_->read_data(counter);
   if (drops) hal_->write_data(counter, 0);
   return drops;
 }
 void MailboxHandler::report_drops() {
-  const u32 drops = take_drops(memory_.drop_counters);
+  const u32 drops = read_and_clear_drops(memory_.drop_counters);
   if (const u32 items = drops & 0xFFFF)
     log_error("%s: %u OutCmdQ items dropped because queue was full\n", "outbox_read_callback", items);
   if (const u32 items = drops >> 16)
@@ -113,7 +113,7 @@ void MailboxHandler::outbox_read_callback(u32 message) {
   const u32 index = message % kSlots;
   const Slot slot{hal_->read_data(memory_.slots + index * sizeof(u32))};
   if (slot.command == kFatal || (slot.command == kLogLine && prints)) return print(index, slot);
-  if (slot.command != kLogLine && !serve(slot))
+  if (slot.command != kLogLine && !handle_command(slot))
     log_error("%s: unexpected command: %d\n", __func__, u32{slot.command});
   complete_command(index);
 }

@@ -37,11 +37,11 @@ class MailboxHandler : public RefCounted {
   virtual void outbox_read_callback(u32 message);
   virtual void message_sent(u32) {}
   // Handles a command of the derived class; returns false if it is unknown.
-  virtual bool serve(Slot) { return false; }
+  virtual bool handle_command(Slot) { return false; }
 
   static constexpr u32 kSlots = 128;
   GXV::M3Hal_v1& hal() const { return *hal_; }
-  u32 take_drops(u32 counter) const;
+  u32 read_and_clear_drops(u32 counter) const;
   // Changes when the outbox is disabled. A message that was received in an earlier generation must be discarded.
   u32 generation() const { return __atomic_load_n(&generation_, __ATOMIC_RELAXED); }
 

@@ -28,12 +28,12 @@ struct Processor : soc::Storage {
   static constexpr u64 kSlots = 0xC'C00C, kTexts = 0xC'C20C;
   static constexpr u64 kInterruptEnable = 0xD'4028, kInterrupts = 0xD'402C, kInbox = 0xD'4030,
                        kInboxWrite = 0xD'4034, kOutbox = 0xD'403C, kOutboxRead = 0xD'4044;
-  static constexpr u32 kHasRoom = 1, kIsFull = 1 << 16, kIsEmpty = 1 << 17, kNotEmpty = 1 << 3;
+  static constexpr u32 kHasSpace = 1, kIsFull = 1 << 16, kIsEmpty = 1 << 17, kNotEmpty = 1 << 3;
 
   u64 read(u64 offset, int width) override {
     switch (offset) {
-      case kInterrupts: return (is_inbox_full ? 0 : kHasRoom) | (outbox.empty() ? 0 : kNotEmpty);
-      case kInbox: return is_inbox_full ? kIsFull : kHasRoom | kIsEmpty;
+      case kInterrupts: return (is_inbox_full ? 0 : kHasSpace) | (outbox.empty() ? 0 : kNotEmpty);
+      case kInbox: return is_inbox_full ? kIsFull : kHasSpace | kIsEmpty;
       case kOutbox: return outbox.empty() ? kIsEmpty : 0;
       case kOutboxRead: {
         const u32 message = outbox.front();

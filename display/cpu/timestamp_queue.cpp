@@ -47,7 +47,7 @@ void UPTSQ_Hal_v1::detect_timebase_offset_fast() {
     offset = std::min(offset, static_cast<s64>(_ksq_timebase_now() - (high << 32 | low)));
   }
   offset_ = offset;
-  if (tell_offset) tell_offset(offset);
+  if (on_offset_measured) on_offset_measured(offset);
 }
 
 void UPTSQ_Hal_v1::post(const Entry& entry) {

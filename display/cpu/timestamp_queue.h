@@ -22,8 +22,8 @@ class UPTSQ_Hal_v1 {
 
   void start_timebase();
   void detect_timebase_offset_fast();
-  s64 offset() const { return offset_; }         // clock of this core minus clock of the queue, in ticks
-  std::function<void(s64 ticks)> tell_offset{};  // called after each measurement
+  s64 offset() const { return offset_; }  // clock of this core minus clock of the queue, in ticks
+  std::function<void(s64 ticks)> on_offset_measured{};  // called after each measurement
   void post(const Entry& entry);
   void request_mode_change();  // asks the controller to enter normal mode, or to leave it (run_modes.h)
 

@@ -31,7 +31,7 @@ GXVStatus Gexpo::flush_swaps() {
   swap_queue_.append(marker);
   while (swap_queue_.find(marker->swap.swap_id)) {
     if (!presenter_.surface_complete(false))
-      presenter_.complete_without_frame(swap_queue_.take(*swap_queue_.first()), false);
+      presenter_.complete_without_frame(swap_queue_.remove(*swap_queue_.first()), false);
     if (link_calls_allowed) call_host(driver_calls::swap_flushed, FlushRecord{});
   }
   return GXV_OK;

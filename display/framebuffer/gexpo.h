@@ -117,7 +117,7 @@ class Gexpo {
   bool drop_noop_swap();
   void drop_obsolete_swaps();
   void complete_queued_swap(GXV::SwapRequest& request, bool is_shown) {
-    presenter_.complete_queued_swap(swap_queue_.take(request), is_shown);
+    presenter_.complete_queued_swap(swap_queue_.remove(request), is_shown);
   }
   // Reports a completed swap.
   void report_completed_swap(const GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos);

@@ -37,7 +37,7 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
 }
 
 Ref<SwapRequest> Gexpo::make_empty_swap(u32 intent) {
-  const Ref<SwapRequest> request = swap_queue_.started().take(*swap_queue_.start_swap(0));
+  const Ref<SwapRequest> request = swap_queue_.started().remove(*swap_queue_.start_swap(0));
   request->swap.enabled = request->swap.completed = ~0u;
   request->swap.intent = intent;
   return request;

@@ -55,7 +55,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   const bool is_good = copy_layers(*request, surfaces, more);
   if (drops_immediately(completed != nullptr)) {
     trace(TraceCode::swap_not_queued, id, +request->swap.enabled, +request->swap.completed);
-    workloop.runAction([&] { swap_queue_.started().take(*request); });
+    workloop.runAction([&] { swap_queue_.started().remove(*request); });
     if (completed) *completed = true;
     return is_good ? GXV_OK : GXV_INVALID;
   }
@@ -87,7 +87,7 @@ Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
   copy.completed |= signalled;
   for (u32 remaining = copy.enabled & kSwapLayerMask; remaining; remaining &= remaining - 1) {
     const int layer = std::countr_zero(remaining);
-    request->follows[layer] = std::exchange(last_swaps_[layer], swap_id);
+    request->base_swaps[layer] = std::exchange(last_swaps_[layer], swap_id);
   }
   const u64 now = request->submit_time = _ksq_timebase_now();
   if (copy.time_is_relative) copy.presentation_time += now;

@@ -31,7 +31,7 @@ void SwapQueue::queue_swap(SwapRequest& request) {
   // Swaps with these intents are appended to the queue. All others are moved to its front.
   constexpr u32 kWaitingIntents = 1 << 0 | 1 << 2 | 1 << 9 | 1 << 12 | 1 << 13;
   const GXVSwap& swap = request.swap;
-  const Ref<SwapRequest> taken = started_.take(request);
+  const Ref<SwapRequest> taken = started_.remove(request);
   if (is_one_of(kWaitingIntents, swap.intent) && !swap.goes_first)
     append(taken);
   else
@@ -67,7 +67,7 @@ bool SwapQueue::is_frame(u32 intent) {
 // --- Dropped swaps ---------------------------------------------------------------------------------------------------
 
 void SwapQueue::cancel_and_release(SwapList& list, SwapRequest& request, SwapStage stage) {
-  const Ref<SwapRequest> taken = list.take(request);
+  const Ref<SwapRequest> taken = list.remove(request);
   request.is_cancelled = true;
   history_.update_swap_record(request, stage);
   request.layers = {};

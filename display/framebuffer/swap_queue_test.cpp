@@ -28,7 +28,7 @@ struct SwapQueue : testing::Test {
   }
   ~SwapQueue() override {
     for (GXV::SwapList* const list : {static_cast<GXV::SwapList*>(&queue), &queue.started()})
-      while (SwapRequest* const request = list->first()) list->take(*request);
+      while (SwapRequest* const request = list->first()) list->remove(*request);
   }
   // Adds a frame with one layer, which `change` can modify.
   template <typename Change = void (*)(GXVSwap&)>
@@ -52,7 +52,7 @@ struct SwapQueue : testing::Test {
     return ids;
   }
   void show_next() {
-    const Ref<SwapRequest> next = queue.take(*queue.first());
+    const Ref<SwapRequest> next = queue.remove(*queue.first());
     reports.report_completed(*next, true, 0, 0, {});
   }
 

@@ -23,7 +23,7 @@ UPAsynchronousScheduler::Entry* UPAsynchronousScheduler::createArgumentEntry() {
   return entry;
 }
 
-void UPAsynchronousScheduler::tell_refusal(GXVStatus status) {
+void UPAsynchronousScheduler::log_start_failure(GXVStatus status) {
   log_error("GXV %s: startThreadWithAction failed with 0x%x\n", "startThreadWithActionSync", status);
 }
 

@@ -51,7 +51,7 @@ class UPAsynchronousScheduler : public RefCounted {
     if (status == GXV_OK)
       wait_until(&is_done, [&] { return __atomic_load_n(&is_done, __ATOMIC_ACQUIRE); });
     else
-      tell_refusal(status);
+      log_start_failure(status);
     return status;
   }
 
@@ -64,7 +64,7 @@ class UPAsynchronousScheduler : public RefCounted {
     void (*run)(void* action);
     alignas(8) std::byte action[32];
   };
-  static void tell_refusal(GXVStatus status);
+  static void log_start_failure(GXVStatus status);
   Entry* createArgumentEntry();
   void queue(Entry& entry);
   void performActions_gated();

@@ -60,7 +60,7 @@ void ExternalDisplay::videointerface_filter_modes() {
   const VideoSink sink = pipe_.video().sink();
   if (sink.colours) publish_av_property(kColours, *usable_colours(*sink.colours));
   if (sink.timings)
-    publish_av_property(kTimings, *usable_timings(*sink.timings, kWidestSource, kHighestSource));
+    publish_av_property(kTimings, *usable_timings(*sink.timings, kMaxSourceWidth, kMaxSourceHeight));
   if (sink.attributes) publish_av_property(kAttributes, *sink.attributes);
   if (sink.transport) publish_av_property(kTransport, *sink.transport);
   publish_text(kIdentity, sink.identity);

@@ -54,7 +54,7 @@ std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const
   ActiveRegion region{request, request.swap.active_region};
   for (u32 i = 0; i < crossbar.planes.size(); ++i) {
     const PlaneInput& input = crossbar.planes[i];
-    if (input.looks_new) return {};
+    if (input.has_new_layout) return {};
     if (!input.layer) continue;
     const Rectangle &source = input.layer->source, &destination = input.layer->destination;
     if (!input.is_rgb || input.layer->rotation) return {};
@@ -66,20 +66,21 @@ std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const
                         .is_shown = true};
     if (input.is_new) region.selected = i;
   }
-  region.wanted = common_part(region.wanted, region.planes[region.selected].source);
-  if (region.wanted.is_empty()) return {};
+  region.requested = common_part(region.requested, region.planes[region.selected].source);
+  if (region.requested.is_empty()) return {};
   return region;
 }
 
 bool map_active_region(ActiveRegion& region) {
   const ActiveRegion::Plane& plane = region.planes[region.selected];
-  const Rectangle &source = plane.source, &destination = plane.destination, &wanted = region.wanted;
+  const Rectangle &source = plane.source, &destination = plane.destination, &requested = region.requested;
   const Span columns = across(destination), rows = down(destination);
   const s32 right = destination.x - source.x, below = destination.y - source.y;
-  Span x{wanted.x + right, across(wanted).end + right}, y{wanted.y + below, down(wanted).end + below};
+  Span x{requested.x + right, across(requested).end + right},
+      y{requested.y + below, down(requested).end + below};
   if (!plane.is_unscaled) {
-    x = through_scaler(across(wanted), across(source), columns, plane.step_across);
-    y = through_scaler(down(wanted), down(source), rows, plane.step_down);
+    x = through_scaler(across(requested), across(source), columns, plane.step_across);
+    y = through_scaler(down(requested), down(source), rows, plane.step_down);
   }
   if (region.has_filter_margin) {
     x = with_margin(x, columns, 1);

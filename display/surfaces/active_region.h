@@ -16,7 +16,7 @@ struct ActiveRegion {
   };
 
   const SwapRequest& request;
-  Rectangle wanted;     // changed region in the source of the changed layer
+  Rectangle requested;  // changed region in the source of the changed layer
   Rectangle mapped{};   // changed region on the panel
   Rectangle aligned{};  // the changed region, extended to the alignment that the pipe's blocks need
   Rectangle margin{};   // the changed region, extended by the margin that the filters need

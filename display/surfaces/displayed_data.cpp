@@ -7,11 +7,12 @@ namespace GXV {
 namespace {
 constexpr u32 kTopLayer = 2;
 
-bool differs(const Layer& wanted, const Layer& shown) {
-  if (wanted.surface.get() != shown.surface.get()) return true;
-  return wanted.surface && (wanted.source != shown.source || wanted.rotation != shown.rotation ||
-                            wanted.option != shown.option || wanted.destination != shown.destination ||
-                            wanted.address != shown.address);
+bool differs(const Layer& requested, const Layer& shown) {
+  if (requested.surface.get() != shown.surface.get()) return true;
+  return requested.surface &&
+         (requested.source != shown.source || requested.rotation != shown.rotation ||
+          requested.option != shown.option || requested.destination != shown.destination ||
+          requested.address != shown.address);
 }
 }  // namespace
 
@@ -27,9 +28,9 @@ bool DisplayedData::swap_changes_display(const SwapRequest& request) const {
          std::memcmp(swap.edges, layers_[kTopLayer].edges.data(), 4 * sizeof(u16)) != 0;
 }
 
-bool DisplayedData::is_followed_by(const SwapRequest& request) const {
+bool DisplayedData::is_base_of(const SwapRequest& request) const {
   for (u32 i = 0; i < kSwapLayers; ++i)
-    if (request.has(i) && (!request.follows[i] || request.follows[i] != swap_ids_[i])) return false;
+    if (request.has(i) && (!request.base_swaps[i] || request.base_swaps[i] != swap_ids_[i])) return false;
   return !request.has_colour() || request.swap.colour == colour_;
 }
 

@@ -16,9 +16,9 @@ class DisplayedData {
 
   bool swap_changes_display(const SwapRequest& request) const;
   // Returns whether the request is based on the displayed content: for each layer that it replaces,
-  // SwapRequest::follows must name the swap that has set the displayed layer. Otherwise, the request's active region
+  // SwapRequest::base_swaps must name the swap that has set the displayed layer. Otherwise, the request's active region
   // might not contain everything that changes.
-  bool is_followed_by(const SwapRequest& request) const;
+  bool is_base_of(const SwapRequest& request) const;
   // Takes over the surfaces of a request that is now displayed, and releases the previous ones.
   void show(SwapRequest& request);
   void clear() { *this = {}; }

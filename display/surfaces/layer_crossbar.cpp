@@ -42,7 +42,7 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
     if (mask >> index & 1) planes[used++] = input(index);
 }
 
-void LayerCrossbar::tell_planes(u8 (&plane_of_layer)[kSwapLayers]) const {
+void LayerCrossbar::get_planes(u8 (&plane_of_layer)[kSwapLayers]) const {
   std::ranges::fill(plane_of_layer, u8{kPlanes});
   for (u32 i = 0; i < kPlanes; ++i)
     if (planes[i].layer) plane_of_layer[planes[i].index] = static_cast<u8>(i);

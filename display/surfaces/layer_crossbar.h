@@ -14,7 +14,7 @@ struct PlaneInput {
   bool covers_panel = false, is_passthrough = false, is_rgb = false;
   bool is_unscaled = false;  // the pixels bypass the scaler
   // Whether anything except the address of the pixels has changed since the last frame.
-  bool looks_new = false;
+  bool has_new_layout = false;
 };
 
 struct LayerCrossbar {
@@ -24,7 +24,7 @@ struct LayerCrossbar {
   LayerCrossbar() = default;
 
   // Stores the plane of each layer, or kPlanes if the layer is not visible.
-  void tell_planes(u8 (&plane_of_layer)[kSwapLayers]) const;
+  void get_planes(u8 (&plane_of_layer)[kSwapLayers]) const;
   u32 count() const {
     return static_cast<u32>(std::ranges::count_if(planes, [](const auto& plane) { return plane.layer; }));
   }

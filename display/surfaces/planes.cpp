@@ -20,19 +20,20 @@ constexpr u64 product(std::initializer_list<u64> factors) {
 
 constexpr u32 power_of(u32 size) { return size > 1 ? static_cast<u32>(std::bit_width(size - 1)) : 0; }
 
-void place_compressed_rows(const SurfaceCompression& record, u32 element, PlanePlace& place) {
-  place = {
+void place_compressed_rows(const SurfaceCompression& record, u32 element, PlanePosition& position) {
+  position = {
       .bytes_per_row = record.header_row, .start = record.data_offset, .header_start = record.header_offset};
-  place.end =
-      place.start +
+  position.end =
+      position.start +
       product({record.tile_width, element, record.tile_height, record.tiles_across, record.tiles_down}) - 1;
-  place.header_end = place.header_start + u64{record.tiles_down >> record.shift} * record.header_row - 1;
+  position.header_end =
+      position.header_start + u64{record.tiles_down >> record.shift} * record.header_row - 1;
 }
 
-void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record, PlanePlace& place) {
+void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record, PlanePosition& position) {
   const bool is_tiled = plane.tiling == SurfacePlane::kTiled;
   const u32 tile_rows = gpu_tile_row_bits(plane.bytes_per_element);
-  if (is_tiled) place.bytes_per_row <<= tile_rows;  // size of a row of tiles in bytes
+  if (is_tiled) position.bytes_per_row <<= tile_rows;  // size of a row of tiles in bytes
   if (!record || record->kind == SurfaceCompression::kNone) return;
   u64 data = 0, headers = 0;
   if (record->kind == SurfaceCompression::kGpu) {
@@ -41,14 +42,14 @@ void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record,
     data = height * plane.bytes_per_row;
     headers = u64{2} * std::bit_ceil(across) * std::bit_ceil(down);
   }
-  place.start = record->data_offset;
-  place.end = place.start + data - 1;
-  place.header_start = record->header_offset;
-  place.header_end = place.header_start + headers - 1;
+  position.start = record->data_offset;
+  position.end = position.start + data - 1;
+  position.header_start = record->header_offset;
+  position.header_end = position.header_start + headers - 1;
 }
 }  // namespace
 
-bool figure_pix_size(const HostSurface& surface, u32 index, PlanePlace& place) {
+bool compute_plane_position(const HostSurface& surface, u32 index, PlanePosition& position) {
   const SurfacePlane plane = surface.plane(index);
   const SurfaceCompression* const record = surface.compression_of(index);
   if (plane.tiling == SurfacePlane::kCompressed) {
@@ -56,13 +57,13 @@ bool figure_pix_size(const HostSurface& surface, u32 index, PlanePlace& place) {
       log_error("KWTC Compressed surface not okay!\n");
       return false;
     }
-    place_compressed_rows(*record, plane.bytes_per_element, place);
+    place_compressed_rows(*record, plane.bytes_per_element, position);
     return true;
   }
-  place = {
+  position = {
       .bytes_per_row = plane.bytes_per_row, .start = plane.offset, .end = u64{plane.offset} + plane.size};
   if (plane.tiling == SurfacePlane::kTwiddled || plane.tiling == SurfacePlane::kTiled)
-    place_twiddled(plane, record, place);
+    place_twiddled(plane, record, position);
   return true;
 }
 

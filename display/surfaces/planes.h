@@ -5,7 +5,7 @@
 
 namespace GXV {
 
-struct PlanePlace {
+struct PlanePosition {
   u32 bytes_per_row = 0;
   u64 start = 0, end = 0;
   u64 header_start = 0, header_end = 0;  // position of the headers of a compressed plane
@@ -13,7 +13,7 @@ struct PlanePlace {
 
 // Stores the position of a plane in `place`. Returns false if the positions of this plane and the following ones are
 // unknown.
-bool figure_pix_size(const HostSurface& surface, u32 plane, PlanePlace& place);
+bool compute_plane_position(const HostSurface& surface, u32 plane, PlanePosition& position);
 
 // Returns the register value that describes the headers of a plane that is compressed row by row.
 u32 header_control(const SurfaceCompression& record);

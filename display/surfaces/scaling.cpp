@@ -27,7 +27,7 @@ ScaleOptimizer can_optimize_scaling(const HostSurface& surface, const Rectangle&
                s64{destination.y} + destination.height <= s64{region.y} + region.height;
   }
   ScaleOptimizer found;
-  found.is_unscaled = found.is_unscaled_too =
+  found.is_unscaled = found.is_unscaled_2 =
       is_same && is_whole && (is_plain || format->packing == PixelFormatDescriptor::passthrough);
   found.keeps_rows = keeps_rows;
   found.keeps_planes = is_same && surface.plane_count > 1;
@@ -36,8 +36,8 @@ ScaleOptimizer can_optimize_scaling(const HostSurface& surface, const Rectangle&
   ScaleOptimizer best;
   if (found.is_unscaled)
     best.is_unscaled = 1;
-  else if (found.is_unscaled_too)
-    best.is_unscaled_too = 1;
+  else if (found.is_unscaled_2)
+    best.is_unscaled_2 = 1;
   else
     best.word = found.word;
   return best;

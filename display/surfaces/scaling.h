@@ -12,7 +12,7 @@ union ScaleOptimizer {
   u32 word = 0;
   Bit32<0> is_unscaled;
   // Same meaning as `is_unscaled`; used if the host has forbidden `is_unscaled` but not this bit.
-  Bit32<1> is_unscaled_too;
+  Bit32<1> is_unscaled_2;
   Bit32<2> keeps_rows;
   Bit32<3> keeps_planes;
 };

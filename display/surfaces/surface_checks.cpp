@@ -123,8 +123,8 @@ bool verify_picture(const Plane& plane) {
 bool verify_place(const Plane& plane) {
   constexpr u64 kAddresses = u64{1} << 32;
   const Surface& surface = *plane.layer.surface;
-  PlanePlace place;
-  if (figure_pix_size(surface, plane.index, place) && place.end >= place.start) {
+  PlanePosition place;
+  if (compute_plane_position(surface, plane.index, place) && place.end >= place.start) {
     const u64 end = surface.has_planes ? std::max(place.end, place.header_end)
                                        : place.start + u64{plane.bytes_per_row} * plane.height;
     if (end <= (surface.size ? surface.size : kAddresses) &&

@@ -5,7 +5,8 @@
 namespace GXV {
 
 // Limits for the visible part of a surface, in pixels.
-constexpr u32 kWidestSource = 576, kHighestSource = 4096, kMaxSourcePixels = kWidestSource * kHighestSource;
+constexpr u32 kMaxSourceWidth = 576, kMaxSourceHeight = 4096,
+              kMaxSourcePixels = kMaxSourceWidth * kMaxSourceHeight;
 
 constexpr u32 kMaxCompressedSize = 0x200'0000;  // size of the largest compressed plane, in bytes
 constexpr u32 kRowAlignment = 64;               // alignment of rows and planes

@@ -139,8 +139,8 @@ TEST(SurfaceChecks, AcceptedSurfacesAreNeverReadBeyondTheirEnd) {
     const u32 sides = GXV::twiddled_sides(surface, 0);
     const std::vector<std::byte> memory(surface.size);
     for (u32 j = 0; j < (format.is_rgb() ? planes : 2); ++j) {
-      GXV::PlanePlace place;
-      ASSERT_TRUE(GXV::figure_pix_size(surface, std::min(j, planes - 1), place));
+      GXV::PlanePosition place;
+      ASSERT_TRUE(GXV::compute_plane_position(surface, std::min(j, planes - 1), place));
       const soc::SurfacePlaneReader reader(word, j, {place.bytes_per_row, sides & 15, sides >> 4 & 15},
                                            std::span(memory).subspan(place.start), {});
       const u32 across = j ? std::max(format.horizontal_subsampling, 1u) : 1,

@@ -41,7 +41,7 @@ struct Layer {
   }
   bool is_shown() const { return kind() != kEmpty; }
   // Returns whether two layers are equal except for the content and the address of their pixels.
-  bool looks_like(const Layer& other) const {
+  bool has_same_layout(const Layer& other) const {
     return source == other.source && destination == other.destination && rotation == other.rotation &&
            region_count == other.region_count && regions == other.regions && edges == other.edges &&
            (surface.get() == other.surface.get() || surface->is_like(*other.surface));
@@ -79,7 +79,7 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   u64 client = 0;  // the host's identifier of its client that started the swap
   // For each layer, the ID of the last earlier swap that contained it. `swap.active_region` describes what has changed
   // since that earlier swap.
-  std::array<u32, kSwapLayers> follows{};
+  std::array<u32, kSwapLayers> base_swaps{};
   SwapStage stage = kStarted;
   enum : u8 { kIsNew, kIsSubmitted, kIsRefused } submission = kIsNew;
   bool is_cancelled = false;  // whether the next function that handles the swap must discard it
@@ -104,11 +104,11 @@ class SwapList {
     request->retain();
     requests_.insert_before(requests_.first(), request.get());
   }
-  Ref<SwapRequest> take(SwapRequest& request) {
-    Ref<SwapRequest> taken(&request);
+  Ref<SwapRequest> remove(SwapRequest& request) {
+    Ref<SwapRequest> removed(&request);
     requests_.remove(&request);
     request.release();
-    return taken;
+    return removed;
   }
   bool is_empty() const { return requests_.is_empty(); }
   SwapRequest* first() const { return requests_.first_or_null(); }

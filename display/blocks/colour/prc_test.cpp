@@ -114,7 +114,7 @@ TEST_F(PanelEncoder, AppliesOnlyTheSettingsSelectedByTheHost) {
   settings.selectors[0] = 3;  // must not be applied, because the record does not select this part
   settings.y[32] = 7;
   EXPECT_EQ(set(3, settings), GXV_OK);
-  GXV::ActiveRegion region{.request = *make<GXV::SwapRequest>(), .wanted = {}};
+  GXV::ActiveRegion region{.request = *make<GXV::SwapRequest>(), .requested = {}};
   EXPECT_FALSE(block.is_ready(region));
   frame();
   EXPECT_TRUE(block.is_ready(region));
@@ -138,7 +138,7 @@ TEST_F(PanelEncoder, AppliesOnlyTheSettingsSelectedByTheHost) {
 
 TEST_F(PanelEncoder, AllowsPartialUpdatesAfterApplyingNewSettings) {
   const GXV::SwapRequest request;
-  GXV::ActiveRegion region{.request = request, .wanted = {}};
+  GXV::ActiveRegion region{.request = request, .requested = {}};
   PrcSettings settings{
       .version = 2, .parts = PrcSettings::kMode | PrcSettings::kValue, .mode = 0, .value = 5};
   EXPECT_EQ(set(3, settings), GXV_OK);

@@ -57,8 +57,8 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
     layer_ = kUnknown;
   }
   if (!input.layer) {
-    input.looks_new = layer_ != kOff;
-    if (input.looks_new) did_stop();
+    input.has_new_layout = layer_ != kOff;
+    if (input.has_new_layout) did_stop();
     return GXV_OK;
   }
   const Layer& layer = *input.layer;
@@ -67,9 +67,9 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   input.is_passthrough = format.packing == Format::passthrough;
   input.is_rgb = format.is_rgb();
 
-  const bool has_new_appearance = layer_ >= kOff || !layer.looks_like(programmed_);
+  const bool has_new_appearance = layer_ >= kOff || !layer.has_same_layout(programmed_);
   const bool has_new_dimming = colours_.has_new_dimming();
-  input.looks_new = has_new_appearance || has_new_dimming || layer_ != input.index;
+  input.has_new_layout = has_new_appearance || has_new_dimming || layer_ != input.index;
   if (has_new_appearance) {
     layer_ = kUnknown;
     if (const GXVStatus status = program_appearance(layer, format); status != GXV_OK) return status;
@@ -108,7 +108,7 @@ u32 UPBlock_GenPipe_v2::control_of(const Layer& layer, const Format& format) con
   control.enabled = 1;
   control.is_encoded = is_encoded ? 3 : 0;
   control.is_unscaled = scaling.is_unscaled && !has_light;
-  control.is_unscaled_too = scaling.is_unscaled_too && !has_light;
+  control.is_unscaled_2 = scaling.is_unscaled_2 && !has_light;
   control.keeps_planes = scaling.keeps_planes;
   control.keeps_rows = scaling.keeps_rows && format.layout == Format::ycc422 &&
                        surface.planes_in_use() == 2 && !is_turned(layer.rotation);
@@ -126,7 +126,7 @@ GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& 
   registers_.write(FetchOptions{0});
   places_ = {};
   for (plane_count_ = 0; plane_count_ < planes; ++plane_count_) {
-    if (!figure_pix_size(surface, plane_count_, places_[plane_count_])) break;
+    if (!compute_plane_position(surface, plane_count_, places_[plane_count_])) break;
     if (const GXVStatus status = program_plane(surface, plane_count_); status != GXV_OK) return status;
   }
   for (u32 i = 0; i < 2; ++i) {
@@ -142,7 +142,7 @@ GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& 
 void UPBlock_GenPipe_v2::program_addresses(u64 address) {
   const auto at = [=](u64 place) { return static_cast<u32>(address + place); };
   for (u32 i = 0; i < plane_count_; ++i) {
-    const PlanePlace& place = places_[i];
+    const PlanePosition& place = places_[i];
     registers_.write_twice<StartMirror>(PlaneStart{at(place.start) & ~0x3Fu}, i);
     registers_.write_twice<EndMirror>(PlaneEnd{at(place.end) & ~0x3Fu}, i);
     registers_.write_twice<HeaderStartMirror>(HeaderStart{at(place.header_start) & ~0x7Fu}, i);

@@ -66,7 +66,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   std::array<u32, kCaptured> captured_{};
   u32 layer_ = kUnknown;  // index of the layer that was programmed last
   Layer programmed_;      // the layer for which all registers were last written
-  std::array<PlanePlace, 2> places_;
+  std::array<PlanePosition, 2> places_;
   u32 plane_count_ = 0;
   bool needs_captured_ = true, is_unscaled_ = false;
 };

@@ -163,7 +163,7 @@ TEST_F(LayerPipe, PartialUpdatesIncludeNeighboursOfChangedPixels) {
   const auto find = [&] {
     GXV::LayerCrossbar crossbar(*request, {});
     EXPECT_EQ(first.program_layer(*request, crossbar.planes[0]), GXV_OK);
-    crossbar.planes[0].looks_new = false;
+    crossbar.planes[0].has_new_layout = false;
     auto region = find_active_region(*request, crossbar);
     return region && map_active_region(*region) ? region->mapped : Rectangle{};
   };

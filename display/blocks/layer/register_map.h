@@ -8,7 +8,7 @@ union LayerControl {
   static constexpr u32 offset = 0x50004;
   u32 word = 0;
   Bit32<0> is_unscaled;
-  Bit32<4> is_unscaled_too;
+  Bit32<4> is_unscaled_2;
   Bit32<8> keeps_rows;  // for 4:2:2 video whose height is not scaled
   Bit32<12> keeps_planes;
   Field32<16, 17> is_encoded;

@@ -13,7 +13,7 @@ TEST(PictureHistogram, IsEnabledWhileItIsNeeded) {
   GXV::UPBlock_CDFD_v1 block(pipe);
   block.did_boot();
   block.did_power_on();
-  GXV::ActiveRegion region{.request = *make<GXV::SwapRequest>(), .wanted = {}, .alignment_shift = 3};
+  GXV::ActiveRegion region{.request = *make<GXV::SwapRequest>(), .requested = {}, .alignment_shift = 3};
   const struct {
     bool is_requested;
     u32 tap_point, control;

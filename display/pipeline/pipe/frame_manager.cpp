@@ -86,7 +86,7 @@ void UPTSQManager::init_mailboxes() {
   mailboxes_->init(controller_, display_controller_line);
   mailboxes_->gate.runAction([&] { mailboxes_->set_event_mask_gated(ControllerSettings::kEvents); });
   mailboxes_->prints = logs_;
-  queue_.tell_offset = [this](s64 ticks) { mailboxes_->set_time_offset(ticks); };
+  queue_.on_offset_measured = [this](s64 ticks) { mailboxes_->set_time_offset(ticks); };
 }
 
 // Enables or disables the mailboxes of the display's controller. Its outbox, which contains the messages to this core,

@@ -16,7 +16,7 @@ bool UPPipe::read_limits() {
   updateFrequencies();
   publish_dictionary("DisplayPipeStrideRequirements",
                      {{"StrideLinearHorizontal", u64{kRowAlignment}}, {"StrideLinearVertical", u64{1}}});
-  publish_dictionary("GXVMaxSrcPixels", {{"MaxSrcRectWidth", kWidestSource},
+  publish_dictionary("GXVMaxSrcPixels", {{"MaxSrcRectWidth", kMaxSourceWidth},
                                          {"MaxSrcRectTotal", kMaxSourcePixels},
                                          {"MaxSrcBufferWidth", 0x1'0000},
                                          {"MaxSrcBufferHeight", 0x1'0000},

@@ -228,7 +228,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
   LayerCrossbar crossbar(request, framebuffer_.displayed());
   picture_curves_.program_swap(crossbar);
   headroom_.program_swap(request, {static_cast<float>(white_luminance) / 65536, brightness_.nits()});
-  crossbar.tell_planes(planes);
+  crossbar.get_planes(planes);
   for (u32 i = 0; i < kPlanes; ++i)
     if (const GXVStatus status = planes_[i].program_layer(request, crossbar.planes[i]); status != GXV_OK)
       return status;
@@ -276,8 +276,8 @@ bool UPPipe::read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
 }
 
 void UPPipe::get_largest_source(u32* width, u32* height) const {
-  if (width) *width = kWidestSource;
-  if (height) *height = kHighestSource;
+  if (width) *width = kMaxSourceWidth;
+  if (height) *height = kMaxSourceHeight;
 }
 
 void UPPipe::swap_flush_stream(const SwapRequest& request) {

@@ -28,11 +28,11 @@ bool verify_source_dimensions(Layer& layer) {
               height, kMaxSize);
     return false;
   }
-  if (width <= kWidestSource && u64{width} * height <= kMaxSourcePixels) return true;
+  if (width <= kMaxSourceWidth && u64{width} * height <= kMaxSourcePixels) return true;
   log_error(
       "GXV Vx10 %s: width(%d) or height(%d) or (width*height) has exceeded max supported input dimensions "
       "%dx%d\n",
-      __func__, width, height, kWidestSource, kHighestSource);
+      __func__, width, height, kMaxSourceWidth, kMaxSourceHeight);
   return false;
 }
 
@@ -59,18 +59,18 @@ bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcu
   };
   const bool is_compressed = is_compressed_plane(0) || is_compressed_plane(1);
   const bool is_wide = may_be_wide && (scaling.is_unscaled || scaling.keeps_rows);
-  u32 widest = kWidestSource;
+  u32 widest = kMaxSourceWidth;
   if (is_wide) widest = is_compressed ? 1728 : 5184;
   for (Rectangle& region : regions) {
     const auto [x, y, width, height] = region;
     if (static_cast<u32>(x) > kFarthest || static_cast<u32>(y) > kFarthest || width - 1 >= widest ||
-        height - 1 >= kHighestSource) {
+        height - 1 >= kMaxSourceHeight) {
       log_error(
           "GXV %s: active region size violation\n .. should have max_x %d<%d, max_y %d<%d, min_w %d>%d, "
           "max_w %d<%d, "
           "min_h %d>%d, max_h %d<%d\n",
-          __func__, x, kFarthest, y, kFarthest, width, 1, width, kWidestSource, height, 1, height,
-          kHighestSource);
+          __func__, x, kFarthest, y, kFarthest, width, 1, width, kMaxSourceWidth, height, 1, height,
+          kMaxSourceHeight);
       return false;
     }
     region = common_part(region, layer.source);

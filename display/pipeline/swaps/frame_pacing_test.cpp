@@ -18,7 +18,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
     pacing.init(workloop);
   }
   ~FramePacing() override {
-    while (SwapRequest* const request = queue.first()) queue.take(*request);
+    while (SwapRequest* const request = queue.first()) queue.remove(*request);
   }
   bool aot_enabled() const override { return has_times; }
   bool is_host_asleep() const override { return is_asleep; }
@@ -110,7 +110,7 @@ TEST_F(FramePacing, LetsThePanelRefreshItselfDuringLongPauses) {
   EXPECT_EQ(wake_up, due);
   for (const u32 id : {first, last}) {
     EXPECT_EQ(sleeps, 0u);
-    const Ref<SwapRequest> shown = queue.take(*queue.find(id));
+    const Ref<SwapRequest> shown = queue.remove(*queue.find(id));
     run([&] { pacing.on_frame_shown(id); });
   }
   EXPECT_EQ(sleeps, 1u);
@@ -153,7 +153,7 @@ TEST_F(FramePacing, AddsAFrameForNewBrightnessIfTheNextIsNotDueSoon) {
     return intents;
   };
   EXPECT_TRUE(change().empty());
-  queue.take(*queue.first());
+  queue.remove(*queue.first());
   EXPECT_TRUE(change().empty());
   EXPECT_EQ(sleeps, 1u);
   add(1'000);

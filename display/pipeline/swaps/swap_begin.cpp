@@ -62,7 +62,7 @@ void UnifiedPipeline::begin_next() {
     return;
   }
   if (boosts_performance_) static_cast<void>(set_perf_boost(kFast, 1, 0));
-  presenter_.begin(swap_queue_.take(next));
+  presenter_.begin(swap_queue_.remove(next));
   if (boosts_performance_) static_cast<void>(set_perf_boost(kDefault, 1, 0));
 }
 
@@ -91,7 +91,7 @@ bool UnifiedPipeline::next_is_ready() {
 // one that the host expected, the whole panel is updated instead.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   const bool has_settings = pacing_.consume_settings();
-  if (request.swap.has_active_region && (has_settings || !displayed().is_followed_by(request)))
+  if (request.swap.has_active_region && (has_settings || !displayed().is_base_of(request)))
     request.swap.has_active_region = 0;
   return pipe_.program_swap(request, frame_index, planes);
 }
@@ -181,7 +181,7 @@ void UnifiedPipeline::flush_queued_swaps_gated() {
   while (!presenter_.pending()) {
     SwapRequest* const next = next_to_flush();
     if (!next) return;
-    presenter_.complete_without_frame(swap_queue_.take(*next), false);
+    presenter_.complete_without_frame(swap_queue_.remove(*next), false);
   }
 }
 
