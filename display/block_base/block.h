@@ -51,7 +51,7 @@ struct PipeServices {
   virtual std::optional<s32> read_temperature() { return {}; }
   virtual void run_mode_changed(bool /*is_normal*/) {}
   // Allows the display's own controller, which shows the frames in normal mode, to access the panel.
-  virtual void let_controller_speak(bool /*on*/) {}
+  virtual void set_controller_panel_access(bool /*on*/) {}
   // Receives the register writes that dim the layers by one step. Pipes that can apply them to the displayed picture
   // override this function. For all others, the writes in the next frame are enough.
   virtual void dimming_buffer_ready(const PinnedCommand&) {}

@@ -35,13 +35,13 @@ bool UPBlock_SWMPR::load_voltages() {
 void UPBlock_SWMPR::activate() {
   if (!std::exchange(is_enabled_, true)) {
     program();
-    pipe_.let_controller_speak(true);
+    pipe_.set_controller_panel_access(true);
   }
   if (!has_notified_host_ && link_takes_calls()) call_platform_enable();
 }
 
 void UPBlock_SWMPR::deactivate() {
-  if (std::exchange(is_enabled_, false)) pipe_.let_controller_speak(false);
+  if (std::exchange(is_enabled_, false)) pipe_.set_controller_panel_access(false);
 }
 
 void UPBlock_SWMPR::call_platform_enable() {

@@ -27,7 +27,7 @@ void notify_host(bool is_plugged) { call_host(driver_calls::publish_client_value
 
 // --- Connecting and disconnecting ------------------------------------------------------------------------------------
 
-void ExternalDisplay::plugged(bool is_plugged) {
+void ExternalDisplay::on_plugged(bool is_plugged) {
   if (std::exchange(is_plugged_, is_plugged) == is_plugged) return;
   if (is_plugged) {
     if (link_calls_allowed) {

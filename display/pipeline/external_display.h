@@ -28,7 +28,7 @@ class ExternalDisplay {
 
   ExternalDisplay(UPWorkloop& workloop, Pipe& pipe) : workloop_(workloop), pipe_(pipe) {}
 
-  void plugged(bool is_plugged);
+  void on_plugged(bool is_plugged);
   void on_host_started();  // called when the host's driver has started; notifies it if a display is connected
 
   GXVStatus choose_mode(u32 colour_id, u32 timing_id);
@@ -36,7 +36,7 @@ class ExternalDisplay {
   void force_next_mode() { forces_mode_ = true; }
   bool is_changing_mode() const { return is_changing_mode_; }
 
-  void link_ready() { uses_link_ = true; }
+  void on_link_ready() { uses_link_ = true; }
   bool has_link() const { return uses_link_ && pipe_.video().is_plugged(); }
 
  private:

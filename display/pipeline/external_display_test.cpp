@@ -34,7 +34,7 @@ struct ExternalDisplay : testing::Test, GXV::ExternalDisplay::Pipe {
   void on_display_lost(bool changes_mode) override { steps += changes_mode ? "dark " : "off "; }
   GXVStatus mode_changed() override {
     steps += std::to_string(link->chosen->timing.id) + " ";
-    display.link_ready();
+    display.on_link_ready();
     return GXV_OK;
   }
   void removeProperty(const char*) override { ++removed; }
@@ -56,15 +56,15 @@ struct ExternalDisplay : testing::Test, GXV::ExternalDisplay::Pipe {
 };
 
 TEST_F(ExternalDisplay, IsReportedWhenTheHostsDriverStarts) {
-  in_gate([&] { display.plugged(true); });
+  in_gate([&] { display.on_plugged(true); });
   NativeHost host;
   std::vector<u64> news;
   host.answer(driver_calls::publish_client_value, [&](u64 is_plugged) { news.push_back(is_plugged); });
   in_gate([&] {
     display.on_host_started();
-    display.plugged(true);  // the display is already connected, so the host is not notified again
+    display.on_plugged(true);  // the display is already connected, so the host is not notified again
     EXPECT_EQ(news, std::vector<u64>{1});
-    display.plugged(false);
+    display.on_plugged(false);
     display.on_host_started();
   });
   EXPECT_EQ(news, (std::vector<u64>{1, 0}));

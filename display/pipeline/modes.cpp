@@ -46,7 +46,7 @@ void check_colour(const VideoColour& colour) {
 }
 }  // namespace
 
-GXVStatus UnifiedPipeline::mode_chosen(u32, u32) {
+GXVStatus UnifiedPipeline::on_mode_selected(u32, u32) {
   return workloop.runAction([&] { return mode_set_gated(); });
 }
 
@@ -95,9 +95,9 @@ void UnifiedPipeline::clear_mode_state() {
 
 // --- External displays (external_display.h) --------------------------------------------------------------------------
 
-void UnifiedPipeline::plugged(bool is_plugged) {
+void UnifiedPipeline::on_plugged(bool is_plugged) {
   if (!pipe_.is_external_link) return;  // a built-in display is always connected
-  workloop.runAction([&] { external_.plugged(is_plugged); });
+  workloop.runAction([&] { external_.on_plugged(is_plugged); });
 }
 
 GXVStatus UnifiedPipeline::set_digital_out_mode(u32 colour_id, u32 timing_id) {

@@ -114,7 +114,7 @@ void UnifiedPipeline::stop_hardware() {
   static_cast<void>(frame_info_.upload_trace(false, GXV::FrameInfoBuffer::kFile));
 }
 
-void UnifiedPipeline::link_ready() {
+void UnifiedPipeline::on_link_ready() {
   workloop.runAction([&] { link_ready_gated(false); });
 }
 void UnifiedPipeline::set_earliest_light_time(u64 time) {

@@ -88,7 +88,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
 
   bool has_timings() const override { return power_.has_timings(); }
-  void let_controller_speak(bool on) { video_->let_controller_speak(on); }
+  void set_controller_panel_access(bool on) { video_->set_controller_panel_access(on); }
   VideoInterface& video() override { return *video_; }
 
   // The following functions are called by the pipe.
@@ -242,8 +242,8 @@ class UnifiedPipeline final : public Gexpo,
 
   // --- Events of the panel's link -----------------------------------------------------------------------------------
   void start_link();
-  void link_ready() override;
-  void link_refused() override { signal_headless(); }
+  void on_link_ready() override;
+  void on_link_refused() override { signal_headless(); }
   void set_earliest_light_time(u64 time) override;
   // This pipe has no encoder, so it can't send compressed pictures over the link.
   GXVStatus compress(const VideoMode&, CompressionParameters&) override { return GXV_UNSUPPORTED; }
@@ -251,12 +251,12 @@ class UnifiedPipeline final : public Gexpo,
   void on_panel_started_gated();
 
   // --- The mode of the link (modes.cpp) -----------------------------------------------------------------------------
-  GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
+  GXVStatus on_mode_selected(u32 colour_id, u32 timing_id) override;
   GXVStatus mode_set_gated();  // adapts the pipe to the new mode
   void clear_mode_state();
 
   // --- External displays (external_display.h) -----------------------------------------------------------------------
-  void plugged(bool is_plugged) override;
+  void on_plugged(bool is_plugged) override;
   void on_display_lost(bool changes_mode) override;
   GXVStatus mode_changed() override;
 

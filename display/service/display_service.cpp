@@ -43,7 +43,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
     if (type == kPYXMessageTypeHeadless) tell_headless(framebuffer, argument);
     if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
     if (type == kPYXMessageTypePanel) framebuffer.signal_panel_start();
-    if (type == kAvLinkSwitched) framebuffer.video().link_switched();
+    if (type == kAvLinkSwitched) framebuffer.video().on_link_switched();
     if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
       framebuffer.pipe().calibration_changed(key->getCStringNoCopy());
   }

@@ -29,12 +29,12 @@ VideoInterfaceYOKA::VideoInterfaceYOKA(ZLKService& client, Listener& listener)
   power_manager_.watch();
   log_error("GXV: addNotification( VelkoPYXAVPowerController, Publish )\n");
   registrations_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
-    hand_over_if<Link>(service, &VideoInterfaceYOKA::published);
-    hand_over_if<VelkoPYXAVPowerController>(service, &VideoInterfaceYOKA::found_power);
-    if (is_built_in_) hand_over_if<PYXAVService>(service, &VideoInterfaceYOKA::found_display);
+    post_if_matching<Link>(service, &VideoInterfaceYOKA::on_link_published);
+    post_if_matching<VelkoPYXAVPowerController>(service, &VideoInterfaceYOKA::on_power_controller_found);
+    if (is_built_in_) post_if_matching<PYXAVService>(service, &VideoInterfaceYOKA::on_display_found);
   });
   terminations_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
-    hand_over_if<Link>(service, &VideoInterfaceYOKA::terminated);
+    post_if_matching<Link>(service, &VideoInterfaceYOKA::on_link_terminated);
   });
 }
 
@@ -53,23 +53,24 @@ void VideoInterfaceYOKA::post(Event event) {
 // Handles a new or ending service if it belongs to this display. The handler runs on the worker, so that the service
 // does not have to wait.
 template <typename Service>
-void VideoInterfaceYOKA::hand_over_if(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service)) {
+void VideoInterfaceYOKA::post_if_matching(ZLKService& any,
+                                          void (VideoInterfaceYOKA::*handle)(Service& service)) {
   auto* const service = _ZLKDynamicCast<Service>(&any);
   if (!service || service->getLocation() != (is_built_in_ ? kAvEmbedded : kAvExternal)) return;
   post([this, held = Ref<Service>(service), handle] { (this->*handle)(*held); });
 }
 
-void VideoInterfaceYOKA::tell_plugged(bool is_plugged) {
-  post([this, is_plugged] { listener_.plugged(is_plugged); });
+void VideoInterfaceYOKA::notify_plugged(bool is_plugged) {
+  post([this, is_plugged] { listener_.on_plugged(is_plugged); });
 }
 
-void VideoInterfaceYOKA::published(Link& link) {
+void VideoInterfaceYOKA::on_link_published(Link& link) {
   log_error("GXV: YOKAVideoInterface published\n");
   const TracedScope traced(TraceCode::link_begins, is_external_, is_open_, is_plugged_, 0);
   gate_.runAction([&] { plug_gated(&link); });
 }
 
-void VideoInterfaceYOKA::terminated(Link& link) {
+void VideoInterfaceYOKA::on_link_terminated(Link& link) {
   log_error("GXV: YOKAVideoInterface terminated\n");
   gate_.runAction([&] {
     // If `link_` is null, the framebuffer could not use the link that ends now. The display is reported as disconnected
@@ -81,44 +82,45 @@ void VideoInterfaceYOKA::terminated(Link& link) {
     link_ = nullptr;
     colour_ = nullptr;
     timing_ = nullptr;
-    tell_plugged(false);
+    notify_plugged(false);
   });
 }
 
-void VideoInterfaceYOKA::found_power(VelkoPYXAVPowerController& controller) {
+void VideoInterfaceYOKA::on_power_controller_found(VelkoPYXAVPowerController& controller) {
   log_error("GXV: VelkoPYXAVPowerController found, powering up\n");
   gate_.runAction([&] {
     power_ = &controller;
-    if (wants_power_) post([this, time = switch_power(true)] { listener_.set_earliest_light_time(time); });
+    if (is_power_requested_)
+      post([this, time = switch_power(true)] { listener_.set_earliest_light_time(time); });
   });
 }
 
 // Wakes the built-in display as soon as its service exists, before the host does this.
-void VideoInterfaceYOKA::found_display(PYXAVService& display) { ignore(display.wakeDisplay()); }
+void VideoInterfaceYOKA::on_display_found(PYXAVService& display) { ignore(display.wakeDisplay()); }
 
 // Starts to use a link. Does not start the link of an external display that was just connected: the boot loader may
 // have started this link already, and its picture must continue.
 bool VideoInterfaceYOKA::plug_gated(Link* link) {
   const bool keeps_link = !std::exchange(has_used_link_, true) && !is_built_in_;
-  if (!take_link(link) || !open_link() || !choose_elements() ||
+  if (!set_link(link) || !open_link() || !choose_elements() ||
       (!keeps_link && has_mode() && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
     close_link();
     link_ = nullptr;
-    tell_plugged(false);
+    notify_plugged(false);
     return false;
   }
   update_active();
   if (!link) return true;
-  tell_plugged(true);
+  notify_plugged(true);
   if (is_external_ && has_mode())
     post([this, colour = static_cast<u32>(colour_->id()), timing = static_cast<u32>(timing_->id())] {
-      static_cast<void>(listener_.mode_chosen(colour, timing));
+      static_cast<void>(listener_.on_mode_selected(colour, timing));
     });
-  if (is_active_) post([this] { listener_.link_ready(); });
+  if (is_active_) post([this] { listener_.on_link_ready(); });
   return true;
 }
 
-bool VideoInterfaceYOKA::take_link(Link* link) {
+bool VideoInterfaceYOKA::set_link(Link* link) {
   if (!link) return static_cast<bool>(link_);
   if (!std::exchange(is_plugged_, true))
     log_error("%s: display HPD asserted yoka=%p\n", "plug_gated", static_cast<void*>(link));
@@ -138,8 +140,8 @@ bool VideoInterfaceYOKA::choose_elements() {
   if (has_mode()) return true;
   const bool runs = link_->isLinkEnabled(kAvUpstream);
   if (is_external_ && !runs) return true;  // the host selects the mode
-  const u32 colour = runs ? static_cast<u32>(link_->getMatchingColorElementID()) : wanted_colour_;
-  const u32 timing = runs ? static_cast<u32>(link_->getMatchingTimingElementID()) : wanted_timing_;
+  const u32 colour = runs ? static_cast<u32>(link_->getMatchingColorElementID()) : requested_colour_;
+  const u32 timing = runs ? static_cast<u32>(link_->getMatchingTimingElementID()) : requested_timing_;
   if (colour && timing) {
     colour_ = choose<Colour>(link_->copyColorElements(), colour);
     timing_ = choose<Timing>(link_->copyTimingElements(), timing);
@@ -206,7 +208,7 @@ bool VideoInterfaceYOKA::start_link() {
   if (link_->requiresDSC(kAvUpstream) && !compress()) return false;
   ignore(link_->setScreenVirtualTemperature(temperature_));
   const IoStatus status = link_->startLink(kAvAllDirections);
-  if (status == IoStatus::no_device && is_built_in_) post([this] { listener_.link_refused(); });
+  if (status == IoStatus::no_device && is_built_in_) post([this] { listener_.on_link_refused(); });
   if (status != IoStatus::ok)
     log_error("%s: YOKAVideoInterface startLink() failed with 0x%x\n", "plug_gated",
               static_cast<u32>(status));
@@ -224,19 +226,19 @@ void VideoInterfaceYOKA::close_link() {
 void VideoInterfaceYOKA::update_active() {
   const bool is_active = is_open_ && link_->isLinkEnabled(kAvUpstream);
   __atomic_store_n(&is_active_, is_active, __ATOMIC_RELEASE);
-  if (is_active) switch_queue(wants_queue_);
+  if (is_active) switch_queue(is_queue_requested_);
 }
 
 // Called when the link was switched on or off. If the host has stopped the link, frames wait until it is active again.
 // In always-on mode the link may be off, because the panel refreshes itself.
-void VideoInterfaceYOKA::link_switched() {
+void VideoInterfaceYOKA::on_link_switched() {
   post([this] {
     const bool is_back = gate_.runAction([this] {
       const bool was_active = is_active_;
       if (!is_always_on_) update_active();
       return is_active_ && !was_active;
     });
-    if (is_back) listener_.link_ready();
+    if (is_back) listener_.on_link_ready();
   });
 }
 
@@ -247,19 +249,19 @@ void VideoInterfaceYOKA::stop_link() {
 
 // Enables or disables the link's command queue. Some links have none.
 void VideoInterfaceYOKA::switch_queue(bool on) {
-  if (on != has_queue_ && link_->enableSWMPR(on) == IoStatus::ok) has_queue_ = on;
+  if (on != is_queue_enabled_ && link_->enableSWMPR(on) == IoStatus::ok) is_queue_enabled_ = on;
 }
-void VideoInterfaceYOKA::let_controller_speak(bool on) {
+void VideoInterfaceYOKA::set_controller_panel_access(bool on) {
   gate_.runAction([&] {
-    wants_queue_ = on;
+    is_queue_requested_ = on;
     if (is_active_) switch_queue(on);
   });
 }
 
 bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
   return gate_.runAction([&] {
-    wanted_colour_ = colour_id;
-    wanted_timing_ = timing_id;
+    requested_colour_ = colour_id;
+    requested_timing_ = timing_id;
     if (!is_plugged_) {
       log_error("%s: HPD removed during mode-set\n", "set_mode");
       return false;
@@ -362,7 +364,7 @@ u64 VideoInterfaceYOKA::switch_power(bool on) {
 
 u64 VideoInterfaceYOKA::power_on() {
   return gate_.runAction([this]() -> u64 {
-    wants_power_ = true;
+    is_power_requested_ = true;
     if (is_always_on_) {
       leave_low_power();
       return 0;
@@ -385,7 +387,7 @@ void VideoInterfaceYOKA::leave_low_power() {
 // switched on again, no new connection is reported, so this function opens the link.
 void VideoInterfaceYOKA::reopen_link() {
   if (!is_external_ || !link_ || is_open_ || !has_mode()) return;
-  if (plug_gated(nullptr) && is_active_) post([this] { listener_.link_ready(); });
+  if (plug_gated(nullptr) && is_active_) post([this] { listener_.on_link_ready(); });
 }
 
 void VideoInterfaceYOKA::enter_low_power() {
@@ -412,7 +414,7 @@ void VideoInterfaceYOKA::did_power_off(bool comes_back) {
       timing_ = nullptr;
     }
     if (comes_back) return;
-    wants_power_ = false;
+    is_power_requested_ = false;
     switch_power(false);
   });
 }

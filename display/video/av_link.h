@@ -23,12 +23,12 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<VideoMode> mode() const override;
   VideoSink sink() const override;
 
-  void link_switched() override;
+  void on_link_switched() override;
   u64 power_on() override;
   void enter_low_power() override;
   void did_power_off(bool comes_back) override;
   void set_visible(bool on) override;
-  void let_controller_speak(bool on) override;
+  void set_controller_panel_access(bool on) override;
   void set_always_on(bool on) override;
   void set_vsh_value(u32 value) override;
   void set_measurable(bool on) override;
@@ -43,21 +43,21 @@ class VideoInterfaceYOKA final : public VideoInterface {
   ~VideoInterfaceYOKA() override;
 
   template <typename Service>
-  void hand_over_if(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service));
+  void post_if_matching(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service));
   template <typename Event>
   void post(Event event);
-  void tell_plugged(bool is_plugged);
+  void notify_plugged(bool is_plugged);
 
   // These functions run on the worker thread.
-  void published(Link& link);
-  void terminated(Link& link);
-  void found_display(PYXAVService& display);
-  void found_power(VelkoPYXAVPowerController& controller);
+  void on_link_published(Link& link);
+  void on_link_terminated(Link& link);
+  void on_display_found(PYXAVService& display);
+  void on_power_controller_found(VelkoPYXAVPowerController& controller);
 
   // These functions must be called in the gate. plug_gated() starts to use a new link; if `link` is null, it continues
   // with the current link in another mode.
   bool plug_gated(Link* link);
-  bool take_link(Link* link);
+  bool set_link(Link* link);
   bool open_link();
   bool choose_elements();
   bool has_mode() const { return colour_ && timing_; }
@@ -88,16 +88,16 @@ class VideoInterfaceYOKA final : public VideoInterface {
   Ref<Link> link_;
   Ref<Colour> colour_;
   Ref<Timing> timing_;
-  u32 wanted_colour_ = 0, wanted_timing_ = 0;  // identifiers of the selected mode; 0: the best one
+  u32 requested_colour_ = 0, requested_timing_ = 0;  // identifiers of the selected mode; 0: the best one
   // Temperature of the display in degrees (16.16); the initial value is used until a measured one is set.
   u32 temperature_ = 20 << 16;
   std::optional<u32> supply_voltage_;  // supply voltage of the panel; empty until it was set
   bool varies_refresh_ = false;
-  bool wants_power_ = false, is_always_on_ = false;
+  bool is_power_requested_ = false, is_always_on_ = false;
   // `is_plugged_`: the display is connected. `has_used_link_`: its link has already been used since it was connected.
   bool is_plugged_ = false, has_used_link_ = false;
   bool is_open_ = false, is_prepared_ = false;
   bool is_active_ = false;  // also read by other threads
   // Whether the link's queue is used, through which the display's controller sends commands to the panel.
-  bool wants_queue_ = false, has_queue_ = false;
+  bool is_queue_requested_ = false, is_queue_enabled_ = false;
 };

@@ -25,6 +25,6 @@ VideoInterfaceStub::VideoInterfaceStub(Listener& listener) : listener_(listener)
 
 bool VideoInterfaceStub::set_mode(u32 colour_id, u32 timing_id) {
   log_error("Calling into the Stub with colorID %d, timingID %d\n", colour_id, timing_id);
-  listener_.link_ready();
+  listener_.on_link_ready();
   return true;
 }

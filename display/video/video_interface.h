@@ -42,10 +42,10 @@ class VideoInterface : public RefCounted {
  public:
   class Listener {
    public:
-    virtual void plugged(bool is_plugged) = 0;
-    virtual void link_ready() = 0;
-    virtual GXVStatus mode_chosen(u32 colour_id, u32 timing_id) = 0;
-    virtual void link_refused() = 0;  // called if no display answers on the link
+    virtual void on_plugged(bool is_plugged) = 0;
+    virtual void on_link_ready() = 0;
+    virtual GXVStatus on_mode_selected(u32 colour_id, u32 timing_id) = 0;
+    virtual void on_link_refused() = 0;  // called if no display answers on the link
     // Called when the display has just received power. `time` is the earliest time at which it may be lit, in ticks.
     virtual void set_earliest_light_time(u64 time) = 0;
 
@@ -75,7 +75,7 @@ class VideoInterface : public RefCounted {
   std::optional<DisplayPrimaries> primaries(bool for_dolby_vision) const;
 
   // Called after the link was switched on or off, by this firmware or by the host.
-  virtual void link_switched() {}
+  virtual void on_link_switched() {}
 
   // The following functions are called when the state of the display changes.
   // `power_on` returns the time in ticks from which the display may be lit; 0: immediately.
@@ -88,7 +88,7 @@ class VideoInterface : public RefCounted {
   // In always-on mode, the panel refreshes itself while the link is in low-power mode.
   virtual void set_always_on(bool) {}
   // Selects whether the display's own controller, which shows the frames in normal mode, may access the panel.
-  virtual void let_controller_speak(bool) {}
+  virtual void set_controller_panel_access(bool) {}
   virtual void set_vsh_value(u32) {}    // sets the panel's supply voltage: the value for the panel's register
   virtual void set_measurable(bool) {}  // selects whether the panel's supply voltage can be measured
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}

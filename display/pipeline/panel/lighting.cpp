@@ -15,10 +15,10 @@ void UnifiedPipeline::kfp_setup_gated(bool was_on) {
 
 void UnifiedPipeline::link_ready_gated(bool changes_mode) {
   if (!video_->is_link_ready() || (external_.is_changing_mode() && !changes_mode)) return;
-  external_.link_ready();
+  external_.on_link_ready();
   if (!has_timings() && pipe_.is_external_link) update_power_for_link(changes_mode);
   if (has_timings() && !timings_enabled_) start_frames();
-  lighting_.link_ready();
+  lighting_.on_link_ready();
   signal_swap_begin();
 }
 

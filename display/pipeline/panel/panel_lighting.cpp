@@ -22,7 +22,7 @@ void PanelLighting::turn_on(u64 earliest) {
   step_ = std::max(step_, kPowered);
 }
 
-void PanelLighting::link_ready() {
+void PanelLighting::on_link_ready() {
   constexpr u32 kUntilDark = 109'000;  // microseconds until the panel no longer shows old content
   if (step_ <= kPowered)
     enter(kLinkReady, kUntilDark);

@@ -35,7 +35,7 @@ class PanelLighting {
 
   void turn_on(u64 earliest);  // `earliest`: time in ticks from which the panel may be lit; 0: immediately
   void set_earliest_light_time(u64 earliest) { earliest_ = earliest; }
-  void link_ready();
+  void on_link_ready();
   void on_frame_shown() {
     if (waits_for_frame_) update_display_visible();
   }

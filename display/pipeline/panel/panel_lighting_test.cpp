@@ -24,7 +24,7 @@ struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
     workloop.runAction([&] {
       lighting.turn_on(earliest ? _ksq_timebase_now() + earliest * 24 / soc::kMicrosecond : 0);
       has_link = true;
-      lighting.link_ready();
+      lighting.on_link_ready();
     });
   }
   void turn_off() {

@@ -160,7 +160,7 @@ BrightnessLimits UPPipe::get_bright_extrema() {
 }
 bool UPPipe::is_panel_ready() const { return framebuffer_.is_panel_ready(); }
 void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
-void UPPipe::let_controller_speak(bool on) { framebuffer_.let_controller_speak(on); }
+void UPPipe::set_controller_panel_access(bool on) { framebuffer_.set_controller_panel_access(on); }
 void UPPipe::set_measurable(bool on) {
   framebuffer_.video().set_measurable(on);
   histogram_.set_requested_by_measurement(on);

@@ -134,7 +134,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   BrightnessLimits get_bright_extrema() override;
   std::optional<s32> read_temperature() override;
   void run_mode_changed(bool is_normal) override;
-  void let_controller_speak(bool on) override;
+  void set_controller_panel_access(bool on) override;
   bool is_changing_mode() const override;
 
  private:
