@@ -6,8 +6,8 @@
 
 TransferCurve scaled_gamma(const GammaScaleState& state) {
   const float ratio = static_cast<float>(state.numerator) / static_cast<float>(state.denominator);
-  const float most = 1 / state.factor;
-  const float scale = state.is_scaled ? std::min(std::max(ratio, 1.0f), most) : most;
+  const float max = 1 / state.factor;
+  const float scale = state.is_scaled ? std::min(std::max(ratio, 1.0f), max) : max;
   return srgb_with_toe(scale);
 }
 

@@ -10,7 +10,7 @@ u8 NestedReader::read_byte() {
     for (NestedReader* each = this; each; each = each->parent_) each->is_exhausted_ = true;
     return 0;
   }
-  --left_;
+  --remaining_;
   if (parent_) return parent_->read_byte();
   const u8 byte = bytes_.front();
   bytes_ = bytes_.subspan(1);

@@ -9,21 +9,22 @@
 // Reads data within the limits of a record and of all records that contain it. Returns zeros after the end.
 class NestedReader {
  public:
-  explicit NestedReader(std::span<const u8> bytes) : bytes_(bytes), left_(static_cast<u32>(bytes.size())) {}
-  NestedReader(NestedReader& parent, u32 size) : parent_(&parent), left_(size) {}
+  explicit NestedReader(std::span<const u8> bytes)
+      : bytes_(bytes), remaining_(static_cast<u32>(bytes.size())) {}
+  NestedReader(NestedReader& parent, u32 size) : parent_(&parent), remaining_(size) {}
 
   u8 read_byte();
   u32 read_word();         // little-endian
   double read_rational();  // reads a numerator and a denominator
-  u32 left() const { return left_; }
+  u32 remaining() const { return remaining_; }
   bool is_exhausted() const { return is_exhausted_; }
 
  private:
-  bool can_read() const { return !is_exhausted_ && left_ && (!parent_ || parent_->can_read()); }
+  bool can_read() const { return !is_exhausted_ && remaining_ && (!parent_ || parent_->can_read()); }
 
   NestedReader* parent_ = nullptr;
   std::span<const u8> bytes_{};  // data of the outermost record
-  u32 left_;
+  u32 remaining_;
   bool is_exhausted_ = false;
 };
 

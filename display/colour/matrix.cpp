@@ -36,32 +36,32 @@ void ColourMatrix::add_offsets(std::span<const u64, 3> offsets, FixedFormat form
 }
 
 void ColourMatrix::apply(const MatrixRecord& record) {
-  std::array<u64, 15> figures;
-  std::ranges::copy(record, figures.begin());
-  const std::span<const u64, 15> all(figures);
+  std::array<u64, 15> values;
+  std::ranges::copy(record, values.begin());
+  const std::span<const u64, 15> all(values);
   add_offsets(all.first<3>(), k32_32);
   concatenate(all.subspan<3, 9>(), k32_32);
   add_offsets(all.last<3>(), k32_32);
 }
 
 void ColourMatrix::apply(const std::array<float, 15>& record) {
-  MatrixRecord figures;
-  std::ranges::transform(record, figures.begin(),
+  MatrixRecord values;
+  std::ranges::transform(record, values.begin(),
                          [](float value) { return to_32_32(static_cast<s32>(value * kOne)); });
-  apply(figures);
+  apply(values);
 }
 
 void ColourMatrix::apply(const std::array<double, 9>& coefficients) {
-  MatrixRecord figures{};
-  std::ranges::transform(coefficients, figures.begin() + 3,
+  MatrixRecord values{};
+  std::ranges::transform(coefficients, values.begin() + 3,
                          [](double value) { return to_32_32(static_cast<s32>(value * kOne)); });
-  apply(figures);
+  apply(values);
 }
 
 void ColourMatrix::apply(const std::array<s32, 15>& conversion) {
-  MatrixRecord figures;
-  std::ranges::transform(conversion, figures.begin(), [](s32 value) { return s64{value} << 4; });
-  apply(figures);
+  MatrixRecord values;
+  std::ranges::transform(conversion, values.begin(), [](s32 value) { return s64{value} << 4; });
+  apply(values);
 }
 
 bool ColourMatrix::invert() {

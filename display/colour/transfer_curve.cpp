@@ -42,14 +42,14 @@ struct Table {
 TransferCurve make_transfer_curve(const CurveDescriptor& descriptor) {
   const CurveParams& params = *descriptor.params;
   switch (params.type) {
-    case 1: return [g = params.g](double x) { return power(x, g); };
-    case 2: return Piecewise{params, -params.b / params.a, 0, 0, 0};
-    case 3: return Piecewise{params, -params.b / params.a, 0, params.c, 0};
-    case 4: return Piecewise{params, params.d, params.c, 0, 0};
-    case 5: return Piecewise{params, params.d, params.c, params.f, params.e};
-    case 6: return pq_inverse_eotf;
-    case 7: return pq_eotf;
-    case 8:
+    case kPowerCurve: return [g = params.g](double x) { return power(x, g); };
+    case kZeroToeCurve: return Piecewise{params, -params.b / params.a, 0, 0, 0};
+    case kFlatToeCurve: return Piecewise{params, -params.b / params.a, 0, params.c, 0};
+    case kLinearToeCurve: return Piecewise{params, params.d, params.c, 0, 0};
+    case kOffsetToeCurve: return Piecewise{params, params.d, params.c, params.f, params.e};
+    case kPqEncodingCurve: return pq_inverse_eotf;
+    case kPqDecodingCurve: return pq_eotf;
+    case kTableCurve:
       return descriptor.table && params.entries >= 2 ? TransferCurve(Table{descriptor.table, params.entries})
                                                      : nullptr;
     default: return nullptr;
@@ -62,14 +62,14 @@ double find_input(const CurveDescriptor& descriptor, double value) {
     return (power(std::max(value - offset, 0.0), 1 / params.g) - params.b) / params.a;
   };
   switch (params.type) {
-    case 1: return power(value, 1 / params.g);
-    case 2:
-    case 3:
-    case 4: return root(0);
-    case 5: return root(params.e);
-    case 6: return pq_eotf(value);
-    case 7: return pq_inverse_eotf(value);
-    case 8:
+    case kPowerCurve: return power(value, 1 / params.g);
+    case kZeroToeCurve:
+    case kFlatToeCurve:
+    case kLinearToeCurve: return root(0);
+    case kOffsetToeCurve: return root(params.e);
+    case kPqEncodingCurve: return pq_eotf(value);
+    case kPqDecodingCurve: return pq_inverse_eotf(value);
+    case kTableCurve:
       return descriptor.table && params.entries >= 2 ? Table{descriptor.table, params.entries}.find(value)
                                                      : 0;
     default: return 0;

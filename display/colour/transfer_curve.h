@@ -7,17 +7,30 @@
 
 using TransferCurve = std::function<double(double)>;  // empty: no curve
 
+// The types 2 to 5 are power functions above a threshold. Below it, the curve is 0, constant, a line through the origin
+// or another line.
+enum CurveType : u32 {
+  kPowerCurve = 1,
+  kZeroToeCurve = 2,
+  kFlatToeCurve = 3,
+  kLinearToeCurve = 4,
+  kOffsetToeCurve = 5,
+  kPqEncodingCurve = 6,
+  kPqDecodingCurve = 7,
+  kTableCurve = 8,
+};
+
 struct CurveParams {
   u32 header, reserved;
-  u32 type;  // type of the curve, from 1 to 8
+  u32 type;  // a CurveType
   float g, a, b, c, d, e, f;
   u32 reserved2;
-  u32 entries;  // number of table entries for type 8, at least 2
+  u32 entries;  // number of table entries for kTableCurve, at least 2
 };
 
 struct CurveDescriptor {
   const CurveParams* params = nullptr;
-  const float* table = nullptr;  // table entries, for type 8
+  const float* table = nullptr;  // table entries, for kTableCurve
 };
 
 TransferCurve make_transfer_curve(const CurveDescriptor& descriptor);  // the descriptor must have parameters

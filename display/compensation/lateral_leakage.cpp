@@ -18,7 +18,7 @@ u16 read_half(NestedReader& stream) {
 bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
   constexpr u32 kHighestOrder = 3, kRationalSize = 8;
   double start = 0;
-  while (descriptor.left()) {
+  while (descriptor.remaining()) {
     Curvelet piece{start, descriptor.read_byte(), {}};
     if (piece.kind == Curvelet::kPolynomial) {
       const u32 order = descriptor.read_byte();
@@ -33,12 +33,12 @@ bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
       piece.parameters = {p[0], p[3], p[1], p[4], p[2]};
     }
     curve.insert(curve.begin(), std::move(piece));
-    const bool has_fragment = descriptor.left() && descriptor.left() <= kRationalSize;
+    const bool has_fragment = descriptor.remaining() && descriptor.remaining() <= kRationalSize;
     if (descriptor.is_exhausted() || has_fragment) {
       log_error("GXV %s: error parsing curve descriptor\n", "init");
       return false;
     }
-    if (!descriptor.left()) return true;
+    if (!descriptor.remaining()) return true;
     if (const double next = descriptor.read_rational(); next > start)
       start = next;
     else
@@ -83,8 +83,8 @@ bool LeakageConfiguration::read(std::span<const u8> bytes) {
   if (stream.is_exhausted() || grids.empty() || !curve_count) return false;
   for (u32 i = 0; i < curve_count; ++i) {
     const u16 size = half();
-    if (size > stream.left()) log_error("GXV %s: error parsing curve descriptor\n", "init");
-    if (stream.is_exhausted() || size > stream.left()) return false;
+    if (size > stream.remaining()) log_error("GXV %s: error parsing curve descriptor\n", "init");
+    if (stream.is_exhausted() || size > stream.remaining()) return false;
     NestedReader descriptor(stream, size);
     if (!read_curve(descriptor, curves.emplace_back())) return false;
   }

@@ -37,7 +37,7 @@ Ref<KSQMemoryMap> KSQMemoryMap::of_host(u64 address, u64 length) {
   return map;
 }
 
-Ref<KSQMemoryMap> KSQMemoryMap::of_lent(u64 address, u64 length) {
+Ref<KSQMemoryMap> KSQMemoryMap::of_descriptor(u64 address, u64 length) {
   auto* const data = reinterpret_cast<u8*>(KSQ_vm_map_memory(address, length));
   return data ? make<KSQMemoryMap>(address, length, data, nullptr) : nullptr;
 }
@@ -127,15 +127,15 @@ MemoryDescriptor::~MemoryDescriptor() {
   if (handle_) call_host(driver_calls::release_memory, handle_);
 }
 
-LentMemory::LentMemory(u64 address, u64 length)
+HostMemoryAccess::HostMemoryAccess(u64 address, u64 length)
     : descriptor_(MemoryDescriptor::withAddressRange(address, length)) {
   if (descriptor_ && (descriptor_->length() < length || descriptor_->prepare() != GXV_OK))
     descriptor_ = nullptr;
-  if (descriptor_) map_ = KSQMemoryMap::of_lent(descriptor_->address(), length);
+  if (descriptor_) map_ = KSQMemoryMap::of_descriptor(descriptor_->address(), length);
 }
 
 // Removing the map writes the data from the cache to memory, which must be done before the host is notified.
-LentMemory::~LentMemory() {
+HostMemoryAccess::~HostMemoryAccess() {
   map_ = nullptr;
   if (descriptor_) static_cast<void>(descriptor_->complete());
 }

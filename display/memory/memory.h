@@ -24,7 +24,7 @@ class KSQMemoryMap : public RefCounted {
   // Maps memory of the host. Returns null if the address is not valid. Only memory from `of_host` supports the cache
   // maintenance below.
   static Ref<KSQMemoryMap> of_host(u64 address, u64 length);
-  static Ref<KSQMemoryMap> of_lent(u64 address, u64 length);
+  static Ref<KSQMemoryMap> of_descriptor(u64 address, u64 length);
   u32 type_tag() const override { return 'MMAP'; }
 
   u8* data() const { return data_; }
@@ -89,11 +89,11 @@ class BufferDescriptor : public MemoryDescriptor {
 
 // Gives this firmware access to memory of the host until the object is destroyed. Then the host is notified that the
 // access has ended.
-class LentMemory {
+class HostMemoryAccess {
  public:
-  LentMemory(u64 address, u64 length);
-  LentMemory(const LentMemory&) = delete;
-  ~LentMemory();
+  HostMemoryAccess(u64 address, u64 length);
+  HostMemoryAccess(const HostMemoryAccess&) = delete;
+  ~HostMemoryAccess();
 
   // Empty if the memory is not available.
   std::span<u8> bytes() const { return map_ ? map_->bytes() : std::span<u8>(); }
@@ -109,7 +109,7 @@ class LentMemory {
 template <typename Record>
 Record read_host_record(u64 address) {
   Record record{};
-  const GXV::LentMemory memory(address, sizeof record);
+  const GXV::HostMemoryAccess memory(address, sizeof record);
   if (!memory.bytes().empty()) std::memcpy(&record, memory.bytes().data(), sizeof record);
   return record;
 }

@@ -54,7 +54,7 @@ void UnifiedPipeline::end_swaps() {
 
 void UnifiedPipeline::stop() {
   workloop.runAction([this] {
-    pipe_.vsh().host_left();
+    pipe_.vsh().on_host_stopped();
     end_pacing();
     // Otherwise the default picture might wait forever behind swaps whose layers the host never reports as ready.
     end_swaps();

@@ -96,7 +96,7 @@ bool UnifiedPipeline::boot_pipe() {
     return false;
   }
   start_link();
-  pipe_.vsh().panel_found();
+  pipe_.vsh().on_panel_found();
   set_display_size(pipe_.width, pipe_.height);
   return true;
 }

@@ -79,7 +79,7 @@ void GXVVelkoRegStmAPIODMA::wait_or_stop(const void* event) {
 
 // --- Free space in the ring ------------------------------------------------------------------------------------------
 
-u32 GXVVelkoRegStmAPIODMA::end_of_room() {
+u32 GXVVelkoRegStmAPIODMA::end_of_space() {
   const u32 size = static_cast<u32>(words().size());
   if (pinned_) return size;
   if (state_.is_open && current().wrap) return current().wrap;
@@ -90,12 +90,12 @@ void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
   if (!pinned_ && needed > words().size()) KSQ_abort("APIODMA: Write block request too large\n");
   for (;;) {
     // If `get` and `put` are equal, the ring is full if it contains a command, and empty otherwise.
-    const bool has_come_round = !pinned_ && (under_way() || (state_.is_open && current().wrap));
-    const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_come_round);
-    const u32 end = end_of_room(), limit = is_behind ? state_.get : end;
+    const bool has_wrapped = !pinned_ && (active_commands() || (state_.is_open && current().wrap));
+    const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_wrapped);
+    const u32 end = end_of_space(), limit = is_behind ? state_.get : end;
     if (state_.put + needed <= limit) return;
     if (!is_behind) {
-      make_room_at_end(needed);
+      make_space_at_end(needed);
     } else if (state_.is_open && current().wrap && limit == current().start) {
       KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", __func__);
     } else {
@@ -104,7 +104,7 @@ void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
   }
 }
 
-void GXVVelkoRegStmAPIODMA::make_room_at_end(u32 needed) {
+void GXVVelkoRegStmAPIODMA::make_space_at_end(u32 needed) {
   if (pinned_) {
     IoMemory larger;
     if (!allocate(larger, static_cast<u32>(words().size()) + needed))
@@ -134,7 +134,7 @@ void GXVVelkoRegStmAPIODMA::move_to_start() {
   while (state_.get < state_.put && state_.get < length)
     if (!sleep_gated(&done_)) KSQ_abort("%s: queue stalled.\n", "ensure_pack_room_gated");
   std::ranges::copy(words().subspan(command.start, length), words().begin());
-  if (!under_way()) state_.get = 0;
+  if (!active_commands()) state_.get = 0;
   command.start = 0;
   state_.put = length;
 }
@@ -161,10 +161,10 @@ u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager
 
 void GXVVelkoRegStmAPIODMA::write(u32 offset, std::span<const u32> values) {
   constexpr u64 kWindow = 1 << kWindowBits;
-  const u64 most = std::min<u64>(setup_.words / 2, 4096);
+  const u64 max = std::min<u64>(setup_.words / 2, 4096);
   while (!values.empty()) {
-    const u64 in_window = setup_.is_generic ? most : (kWindow - offset % kWindow) / sizeof(u32);
-    const auto piece = values.first(std::min({values.size(), most, in_window}));
+    const u64 in_window = setup_.is_generic ? max : (kWindow - offset % kWindow) / sizeof(u32);
+    const auto piece = values.first(std::min({values.size(), max, in_window}));
     engine->gate.runAction([&] { writeBlock_gated(offset, piece); });
     offset += static_cast<u32>(piece.size_bytes());
     values = values.subspan(piece.size());
@@ -174,7 +174,10 @@ void GXVVelkoRegStmAPIODMA::write(u32 offset, std::span<const u32> values) {
 void GXVVelkoRegStmAPIODMA::writeBlock_gated(u64 offset, std::span<const u32> values) {
   if (values.empty()) return;
   const u64 address = engine->setup.bus_base + offset;
-  setup_.is_generic ? write_generic(address, values) : write_inline(address, values);
+  if (setup_.is_generic)
+    write_generic(address, values);
+  else
+    write_inline(address, values);
 }
 
 void GXVVelkoRegStmAPIODMA::write_inline(u64 address, std::span<const u32> values) {
@@ -190,25 +193,25 @@ void GXVVelkoRegStmAPIODMA::write_inline(u64 address, std::span<const u32> value
   state_.put += static_cast<u32>(values.size());
 }
 
-void GXVVelkoRegStmAPIODMA::check_value_room(u32 count) const {
+void GXVVelkoRegStmAPIODMA::check_value_space(u32 count) const {
   const u32 words = static_cast<u32>(values_.as<u32>().size());
   if (count > words) KSQ_abort("APIODMA: Write block request too large for RegVals\n");
-  const u32 room = state_.value_get > state_.value_put ? state_.value_get - state_.value_put
-                                                       : words - state_.value_put + state_.value_get;
-  if (count > room)
+  const u32 space = state_.value_get > state_.value_put ? state_.value_get - state_.value_put
+                                                        : words - state_.value_put + state_.value_get;
+  if (count > space)
     KSQ_abort("APIODMA: RegVal buffer full regValGet %d regValPut %d count %d buf_end %d\n", state_.value_get,
               state_.value_put, count, words);
 }
 
 void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> values) {
   constexpr u32 kKind = 0x2'C007;
-  check_value_room(static_cast<u32>(values.size()));
+  check_value_space(static_cast<u32>(values.size()));
   ensure_pack_room_gated(2 * kGenericWords);
   open_command();
   const u32 window = find_base_address_gated(address, GXVPIODMAManager::Window::generic_registers);
   while (!values.empty()) {  // the loop runs twice if the data reach the end of the ring
-    const auto room = values_.as<u32>().subspan(state_.value_put);
-    const auto piece = values.first(std::min(values.size(), room.size()));
+    const auto space = values_.as<u32>().subspan(state_.value_put);
+    const auto piece = values.first(std::min(values.size(), space.size()));
     const u64 source = values_.device_address() + u64{state_.value_put} * sizeof(u32);
     const u32 memory = find_base_address_gated(source, GXVPIODMAManager::Window::generic_memory);
     // The first three words of the packet contain, without gaps, its kind (18 bits), two window numbers (3 bits each),
@@ -217,7 +220,7 @@ void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> valu
     append(static_cast<u32>(source >> 8 & 0xFFF'FFFF) | static_cast<u32>(address) << 28);
     append(static_cast<u32>(address >> 4));
     append(static_cast<u32>(piece.size_bytes()));
-    std::ranges::copy(piece, room.begin());
+    std::ranges::copy(piece, space.begin());
     state_.value_put =
         (state_.value_put + static_cast<u32>(piece.size())) % static_cast<u32>(values_.as<u32>().size());
     address += piece.size_bytes();
@@ -245,21 +248,24 @@ void GXVVelkoRegStmAPIODMA::finish_cmd_gated(const Start& start) {
   }
   ++submitted_;
   const u64 address = buffer_.device_address() + u64{command.start} * sizeof(u32);
-  start ? start(address, GXVPIODMAManager::push_word(length)) : engine->push(address, length);
-  while (under_way() == kCommands) wait_or_stop(&done_);
+  if (start)
+    start(address, GXVPIODMAManager::push_word(length));
+  else
+    engine->push(address, length);
+  while (active_commands() == kCommands) wait_or_stop(&done_);
   state_.current = (state_.current + 1) % kCommands;
 }
 
-void GXVVelkoRegStmAPIODMA::retired(u32 count) {
+void GXVVelkoRegStmAPIODMA::on_commands_completed(u32 count) {
   State& state = pinned_ ? live_ : state_;
   for (u32 i = 0; i < count; ++i) {
-    if (!under_way()) KSQ_abort("APIODMA: cmd circbuf underflow.\n");
+    if (!active_commands()) KSQ_abort("APIODMA: cmd circbuf underflow.\n");
     engine->release_windows(std::exchange(state.commands[state.oldest].windows, 0));
     state.oldest = (state.oldest + 1) % kCommands;
     ++done_;
   }
   const Command& oldest = state.commands[state.oldest];
-  const bool is_in_use = under_way() || state.is_open;
+  const bool is_in_use = active_commands() || state.is_open;
   state.get = is_in_use ? oldest.start : state.put;
   state.value_get = is_in_use ? oldest.first_value : state.value_put;
   UPWorkloop::commandWakeup(&done_);

@@ -67,7 +67,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) override;
   PinnedCommand* pinned_buf_complete() override;
 
-  void retired(u32 count);  // called by the engine; `count`: commands completed since the last call
+  // Called by the engine. `count` is the number of commands that were completed since the last call.
+  void on_commands_completed(u32 count);
   u64 device_address() const { return buffer_.device_address(); }  // returns the address of the ring
   bool uses_generic_packets() const { return setup_.is_generic; }
   const Ref<GXVPIODMAManager> engine;
@@ -93,14 +94,14 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   };
 
   Command& current() { return state_.commands[state_.current]; }
-  u32 under_way() const { return static_cast<u32>(submitted_ - done_); }
+  u32 active_commands() const { return static_cast<u32>(submitted_ - done_); }
   bool start_pinned(PinnedCommand& command, u32 values, u32 packets);
   PinnedCommand* complete_pinned();
-  u32 end_of_room();
+  u32 end_of_space();
   void ensure_pack_room_gated(u32 needed);
-  void make_room_at_end(u32 needed);
+  void make_space_at_end(u32 needed);
   void move_to_start();
-  void check_value_room(u32 count) const;
+  void check_value_space(u32 count) const;
   void open_command();
   u32 find_base_address_gated(u64 address, GXVPIODMAManager::Window kind);
   std::span<u32> words() const { return buffer_.as<u32>(); }

@@ -151,7 +151,7 @@ void GXVPIODMAManager::push(u64 address, u32 words) {
 
 void GXVPIODMAManager::retire_commands(u32 count) {
   completed = (completed + count) % kCommands;
-  if (count && stream) stream->retired(count);
+  if (count && stream) stream->on_commands_completed(count);
 }
 
 bool GXVPIODMAManager::interrupt_filter() {

@@ -4,24 +4,24 @@
 
 #include "kernel/crash.h"
 
-inline void VelkoRegisterStream::note(u64 start, std::span<const u32> values) {
+inline void VelkoRegisterStream::count_write(u64 start, std::span<const u32> values) {
   if (start + values.size_bytes() > window_.size) KSQ_abort("write request out of bounds of register map\n");
   written_registers += static_cast<u32>(values.size());
   if (observer) [[unlikely]]
-    show(start, values);
+    notify_observer(start, values);
 }
 
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
   if (writes_at_once) return writeDirect(offset, values);
   if (!back_end_) return store(u64{write_base} + offset, values);
-  note(u64{write_base} + offset, values);
+  count_write(u64{write_base} + offset, values);
   back_end_->write(write_base + offset, values);
 }
 void VelkoRegisterStream::writeDirect(u32 offset, std::span<const u32> values) {
   store(u64{kImmediate} + offset, values);
 }
 
-void VelkoRegisterStream::show(u64 start, std::span<const u32> values) {
+void VelkoRegisterStream::notify_observer(u64 start, std::span<const u32> values) {
   u32 address = static_cast<u32>(start);
   for (const u32 value : values) {
     observer->observe(address, value);
@@ -30,7 +30,7 @@ void VelkoRegisterStream::show(u64 start, std::span<const u32> values) {
 }
 
 void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
-  note(start, values);
+  count_write(start, values);
   if (!is_reachable(start)) return;
   u64 address = Registers(window_).base + start;
   for (const u32 value : values) {
@@ -40,7 +40,10 @@ void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
 }
 
 void VelkoRegisterStream::read(u32 offset, std::span<u32> values) const {
-  if (!is_reachable(offset)) return void(std::ranges::fill(values, 0));
+  if (!is_reachable(offset)) {
+    std::ranges::fill(values, 0);
+    return;
+  }
   u64 address = Registers(window_).base + offset;
   for (u32& value : values) {
     value = read_register32(address);

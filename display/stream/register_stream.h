@@ -98,8 +98,9 @@ class VelkoRegisterStream {
     return has_power || offset % kImmediate == kInterruptStatus || offset % kImmediate == kInterruptEnable;
   }
 
-  void note(u64 start, std::span<const u32> values);
-  [[gnu::cold]] void show(u64 start, std::span<const u32> values);  // calls the observer
+  // Checks the range of a write, counts the registers and notifies the observer.
+  void count_write(u64 start, std::span<const u32> values);
+  [[gnu::cold]] void notify_observer(u64 start, std::span<const u32> values);
   void store(u64 start, std::span<const u32> values);
 
   RegisterWindow window_;

@@ -6,14 +6,14 @@
 
 namespace GXV {
 namespace {
-using Figure = VshCalibration::Figure;
+using Word = VshCalibration::Word;
 constexpr float kFraction = 1 / 256.0f;
 
 // Finds the smallest key that is not less than `figure`. The keys are in descending order. Returns -1 if there is none.
 template <s32 count>
-s32 find(const Figure (&keys)[count], float figure, float unit) {
+s32 find(const Word (&keys)[count], float value, float unit) {
   s32 index = count - 1;
-  while (index >= 0 && figure > static_cast<float>(keys[index]) * unit) --index;
+  while (index >= 0 && value > static_cast<float>(keys[index]) * unit) --index;
   return index;
 }
 

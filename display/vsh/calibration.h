@@ -11,21 +11,21 @@ struct VshCalibration {
   static constexpr u32 kVersion = 2, kKey = 'Wusk', kLength = 3207;
   static constexpr u32 kTemperatures = 3, kBrightnesses = 11, kPictures = 3;
 
-  struct Figure {  // a 16-bit number without alignment
+  struct Word {  // a 16-bit number without alignment
     u8 low, high;
-    constexpr Figure(u32 value = 0) : low(value & 0xFF), high(value >> 8 & 0xFF) {}
+    constexpr Word(u32 value = 0) : low(value & 0xFF), high(value >> 8 & 0xFF) {}
     constexpr operator u32() const { return low | high << 8; }
   };
 
   u32 version, key;
   u8 unused0[10];
-  u16 length;                          // size of the data that precede the digest
-  Figure temperatures[kTemperatures];  // in descending order, in degrees (8.8)
-  Figure brightnesses[kBrightnesses];  // in descending order, in nits
+  u16 length;                        // size of the data that precede the digest
+  Word temperatures[kTemperatures];  // in descending order, in degrees (8.8)
+  Word brightnesses[kBrightnesses];  // in descending order, in nits
   u8 unused1[11];
-  Figure readings[kTemperatures][kBrightnesses][kPictures];
+  Word readings[kTemperatures][kBrightnesses][kPictures];
   u8 unused2[2178];
-  Figure scales[kBrightnesses][kPictures];  // percentages by which the readings are divided, as 8.8 numbers
+  Word scales[kBrightnesses][kPictures];  // percentages by which the readings are divided, as 8.8 numbers
   u8 unused3[726];
   Md5Digest digest;  // MD5 digest of all preceding data
   u8 unused4;

@@ -154,19 +154,19 @@ void VSHProcessor::stop(u64 value) {
 }
 
 GXVStatus VSHProcessor::cancel() {
-  give_up();
+  cancel_measurement();
   return measure_adc();
 }
 
-void VSHProcessor::give_up() {
+void VSHProcessor::cancel_measurement() {
   restore_white_point();
   display_.set_measurable(false);
   level_.reset();
 }
 
 // Ends a measurement when the host's driver stops, because only the same driver could complete it.
-void VSHProcessor::host_left() {
-  if (phase_ < kStop) give_up();
+void VSHProcessor::on_host_stopped() {
+  if (phase_ < kStop) cancel_measurement();
   phase_ = kCancel;
 }
 

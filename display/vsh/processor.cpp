@@ -94,7 +94,10 @@ void VSHProcessor::send_vsh_value(u8 value) {
   log_error("VSH: Sending VSH value 0x%x\n", sent);
   display_.set_vsh_value(sent);
   const auto memory = HostServices::instance().get_memory_service();
-  if (!memory) return static_cast<void>(log_error("could not get nvram service proxy\n"));
+  if (!memory) {
+    log_error("could not get nvram service proxy\n");
+    return;
+  }
   const u32 is_stored = memory->set(kStoredValue, OSString::withCString(std::to_string(sent).c_str()));
   if (link_calls_allowed && !is_stored) log_error("error setting nvram property\n");
 }
@@ -109,7 +112,7 @@ bool VSHProcessor::restore_vsh_value() {
   return false;
 }
 
-void VSHProcessor::panel_found() {
+void VSHProcessor::on_panel_found() {
   if (!read_provider_data(kStoredValue).empty()) static_cast<void>(restore_vsh_value());
 }
 
@@ -126,9 +129,9 @@ GXVStatus VSHProcessor::get_aot_record_a(Report& report) {
 
 GXVStatus VSHProcessor::property_changed(RuntimeProperty, bool) {
   constexpr u32 kHighest = 255;
-  if (wanted_value_ > kHighest) return GXV_INVALID;
-  log_error("VSH: setting value to %d\n", +wanted_value_);
-  set_vsh_value(static_cast<u8>(wanted_value_));
+  if (requested_value_ > kHighest) return GXV_INVALID;
+  log_error("VSH: setting value to %d\n", +requested_value_);
+  set_vsh_value(static_cast<u8>(requested_value_));
   return GXV_OK;
 }
 

@@ -52,7 +52,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void set_vsh_value(u8 value);  // sets the voltage and resets the history to this value
   void send_vsh_value(u8 value);
   bool restore_vsh_value();  // sets the voltage that the host has stored
-  void panel_found();        // called when a panel was found; sets the stored voltage if there is one
+  void on_panel_found();     // called when a panel was found; sets the stored voltage if there is one
   VshRecord get_vsh_record() const override { return record_.is_valid() ? record_ : VshRecord{}; }
   void restore_vsh_record(const VshRecord& record) override;
   struct Report {
@@ -63,10 +63,10 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
 
   // Functions for measuring the supply voltage (cycle.cpp).
   GXVStatus set_phase_gated(u32 phase, u64 value);  // `value` is the number of the displayed picture
-  void host_left();  // called when the host's driver stops, possibly during a measurement
+  void on_host_stopped();  // called when the host's driver stops, possibly during a measurement
   GXVStatus measure_adc();
   void restore_white_point();
-  bool wants_picture_level() const { return phase_ < kStop; }
+  bool needs_picture_level() const { return phase_ < kStop; }
   void set_picture_level(float level);  // NaN: the level is unknown
   void on_brightness_change(u32 nits);  // `nits` is a 16.16 number
   void temperature_changed();
@@ -84,7 +84,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void start();
   void stop(u64 value);
   GXVStatus cancel();
-  void give_up();
+  void cancel_measurement();
   void update(float level);
   void check_record();
   void apply(u8 value);
@@ -93,7 +93,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   VshDisplay& display_;
   WPMatrixHandler& white_point_;
   const TemperatureCompensator1D* compensator_ = nullptr;
-  Property<RuntimeProperty::vshHistVal> wanted_value_{pipe_.properties, *this, 0};
+  Property<RuntimeProperty::vshHistVal> requested_value_{pipe_.properties, *this, 0};
   bool loads_at_start_ = true;
 
   std::unique_ptr<const VshCalibration> calibration_;

@@ -51,7 +51,7 @@ void UPPipe::count_picture() {
       frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()},
       framebuffer_.display_reporter());
   if (picture_level_.level() != before) brightness_.on_picture_level_changed(picture_level_.level());
-  if (vsh_.wants_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
+  if (vsh_.needs_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
 }
 
 void UPPipe::set_host_fraction(double remaining) {

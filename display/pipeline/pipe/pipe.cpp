@@ -96,7 +96,7 @@ bool UPPipe::did_boot(std::string_view name) {
     return UnifiedPipeline::instance().workloop.runAction(action);
   };
   block_data.with_buffer = [](u64 address, u32 size, const GXVBlockManager::BufferAction& action) {
-    const LentMemory memory(address, size);
+    const HostMemoryAccess memory(address, size);
     return memory.bytes().empty() ? GXV_NO_RESOURCES : action(memory.bytes());
   };
   block_data.add<&UPPipe::get_headroom>(38, *this);
