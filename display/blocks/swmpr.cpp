@@ -37,7 +37,7 @@ void UPBlock_SWMPR::activate() {
     program();
     pipe_.set_controller_panel_access(true);
   }
-  if (!has_notified_host_ && link_takes_calls()) call_platform_enable();
+  if (!has_notified_host_ && link_accepts_calls()) call_platform_enable();
 }
 
 void UPBlock_SWMPR::deactivate() {

@@ -20,7 +20,10 @@ bool PanelLink::getLinkStatus() {
 IoStatus PanelLink::enableInterface(bool enable) {
   return workloop_->runAction([&] {
     if (is_up_ == enable) ZLKPanic("Duplicate _enableInterfaceGated");
-    enable ? bring_up() : bring_down();
+    if (enable)
+      bring_up();
+    else
+      bring_down();
     return IoStatus::ok;
   });
 }
@@ -52,7 +55,7 @@ void PanelLink::bring_up() {
     write_register32(hardware_.queue.base + 0x24, hardware_.host_address + kDsiPayload);
     write(hardware_.queue, DsiQueueEnable{uses_queue_});
   }
-  set_up(true);
+  set_link_up(true);
 }
 
 void PanelLink::prepare_registers() {
@@ -108,7 +111,7 @@ void PanelLink::set_lane(const PhySetting& setting) {
     set_clock(false);
     change([](DsiTestData& pins) { pins.is_address = false; });
   };
-  const auto give = [&](auto value_of) {
+  const auto set_data = [&](auto value_of) {
     change([&](DsiTestData& pins) { pins.in = value_of(+pins.out); });
     set_clock(true);
     wait(1);
@@ -116,9 +119,9 @@ void PanelLink::set_lane(const PhySetting& setting) {
   write(hardware_.host, DsiTestControl{});
   wait(1);
   select(0);
-  give([&](u32) { return setting.address >> 8; });
+  set_data([&](u32) { return setting.address >> 8; });
   select(setting.address);
-  give([&](u32 present) { return (present & ~setting.mask) | setting.value; });
+  set_data([&](u32 present) { return (present & ~setting.mask) | setting.value; });
 }
 
 u32 PanelLink::start_clock() {
@@ -168,7 +171,7 @@ void PanelLink::start_lanes(u32 settle) {
 }
 
 void PanelLink::bring_down() {
-  set_up(false);
+  set_link_up(false);
   write(hardware_.host, DsiTestControl{1});
   wait(1);
   const auto clear = [this](u32 bits) {
@@ -181,7 +184,7 @@ void PanelLink::bring_down() {
   hardware_.owner->set_link_power(false);
 }
 
-void PanelLink::set_up(bool is_up) {
+void PanelLink::set_link_up(bool is_up) {
   is_up_ = is_up;
   if (configuration_.has_partial_updates || configuration_.has_queue || configuration_.panics_on_error) {
     if (is_up) write_masks(true);

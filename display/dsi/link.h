@@ -87,7 +87,7 @@ class PanelLink {
   u32 start_clock();  // returns the time until the clock is stable
   void start_lanes(u32 settle);
   void bring_down();
-  void set_up(bool is_up);
+  void set_link_up(bool is_up);
   void write_masks(bool on);
 
   void write_host(u32 offset, u32 value) const { write_register32(hardware_.host.base + offset, value); }
@@ -98,17 +98,17 @@ class PanelLink {
   IoStatus send_short(u8 type, u8 first, u8 second);
   IoStatus send_long(u8 type, std::span<const u8> data);
   // Writes a register of the controller, through the queue if that is enabled.
-  void put(u32 offset, u32 value);
-  template <typename Take>
-  IoStatus receive(u8 type, const u8* parameters, u32 attempts, Take take);
+  void write_packet_word(u32 offset, u32 value);
+  template <typename ReadAnswer>
+  IoStatus receive(u8 type, const u8* parameters, u32 attempts, ReadAnswer read_answer);
   void drain_answers();
   IoStatus await_answer(u32 attempts);
   void await_command();
 
   IoStatus commit_queue();
   IoStatus switch_queue(bool enable);
-  template <typename Choose, typename Command, typename GiveUp>
-  IoStatus run_queue(Choose choose, Command command, bool& is_done, GiveUp give_up);
+  template <typename Select, typename Command, typename OnTimeout>
+  IoStatus run_queue(Select select, Command command, bool& is_done, OnTimeout on_timeout);
   void check_queue(bool is_on) const;
   // Offset of the queue's event registers, which depends on the version of the hardware.
   u64 queue_events() const;
@@ -120,7 +120,7 @@ class PanelLink {
   Mode mode_ = kNormal;
   bool has_images_ = false;
   bool is_up_ = false, is_fast_ = false, is_agile_ = false;
-  bool uses_queue_ = false, has_committed_ = false, has_left_ = false;
+  bool uses_queue_ = false, has_committed_ = false, has_exited_ = false;
   bool is_busy_ = false;  // whether a transaction is active
   u32 users_ = 0;         // number of functions that are using the controller
   bool is_frame_idle_ = true, is_command_done_ = false;

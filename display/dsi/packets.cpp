@@ -20,7 +20,7 @@ IoStatus PanelLink::sendLongCommand(u8 type, std::span<const u8> data) {
   return workloop_->runAction([&] { return send_long(type, data); });
 }
 
-void PanelLink::put(u32 offset, u32 value) {
+void PanelLink::write_packet_word(u32 offset, u32 value) {
   if (!uses_queue_) return write_host(offset, value);
   write(hardware_.queue, DsiQueueInput{hardware_.host_address + offset});
   write(hardware_.queue, DsiQueueInput{value});
@@ -37,7 +37,7 @@ IoStatus PanelLink::send_short(u8 type, u8 first, u8 second) {
   header.type = type;
   header.first = first;
   header.second = second;
-  put(DsiPacketHeader::offset, header.word);
+  write_packet_word(DsiPacketHeader::offset, header.word);
   if (uses_queue_) return commit_queue();
   poll_until([this] { return read<DsiCommandStatus>(hardware_.host).has_sent_commands; });
   return IoStatus::ok;
@@ -49,7 +49,7 @@ IoStatus PanelLink::send_long(u8 type, std::span<const u8> data) {
     for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
       u32 word = 0;
       std::memcpy(&word, &data[at], std::min(data.size() - at, sizeof word));
-      put(kDsiPayload, word);
+      write_packet_word(kDsiPayload, word);
     }
   const IoStatus status = send_short(type, static_cast<u8>(data.size()), static_cast<u8>(data.size() >> 8));
   if (status == IoStatus::ok && !uses_queue_)
@@ -68,11 +68,11 @@ IoStatus PanelLink::receiveShortCommand(u8 type, u8* buffer) {
 IoStatus PanelLink::receiveLongCommand(u8 type, u8* buffer, std::size_t* length) {
   const Transaction transaction(*this);
   return report("receive long command", receive(type, buffer, kLongAttempts, [&] {
-                  const std::size_t room = *length;
+                  const std::size_t capacity = *length;
                   std::size_t stored = 0;
                   while (!read<DsiCommandStatus>(hardware_.host).has_no_answer) {
                     const u32 word = read_register32(hardware_.host.base + kDsiPayload);
-                    const std::size_t part = std::min(room - stored, sizeof word);
+                    const std::size_t part = std::min(capacity - stored, sizeof word);
                     std::memcpy(buffer + stored, &word, part);
                     stored += part;
                   }
@@ -81,8 +81,8 @@ IoStatus PanelLink::receiveLongCommand(u8 type, u8* buffer, std::size_t* length)
 }
 
 // The answer is read directly from the controller, so the queue is disabled meanwhile.
-template <typename Take>
-IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, Take take) {
+template <typename ReadAnswer>
+IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, ReadAnswer read_answer) {
   return workloop_->runAction([&] {
     if (!is_up_) {
       AV_LOG_FOR(AVClass::controller, kAvFailures, "receive", "Receive command while MIPI is off");
@@ -97,7 +97,7 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, Take ta
     write(hardware_.host, DsiStatus{0x1FFF});
     IoStatus status = send_short(type, parameters[0], parameters[1]);
     if (status == IoStatus::ok) status = await_answer(attempts);
-    if (status == IoStatus::ok) take();
+    if (status == IoStatus::ok) read_answer();
     errors_ = 0;
     if (used_queue) ignore(switch_queue(true));
     return status;

@@ -10,12 +10,12 @@ namespace {
 constexpr int kTimeoutSeconds = kHardwareTimeout / 1'000'000;
 
 [[noreturn, gnu::format(printf, 1, 2)]] void stop(const char* format, ...) {
-  char complaint[128];
+  char text[128];
   std::va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(complaint, sizeof complaint, format, arguments);
+  std::vsnprintf(text, sizeof text, format, arguments);
   va_end(arguments);
-  ZLKPanic(complaint);
+  ZLKPanic(text);
 }
 }  // namespace
 
@@ -46,11 +46,11 @@ IoStatus PanelLink::switch_queue(bool enable) {
   if (enable) {
     write(hardware_.queue, DsiQueueEnable{1});
   } else {
-    const auto give_up = [](u32 events) {
+    const auto on_timeout = [](u32 events) {
       stop("Timing out on DMM Exit. Waited %d s. kSWMPR_INTERRUPT:0x%x", kTimeoutSeconds, events);
     };
-    status = report("isDMMExited", run_queue([](auto& events) { events.left = true; }, DsiQueueLeave{1},
-                                             has_left_, give_up));
+    status = report("isDMMExited", run_queue([](auto& events) { events.exited = true; }, DsiQueueExit{1},
+                                             has_exited_, on_timeout));
     write(hardware_.queue, DsiQueueEnable{0});
     read<DsiQueueEnable>(hardware_.queue);
   }
@@ -59,27 +59,27 @@ IoStatus PanelLink::switch_queue(bool enable) {
 }
 
 IoStatus PanelLink::commit_queue() {
-  const auto give_up = [this](u32 events) {
+  const auto on_timeout = [this](u32 events) {
     stop("Timing out on commit. Waited %d s. kSWMPR_INTERRUPT(0x%x):0x%x", kTimeoutSeconds,
          static_cast<u32>(DsiQueueStatus::offset + queue_events()), events);
   };
   const IoStatus status = report("isCommitDone", run_queue([](auto& events) { events.committed = true; },
-                                                           DsiQueueCommit{1}, has_committed_, give_up));
+                                                           DsiQueueCommit{1}, has_committed_, on_timeout));
   read<DsiQueueState>(hardware_.queue);
   return status;
 }
 
 // Starts an operation and sleeps until its interrupt arrives.
-template <typename Choose, typename Command, typename GiveUp>
-IoStatus PanelLink::run_queue(Choose choose, Command command, bool& is_done, GiveUp give_up) {
+template <typename Select, typename Command, typename OnTimeout>
+IoStatus PanelLink::run_queue(Select select, Command command, bool& is_done, OnTimeout on_timeout) {
   DsiQueueStatus event;
-  choose(event);
+  select(event);
   write(hardware_.queue, event, queue_events());
-  modify<DsiQueueMask>(hardware_.queue, choose, queue_events());
+  modify<DsiQueueMask>(hardware_.queue, select, queue_events());
   write(hardware_.queue, command);
   while (!is_done && is_up_)
     if (workloop_->sleep(&is_done, kHardwareTimeout) == IoStatus::timed_out && !is_done)
-      give_up(read<DsiQueueStatus>(hardware_.queue, queue_events()).word);
+      on_timeout(read<DsiQueueStatus>(hardware_.queue, queue_events()).word);
   const IoStatus status = is_done ? IoStatus::ok : IoStatus::offline;
   is_done = false;
   modify<DsiQueueMask>(
@@ -91,12 +91,12 @@ bool PanelLink::handle_queue_interrupt() {
   if (!is_up_ || (!uses_queue_)) return false;
   const auto events = read<DsiQueueStatus>(hardware_.queue, queue_events());
   write(hardware_.queue, events, queue_events());
-  const auto note = [](bool has_happened, bool& flag) {
+  const auto set_flag = [](bool has_happened, bool& flag) {
     if (!has_happened) return;
     flag = true;
     ZLKWorkloop::wakeup(&flag);
   };
-  note(events.left, has_left_);
-  note(events.committed, has_committed_);
+  set_flag(events.exited, has_exited_);
+  set_flag(events.committed, has_committed_);
   return true;
 }

@@ -3,7 +3,7 @@
 #pragma once
 #include "common/fields.h"
 
-enum DsiHostPlace : u32 {
+enum DsiHostOffset : u32 {
   kDsiPower = 0x04,
   kDsiClocks = 0x08,
   kDsiChannel = 0x0C,
@@ -44,7 +44,7 @@ enum DsiHostPlace : u32 {
   kDsiHostEnd = 0x124,
 };
 
-enum DsiPhyPlace : u32 {
+enum DsiPhyOffset : u32 {
   kPhyLocked = 0x04,
   kPhyLaneMap = 0x08,
   kPhyPixelFormat = 0x0C,
@@ -158,7 +158,7 @@ union DsiQueueCommit {
   static constexpr u32 offset = 0x18;
   u32 word = 0;
 };
-union DsiQueueLeave {
+union DsiQueueExit {
   static constexpr u32 offset = 0x1C;
   u32 word = 0;
 };
@@ -171,7 +171,7 @@ union DsiQueueEvents {
   static constexpr u32 offset = place;
   u32 word = 0;
   Bit32<0> committed;
-  Bit32<6> left;
+  Bit32<6> exited;
 };
 using DsiQueueStatus = DsiQueueEvents<0x44>;  // written back to clear the events
 using DsiQueueMask = DsiQueueEvents<0x48>;

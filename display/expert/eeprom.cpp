@@ -44,13 +44,13 @@ u32 eeprom_version(std::span<const std::byte> record) {
   return version;
 }
 
-bool for_each_eeprom_field(std::span<const std::byte> record, const TakeEepromField& take) {
+bool for_each_eeprom_field(std::span<const std::byte> record, const EepromFieldHandler& handle) {
   constexpr std::size_t kHeader = 8;
   if (record.size() < kHeader) return false;
   for (const Place& place : kPlaces) {
     if (!is_there(place.holder, record)) continue;
     if (place.offset + place.length > record.size()) return false;
-    if (!take(place.key, record.subspan(place.offset, place.length))) return false;
+    if (!handle(place.key, record.subspan(place.offset, place.length))) return false;
   }
   return true;
 }

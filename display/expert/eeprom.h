@@ -12,5 +12,5 @@ constexpr u32 kLatestEeprom = 2;
 u32 eeprom_version(std::span<const std::byte> record);
 
 // Calls `take` for each field. Stops and returns false if `take` returns false or if the record is too short.
-using TakeEepromField = std::function<bool(const char* key, std::span<const std::byte> value)>;
-bool for_each_eeprom_field(std::span<const std::byte> record, const TakeEepromField& take);
+using EepromFieldHandler = std::function<bool(const char* key, std::span<const std::byte> value)>;
+bool for_each_eeprom_field(std::span<const std::byte> record, const EepromFieldHandler& handle);

@@ -65,7 +65,7 @@ Ref<ZLKDictionary> PYXExpert::getDisplayTimingForTag(const ZLKString& tag) const
   return timing;
 }
 
-void PYXExpert::decide_headless(bool is_headless) {
+void PYXExpert::set_headless(bool is_headless) {
   if (panel_ != Panel::unknown) return;
   panel_ = is_headless ? Panel::absent : Panel::present;
   zlk_log(kLogTree, "setHeadless = %u", is_headless);

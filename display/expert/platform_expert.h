@@ -51,10 +51,10 @@ class PYXExpert : public ZLKPlatformExpert {
   // Returns the data of the panel that has this tag, or null if no panel has it.
   Ref<ZLKDictionary> getDisplayTimingForTag(const ZLKString& tag) const;
 
-  // Whether there is a panel. The first call of `decide_headless` determines this; later calls are ignored.
+  // Whether there is a panel. The first call of `set_headless` determines this; later calls are ignored.
   enum class Panel : u8 { unknown, present, absent };
   Panel panel() const { return panel_; }
-  void decide_headless(bool is_headless);
+  void set_headless(bool is_headless);
 
   // Access the registers that select which interrupts reach this coprocessor (groups 2 to 7), and the flag and mask for
   // the communication with other processors.
@@ -86,7 +86,7 @@ class PYXExpert : public ZLKPlatformExpert {
   void export_eeprom();
 
   void start_power();
-  void follow_host(const KSQ_power_change& change);
+  void handle_host_power_change(const KSQ_power_change& change);
   void choose_mode();
 
   KSQ_dev_handle* comms_ = nullptr;

@@ -48,10 +48,10 @@ void PYXExpert::start_power() {
   if (is_power_managed_) {
     policy_.sleep_threshold = threshold(*this, "s2r-threshold");
     policy_.gate_threshold = threshold(*this, "pg-threshold");
-    const auto follow = [](void* context, const KSQ_power_change& change) {
-      static_cast<PYXExpert*>(context)->follow_host(change);
+    const auto handle = [](void* context, const KSQ_power_change& change) {
+      static_cast<PYXExpert*>(context)->handle_host_power_change(change);
     };
-    if (_ksq_power_register_ap_callback(follow, this) != KSQ_ST_OK)
+    if (_ksq_power_register_ap_callback(handle, this) != KSQ_ST_OK)
       ZLKPanic("PYXExpert failed register AP power state callback");
   }
   if (!handlePrePowerEnable()) ZLKPanic("PYXExpert failed handlePrePowerEnable()");
@@ -93,7 +93,7 @@ void PYXExpert::choose_mode() {
 }
 
 // Holds a power assertion while the host is awake, because the host may need the coprocessor at any time.
-void PYXExpert::follow_host(const KSQ_power_change& change) {
+void PYXExpert::handle_host_power_change(const KSQ_power_change& change) {
   const bool is_on = change.reaches_on();
   if ((!is_on && !change.begins_sleep) || is_on == holds_for_host_) return;
   ignore(requestPowerAssertion(is_on, *this));

@@ -15,7 +15,7 @@ GXVStatus DisplayPower::set_display_state_gated(const DisplayStateRequest& reque
   return GXV_OK;
 }
 
-bool DisplayPower::may_wait() const { return !is_changing() || !link_is_called_back(); }
+bool DisplayPower::may_wait() const { return !is_changing() || !link_is_serving_nested_call(); }
 
 // Stores a request until the current change is complete. If another request is already stored, both are merged, and the
 // newer values replace the older ones.

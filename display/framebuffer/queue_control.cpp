@@ -108,7 +108,8 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
 // Returns whether the host may wait for a swap. It must not wait while the firmware notifies it of a frame or a power
 // change: no frame is completed until the host has answered, so both sides would wait for each other.
 bool Gexpo::can_wait() const {
-  return power_.may_wait() && !(link_is_called_back() && _ksq_event_source_on_current_thread(&workloop));
+  return power_.may_wait() &&
+         !(link_is_serving_nested_call() && _ksq_event_source_on_current_thread(&workloop));
 }
 
 GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds) {

@@ -160,7 +160,7 @@ void LinkStream::claim(LinkMessage request) {
 // The stream is released before the reply is sent, because the host may use it again immediately.
 void LinkStream::link_callee_thread() {
   const LinkMessage request = last;
-  link_host_calls();
+  link_on_host_call();
   owner = _ksq_thread_get_current_thread_pointer();
   rpc_callee_gated(*this, request);
   link_stream_free(*this);
@@ -168,7 +168,7 @@ void LinkStream::link_callee_thread() {
     KSQ_abort("ap_link: link_cond_signal failed with 0x%x", result);
 }
 
-bool link_is_called_back() {
+bool link_is_serving_nested_call() {
   const LinkStream* const stream = stream_of_caller();
   return stream && stream->top;
 }

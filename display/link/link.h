@@ -14,7 +14,7 @@ bool link_start();  // waits for the host to open the link; returns false if the
 extern bool link_calls_allowed;  // the host's driver is ready; before that, a call stops the image
 extern bool link_suspended;      // this core is asleep
 extern bool link_resumed;        // the host is awake and has not announced that it will sleep
-bool link_takes_calls();  // whether a call is possible now; otherwise calls wait until the host is awake
+bool link_accepts_calls();  // whether a call is possible now; otherwise calls wait until the host is awake
 
 enum [[nodiscard]] LinkResult : u32{kLinkOk = 0, kLinkError = 3, kLinkBadArgument = 5, kLinkFull = 6};
 
@@ -31,7 +31,7 @@ Result call_host(Call<code, Result(Arguments...)> call, std::type_identity_t<Arg
 
 // Returns whether this thread waits for the answer to its own call to the host and meanwhile serves a call of the host.
 // The host sends the answer only after the served call has ended.
-bool link_is_called_back();
+bool link_is_serving_nested_call();
 
 // Copies the display's state to memory that the host can read at any time.
 void link_share_state(const link_region::State& state);

@@ -8,10 +8,10 @@ GXV::UPInterruptEventSource *local_listener = nullptr, *remote_listener = nullpt
 // Whether the host's transition to sleep is delayed; protected by the gate of the link.
 bool power_gate = false;
 // Whether the host has announced that it will sleep, and whether it has made another call since then, which means that
-// it stays awake. Both are protected by the gate of the link.
-bool is_host_leaving = false, has_changed_its_mind = false;
+// it stays awake (`host_stays_awake`). Both are protected by the gate of the link.
+bool is_host_falling_asleep = false, host_stays_awake = false;
 
-void tell(GXV::UPInterruptEventSource* listener) {
+void trigger(GXV::UPInterruptEventSource* listener) {
   if (listener) listener->trigger();
 }
 
@@ -19,7 +19,7 @@ void link_power_callback(void*, const KSQ_power_change& change) {
   if (change.begins_sleep) link_suspended = true;
   if (!change.ends_sleep) return;
   link_suspended = false;
-  tell(local_listener);
+  trigger(local_listener);
 }
 
 // Stores whether the host is awake. While the host sleeps, reports to it are held back, and calls to it wait until a
@@ -30,9 +30,9 @@ void set_host_awake(bool is_awake) {
   if (is_awake) UPWorkloop::commandWakeup(&link.stream_freed);
 }
 
-void host_woke_up() {
+void on_host_awake() {
   power_gate = true;
-  is_host_leaving = has_changed_its_mind = false;
+  is_host_falling_asleep = host_stays_awake = false;
   set_host_awake(true);
 }
 
@@ -42,12 +42,12 @@ void link_route_power_callback(void*, const KSQ_power_change& change) {
   link_resumed = wakes;
   link.workloop.runAction([&] {
     if (!link.region) return;
-    if (wakes) return host_woke_up();
+    if (wakes) return on_host_awake();
     while (power_gate) link.workloop.commandSleep(&power_gate);
-    is_host_leaving = false;
-    if (std::exchange(has_changed_its_mind, false)) set_host_awake(false);
+    is_host_falling_asleep = false;
+    if (std::exchange(host_stays_awake, false)) set_host_awake(false);
   });
-  tell(remote_listener);
+  trigger(remote_listener);
 }
 }  // namespace
 
@@ -64,9 +64,9 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
-  // While this flag is set, the next call of the host opens the streams again (link_host_calls). This must not happen
+  // While this flag is set, the next call of the host opens the streams again (link_on_host_call). This must not happen
   // from now on.
-  is_host_leaving = false;
+  is_host_falling_asleep = false;
 }
 
 void link_close_streams() {
@@ -77,21 +77,21 @@ void link_close_streams() {
         while (stream.in_use && stream.owner != caller) link.workloop.commandSleep(&link.stream_freed);
         stream.is_closed = &side == &link.streams[kLinkSide];
       }
-    __atomic_store_n(&is_host_leaving, true, __ATOMIC_RELAXED);
+    __atomic_store_n(&is_host_falling_asleep, true, __ATOMIC_RELAXED);
   });
 }
 
-void link_host_calls() {
-  if (!__atomic_load_n(&is_host_leaving, __ATOMIC_RELAXED)) return;
+void link_on_host_call() {
+  if (!__atomic_load_n(&is_host_falling_asleep, __ATOMIC_RELAXED)) return;
   link.workloop.runAction([] {
-    if (!std::exchange(is_host_leaving, false)) return;
-    has_changed_its_mind = true;
+    if (!std::exchange(is_host_falling_asleep, false)) return;
+    host_stays_awake = true;
     set_host_awake(true);
-    tell(remote_listener);
+    trigger(remote_listener);
   });
 }
 
-bool link_takes_calls() { return link_calls_allowed && link_resumed; }
+bool link_accepts_calls() { return link_calls_allowed && link_resumed; }
 
 void link_set_power_gate(bool is_closed) {
   link.workloop.runAction([&] {
@@ -111,7 +111,7 @@ PYXPowerManager& PYXPowerManager::instance() {
 
 void PYXPowerManager::quiesce(bool full) {
   // link_set_power_gate() is called in the same action that closes the streams, so that no call of the host is handled
-  // in between. After such a call, link_host_calls() would assume that the host stays awake, and open the streams.
+  // in between. After such a call, link_on_host_call() would assume that the host stays awake, and open the streams.
   link.workloop.runAction([] {
     link_close_streams();
     link_set_power_gate(false);

@@ -43,7 +43,7 @@ void link_init_ready_callback() {
   check_sent(send(kLinkInitReady, kLinkRequest, _ksq_cache_largest_line_size()), "link_init_ready_callback");
 }
 
-void take_region(u64 address) {
+void map_region(u64 address) {
   void* memory;
   const KSQ_status status =
       KSQ_mc_register_remote(address, link_region::kSize, &memory, &link.region_cookie, KSQ_MC_CACHED);
@@ -75,7 +75,7 @@ void take_region(u64 address) {
 // Set if the host has restarted with another shared region. The firmware's heap and other data are in the previous
 // region and can't be released, so this coprocessor must be restarted as well.
 bool is_refused = false;
-void judge_region(u64 address) {
+void check_region(u64 address) {
   is_refused = address != link.region_address;
   if (is_refused)
     log_error("ap_link: shared memory at 0x%llx refused: that at 0x%llx is in use",
@@ -122,9 +122,9 @@ void link_handle_message(LinkMessage message) {
       if (message.phase == kLinkRequest)
         link_init_callback();
       else if (!link.region)
-        take_region(message.value);
+        map_region(message.value);
       else
-        judge_region(message.value);
+        check_region(message.value);
       break;
     case kLinkInitReady:
       if (!is_refused) link_init_ready_callback();

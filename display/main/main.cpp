@@ -54,7 +54,8 @@ void start_event_trace() {
 void start_context_trace() {
   constexpr u32 kWordsPerKilobyte = 1024 / sizeof(u32);
   const u32 words = boot_arg("pyx_pulvo_buffer_kb", 16) * kWordsPerKilobyte;
-  if (auto* const buffer = words ? static_cast<u32*>(std::malloc(words * sizeof(u32))) : nullptr) {
+  auto* const buffer = words ? static_cast<u32*>(std::malloc(words * sizeof(u32))) : nullptr;
+  if (buffer) {
     KSQ_pulvo_trace_buffer_enable(buffer, words);
     for (const u32 flag : {1, 2}) _ksq_pulvo_set_filter_flag(flag);
   }

@@ -54,7 +54,7 @@ bool VelkoPYXMIPIPanel::wake_early() {
       run("prepareLink", &VelkoPYXMIPIPanel::prepareLink) && run("startLink", &VelkoPYXMIPIPanel::startLink);
   if (!is_awake && mipi().getPowerController().supplies().last_error() != IoStatus::ok) return false;
   panel_->set_early(is_awake);
-  PYXExpert::instance()->decide_headless(!is_awake);
+  PYXExpert::instance()->set_headless(!is_awake);
   return true;
 }
 

@@ -4,7 +4,7 @@
 
 bool link_calls_allowed = false, link_suspended = false, link_resumed = false;
 
-bool link_takes_calls() { return link_calls_allowed; }
+bool link_accepts_calls() { return link_calls_allowed; }
 
 namespace {
 NativeHost* host = nullptr;
@@ -27,7 +27,7 @@ LinkResult NativeHost::serve(u32 selector, std::span<const u8> input, std::span<
   return kLinkOk;
 }
 
-bool link_is_called_back() { return host && host->is_called(); }
+bool link_is_serving_nested_call() { return host && host->is_called(); }
 
 LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
   if (!host) throw Stopped("there is no host");

@@ -55,7 +55,12 @@ struct NativeLink : private PanelLink::Owner {
     is_powered = on;
   }
   void set_link_interrupts(bool on) override {
-    for (const auto& source : sources) on ? source->enable() : source->disable();
+    for (const auto& source : sources) {
+      if (on)
+        source->enable();
+      else
+        source->disable();
+    }
   }
   void connect(u32 line, bool (PanelLink::*handle)()) {
     const auto act = [this, line, handle] {

@@ -20,16 +20,16 @@ bool PYXAVRootNub::start(ZLKService* provider) {
   return true;
 }
 
-std::span<const u32> PYXAVRootNub::read_devices(const char* key, std::span<u32> room, const char* wrong,
-                                                const char* many) {
+std::span<const u32> PYXAVRootNub::read_devices(const char* key, std::span<u32> devices,
+                                                const char* type_error, const char* count_error) {
   const auto value = getPropertyByName(key);
   if (!value) return {};
   const auto* const data = _ZLKDynamicCast<ZLKData>(value.get());
-  if (!data) ZLKPanic(wrong);
+  if (!data) ZLKPanic(type_error);
   const std::size_t count = data->getLength() / sizeof(u32);
-  if (count > room.size()) ZLKPanic(many);
-  std::memcpy(room.data(), data->getBytesNoCopy(), count * sizeof(u32));
-  return room.first(count);
+  if (count > devices.size()) ZLKPanic(count_error);
+  std::memcpy(devices.data(), data->getBytesNoCopy(), count * sizeof(u32));
+  return devices.first(count);
 }
 
 void PYXAVRootNub::willTerminate(ZLKService* provider) {

@@ -25,8 +25,8 @@ class PYXAVRootNub : public PYXAVNub {
  private:
   static constexpr u32 kMaxGates = 3;
 
-  std::span<const u32> read_devices(const char* key, std::span<u32> room, const char* wrong,
-                                    const char* many);
+  std::span<const u32> read_devices(const char* key, std::span<u32> devices, const char* type_error,
+                                    const char* count_error);
   template <typename Action>
   IoStatus with_gate(u32 gate, Action action) const;
 

@@ -32,23 +32,24 @@ class VelkoPYXDisplayService : public ZLKDTService {
   }
 
   void message(u32 type, u64 argument, ZLKService& sender) override {
-    if (is_started_) tell_framebuffer(type, argument);
+    if (is_started_) notify_framebuffer(type, argument);
     ZLKDTService::message(type, argument, sender);
   }
 
  private:
-  static void tell_framebuffer(u32 type, u64 argument) {
+  static void notify_framebuffer(u32 type, u64 argument) {
     auto& framebuffer = UnifiedPipeline::instance();
     constexpr u64 kBootLoaderIsDone = 0x2'0001;
-    if (type == kPYXMessageTypeHeadless) tell_headless(framebuffer, argument);
+    if (type == kPYXMessageTypeHeadless) handle_headless(framebuffer, argument);
     if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
     if (type == kPYXMessageTypePanel) framebuffer.signal_panel_start();
     if (type == kAvLinkSwitched) framebuffer.video().on_link_switched();
-    if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
+    if (type != kPYXMessageTypeProperty) return;
+    if (const ZLKString* const key = changed_property(argument))
       framebuffer.pipe().calibration_changed(key->getCStringNoCopy());
   }
 
-  static void tell_headless(UnifiedPipeline& framebuffer, u64 argument) {
+  static void handle_headless(UnifiedPipeline& framebuffer, u64 argument) {
     if (argument) {
       log_error("GXV: VelkoPYXDisplayService message: kPYXMessageTypeHeadless, param = %lu\n", argument);
       framebuffer.signal_headless();

@@ -37,11 +37,11 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
     Reader reader(payload);
     auto header = reader.read<TestHeader>();
     constexpr std::size_t kMaxSize = 8192;
-    const std::size_t room = command.has_buffer() ? command.response_size : payload.size();
-    if (reader.failed() || room < sizeof header) return command.reply(IoStatus::bad_argument);
+    const std::size_t capacity = command.has_buffer() ? command.response_size : payload.size();
+    if (reader.failed() || capacity < sizeof header) return command.reply(IoStatus::bad_argument);
     const IoStatus status = execute(command.type, reader.read_bytes(reader.remaining()));
     header.time = pyx_time_now_ticks();
-    std::vector<std::byte> answer(std::min(room, kMaxSize));
+    std::vector<std::byte> answer(std::min(capacity, kMaxSize));
     std::ranges::copy(bytes_of(header), answer.begin());
     command.reply(status, answer);
   }

@@ -120,7 +120,7 @@ BicResult HostAssistedBicProcessor::export_worker(const Command& command) {
 // Sends the statistics to the host. While the host is asleep, frames continue to be shown, and their statistics remain
 // in the buffer.
 GXVStatus HostAssistedBicProcessor::update_worker(const Command& command) {
-  if (!is_host_ready_ || !link_takes_calls()) return GXV_NOT_READY;
+  if (!is_host_ready_ || !link_accepts_calls()) return GXV_NOT_READY;
   const auto& [memory, offsets] = *command.usage;
   return with_buffer(memory, [&](u64 buffer, bool has_none) {
     return +call_host(driver_calls::burn_in_update, buffer, offsets, command.sample_bits == 32, has_none)

@@ -56,9 +56,9 @@ class BootDisplay {
     return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }
   // Returns whether the pixels of all layers of the swap are available.
-  bool has_pictures(const GXVSwap& swap) const;
+  bool has_all_pixels(const GXVSwap& swap) const;
   GXVStatus submit(GXVSwap& swap);
-  void forget_layer(u32 slot);
+  void remove_layer(u32 slot);
 
   UnifiedPipeline& framebuffer_;
   CommandRecordQueue records_;

@@ -31,14 +31,14 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
     if (!kept) return command.reply(IoStatus::no_memory);
     auto request = [display, command, kept] {
       constexpr u32 kDefaultSize = 512, kMaxSize = 8192;
-      const u32 room = command.response_size ? command.response_size : kDefaultSize;
-      std::vector<u8> answer(std::min(room, kMaxSize));
+      const u32 capacity = command.response_size ? command.response_size : kDefaultSize;
+      std::vector<u8> answer(std::min(capacity, kMaxSize));
       std::size_t length = 0;
       const IoStatus status = display->dispatch(kept->bytes(), answer, length);
       command.reply(status, std::as_bytes(std::span(answer).first(length)));
     };
-    if (!PYXIgnixInterface::waits(payload)) return getGlobalQueue().enqueue(std::move(request));
-    if (!run_beside(std::move(request))) command.reply(IoStatus::no_resources);
+    if (!PYXIgnixInterface::may_wait(payload)) return getGlobalQueue().enqueue(std::move(request));
+    if (!run_on_new_thread(std::move(request))) command.reply(IoStatus::no_resources);
   }
 
  private:
@@ -46,7 +46,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
 
   // Runs the request on a new thread, which ends with the request. Returns false if too many of these threads are
   // running.
-  bool run_beside(Work work) {
+  bool run_on_new_thread(Work work) {
     constexpr u32 kMax = 8;
     if (__atomic_add_fetch(&waiting_, 1, __ATOMIC_RELAXED) <= kMax) {
       const auto run = [](void* argument) {

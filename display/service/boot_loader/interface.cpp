@@ -21,7 +21,7 @@ struct Request {
 };
 
 template <auto operation, typename In>
-GXVStatus take(BootDisplay& display, Payload payload, Writer&) {
+GXVStatus handle_setter(BootDisplay& display, Payload payload, Writer&) {
   return (display.*operation)(Reader(payload).read<In>());
 }
 template <auto operation, typename In, typename Out>
@@ -32,7 +32,7 @@ GXVStatus exchange(BootDisplay& display, Payload payload, Writer& answer) {
   return status;
 }
 template <auto operation, typename Out>
-GXVStatus give(BootDisplay& display, Payload, Writer& answer) {
+GXVStatus handle_getter(BootDisplay& display, Payload, Writer& answer) {
   Out out{};
   const GXVStatus status = (display.*operation)(out);
   answer.write(out);
@@ -41,7 +41,7 @@ GXVStatus give(BootDisplay& display, Payload, Writer& answer) {
 
 template <auto operation, typename In>
 constexpr Request request(GXVStatus (BootDisplay::*)(const In&), const char* name) {
-  return {.shortest = sizeof(In), .name = name, .perform = take<operation, In>};
+  return {.shortest = sizeof(In), .name = name, .perform = handle_setter<operation, In>};
 }
 template <auto operation, typename In, typename Out>
 constexpr Request request(Exchange<In, Out>, const char* name) {
@@ -50,7 +50,7 @@ constexpr Request request(Exchange<In, Out>, const char* name) {
 }
 template <auto operation, typename Out>
 constexpr Request request(GXVStatus (BootDisplay::*)(Out&), const char* name) {
-  return {.answer = sizeof(Out), .name = name, .perform = give<operation, Out>};
+  return {.answer = sizeof(Out), .name = name, .perform = handle_getter<operation, Out>};
 }
 template <auto operation>
 constexpr Request request(const char* name = nullptr) {
@@ -82,10 +82,10 @@ GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
   head.type = block.type;
   Writer record(answer.free_space());
   record.skip(sizeof head);
-  const bool has_room =
+  const bool has_space =
       block.length <= record.remaining() && block.parameter_count <= block.parameters.size();
   GXVStatus status = GXV_INVALID;
-  if (has_room)
+  if (has_space)
     status = display.framebuffer().pipe().block_data.get_block_data(
         block.type, {block.parameters.data(), block.parameter_count},
         record.free_space().first(block.length));
@@ -154,7 +154,7 @@ PYXIgnixInterface* running = nullptr;
 void PYXIgnixInterface::start() { running = new PYXIgnixInterface(UnifiedPipeline::instance()); }
 PYXIgnixInterface* PYXIgnixInterface::instance() { return running; }
 
-bool PYXIgnixInterface::waits(std::span<const std::byte> request) {
+bool PYXIgnixInterface::may_wait(std::span<const std::byte> request) {
   return Reader(request).read<BootRequestHeader>().type == kBootWaitForSwap;
 }
 
@@ -166,8 +166,8 @@ IoStatus PYXIgnixInterface::dispatch(std::span<const std::byte> request, std::sp
   if (reader.failed()) return IoStatus::bad_argument;
   if (header.type >= kBootRequests) return IoStatus::error;
   const auto& [shortest, answer_size, name, is_complete, perform] = kRequests[header.type];
-  const bool has_room = !answer_size || response.size() >= sizeof(BootResponseHeader) + answer_size;
-  if (reader.remaining() < shortest || (shortest && header.length > request.size()) || !has_room)
+  const bool has_space = !answer_size || response.size() >= sizeof(BootResponseHeader) + answer_size;
+  if (reader.remaining() < shortest || (shortest && header.length > request.size()) || !has_space)
     return IoStatus::bad_argument;
   const Payload payload = request.subspan(sizeof header);
   if (!is_complete(payload)) return IoStatus::bad_argument;

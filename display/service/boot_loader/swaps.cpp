@@ -3,7 +3,7 @@
 #include "display/library/log.h"
 #include "display/service/boot_loader/boot_display.h"
 
-bool BootDisplay::has_pictures(const GXVSwap& swap) const {
+bool BootDisplay::has_all_pixels(const GXVSwap& swap) const {
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (swap.enabled >> i & 1 && !records_.value(swap.surface_ids[i])) return false;
   return true;
@@ -26,7 +26,7 @@ GXVStatus BootDisplay::submit(GXVSwap& swap) {
   return status == GXV_OK ? GXV_OK : GXV_ERROR;
 }
 
-void BootDisplay::forget_layer(u32 slot) {
+void BootDisplay::remove_layer(u32 slot) {
   constexpr u32 kNoSurface = ~0u;
   swap_.enabled &= ~(1u << slot);
   if (const auto surface = records_.find(swap_.surface_ids[slot])) records_.remove(*surface);
@@ -45,7 +45,7 @@ GXVStatus BootDisplay::surface_set(const BootSurface& shown) {
     swap.preset = *last->value;
   }
   GXVStatus status = fill_swap_layer(records_, layer, swap, *surface);
-  if (status == GXV_OK && !has_pictures(swap)) status = GXV_ERROR;
+  if (status == GXV_OK && !has_all_pixels(swap)) status = GXV_ERROR;
   if (status == GXV_OK && framebuffer_.swap_start(&id, nullptr) != GXV_OK) {
     log_error("GXV: Swap_start error in Ignix\n");
     status = GXV_ERROR;
@@ -73,7 +73,7 @@ GXVStatus BootDisplay::pyx_swap_begin_set(BootSwapStarted& answer) {
 GXVStatus BootDisplay::pyx_swap_layer_set(const BootLayer& layer) {
   if (!has_swap_ || layer.index >= kBootLayers) return GXV_ERROR;
   const u32 slot = boot_layer_slot(layer.index);
-  if (swap_.enabled >> slot & 1) forget_layer(slot);
+  if (swap_.enabled >> slot & 1) remove_layer(slot);
   const auto surface = records_.create();
   if (fill_swap_layer(records_, layer, swap_, *surface) == GXV_OK) return GXV_OK;
   records_.remove(*surface);
@@ -89,7 +89,7 @@ GXVStatus BootDisplay::pyx_swap_timestamp_set(const BootSwapTime& time) {
 }
 
 GXVStatus BootDisplay::pyx_swap_end_set(const BootSwapEnd&) {
-  if (!has_swap_ || !has_pictures(swap_)) return GXV_ERROR;
+  if (!has_swap_ || !has_all_pixels(swap_)) return GXV_ERROR;
   has_swap_ = false;
   return submit(swap_);
 }
