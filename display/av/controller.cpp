@@ -16,7 +16,7 @@ class PYXAVControllerEPClient final : public PYXAVEPClient {
 
 namespace {
 template <typename Get>
-void tell(AVRecord& record, Get get) {
+void write_boolean(AVRecord& record, Get get) {
   bool value = false;
   record.set(0, get(value));
   record.set(1, u64{value});
@@ -27,7 +27,7 @@ constexpr AVCommand kControllerCommands[] = {
        record.set(0, it.setPower(record.get<u64>(1) != 0));
      }>},
     {"GetPower", 32, av_command<[](PYXAVController& it, AVRecord& record) {
-       tell(record, [&](bool& on) { return it.getPower(on); });
+       write_boolean(record, [&](bool& on) { return it.getPower(on); });
      }>},
     {"WakeDisplay", 16,
      av_command<[](PYXAVController& it, AVRecord& record) { record.set(0, it.wakeDisplay()); }>},
@@ -41,10 +41,10 @@ constexpr AVCommand kControllerCommands[] = {
        record.set(0, it.setVirtualDeviceMode(record.get<u64>(1) != 0));
      }>},
     {"GetParticipatesPowerManagement", 32, av_command<[](PYXAVController& it, AVRecord& record) {
-       tell(record, [&](bool& value) { return it.getParticipatesPowerManagement(value); });
+       write_boolean(record, [&](bool& value) { return it.getParticipatesPowerManagement(value); });
      }>},
     {"GetDefaultPowerState", 32, av_command<[](PYXAVController& it, AVRecord& record) {
-       tell(record, [&](bool& on) { return it.getDefaultPowerState(on); });
+       write_boolean(record, [&](bool& on) { return it.getDefaultPowerState(on); });
      }>},
 };
 
@@ -97,22 +97,21 @@ void PYXAVController::read_audio_limits(const ZLKService* provider) {
   const struct {
     const char* key;
     u32& limit;
-  } limits[] = {
-      {"av_min_sample_rate_lpcm", sample_rate_.least}, {"av_max_sample_rate_lpcm", sample_rate_.most},
-      {"av_min_sample_size_lpcm", sample_size_.least}, {"av_max_sample_size_lpcm", sample_size_.most},
-      {"av_min_channel_count_lpcm", channels_.least},  {"av_max_channel_count_lpcm", channels_.most}};
+  } limits[] = {{"av_min_sample_rate_lpcm", sample_rate_.min}, {"av_max_sample_rate_lpcm", sample_rate_.max},
+                {"av_min_sample_size_lpcm", sample_size_.min}, {"av_max_sample_size_lpcm", sample_size_.max},
+                {"av_min_channel_count_lpcm", channels_.min},  {"av_max_channel_count_lpcm", channels_.max}};
   for (const auto& [key, limit] : limits) {
     limit = word_property(provider, key, limit);
-    if (const u32 wanted = boot_arg(key, 0)) limit = wanted;
+    if (const u32 requested = boot_arg(key, 0)) limit = requested;
     setNumberProperty(key, limit);
   }
   AV_DETAIL(kAvLifecycle, "setAudioLimits", "_audio_max_sample_rate_lpcm=%d _audio_min_sample_rate_lpcm=%d",
-            sample_rate_.most, sample_rate_.least);
+            sample_rate_.max, sample_rate_.min);
   AV_DETAIL(kAvLifecycle, "setAudioLimits", "_audio_max_sample_size_lpcm=%d _audio_min_sample_size_lpcm=%d",
-            sample_size_.most, sample_size_.least);
+            sample_size_.max, sample_size_.min);
   AV_DETAIL(kAvLifecycle, "setAudioLimits",
-            "_audio_max_channel_count_lpcm=%d _audio_min_channel_count_lpcm=%d", channels_.most,
-            channels_.least);
+            "_audio_max_channel_count_lpcm=%d _audio_min_channel_count_lpcm=%d", channels_.max,
+            channels_.min);
 }
 
 bool PYXAVController::openAuxiliaryProviders() {
@@ -187,8 +186,8 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
 namespace {
 // Closes all sessions in which hosts use `service` or the services below it. Needed after the hardware was removed,
 // because a host might not close its sessions.
-void close_for_hosts(ZLKService& service) {
-  service.applyToRelations(close_for_hosts, ZLKService::kChildren);
+void close_host_sessions(ZLKService& service) {
+  service.applyToRelations(close_host_sessions, ZLKService::kChildren);
   if (auto* const client = _ZLKDynamicCast<PYXAVEPClient>(&service)) client->close(*client);
 }
 }  // namespace
@@ -202,7 +201,7 @@ void PYXAVController::removeDevice(PYXAVDevice& device) {
     deviceRemoved(device, {});
     devices_->removeObject(device);
     device.end();
-    close_for_hosts(device);
+    close_host_sessions(device);
     notify(kAvDeviceRemoved, device);
   });
 }

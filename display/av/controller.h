@@ -105,13 +105,13 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
  private:
   void read_audio_limits(const ZLKService* provider);
   // Returns null if the link is within the limits, otherwise the reason.
-  const char* judge(const AudioLinkData& link) const;
+  const char* find_exceeded_limit(const AudioLinkData& link) const;
   void publish();
   void notify(AVMessage message, PYXAVDevice& device);
   void change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command);
 
   struct {
-    u32 most, least;
+    u32 max, min;
   } sample_rate_{48'000, 48'000}, sample_size_{24, 16}, channels_{8, 1};
   Ref<ZLKArray> devices_;
   Ref<PYXAVEventLog> event_log_;

@@ -9,23 +9,23 @@ IoStatus PYXAVController::validateLink(PYXAVDevice& device, LinkRecord& link) {
   AV_DETAIL(kAvLifecycle, "validateLink", "linkType=%s", PYXAV::element_kind_name(link.kind));
   if (!supportsLinkKind(device, link.kind)) return IoStatus::unsupported;
   if (link.kind == kAvVideo) return IoStatus::ok;
-  const char* const objection = judge(link.audio);
+  const char* const exceeded_limit = find_exceeded_limit(link.audio);
   AV_DETAIL(kAvLifecycle, "validateAudio", "format=%s sampleRate=%d sampleSize=%d channelCount=%d: %s",
             PYXAV::audio_format_name(link.audio.format), link.audio.sample_rate, link.audio.sample_size,
-            link.audio.channels, objection ? objection : "ok");
-  return objection ? IoStatus::unsupported : audio_->validateAudioLink(device, link.audio);
+            link.audio.channels, exceeded_limit ? exceeded_limit : "ok");
+  return exceeded_limit ? IoStatus::unsupported : audio_->validateAudioLink(device, link.audio);
 }
 
 // Returns which limit the link exceeds, or null. Only linear PCM has limits.
-const char* PYXAVController::judge(const AudioLinkData& link) const {
+const char* PYXAVController::find_exceeded_limit(const AudioLinkData& link) const {
   constexpr u32 kLinearPcm = 1;
   if (link.format != kLinearPcm) return nullptr;
-  if (link.sample_rate > sample_rate_.most) return "sampleRate > max";
-  if (link.sample_rate < sample_rate_.least) return "sampleRate < min";
-  if (link.sample_size > sample_size_.most) return "sampleSize > max";
-  if (link.sample_size < sample_size_.least) return "sampleSize < min";
-  if (link.channels > channels_.most) return "channelCount > max";
-  if (link.channels < channels_.least) return "channelCount < min";
+  if (link.sample_rate > sample_rate_.max) return "sampleRate > max";
+  if (link.sample_rate < sample_rate_.min) return "sampleRate < min";
+  if (link.sample_size > sample_size_.max) return "sampleSize > max";
+  if (link.sample_size < sample_size_.min) return "sampleSize < min";
+  if (link.channels > channels_.max) return "channelCount > max";
+  if (link.channels < channels_.min) return "channelCount < min";
   return nullptr;
 }
 

@@ -34,13 +34,13 @@ bool PYXAVDeviceEPClient::start(ZLKService* provider) {
 
 bool PYXAVDevice::init(Ref<ZLKDictionary> properties) {
   log_.read(AVClass::device);
-  return HeldService::init(std::move(properties));
+  return SharedService::init(std::move(properties));
 }
 
 bool PYXAVDevice::start(ZLKService* provider) {
   controller_ = _ZLKDynamicCast<PYXAVController>(provider);
   if (!controller_) return false;
-  HeldService::start(provider);
+  SharedService::start(provider);
   event_log_ = createEventLog();
   register_sets_ = ZLKArray::create();
   bool is_started = handleStart(provider);
@@ -55,7 +55,10 @@ bool PYXAVDevice::start(ZLKService* provider) {
 }
 
 void PYXAVDevice::message(u32 type, u64 argument, ZLKService& sender) {
-  is_av_message(type) ? send_to_all(kChildren, type, argument) : HeldService::message(type, argument, sender);
+  if (is_av_message(type))
+    send_to_all(kChildren, type, argument);
+  else
+    SharedService::message(type, argument, sender);
 }
 
 void PYXAVDevice::publish() {
@@ -99,7 +102,7 @@ IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 c
   return getWorkloop()->runAction([&] {
     const AVSubject subject = command == kAvUpdateLink ? kAvUpdates : kAvLinks;
     IoStatus status = IoStatus::no_device;
-    if (command != kAvStartLink || !is_leaving()) {
+    if (command != kAvStartLink || !is_terminating()) {
       const char* const kind = PYXAV::element_kind_name(link.kind);
       if (command == kAvStartLink) AV_DETAIL(subject, what, "starting %s link", kind);
       if (command == kAvUpdateLink) AV_DETAIL(subject, what, "updating %s link", kind);

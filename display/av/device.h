@@ -3,9 +3,9 @@
 // pictures. The controller accesses the hardware.
 #pragma once
 #include "display/av/controller.h"
-#include "display/av/held_service.h"
+#include "display/av/shared_service.h"
 
-class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSetOwner {
+class PYXAVDevice : public SharedService, public PYXAVDelegate, public RegisterSetOwner {
   KIT_CLASS(PYXAVDevice, ZLKService);
 
  public:

@@ -26,7 +26,7 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
     PYXAVEPClient::handleNotification(session, event);
     if (event == SessionEvent::connected || event == SessionEvent::will_disconnect)
-      do_in_gate([this, event] {
+      post_to_gate([this, event] {
         has_host_ = event == SessionEvent::connected;
         if (has_host_) ZLKWorkloop::wakeup(&has_host_, true);
       });

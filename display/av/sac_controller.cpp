@@ -27,7 +27,7 @@ bool PYXAVRemoteSACControllerEPClient::start(ZLKService* provider) {
 
 void PYXAVRemoteSACControllerEPClient::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
   PYXAVEPClient::handleNotification(session, event);
-  if (event == SessionEvent::connected) static_cast<PYXAVRemoteSACController&>(owner()).host_is_connected();
+  if (event == SessionEvent::connected) static_cast<PYXAVRemoteSACController&>(owner()).on_host_connected();
 }
 
 bool PYXAVRemoteSACController::start(ZLKService* provider) {

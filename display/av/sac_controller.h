@@ -18,7 +18,7 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   virtual void handleBootComplete() { ++hosts_; }  // called when the host has started
   bool isBootComplete() const { return hosts_ != 0; }
   // Called each time the host opens its session with this controller; the calling thread must not wait.
-  virtual void host_is_connected() {}
+  virtual void on_host_connected() {}
 
   u32 getLocation() const override { return kAvEmbedded; }
   virtual u32 getSACUnit() const { return 0; }  // number by which the host distinguishes several controllers

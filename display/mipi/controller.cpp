@@ -160,7 +160,7 @@ IoStatus Controller::setPower(bool on) {
       const auto device = std::exchange(device_, nullptr);
       if (!device) return IoStatus::no_mapping;
       auto& leaving = static_cast<PYXMIPIDevice&>(*device);
-      leaving.begin_to_leave();
+      leaving.refuse_new_clients();
       stop_display(leaving);
       removeDevice(leaving);
       return IoStatus::ok;

@@ -94,7 +94,7 @@ IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
 IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
   // The panel is losing its power. IoStatus::no_device would mean that there is no panel, and the framebuffer would show
   // no more frames.
-  if (device().is_leaving()) return IoStatus::offline;
+  if (device().is_terminating()) return IoStatus::offline;
   if (panel_->is_early()) {
     panel_->set_early(false);
     restore_rate();

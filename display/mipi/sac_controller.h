@@ -15,7 +15,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
 
   IoStatus selectSACAggressorIndex(u32 table, u32 row) override;
   void handleBootComplete() override;
-  void host_is_connected() override { display_changes_->signal(); }
+  void on_host_connected() override { display_changes_->signal(); }
 
  protected:
   void handleAVServicePublished(PYXAVService& service) override;

@@ -154,7 +154,7 @@ class Television : public PYXAVService {
     properties->setObject("TimingElements", timings);
     properties->setObject("ColorElements", array(sink_.colours));
     properties->setObject("DisplayAttributes", sink_.attributes.display);
-    properties->setObject("AudioElements", array(sink_.sounds));
+    properties->setObject("AudioElements", array(sink_.audio_formats));
     properties->setObject("AudioChannelLayoutElements", array(sink_.channel_layouts));
     properties->setObject("ProductAttributes", sink_.attributes.product_edid);
     properties->setObject("EDID UUID", getPropertyByName("EDID UUID"));

@@ -14,7 +14,7 @@ PYXAVAsyncEventSource::PYXAVAsyncEventSource(Action action, Ref<ZLKWorkloop> wor
     : action_(std::move(action)),
       workloop_(std::move(workloop)),
       thread_(ZLKWorkloop::create(name)),
-      timer_(make<ZLKTimerEventSource>([this] { workloop_->runAction([this] { act(); }); })),
+      timer_(make<ZLKTimerEventSource>([this] { workloop_->runAction([this] { run_action(); }); })),
       fails_hard_(boot_arg("av_async_event_fail_hard", 0)) {
   ignore(thread_->addEventSource(timer_));
 }
@@ -36,7 +36,7 @@ void PYXAVAsyncEventSource::signalAfter(u64 microseconds) {
   timer_->setInterval(std::max(microseconds, kMinTime), false);
 }
 
-void PYXAVAsyncEventSource::act() {
+void PYXAVAsyncEventSource::run_action() {
   {
     const LockGuard lock(lock_);
     if (!std::exchange(is_pending_, false)) return;

@@ -29,7 +29,7 @@ class PYXAVAsyncEventSource : public ZLKObject {
   void disable();  // as `cancel`, but permanently
 
  private:
-  void act();
+  void run_action();
   bool wait_for_action();
 
   const Action action_;

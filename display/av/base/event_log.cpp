@@ -148,7 +148,7 @@ bool PYXAVEventLog::serialize(ZLKSerialize& output) {
 Ref<ZLKDictionary> PYXAVEventLog::payload(const ZLKData& event) {
   const auto dictionary = ZLKDictionary::create();
   ZLKDictionary* const to = dictionary.get();
-  const auto tell_command = [&](u32 command, IoStatus status) {
+  const auto set_command = [&](u32 command, IoStatus status) {
     char text[16];
     std::snprintf(text, sizeof text, "0x%08x", static_cast<u32>(status));
     PYXAV::setDictionaryString(to, "Command", PYXAV::link_command_name(command));
@@ -158,18 +158,18 @@ Ref<ZLKDictionary> PYXAVEventLog::payload(const ZLKData& event) {
   switch (Reader(event.bytes()).read<Header>().kind) {
     case kCommand: {
       const auto command = reader.read<Command>();
-      tell_command(command.command, command.status);
+      set_command(command.command, command.status);
       break;
     }
     case kLinkCommand: {
       const auto command = reader.read<Link>();
-      tell_command(command.command, command.status);
+      set_command(command.command, command.status);
       dictionary->setObject("Link", PYXAV::linkDictionary(command.link));
       break;
     }
     case kLinkCommandWithSource: {
       const auto command = reader.read<LinkWithSource>();
-      tell_command(command.command, command.status);
+      set_command(command.command, command.status);
       PYXAV::setDictionaryString(to, "Source", PYXAV::direction_name(command.source));
       dictionary->setObject("Link", PYXAV::linkDictionary(command.link));
       break;
@@ -189,7 +189,7 @@ Ref<ZLKDictionary> PYXAVEventLog::payload(const ZLKData& event) {
     }
     case kSetPower: {
       const auto power = reader.read<Power>();
-      tell_command(power.command, power.status);
+      set_command(power.command, power.status);
       PYXAV::setDictionaryBoolean(to, "Power", power.on);
       PYXAV::setDictionaryString(to, "Reason",
                                  power.reason == kCommanded ? "Commanded"

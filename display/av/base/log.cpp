@@ -16,7 +16,7 @@
 namespace {
 constexpr struct {
   const char *key, *level, *mask;  // `level` and `mask` are names of boot arguments
-  u32 usual_mask;
+  u32 default_mask;
 } kSettings[] = {
     {"YOKAController", "av_controller_level", "av_controller_mask", 0x417},
     {"YOKADevice", "av_device_level", "av_device_mask", 0x1F},
@@ -39,7 +39,7 @@ u32 getLogLevel(AVClass kind) {
 }
 u32 getLogMask(AVClass kind) {
   const auto& settings = kSettings[static_cast<u8>(kind)];
-  return getLogLevel(kind) == kAvDetails ? boot_arg(settings.mask, settings.usual_mask) : 0;
+  return getLogLevel(kind) == kAvDetails ? boot_arg(settings.mask, settings.default_mask) : 0;
 }
 
 Ref<ZLKDictionary> getLogSettings(const char* key) {
@@ -50,7 +50,7 @@ Ref<ZLKDictionary> getLogSettings(const char* key) {
   const u32 level = getLogLevel(static_cast<AVClass>(found - kSettings));
   const auto masks = ZLKArray::withCapacity(kLevels);
   for (u32 i = 0; i < kLevels; ++i)
-    masks->setObject(ZLKNumber::withNumber(i == level ? boot_arg(found->mask, found->usual_mask) : 0));
+    masks->setObject(ZLKNumber::withNumber(i == level ? boot_arg(found->mask, found->default_mask) : 0));
   auto settings = ZLKDictionary::create();
   settings->setObject("level", ZLKNumber::withNumber(level));
   settings->setObject("masks", masks);

@@ -30,7 +30,7 @@ class AVLogSettings {
     level_ = getLogLevel(kind);
     mask_ = getLogMask(kind);
   }
-  bool tells(u32 level) const { return level_ >= level; }
+  bool is_enabled(u32 level) const { return level_ >= level; }
   bool details(AVSubject subject) const { return level_ >= kAvDetails && mask_ >> subject & 1; }
 
  private:
@@ -45,7 +45,7 @@ class AVLogSettings {
 
 // Log a message from a member of a class that has `AVLogSettings log_`.
 #define AV_LOG(level, function, ...) \
-  (log_.tells(level) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
+  (log_.is_enabled(level) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
 #define AV_DETAIL(subject, function, ...) \
   (log_.details(subject) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
 

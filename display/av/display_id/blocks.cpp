@@ -145,7 +145,7 @@ IoStatus parse_vendor(const Context& context) {
 void parse_block(const Section& section, const Block& block, Delegate& delegate, IoStatus& status) {
   constexpr struct {
     u8 tag;
-    u8 least;  // smallest size in bytes, without the header
+    u8 min;  // smallest size in bytes, without the header
     IoStatus (*parse)(const Context& context);
     IoStatus too_short = kInvalidDisplayId;
   } kParsers[] = {{0, 12, parse_product},
@@ -165,7 +165,7 @@ void parse_block(const Section& section, const Block& block, Delegate& delegate,
   const auto* const parser =
       std::ranges::find(kParsers, block.tag(), [](const auto& row) { return row.tag; });
   if (parser == std::end(kParsers)) return;
-  status = block.length() < parser->least ? parser->too_short : parser->parse({section, block, delegate});
+  status = block.length() < parser->min ? parser->too_short : parser->parse({section, block, delegate});
 }
 
 }  // namespace DisplayID

@@ -41,8 +41,8 @@ void read_range_limits(PYXAVSink& sink, EdidDescriptor descriptor) {
   data.refresh_rates = read(5, 0);
   data.line_rates = read(7, 2);
   ZLKDictionary* const to = sink.attributes.display.get();
-  PYXAV::setDictionaryNumber(to, "MinimumRefreshRate", data.refresh_rates.least);
-  PYXAV::setDictionaryNumber(to, "MaximumRefreshRate", data.refresh_rates.most);
+  PYXAV::setDictionaryNumber(to, "MinimumRefreshRate", data.refresh_rates.min);
+  PYXAV::setDictionaryNumber(to, "MaximumRefreshRate", data.refresh_rates.max);
   PYXAV::setDictionaryBoolean(to, "SupportsVariableRefreshRate", sink.port.supports_variable_refresh_rate());
 }
 

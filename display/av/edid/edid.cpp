@@ -12,7 +12,7 @@ constexpr u32 kAddress = 0x50;  // I2C address of the EDID
 using Block = std::array<u8, kBlock>;
 
 enum class BlockState { good, all_zeros, wrong_sum };
-BlockState judge(const Block& block) {
+BlockState check_block(const Block& block) {
   if (std::ranges::all_of(block, [](u8 byte) { return byte == 0; })) return BlockState::all_zeros;
   return std::accumulate(block.begin(), block.end(), 0u) & 0xFF ? BlockState::wrong_sum : BlockState::good;
 }
@@ -28,7 +28,7 @@ IoStatus read_block(PYXAVSink& sink, u32 index, Block& block) {
                static_cast<u32>(status), index ? "skipping" : "aborting");
       return status;
     }
-    switch (judge(block)) {
+    switch (check_block(block)) {
       case BlockState::good: return IoStatus::ok;
       case BlockState::all_zeros:
         SINK_LOG(sink, kAvFailures, "copyEDID", "EDID read all zeros blockID=%d retry_count=%u", index,

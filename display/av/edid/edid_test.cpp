@@ -131,8 +131,8 @@ TEST_F(Edid, ReadsStandardAndCvtTimings) {
 
   const u8 limits[18] = {0, 0, 0, 0xFD, 0x0A, 48, 144, 30, 160};
   processEDIDDetailed(sink, limits, 1, false);
-  EXPECT_EQ(sink.data.refresh_rates.most, 399u);
-  EXPECT_EQ(sink.data.refresh_rates.least, 48u);
-  EXPECT_EQ(sink.data.line_rates.most, 415u);
+  EXPECT_EQ(sink.data.refresh_rates.max, 399u);
+  EXPECT_EQ(sink.data.refresh_rates.min, 48u);
+  EXPECT_EQ(sink.data.line_rates.max, 415u);
 }
 }  // namespace

@@ -9,7 +9,7 @@ using Timing = PYXAVVideoTimingElement;
 struct ListedTiming {
   u16 width, height;  // 0: this bit of the EDID's bit map has no meaning
   u8 rate;            // Hz
-  Blanking blanking = Blanking::usual;
+  Blanking blanking = Blanking::normal;
 };
 
 template <typename Action>
@@ -41,7 +41,7 @@ void add_listed_timing(PYXAVSink& sink, const char* kind, Timing::Source source,
     return Timing::initWithFormula(width, height, rate << 16, source, standard, blanking);
   };
   auto timing = find(Timing::Standard::dmt, Blanking::reduced);
-  if (!timing) timing = find(Timing::Standard::dmt, Blanking::usual);
+  if (!timing) timing = find(Timing::Standard::dmt, Blanking::normal);
   if (!timing) timing = find(formula_of(sink.data), Blanking::any);
   add(sink, kind, timing);
 }
@@ -106,7 +106,7 @@ void add_cvt_timings(PYXAVSink& sink, std::span<const u8> codes) {
       add(sink, "CVT",
           Timing::initWithFormula(height * shape.width / shape.height / 8 * 8, height,
                                   kRates[preferred] << 16, Timing::Source::formula, Timing::Standard::cvt,
-                                  Blanking::usual));
+                                  Blanking::normal));
   }
 }
 

@@ -10,7 +10,7 @@ constexpr u32 kStereo = 2, kDefaultSize = 16, kDefaultRate = 48'000;
 // Returns whether the format is sent over the link at a higher sample rate than its own.
 bool is_packed(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }
 
-u32 usual_channels(const AudioLinkData& link) {
+u32 default_channels(const AudioLinkData& link) {
   if (is_packed(link.format)) return 8;
   if (link.format == kAvLinearPcm) return link.channels;
   return link.format == kAvAc3 ? 6 : 0;
@@ -37,7 +37,7 @@ u32 link_rate(u32 format, u32 rate) {
 
 Ref<PYXAVAudioElement> PYXAVAudioElement::createAudioElement(const AudioLinkData& link, u32 stream_rate,
                                                              u32 max_channels, bool is_virtual) {
-  if (!max_channels) max_channels = usual_channels(link);
+  if (!max_channels) max_channels = default_channels(link);
   if (!stream_rate) stream_rate = is_packed(link.format) ? link.sample_rate / 4 : link.sample_rate;
   auto element = make<PYXAVAudioElement>(link, stream_rate, max_channels);
   element->set_virtual(is_virtual);

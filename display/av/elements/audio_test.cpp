@@ -23,10 +23,10 @@ TEST(AudioElement, CalculatesTheLinksSampleRateForCompressedFormats) {
     EXPECT_EQ(element->audioData().sample_rate, link_rate);
     EXPECT_EQ(element->stream_sample_rate(), rate);
   }
-  const auto usual = PYXAVAudioElement::createAudioElement(
+  const auto normal = PYXAVAudioElement::createAudioElement(
       {.format = kAvEac3, .channels = 2, .sample_size = 16, .sample_rate = 192'000}, 0, 0, false);
-  EXPECT_EQ(usual->stream_sample_rate(), 48'000u);
-  EXPECT_EQ(usual->max_channel_count(), 8u);
+  EXPECT_EQ(normal->stream_sample_rate(), 48'000u);
+  EXPECT_EQ(normal->max_channel_count(), 8u);
 }
 
 TEST(ChannelLayout, AssignsSpeakersToChannels) {

@@ -27,8 +27,9 @@ u32 colour_score(const ColourRecord& colour) {
   return score;
 }
 
-PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 standard, More more)
-    : record_(record), standard_(standard), more_(std::move(more)) {
+PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 standard,
+                                               Characteristics characteristics)
+    : record_(record), standard_(standard), characteristics_(std::move(characteristics)) {
   set_score(colour_score(record) * kStep + kMin);
 }
 
@@ -44,16 +45,16 @@ void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) 
 bool PYXAVVideoColorElement::isEqual(const ZLKObject& object, bool compares_virtual) const {
   const auto* const other = _ZLKDynamicCast<PYXAVVideoColorElement>(&object);
   return other && are_equal(record_, other->record_) && standard_ == other->standard_ &&
-         are_equal(more_.chromaticity.get(), other->more_.chromaticity.get()) &&
-         are_equal(more_.white_point.get(), other->more_.white_point.get()) &&
+         are_equal(characteristics_.chromaticity.get(), other->characteristics_.chromaticity.get()) &&
+         are_equal(characteristics_.white_point.get(), other->characteristics_.white_point.get()) &&
          are_equal(downstream_.get(), other->downstream_.get()) &&
          (!compares_virtual || is_virtual() == other->is_virtual());
 }
 
 bool PYXAVVideoColorElement::isEquivalent(const PYXAVVideoColorElement& other, bool* replace) const {
   if (!are_equal(record_, other.record_) ||
-      !are_equal(more_.chromaticity.get(), other.more_.chromaticity.get()) ||
-      !are_equal(more_.white_point.get(), other.more_.white_point.get()) ||
+      !are_equal(characteristics_.chromaticity.get(), other.characteristics_.chromaticity.get()) ||
+      !are_equal(characteristics_.white_point.get(), other.characteristics_.white_point.get()) ||
       !are_equal(downstream_.get(), other.downstream_.get()))
     return false;
   if (replace) *replace = (isReal() && !other.isReal()) || standard_ > other.standard_;
@@ -77,9 +78,9 @@ Ref<ZLKDictionary> PYXAVVideoColorElement::copyDictionary() const {
   for (const auto& [key, value] : numbers) PYXAV::setDictionaryNumber(to, key, value);
   PYXAV::setDictionaryData(to, "ElementData", &record_, sizeof record_);
   if (downstream_) dictionary->setObject("DownstreamFormat", downstream_->copyDictionary());
-  PYXAV::setDictionaryObject(to, "Chromaticity", more_.chromaticity);
-  PYXAV::setDictionaryObject(to, "WhitePoint", more_.white_point);
-  PYXAV::setDictionaryObject(to, "DisplayLuminance", more_.luminance);
-  PYXAV::setDictionaryObject(to, "HDRStaticMetadataTypes", more_.hdr_static_metadata_types);
+  PYXAV::setDictionaryObject(to, "Chromaticity", characteristics_.chromaticity);
+  PYXAV::setDictionaryObject(to, "WhitePoint", characteristics_.white_point);
+  PYXAV::setDictionaryObject(to, "DisplayLuminance", characteristics_.luminance);
+  PYXAV::setDictionaryObject(to, "HDRStaticMetadataTypes", characteristics_.hdr_static_metadata_types);
   return dictionary;
 }

@@ -7,15 +7,15 @@ class PYXAVVideoColorElement : public PYXAVElement {
   KIT_CLASS(PYXAVVideoColorElement, PYXAVElement);
 
  public:
-  struct More {  // data of the display for this mode; each may be null
+  struct Characteristics {  // data of the display for this mode; each may be null
     Ref<ZLKDictionary> chromaticity, white_point, luminance;
     Ref<ZLKArray> hdr_static_metadata_types;
   };
   static Ref<PYXAVVideoColorElement> createColorElement(const ColourRecord& record, u32 standard,
-                                                        More more = {}) {
-    return make<PYXAVVideoColorElement>(record, standard, std::move(more));
+                                                        Characteristics characteristics = {}) {
+    return make<PYXAVVideoColorElement>(record, standard, std::move(characteristics));
   }
-  PYXAVVideoColorElement(const ColourRecord& record, u32 standard, More more);
+  PYXAVVideoColorElement(const ColourRecord& record, u32 standard, Characteristics characteristics);
 
   const ColourRecord& colorData() const { return record_; }
   u32 depth() const { return record_.depth; }
@@ -24,11 +24,11 @@ class PYXAVVideoColorElement : public PYXAVElement {
   u32 colorimetry() const { return record_.colorimetry; }
   u32 eotf() const { return record_.transfer_function; }
   u32 standardType() const { return standard_; }
-  const More& more() const { return more_; }
-  const Ref<ZLKDictionary>& chromaticity() const { return more_.chromaticity; }
-  const Ref<ZLKDictionary>& whitePoint() const { return more_.white_point; }
-  const Ref<ZLKDictionary>& displayLuminance() const { return more_.luminance; }
-  const Ref<ZLKArray>& hdrStaticMetadataTypes() const { return more_.hdr_static_metadata_types; }
+  const Characteristics& characteristics() const { return characteristics_; }
+  const Ref<ZLKDictionary>& chromaticity() const { return characteristics_.chromaticity; }
+  const Ref<ZLKDictionary>& whitePoint() const { return characteristics_.white_point; }
+  const Ref<ZLKDictionary>& displayLuminance() const { return characteristics_.luminance; }
+  const Ref<ZLKArray>& hdrStaticMetadataTypes() const { return characteristics_.hdr_static_metadata_types; }
   bool supportsDSC() const { return record_.flags & ColourRecord::kSupportsCompression; }
 
   // If the link converts this colour mode, the display receives the downstream mode instead.
@@ -44,7 +44,7 @@ class PYXAVVideoColorElement : public PYXAVElement {
  private:
   const ColourRecord record_;
   const u32 standard_;
-  const More more_;
+  const Characteristics characteristics_;
   Ref<PYXAVVideoColorElement> downstream_;
 };
 

@@ -122,7 +122,7 @@ void PYXAVVideoTimingElement::mergeFrom(const PYXAVVideoTimingElement& other) {
 }
 
 bool PYXAVVideoTimingElement::removeColorModesOf(const PYXAVVideoTimingElement& other) {
-  const auto is_there = [&](const PYXAVVideoColorElement& colour) {
+  const auto has_equivalent = [&](const PYXAVVideoColorElement& colour) {
     bool is_found = false;
     other.colours_->iterateObjects([&](ZLKObject& object) {
       const auto& its = static_cast<const PYXAVVideoColorElement&>(object);
@@ -131,11 +131,11 @@ bool PYXAVVideoTimingElement::removeColorModesOf(const PYXAVVideoTimingElement& 
     });
     return is_found;
   };
-  const auto left = ZLKArray::create();
+  const auto remaining = ZLKArray::create();
   for (const auto& object : *colours_)
-    if (!is_there(static_cast<const PYXAVVideoColorElement&>(*object))) left->setObject(object);
-  if (left->getCount() != colours_->getCount()) setColorModes(*left);
-  return left->getCount() != 0;
+    if (!has_equivalent(static_cast<const PYXAVVideoColorElement&>(*object))) remaining->setObject(object);
+  if (remaining->getCount() != colours_->getCount()) setColorModes(*remaining);
+  return remaining->getCount() != 0;
 }
 
 void PYXAVVideoTimingElement::setDownstream(Ref<PYXAVVideoTimingElement> element) {

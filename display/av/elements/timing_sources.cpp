@@ -56,7 +56,7 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithFormula(u32 width,
   TimingRecord timing{};
   const bool is_listed = source == Source::established || source == Source::standard_code;
   const bool is_found = (is_listed && look_up(TimingTable::dmt, blanking, timing)) ||
-                        (standard == Standard::gtf && look_up(TimingTable::gtf, Blanking::usual, timing)) ||
+                        (standard == Standard::gtf && look_up(TimingTable::gtf, Blanking::normal, timing)) ||
                         (standard == Standard::cvt && look_up(TimingTable::cvt, blanking, timing));
   if (!is_found) return nullptr;
   return initWithData(timing, {.source = source, .standard_type = 1, .standard = standard});

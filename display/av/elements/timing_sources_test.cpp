@@ -48,11 +48,10 @@ TEST(TimingSources, UsesOnlyFormulasThatTheDisplaySupports) {
       {"computed for old monitors", 1600, 1200, 60, Source::formula, Standard::gtf, Blanking::any,
        160'960'000},
       {"computed instead", 832, 624, 75, Source::established, Standard::gtf, Blanking::any, 53'203'000},
-      {"computed", 1920, 1080, 60, Source::formula, Standard::cvt, Blanking::usual, 173'000'000},
+      {"computed", 1920, 1080, 60, Source::formula, Standard::cvt, Blanking::normal, 173'000'000},
       {"computed and reduced", 2560, 1440, 60, Source::formula, Standard::cvt, Blanking::reduced,
        241'500'000},
-      {"reduced further", 4096, 2160, 60, Source::formula, Standard::cvt, Blanking::reduced_more,
-       556'744'000},
+      {"reduced further", 4096, 2160, 60, Source::formula, Standard::cvt, Blanking::reduced_v2, 556'744'000},
       {"no formula", 1920, 1080, 60, Source::formula, Standard::none, Blanking::any, 0},
   };
   for (const auto& each : cases) {

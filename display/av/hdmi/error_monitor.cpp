@@ -7,8 +7,8 @@
 #include "display/av/base/dictionary.h"
 #include "display/av/base/tunables.h"
 
-#define TELL(level, function, ...) \
-  (log_.tells(level) ? __PYXAVLogMessage(nullptr, function, nullptr, 0, __VA_ARGS__) : void())
+#define MONITOR_LOG(level, function, ...) \
+  (log_.is_enabled(level) ? __PYXAVLogMessage(nullptr, function, nullptr, 0, __VA_ARGS__) : void())
 
 namespace {
 u64 rate_of(u32 count, u64 elapsed) { return elapsed ? count * kSecond / elapsed : 0; }
@@ -26,39 +26,39 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
   if (state_ == State::waiting) {
     const IoStatus status = hdmiCharacterErrorDetectionReset(now);
     if (status != IoStatus::ok)
-      return TELL(kAvFailures, kHere, "hdmiCharacterErrorDetectionReset() ret=0x%08x",
-                  static_cast<u32>(status));
+      return MONITOR_LOG(kAvFailures, kHere, "hdmiCharacterErrorDetectionReset() ret=0x%08x",
+                         static_cast<u32>(status));
     state_ = State::measuring;
     owner_.check_errors_after(tunables.error_period_ms * kMillisecond);
   } else if (state_ == State::measuring) {
     state_ = State::monitoring;
-    judge(now);
+    check_error_rates(now);
     startLinkQualityWindow(now + tunables.link_quality_delay_ms * kMillisecond);
   } else {
-    TELL(kAvFailures, kHere, "unexpected state: %d", static_cast<int>(state_));
+    MONITOR_LOG(kAvFailures, kHere, "unexpected state: %d", static_cast<int>(state_));
   }
 }
 
 // Checks the error rates after a measurement. Errors that ended long ago were caused by the start of the link and are
 // ignored.
-void HDMIErrorMonitor::judge(u64 now) {
+void HDMIErrorMonitor::check_error_rates(u64 now) {
   constexpr const char* kHere = "hdmiLinkStatusErrorMonitorOccurred";
-  if (!last_error_) return TELL(kAvSteps, kHere, "no CED errors occurred since last reset");
+  if (!last_error_) return MONITOR_LOG(kAvSteps, kHere, "no CED errors occurred since last reset");
   const u64 age = (now - last_error_) / kMillisecond;
-  TELL(kAvSteps, kHere, "last CED error(s) occurred %u ms ago", static_cast<u32>(age));
+  MONITOR_LOG(kAvSteps, kHere, "last CED error(s) occurred %u ms ago", static_cast<u32>(age));
   if (age >= av_tunables().min_stable_ms) return;
   for (u32 channel = 0; channel < kChannels; ++channel) {
     const u64 rate = rate_of(counts_[channel], now - reset_);
-    TELL(kAvSteps, kHere, "channel %u error rate = %llu errors/sec", channel,
-         static_cast<unsigned long long>(rate));
+    MONITOR_LOG(kAvSteps, kHere, "channel %u error rate = %llu errors/sec", channel,
+                static_cast<unsigned long long>(rate));
     if (rate > av_tunables().max_errors) hdmiCharacterErrorRateThresholdExceeded(channel, rate);
   }
 }
 
 void HDMIErrorMonitor::hdmiCharacterErrorRateThresholdExceeded(u32 channel, u64 rate) {
-  TELL(kAvFailures, "hdmiCharacterErrorRateThresholdExceeded",
-       "max error rate exceeded on channel %u: %llu errors/sec", channel,
-       static_cast<unsigned long long>(rate));
+  MONITOR_LOG(kAvFailures, "hdmiCharacterErrorRateThresholdExceeded",
+              "max error rate exceeded on channel %u: %llu errors/sec", channel,
+              static_cast<unsigned long long>(rate));
   if (state_ == State::recovery) return;
   state_ = State::recovery;
   owner_.recover_from_errors();
@@ -74,8 +74,8 @@ IoStatus HDMIErrorMonitor::hdmiCharacterErrorDetectionReset(u64 now) {
 
 void HDMIErrorMonitor::hdmiCharacterErrorDetectionUpdate(const Counts& more, u64 now) {
   if (more == Counts{}) return;
-  TELL(kAvSteps, "hdmiCharacterErrorDetectionUpdate", "CED error count update: [%u][%u][%u]", more[0],
-       more[1], more[2]);
+  MONITOR_LOG(kAvSteps, "hdmiCharacterErrorDetectionUpdate", "CED error count update: [%u][%u][%u]", more[0],
+              more[1], more[2]);
   const bool is_in_window = window_start_ && now >= window_start_;
   for (u32 channel = 0; channel < kChannels; ++channel) {
     if (is_in_window) window_counts_[channel] = saturating_add(window_counts_[channel], more[channel]);
@@ -96,12 +96,12 @@ s32 HDMIErrorMonitor::getLinkQuality(u64 now) {
   s32 quality = kGood;
   for (u32 channel = 0; channel < kChannels; ++channel) {
     const u64 rate = rate_of(window_counts_[channel], now - window_start_);
-    TELL(kAvSteps, "getLinkQualityGated", "channel %u error rate = %llu errors/sec\n", channel,
-         static_cast<unsigned long long>(rate));
+    MONITOR_LOG(kAvSteps, "getLinkQualityGated", "channel %u error rate = %llu errors/sec\n", channel,
+                static_cast<unsigned long long>(rate));
     if (window_counts_[channel]) quality = std::min(quality, rate > kMany ? kBad : kFair);
   }
-  TELL(kAvProgress, "getLinkQualityGated", "errors [%u][%u][%u], quality %d", window_counts_[0],
-       window_counts_[1], window_counts_[2], quality);
+  MONITOR_LOG(kAvProgress, "getLinkQualityGated", "errors [%u][%u][%u], quality %d", window_counts_[0],
+              window_counts_[1], window_counts_[2], quality);
   startLinkQualityWindow(now);
   return quality;
 }

@@ -45,7 +45,7 @@ class HDMIErrorMonitor {
   const char* state_name() const;
 
  private:
-  void judge(u64 now);
+  void check_error_rates(u64 now);
   void hdmiCharacterErrorRateThresholdExceeded(u32 channel, u64 rate);
 
   Owner& owner_;

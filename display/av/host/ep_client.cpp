@@ -30,10 +30,10 @@ bool PYXAVEPClient::startClient(ZLKService* provider, std::span<const AVCommand>
   has_common_commands_ = has_common_commands;
   const auto session = _ZLKDynamicCast<ZLKDictionary>(getPropertyByName("ep-if-properties"));
   PYXAV::setDictionaryString(session.get(), "ZORCLocation", PYXAV::location_name(delegate.getLocation()));
-  has_commands_ = PYXAVAsyncEventSource::create([this] { serve(); }, *provider, "av-commands");
-  if (!has_commands_) return false;
-  has_news_ = make<ZLKAsyncEventSource>();
-  ignore(provider->getWorkloop()->addEventSource(has_news_));
+  command_event_ = PYXAVAsyncEventSource::create([this] { execute_commands(); }, *provider, "av-commands");
+  if (!command_event_) return false;
+  gate_actions_ = make<ZLKAsyncEventSource>();
+  ignore(provider->getWorkloop()->addEventSource(gate_actions_));
   return ZLKEndpointInterfaceClientBase::start(provider);
 }
 
@@ -46,14 +46,14 @@ void PYXAVEPClient::willTerminate(ZLKService* provider) {
 // sleeping releases the gate; `disable` waits until this command has ended. Commands that are still queued are answered
 // without being executed.
 void PYXAVEPClient::stop(ZLKService* provider) {
-  has_commands_->disable();
-  getWorkloop()->removeEventSource(*has_news_);
-  std::deque<Queued> left;
+  command_event_->disable();
+  getWorkloop()->removeEventSource(*gate_actions_);
+  std::deque<Queued> remaining;
   {
     const LockGuard lock(queue_lock_);
-    left.swap(queue_);
+    remaining.swap(queue_);
   }
-  for (const Queued& queued : left)
+  for (const Queued& queued : remaining)
     if (queued.command) queued.command->reply(IoStatus::offline, queued.payload->bytes());
   ZLKEndpointInterfaceClientBase::stop(provider);
 }
@@ -89,8 +89,9 @@ void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEve
   // The host may only be pausing, so its session stays open.
   if (event == SessionEvent::will_disconnect) is_connected_ = false;
   if (event == SessionEvent::did_disconnect)
-    do_in_gate([this] {
-      for (const Question* const question : std::vector(questions_)) answer(question, IoStatus::offline, {});
+    post_to_gate([this] {
+      for (const PendingRequest* const request : std::vector(pending_requests_))
+        store_answer(request, IoStatus::offline, {});
       close(*this);  // the disconnected host can't close it any more
     });
   ZLKEndpointInterfaceClientBase::handleNotification(session, event);
@@ -109,14 +110,14 @@ void PYXAVEPClient::enqueue(Queued queued) {
     const LockGuard lock(queue_lock_);
     if (queue_.size() < kMaxSize) {
       queue_.push_back(std::move(queued));
-      return has_commands_->signal();
+      return command_event_->signal();
     }
   }
   zlk_log(kLogStart, "Failed to enqueue command");
   if (queued.command) queued.command->reply(IoStatus::no_memory);
 }
 
-std::optional<PYXAVEPClient::Queued> PYXAVEPClient::next() {
+std::optional<PYXAVEPClient::Queued> PYXAVEPClient::pop_next() {
   std::optional<Queued> first;
   const LockGuard lock(queue_lock_);
   if (queue_.empty()) return first;
@@ -127,20 +128,20 @@ std::optional<PYXAVEPClient::Queued> PYXAVEPClient::next() {
 
 // Executes the waiting commands. While a session has commands in the queue, it keeps the service and all services above
 // the service open.
-void PYXAVEPClient::serve() {
+void PYXAVEPClient::execute_commands() {
   Ref<ZLKEndpointInterface> user;
-  while (auto queued = next()) {
+  while (auto queued = pop_next()) {
     if (queued->session.get() != user.get()) {
       if (user) close(*user);
       user = queued->session;
       open(*user);
     }
-    serve(*queued);
+    execute_queued(*queued);
   }
   if (user) close(*user);
 }
 
-void PYXAVEPClient::serve(Queued& queued) {
+void PYXAVEPClient::execute_queued(Queued& queued) {
   if (queued.command && queued.command->type != kAvRecordPacket)
     return ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command,
                                                          queued.payload->bytes());
@@ -203,46 +204,47 @@ IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields, u16 f
   return workloop->runAction([&] {
     const auto session = this->session();
     if (!session || !is_connected_) return IoStatus::not_ready;
-    Question question{fields};
-    questions_.push_back(&question);
+    PendingRequest request{fields};
+    pending_requests_.push_back(&request);
     const auto record = make_record(index, flags, fields);
-    const IoStatus status = session->sendCommand(reinterpret_cast<u64>(&question), kAvRecordPacket, record,
+    const IoStatus status = session->sendCommand(reinterpret_cast<u64>(&request), kAvRecordPacket, record,
                                                  static_cast<u32>(record.size()));
-    if (status != IoStatus::ok) answer(&question, status, {});
-    while (!question.is_answered) ignore(workloop->sleep(&question));
-    return question.status;
+    if (status != IoStatus::ok) store_answer(&request, status, {});
+    while (!request.is_answered) ignore(workloop->sleep(&request));
+    return request.status;
   });
 }
 
 void PYXAVEPClient::handleResponse(ZLKEndpointInterface&, u64 id, IoStatus status, Bytes data) {
   const Bytes fields = data.subspan(std::min(data.size(), sizeof(AVRecordHeader)));
-  do_in_gate([this, id, status, copy = std::vector(fields.begin(), fields.end())] {
-    answer(reinterpret_cast<const Question*>(id), status, copy);
+  post_to_gate([this, id, status, copy = std::vector(fields.begin(), fields.end())] {
+    store_answer(reinterpret_cast<const PendingRequest*>(id), status, copy);
   });
 }
 
-// Stores the host's answer to a question of the firmware. Runs in the gate. Questions that were cancelled with their
+// Stores the host's answer to a request of the firmware. Runs in the gate. Requests that were cancelled with their
 // session are ignored.
-void PYXAVEPClient::answer(const Question* asked, IoStatus status, std::span<const std::byte> fields) {
-  const auto found = std::ranges::find(questions_, asked);
-  if (found == questions_.end()) return;
-  Question& question = **found;
-  questions_.erase(found);
-  std::ranges::copy(fields.first(std::min(fields.size(), question.fields.size())), question.fields.begin());
-  question.status = status;
-  question.is_answered = true;
-  ZLKWorkloop::wakeup(&question);
+void PYXAVEPClient::store_answer(const PendingRequest* pending, IoStatus status,
+                                 std::span<const std::byte> fields) {
+  const auto found = std::ranges::find(pending_requests_, pending);
+  if (found == pending_requests_.end()) return;
+  PendingRequest& request = **found;
+  pending_requests_.erase(found);
+  std::ranges::copy(fields.first(std::min(fields.size(), request.fields.size())), request.fields.begin());
+  request.status = status;
+  request.is_answered = true;
+  ZLKWorkloop::wakeup(&request);
 }
 
 void PYXAVEPClient::replyWithObject(AVRecord& record, const Ref<ZLKObject>& object) {
   constexpr u32 kStatus = 1, kLength = 2, kBytes = 3;
-  const u32 room = record.get<u32>(0);
+  const u32 capacity = record.get<u32>(0);
   auto output = ZLKSerialize::binarySerializer();
   if (!object) return record.set(kStatus, IoStatus::bad_argument);
   if (!object->serialize(output) || output.bytes().empty()) return record.set(kStatus, IoStatus::io_error);
   const auto bytes = output.bytes();
   const auto to = record.data(kBytes, bytes.size());
-  if (bytes.size() > room || to.empty()) return record.set(kStatus, IoStatus::no_memory);
+  if (bytes.size() > capacity || to.empty()) return record.set(kStatus, IoStatus::no_memory);
   std::ranges::copy(bytes, to.begin());
   record.set(kLength, static_cast<u32>(bytes.size()));
   record.set(kStatus, IoStatus::ok);

@@ -79,7 +79,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   }
 
   // Runs the action later in the gate, because the endpoint's thread must not wait for the gate.
-  void do_in_gate(std::function<void()> action) { ignore(has_news_->enqueue(std::move(action))); }
+  void post_to_gate(std::function<void()> action) { ignore(gate_actions_->enqueue(std::move(action))); }
 
  private:
   bool startClient(ZLKService* provider, std::span<const AVCommand> commands, PYXAVDelegate& delegate,
@@ -90,17 +90,17 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
     Ref<ZLKEndpointInterface> session;
     Ref<ZLKMutableData> payload;  // null if memory was exhausted
   };
-  struct Question {
+  struct PendingRequest {
     std::span<std::byte> fields;
     IoStatus status = IoStatus::ok;
     bool is_answered = false;
   };
 
-  void answer(const Question* question, IoStatus status, std::span<const std::byte> fields);
+  void store_answer(const PendingRequest* pending, IoStatus status, std::span<const std::byte> fields);
   void enqueue(Queued queued);
-  std::optional<Queued> next();
-  void serve();
-  void serve(Queued& queued);
+  std::optional<Queued> pop_next();
+  void execute_commands();
+  void execute_queued(Queued& queued);
   const AVCommand* verifyCommand(std::span<const std::byte> record) const;
   IoStatus execute(std::span<std::byte> record);
   const AVCommand* find(u32 index) const;
@@ -110,10 +110,11 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   PYXAVDelegate* delegate_ = nullptr;
   bool has_common_commands_ = false;
   Ref<ZLKService> owner_;
-  Ref<PYXAVAsyncEventSource> has_commands_;
+  Ref<PYXAVAsyncEventSource> command_event_;
   bool is_connected_ = false;
-  std::vector<Question*> questions_;  // requests that the host has not answered yet; protected by the gate
-  Ref<ZLKAsyncEventSource> has_news_;
+  // Requests that the host has not answered yet; protected by the gate.
+  std::vector<PendingRequest*> pending_requests_;
+  Ref<ZLKAsyncEventSource> gate_actions_;
 
   _ksq_lock queue_lock_;
   // Commands and reports from the host that wait for execution; protected by `queue_lock_`.

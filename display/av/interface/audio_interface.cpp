@@ -7,13 +7,13 @@
 #include "kit/work/time.h"
 
 bool PYXAVAudioInterface::init(Ref<ZLKDictionary> properties) {
-  const auto take = [&]<typename Kind>(const char* key, Kind*) -> Ref<ZLKObject> {
+  const auto get_property = [&]<typename Kind>(const char* key, Kind*) -> Ref<ZLKObject> {
     return properties ? _ZLKDynamicCast<Kind>(properties->getObject(key)) : nullptr;
   };
-  elements_ = take("AudioElements", static_cast<ZLKArray*>(nullptr));
-  layouts_ = take("AudioChannelLayoutElements", static_cast<ZLKArray*>(nullptr));
-  product_ = take("ProductAttributes", static_cast<ZLKDictionary*>(nullptr));
-  edid_uuid_ = take("EDID UUID", static_cast<ZLKString*>(nullptr));
+  elements_ = get_property("AudioElements", static_cast<ZLKArray*>(nullptr));
+  layouts_ = get_property("AudioChannelLayoutElements", static_cast<ZLKArray*>(nullptr));
+  product_ = get_property("ProductAttributes", static_cast<ZLKDictionary*>(nullptr));
+  edid_uuid_ = get_property("EDID UUID", static_cast<ZLKString*>(nullptr));
   return PYXAVInterface::init(std::move(properties)) && elements_ &&
          static_cast<ZLKArray&>(*elements_).getCount() && layouts_ && product_ && edid_uuid_;
 }
@@ -29,12 +29,12 @@ bool PYXAVAudioInterface::handleStart() {
 u32 PYXAVAudioInterface::getPortID() const { return service_->getPortID(); }
 
 IoStatus PYXAVAudioInterface::runLinkCommand(u32 command, u32 direction) {
-  if (direction != kAvAllDirections) return run_for_one(command, direction);
+  if (direction != kAvAllDirections) return run_for_direction(command, direction);
   IoStatus status = IoStatus::ok;
   for (u32 d = kAvDirections; d-- > 0 && status == IoStatus::ok;) status = runLinkCommandInternal(command, d);
   return status;
 }
-IoStatus PYXAVAudioInterface::run_for_one(u32 command, u32 direction) {
+IoStatus PYXAVAudioInterface::run_for_direction(u32 command, u32 direction) {
   return direction < kAvDirections ? runLinkCommandInternal(command, direction) : IoStatus::bad_argument;
 }
 
@@ -71,13 +71,13 @@ IoStatus PYXAVAudioInterface::didStartLinkWithData(const AudioLinkData& link, u3
   return run_prepared(kAvDidStartLink, link, direction);
 }
 IoStatus PYXAVAudioInterface::willStopLinkWithData(const AudioLinkData&, u32 direction) {
-  return run_for_one(kAvWillStopLink, direction);
+  return run_for_direction(kAvWillStopLink, direction);
 }
 IoStatus PYXAVAudioInterface::stopLinkWithData(const AudioLinkData&, u32 direction) {
-  return run_for_one(kAvStopLink, direction);
+  return run_for_direction(kAvStopLink, direction);
 }
 IoStatus PYXAVAudioInterface::completeLinkWithData(const AudioLinkData&, u32 direction) {
-  return run_for_one(kAvCompleteLink, direction);
+  return run_for_direction(kAvCompleteLink, direction);
 }
 
 u32 PYXAVAudioInterface::getDirectionDataLatency(u32 direction) const {

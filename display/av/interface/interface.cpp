@@ -16,14 +16,16 @@ u32 PYXAVInterface::getLocation() const { return service_->getLocation(); }
 u32 PYXAVInterface::getUnit() const { return service_->getUnit(); }
 
 void PYXAVInterface::message(u32 type, u64 argument, ZLKService& sender) {
-  is_link_message(type) ? send_to_all(kChildren, type, argument)
-                        : HeldService::message(type, argument, sender);
+  if (is_link_message(type))
+    send_to_all(kChildren, type, argument);
+  else
+    SharedService::message(type, argument, sender);
 }
 
 bool PYXAVInterface::start(ZLKService* provider) {
   service_ = _ZLKDynamicCast<PYXAVService>(provider);
   if (!service_) return false;
-  HeldService::start(provider);
+  SharedService::start(provider);
   log_.read(AVClass::interface);
   const bool is_started = handleStart();
   if (is_started) {
@@ -36,7 +38,7 @@ bool PYXAVInterface::start(ZLKService* provider) {
 }
 
 bool PYXAVInterface::open(ZLKService& client) {
-  const bool is_open = HeldService::open(client);
+  const bool is_open = SharedService::open(client);
   if (!is_open)
     AV_LOG(kAvFailures, "open", "openGated failed, ret=0x%x", static_cast<u32>(IoStatus::exclusive));
   return is_open;
@@ -44,7 +46,7 @@ bool PYXAVInterface::open(ZLKService& client) {
 
 void PYXAVInterface::stop(ZLKService* provider) {
   handleStop();
-  HeldService::stop(provider);
+  SharedService::stop(provider);
 }
 
 IoStatus PYXAVInterface::run_step(u32 command, LinkRecord& link, u32 direction) {

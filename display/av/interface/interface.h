@@ -2,13 +2,13 @@
 // children of the display's service, PYXAVService.
 #pragma once
 #include "display/av/base/log.h"
-#include "display/av/held_service.h"
 #include "display/av/host/ep_client.h"
+#include "display/av/shared_service.h"
 
 class PYXAVService;
 struct LinkRecord;
 
-class PYXAVInterface : public HeldService, public PYXAVDelegate {
+class PYXAVInterface : public SharedService, public PYXAVDelegate {
   KIT_CLASS(PYXAVInterface, ZLKService);
 
  public:

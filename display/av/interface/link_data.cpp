@@ -4,10 +4,10 @@ namespace {
 constexpr u64 kCompression = field_bit(kFieldCompressed) | kCompressionFields;
 }
 
-void LinkData::start_from(u32 direction, const VideoLinkData& link, u64 now) {
+void LinkData::load(u32 direction, const VideoLinkData& link, u64 now) {
   constexpr u64 kNotBitsPerPixel = 0x1'FFFF'E7FF;
   records_[direction] = {.time = now, .kind = kAvVideo, .video = link};
-  given_[direction] = kNotBitsPerPixel;
+  specified_[direction] = kNotBitsPerPixel;
 }
 
 // Resets the fields of the timing or of the colour mode. Also resets the compression, which depends on both.
@@ -23,7 +23,7 @@ void LinkData::reset(u64 fields, u32 direction) {
   } else {
     link.colour = {};
   }
-  given_[direction] &= ~(fields | kCompression);
+  specified_[direction] &= ~(fields | kCompression);
 }
 
 IoStatus LinkData::setTimingElement(const PYXAVVideoTimingElement* element, u32 direction) {
@@ -33,7 +33,7 @@ IoStatus LinkData::setTimingElement(const PYXAVVideoTimingElement* element, u32 
     if (is_for_all || d == direction) reset(kTimingFields, d);
   const u32 target = is_for_all ? u32{kAvUpstream} : direction;
   video(target).timing = element->timingData();
-  given_[target] |= kTimingFields;
+  specified_[target] |= kTimingFields;
   if (target == kAvUpstream && element->hasDownstream())
     return setTimingElement(&element->downstreamOrSelf(), kAvDownstream);
   return IoStatus::ok;
@@ -46,31 +46,31 @@ IoStatus LinkData::setColorElement(const PYXAVVideoColorElement* element, u32 di
     if (is_for_all || d == direction) reset(kColourFields, d);
   const u32 target = is_for_all ? u32{kAvUpstream} : direction;
   video(target).colour = element->colorData();
-  given_[target] |= kColourFields;
+  specified_[target] |= kColourFields;
   if (target == kAvUpstream && element->hasDownstream())
     return setColorElement(&element->downstreamOrSelf(), kAvDownstream);
   return IoStatus::ok;
 }
 
-u8 LinkData::fill_in(u32 direction) {
+u8 LinkData::copy_missing(u32 direction) {
   u8 filled = 0;
   if (direction == kAvUpstream) return filled;
   const VideoLinkData& first = video(kAvUpstream);
   VideoLinkData& link = video(direction);
-  if (!(given_[direction] & kTimingFields)) {
+  if (!(specified_[direction] & kTimingFields)) {
     link.timing = first.timing;
-    given_[direction] |= given_[kAvUpstream] & kTimingFields;
+    specified_[direction] |= specified_[kAvUpstream] & kTimingFields;
     filled |= kTiming;
   }
-  if (!(given_[direction] & kColourFields)) {
+  if (!(specified_[direction] & kColourFields)) {
     link.colour = first.colour;
-    given_[direction] |= given_[kAvUpstream] & kColourFields;
+    specified_[direction] |= specified_[kAvUpstream] & kColourFields;
     filled |= kColour;
   }
   return filled;
 }
 
-u32 TimingAxis::*LinkData::place(AxisField field) {
+u32 TimingAxis::*LinkData::field_member(AxisField field) {
   constexpr u32 TimingAxis::*kPlaces[] = {
       &TimingAxis::total,      &TimingAxis::active, &TimingAxis::front_porch, &TimingAxis::sync_width,
       &TimingAxis::back_porch, &TimingAxis::rate,   &TimingAxis::polarity,    &TimingAxis::repetition};
@@ -82,8 +82,8 @@ u32 TimingAxis::*LinkData::place(AxisField field) {
 void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
   if (axis > 1 || direction >= kAvDirections) return;
   TimingRecord& timing = video(direction).timing;
-  timing.axes[axis].*place(field) = value;
-  given_[direction] |= field_bit((axis ? kFieldVertical : kFieldHorizontal) + static_cast<u8>(field));
+  timing.axes[axis].*field_member(field) = value;
+  specified_[direction] |= field_bit((axis ? kFieldVertical : kFieldHorizontal) + static_cast<u8>(field));
   switch (field) {
     case AxisField::polarity: return;
     case AxisField::rate: return set_rate(axis, value, timing);
@@ -119,8 +119,9 @@ void LinkData::set_interlaced(bool is_interlaced, u32 direction) {
 }
 
 u32 LinkData::get(AxisField field, u32 axis, u32 direction) const {
-  return axis > 1 || direction >= kAvDirections ? 0
-                                                : records_[direction].video.timing.axes[axis].*place(field);
+  return axis > 1 || direction >= kAvDirections
+             ? 0
+             : records_[direction].video.timing.axes[axis].*field_member(field);
 }
 
 namespace {
@@ -132,7 +133,7 @@ void LinkData::set(ColourField field, u32 value, u32 direction) {
   if (direction >= kAvDirections) return;
   const u8 number = static_cast<u8>(field);
   video(direction).colour.*kColourPlaces[number] = value;
-  given_[direction] |= field_bit(kFieldDepth + number);
+  specified_[direction] |= field_bit(kFieldDepth + number);
 }
 u32 LinkData::get(ColourField field, u32 direction) const {
   constexpr u32 kUnknownColorimetry = 10;

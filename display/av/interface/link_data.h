@@ -9,8 +9,8 @@ class LinkData {
  public:
   const LinkRecord& record(u32 direction) const { return records_[direction]; }
   LinkRecord& record(u32 direction) { return records_[direction]; }
-  u64 given(u32 direction) const { return given_[direction]; }
-  void start_from(u32 direction, const VideoLinkData& link, u64 now);
+  u64 specified(u32 direction) const { return specified_[direction]; }
+  void load(u32 direction, const VideoLinkData& link, u64 now);
 
   // Set the timing or colour mode of one section of the link (`direction`), or of all of them (kAvAllDirections). Some
   // elements are converted on the way to the display (`hasDownstream`). If such an element is set for the first
@@ -21,7 +21,7 @@ class LinkData {
   // Copies the timing and the colour mode of the first section to a later section, unless fields of them were set for
   // the later section. Returns what was copied.
   enum Filled : u8 { kTiming = 1, kColour = 2 };
-  u8 fill_in(u32 direction);
+  u8 copy_missing(u32 direction);
 
   enum class AxisField : u8 {
     total,
@@ -42,14 +42,14 @@ class LinkData {
   u32 get(ColourField field, u32 direction) const;
 
   void set_flag(VideoLinkData::Flag flag, bool on, u32 direction);
-  void mark(VideoField field, u32 direction) { given_[direction] |= field_bit(field); }
+  void mark(VideoField field, u32 direction) { specified_[direction] |= field_bit(field); }
 
  private:
   VideoLinkData& video(u32 direction) { return records_[direction].video; }
-  static u32 TimingAxis::*place(AxisField field);
+  static u32 TimingAxis::*field_member(AxisField field);
   void set_rate(u32 axis, u32 rate, TimingRecord& timing);
   void reset(u64 fields, u32 direction);
 
   std::array<LinkRecord, kAvDirections> records_{};
-  std::array<u64, kAvDirections> given_{};  // fields that were set, as bits of VideoField
+  std::array<u64, kAvDirections> specified_{};  // fields that were set, as bits of VideoField
 };

@@ -17,8 +17,8 @@ TEST(LinkData, DownstreamLinkCopiesItsMissingTimingFromUpstream) {
   EXPECT_EQ(links.setTimingElement(nullptr, kAvUpstream), IoStatus::bad_argument);
   const auto deep = PYXAVVideoColorElement::createColorElement({.depth = 12}, 1);
   EXPECT_EQ(links.setColorElement(deep.get(), kAvDownstream), IoStatus::ok);
-  EXPECT_EQ(links.fill_in(kAvDownstream), LinkData::kTiming);
-  EXPECT_EQ(links.fill_in(kAvDownstream), 0);
+  EXPECT_EQ(links.copy_missing(kAvDownstream), LinkData::kTiming);
+  EXPECT_EQ(links.copy_missing(kAvDownstream), 0);
   EXPECT_EQ(links.get(Axis::active, 0, kAvDownstream), 1280u);
   EXPECT_EQ(links.get(LinkData::ColourField::depth, kAvDownstream), 12u);
   EXPECT_EQ(links.get(LinkData::ColourField::depth, kAvUpstream), 0u);
@@ -34,7 +34,7 @@ TEST(LinkData, UpstreamAndDownstreamLinksHaveSeparateTimings) {
   EXPECT_EQ(links.setTimingElement(timing.get(), kAvAllDirections), IoStatus::ok);
   EXPECT_EQ(links.get(Axis::active, 0, kAvUpstream), 1280u);
   EXPECT_EQ(links.get(Axis::active, 0, kAvDownstream), 640u);
-  EXPECT_EQ(links.given(kAvIntermediate), 0u);
+  EXPECT_EQ(links.specified(kAvIntermediate), 0u);
   EXPECT_EQ(links.record(kAvIntermediate).video.flags, 0);
 }
 

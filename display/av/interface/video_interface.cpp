@@ -18,7 +18,7 @@ bool PYXAVAbstractVideoInterface::init(Ref<ZLKDictionary> properties) {
   timings_ = array("TimingElements");
   attributes_ =
       properties ? _ZLKDynamicCast<ZLKDictionary>(properties->getObject("DisplayAttributes")) : nullptr;
-  if (!HeldService::init(std::move(properties))) return false;
+  if (!SharedService::init(std::move(properties))) return false;
   if (!colours_) AV_LOG(kAvFailures, "init", "no color elements or count is 0");
   if (!timings_) AV_LOG(kAvFailures, "init", "no timing elements or count is 0");
   if (!attributes_) AV_LOG(kAvFailures, "init", "no video attributes");
@@ -31,7 +31,7 @@ void PYXAVAbstractVideoInterface::initLinkData() {
   log_.read(AVClass::video_interface);
   for (u32 direction = 0; direction < kAvDirections; ++direction) {
     VideoLinkData link{};
-    if (getLinkData(link, direction) == IoStatus::ok) links_.start_from(direction, link, pyx_time_now_us());
+    if (getLinkData(link, direction) == IoStatus::ok) links_.load(direction, link, pyx_time_now_us());
   }
   setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-interface"));
 }
@@ -69,8 +69,8 @@ bool are_equal(const Record& a, const Record& b) {
 // Logs the selected timing or colour mode and, if the link converts it, the one that the display receives (the
 // downstream element).
 template <typename Element>
-void PYXAVAbstractVideoInterface::tell_choice(const char* function, const Element* element,
-                                              u32 direction) const {
+void PYXAVAbstractVideoInterface::log_selection(const char* function, const Element* element,
+                                                u32 direction) const {
   const auto id = [](const Element& its) { return static_cast<unsigned long long>(its.id()); };
   AV_DETAIL(kAvLinks, function, "element=%p source=%d (%s) ID=%llu", static_cast<const void*>(element),
             direction, PYXAV::direction_name(direction), element ? id(*element) : 0);
@@ -78,16 +78,16 @@ void PYXAVAbstractVideoInterface::tell_choice(const char* function, const Elemen
     return;
   const Element& last = element->downstreamOrSelf();
   AV_DETAIL(kAvLinks, function, "downstreamID=%llu", id(last));
-  tell_choice(function, &last, kAvDownstream);
+  log_selection(function, &last, kAvDownstream);
 }
 
 IoStatus PYXAVAbstractVideoInterface::setTimingElement(const PYXAVVideoTimingElement* element,
                                                        u32 direction) {
-  tell_choice("setTimingElement", element, direction);
+  log_selection("setTimingElement", element, direction);
   return links_.setTimingElement(element, direction);
 }
 IoStatus PYXAVAbstractVideoInterface::setColorElement(const PYXAVVideoColorElement* element, u32 direction) {
-  tell_choice("setColorElement", element, direction);
+  log_selection("setColorElement", element, direction);
   return links_.setColorElement(element, direction);
 }
 IoStatus PYXAVAbstractVideoInterface::setTimingElement(u64 id, u32 direction) {
@@ -135,7 +135,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommand(u32 command, u32 direction)
   if (direction != kAvAllDirections) return runLinkCommandInternal(command, direction);
   IoStatus status = IoStatus::bad_argument;
   for (u32 d = kAvDirections; d-- > 0;) {
-    if (!links_.given(d)) continue;
+    if (!links_.specified(d)) continue;
     status = runLinkCommandInternal(command, d);
     if (status != IoStatus::ok) break;
   }
@@ -149,7 +149,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
     if (direction >= kAvDirections || !supportsDirection(direction)) return IoStatus::bad_argument;
     LinkRecord& record = links_.record(direction);
     if (command == kAvPrepareLink) {
-      const u8 filled = links_.fill_in(direction);
+      const u8 filled = links_.copy_missing(direction);
       if (filled & LinkData::kTiming)
         AV_DETAIL(kAvLinks, "prepareLink", "%s timing data unspecified, using upstream values",
                   PYXAV::direction_name(direction));
@@ -158,7 +158,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
                   PYXAV::direction_name(direction));
       record.time = start;
       record.kind = kAvVideo;
-      number_tile(record.video);
+      set_tile_number(record.video);
     }
     return run_step(command, record, direction);
   };
@@ -175,7 +175,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
 }
 
 // If a display consists of several tiles, writes the number of the tile to the link identifier.
-void PYXAVAbstractVideoInterface::number_tile(VideoLinkData& link) const {
+void PYXAVAbstractVideoInterface::set_tile_number(VideoLinkData& link) const {
   const SinkTopology* const tiles = getTileRecord();
   const SinkTopology::Pair* const location = getTileLocation();
   if (!tiles || !location) return;
@@ -208,7 +208,8 @@ IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u
 // Starts the link with the data that was prepared. For compressed links, the active width, the front porch and the
 // compression parameters may have changed since the preparation.
 IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& link, u32 direction) {
-  constexpr u64 kOfCompressed = field_bit(kFieldCompression) | field_bit(14) | field_bit(15);
+  constexpr u64 kOfCompressed = field_bit(kFieldCompression) | field_bit(kFieldHorizontalActive) |
+                                field_bit(kFieldHorizontalFrontPorch);
   if (direction >= kAvDirections) return IoStatus::bad_argument;
   VideoLinkData& own = links_.record(direction).video;
   const u64 changes = PYXAV::compareVideoLinkData(link, own);
@@ -217,18 +218,18 @@ IoStatus PYXAVAbstractVideoInterface::startLinkWithData(const VideoLinkData& lin
          static_cast<unsigned long long>(changes), static_cast<unsigned long long>(allowed));
   if (changes & ~allowed) return IoStatus::bad_argument;
   TimingAxis& across = own.timing.axes[0];
-  const TimingAxis& wanted = link.timing.axes[0];
-  if (changes & field_bit(14))
+  const TimingAxis& requested = link.timing.axes[0];
+  if (changes & field_bit(kFieldHorizontalActive))
     AV_LOG(kAvSteps, "startLink", "Video attr hActive in _linkData[%u] from %u to %u", direction,
-           across.active, wanted.active);
-  if (changes & field_bit(15))
+           across.active, requested.active);
+  if (changes & field_bit(kFieldHorizontalFrontPorch))
     AV_LOG(kAvSteps, "startLink", "Video attr hFrontPorch in _linkData[%u] from %u to %u", direction,
-           across.front_porch, wanted.front_porch);
+           across.front_porch, requested.front_porch);
   if (changes & field_bit(kFieldCompression))
     AV_LOG(kAvSteps, "startLink", "Video attr dsc pps in linkData[%u] from 0x%02x to 0x%02x", direction,
            own.compression[0], link.compression[0]);
-  across.active = wanted.active;
-  across.front_porch = wanted.front_porch;
+  across.active = requested.active;
+  across.front_porch = requested.front_porch;
   own.compression = link.compression;
   return runLinkCommandInternal(kAvStartLink, direction);
 }

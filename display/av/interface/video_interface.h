@@ -139,12 +139,12 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
 
  private:
   template <typename Element>
-  void tell_choice(const char* function, const Element* element, u32 direction) const;
+  void log_selection(const char* function, const Element* element, u32 direction) const;
 
   IoStatus runLinkCommand(u32 command, u32 direction);
   IoStatus runLinkCommandInternal(u32 command, u32 direction);
   IoStatus run_link_command_with_data(u32 command, const VideoLinkData& link, u32 direction);
-  void number_tile(VideoLinkData& link) const;
+  void set_tile_number(VideoLinkData& link) const;
   void set(AxisField field, u32 axis, u32 value, u32 direction);
   void set(ColourField field, u32 value, u32 direction);
 

@@ -18,6 +18,9 @@ enum AVEncoding : u32 {
   kEncodingDolby422Hdmi = 10,
   kEncodingDolby444 = 11,
   kEncodingDolbyRgb = 12,
+  // GRGB subpixels that are transmitted as 4:2:2. The names contain the colour of even lines.
+  kEncodingEvenBlue = 13,
+  kEncodingEvenRed = 14,
   kEncodings = 15,
 };
 

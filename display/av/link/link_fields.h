@@ -19,6 +19,8 @@ enum VideoField : u8 {
   kFieldId = 12,
   // Eight fields for each axis: total, active, front porch, sync width, back porch, rate, polarity, repetition
   kFieldHorizontal = 13,
+  kFieldHorizontalActive = 14,
+  kFieldHorizontalFrontPorch = 15,
   kFieldVertical = 21,
   kFieldPixelClock = 29,
   kFieldAspectRatio = 30,

@@ -1,5 +1,7 @@
 #include "display/av/link/rates.h"
 
+#include "display/av/link/colours.h"
+
 void PYXAV::computeTimingRates(TimingRecord& timing) {
   auto& [horizontal, vertical] = timing.axes;
   const u64 clock = u64{timing.pixel_clock} << 16;
@@ -29,14 +31,14 @@ u64 PYXAV::linkCharacterRate(const VideoLinkData& link) {
   const auto bits = [&]() -> u64 {
     const u64 depth = link.colour.depth;
     switch (link.colour.encoding) {
-      case 0:
-      case 3:
-      case 11:
-      case 12: return depth * 3;
-      case 1: return depth * 3 / 2;
-      case 2:
-      case 13:
-      case 14: return depth * 2;
+      case kEncodingRgb:
+      case kEncoding444:
+      case kEncodingDolby444:
+      case kEncodingDolbyRgb: return depth * 3;
+      case kEncoding420: return depth * 3 / 2;
+      case kEncoding422:
+      case kEncodingEvenBlue:
+      case kEncodingEvenRed: return depth * 2;
       default: return kWholePixel;
     }
   };

@@ -22,7 +22,9 @@ struct NativeDisplay : SinkPort {
     std::ranges::copy(std::as_bytes(std::span(memory)).subspan(offset, to.size()), to.begin());
     return IoStatus::ok;
   }
-  IoStatus validateLink(LinkRecord& link, u32, u32) override { return judge ? judge(link) : IoStatus::ok; }
+  IoStatus validateLink(LinkRecord& link, u32, u32) override {
+    return validate ? validate(link) : IoStatus::ok;
+  }
   CompressionCapabilities getDSCCapabilities(bool) const override { return compression; }
   bool supportsSource(u32, u32 direction) const override { return direction == kAvUpstream; }
   void publish(const char* key, Ref<ZLKObject> value) override { properties[key] = std::move(value); }
@@ -53,7 +55,7 @@ struct NativeDisplay : SinkPort {
   u32 transport;
   CompressionCapabilities compression{};
   std::map<u32, std::vector<u8>> memories;  // content of each memory, by I2C address
-  std::function<IoStatus(LinkRecord&)> judge;
+  std::function<IoStatus(LinkRecord&)> validate;
   u32 reads = 0;
   std::map<std::string, Ref<ZLKObject>> properties;
   u32 physical_address = 0;

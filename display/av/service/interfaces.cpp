@@ -70,7 +70,7 @@ void PYXAVService::removeInterface(u32 kind) {
   interface->end();
   const auto workloop = getWorkloop();
   while (interface->isOpen())
-    if (workloop->sleep(static_cast<HeldService*>(interface.get()), kMaxTime) != IoStatus::ok) {
+    if (workloop->sleep(static_cast<SharedService*>(interface.get()), kMaxTime) != IoStatus::ok) {
       AV_LOG(kAvFailures, "removeInterfaceGated", "timeout while waiting for service close");
       break;
     }
@@ -87,7 +87,10 @@ void PYXAVService::handleRemoveInterfaces() {
   AV_DETAIL(kAvLifecycle, "handleRemoveInterfaces", "terminating interfaces");
   removeInterface(kAvAudio);
   removeInterface(kAvVideo);
-  restart_state_ == Restart::idle ? transmitterIsIdleDueToUnplug() : transmitterIsIdle(false);
+  if (restart_state_ == Restart::idle)
+    transmitterIsIdleDueToUnplug();
+  else
+    transmitterIsIdle(false);
   sink_.clearElements();
 }
 

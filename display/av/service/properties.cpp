@@ -7,11 +7,11 @@ namespace {
 Ref<ZLKString> text(const char* name) { return ZLKString::withCStringNoCopy(name); }
 
 // Returns an object that creates its dictionary whenever the host reads it.
-template <typename Tell>
-Ref<ZLKObject> computed(Tell tell) {
-  return ZLKSerializer::withCallback([tell](ZLKSerialize& output) {
+template <typename Fill>
+Ref<ZLKObject> computed(Fill fill) {
+  return ZLKSerializer::withCallback([fill](ZLKSerialize& output) {
     const auto dictionary = ZLKDictionary::create();
-    tell(*dictionary);
+    fill(*dictionary);
     return dictionary->serialize(output);
   });
 }

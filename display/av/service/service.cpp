@@ -12,13 +12,13 @@
 bool PYXAVService::init(Ref<ZLKDictionary> properties) {
   log_.read(AVClass::service);
   sink_.log = log_;
-  return HeldService::init(std::move(properties));
+  return SharedService::init(std::move(properties));
 }
 
 bool PYXAVService::start(ZLKService* provider) {
   device_ = _ZLKDynamicCast<PYXAVDevice>(provider);
   if (!device_) return false;
-  HeldService::start(provider);
+  SharedService::start(provider);
   power_off_ = PYXAVAsyncEventSource::create([this] { powerOffOccurred(); }, *this, "poweroff");
   restart_ = PYXAVAsyncEventSource::create([this] { restart_step(); }, *this, "restartIntfc");
   event_log_ = createEventLog();
@@ -56,17 +56,17 @@ void PYXAVService::stop(ZLKService* provider) {
     if (source) source->disable();
   restart_state_ = Restart::idle;
   interfaces_ = {};
-  HeldService::stop(provider);
+  SharedService::stop(provider);
 }
 
 void PYXAVService::willTerminate(ZLKService* provider) {
   restart_->cancel();
   restart_state_ = Restart::idle;
-  HeldService::willTerminate(provider);
+  SharedService::willTerminate(provider);
 }
 
 void PYXAVService::message(u32 type, u64 argument, ZLKService& sender) {
-  if (!is_link_message(type)) return HeldService::message(type, argument, sender);
+  if (!is_link_message(type)) return SharedService::message(type, argument, sender);
   if (const IoStatus status = getWorkloop()->runAction([&] { return handle_message(type); });
       status != IoStatus::ok)
     AV_LOG(kAvFailures, "message", "messageGated() ret=0x%08x", static_cast<u32>(status));
@@ -107,12 +107,12 @@ IoStatus PYXAVService::willStopLink(LinkRecord* link, u32 direction, u32) {
 // Checks whether the display supports the link. If `direction` is upstream, the transmitter must support the link too.
 IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options) {
   constexpr u32 kLeavesOutSink = 1;
-  const auto judge = [&] {
+  const auto validate = [&] {
     if (link.kind == kAvVideo && !(options & kLeavesOutSink)) {
       const SinkData& data = sink_.data;
       const bool is_hdmi = data.port_type == kAvHdmi || data.sink_type == kAvHdmi;
       const auto [status, format, rate, limit] =
-          data.limits.judge(link.video, [&] { return !is_hdmi || probeSinkSupportsSCDC(); });
+          data.limits.validate(link.video, [&] { return !is_hdmi || probeSinkSupportsSCDC(); });
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
       if (status != IoStatus::ok) {
@@ -127,7 +127,7 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
     if (answer != IoStatus::ok) AV_DETAIL(kAvElements, "validateLink", "device validateLink failed");
     return answer;
   };
-  const IoStatus status = judge();
+  const IoStatus status = validate();
   if (link.kind == kAvVideo) {
     const TimingRecord& timing = link.video.timing;
     const u32 rate = timing.axes[1].rate;

@@ -8,7 +8,7 @@
 #include "display/av/interface/interface.h"
 #include "display/av/sink/sink.h"
 
-class PYXAVService : public HeldService,
+class PYXAVService : public SharedService,
                      public PYXAVDelegate,
                      public RegisterSetOwner,
                      public SinkPort,

@@ -41,7 +41,7 @@ void PYXAVSink::enumerateBasicColorElements(u32 link_type, bool is_virtual) {
 namespace {
 constexpr struct {
   u16 width, height;
-  Blanking blanking = Blanking::usual;
+  Blanking blanking = Blanking::normal;
 } kSizes[] = {{640, 480},
               {800, 600},
               {1024, 768},
@@ -57,8 +57,8 @@ constexpr struct {
               {2560, 1440},
               {2560, 1600},
               {3840, 2160},
-              {4096, 2160, Blanking::reduced_more},
-              {5120, 2160, Blanking::reduced_more},
+              {4096, 2160, Blanking::reduced_v2},
+              {5120, 2160, Blanking::reduced_v2},
               {5120, 2880, Blanking::reduced}};
 
 void add_monitor_timings(PYXAVSink& sink, u32 link_type, bool is_virtual) {

@@ -53,7 +53,7 @@ void PYXAVSink::enumerateElements() {
 // --- Colour modes ----------------------------------------------------------------------------------------------------
 
 void PYXAVSink::add_colour(const ColourRecord& record, u32 standard,
-                           const PYXAVVideoColorElement::More& more) {
+                           const PYXAVVideoColorElement::Characteristics& more) {
   addElement(PYXAVVideoColorElement::createColorElement(record, standard, more));
 }
 
@@ -146,9 +146,10 @@ void PYXAVSink::enumerateColorElements(u32 standard, const ColourAbilities& abil
              "%s: No specific EOTF support indicated; assuming traditional gamma (SDR)", name);
     transfer_functions = bits_of({kSdr});
   }
-  const PYXAVVideoColorElement::More usual{.luminance = attributes.dictionary("Luminance"),
-                                           .hdr_static_metadata_types = hdr_static_metadata_types};
-  auto with_own_primaries = usual;
+  const PYXAVVideoColorElement::Characteristics normal{
+      .luminance = attributes.dictionary("Luminance"),
+      .hdr_static_metadata_types = hdr_static_metadata_types};
+  auto with_own_primaries = normal;
   with_own_primaries.chromaticity = attributes.dictionary("Chromaticity");
   with_own_primaries.white_point = attributes.dictionary("DefaultWhitePoint");
 
@@ -169,7 +170,7 @@ void PYXAVSink::enumerateColorElements(u32 standard, const ColourAbilities& abil
                           .colorimetry = colorimetry,
                           .transfer_function = transfer,
                           .flags = isDSCSupportedForColor(encoding, depth, kAvUpstream)},
-                         standard, colorimetry == kDefaultRgb ? with_own_primaries : usual);
+                         standard, colorimetry == kDefaultRgb ? with_own_primaries : normal);
           });
         });
       });
@@ -179,9 +180,10 @@ void PYXAVSink::enumerateColorElements(u32 standard, const ColourAbilities& abil
 
 void PYXAVSink::enumerate_dolby_vision() {
   const DolbyVision& dolby = data.dolby;
-  const PYXAVVideoColorElement::More more{.chromaticity = attributes.dictionary("DolbyVisionChromaticity"),
-                                          .white_point = attributes.dictionary("DolbyVisionWhitePoint"),
-                                          .luminance = attributes.dictionary("DolbyVisionLuminance")};
+  const PYXAVVideoColorElement::Characteristics more{
+      .chromaticity = attributes.dictionary("DolbyVisionChromaticity"),
+      .white_point = attributes.dictionary("DolbyVisionWhitePoint"),
+      .luminance = attributes.dictionary("DolbyVisionLuminance")};
   const auto add = [&](u32 encoding, u32 depth, u32 range, u32 colorimetry) {
     if (has_bit(dolby.encodings, encoding))
       add_colour({.depth = kDepthBits[depth],

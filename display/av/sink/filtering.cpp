@@ -28,7 +28,7 @@ PYXAVSink::List<PYXAVVideoColorElement> PYXAVSink::copyFilteredVideoColorElement
 void PYXAVSink::copyFilteredVideoTimingElements() {
   filter_timings();
   colours = copyFilteredVideoColorElements(colours);
-  sounds = copy_filtered(sounds);
+  audio_formats = copy_filtered(audio_formats);
   for (const auto& timing : timings) {
     List<PYXAVVideoColorElement> modes;
     for (const auto& mode : timing->colorModes())
@@ -42,7 +42,7 @@ void PYXAVSink::copyFilteredVideoTimingElements() {
   };
   append(timings);
   append(colours);
-  append(sounds);
+  append(audio_formats);
   append(channel_layouts);
   append(vendor_blocks);
 }

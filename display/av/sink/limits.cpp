@@ -4,8 +4,8 @@
 
 #include "display/av/link/rates.h"
 
-SinkLimits::Judgement SinkLimits::judge(const VideoLinkData& link,
-                                        const std::function<bool()>& takes_fast_links) const {
+SinkLimits::Result SinkLimits::validate(const VideoLinkData& link,
+                                        const std::function<bool()>& supports_fast_links) const {
   constexpr u64 kFast = 340'000'000;
   constexpr u32 kFastDivisor = 4;
   constexpr IoStatus kNoBandwidth{0xE000'02EC}, kUnsupportedMode{0xE000'02E6};
@@ -22,7 +22,7 @@ SinkLimits::Judgement SinkLimits::judge(const VideoLinkData& link,
   const u32 clock = divisor ? static_cast<u32>(characters / divisor) : 0;
   if (tmds_clock && clock > tmds_clock)
     return {kNoBandwidth, "***HDMIRX clock rate (%uHz) exceeds max TMDS clock(%uHz)", clock, tmds_clock};
-  if (characters > kFast && !takes_fast_links())
+  if (characters > kFast && !supports_fast_links())
     return {kUnsupportedMode, "***HDMIRX does not support scrambling (required)"};
   return {};
 }

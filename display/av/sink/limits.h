@@ -10,11 +10,11 @@ struct SinkLimits {
   u32 pixel_clock = 0, character_rate = 0, tmds_clock = 0;
   u32 tmds_clock_divisor = 0;  // the largest divisor of the TMDS clock that the display supports
 
-  struct Judgement {
+  struct Result {
     IoStatus status = IoStatus::ok;
     const char* format = nullptr;  // format of a log message with the rate and its limit as arguments
     u32 rate = 0, limit = 0;
   };
-  // Checks a link. Calls `takes_fast_links` only if the link is so fast that it may have to be scrambled.
-  Judgement judge(const VideoLinkData& link, const std::function<bool()>& takes_fast_links) const;
+  // Checks a link. Calls `supports_fast_links` only if the link is so fast that it may have to be scrambled.
+  Result validate(const VideoLinkData& link, const std::function<bool()>& supports_fast_links) const;
 };

@@ -26,8 +26,8 @@ TEST(SinkLimits, RejectLinksThatTheDisplayDoesNotSupport) {
   };
   for (const auto& each : cases) {
     const VideoLinkData link{.colour = {.depth = 8}, .timing = {.pixel_clock = each.clock}};
-    const auto judgement = each.limits.judge(link, [&] { return each.can_scramble; });
-    EXPECT_EQ(static_cast<u32>(judgement.status), each.status) << each.what;
+    const auto result = each.limits.validate(link, [&] { return each.can_scramble; });
+    EXPECT_EQ(static_cast<u32>(result.status), each.status) << each.what;
   }
 }
 }  // namespace

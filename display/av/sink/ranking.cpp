@@ -10,7 +10,7 @@ void PYXAVSink::processElements() {
     choose_preferred_timing();
     for (const auto& timing : timings) rank(*timing);
   }
-  process_sounds();
+  process_audio_formats();
 }
 
 void PYXAVSink::choose_preferred_timing() {
@@ -86,36 +86,36 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
 }
 
 // Audio with 20 bits is offered only if 24 bits are supported too, or if there is no other format.
-void PYXAVSink::process_sounds() {
+void PYXAVSink::process_audio_formats() {
   constexpr u32 kOddSize = 20, kLargeSize = 24;
   List<PYXAVAudioElement> kept, odd;
   bool has_large = false;
-  for (const auto& sound : sounds) {
+  for (const auto& audio : audio_formats) {
     // A display that supports audio is not a DVI display, even if it was taken for one.
-    if (sound->isReal() && data.sink_type == kAvDvi) data.sink_type = data.port_type;
-    const u32 size = sound->audioData().sample_size;
-    (size == kOddSize ? odd : kept).push_back(sound);
+    if (audio->isReal() && data.sink_type == kAvDvi) data.sink_type = data.port_type;
+    const u32 size = audio->audioData().sample_size;
+    (size == kOddSize ? odd : kept).push_back(audio);
     has_large |= size == kLargeSize;
-    if (sound->audioData().format == kAvLinearPcm) choose_channel_layouts(*sound);
+    if (audio->audioData().format == kAvLinearPcm) choose_channel_layouts(*audio);
   }
   if (has_large) kept.insert(kept.end(), odd.begin(), odd.end());
-  if (!kept.empty()) sounds = std::move(kept);
+  if (!kept.empty()) audio_formats = std::move(kept);
 }
 
-void PYXAVSink::choose_channel_layouts(PYXAVAudioElement& sound) {
+void PYXAVSink::choose_channel_layouts(PYXAVAudioElement& audio) {
   // Usual speaker allocations for 2 to 8 channels.
   constexpr u8 kDefault[] = {0x00, 0x01, 0x03, 0x07, 0x0B, 0x0F, 0x13};
-  const u32 channels = sound.audioData().channels;
+  const u32 channels = audio.audioData().channels;
   auto layouts = ZLKArray::create();
   for (const auto& layout : channel_layouts)
     if (layout->layout().channels == channels) layouts->setObject(layout);
-  const u32 usual = channels - 2;
-  if (!layouts->getCount() && usual < std::size(kDefault)) {
-    const auto layout = PYXAVAudioChannelLayoutElement::createChannelLayoutElement(kDefault[usual]);
+  const u32 index = channels - 2;
+  if (!layouts->getCount() && index < std::size(kDefault)) {
+    const auto layout = PYXAVAudioChannelLayoutElement::createChannelLayoutElement(kDefault[index]);
     layout->set_virtual(true);
     channel_layouts.push_back(layout);
     addElement(layout);
     layouts->setObject(layout);
   }
-  sound.set_channel_layouts(layouts);
+  audio.set_channel_layouts(layouts);
 }

@@ -56,7 +56,7 @@ void PYXAVSink::add_converted_colours(const PYXAVVideoColorElement& colour) {
     record.depth = kDepthBits[depth];
     record.flags = isDSCSupportedForColor(encoding, depth, kAvDownstream);
     const auto converted =
-        PYXAVVideoColorElement::createColorElement(record, colour.standardType(), colour.more());
+        PYXAVVideoColorElement::createColorElement(record, colour.standardType(), colour.characteristics());
     converted->set_virtual(colour.is_virtual());
     converted->setDownstream(const_cast<PYXAVVideoColorElement*>(&colour));
     addElement(converted);
@@ -69,7 +69,7 @@ void PYXAVSink::add_converted_colours(const PYXAVVideoColorElement& colour) {
 
 void PYXAVSink::clearElements() {
   combined.clear();
-  sounds.clear();
+  audio_formats.clear();
   channel_layouts.clear();
   timings.clear();
   colours.clear();
@@ -95,7 +95,7 @@ void PYXAVSink::resetSinkData() {
 
 namespace {
 template <typename Element>
-bool take(PYXAVSink::List<Element>& to, const Ref<PYXAVElement>& element) {
+bool append_if_matching(PYXAVSink::List<Element>& to, const Ref<PYXAVElement>& element) {
   auto* const own = _ZLKDynamicCast<Element>(element.get());
   if (own) to.push_back(own);
   return own;
@@ -104,8 +104,9 @@ bool take(PYXAVSink::List<Element>& to, const Ref<PYXAVElement>& element) {
 
 void PYXAVSink::visitElements() {
   for (const auto& element : all)
-    if (!take(timings, element) && !take(colours, element) && !take(sounds, element) &&
-        !take(channel_layouts, element) && !take(vendor_blocks, element))
+    if (!append_if_matching(timings, element) && !append_if_matching(colours, element) &&
+        !append_if_matching(audio_formats, element) && !append_if_matching(channel_layouts, element) &&
+        !append_if_matching(vendor_blocks, element))
       SINK_DETAIL(*this, kAvLifecycle, "visitElements", "unexpected element type <%s:%p>.",
                   element->class_name(), static_cast<void*>(element.get()));
 }

@@ -63,7 +63,7 @@ class PYXAVSink {
   List<PYXAVElement> all, combined;
   List<PYXAVVideoTimingElement> timings;
   List<PYXAVVideoColorElement> colours;
-  List<PYXAVAudioElement> sounds;
+  List<PYXAVAudioElement> audio_formats;
   List<PYXAVAudioChannelLayoutElement> channel_layouts;
   List<PYXAVVSDBElement> vendor_blocks;
   Ref<PYXAVElementArray> preferred_timings = make<PYXAVElementArray>();
@@ -82,12 +82,13 @@ class PYXAVSink {
   void enumerateColorElements(u32 standard, const ColourAbilities& abilities);
   void enumerate_dolby_vision();
   void enumerate_channel_layouts();
-  void add_colour(const ColourRecord& record, u32 standard, const PYXAVVideoColorElement::More& more);
+  void add_colour(const ColourRecord& record, u32 standard,
+                  const PYXAVVideoColorElement::Characteristics& more);
 
   void choose_preferred_timing();
   void rank(PYXAVVideoTimingElement& timing);
-  void process_sounds();
-  void choose_channel_layouts(PYXAVAudioElement& sound);
+  void process_audio_formats();
+  void choose_channel_layouts(PYXAVAudioElement& audio);
 
   void validateTimingElements();
   void validateAudioElements();
@@ -102,9 +103,9 @@ class PYXAVSink {
 };
 
 // Variants of AV_LOG and AV_DETAIL for messages about a sink
-#define SINK_LOG(sink, level, function, ...)                                                            \
-  ((sink).log.tells(level) ? __PYXAVLogMessage((sink).port.object(), function, nullptr, 0, __VA_ARGS__) \
-                           : void())
+#define SINK_LOG(sink, level, function, ...)                                                                 \
+  ((sink).log.is_enabled(level) ? __PYXAVLogMessage((sink).port.object(), function, nullptr, 0, __VA_ARGS__) \
+                                : void())
 #define SINK_DETAIL(sink, subject, function, ...)                                                           \
   ((sink).log.details(subject) ? __PYXAVLogMessage((sink).port.object(), function, nullptr, 0, __VA_ARGS__) \
                                : void())

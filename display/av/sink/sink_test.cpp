@@ -48,7 +48,7 @@ TEST_F(Sink, AssumesStandardTimingsIfTheDisplayReportsNone) {
   // The sink also adds this timing, but marks it as only assumed. `timing` ignores timings with this mark.
   EXPECT_FALSE(timing(1920, 1080, 60));
   EXPECT_EQ(sink.channel_layouts.size(), 1u);
-  EXPECT_FALSE(sink.sounds.empty());
+  EXPECT_FALSE(sink.audio_formats.empty());
 
   transport = kAvVga;
   describe({});
@@ -77,7 +77,7 @@ TEST_F(Sink, RanksTimingsBySimilarityToThePreferredOne) {
   add_timing(preferred);
   const auto same_size = add_timing(Timing::initWithCEAShortID(31, false)),
              other = add_timing(Timing::initWithFormula(1280, 1024, 75 << 16, Timing::Source::established,
-                                                        Timing::Standard::dmt, Blanking::usual));
+                                                        Timing::Standard::dmt, Blanking::normal));
   sink.processElements();
   EXPECT_GT(preferred->score(), same_size->score());
   EXPECT_GT(same_size->score(), other->score());
@@ -109,25 +109,25 @@ TEST_F(Sink, Offers20BitAudioOnlyTogetherWith24BitAudio) {
     sink.clearElements();
     for (const u32 size : {16, 20, 24})
       if (size != 24 || has_large)
-        sink.sounds.push_back(PYXAVAudioElement::createAudioElement(
+        sink.audio_formats.push_back(PYXAVAudioElement::createAudioElement(
             {.format = kAvLinearPcm, .channels = 8, .sample_size = size, .sample_rate = 48'000}, 0, 0,
             false));
     sink.processElements();
-    EXPECT_EQ(sink.sounds.size(), has_large ? 3u : 1u);
-    EXPECT_EQ(sink.sounds[0]->channel_layouts()->getCount(), 1u);
+    EXPECT_EQ(sink.audio_formats.size(), has_large ? 3u : 1u);
+    EXPECT_EQ(sink.audio_formats[0]->channel_layouts()->getCount(), 1u);
   }
 }
 
 TEST_F(Sink, RemovesModesThatTheLinkDoesNotSupport) {
   sink.data.sink_type = kAvHdmi;
   const auto small = add_timing(Timing::initWithFormula(1024, 768, 60 << 16, Timing::Source::established,
-                                                        Timing::Standard::dmt, Blanking::usual)),
+                                                        Timing::Standard::dmt, Blanking::normal)),
              large = add_timing(Timing::initWithCEAShortID(97, true));
   const auto full = add_colour({.depth = 8}), limited = add_colour({.depth = 8, .range = 1}, 2),
              halved = add_colour({.depth = 8, .encoding = kEncoding420, .range = 1}, 2),
              deep = add_colour({.depth = 16});
   large->setValidPixelEncoding(kEncoding420, true);
-  judge = [](LinkRecord& link) {
+  validate = [](LinkRecord& link) {
     if (link.video.colour.depth == 10) link.video.flags = VideoLinkData::kCompressed;
     return link.video.colour.depth > 12 ? IoStatus::unsupported : IoStatus::ok;
   };
@@ -175,7 +175,7 @@ TEST_F(Sink, KeepsTheMoreDetailedOfEquivalentTimings) {
   sink.timings = {described, code};
   // The link rejects the timing `code` with any colour mode, so `code` can't take over the second colour mode of
   // `described`.
-  judge = [](LinkRecord&) { return IoStatus::unsupported; };
+  validate = [](LinkRecord&) { return IoStatus::unsupported; };
   sink.copyFilteredVideoTimingElements();
   EXPECT_EQ(sink.timings.size(), 2u);
 }

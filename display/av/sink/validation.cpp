@@ -50,7 +50,7 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
   const PYXAVVideoColorElement& last_colour = colour.downstreamOrSelf();
   const u32 encoding = last_colour.pixelEncoding();
   const bool is_hdmi = data.sink_type == kAvHdmi, is_display_port = data.sink_type == kAvDisplayPort;
-  const auto takes_halved = [&] {
+  const auto supports_halved = [&] {
     constexpr u32 kCodes[] = {96, 97, 101, 102, 106, 107};  // large timings at 50 and 60 Hz
     const TimingOrigin& origin = last_timing.origin();
     return is_display_port || (is_hdmi && origin.source == TimingOrigin::Source::short_code &&
@@ -62,7 +62,7 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
       if (last_colour.dynamicRange() == kRangeLimited && !last_timing.isCEATiming()) return false;
       break;
     case kEncoding420:
-      if (!takes_halved()) return false;
+      if (!supports_halved()) return false;
       break;
     default:
       if (encoding <= kEncodingDolbyRgb && !is_hdmi && !is_display_port) return false;
@@ -139,13 +139,13 @@ void PYXAVSink::validateTimingElements() {
 }
 
 void PYXAVSink::validateAudioElements() {
-  std::erase_if(sounds, [this](const Ref<PYXAVAudioElement>& sound) {
-    const AudioLinkData& its = sound->audioData();
+  std::erase_if(audio_formats, [this](const Ref<PYXAVAudioElement>& audio) {
+    const AudioLinkData& its = audio->audioData();
     LinkRecord record{.time = 0, .kind = kAvAudio, .unused = 0, .video = {}};
     record.audio = {.format = its.format,
                     .channels = its.channels,
                     .sample_size = its.sample_size,
                     .sample_rate = its.sample_rate};
-    return port.validateLink(record, kAvUpstream, sound->is_virtual()) != IoStatus::ok;
+    return port.validateLink(record, kAvUpstream, audio->is_virtual()) != IoStatus::ok;
   });
 }

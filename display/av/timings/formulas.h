@@ -61,9 +61,9 @@ constexpr StandardTiming cvt(u32 width, u32 height, u32 rate) {
                      height + kFront + sync_and_back, StandardTiming::kDown);
 }
 
-constexpr u32 reduced_lines(u32 height, u32 rate, u32 least) {  // returns the number of blank lines
+constexpr u32 reduced_lines(u32 height, u32 rate, u32 min) {  // returns the number of blank lines
   constexpr double kShortest = 460;
-  return std::max(floor(kShortest / ((kMicro / rate - kShortest) / height)) + 1, least);
+  return std::max(floor(kShortest / ((kMicro / rate - kShortest) / height)) + 1, min);
 }
 
 constexpr StandardTiming cvt_reduced(u32 width, u32 height, u32 rate) {
@@ -76,7 +76,7 @@ constexpr StandardTiming cvt_reduced(u32 width, u32 height, u32 rate) {
                      StandardTiming::kAcross);
 }
 
-constexpr StandardTiming cvt_reduced_more(u32 width, u32 height, u32 rate) {
+constexpr StandardTiming cvt_reduced_v2(u32 width, u32 height, u32 rate) {
   constexpr u32 kBlank = 80, kBack = 40, kSync = 32, kMinFront = 1, kSyncLines = 8, kBackLines = 6;
   const u32 blank_lines = reduced_lines(height, rate, kMinFront + kSyncLines + kBackLines);
   const u32 lines = height + blank_lines;

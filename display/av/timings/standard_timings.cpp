@@ -8,7 +8,7 @@
 namespace {
 struct Size {
   u16 width, height;
-  bool is_reduced_more = false;
+  bool is_reduced_v2 = false;
 };
 
 constexpr auto kGtfTimings = [] {
@@ -30,11 +30,11 @@ constexpr auto kCvtTimings = [] {
   constexpr u32 kRates[] = {50, 60, 75, 85}, kReducedRates[] = {50, 60};
   std::array<StandardTiming, std::size(kSizes) * (std::size(kRates) + std::size(kReducedRates))> timings{};
   u32 count = 0;
-  for (const auto& [width, height, is_reduced_more] : kSizes) {
+  for (const auto& [width, height, is_reduced_v2] : kSizes) {
     for (const u32 rate : kRates) timings[count++] = timing_formulas::cvt(width, height, rate);
     for (const u32 rate : kReducedRates)
-      timings[count++] = is_reduced_more ? timing_formulas::cvt_reduced_more(width, height, rate)
-                                         : timing_formulas::cvt_reduced(width, height, rate);
+      timings[count++] = is_reduced_v2 ? timing_formulas::cvt_reduced_v2(width, height, rate)
+                                       : timing_formulas::cvt_reduced(width, height, rate);
   }
   return timings;
 }();
@@ -84,10 +84,10 @@ TimingRecord television_record(u32 code) {
 
 Blanking blanking_of(const TimingRecord& timing) {
   const auto& [across, down] = timing.axes;
-  if (across.polarity == down.polarity) return Blanking::usual;
-  if (!across.polarity) return down.sync_width >= 8 ? Blanking::other : Blanking::usual;
-  if (down.sync_width < 3) return Blanking::usual;
-  if (down.sync_width == 8) return Blanking::reduced_more;
+  if (across.polarity == down.polarity) return Blanking::normal;
+  if (!across.polarity) return down.sync_width >= 8 ? Blanking::other : Blanking::normal;
+  if (down.sync_width < 3) return Blanking::normal;
+  if (down.sync_width == 8) return Blanking::reduced_v2;
   return down.sync_width >= 4 && down.sync_width <= 7 ? Blanking::reduced : Blanking::other;
 }
 

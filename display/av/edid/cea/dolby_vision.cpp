@@ -71,8 +71,8 @@ bool read_version_1(PYXAVSink& sink, Data b) {
   its.has_422 = b[0] & 1;
   its.dims_globally = b[1] & 1;
   its.max_luminance = (100 + 50u * (b[1] >> 1)) * kNit;
-  const u32 least = b[2] >> 1;
-  its.min_luminance = least * least * kNit / (127 * 127);
+  const u32 min = b[2] >> 1;
+  its.min_luminance = min * min * kNit / (127 * 127);
   if (b.size() == 7) {
     const u32 red_y = (b[4] & 1u) | (b[5] & 1u) << 1 | (b[6] & 7u) << 2;
     its.red = {high(0xA000, b[6] >> 3), high(0x4000, red_y)};
@@ -132,7 +132,7 @@ void publish(SinkAttributes& attributes, const DolbyVision& its) {
 
 void cea::read_dolby_vision(PYXAVSink& sink, Data data) {
   constexpr struct {
-    u32 least;
+    u32 min;
     const char* too_short;
     bool (*read)(PYXAVSink& sink, Data data);
   } kVersions[] = {{17, "Ignoring short DolbyVision VSVDB (Version 0).", read_version_0},
@@ -145,7 +145,7 @@ void cea::read_dolby_vision(PYXAVSink& sink, Data data) {
   if (version >= std::size(kVersions))
     return SINK_LOG(sink, kAvNotices, "processEDIDCEA3VSVDB",
                     "Ignoring DolbyVision VSVDB (Version %u) with unknown version number.", version);
-  if (data.size() < kVersions[version].least)
+  if (data.size() < kVersions[version].min)
     return SINK_LOG(sink, kAvNotices, "processEDIDCEA3VSVDB", "%s", kVersions[version].too_short);
   if (!kVersions[version].read(sink, data)) return;
   const DolbyVision& its = sink.data.dolby;

@@ -148,7 +148,7 @@ void cea::read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved)
               static_cast<u32>(data.size()));
   constexpr struct {
     u8 tag;
-    u8 least;  // smallest size in bytes, with the tag
+    u8 min;  // smallest size in bytes, with the tag
     void (*read)(PYXAVSink& sink, Data data);
   } kReaders[] = {{kVideoCapability, 2, read_video_capability},
                   {kVendorVideo, 4, read_vendor_video},
@@ -156,7 +156,10 @@ void cea::read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved)
                   {kHdrStaticMetadata, 3, read_hdr},
                   {kVendorAudio, 4, read_vendor_audio}};
   for (const auto& reader : kReaders)
-    if (reader.tag == tag) return data.size() >= reader.least ? reader.read(sink, data) : void();
+    if (reader.tag == tag) {
+      if (data.size() >= reader.min) reader.read(sink, data);
+      return;
+    }
   if (tag == kHalvedVideo) {
     allow_halved(sink.data);
     return processEDIDCEA3Video(sink, data.subspan(1), true);

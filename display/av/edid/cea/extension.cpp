@@ -6,7 +6,7 @@
 namespace {
 using cea::Data;
 
-enum Tag : u8 { kAudio = 1, kVideo = 2, kVendor = 3, kSpeakers = 4, kExtended = 7 };
+enum Tag : u8 { kAudio = 1, kVideo = 2, kVendor = 3, kSpeakers = 4, kTransferCurve = 5, kExtended = 7 };
 
 // Collects the timings of all blocks and adds them at the end, because later blocks contain more data about them.
 class Blocks {
@@ -38,7 +38,7 @@ class Blocks {
       case kVendor: return cea::read_vendor_block(sink_, data);
       case kSpeakers: return cea::read_speakers(sink_, data);
       case kExtended: return cea::read_extended_block(sink_, data, halved_);
-      case 5:
+      case kTransferCurve:
         return SINK_LOG(sink_, kAvNotices, "processEDIDCEA3",
                         "ignoring unsupported CEA data block with tag %u", tag);
       default:

@@ -1,10 +1,10 @@
-#include "display/av/held_service.h"
+#include "display/av/shared_service.h"
 
 #include "kit/services/registry.h"
 
-bool HeldService::open(ZLKService& client) {
+bool SharedService::open(ZLKService& client) {
   return getWorkloop()->runAction([&] {
-    if (is_leaving()) return false;
+    if (is_terminating()) return false;
     const auto provider = getProvider();
     const bool is_first = !isOpen();
     const bool has_provider = provider && (!is_first || provider->open(*this));
@@ -16,7 +16,7 @@ bool HeldService::open(ZLKService& client) {
   });
 }
 
-void HeldService::close(ZLKService& client) {
+void SharedService::close(ZLKService& client) {
   getWorkloop()->runAction([&] {
     if (!isOpen(&client)) return;
     ZLKService::close(client);
@@ -28,18 +28,21 @@ void HeldService::close(ZLKService& client) {
   });
 }
 
-void HeldService::message(u32 type, u64 argument, ZLKService& sender) {
+void SharedService::message(u32 type, u64 argument, ZLKService& sender) {
   const bool loses_provider = type == kProviderTerminates && getProvider().get() == &sender;
-  loses_provider && !(state() & kInactive) ? end() : ZLKService::message(type, argument, sender);
+  if (loses_provider && !(state() & kInactive))
+    end();
+  else
+    ZLKService::message(type, argument, sender);
 }
 
-void HeldService::begin_to_leave() {
-  getWorkloop()->runAction([&] { is_leaving_ = true; });
+void SharedService::refuse_new_clients() {
+  getWorkloop()->runAction([&] { is_terminating_ = true; });
 }
 
-void HeldService::end() {
+void SharedService::end() {
   getWorkloop()->runAction([&] {
-    is_leaving_ = true;
+    is_terminating_ = true;
     ends_when_closed_ = isOpen();
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
     if (!ends_when_closed_) return terminate();

@@ -6,19 +6,19 @@
 #include "display/av/base/log.h"
 #include "kit/services/service.h"
 
-class HeldService : public ZLKService {
+class SharedService : public ZLKService {
  public:
   bool open(ZLKService& client) override;
   void close(ZLKService& client) override;
   void message(u32 type, u64 argument, ZLKService& sender) override;
   // Refuses new clients from now on. Called before `end` if other steps come first, such as stopping the link.
-  void begin_to_leave();
+  void refuse_new_clients();
   void end();
-  bool is_leaving() const { return is_leaving_ || state() & kInactive; }
+  bool is_terminating() const { return is_terminating_ || state() & kInactive; }
 
  protected:
   AVLogSettings log_;
 
  private:
-  bool is_leaving_ = false, ends_when_closed_ = false;  // protected by the gate of the service's workloop
+  bool is_terminating_ = false, ends_when_closed_ = false;  // protected by the gate of the service's workloop
 };
