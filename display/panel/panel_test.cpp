@@ -101,7 +101,7 @@ TEST_F(PanelTest, WakesAndStopsThePanelWithTheRequiredCommands) {
   driver.handleStopLink();
   EXPECT_EQ(sent(start), "05:2800 05:1000 ");
   EXPECT_FALSE(panel.is_on() || panel.is_awake() || model.is_up());
-  EXPECT_EQ(panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(panel.protocol_errors, std::vector<std::string>());
 }
 
 TEST_F(PanelTest, LimitsBrightnessToTheEncodingsRange) {
@@ -154,7 +154,7 @@ TEST_F(PanelTest, SendsTheWorkaroundForThePanelsVersion) {
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   EXPECT_NE(sent().find("15:b05a 29:e702155958 15:b0ca 29:2a"), std::string::npos);
-  EXPECT_EQ(panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(panel.protocol_errors, std::vector<std::string>());
 }
 
 TEST_F(PanelTest, ReadsTheGlassSerialNumber) {
@@ -225,7 +225,7 @@ TEST_F(PanelTest, AppliesPostponedSettingsAfterSelfRefresh) {
   driver.handleStopLink();  // without ending self-refresh first
   EXPECT_FALSE(panel.is_awake() || model.is_up());
   EXPECT_EQ(controls.get(504), 0u);
-  EXPECT_EQ(panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(panel.protocol_errors, std::vector<std::string>());
 }
 
 // The brightness is set by another thread, so it can change at any time while self-refresh begins.

@@ -8,7 +8,7 @@ namespace host {
 std::vector<u8> display_preset(const DisplayPreset::Mode& mode, float value, u32 flags, u32 version) {
   constexpr std::size_t kFlags = 516, kCheck = 1524;
   std::vector<u8> data(kCheck + sizeof(u32));
-  const auto put = [&](std::size_t at, auto figure) { std::memcpy(&data[at], &figure, sizeof figure); };
+  const auto put = [&](std::size_t at, auto value) { std::memcpy(&data[at], &value, sizeof value); };
   put(0, version);
   put(kFlags, flags);
   put(536, mode);

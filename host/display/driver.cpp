@@ -36,14 +36,14 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
     return HostCode();
   });
   link.answer(driver_calls::set_number,
-              [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
-  link.answer(driver_calls::brightness_scale, [this](u32 scale) { figures["Brightness_Scale"] = scale; });
+              [this](const HostKey& key, u32 value) { numbers[key.data()] = value; });
+  link.answer(driver_calls::brightness_scale, [this](u32 scale) { numbers["Brightness_Scale"] = scale; });
   link.answer(driver_calls::limits_published, [] { return u32{1}; });
   link.answer(driver_calls::limits_accepted, [] { return u32{1}; });
   link.answer(driver_calls::set_boolean,
-              [this](const HostKey& key, u32 value) { figures[key.data()] = value; });
+              [this](const HostKey& key, u32 value) { numbers[key.data()] = value; });
   link.answer(driver_calls::remove_number, [this](const HostKey& key) {
-    figures.erase(key.data());
+    numbers.erase(key.data());
     registry.shown.erase(key.data());
   });
   link.answer(driver_calls::property_changed, [this](u32 id, u32 value) { properties[id] = value; });
@@ -150,7 +150,7 @@ void DisplayDriver::reset_connection() {
   for (const auto& [handle, memory] : std::exchange(provided_memory_, {})) session.memory.release(memory);
   completions.clear();
   properties.clear();
-  figures.clear();
+  numbers.clear();
   registry.shown.clear();
   due = 0;
 }

@@ -99,7 +99,7 @@ class DisplayDriver {
   std::map<u32, u32> properties;  // runtime properties that the firmware has reported, by number
   // Data from the factory for the display. They are provided by two of the host's services.
   std::map<std::string, std::vector<u8>> product, provider;
-  std::map<std::string, u32> figures;  // numbers that the firmware has published in the registry
+  std::map<std::string, u32> numbers;  // numbers that the firmware has published in the registry
   // For each time that an external display was connected or disconnected: whether it is connected.
   std::vector<bool> plug_events;
   bool is_on = true, is_visible = true;  // the display's state as reported by the firmware

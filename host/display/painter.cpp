@@ -96,12 +96,12 @@ bool has_headroom(const Canvas& canvas) {
 u64 code_of(const Component& component, Range range, float value, bool has_headroom) {
   const auto& [what, shift, bits, right] = component;
   if (range == kHalfFloats) return std::bit_cast<u16>(static_cast<_Float16>(value));
-  const float most = static_cast<float>((1u << bits) - 1), step = static_cast<float>(1u << bits) / 256;
-  float code = value * most;
+  const float max = static_cast<float>((1u << bits) - 1), step = static_cast<float>(1u << bits) / 256;
+  float code = value * max;
   if (range == kStudio) code = (what == Y ? 16 + 219 * value : 128 + 224 * value) * step;
   if (range == kWhole && what > Y) code += 128 * step;
-  if (has_headroom && (what < kAlpha || bits == 16)) code = (384 + 510 * value) / 1023 * most;
-  return static_cast<u64>(std::clamp(code + 0.5f, 0.0f, most));
+  if (has_headroom && (what < kAlpha || bits == 16)) code = (384 + 510 * value) / 1023 * max;
+  return static_cast<u64>(std::clamp(code + 0.5f, 0.0f, max));
 }
 
 u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {

@@ -99,7 +99,7 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
     shown[key.data()] = object_of(u64{value});
     return u32{1};
   });
-  handle_figures(link);
+  handle_numbers(link);
   handle_av_properties(link);
 
   link.answer(driver_calls::has_provider_service, [] { return true; });
@@ -134,16 +134,16 @@ void DisplayRegistry::handle_av_properties(DisplayLink& link) {
   });
 }
 
-void DisplayRegistry::handle_figures(DisplayLink& link) {
+void DisplayRegistry::handle_numbers(DisplayLink& link) {
   static constexpr u32 kMissing = 1;
   const auto read = [this](u32 service, const HostKey& key, auto value, u32) {
-    const auto found = figures.find({service, key.data()});
-    if (found == figures.end()) return kMissing;
+    const auto found = numbers.find({service, key.data()});
+    if (found == numbers.end()) return kMissing;
     *value.to = static_cast<std::remove_pointer_t<decltype(value.to)>>(found->second);
     return u32{0};
   };
   const auto write = [this](u32 service, const HostKey& key, u64 value) {
-    figures[{service, key.data()}] = value;
+    numbers[{service, key.data()}] = value;
   };
   link.answer(driver_calls::read_u32, read);
   link.answer(driver_calls::read_u64, read);

@@ -1,7 +1,7 @@
 // Simulates the host's registry, which the display firmware reads and writes.
 //
 //   registry.shown["GXVDisplayRefresh"]["displayRefreshStep"].number
-//   registry.figures[{'PMUS', "Temperature"}] = 2500;
+//   registry.numbers[{'PMUS', "Temperature"}] = 2500;
 #pragma once
 #include <map>
 
@@ -16,7 +16,7 @@ class DisplayRegistry {
 
   // Objects that the firmware has published for the display or for services.
   std::map<std::string, Property> shown;
-  std::map<std::pair<u32, std::string>, u64> figures;  // numbers by service and key
+  std::map<std::pair<u32, std::string>, u64> numbers;  // numbers by service and key
   // Clock of the display pipe and pixel clock of the panel, in Hz.
   std::array<u64, 2> clocks{200'000'000, 17'500'000};
   std::map<std::string, std::vector<u32>> node;  // the display's configuration
@@ -28,7 +28,7 @@ class DisplayRegistry {
  private:
   template <u32 code, typename Field>
   void handle_objects(DisplayLink& link);
-  void handle_figures(DisplayLink& link);
+  void handle_numbers(DisplayLink& link);
   void handle_av_properties(DisplayLink& link);
 
   std::vector<std::byte> av_property_;  // the property that is being received piece by piece

@@ -60,8 +60,8 @@ std::vector<u8> SubpixelData::contents() const {
   for (u32 colour = 0; colour < 3; ++colour)
     for (u32 y = 0; y <= height / SpucHeader::kStep; ++y)
       for (u32 x = 0; x <= width / SpucHeader::kStep; ++x) {
-        const s32 figure = sample(colour, x, y);
-        bytes.push_back(static_cast<u8>(std::abs(figure) | (figure < 0 ? 0x80 : 0)));
+        const s32 value = sample(colour, x, y);
+        bytes.push_back(static_cast<u8>(std::abs(value) | (value < 0 ? 0x80 : 0)));
       }
   return bytes;
 }

@@ -20,11 +20,11 @@ Image<Light> Blender::blend(u32 width, u32 height, std::span<const PlacedLayer, 
   Image<Light> blended(width, height, decode(background_));
   for (u32 i = kInputs; i-- > 0;)
     if (has(i) && !layers[i].image.pixels.empty())
-      lay(layers[i], is_bypassed_ ? kOpaque : modes_[i], blended);
+      blend_layer(layers[i], is_bypassed_ ? kOpaque : modes_[i], blended);
   return blended;
 }
 
-void Blender::lay(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const {
+void Blender::blend_layer(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const {
   const Image<Pixel>& image = layer.image;
   Light colour = image.pixels[0].colour, light = decode(colour);
   for (u32 y = 0; y < image.height; ++y)

@@ -20,7 +20,7 @@ class Blender {
 
   bool has(u32 input) const { return modes_[input] != kOff; }
   // Returns whether the blender converts colours to linear light.
-  bool gives_light() const { return decodes_; }
+  bool outputs_linear_light() const { return decodes_; }
   // Blends the layers. Those without an image are skipped.
   Image<Light> blend(u32 width, u32 height, std::span<const PlacedLayer, kInputs> layers) const;
 
@@ -30,7 +30,7 @@ class Blender {
   enum Mode : u32 { kOff = 0, kWeighted = 1, kPlain = 2, kOpaque = 3 };
 
   Light decode(const Light& colour) const { return decodes_ ? decoding_(colour) : colour; }
-  void lay(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const;
+  void blend_layer(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const;
 
   bool is_bypassed_, decodes_;
   Mode modes_[kInputs];

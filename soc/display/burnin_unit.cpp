@@ -14,15 +14,15 @@ constexpr PanelMap::Places kMap{.format = 0x9'011C,
                                 .part = 0x9'0ED0};
 
 // Returns the value of a table at the position `place`, which may be between two entries.
-float between(const auto& value_of, float place, u32 last) {
-  const u32 index = std::min(static_cast<u32>(place), last - 1);
+float between(const auto& value_of, float position, u32 last) {
+  const u32 index = std::min(static_cast<u32>(position), last - 1);
   const float low = static_cast<float>(value_of(index)), high = static_cast<float>(value_of(index + 1));
-  return low + (std::min(place, static_cast<float>(last)) - static_cast<float>(index)) * (high - low);
+  return low + (std::min(position, static_cast<float>(last)) - static_cast<float>(index)) * (high - low);
 }
 
 }  // namespace
 
-void BurnInUnit::pass(Image<Light>& picture, const PanelPart& part, bool is_partial) const {
+void BurnInUnit::apply(Image<Light>& picture, const PanelPart& part, bool is_partial) const {
   for (u32 colour = 0; colour < 3; ++colour) {
     if (control() & 1) compensate(colour, picture, part, is_partial);
     if (control() & 2) count(colour, picture);
@@ -62,8 +62,8 @@ void BurnInUnit::count(u32 colour, const Image<Light>& picture) const {
   std::byte wear{};
   for (std::size_t i = 0; i < std::min(picture.pixels.size(), to.size()); ++i) {
     if (const float light = picture.pixels[i][colour]; light != before) {
-      const float place = light * level / range * 64;
-      const float worn = between([&](u32 k) { return table[k]; }, place, 64) * heat / 32;
+      const float position = light * level / range * 64;
+      const float worn = between([&](u32 k) { return table[k]; }, position, 64) * heat / 32;
       wear = static_cast<std::byte>(std::min(worn + 0.5f, 255.0f));
       before = light;
     }

@@ -13,7 +13,7 @@ class BurnInUnit {
   bool is_on() const { return control() != 0; }
   // Processes the part of the picture that is sent to the panel. The rest of the panel keeps the result of earlier
   // frames.
-  void pass(Image<Light>& picture, const PanelPart& part, bool is_partial) const;
+  void apply(Image<Light>& picture, const PanelPart& part, bool is_partial) const;
 
  private:
   u32 word(u64 offset) const { return static_cast<u32>(registers_.get(offset)); }

@@ -29,20 +29,20 @@ Light CurveTables::operator()(const Light& colour) const {
           look_up(&entries_[2 * length], colour[2])};
 }
 
-MatrixStage::MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 before_fraction,
+MatrixStage::MatrixStage(const Storage& registers, const MatrixOffsets& offsets, u32 before_fraction,
                          u32 after_fraction) {
   // Coefficients have 16 bits, 12 of them after the binary point. Offsets have two bits before it.
   constexpr u32 kCoefficientFraction = 12, kCoefficientBits = 16, kOffsetBits = 2;
-  const auto figure = [&](u64 place, u32 bits, u32 fraction) {
+  const auto read_value = [&](u64 place, u32 bits, u32 fraction) {
     const s32 word = static_cast<s32>(static_cast<u32>(registers.get(place)) << (32 - bits));
     return static_cast<float>(word >> (32 - bits)) / static_cast<float>(1u << fraction);
   };
   for (u32 i = 0; i < 3; ++i) {
-    before_[i] = figure(places.before + 4 * i, before_fraction + kOffsetBits, before_fraction);
-    after_[i] = figure(places.after + 4 * i, after_fraction + kOffsetBits, after_fraction);
+    before_[i] = read_value(offsets.before + 4 * i, before_fraction + kOffsetBits, before_fraction);
+    after_[i] = read_value(offsets.after + 4 * i, after_fraction + kOffsetBits, after_fraction);
   }
   for (u32 i = 0; i < 9; ++i)
-    rows_[i] = figure(places.coefficients + 4 * i, kCoefficientBits, kCoefficientFraction);
+    rows_[i] = read_value(offsets.coefficients + 4 * i, kCoefficientBits, kCoefficientFraction);
 }
 
 Light MatrixStage::operator()(const Light& colour) const {

@@ -18,7 +18,7 @@ struct CurveKnot {
 class CurveTables {  // three curves (red, green and blue), which are stored one after the other
  public:
   CurveTables() = default;
-  CurveTables(const Storage& registers, u64 place, std::span<const CurveKnot> knots, float one);
+  CurveTables(const Storage& registers, u64 base, std::span<const CurveKnot> knots, float one);
   CurveTables(std::vector<float> entries, std::span<const CurveKnot> knots)
       : knots_(knots), entries_(std::move(entries)) {}
 
@@ -31,20 +31,21 @@ class CurveTables {  // three curves (red, green and blue), which are stored one
   std::vector<float> entries_;
 };
 
-struct MatrixPlaces {
+struct MatrixOffsets {
   // Places of the registers for the values that are added before the matrix, the coefficients of the matrix, and the
   // values that are added after it.
   u64 before, coefficients, after;
 
-  static constexpr MatrixPlaces from(u64 place) { return {place, place + 12, place + 48}; }
+  static constexpr MatrixOffsets from(u64 base) { return {base, base + 12, base + 48}; }
 };
 
 class MatrixStage {
  public:
   MatrixStage() = default;
-  MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 before_fraction, u32 after_fraction);
-  MatrixStage(const Storage& registers, const MatrixPlaces& places, u32 offset_fraction)
-      : MatrixStage(registers, places, offset_fraction, offset_fraction) {}
+  MatrixStage(const Storage& registers, const MatrixOffsets& offsets, u32 before_fraction,
+              u32 after_fraction);
+  MatrixStage(const Storage& registers, const MatrixOffsets& offsets, u32 offset_fraction)
+      : MatrixStage(registers, offsets, offset_fraction, offset_fraction) {}
 
   Light operator()(const Light& colour) const;
 

@@ -28,17 +28,17 @@ ColourStages::ColourStages(const Storage& registers) {
 
 void ColourStages::read_colour_manager(const Storage& registers) {
   constexpr u64 kControl = 0x64004;
-  if (has(registers, kControl, 3)) matrix_.emplace(registers, MatrixPlaces::from(0x64008), 24, 30);
+  if (has(registers, kControl, 3)) matrix_.emplace(registers, MatrixOffsets::from(0x64008), 24, 30);
   if (has(registers, kControl, 9)) gamma_.emplace(registers, 0x70000, kGamma, 0x1p21f);
-  if (has(registers, kControl, 10)) signal_matrix_.emplace(registers, MatrixPlaces::from(0x6542C), 21);
+  if (has(registers, kControl, 10)) signal_matrix_.emplace(registers, MatrixOffsets::from(0x6542C), 21);
   if (has(registers, kControl, 11)) degamma_.emplace(registers, 0x7240C, kDegamma, 0x3'FFFF);
 }
 
 void ColourStages::read_white_point(const Storage& registers) {
   constexpr u64 kControl = 0x78004;
-  if (has(registers, kControl, 1)) white_matrix_.emplace(registers, MatrixPlaces::from(0x78010), 18);
-  const auto apply = [&](const CurveTables& table, float place) {
-    const Light gains = table({place, place, place});
+  if (has(registers, kControl, 1)) white_matrix_.emplace(registers, MatrixOffsets::from(0x78010), 18);
+  const auto apply = [&](const CurveTables& table, float position) {
+    const Light gains = table({position, position, position});
     for (u32 i = 0; i < 3; ++i) gains_[i] *= gains[i];
   };
   if (has(registers, kControl, 3)) {
@@ -62,8 +62,8 @@ void ColourStages::read_white_point(const Storage& registers) {
 Light ColourStages::gains_at(u32 x, u32 y) const {
   Light gains = gains_;
   if (temperatures_) {
-    const float place = temperatures_->at(x, y);
-    const Light here = temperature_gains_({place, place, place});
+    const float position = temperatures_->at(x, y);
+    const Light here = temperature_gains_({position, position, position});
     for (u32 i = 0; i < 3; ++i) gains[i] *= here[i];
   }
   for (u32 i = 0; i < uniformity_.size(); ++i) gains[i] *= uniformity_[i].at(x, y);
@@ -89,8 +89,8 @@ void ColourStages::read_panel_curves(const Storage& registers) {
     for (u32 colour = 0; colour < 3; ++colour)
       for (u32 i = 0; i <= 256; ++i) {
         const u32 curve = 3 * polarity + colour;
-        const u64 place = 4 * (i == 256 ? 384 + curve : 64 * curve + i / 4);
-        const auto part = [&](u64 table) { return registers.get(table + place) >> 8 * (i % 4) & 0xFF; };
+        const u64 offset = 4 * (i == 256 ? 384 + curve : 64 * curve + i / 4);
+        const auto part = [&](u64 table) { return registers.get(table + offset) >> 8 * (i % 4) & 0xFF; };
         entries.push_back(static_cast<float>(part(0x7E38C) << 8 | part(0x7EFBC)) / kOne);
       }
     panel_[polarity] = {std::move(entries), kPanel};
@@ -104,7 +104,7 @@ u32 ColourStages::show(const Light& light, u32 x, u32 y) const {
   if (signal_matrix_) colour = (*signal_matrix_)(colour);
   if (degamma_) colour = (*degamma_)(colour);
   if (white_matrix_) colour = (*white_matrix_)(colour);
-  const Light gains = differs_by_place() ? gains_at(x, y) : gains_;
+  const Light gains = depends_on_position() ? gains_at(x, y) : gains_;
   for (u32 i = 0; i < 3; ++i) colour[i] *= gains[i];
   if (encoding_) {
     colour = (*encoding_)(colour);

@@ -15,7 +15,7 @@ class ColourStages {
 
   // Returns which of its two curves each colour uses at this pixel; bit n belongs to colour n.
   u32 polarities(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }
-  bool differs_by_place() const { return temperatures_ || !uniformity_.empty(); }
+  bool depends_on_position() const { return temperatures_ || !uniformity_.empty(); }
   u32 show(const Light& light, u32 x, u32 y) const;  // returns the panel's pixel as 0x00RRGGBB
 
  private:

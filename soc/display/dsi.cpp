@@ -76,7 +76,7 @@ void DsiLink::power_off() {
   test_ = {};
   answered_.cancel();
   replayed_.cancel();
-  left_.cancel();
+  exited_.cancel();
   idle_ = 0;
   update_line();
   raise_queue(0);
@@ -179,8 +179,8 @@ void DsiLink::raise(u32 status, u32 bits) {
 }
 
 void DsiLink::update_line() {
-  const u64 wanted = (host.get(kStatus0) & host.get(kMask0)) | (host.get(kStatus1) & host.get(kMask1));
-  chip_.set_line(chip::kDsiHostLine, wanted != 0);
+  const u64 pending = (host.get(kStatus0) & host.get(kMask0)) | (host.get(kStatus1) & host.get(kMask1));
+  chip_.set_line(chip::kDsiHostLine, pending != 0);
 }
 
 // Drives the test interface of the PHY, the circuit that drives the lanes. The PHY accepts an address on the falling
@@ -211,7 +211,7 @@ void DsiLink::Queue::write(u64 offset, int width, u64 value) {
   if (offset == kQueueStatus) value = get(kQueueStatus) & ~value;
   Storage::write(offset, width, value);
   if (offset == kReplay && value & 1) link.replayed_.set(kMicrosecond);
-  if (offset == kLeave && value & 1) link.left_.set(kMicrosecond);
+  if (offset == kLeave && value & 1) link.exited_.set(kMicrosecond);
   if (offset == kQueueStatus || offset == kQueueMask) link.raise_queue(0);
 }
 

@@ -64,7 +64,7 @@ class DsiLink {
   std::deque<u32> answer_;   // words of the panel's answer that the firmware has not read yet
   std::vector<u8> arriving_;
   Alarm answered_{chip_, [this] { finish_read(); }};
-  Alarm replayed_{chip_, [this] { replay(); }}, left_{chip_, [this] { raise_queue(1 << 6); }};
+  Alarm replayed_{chip_, [this] { replay(); }}, exited_{chip_, [this] { raise_queue(1 << 6); }};
   std::deque<u32> queued_;  // register writes in the queue, alternately an address and a value
   struct {
     u8 page = 0, address = 0;

@@ -19,9 +19,9 @@ enum Register : u64 {
   kEventTimeLow = 0x8704,
   kEventKinds = 0x8784,
   kEventValues = 0x8884,
-  kFigureTimeHigh = 0x8E1C,
-  kFigureTimeLow = 0x8E9C,
-  kFigureFrames = 0x8F1C,
+  kInfoTimeHigh = 0x8E1C,
+  kInfoTimeLow = 0x8E9C,
+  kInfoFrames = 0x8F1C,
   kVersion = 0x1'0000,
   kRunControl = 0x1'0008,
   kInterruptEnable = 0x1'0028,
@@ -44,7 +44,7 @@ enum Register : u64 {
 };
 constexpr u32 kRuns = 1, kPanelSignalRuns = 0xF;
 constexpr u32 kHasRoom = 1, kNotEmpty = 1 << 3, kIsEmpty = 1 << 17;
-constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFigures = 2, kLogLine = 3,
+constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFrameInfo = 2, kLogLine = 3,
               kFatal = 4;
 constexpr u32 kBurnIn = 3, kCounted = 15;  // kind and code of the event "the wear of a frame was counted"
 }  // namespace
@@ -62,7 +62,7 @@ void FrameController::reset_registers() {
 }
 
 void FrameController::power_off() {
-  forget_frames();
+  discard_frames();
   is_normal_ = false;
   next_slot_ = next_entry_ = next_event_ = counts_ = 0;
   outbox_.clear();
@@ -108,14 +108,15 @@ void FrameController::write(u64 offset, u32 value) {
     case kStopRequest: return registers_.set(offset, value & 1 ? kStopped : 0);
     case kRunControl:
       registers_.set(offset, value);
-      if (value != kRuns) forget_frames();
+      if (value != kRuns) discard_frames();
       return;
     case kInterruptEnable: registers_.set(offset, value); return update_line();
     case kInterrupts: return update_line();  // an interrupt stays active as long as its cause exists
     case kInboxWrite:                        // the firmware has handled the message in this slot
-      if (!(word(kSlots + 4 * value) & kDone)) throw std::runtime_error("a slot comes back unserved");
+      if (!(word(kSlots + 4 * value) & kDone))
+        throw std::runtime_error("the firmware has returned a slot without handling it");
       return;
-    case kQueueEntry: return take_frame(value);
+    case kQueueEntry: return schedule_frame(value);
     case kModeRequest:
       // The mode only changes between two frames. The request is ignored if the panel's signal is off, since there
       // are no frames then.
@@ -128,7 +129,7 @@ void FrameController::write(u64 offset, u32 value) {
   }
 }
 
-void FrameController::take_frame(u32 entry) {
+void FrameController::schedule_frame(u32 entry) {
   if (std::exchange(drops_next_frame, false)) return;
   const u64 due = u64{word(kDueHigh)} << 32 | word(kDueLow),
             address = u64{word(kCommandHigh)} << 32 | word(kCommandLow);
@@ -144,7 +145,7 @@ void FrameController::take_frame(u32 entry) {
 // Executes a command. It consists of packets, each with the address of the first register and the values to write.
 void FrameController::run_command(u64 address, u32 words) {
   ++frames;
-  const auto take = [&] {
+  const auto read_word = [&] {
     u32 value;
     std::memcpy(&value, chip_.core.memory(address, sizeof value).data(), sizeof value);
     address += 4;
@@ -152,19 +153,19 @@ void FrameController::run_command(u64 address, u32 words) {
     return value;
   };
   while (words) {
-    const u32 header = take();
+    const u32 header = read_word();
     if ((header & 3) == 3) {  // the command continues at another address
-      const u32 low = take();
+      const u32 low = read_word();
       address = u64{header >> 28} << 32 | low;
       words = header >> 4 & 0x3F'FFFF;
       continue;
     }
     const u64 window = u64{word(kEngineWindows + 4 * (header >> 30))} >> 14 << 18;
-    u64 place = window | (header & 0x3'FFFC);
+    u64 offset = window | (header & 0x3'FFFC);
     const u32 step = header & 1 ? 4 : 0;  // 0: all values are written to the same register
     for (u32 count = (header >> 18 & 0xFFF) + 1; count; --count) {
-      write_(place, take());
-      place += step;
+      write_(offset, read_word());
+      offset += step;
     }
   }
 }
@@ -175,17 +176,17 @@ void FrameController::frame_shown(u32 frame) {
   registers_.set(kShownTimeHigh + 4 * entry, now() >> 32);
   registers_.set(kShownTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
   registers_.set(kShownFrames + 4 * entry, frame);
-  tell(kShown | entry << 8);
+  send_command(kShown | entry << 8);
   if (counts_ >> frame & 1) {
     counts_ &= ~(1u << frame);
     ++counted_frames;
     send_event(kBurnIn, kCounted, frame);
   }
-  if (!tells_figures) return;
-  registers_.set(kFigureTimeHigh + 4 * entry, now() >> 32);
-  registers_.set(kFigureTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
-  registers_.set(kFigureFrames + 4 * entry, frame << 16);
-  tell(kFigures | entry << 8);
+  if (!reports_frame_info) return;
+  registers_.set(kInfoTimeHigh + 4 * entry, now() >> 32);
+  registers_.set(kInfoTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
+  registers_.set(kInfoFrames + 4 * entry, frame << 16);
+  send_command(kFrameInfo | entry << 8);
 }
 
 void FrameController::send_event(u32 kind, u32 code, u32 value) {
@@ -194,17 +195,17 @@ void FrameController::send_event(u32 kind, u32 code, u32 value) {
   registers_.set(kEventTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
   registers_.set(kEventKinds + 4 * entry, kind | code << 8);
   registers_.set(kEventValues + 4 * entry, value);
-  tell(kEvent | entry << 8);
+  send_command(kEvent | entry << 8);
 }
 
-void FrameController::say(std::string_view text, bool is_fatal, u32 place) {
+void FrameController::send_log_line(std::string_view text, bool is_fatal, u32 offset) {
   const u32 words = static_cast<u32>(text.size() / 4 + 1);
   for (u32 i = 0; i < 4 * words; ++i)
-    registers_.set(kTexts + 4 * place + i, i < text.size() ? static_cast<u8>(text[i]) : 0, 1);
-  tell((is_fatal ? kFatal : kLogLine) | place << 8 | words << 15);
+    registers_.set(kTexts + 4 * offset + i, i < text.size() ? static_cast<u8>(text[i]) : 0, 1);
+  send_command((is_fatal ? kFatal : kLogLine) | offset << 8 | words << 15);
 }
 
-void FrameController::tell(u32 command) {
+void FrameController::send_command(u32 command) {
   const u32 slot = std::exchange(next_slot_, (next_slot_ + 1) % 128);
   registers_.set(kSlots + 4 * slot, command);
   outbox_.push_back(slot);

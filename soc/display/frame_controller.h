@@ -30,23 +30,23 @@ class FrameController {
   void send_event(u32 kind, u32 code, u32 value = 0);  // sends the firmware an event
   // Sends the firmware a log line or a fatal error. `place` is the offset of the text in the processor's memory, in
   // words.
-  void say(std::string_view text, bool is_fatal = false, u32 place = 0);
+  void send_log_line(std::string_view text, bool is_fatal = false, u32 place = 0);
 
   u32 frames = 0;  // number of frames whose commands were executed
   // Number of displayed frames that the firmware had marked to be counted for the panel's wear.
   u32 counted_frames = 0;
-  bool is_stuck = false;          // if true, the processor no longer changes its mode
-  bool drops_next_frame = false;  // if true, the next frame is ignored
-  bool tells_figures = false;     // if true, the time of each displayed frame is reported
+  bool is_stuck = false;            // if true, the processor no longer changes its mode
+  bool drops_next_frame = false;    // if true, the next frame is ignored
+  bool reports_frame_info = false;  // if true, the time of each displayed frame is reported
 
  private:
   static constexpr u64 kClockLow = 0x4'4020, kClockHigh = 0x4'4024, kMailboxRead = 0x1'0044;
 
   void reset_registers();
-  void take_frame(u32 entry);
-  void forget_frames() { ++starts_; }  // discards all frames that are not due yet
+  void schedule_frame(u32 entry);
+  void discard_frames() { ++starts_; }  // discards all frames that are not due yet
   void run_command(u64 address, u32 words);
-  void tell(u32 command);
+  void send_command(u32 command);
   void update_line();
   u32 word(u64 offset) const { return static_cast<u32>(registers_.get(offset)); }
   u64 now() const;

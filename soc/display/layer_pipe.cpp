@@ -58,21 +58,21 @@ LayerPipe::Weights LayerPipe::weights(const Storage& registers, u64 table, u32 p
   return weights;
 }
 
-LayerPipe::LayerPipe(const Storage& registers, u64 place, bool is_partial) {
-  const auto at = [&](u64 offset) { return word(registers, place + offset); };
+LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
+  const auto at = [&](u64 offset) { return word(registers, base + offset); };
   const u32 control = at(0x04);
   is_on_ = control >> 31;
   if (!is_on_) return;
   is_unscaled_ = control & 1;
   format_.word = at(0x1C);
-  destination_ = area(registers, place + 0x7C, place + 0x80);
+  destination_ = area(registers, base + 0x7C, base + 0x80);
   const bool expands_alpha = at(0x1B8) & 1;
   const auto axis = [&](u32 plane, u64 step, u64 table, bool expands) {
-    return Axis{at(step + 4 * plane), weights(registers, place + table, plane),
-                weights(registers, place + table, expands_alpha ? 1 : plane), expands};
+    return Axis{at(step + 4 * plane), weights(registers, base + table, plane),
+                weights(registers, base + table, expands_alpha ? 1 : plane), expands};
   };
   for (u32 i = 0; i < 2; ++i) {
-    const u64 plane = place + 4 * i;
+    const u64 plane = base + 4 * i;
     planes_[i] = {.start = at(0x30 + 4 * i),
                   .end = at(0x40 + 4 * i),
                   .header_start = at(0x48 + 4 * i),
@@ -83,7 +83,7 @@ LayerPipe::LayerPipe(const Storage& registers, u64 place, bool is_partial) {
                   .across = axis(i, 0xC0, 0x3818, false),
                   .down = axis(i, 0xD8, 0x3C98, expands_alpha)};
   }
-  if (is_partial) take_part(registers, place);
+  if (is_partial) select_part(registers, base);
   const u32 colours = at(0xE0);
   if (colours & kBypassed) return;
   constexpr u32 kOffsetFraction = 24;
@@ -93,17 +93,17 @@ LayerPipe::LayerPipe(const Storage& registers, u64 place, bool is_partial) {
   colours_.changes_gamut = !(colours & kSameGamut);
   colours_.encodes = !(colours & kNotEncoded);
   if (colours_.converts)
-    colours_.conversion = {registers, {place + 0xE4, place + 0xF0, place + 0x114}, kOffsetFraction};
-  if (colours_.decodes) colours_.decoding = {registers, place + 0x2000, kDecodingKnots, kOne};
+    colours_.conversion = {registers, {base + 0xE4, base + 0xF0, base + 0x114}, kOffsetFraction};
+  if (colours_.decodes) colours_.decoding = {registers, base + 0x2000, kDecodingKnots, kOne};
   if (colours_.changes_gamut)
-    colours_.gamut = {registers, {place + 0x120, place + 0x12C, place + 0x150}, kOffsetFraction};
-  if (colours_.encodes) colours_.encoding = {registers, place + 0x4118, kEncodingKnots, kOne};
+    colours_.gamut = {registers, {base + 0x120, base + 0x12C, base + 0x150}, kOffsetFraction};
+  if (colours_.encodes) colours_.encoding = {registers, base + 0x4118, kEncodingKnots, kOne};
 }
 
-void LayerPipe::take_part(const Storage& registers, u64 place) {
-  destination_ = area(registers, place + 0x1A0, place + 0x1A4);
+void LayerPipe::select_part(const Storage& registers, u64 base) {
+  destination_ = area(registers, base + 0x1A0, base + 0x1A4);
   for (u32 i = 0; i < 2; ++i) {
-    const u64 plane = place + 4 * i;
+    const u64 plane = base + 4 * i;
     Area& source = planes_[i].source;
     Axis &across = planes_[i].across, &down = planes_[i].down;
     const Area crop = area(registers, plane + 0x190, plane + 0x198);
@@ -141,7 +141,7 @@ Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
   return image;
 }
 
-bool LayerPipe::Axis::keeps() const {
+bool LayerPipe::Axis::is_identity() const {
   if (step != 1 << kSteps || start || expands_alpha) return false;
   for (u32 tap = 0; tap < kTaps; ++tap)
     if (weights[tap * kPhases + kPhases / 2] != (tap == kMiddle)) return false;
@@ -153,7 +153,7 @@ Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) co
   // tap is applied to the source pixel that is nearest to this position; the distance between them is the phase, which
   // selects the filter's weights.
   const auto resample = [](const Image<Pixel>& from, u32 length, const Axis& axis, bool is_down) {
-    if (axis.keeps() && length == (is_down ? from.height : from.width)) return from;
+    if (axis.is_identity() && length == (is_down ? from.height : from.width)) return from;
     Image<Pixel> to(is_down ? from.width : length, is_down ? length : from.height);
     const s64 last = s64{is_down ? from.height : from.width} - 1;
     for (u32 i = 0; i < length; ++i) {

@@ -1,5 +1,5 @@
 // Model of one of the display pipe's planes, which fetch a layer from memory, rotate and scale it, and convert its
-// colours. The constructor copies the plane's registers when the frame begins. `place` is their offset.
+// colours. The constructor copies the plane's registers when the frame begins. `base` is their offset.
 #pragma once
 #include "soc/core/core.h"
 #include "soc/display/colour_registers.h"
@@ -10,7 +10,7 @@ namespace soc {
 class LayerPipe {
  public:
   // `is_partial` is true if the frame only updates a part of the panel.
-  LayerPipe(const Storage& registers, u64 place, bool is_partial);
+  LayerPipe(const Storage& registers, u64 base, bool is_partial);
 
   bool is_on() const { return is_on_; }
   s32 left() const { return static_cast<s16>(destination_.x); }  // relative to the updated part of the panel
@@ -32,7 +32,7 @@ class LayerPipe {
     // Whether the first tap of the alpha filter reads a constant instead of a source pixel.
     bool expands_alpha;
     s64 start = 0;  // start position within the part of the source that is read
-    bool keeps() const;
+    bool is_identity() const;
   };
   struct Plane {
     u32 start, end;
@@ -41,7 +41,7 @@ class LayerPipe {
     Area source;
     Axis across, down;
   };
-  void take_part(const Storage& registers, u64 place);
+  void select_part(const Storage& registers, u64 base);
   static Area area(const Storage& registers, u64 origin, u64 size);
   static Weights weights(const Storage& registers, u64 table, u32 plane);
 

@@ -4,7 +4,7 @@
 
 namespace soc {
 
-float Oled::left(float age, u32 colour) { return std::exp(-std::pow(age / kLife[colour], 0.6f)); }
+float Oled::remaining_light(float age, u32 colour) { return std::exp(-std::pow(age / kLife[colour], 0.6f)); }
 
 void Oled::show(const Image<Light>& picture, Time now) {
   if (age.pixels.empty()) age = Image<Light>(picture.width, picture.height);
@@ -29,7 +29,8 @@ void Oled::age_until(Time now) {
 Image<Light> Oled::light() const {
   Image<Light> light = shown_;
   for (std::size_t i = 0; i < light.pixels.size(); ++i)
-    for (u32 colour = 0; colour < 3; ++colour) light.pixels[i][colour] *= left(age.pixels[i][colour], colour);
+    for (u32 colour = 0; colour < 3; ++colour)
+      light.pixels[i][colour] *= remaining_light(age.pixels[i][colour], colour);
   return light;
 }
 

@@ -20,7 +20,7 @@ class Oled {
   // Ages the subpixels according to the pictures that were shown since the last call. `show` does this, too.
   void age_until(Time now);
   Image<Light> light() const;  // returns the light relative to a new panel at the same brightness
-  static float left(float age, u32 colour);
+  static float remaining_light(float age, u32 colour);
 
   bool ages = false;
   float nits = 650;

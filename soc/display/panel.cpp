@@ -25,7 +25,7 @@ enum Code : u8 {
   kGlassSerial = 0xE4,
   kSupplyVoltage = 0xE5,
 };
-constexpr u8 kRead = 0x14, kSetLongestAnswer = 0x37;  // packet types
+constexpr u8 kRead = 0x14, kSetMaxAnswerSize = 0x37;  // packet types
 
 u32 pair(std::span<const u8> bytes, std::size_t index) { return bytes[index] << 8 | bytes[index + 1]; }
 }  // namespace
@@ -36,38 +36,40 @@ void MipiPanel::set(Line line, bool on) {
   lines_[line] = on;
   switches.push_back({chip_.now(), line, on});
   if (line == reset && !on) {
-    expect_since(powered_, kMillisecond, "its reset ends too soon after its supplies have come");
+    check_delay(powered_, kMillisecond, "the reset ended too soon after the supplies were switched on");
     reset_ended_ = chip_.now();
   }
   if (is_powered() && !was_powered) powered_ = chip_.now();
-  if (is_awake_ && !is_listening()) mistakes.push_back("it is cut off while it is awake");
+  if (is_awake() && !is_listening())
+    protocol_errors.push_back("the panel lost its power or clock, or was reset, while it was awake");
   if (sent_to_sleep_ && !is_listening())
-    expect_since(sent_to_sleep_, 80 * kMillisecond, "it is cut off before it sleeps");
-  if (!is_listening()) forget();
+    check_delay(sent_to_sleep_, 80 * kMillisecond,
+                "the panel lost its power or clock, or was reset, before it was asleep");
+  if (!is_listening()) reset_state();
 }
 
-void MipiPanel::forget() {
-  is_awake_ = is_on_ = is_controlled_ = is_open_ = false;
-  is_measurable_ = false;
+void MipiPanel::reset_state() {
+  state_ = State::asleep;
+  is_controlled_ = is_open_ = is_measurable_ = false;
   level_ = 0;
   supply_voltage_ = kDefaultVoltage;
   sent_to_sleep_ = 0;
   max_answer_size_ = 1;
 }
 
-void MipiPanel::expect_since(Time event, Time rest, const char* what) {
-  if (chip_.now() - event < rest) mistakes.push_back(what);
+void MipiPanel::check_delay(Time event, Time delay, const char* error) {
+  if (chip_.now() - event < delay) protocol_errors.push_back(error);
 }
 
 void MipiPanel::receive(u8 type, const std::vector<u8>& bytes) {
   if (!is_listening()) {
-    mistakes.push_back("it is spoken to while it cannot hear");
+    protocol_errors.push_back("a packet was sent while the panel had no power or clock, or was reset");
     return;
   }
-  expect_since(reset_ended_, 5 * kMillisecond, "it is spoken to too soon after its reset");
+  check_delay(reset_ended_, 5 * kMillisecond, "a packet was sent too soon after the reset");
   packets.push_back({chip_.now(), type, bytes});
   if (bytes.empty() || type == kRead) return;
-  if (type == kSetLongestAnswer)
+  if (type == kSetMaxAnswerSize)
     max_answer_size_ = bytes[0];
   else
     execute({bytes[0], std::span(bytes).subspan(1)});
@@ -77,18 +79,20 @@ void MipiPanel::execute(const Command& command) {
   const auto& parameters = command.parameters;
   switch (command.code) {
     case kExitSleep:
-      is_awake_ = true;
+      if (state_ == State::asleep) state_ = State::awake;
       woken_ = chip_.now();
       return;
     case kEnterSleep:
-      is_awake_ = is_on_ = false;
+      state_ = State::asleep;
       sent_to_sleep_ = chip_.now();
       return;
     case kDisplayOn:
-      expect_since(woken_, 50 * kMillisecond, "it is switched on before it is awake");
-      is_on_ = is_awake_;
+      check_delay(woken_, 50 * kMillisecond, "the panel was switched on before it was awake");
+      if (is_awake()) state_ = State::on;
       return;
-    case kDisplayOff: is_on_ = false; return;
+    case kDisplayOff:
+      if (is_on()) state_ = State::awake;
+      return;
     default:
       if (command.code >= kAccess || parameters.size() >= 2) return change_register(command);
       if (command.code == kControl && !parameters.empty()) is_controlled_ = parameters[0] & 0x20;
@@ -101,7 +105,7 @@ void MipiPanel::change_register(const Command& command) {
   if (code == kControl) is_controlled_ = parameters[0] & 0x20;
   if (code == kAccess && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelUnlock;
   if (code > kAccess && !is_open_)
-    mistakes.push_back("its maker's registers are written while they are closed");
+    protocol_errors.push_back("the manufacturer's registers were written while they were locked");
   if (code == kMeasurement && !parameters.empty()) is_measurable_ = parameters[0] == 8;
   if (code == kSupplyVoltage && parameters.size() == 3) supply_voltage_ = parameters[2];
   if (parameters.size() < 4) return;

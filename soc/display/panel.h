@@ -1,6 +1,6 @@
 // Model of the built-in OLED panel with its own controller. The controller accepts commands when the supplies and the
-// clock are on and the reset was released. The model records all packets with their times, and all mistakes that a real
-// panel would not tolerate.
+// clock are on and the reset was released. The model records all packets with their times, and all errors that a real panel
+// would not tolerate.
 //
 //   panel.identity[0] = 2;   // another version of the panel
 //   panel.is_silent = true;  // the panel receives commands, but does not answer
@@ -31,8 +31,8 @@ class MipiPanel {
   std::vector<u8> answer(u8 address) const;
 
   bool is_powered() const { return lines_[vdd] && lines_[dvdd] && lines_[vci]; }
-  bool is_awake() const { return is_awake_; }
-  bool is_on() const { return is_on_; }  // returns whether the panel shows the received picture
+  bool is_awake() const { return state_ != State::asleep; }
+  bool is_on() const { return state_ == State::on; }  // returns whether the panel shows the received picture
   // Returns the 10-bit level that the panel uses.
   u32 brightness() const { return is_controlled_ ? level_ : 0; }
   u32 supply_voltage() const { return supply_voltage_; }  // returns the supply voltage in steps of the panel
@@ -58,7 +58,7 @@ class MipiPanel {
 
   std::vector<Switch> switches;
   std::vector<Packet> packets;  // all packets that the panel has received
-  std::vector<std::string> mistakes;
+  std::vector<std::string> protocol_errors;
 
  private:
   static constexpr u32 kDefaultVoltage = 120;
@@ -69,14 +69,16 @@ class MipiPanel {
   };
 
   bool is_listening() const { return is_powered() && lines_[clock] && !lines_[reset]; }
-  void forget();
-  void expect_since(Time event, Time rest, const char* what);
+  void reset_state();
+  // Records an error if less than `delay` has passed since `event`.
+  void check_delay(Time event, Time delay, const char* error);
   void execute(const Command& command);
   void change_register(const Command& command);
 
   ChipInterface& chip_;
   std::array<bool, 5> lines_ = {false, false, false, false, true};
-  bool is_awake_ = false, is_on_ = false, is_controlled_ = false, is_open_ = false;
+  enum class State : u8 { asleep, awake, on } state_ = State::asleep;
+  bool is_controlled_ = false, is_open_ = false;
   bool is_measurable_ = false;
   u32 level_ = 0, max_answer_size_ = 1, supply_voltage_ = kDefaultVoltage;
   Time powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;  // times of the last events

@@ -4,11 +4,11 @@
 
 namespace soc {
 
-PanelGrid::PanelGrid(const Storage& registers, u64 columns, u64 rows, u64 figures, float one)
-    : columns_(axis(registers, columns)), rows_(axis(registers, rows)), figures_(kPoints * kPoints) {
-  for (float& figure : figures_) {
-    figure = static_cast<float>(registers.get(figures)) / one;
-    figures += 4;
+PanelGrid::PanelGrid(const Storage& registers, u64 columns, u64 rows, u64 values, float one)
+    : columns_(axis(registers, columns)), rows_(axis(registers, rows)), values_(kPoints * kPoints) {
+  for (float& value : values_) {
+    value = static_cast<float>(registers.get(values)) / one;
+    values += 4;
   }
 }
 
@@ -28,7 +28,7 @@ PanelGrid::Place PanelGrid::find(const Axis& axis, u32 position) {
 
 float PanelGrid::at(u32 x, u32 y) const {
   const Place column = find(columns_, x), row = find(rows_, y);
-  const float* const corner = &figures_[row.point * kPoints + column.point];
+  const float* const corner = &values_[row.point * kPoints + column.point];
   const auto across = [&](const float* from) { return from[0] + (from[1] - from[0]) * column.part; };
   return across(corner) + (across(corner + kPoints) - across(corner)) * row.part;
 }

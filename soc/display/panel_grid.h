@@ -12,8 +12,8 @@ class PanelGrid {
   static constexpr u32 kPoints = 18;
 
   // `columns` and `rows` are the offsets of the registers with the positions of the points, except for the first point,
-  // which is at 0. `figures` is the offset of the registers with the values, row by row.
-  PanelGrid(const Storage& registers, u64 columns, u64 rows, u64 figures, float one);
+  // which is at 0. `values` is the offset of the registers with the values, row by row.
+  PanelGrid(const Storage& registers, u64 columns, u64 rows, u64 values, float one);
 
   float at(u32 x, u32 y) const;
 
@@ -28,7 +28,7 @@ class PanelGrid {
   static Place find(const Axis& axis, u32 position);
 
   Axis columns_, rows_;
-  std::vector<float> figures_;
+  std::vector<float> values_;
 };
 
 }  // namespace soc

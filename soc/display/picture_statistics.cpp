@@ -69,7 +69,7 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
   ++frames_;
 }
 
-void PictureStatistics::written(u64 offset) {
+void PictureStatistics::on_register_written(u64 offset) {
   const u64 control = registers_.get(kLightControl);
   if (offset != kLightControl || !(control & kLatches)) return;
   for (u32 i = 0; i < kChannels; ++i)

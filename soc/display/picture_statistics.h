@@ -12,7 +12,7 @@ class PictureStatistics {
 
   // Measures a picture, whose pixels are 0x00RRGGBB; returns whether there is a new histogram.
   bool count(const Image<u32>& picture);
-  void written(u64 offset);  // must be called after a register was written
+  void on_register_written(u64 offset);  // must be called after a register was written
 
  private:
   static constexpr u32 kWindows = 16, kChannels = 4;

@@ -49,12 +49,12 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   if (controller.owns(offset)) return controller.write(offset, static_cast<u32>(value));
   if (offset == kInterrupts) value = get(kInterrupts) & ~value;
   Storage::write(offset, width, value);
-  statistics_.written(offset);
+  statistics_.on_register_written(offset);
   if (offset == kReset) {
     resets += value & 1;
     set(kResetStatus, value & 1);
   }
-  compensation.written(offset);
+  compensation.on_register_written(offset);
   if (offset == kPanelSignal) set(kPanelSignalStatus, !(value & 0xF));
   if (offset == kInterrupts || offset == kInterruptMask) update_line();
   if (offset == kTrigger && value & kTriggered) {
@@ -99,7 +99,7 @@ void DisplayPipe::start_frame() {
   chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index, losses = power_losses_] {
     if (losses != power_losses_) return;
     show(frame);
-    if (burn_in_.is_on() || panel.ages) give_to_panel(frame);
+    if (burn_in_.is_on() || panel.ages) update_panel_light(frame);
     if (on_picture) on_picture(picture);
     raise(kFrameDone | (statistics_.count(picture) ? kStatistics : 0) |
           (compensation.end_frame() ? kDimmed : 0));
@@ -108,7 +108,7 @@ void DisplayPipe::start_frame() {
 }
 
 template <typename Value>
-void DisplayPipe::add_up(u64 block, const Image<Value>& image) {
+void DisplayPipe::update_checksum(u64 block, const Image<Value>& image) {
   if (!(word(block) & 1)) return;
   constexpr u32 kStart = 0x811C'9DC5, kFactor = 0x0100'0193;  // FNV-1a, word by word
   u32 sum = kStart;
@@ -125,7 +125,7 @@ void DisplayPipe::show(const Frame& frame) {
       layers[i] = {layer.left(), layer.top(), layer.fetch(chip_.core)};
   const auto& [is_partial, processed, shown, blender, colours, pipes] = frame;
   Image<Light> blended = blender.blend(processed.width, processed.height, layers);
-  compensation.pass(blended, is_partial);
+  compensation.apply(blended, is_partial);
   const u32 size = word(kPanelSize);
   if (picture.width != low(size) || picture.height != high(size)) picture = {low(size), high(size)};
   std::optional<SubpixelCorrection> subpixels;
@@ -137,7 +137,7 @@ void DisplayPipe::show(const Frame& frame) {
       const Light& light = blended.at(x - processed.left, y - processed.top);
       const u32 here = colours.polarities(x, y);
       // Conversion is skipped if the result would be that of the previous pixel.
-      if (light != before || here != polarities || colours.differs_by_place()) {
+      if (light != before || here != polarities || colours.depends_on_position()) {
         pixel = colours.show(light, x, y);
         before = light;
         polarities = here;
@@ -145,12 +145,12 @@ void DisplayPipe::show(const Frame& frame) {
       picture.at(x, y) = subpixels ? subpixels->correct(pixel, x, y) : pixel;
     }
   updated_pixels = u64{shown.width} * shown.height;
-  for (u32 i = 0; i < Blender::kInputs; ++i) add_up(kLayers[i], layers[i].image);
-  add_up(kBlender, blended);
-  for (const u64 block : kBehindBlender) add_up(block, picture);
+  for (u32 i = 0; i < Blender::kInputs; ++i) update_checksum(kLayers[i], layers[i].image);
+  update_checksum(kBlender, blended);
+  for (const u64 block : kBehindBlender) update_checksum(block, picture);
 }
 
-void DisplayPipe::give_to_panel(const Frame& frame) {
+void DisplayPipe::update_panel_light(const Frame& frame) {
   static const auto kLight = [] {
     std::array<float, 256> light;
     for (u32 i = 0; i < light.size(); ++i) {
@@ -169,7 +169,7 @@ void DisplayPipe::give_to_panel(const Frame& frame) {
       const u32 pixel = picture.at(x, y);
       light_.at(x, y) = {kLight[pixel >> 16 & 0xFF], kLight[pixel >> 8 & 0xFF], kLight[pixel & 0xFF]};
     }
-  burn_in_.pass(light_, part, frame.is_partial);
+  burn_in_.apply(light_, part, frame.is_partial);
   if (panel.ages) panel.show(light_, chip_.core.now());
 }
 

@@ -65,8 +65,8 @@ class DisplayPipe : public Storage {
   void show(const Frame& frame);
   // Calculates the checksum of a block's output, if the firmware has requested it.
   template <typename Value>
-  void add_up(u64 block, const Image<Value>& image);
-  void give_to_panel(const Frame& frame);
+  void update_checksum(u64 block, const Image<Value>& image);
+  void update_panel_light(const Frame& frame);
   void update_line();
 
   u32 power_losses_ = 0;  // frames that began before the last loss of power are discarded

@@ -24,26 +24,26 @@ constexpr CurveKnot kOctaves[] = {{0, 0},          {32, 1.0f / 64}, {64, 1.0f / 
 float strongest(const Light& light) { return std::ranges::max(light); }
 }  // namespace
 
-void PixelCompensation::written(u64 offset) {
+void PixelCompensation::on_register_written(u64 offset) {
   if (offset == kReset && !is_stuck) registers_.set(kReset, 0);  // the model finishes a reset immediately
 }
 
-void PixelCompensation::pass(Image<Light>& picture, bool is_partial) {
+void PixelCompensation::apply(Image<Light>& picture, bool is_partial) {
   constexpr u32 kHasCurve = 1 << 3;
   if (!is_on()) return;
   dim(picture, is_partial);
-  if (registers_.get(kControl) & kHasCurve) follow_curve(picture);
+  if (registers_.get(kControl) & kHasCurve) apply_curve(picture);
 }
 
 // Reduces the backlight for dark pictures, and makes the pixels brighter by the same factor.
 void PixelCompensation::dim(Image<Light>& picture, bool is_partial) {
-  const float most = static_cast<float>(registers_.get(kMaxSaved)) / kGainOne;
-  if (most <= 1) {
+  const float max = static_cast<float>(registers_.get(kMaxSaved)) / kGainOne;
+  if (max <= 1) {
     saved_ = 1;
     return;
   }
   if (!is_partial) {
-    float peak = 1 / most;
+    float peak = 1 / max;
     for (const Light& light : picture.pixels) peak = std::max(peak, strongest(light));
     saved_ = std::max(1 / peak, 1.0f);
   }
@@ -51,7 +51,7 @@ void PixelCompensation::dim(Image<Light>& picture, bool is_partial) {
     for (float& each : light) each *= saved_;
 }
 
-void PixelCompensation::follow_curve(Image<Light>& picture) const {
+void PixelCompensation::apply_curve(Image<Light>& picture) const {
   std::vector<float> entries;
   for (u32 i = 0; i < 3 * kCurveEntries; ++i)  // all three colours use the same curve
     entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntries))) / kCurveOne);

@@ -10,15 +10,15 @@ class PixelCompensation {
  public:
   explicit PixelCompensation(Storage& registers) : registers_(registers) {}
 
-  void written(u64 offset);  // must be called after a register was written
-  void pass(Image<Light>& picture, bool is_partial);
+  void on_register_written(u64 offset);  // must be called after a register was written
+  void apply(Image<Light>& picture, bool is_partial);
   bool end_frame();       // returns whether the backlight has changed
   bool is_stuck = false;  // if true, resets never finish
 
  private:
   bool is_on() const { return registers_.get(kControl) & 1; }
   void dim(Image<Light>& picture, bool is_partial);
-  void follow_curve(Image<Light>& picture) const;
+  void apply_curve(Image<Light>& picture) const;
 
   static constexpr u64 kControl = 0xB0004;
   Storage& registers_;

@@ -96,8 +96,8 @@ Pixel SurfacePlaneReader::read_rgb(u64 place) const {
   if (is_second_) return {{}, static_cast<float>(word) / 255};
   std::array<float, 4> parts{};
   const auto part = [&](u32 shift, u32 bits) {
-    const u32 most = (1u << bits) - 1;
-    return static_cast<float>(word >> shift & most) / static_cast<float>(most);
+    const u32 max = (1u << bits) - 1;
+    return static_cast<float>(word >> shift & max) / static_cast<float>(max);
   };
   switch (format_.element_size << 2 | format_.definition) {
     case k565: parts = {part(0, 5), part(5, 6), part(11, 5), 1}; break;

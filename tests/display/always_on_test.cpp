@@ -90,7 +90,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
     EXPECT_FALSE(display.link.is_up()) << lux;  // the panel refreshes itself again
     before = level;
   }
-  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
 // The panel keeps showing its picture by itself while the display's hardware is disabled. The host may stop and restart
@@ -199,6 +199,6 @@ TEST(SelfRefreshingPanel, TurnsOffWhenTheHostDisablesPowerOrStopsItsDriver) {
     enable(true);
     EXPECT_TRUE(display.panel.is_on());
   }
-  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 }  // namespace

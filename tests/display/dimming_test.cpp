@@ -33,7 +33,7 @@ struct Dimming : testing::Test {
     const double value = (machine.pipe.picture.at(200, 200) >> 8 & 0xFF) / 255.0;
     return std::pow((value + 0.055) / 1.055, 2.4);
   }
-  double behind() { return driver.figures["GXVTestBacklightDimValue"] / 65536.0; }
+  double behind() { return driver.numbers["GXVTestBacklightDimValue"] / 65536.0; }
 
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;

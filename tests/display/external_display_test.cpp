@@ -70,8 +70,8 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
     plug(true);
     EXPECT_EQ(set_mode(7), HostCode(GXV_REFUSED));
     EXPECT_EQ(set_mode(kTiming), HostCode());
-    EXPECT_EQ(driver.figures["DisplayWidth"], 396u);
-    EXPECT_EQ(driver.figures["DPTimingModeId"], kTiming);
+    EXPECT_EQ(driver.numbers["DisplayWidth"], 396u);
+    EXPECT_EQ(driver.numbers["DPTimingModeId"], kTiming);
     EXPECT_EQ(host::AvSession(sessions(39), "pyxav-device-zorc", 1).property("Link")["Video"]["Mode"].text,
               "Slave");  // the display follows the clock of the pipe
     EXPECT_TRUE(shows_pictures());
@@ -92,7 +92,7 @@ TEST_F(ExternalDisplay, ShowsPicturesInTheSelectedMode) {
     EXPECT_TRUE(shows_pictures());
     plug(false);
     EXPECT_FALSE(driver.is_on);
-    EXPECT_FALSE(driver.figures.contains("DisplayWidth"));
+    EXPECT_FALSE(driver.numbers.contains("DisplayWidth"));
   }
 }
 

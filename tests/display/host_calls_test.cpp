@@ -84,7 +84,7 @@ TEST_F(HostCalls, ReturnDisplaySizesAndPreviouslySetValues) {
 }
 
 TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
-  EXPECT_EQ(std::pair(driver.figures.at("bics_mode"), driver.figures.at("GXVBICSType")), std::pair(0u, 1u));
+  EXPECT_EQ(std::pair(driver.numbers.at("bics_mode"), driver.numbers.at("GXVBICSType")), std::pair(0u, 1u));
   EXPECT_TRUE(link.call(host_calls::setDisplayRefreshProperties));
   const auto& refresh = driver.registry.shown["GXVDisplayRefresh"];
   EXPECT_EQ(refresh["displayMinRefreshInterval"].number, 0x444'4444u);
@@ -92,10 +92,10 @@ TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
   EXPECT_EQ(refresh["displayMinRefreshIntervalMachTime"].number, 399'999u);  // in ticks of 24 MHz
   EXPECT_EQ(refresh["displayMaxRefreshIntervalMachTime"].number, 999'999u);
 
-  driver.registry.figures[{kPowerUnitService, "Temperature"}] = 2500;
+  driver.registry.numbers[{kPowerUnitService, "Temperature"}] = 2500;
   EXPECT_TRUE(link.call(host_calls::update_display_temperature));
   EXPECT_EQ(link.call(host_calls::refresh_temperature_services), HostCode());
-  EXPECT_EQ(driver.figures["InitialPanelTemperature"], 25u << 16);
+  EXPECT_EQ(driver.numbers["InitialPanelTemperature"], 25u << 16);
   EXPECT_EQ(link.call(host_calls::refresh_brightness_service), HostCode());
   link.answer(driver_calls::has_power_unit_service, [] { return false; });
   EXPECT_FALSE(link.call(host_calls::update_display_temperature));
@@ -112,10 +112,10 @@ TEST_F(HostCalls, ChangeTheDisplaysBrightnessAndCompensations) {
   EXPECT_EQ(set(kBrightness, {degrees(100)}, 1), HostCode());
   EXPECT_EQ(link.call(host_calls::get_fixed, kBrightnessProperty), degrees(100));
 
-  driver.figures["underrun"] = driver.figures["Time"] = 7;
+  driver.numbers["underrun"] = driver.numbers["Time"] = 7;
   EXPECT_EQ(set(kStatistics, {0}, 1), HostCode());
   EXPECT_EQ(set(kStatistics, {3}, 1), HostCode(GXV_OUT_OF_RANGE));
-  EXPECT_EQ(std::pair(driver.figures["underrun"], driver.figures["Time"]), std::pair(0u, 7u));
+  EXPECT_EQ(std::pair(driver.numbers["underrun"], driver.numbers["Time"]), std::pair(0u, 7u));
 
   const u64 temperature = u64{4} << 32, nobodys = u64{77} << 32;
   EXPECT_TRUE(link.call(host_calls::get_boolean, kCompensationProperty));
@@ -410,13 +410,13 @@ TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
 TEST_F(HostCalls, RestartedDriverReceivesAllPublishedValues) {
   constexpr u32 kBrightness = 15, kNits = 100;
   EXPECT_EQ(link.call(host_calls::set_fixed, kBrightness, kNits << 16), HostCode());
-  EXPECT_TRUE(driver.figures.contains("Brightness_Scale"));
-  const auto figures = std::exchange(driver.figures, {});
+  EXPECT_TRUE(driver.numbers.contains("Brightness_Scale"));
+  const auto numbers = std::exchange(driver.numbers, {});
   const auto properties = std::exchange(driver.properties, {});
   const auto shown = std::exchange(driver.registry.shown, {});
   link.call(host_calls::stop);
   EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
-  for (const auto& [name, value] : figures) EXPECT_TRUE(driver.figures.contains(name)) << name;
+  for (const auto& [name, value] : numbers) EXPECT_TRUE(driver.numbers.contains(name)) << name;
   for (const auto& [id, value] : properties) EXPECT_TRUE(driver.properties.contains(id)) << id;
   for (const auto& [name, value] : shown) EXPECT_TRUE(driver.registry.shown.contains(name)) << name;
 }

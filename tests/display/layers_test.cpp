@@ -394,6 +394,6 @@ TEST_F(Layers, SizeAndScalingLimitsAreReportedToTheHost) {
   EXPECT_EQ(shown["DisplayPipePlaneBaseAlignment"]["DefaultStride"].number, 64u);
   EXPECT_EQ(shown["GXVScalingLimits"]["YUVLayer_MaxScale"].number, 4u);
   EXPECT_EQ(shown["PixelClock"].number, driver.registry.clocks[0]);
-  EXPECT_EQ(driver.figures["MaxVideoSrcDownscalingWidth"], 9051u);
+  EXPECT_EQ(driver.numbers["MaxVideoSrcDownscalingWidth"], 9051u);
 }
 }  // namespace

@@ -126,7 +126,7 @@ TEST(Lighting, CoprocessorSleepDoesNotDisturbThePanelsPowerSequence) {
       EXPECT_TRUE(display.driver.wait(display.driver.show({{white}})).is_shown);
       EXPECT_TRUE(display.panel.is_on() && display.is_white());
     }
-  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
 // Pictures are already processed while the panel's supply starts, but the panel is only lit afterwards.

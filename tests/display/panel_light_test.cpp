@@ -34,7 +34,7 @@ struct PanelLight : Colours {
     EXPECT_EQ(driver.set_record(0, record), HostCode());
   }
   void set_device_temperature(s32 degrees) {
-    driver.registry.figures[{kPowerUnitService, "Temperature"}] = static_cast<u64>(100 * degrees);
+    driver.registry.numbers[{kPowerUnitService, "Temperature"}] = static_cast<u64>(100 * degrees);
   }
   static auto dimmed(double red, double green = 1, double blue = 1) {
     return [=](const Colour& signal, u32, u32) {
@@ -275,7 +275,7 @@ TEST_F(PanelLight, FollowsTheHostsBrightness) {
   std::vector<u32> seen;
   for (const u32 nits : {5, 50, 200, 600}) seen.push_back(brightness_at(nits));
   EXPECT_TRUE(std::ranges::is_sorted(seen, std::less_equal()));
-  EXPECT_EQ(driver.figures["Brightness_Scale"], kOne);
+  EXPECT_EQ(driver.numbers["Brightness_Scale"], kOne);
   driver.switch_power(false);
   driver.switch_power(true);
   EXPECT_LT(difference(unchanged), 0.01);
@@ -395,6 +395,6 @@ TEST_F(PanelLight, HostCanResetTheStoredMeasurementsOfPanelColours) {
   }
   EXPECT_TRUE(machine.session.run_until([&] { return !saved.empty(); }));
   EXPECT_EQ(saved, std::vector<std::size_t>{64});
-  EXPECT_EQ(driver.figures.count("PanelChargeMax"), 1u);
+  EXPECT_EQ(driver.numbers.count("PanelChargeMax"), 1u);
 }
 }  // namespace

@@ -26,7 +26,7 @@ TEST(Panel, HasServicesOnlyWhileItHasPower) {
     EXPECT_FALSE(display.panel.is_powered());
     EXPECT_TRUE(display.session.run_until([&] { return !display.has_device(); }));
   }
-  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
 // The panel loses its power, and with it its services, while the host has stopped the endpoints.
@@ -58,7 +58,7 @@ TEST(Panel, EndsItsServicesWhenItLosesPower) {
       EXPECT_EQ(panel.set_power(false), IoStatus::ok);
       EXPECT_TRUE(display.session.run_until([&] { return !display.has_device(); })) << arguments;
     }
-    EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+    EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
   }
 }
 
@@ -81,7 +81,7 @@ TEST(Panel, StartsAndStopsItsLinkOnRequest) {
   for (const char* const step : {"enableDispRefClock enable", "enableDispRefClock disable"})
     EXPECT_TRUE(display.session.syslog.has_line(step)) << step;
   EXPECT_EQ(display.panel.window, (soc::MipiPanel::Window{0, 395, 0, 483}));
-  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
 TEST(Panel, KeepsRunningIfItIsPoweredOnTwice) {
@@ -93,7 +93,7 @@ TEST(Panel, KeepsRunningIfItIsPoweredOnTwice) {
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
   EXPECT_EQ(display.panel.switches.size(), switched);
-  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
 // If switching a supply or a control line fails, the panel still counts as present.
@@ -126,7 +126,7 @@ TEST(Panel, StartsEvenIfItsLinkDriverWasCreatedBeforePowerOn) {
     EXPECT_TRUE(display.panel.is_on());
     EXPECT_EQ(panel.set_power(false), IoStatus::ok);
   }
-  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
 // The command "SetPower" of the link's controller creates the link's device. In this test, the host sends it before the
@@ -350,7 +350,7 @@ TEST(Panel, DisplayServicesRespondWhileThePanelWaitsForPower) {
   display.controller.set_silent(false);
   EXPECT_EQ(display.sessions(37).await(number).status, IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
-  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 
 TEST(Panel, LeaksNoMemoryWhenTheHostDisconnects) {
@@ -372,6 +372,6 @@ TEST(Panel, LeaksNoMemoryWhenTheHostDisconnects) {
   const u64 objects = use(0);
   for (soc::Time timeout = 0; timeout < 12 * soc::kMillisecond; timeout += 1700 * soc::kMicrosecond)
     EXPECT_EQ(use(timeout), objects) << timeout;
-  EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
 }  // namespace

@@ -160,7 +160,7 @@ TEST_F(DisplayOutput, SwapsWaitUntilThePanelIsOn) {
     machine.session.run_for(100 * soc::kMillisecond);
     EXPECT_EQ(machine.panel.brightness(), brightness);
   }
-  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
 // During self-refresh, the panel keeps showing its picture while its link and the pipe are off.
@@ -177,7 +177,7 @@ TEST_F(DisplayOutput, PanelKeepsItsPictureDuringSelfRefresh) {
     EXPECT_TRUE(driver.wait(driver.show({}, 8 + again)).is_shown);
     EXPECT_TRUE(machine.link.is_up());
   }
-  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
 TEST_F(DisplayOutput, HostCanMakeCallsWhileItHandlesAReport) {

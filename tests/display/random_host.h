@@ -92,7 +92,8 @@ class RandomHost : public DisplayMachine {
     show_last();
     session.run_for(soc::kSecond);
     check_reports();
-    if (!panel.mistakes.empty()) throw std::runtime_error("the panel's mistake: " + panel.mistakes[0]);
+    if (!panel.protocol_errors.empty())
+      throw std::runtime_error("the panel's mistake: " + panel.protocol_errors[0]);
     is_active_ = true;
   }
 
@@ -303,22 +304,21 @@ class RandomHost : public DisplayMachine {
   std::deque<std::string> action_log_;
 };
 
-constexpr RandomHost::Action RandomHost::kActions[] = {
-    {"show", 60, &RandomHost::show},
-    {"cancel", 8, &RandomHost::cancel},
-    {"signal", 8, &RandomHost::signal},
-    {"power", 6, &RandomHost::switch_power},
-    {"display", 4, &RandomHost::switch_display},
-    {"mode", 6, &RandomHost::change_mode},
-    {"always on", 3, &RandomHost::switch_always_on},
-    {"brightness", 3, &RandomHost::change_brightness},
-    {"setting", 3, &RandomHost::change_setting},
-    {"panel", 8, &RandomHost::control_panel_directly},
-    {"reset", 1, &RandomHost::reset_pipe},
-    {"plug", 3, &RandomHost::plug_or_unplug},
-    {"lose", 1, &RandomHost::lose_frame},
-    {"sleep", 2, &RandomHost::sleep},
-    {"rest", 1, &RandomHost::sleep_with_panel_on},
-    {"restart", 1, &RandomHost::restart}};
+constexpr RandomHost::Action RandomHost::kActions[] = {{"show", 60, &RandomHost::show},
+                                                       {"cancel", 8, &RandomHost::cancel},
+                                                       {"signal", 8, &RandomHost::signal},
+                                                       {"power", 6, &RandomHost::switch_power},
+                                                       {"display", 4, &RandomHost::switch_display},
+                                                       {"mode", 6, &RandomHost::change_mode},
+                                                       {"always on", 3, &RandomHost::switch_always_on},
+                                                       {"brightness", 3, &RandomHost::change_brightness},
+                                                       {"setting", 3, &RandomHost::change_setting},
+                                                       {"panel", 8, &RandomHost::control_panel_directly},
+                                                       {"reset", 1, &RandomHost::reset_pipe},
+                                                       {"plug", 3, &RandomHost::plug_or_unplug},
+                                                       {"lose", 1, &RandomHost::lose_frame},
+                                                       {"sleep", 2, &RandomHost::sleep},
+                                                       {"rest", 1, &RandomHost::sleep_with_panel_on},
+                                                       {"restart", 1, &RandomHost::restart}};
 
 }  // namespace host

@@ -36,8 +36,8 @@ struct RunModes : testing::Test {
 };
 
 TEST_F(RunModes, CurrentModeIsPublishedInTheHostsRegistry) {
-  EXPECT_TRUE(driver.figures.contains("NormalModeActive"));
-  EXPECT_EQ(driver.figures["NormalModeActive"], 0u);
+  EXPECT_TRUE(driver.numbers.contains("NormalModeActive"));
+  EXPECT_EQ(driver.numbers["NormalModeActive"], 0u);
 }
 
 TEST_F(RunModes, ShowIdenticalPictures) {
@@ -49,7 +49,7 @@ TEST_F(RunModes, ShowIdenticalPictures) {
   for (const bool normal : {false, true, false}) {
     EXPECT_EQ(set_normal(normal), HostCode());
     EXPECT_EQ(controller.is_normal(), normal);
-    EXPECT_EQ(driver.figures["NormalModeActive"], normal);
+    EXPECT_EQ(driver.numbers["NormalModeActive"], normal);
     EXPECT_TRUE(driver.wait(driver.show({{surface}}, normal)).is_shown);
     pictures.push_back(machine.pipe.picture);
   }
@@ -193,7 +193,7 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   EXPECT_EQ(machine.sessions(34)["pyxexpert-service"].set("dbv-vp-lut", bytes_of(kTable)), IoStatus::ok);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(machine.pipe.get(kVoltage), 0x12 + (0x43 - 0x12) * 492 / 1000);
-  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
 // The host may also control the panel's link directly, without the framebuffer.
@@ -218,7 +218,7 @@ TEST_F(RunModesWithPanel, HostCanStopTheLinkWhileTheControllerUsesIt) {
   driver.switch_power(true);
   EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
   EXPECT_TRUE(machine.panel.is_on());
-  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
 TEST_F(RunModes, PipeIsResetWhenTheControllerRequestsIt) {
@@ -285,7 +285,7 @@ TEST_F(RunModes, HostCanTraceTheFramesOfTheController) {
   });
   EXPECT_EQ(set_normal(true), HostCode());
   finish_startup();
-  controller.tells_figures = true;
+  controller.reports_frame_info = true;
   EXPECT_EQ(trace(true), HostCode());
   constexpr u32 kFrames = 80;
   for (u32 i = 1; i <= kFrames; ++i) driver.wait(driver.show({}, i));
@@ -364,15 +364,15 @@ TEST_F(RunModes, MessagesOfTheControllerAreLoggedOnRequest) {
     return machine.session.syslog.has_line(line);
   };
   EXPECT_EQ(set_normal(true), HostCode());
-  controller.say("nobody asked");
+  controller.send_log_line("nobody asked");
   EXPECT_FALSE(is_logged("nobody asked"));
   constexpr u32 kLogs = static_cast<u32>(GXV::RuntimeProperty::enableAPTLogs);
   EXPECT_EQ(driver.link.call(host_calls::set_boolean, kLogs, true), HostCode());
-  controller.say("all is well\n");
+  controller.send_log_line("all is well\n");
   EXPECT_TRUE(is_logged("apt firmware: all is well"));
-  controller.say(std::string(36, 'x'), false, 120);
+  controller.send_log_line(std::string(36, 'x'), false, 120);
   EXPECT_TRUE(is_logged("message out of bounds (offset:0x1e0 length:40)"));
-  controller.say("out of frames", true);
+  controller.send_log_line("out of frames", true);
   try {
     machine.session.run_for(soc::kMillisecond);
     ADD_FAILURE() << "the image goes on";

@@ -67,7 +67,7 @@ TEST_F(SleepingHost, FramesAreDisplayedAtTheirPresentationTimes) {
   set_host_power(KSQ_POWER_ON);
   EXPECT_TRUE(machine.session.run_until([&] { return driver.completions.size() == 3; }));
   EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
-  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 
 // The display must switch its link off immediately, whether the next frame is due much later or there is none.
@@ -239,6 +239,6 @@ TEST_F(SleepingHost, PanelIsOffWhileItsCoprocessorHasNoPower) {
   EXPECT_FALSE(machine.panel.is_on());
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_FALSE(machine.panel.is_on() || machine.chip.power_manager.is_on(chip::kDisplayPipePower));
-  EXPECT_EQ(machine.panel.mistakes, std::vector<std::string>());
+  EXPECT_EQ(machine.panel.protocol_errors, std::vector<std::string>());
 }
 }  // namespace

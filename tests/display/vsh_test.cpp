@@ -81,10 +81,10 @@ TEST(Vsh, FindsTheRightVoltageByRepeatedCalibration) {
     EXPECT_EQ(display.machine.panel.supply_voltage(), 120u);
     for (int i = 0; i < 2; ++i) display.calibrate();
     EXPECT_EQ(display.machine.panel.supply_voltage(), kRightVoltage);
-    EXPECT_EQ(display.driver.figures["CurrentCode"], kRightVoltage);
+    EXPECT_EQ(display.driver.numbers["CurrentCode"], kRightVoltage);
     EXPECT_EQ(display.record().current, kRightVoltage);
     history = display.driver.burn_in.history().words;
-    EXPECT_EQ(display.machine.panel.mistakes, std::vector<std::string>());
+    EXPECT_EQ(display.machine.panel.protocol_errors, std::vector<std::string>());
   }
   Display next(history);
   EXPECT_EQ(next.record().current, kRightVoltage);

@@ -66,6 +66,6 @@ void show_automatic_brightness() {
   set_light("in bed", 1);
   set_light("the lamp goes on", 200);
   std::cout << "the display follows the light around it:\n" << host::table(rows);
-  for (const auto& mistake : watch.machine.panel.mistakes)
+  for (const auto& mistake : watch.machine.panel.protocol_errors)
     std::cout << "the panel did not like it: " << mistake << '\n';
 }

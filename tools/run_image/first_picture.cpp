@@ -39,5 +39,5 @@ void show_first_picture() {
       "a question of the driver takes %lu instructions; the display has shown it %zu settings and %zu "
       "figures\n",
       (machine.chip.core.busy() - before) / kCalls, machine.driver.properties.size(),
-      machine.driver.figures.size() + machine.driver.registry.shown.size());
+      machine.driver.numbers.size() + machine.driver.registry.shown.size());
 }

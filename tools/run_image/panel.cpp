@@ -85,5 +85,6 @@ void show_panel() {
     const IoStatus status = driver.stop();
     return status == IoStatus::ok ? driver.set_power(false) : status;
   });
-  for (const auto& mistake : panel.mistakes) std::cout << "the panel did not like it: " << mistake << '\n';
+  for (const auto& mistake : panel.protocol_errors)
+    std::cout << "the panel did not like it: " << mistake << '\n';
 }
