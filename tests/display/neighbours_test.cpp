@@ -25,7 +25,7 @@ TEST(Coprocessors, ExchangePacketsOverTheirLink) {
   host::HubService& control = hub.driver.service("pyx-control");
   EXPECT_EQ(control.set(kUseMemory, memory.address), IoStatus::ok);
   simulation.run_for(100 * soc::kMillisecond);
-  for (u32 i = 0; i < 3; ++i) EXPECT_EQ(control.command(kTellDisplay, bytes_of(i)).status, IoStatus::ok);
+  for (u32 i = 0; i < 3; ++i) EXPECT_EQ(control.command(kSendToDisplay, bytes_of(i)).status, IoStatus::ok);
   simulation.run_for(100 * soc::kMillisecond);
 
   // The display image has no session for the service of the always-on processor, so it logs the service's reports as
