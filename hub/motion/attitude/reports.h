@@ -12,7 +12,9 @@ enum DeviceMotionFlag : u16 {  // the first eight flags are events since the las
   kBiasWasUpdated = 1 << 4,
   kCorrectedByCourse = 1 << 5,
   kCorrectedByPlace = 1 << 6,
-  kAttitudeReady = 1 << 8,  // without it, attitude, rotation rate and user acceleration are not valid
+  // Without this flag, attitude, rotation rate and user acceleration are not valid. It is never set unless the host has
+  // sent GyroBiasFit (gyro_protocol.h).
+  kAttitudeReady = 1 << 8,
   kHasGyroBias = 1 << 9,
   kHasCalibration = 1 << 10,  // the compass is calibrated; see HeadingReport::calibration_source
   kUsesCourse = 1 << 11,
