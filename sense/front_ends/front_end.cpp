@@ -30,7 +30,7 @@ void FrontEnd::on_watchdog_timeout() {
 void FrontEnd::kick_watchdog() { wdg_kick(watchdog_); }
 
 void FrontEnd::serve() {
-  const bool is_asked = channel_.wait(request_);
+  const bool is_requested = channel_.wait(request_);
   const ProbedScope probe(probe_);
   if (channel_.has_overflowed()) {
     count(Fault::overflow);
@@ -42,10 +42,10 @@ void FrontEnd::serve() {
     channel_.drain();
   }
   if (channel_.has_overflowed()) channel_.recover();
-  if (is_asked) serve_request();
+  if (is_requested) serve_request();
   while (!must_restart_ && process_next_frame()) is_silent_ = false;
   const u32 level = channel_.max_queued();
-  record_queue_level(level, highest_queue_level_.rise_to(level));
-  // Frames are expected from the time when the chip is switched on until it rests.
+  record_queue_level(level, max_queue_level_.rise_to(level));
+  // Frames are expected from the time when the chip is switched on until it is idle.
   wdg_set_active(watchdog_, is_on_ && !is_idle() && !is_direct);
 }

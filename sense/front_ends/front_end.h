@@ -36,7 +36,7 @@ class FrontEnd {
   virtual void count(Fault fault) = 0;
   // `rise`: by how much `max_queued` exceeds the highest previous value; 0: it does not.
   virtual void record_queue_level(u32 max_queued, u32 rise) = 0;
-  virtual void power_cycle() = 0;       // restarts the chip
+  virtual void power_cycle() = 0;    // restarts the chip
   virtual bool is_idle() const = 0;  // whether the chip sends no frames
   virtual void serve_request() = 0;
   virtual bool process_next_frame() = 0;  // returns false if no frame is waiting
@@ -48,5 +48,5 @@ class FrontEnd {
   u32 watchdog_ = ~0u;  // number of the watchdog; ~0: none
   volatile bool must_restart_ = false, is_silent_ = false;
   bool is_on_ = false;
-  Saturating highest_queue_level_;
+  Saturating max_queue_level_;
 };
