@@ -161,11 +161,11 @@ void hw_arbiter_apply() {
   hw_arbiter_combined_key(&wanted.requests);
   if (wanted.requests == hw_arbiter_programmed.requests) return;
   wanted.pattern = scan_pattern_of(wanted.requests);
-  const bool rests = wanted.pattern == kNoPattern;
-  if (!rests && differs(wanted.requests) && !program(scan_configuration(wanted.pattern)))
+  const bool is_idle = wanted.pattern == kNoPattern;
+  if (!is_idle && differs(wanted.requests) && !program(scan_configuration(wanted.pattern)))
     KSQ_abort("[optical]: unexpected optical_hw_arbiter_apply error");
   hw_arbiter_programmed = wanted;
-  if (rests)
+  if (is_idle)
     ignore(orvane_pri_request_stop());
   else
     ignore(orvane_pri_request_start());

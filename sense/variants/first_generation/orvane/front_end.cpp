@@ -81,10 +81,10 @@ CommStatus OrvaneFrontEnd::orvane_pri_flush() {
   is_changing_ |= std::exchange(has_new_settings, false) && registers.has_changes();
   const LockGuard guard(batch.lock);
   if (!is_direct) return checked(chip_.send_changes(registers));
-  const bool has_room = batch.add_changes(registers);
-  const bool is_answered = !has_room || !batch.count || chip_.orvane_pri_cmd_send(batch.list());
+  const bool fits = batch.add_changes(registers);
+  const bool is_answered = !fits || !batch.count || chip_.orvane_pri_cmd_send(batch.list());
   batch.clear();
-  return has_room ? checked(is_answered) : CommStatus::failed;
+  return fits ? checked(is_answered) : CommStatus::failed;
 }
 
 // Writes the changed registers, without which the chip would neither start nor stop. If they do not fit into one list

@@ -5,6 +5,7 @@
 
 #include "sense/front_ends/chip_registers.h"
 
+constexpr u32 kOrvaneLamps = 8, kNoOrvaneLamp = 15;  // values of orvane_slot_type()
 constexpr u32 kOrvanePositions = 32, kOrvanePatterns = 8, kOrvaneSlots = 16, kOrvaneEntries = 16,
               kOrvaneSubMeasurements = 4;
 

@@ -88,6 +88,6 @@ CommStatus orvane_pri_slot_type_get(u32 slot, u32 which, u8* type) {
   return get(is_half(slot, which), orvane_slot_type(which), slot, type);
 }
 CommStatus orvane_pri_slot_type_set(u32 slot, u32 which, u32 type) {
-  const bool exists = type < 8 || type == 15;
+  const bool exists = type < kOrvaneLamps || type == kNoOrvaneLamp;
   return set(is_half(slot, which) && exists, orvane_slot_type(which), slot, type);
 }

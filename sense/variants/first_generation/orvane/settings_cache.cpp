@@ -3,13 +3,13 @@
 #include "sense/optical/gain_control/model.h"
 
 namespace {
-// Returns the LightClass of a slot's lamp. `type` is the lamp's number, or kNone. Lamps of watched slots have other
-// colours than those of the others.
+// Returns the LightClass of a slot's lamp. `type` is the lamp's number, or kNoOrvaneLamp. Lamps of watched slots have
+// other colours than those of the others.
 u8 light_class(u32 type, bool is_watched) {
-  constexpr u32 kNone = 15, kFirstGreen = 4, kLamps = 8;
+  constexpr u32 kFirstGreen = 4;
   if (type < kFirstGreen) return is_watched ? kRedLight : kInfraredLight;
-  if (type < kLamps) return is_watched ? u8{kGreenLight} : static_cast<u8>(type - 1);
-  return type == kNone ? kDark : kOtherLight;
+  if (type < kOrvaneLamps) return is_watched ? u8{kGreenLight} : static_cast<u8>(type - 1);
+  return type == kNoOrvaneLamp ? kDark : kOtherLight;
 }
 }  // namespace
 

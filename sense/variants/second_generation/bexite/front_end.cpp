@@ -104,11 +104,11 @@ CommStatus BexiteFrontEnd::send_batch() {
     is_answered = chip_.send_data(batch.words[0], batch.list().subspan(1));
     batch.clear();
   }
-  const bool has_room = batch.add_changes(bexite_regs);
-  if (has_room && batch.count) is_answered &= chip_.send(batch.list());
+  const bool fits = batch.add_changes(bexite_regs);
+  if (fits && batch.count) is_answered &= chip_.send(batch.list());
   batch.clear();
   const CommStatus status = checked(is_answered);
-  return has_room ? status : CommStatus::failed;
+  return fits ? status : CommStatus::failed;
 }
 
 CommStatus BexiteFrontEnd::bexite_pri_flush() {

@@ -102,9 +102,9 @@ u32 hw_arbiter_apply(u32 resource) {
   choose_lamps(resource, pattern);
   if (resource && pattern != now.pattern) set_default_light(pattern);
   now = {wanted, pattern};
-  const bool rests = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
+  const bool is_idle = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
   // An idle chip sends no frame that would confirm these settings.
-  if (rests) hw_arbiter_in_force[resource] = {wanted.key, pattern};
+  if (is_idle) hw_arbiter_in_force[resource] = {wanted.key, pattern};
   return kDone;
 }
 

@@ -29,7 +29,7 @@ u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
   u32 owners = kHeartRateKeys;
   if (algorithm.alg_id == kPimbo) owners |= kPimboKeys;
   if (group == kFerraneGroup) owners = kSkinKeys;
-  return highest_frequency(key, owners);
+  return max_frequency(key, owners);
 }
 
 bool may_run_without_frames(const optical_alg_desc& algorithm) {

@@ -35,9 +35,9 @@ bool GainWatch::update(const GainComparison& comparison) {
 }
 
 u32 beat_frequency(u64 key) {
-  constexpr u64 kRests = u64{1} << 32 | u64{1} << 38;
-  const u32 frequency = highest_frequency(key, kHeartRateKeys | kSkinKeys | kPimboKeys);
-  if (!frequency && key && !(key & kRests))
+  constexpr u64 kIdleKeys = u64{1} << 32 | u64{1} << 38;
+  const u32 frequency = max_frequency(key, kHeartRateKeys | kSkinKeys | kPimboKeys);
+  if (!frequency && key && !(key & kIdleKeys))
     KSQ_abort("[HW Arbiter] Invalid freq key while getting beat freq");
   return frequency;
 }

@@ -26,7 +26,7 @@ u32 find(std::span<const Row> rows, u64 key, u32 otherwise) {
 }
 }  // namespace
 
-u32 highest_frequency(u64 key, u32 owners) {
+u32 max_frequency(u64 key, u32 owners) {
   u32 highest = 0;
   for (const auto [bit, frequency] : kRates)
     if (key & owners & 1 << bit) highest = std::max<u32>(highest, frequency);
