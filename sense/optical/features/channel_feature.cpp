@@ -12,7 +12,7 @@ constexpr u32 kSectionSize = 5;
 // Butterworth band-pass filters for the pulse, from 0.5 to 5 Hz.
 using Coefficients = std::array<float, 3 * kSectionSize>;
 consteval Coefficients pulse_filter(double rate) {
-  constexpr double kLowest = 0.5, kHighest = 5;
+  constexpr double kMinFrequency = 0.5, kMaxFrequency = 5;
   Coefficients coefficients{};
   u32 at = 0;
   const auto add = [&](double frequency, double quality, bool passes_high) {
@@ -22,9 +22,9 @@ consteval Coefficients pulse_filter(double rate) {
                                (1 - k / quality + k * k) * norm})
       coefficients[at++] = static_cast<float>(value);
   };
-  add(kLowest, std::numbers::sqrt2 / 2, true);
-  add(kHighest, 0.5411961, false);
-  add(kHighest, 1.3065630, false);
+  add(kMinFrequency, std::numbers::sqrt2 / 2, true);
+  add(kMaxFrequency, 0.5411961, false);
+  add(kMaxFrequency, 1.3065630, false);
   return coefficients;
 }
 

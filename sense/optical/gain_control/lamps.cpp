@@ -69,8 +69,8 @@ float hw_arbiter_freq_scale(u32, u32 slot) {
 }
 
 s32 hw_arbiter_led_angle(u32 slot, u32 frequency, s32 value) {
-  constexpr float kCorrection = 1.0119f, kHighest = 48;
-  const float base = static_cast<float>(frequency) == kHighest ? 4.0f : 2.0f;
+  constexpr float kCorrection = 1.0119f, kMaxFrequency = 48;
+  const float base = static_cast<float>(frequency) == kMaxFrequency ? 4.0f : 2.0f;
   return static_cast<s32>(std::lround(static_cast<float>(value) * std::numbers::pi_v<float> * kCorrection /
                                       base * hw_arbiter_freq_scale(frequency, slot)));
 }
