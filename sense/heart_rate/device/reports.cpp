@@ -96,7 +96,7 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
                                       .wear_score = r.wear_score});
 }
 
-// While an episode (a longer measurement that the scheduler has started) is in progress, this vote tells the system
+// While an episode (a longer measurement that the scheduler has started) is in progress, this vote notifies the system
 // management controller that the optical sensor measures.
 constexpr u32 kEpisodeVote = 1;
 

@@ -101,9 +101,9 @@ TEST_F(HeartRateHistoryTest, ReportsNormalHeartRatesAtMostEveryTenMinutes) {
 }
 
 TEST_F(HeartRateHistoryTest, RepeatsReportsThatTheHostCouldNotReceive) {
-  host_has_room = false;
+  host_has_space = false;
   fill(125, 110, 110, 10);
-  host_has_room = true;
+  host_has_space = true;
   fill(2, 110, 110, 10);
   EXPECT_EQ(reports.size(), 1u);
 }

@@ -281,12 +281,12 @@ bool HeartRateScheduler::must_start_spot(const ArbiterResult& result) const {
 
 void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
   const bool forced_to = is_forced(kGapEpisode);
-  if (state.gap_budget >= gap_budgets.least) {
+  if (state.gap_budget >= gap_budgets.min) {
     if (!state.gap_hour_start || result.time >= state.gap_hour_start + 3600 * sensing_second) {
       state.gap_hour_start = result.time;
       state.gap_hour_budget = gap_budgets.reload;
     }
-    if (state.gap_hour_budget < gap_budgets.least) {
+    if (state.gap_hour_budget < gap_budgets.min) {
       ++state.gap_refusals;
       if (!forced_to) return;
     }
@@ -335,7 +335,7 @@ void HeartRateScheduler::telurix_episode_begin() {
     state.was_not_first_spot = !state.is_first_spot;
     state.is_first_spot = 0;
   } else if (run_.kind == kGapEpisode) {
-    telurix_episode_start_report({.time = run_.last_result, .code = 4, .duration = gap_budgets.least});
+    telurix_episode_start_report({.time = run_.last_result, .code = 4, .duration = gap_budgets.min});
     run_.is_gap_running = false;
     gap_verdict = kNoVerdict;
   } else {

@@ -45,7 +45,7 @@ struct SpotTiming {
   u32 slot_period = 7200;
 };
 struct GapBudgets {
-  u16 reload = 300, least = 60;
+  u16 reload = 300, min = 60;
 };
 struct CheckTiming {
   u16 durations[3] = {60, 60, 15};

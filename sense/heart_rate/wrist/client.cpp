@@ -20,7 +20,7 @@ WristClassifier classifier;
 Decimator decimator;
 u8 last_states[WristClassifier::kRules];
 u32 sample_count;
-u64 longest_time;
+u64 max_time;
 // Whether the motion reports end. A last report, without samples, is then sent with the next accelerometer sample. The
 // host expects this report after it has disabled the motion reports.
 bool ends_motion;
@@ -68,7 +68,7 @@ struct DecimatorReport {
   u8 periods[2];
   s32 first_sample[3];
   u8 has_first_sample;
-  u64 longest_time;
+  u64 max_time;
 };
 static_assert(sizeof(DecimatorReport) == 37);
 #pragma pack(pop)
@@ -127,7 +127,7 @@ void send_decimator_report(const accel_sample& sample) {
                          .periods = {is_odd, is_odd},
                          .first_sample = {has_started, 0x1280, 0},  // filler if there is no sample
                          .has_first_sample = first_sample.is_valid,
-                         .longest_time = longest_time};
+                         .max_time = max_time};
   if (first_sample.is_valid) std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);
   send_plain(report);
 }
@@ -150,7 +150,7 @@ void wrist_accel_client(const accel_sample* sample) {
   const u64 begin = microseconds_now();
   if (wrist_settings.classifies) classify(*sample, begin);
   decimate(*sample);
-  longest_time = std::max(longest_time, microseconds_now() - begin);
+  max_time = std::max(max_time, microseconds_now() - begin);
 }
 
 void wrist_start() { accel_svc_register_client(wrist_accel_client, {.id = kAccelWristClient}); }

@@ -43,9 +43,9 @@ TEST(WristClient, SendsTheLatestWearStateWhenTheHostCanReceiveAgain) {
   EXPECT_EQ(wrist_change_rule({.rule = 0, .threshold = 100, .percent = 50, .windows = 1}), IoStatus::ok);
   listen(1);
   EXPECT_EQ(first_rule(), std::vector<u8>{WristRule::kUnknown});
-  host_has_room = false;
+  host_has_space = false;
   listen(30);
-  host_has_room = true;
+  host_has_space = true;
   StateReport::send_pending();
   EXPECT_EQ(first_rule(), (std::vector<u8>{WristRule::kUnknown, WristRule::kNo}));
   listen(1);
