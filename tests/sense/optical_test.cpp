@@ -577,11 +577,11 @@ TEST(OpticalStart, ReportsWhichAlgorithmsASelectedMeasurementUses) {
   };
   // The algorithms that run while the devices ferrane and vandrel do not measure. The second generation has none for
   // vandrel.
-  constexpr u32 kSkinRests = 1 << 9, kVandrelRests = 1 << 11;
-  for (const Case& c : {Case{"sensefw_wx72", 10, kBeats, 1 << 2, 1 << 6 | kSkinRests | kVandrelRests},
-                        {"sensefw_wx72", 10, 0, 1 << 4, 1 << 0 | kSkinRests | kVandrelRests},
-                        {"sensefw_wx74", 9, kBeats, 1 << 2, 1 << 6 | kSkinRests},
-                        {"sensefw_wx74", 9, 0, 1 << 4, 1 << 0 | kSkinRests}}) {
+  constexpr u32 kSkinIdle = 1 << 9, kVandrelIdle = 1 << 11;
+  for (const Case& c : {Case{"sensefw_wx72", 10, kBeats, 1 << 2, 1 << 6 | kSkinIdle | kVandrelIdle},
+                        {"sensefw_wx72", 10, 0, 1 << 4, 1 << 0 | kSkinIdle | kVandrelIdle},
+                        {"sensefw_wx74", 9, kBeats, 1 << 2, 1 << 6 | kSkinIdle},
+                        {"sensefw_wx74", 9, 0, 1 << 4, 1 << 0 | kSkinIdle}}) {
     SCOPED_TRACE(std::string(c.image) + " " + std::to_string(c.mode));
     OpticalWatch watch(c.image);
     watch.start();

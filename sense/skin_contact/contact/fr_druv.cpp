@@ -52,7 +52,7 @@ void report_result(u64 time) {
                                  .result = detector.result(),
                                  .reason = detector.reason(),
                                  .last_state = detector.last_state()};
-  // If there is no room for the report, an undecided result is dropped, since it tells the host nothing new. Other
+  // If there is no space for the report, an undecided result is dropped, since it contains nothing new. Other
   // results are sent later.
   if (detector.result() == ContactDetector::kUndecided)
     ferrane_iface_send(&report, sizeof report);
