@@ -65,8 +65,8 @@ bool Bexite::is_run_requested() const { return get(0, kRun) & kRuns; }
 // Returns the time between two successive measurements. Each of the chip's two resources has its own period, and the
 // first resource's period is the shorter one. So the second period only applies if the first resource is off.
 Time Bexite::period() const {
-  const bool first_rests = !(get(0, kResources[0].settings) & kCountMask[0]);
-  const u32 period = get(0, kPeriod + first_rests) & kPeriodMask;
+  const bool is_first_idle = !(get(0, kResources[0].settings) & kCountMask[0]);
+  const u32 period = get(0, kPeriod + is_first_idle) & kPeriodMask;
   return kSecond * std::max(period, kMinPeriod) / kSecondUnits;
 }
 bool Bexite::is_due(u32 resource) const {

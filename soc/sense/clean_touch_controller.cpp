@@ -28,7 +28,7 @@ class CleanTouchController : public TouchController {
                      .for_host = {1, 2, 3, 4},
                      .position = {},
                      .force = {}};
-    if (asks) frame.flags = CleanFrame::kRequiresAnswer;
+    if (requests_touch_state) frame.flags = CleanFrame::kRequiresAnswer;
     if (glass.interference != Interference{}) frame.flags |= CleanFrame::kIsNoisy;
     const auto position = glass.measure(fingers), force = glass.measure(fingers);
     std::ranges::copy(position, frame.position);

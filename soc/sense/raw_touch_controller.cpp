@@ -55,7 +55,7 @@ class RawTouchController : public TouchController {
                .number = next_number(), .flags = 0, .images = 2, .time = static_cast<u32>(seconds * 1000)});
     for (const u8 kind : {kPositions, kForces}) {
       const auto values = glass.measure(fingers, kind == kPositions ? 1 : kShareOfForce);
-      const u32 question = asks ? u32{RawImageHeader::kRequestsTouchState} : 0u;
+      const u32 question = requests_touch_state ? u32{RawImageHeader::kRequestsTouchState} : 0u;
       append(packet, RawImageHeader{.flags = static_cast<u16>(RawImageHeader::kHasValues | question),
                                     .kind = kind,
                                     .count = static_cast<u8>(values.size())});

@@ -28,7 +28,7 @@ void TouchController::scan_glass() {
   is_starting_ = false;
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
   const std::vector<Finger> fingers = fingers_(seconds);
-  if (asks || !fingers.empty() || !may_sleep()) restart_sleep_timer();
+  if (requests_touch_state || !fingers.empty() || !may_sleep()) restart_sleep_timer();
   if (chip_.now() < sleep_time_ && waiting_.size() < kMaxWaiting) waiting_.push_back(frame(seconds, fingers));
   signal();
   alarm_.set(kPeriod);

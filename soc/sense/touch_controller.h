@@ -33,12 +33,12 @@ class TouchController : public SequencerLink {
   void end() override;
 
   TouchGlass glass;
-  double warmth = 0;        // counts that are added to each node, if the controller reports absolute values
-  bool is_silent = false;   // answers no requests
-  bool asks = false;        // whether each frame asks if the firmware has detected touches in it
-  std::map<u8, Bytes> set;  // latest data written to each report
-  Bytes written;            // numbers of all written reports, in this order
-  u32 acknowledged = 0;     // number of reports that the firmware has confirmed
+  double warmth = 0;       // counts that are added to each node, if the controller reports absolute values
+  bool is_silent = false;  // answers no requests
+  bool requests_touch_state = false;  // whether each frame asks if the firmware has detected touches in it
+  std::map<u8, Bytes> set;            // latest data written to each report
+  Bytes written;                      // numbers of all written reports, in this order
+  u32 acknowledged = 0;               // number of reports that the firmware has confirmed
 
  protected:
   // The first `header_words` words of a transfer describe it.
