@@ -56,10 +56,10 @@ void SensingHost::continue_sending() {
 
 SensingHost::Answer SensingHost::set(CommInterface interface, u8 report, Bytes data) {
   data.insert(data.begin(), report);
-  return ask(interface, kHidSet, data);
+  return request(interface, kHidSet, data);
 }
 
-SensingHost::Answer SensingHost::ask(CommInterface interface, HidMessageType type, const Bytes& report) {
+SensingHost::Answer SensingHost::request(CommInterface interface, HidMessageType type, const Bytes& report) {
   const HidHeader header{.type = type, .length = static_cast<u16>(report.size())};
   Bytes message;
   append(message, header);

@@ -66,9 +66,9 @@ class SensingHost {
     Bytes data;  // without the report's number
     bool operator==(const Answer&) const = default;
   };
-  Answer get(CommInterface interface, u8 report) { return ask(interface, kHidGet, {report}); }
+  Answer get(CommInterface interface, u8 report) { return request(interface, kHidGet, {report}); }
   Answer set(CommInterface interface, u8 report, Bytes data);
-  Answer ask(CommInterface interface, HidMessageType type, const Bytes& report);
+  Answer request(CommInterface interface, HidMessageType type, const Bytes& report);
 
   IoStatus set_property(CommInterface interface, const std::string& name, const Bytes& value);
   IoStatus set_property(CommInterface interface, const std::string& name, u32 value);
@@ -82,7 +82,7 @@ class SensingHost {
   std::map<CommInterface, SensingDevice> devices;  // the announced devices
   std::vector<SensingReport> reports;
   std::function<void(const SensingReport& report)> on_report;
-  // Called when the firmware asks the host to reset the touch controller, since only the host can do that.
+  // Called when the firmware requests a reset of the touch controller, since only the host can do that.
   std::function<void()> reset_touch_controller;
 
   // Sends any packet, even an invalid one. `damage` changes bits of its checksum. The host drops answers with the tag

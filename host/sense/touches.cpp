@@ -43,7 +43,7 @@ std::optional<TouchTraceReport> as_trace(const SensingReport& report) {
   return TouchTraceReport{.id = bytes[3], .kind = bytes[2], .data = {bytes.begin() + kHead, bytes.end()}};
 }
 
-IoStatus listen_for_gestures(SensingHost& host, bool on) {
+IoStatus enable_gestures(SensingHost& host, bool on) {
   constexpr u8 kMode = 0xBF, kGestures = 0x70;  // mode in which the device reports taps, swipes and holds
   return host
       .set(kTouch, kMode,

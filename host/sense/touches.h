@@ -55,7 +55,7 @@ std::optional<TouchRecord<kRows>> touch_record(std::span<const SensingReport> re
 }
 
 // Makes the device report only gestures, or all touches again.
-IoStatus listen_for_gestures(SensingHost& host, bool on);
+IoStatus enable_gestures(SensingHost& host, bool on);
 
 // Sets the gains of the glass. Without them, the firmware detects no touches.
 IoStatus calibrate_touch(SensingHost& host);

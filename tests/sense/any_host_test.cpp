@@ -22,7 +22,7 @@ class AnyHost {
       if (one_of(8))
         change_device();
       else
-        ask();
+        send_request();
       machine_.session.run_for(one_of(30) ? random_() % (300 * soc::kMillisecond)
                                           : random_() % (3 * soc::kMillisecond));
     }
@@ -72,7 +72,7 @@ class AnyHost {
     }
   }
 
-  void ask() {
+  void send_request() {
     if (one_of(4)) {
       request_large_changes();
       return;

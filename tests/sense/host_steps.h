@@ -104,7 +104,7 @@ inline void HostStep::perform(host::SensingMachine& machine) const {
   // Absent devices do not answer.
   const bool has_device = interface == kComm || host.devices.contains(interface);
   if (kind == event) what->trigger(machine, argument);
-  if (kind == ask && has_device) host.ask(interface, type, report);
+  if (kind == ask && has_device) host.request(interface, type, report);
   if (kind == send) {
     host::SensingHost::Bytes message;
     soc::append(message, HidHeader{.type = type, .length = static_cast<u16>(report.size())});

@@ -166,7 +166,7 @@ void ask_anything(host::SensingMachine& machine) {
     if (asked.first == kComm &&
         (asked.second == kHostRing || asked.second == kTransfer || asked.second == kData))
       continue;
-    const auto answer = host.ask(asked.first, random() % 2 ? kHidGet : kHidSet, report);
+    const auto answer = host.request(asked.first, random() % 2 ? kHidGet : kHidSet, report);
     if (answer.status != IoStatus::unsupported) known.push_back(asked);
     ++answers[answer.status];
   }

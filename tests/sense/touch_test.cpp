@@ -88,7 +88,7 @@ TEST_P(TouchTest, ForwardsRequestsToTheController) {
 TEST_P(TouchTest, ReportsTouchesBackToTheTouchControllerIfItAsksForThem) {
   constexpr u8 kTouched = 0xA3;
   expect_touches();
-  machine.touch->asks = true;
+  machine.touch->requests_touch_state = true;
   machine.session.run_for(200 * soc::kMillisecond);
   EXPECT_FALSE(machine.touch->set.contains(kTouched)) << "the glass is at rest";
   machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
@@ -266,7 +266,7 @@ TEST_P(CleanTouchTest, TracesTheProcessingStagesOfEachFrame) {
     EXPECT_EQ(last, (Bytes{static_cast<u8>(stages), static_cast<u8>(stages >> 8), 0, 0}));
   }
 
-  ASSERT_EQ(host::listen_for_gestures(host, true), IoStatus::ok);
+  ASSERT_EQ(host::enable_gestures(host, true), IoStatus::ok);
   machine.session.run_for(100 * soc::kMillisecond);
   host.reports.clear();
   machine.session.run_for(200 * soc::kMillisecond);
@@ -385,10 +385,10 @@ TEST_P(TouchControllerTest, IsAnnouncedToTheHostAfterEachReset) {
     host.reports.clear();
     machine.touch->restart(100 * soc::kMillisecond);
     machine.session.run_for(300 * soc::kMillisecond);
-    const bool is_told = std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
+    const bool is_reported = std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
       return report.interface == kTouch && report.bytes == Bytes{0x60, 0x10, 0, 0};
     });
-    EXPECT_EQ(is_told, !is_silent);
+    EXPECT_EQ(is_reported, !is_silent);
   }
 }
 
@@ -857,7 +857,7 @@ INSTANTIATE_TEST_SUITE_P(FirstKind, GestureTest, testing::Values("sensefw_wx72")
 
 TEST_P(GestureTest, GesturesWakeTheDisplay) {
   expect_touches();
-  ASSERT_EQ(host::listen_for_gestures(host, true), IoStatus::ok);
+  ASSERT_EQ(host::enable_gestures(host, true), IoStatus::ok);
   machine.session.run_for(200 * soc::kMillisecond);
   std::vector<host::TouchGesture> gestures;
   host.on_report = [&](const host::SensingReport& report) {
