@@ -319,19 +319,27 @@ TEST_F(RunModes, HostCanReadTheAverageBrightnessOfPictures) {
   };
   show(0xFF'FFFF);
   EXPECT_NEAR(report("GEXPOAPL"), 1000, 1);
-  const u64 red = report("GEXPORED"), green = report("GEXPOGRN"), frames = report("GEXPOFCC");
-  const u64 nits = report("GEXPONIT"), lit_frames = report("GEXPOBLF");
   EXPECT_GT(report("GEXPOBLU"), 0u);
-  machine.session.run_for(9 * soc::DisplayPipe::kFrame);
-  show(0x80'0000);
+  // Checks what is added for a picture that was shown for 10 frames, after `end_picture` has ended it.
+  const auto expect_added = [&](u32 mean_red, u32 mean_green, const auto& end_picture) {
+    const u64 red = report("GEXPORED"), green = report("GEXPOGRN"), frames = report("GEXPOFCC");
+    const u64 nits = report("GEXPONIT"), lit_frames = report("GEXPOBLF");
+    machine.session.run_for(9 * soc::DisplayPipe::kFrame);
+    end_picture();
+    const u64 passed = report("GEXPOFCC") - frames;
+    EXPECT_NEAR(passed, 10, 1);
+    EXPECT_EQ(report("GEXPORED") - red, passed * mean_red);
+    EXPECT_EQ(report("GEXPOGRN") - green, passed * mean_green);
+    EXPECT_EQ(report("GEXPONIT") - nits, passed * kNits);
+    EXPECT_EQ(report("GEXPOBLF") - lit_frames, passed);
+  };
+  expect_added(0xFF, 0xFF, [&] { show(0x80'0000); });
   EXPECT_NEAR(report("GEXPOAPL"), 1000 * 0.2159 / 3, 1);
-  const u64 passed = report("GEXPOFCC") - frames;
-  EXPECT_NEAR(passed, 10, 1);
-  EXPECT_EQ(report("GEXPORED") - red, passed * 0x80);
-  EXPECT_EQ(report("GEXPOGRN"), green);
-  EXPECT_EQ(report("GEXPONIT") - nits, passed * kNits);
-  EXPECT_EQ(report("GEXPOBLF") - lit_frames, passed);
   EXPECT_EQ(report("GEXPOAPS"), 1000 + report("GEXPOAPL"));
+  expect_added(0x80, 0, [&] {
+    driver.switch_power(false);
+    EXPECT_TRUE(machine.session.refresh_reports());
+  });
 }
 
 TEST_F(RunModes, ControllerReceivesTheHostsSettings) {

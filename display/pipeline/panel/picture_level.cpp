@@ -27,15 +27,20 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
                                              GXVSimpleReporter* reporter) {
   using Served = WordRegister<0x4'5820>;
   constexpr u32 kStatistics = 1 << 19;
-  if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) add_window(end, light.nits);
+  if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) {
+    add_window(end);
+    shown_colours_ = block_.get_stats();
+    shown_nits_ = light.nits;
+  }
   if (std::exchange(frame_, frame) != frame) measure_picture();
   figures_[kUpdates].value = light.updates;
   if (reporter) static_cast<void>(reporter->report_simple_value(figures_));
   pipe_.stream.writeDirect(Served{kStatistics});
 }
 
-// Adds the statistics of a picture once for each frame in which it was displayed.
-void PictureLevel::add_window(u64 end, u32 nits) {
+// Adds the statistics of a picture once for each frame in which it was displayed. The hardware only measures new
+// pictures, so a window ends when the next picture has replaced this one.
+void PictureLevel::add_window(u64 end) {
   const u64 start = std::exchange(window_start_, end);
   if (!start) return;
   if (end < start) {
@@ -44,11 +49,10 @@ void PictureLevel::add_window(u64 end, u32 nits) {
   }
   const u64 frames =
       frame_period_ ? (end - start + (frame_period_ - 1) / 2) / frame_period_ : u64{end != start};
-  const auto brightness = block_.get_stats();
-  for (u32 i = 0; i < brightness.size(); ++i) figures_[kRed + i].value += frames * brightness[i];
+  for (u32 i = 0; i < shown_colours_.size(); ++i) figures_[kRed + i].value += frames * shown_colours_[i];
   figures_[kFrames].value += frames;
-  figures_[kNits].value += frames * nits;
-  if (nits) figures_[kLitFrames].value += frames;
+  figures_[kNits].value += frames * shown_nits_;
+  if (shown_nits_) figures_[kLitFrames].value += frames;
 }
 
 void PictureLevel::measure_picture() {

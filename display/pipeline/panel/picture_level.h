@@ -39,7 +39,7 @@ class PictureLevel {
     kLitFrames
   };
 
-  void add_window(u64 end, u32 nits);
+  void add_window(u64 end);
   void measure_picture();
 
   PipeServices& pipe_;
@@ -49,7 +49,10 @@ class PictureLevel {
   std::array<float, 3> shares_ = bics_params(30).picture_share;
   u64 frame_period_ = 0;
   u64 window_start_ = 0, window_end_ = 0;  // in ticks, 0: unknown; `window_end_` is accessed atomically
-  u32 frame_ = ~0u;                        // the frame that was measured last
+  // What the panel has shown since `window_start_`: the average of each colour, and the brightness of the panel.
+  std::array<u8, 3> shown_colours_{};
+  u32 shown_nits_ = 0;
+  u32 frame_ = ~0u;  // the frame that was measured last
   double level_ = 0;
 
   GXVSimpleReporter::Value figures_[10]{{report_id("GEXPORED"), 0}, {report_id("GEXPOGRN"), 0},

@@ -43,9 +43,10 @@ void UPPipe::run_mode_changed(bool is_normal) {
   if (!is_normal) histogram_.configure_hw();
 }
 
-// Updates the statistics of the picture. Their registers are only accessible while the panel's timings run.
+// Updates the statistics of the picture. Their registers are only accessible while the panel's timings run and the pipe
+// has power.
 void UPPipe::count_picture() {
-  if (!framebuffer_.has_timings()) return;
+  if (!framebuffer_.has_timings() || !stream.has_power) return;
   const double before = picture_level_.level();
   picture_level_.accumulate_subframe_stats(
       frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()},
