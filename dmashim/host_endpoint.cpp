@@ -40,7 +40,7 @@ void ep_log_message(HostEndpoint* endpoint, HostMessage message) { endpoint->log
 // Sends the messages in `unsent` first. Checks the endpoint and the outbox again after each of them: the host may stop
 // the endpoint at any moment, and other threads may fill the outbox.
 bool host_outbox_has_room() {
-  while (_ksq_mbi_endpoint_is_started(kShimMailboxEndpoint) && KSQ_DEV_WRAPPER_OUTBOX.has_room()) {
+  while (_ksq_mbi_endpoint_is_started(kShimMailboxEndpoint) && KSQ_DEV_WRAPPER_OUTBOX.has_space()) {
     if (!unsent.count) return true;
     const KSQ_status status = try_to_send(unsent.words[0]);
     if (status == KSQ_ST_NOT_READY) return false;

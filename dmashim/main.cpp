@@ -89,7 +89,7 @@ void start_devices() {
   const KSQ_status status = _ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_INIT);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
   KSQ_dev_cjq.set_may_sleep(0);
-  KSQ_DEV_WRAPPER_OUTBOX.on_room = request_work;
+  KSQ_DEV_WRAPPER_OUTBOX.on_space_available = request_work;
 }
 
 [[noreturn]] void dmashim_start() {

@@ -163,7 +163,7 @@ KSQ_status InterruptController::raise(u32 specifier) {
   const InterruptSpecifier line{known_line(specifier)};
   if (line.type != InterruptSpecifier::external) return KSQ_ST_INVALID;
   const Handler* handler = find(line.word);
-  if (!handler || !handler->function || !handler->take_back) return KSQ_ST_BAD_STATE;
+  if (!handler || !handler->function || !handler->clear_register) return KSQ_ST_BAD_STATE;
   write(*this, Raise{handler->bit}, word_of(line));
   return KSQ_ST_OK;
 }
@@ -187,7 +187,7 @@ KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
       if (const KSQ_status status = find_or_create(line, &handler)) return status;
     const bool is_external = InterruptSpecifier{line}.type == InterruptSpecifier::external;
     const bool is_raised = is_external && flags & kSoftwareRaised;
-    if (handler) handler->take_back = is_raised ? ClearRaised::offset + word_of({line}) : 0;
+    if (handler) handler->clear_register = is_raised ? ClearRaised::offset + word_of({line}) : 0;
   }
   return flags & kUnsupportedFlags ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }

@@ -19,7 +19,8 @@ union LineBits {  // for registers with a bit per line
 struct InterruptController::Handler {
   KSQ_interrupt_handler function = nullptr;
   void* context = nullptr;
-  u64 take_back = 0;  // register that clears a line raised by software; 0: the line is raised by hardware
+  // Offset of the register that clears a line raised by software; 0: the line is raised by hardware.
+  u64 clear_register = 0;
   u64 unmask = 0;
   u32 bit = 0;  // the line's bit in these registers; 0: the controller cannot mask the line
   u32 line;
@@ -46,7 +47,7 @@ inline void InterruptController::handle_next() {
   const u32 line = read<PendingLine>(*this).word;
   const Handler* const handler = find(line);
   if (!handler || !handler->function) return;
-  if (handler->take_back) write(*this, LineBits{handler->bit}, handler->take_back);
+  if (handler->clear_register) write(*this, LineBits{handler->bit}, handler->clear_register);
   current_ = handler;
   unmasked_after_ = handler->bit;
   handler->function(handler->context);

@@ -36,7 +36,7 @@ ExceptionType type_of(u32 exception_class) {
   }
 }
 
-void note_fault(_ksq_thread_context* frame) {
+void record_fault(_ksq_thread_context* frame) {
   frame->syndrome = static_cast<u32>(KSQ_READ_REGISTER(esr_el1));
   frame->fault_address = KSQ_READ_REGISTER(far_el1);
   frame->fault_physical = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(u64{frame->fault_address}));
@@ -84,7 +84,7 @@ KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler, KSQ_exce
 ThreadFrame* _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
   const ExceptionType type = type_of(exception_class);
   const bool is_nested = nesting_depth++;
-  note_fault(frame);
+  record_fault(frame);
   if (!is_nested) {
     if (is_claimed(frame, type)) {
       --nesting_depth;

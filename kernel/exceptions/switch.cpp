@@ -37,7 +37,7 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
 // Like handle(), but also records how much time interrupts and threads use. Reads the clock only once for both the end
 // of the handler and the thread switch.
 [[gnu::noinline]] ThreadFrame* handle_and_account() {
-  Accounts& accounts = accounts_at_hand();
+  Accounts& accounts = cached_accounts();
   accounts.enter(&accounts.interrupt, read_counter());
   handle_all();
   const _ksq_thread* const next = switch_if_wanted();
@@ -45,7 +45,7 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
   if (next)
     accounts.enter_thread(next, now);
   else
-    accounts.go_on(now);
+    accounts.return_to_thread(now);
   return frame_of(next);
 }
 

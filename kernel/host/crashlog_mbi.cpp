@@ -34,12 +34,12 @@ bool receive(void*, u64 message) {
     case KSQ_CRASH_MESSAGE_LOG_STOP:
     case KSQ_CRASH_MESSAGE_LOG: _ksq_crashlog_message_log(message & payload); return true;
     case kClearCrashLog: _ksq_crashlog_clear(); return true;
-    default: return false;  // keeps the message in the queue, where ask_host_for_buffer() reads the answer
+    default: return false;  // keeps the message in the queue, where request_host_buffer() reads the answer
   }
 }
 
 // Uses a buffer that the host offers. If the buffer is unsuitable, the image continues without one.
-void take_host_buffer(SharedBuffer offer) {
+void use_host_buffer(SharedBuffer offer) {
   if (offer.size < kMinCrashBufferSize) return;
   void* address = nullptr;
   KSQ_mc_cookie mapping = KSQ_MC_INVALID_COOKIE;
@@ -55,7 +55,7 @@ void take_host_buffer(SharedBuffer offer) {
   state.mapping = mapping;
 }
 
-void ask_host_for_buffer() {
+void request_host_buffer() {
   ignore(_ksq_crashlog_set_buffer(nullptr, 0));
   u64 answer = 0;
   while (KSQ_mbi_endpoint_receive_msg(state.endpoint, &answer, 0) == KSQ_ST_OK) {
@@ -65,7 +65,7 @@ void ask_host_for_buffer() {
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
   status = KSQ_mbi_endpoint_receive_msg(state.endpoint, &answer, KSQ_WAIT_FOREVER);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
-  take_host_buffer(decode_buffer(answer));
+  use_host_buffer(decode_buffer(answer));
 }
 
 void return_host_buffer() {
@@ -78,9 +78,9 @@ void return_host_buffer() {
 }
 
 void power_changed(void*, const KSQ_power_change& change) {
-  if (!change.loses_agreements) return;
+  if (!change.resets_session) return;
   if (change.reaches_on()) {
-    if (KSQ_crashlog_settings.host_provides_buffer) return ask_host_for_buffer();
+    if (KSQ_crashlog_settings.host_provides_buffer) return request_host_buffer();
     const KSQ_status status = KSQ_mbi_endpoint_send_msg(
         state.endpoint, encode_buffer({state.physical, state.size}), KSQ_WAIT_FOREVER);
     KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");

@@ -19,19 +19,19 @@ class Direction {
     to_ = to;
   }
 
-  void take(u64 word) {  // called in interrupt context
+  void store(u64 word) {  // called in interrupt context
     if (!_ksq_mbi_endpoint_is_started(to_)) read_ = written_;
     words_[written_ % words_.size()] = word;
     ++written_;
     const bool has_overflowed = written_ - read_ > words_.size();
     if (has_overflowed) ++read_;
   }
-  void pass_on() {
+  void forward() {
     u64 place, word;
     while (next(place, word)) {
       if (KSQ_mbi_endpoint_send_msg(to_, word, 0) != KSQ_ST_OK) return;
       const InterruptsOff off;
-      read_ = std::max(read_, place + 1);  // take() may have discarded messages meanwhile
+      read_ = std::max(read_, place + 1);  // store() may have discarded messages meanwhile
     }
   }
 
@@ -52,14 +52,14 @@ Direction to_host, to_peer;
 constinit KSQ_event_source words{};
 constinit KSQ_timer_event_source retry{};
 
-u32 pass_on(void*) {
-  to_host.pass_on();
-  to_peer.pass_on();
+u32 forward_all(void*) {
+  to_host.forward();
+  to_peer.forward();
   return 0;
 }
 
-bool take(void* direction, u64 word) {
-  static_cast<Direction*>(direction)->take(word);
+bool on_message(void* direction, u64 word) {
+  static_cast<Direction*>(direction)->store(word);
   ignore(_ksq_event_source_signal(&words));
   return true;
 }
@@ -67,8 +67,8 @@ bool take(void* direction, u64 word) {
 // Starts to forward the messages of an endpoint, beginning with those that have already arrived.
 KSQ_status connect(_ksq_endpoint_handle from, Direction& direction) {
   const InterruptsOff off;
-  for (u64 word; KSQ_mbi_endpoint_receive_msg(from, &word, 0) == KSQ_ST_OK;) direction.take(word);
-  return KSQ_mbi_endpoint_attach(from, take, &direction);
+  for (u64 word; KSQ_mbi_endpoint_receive_msg(from, &word, 0) == KSQ_ST_OK;) direction.store(word);
+  return KSQ_mbi_endpoint_attach(from, on_message, &direction);
 }
 }  // namespace
 
@@ -77,8 +77,8 @@ KSQ_status _ksq_crashlog_relay_start(u32 route) {
   const _ksq_endpoint_handle peer = endpoint_handle(route, KSQ_EP_PEER_CRASHLOG);
   to_host.begin(host);
   to_peer.begin(peer);
-  _ksq_event_source_init(&words, pass_on, nullptr);
-  _ksq_timer_event_source_init(&retry, pass_on, nullptr);
+  _ksq_event_source_init(&words, forward_all, nullptr);
+  _ksq_timer_event_source_init(&retry, forward_all, nullptr);
   KSQ_status status = _ksq_workloop_add_event_source(&ksq_ep_work, &words);
   if (status == KSQ_ST_OK) status = _ksq_workloop_add_event_source(&ksq_ep_work, &retry);
   if (status == KSQ_ST_OK) status = connect(host, to_peer);

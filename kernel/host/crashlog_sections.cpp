@@ -12,14 +12,14 @@ const ImageInformation* _ksq_image_information = nullptr;
 
 namespace {
 // Marks the section as truncated. Returns 0, the size of an omitted section.
-u32 leave_out() {
+u32 omit_section() {
   _ksq_crashlog_truncated();
   return 0;
 }
 
 // Writes the text with its terminator, cut to the available room, and returns the number of bytes.
 u32 write_text(u8* output, u32 room, const char* format, std::va_list arguments) {
-  if (room == 0) return leave_out();
+  if (room == 0) return omit_section();
   const u32 length = std::vsnprintf(reinterpret_cast<char*>(output), room, format, arguments);
   if (length < room) return length + 1;
   _ksq_crashlog_truncated();
@@ -38,7 +38,7 @@ u32 write_message(void*, u8* output, u32 room) {
   const CrashReason& reason = _ksq_crash_reason();
   if (!reason.message || !*reason.message) return 0;
   Writer writer({output, room});
-  if (!writer.write(u32{1})) return leave_out();
+  if (!writer.write(u32{1})) return omit_section();
   u8* const text = writer.free_space().data();
   if (!reason.arguments) return writer.used() + write_text(text, writer.remaining(), "%s", reason.message);
   std::va_list arguments;
@@ -51,7 +51,7 @@ u32 write_message(void*, u8* output, u32 room) {
 u32 write_version(void*, u8* output, u32 room) {
   if (!_ksq_image_information) return 0;
   Writer writer({output, room});
-  if (!writer.write(_ksq_image_information->uuid)) return leave_out();
+  if (!writer.write(_ksq_image_information->uuid)) return omit_section();
   const auto text = [](u64 address) { return reinterpret_cast<const char*>(address); };
   return writer.used() + write_text(writer.free_space().data(), writer.remaining(), "Kessa: %s - Client: %s",
                                     text(_ksq_image_information->kernel_version_text_64),
@@ -87,7 +87,7 @@ u32 write_call_stack(void*, u8* output, u32 room) {
   const bool fits = writer.write(CrashCallStack{
       .thread = is_thread ? thread->id : CrashCallStack::kNoThread,
       .flags = crashed_in_handler(frame) ? CrashCallStack::kInHandler : CrashCallStack::kPlain});
-  if (!fits) return leave_out();
+  if (!fits) return omit_section();
   u32 count = 0;
   const u32 capacity = writer.remaining() / sizeof(u64);
   ignore(_ksq_arch_backtrace(frame, reinterpret_cast<u64*>(writer.free_space().data()), capacity, &count));

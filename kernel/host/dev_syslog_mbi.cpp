@@ -31,14 +31,14 @@ struct SyslogDevice : KSQ_dev_handle {
   KSQ_status announce_entry(u32 slot, u32 timeout) const;
   void free_slot(SyslogRing& ring, u32 slot);
   void receive(SyslogRequest request);
-  void take_host_buffer(u64 address);
+  void use_host_buffer(u64 address);
   void power_changed(const KSQ_power_change& change, bool other_side_is_on);
   void host_wakes();
   void announce();
   void send(u64 message) const;
   void copy_early_entries();
   void host_sleeps();
-  void forget_host();
+  void disconnect_host();
 
   SyslogRing& active() { return KSQ_syslog_settings.shared_mode ? local : host; }
   u64 host_buffer_size() const {
@@ -157,10 +157,10 @@ KSQ_status SyslogDevice::write(const SyslogLine* line) {
 KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
   SyslogRing& ring = is_remote_awake ? active() : local;
   const auto waits = [&] { return is_remote_awake && !SyslogLevel{line.level}.do_not_wait && may_wait(); };
-  std::optional<u32> slot = ring.take();
+  std::optional<u32> slot = ring.reserve_slot();
   if (!slot && waits()) {
     wait_until(this, [&] {
-      slot = ring.take();
+      slot = ring.reserve_slot();
       return slot.has_value();
     });
   }
@@ -188,7 +188,7 @@ void SyslogDevice::free_slot(SyslogRing& ring, u32 slot) {
 
 void SyslogDevice::receive(SyslogRequest request) {
   switch (request.command) {
-    case kSyslogBuffer: return take_host_buffer(decode_buffer(request.word).address);
+    case kSyslogBuffer: return use_host_buffer(decode_buffer(request.word).address);
     case kSyslogConsumed: return free_slot(active(), request.index);
     case kSyslogParameters:
       parameters[0] = request.first_parameter;
@@ -202,7 +202,7 @@ void SyslogDevice::receive(SyslogRequest request) {
 
 // Uses a buffer from the host. Ignores it if none was requested or if it cannot be mapped; then the host may offer
 // another one.
-void SyslogDevice::take_host_buffer(u64 address) {
+void SyslogDevice::use_host_buffer(u64 address) {
   if (!wants_host_buffer) return;
   const u64 size = round_up(address % _ksq_mc_remote_alignment() + host_buffer_size(), kPageSize);
   void* memory;
@@ -225,7 +225,7 @@ void SyslogDevice::power_changed(const KSQ_power_change& change, bool other_side
   if (change.reaches_on() && other_side_is_on && !is_remote_awake) host_wakes();
   if (change.to > change.from) return;
   if (is_remote_awake) host_sleeps();
-  if (change.loses_agreements) forget_host();
+  if (change.resets_session) disconnect_host();
 }
 
 void SyslogDevice::send(u64 message) const {
@@ -287,11 +287,11 @@ void SyslogDevice::host_sleeps() {
   wait_until(this, [&] { return active().has_consumed(written); });
 }
 
-void SyslogDevice::forget_host() {
+void SyslogDevice::disconnect_host() {
   announced = false;
   if (!host_buffer) return;
   KSQ_cache_clean(host_buffer, host_buffer_size());
-  host.forget();
+  host.invalidate();
   ignore(KSQ_mc_destroy(host_mapping));
   host_buffer = nullptr;
 }

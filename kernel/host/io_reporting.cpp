@@ -33,12 +33,12 @@ struct {
   _ksq_endpoint_handle endpoint = 0;
   KSQ_workloop* workloop = nullptr;
   KSQ_event_source source{};
-  // Answers of the host. A thread that needs the buffer sets `wants_buffer`, sends the request, and sleeps until the
-  // answer is in `offer` and `wants_buffer` is cleared. The host acknowledges the channels one by one.
-  bool wants_buffer = false;
+  // Answers of the host. A thread that needs the buffer sets `awaits_buffer`, sends the request, and sleeps until the
+  // answer is in `offer` and `awaits_buffer` is cleared. The host acknowledges the channels one by one.
+  bool awaits_buffer = false;
   SharedBuffer offer;
   // Numbers of channels announced to the host and acknowledged by it so far.
-  std::atomic<u32> told = 0, acknowledged = 0;
+  std::atomic<u32> announced = 0, acknowledged = 0;
 
   _ksq_lock lock;  // protects the following members
   KSQ_mc_cookie mapping = nullptr;
@@ -98,19 +98,19 @@ void flush() {
 }
 
 // Announces a new channel to the host and waits for the answer. No lock is held here, since the host may never answer.
-void tell_host_of_channel() {
-  const u32 number = ++state.told;
+void announce_channel() {
+  const u32 number = ++state.announced;
   send(kIoReportChannelAdded);
   wait_until(&state, [&] { return static_cast<s32>(state.acknowledged - number) >= 0; });
 }
 
-void take_acknowledgement() {
-  if (state.acknowledged != state.told) ++state.acknowledged;
+void count_acknowledgement() {
+  if (state.acknowledged != state.announced) ++state.acknowledged;
 }
 
 // Ends all waits for the host's answers: those that are missing when the host sleeps will never arrive.
-void give_up_answers() {
-  state.acknowledged = +state.told;
+void cancel_waits() {
+  state.acknowledged = +state.announced;
   ignore(_ksq_thread_wakeup_all(&state));
 }
 
@@ -176,7 +176,7 @@ KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
     const GateGuard gate(*state.workloop);
     status = append(channel);
   }
-  if (status == KSQ_ST_OK) tell_host_of_channel();
+  if (status == KSQ_ST_OK) announce_channel();
   return status;
 }
 
@@ -184,9 +184,9 @@ KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
 bool receive(void*, u64 message) {
   switch (IoReportRequest{message}.command) {
     case kIoReportBuffer:
-      if (std::exchange(state.wants_buffer, false)) state.offer = decode_buffer(message);
+      if (std::exchange(state.awaits_buffer, false)) state.offer = decode_buffer(message);
       break;
-    case kIoReportAcknowledge: take_acknowledgement(); break;
+    case kIoReportAcknowledge: count_acknowledgement(); break;
     default: ignore(_ksq_event_source_signal(&state.source)); return false;
   }
   ignore(_ksq_thread_wakeup_all(&state));
@@ -220,12 +220,12 @@ bool place_next(Channel**& at) {
   return false;
 }
 
-void take_buffer() {
-  state.wants_buffer = true;
+void request_buffer() {
+  state.awaits_buffer = true;
   if (KSQ_mbi_endpoint_send_msg(state.endpoint, encode_buffer({0, kIoReportBufferSize}), KSQ_WAIT_FOREVER) !=
       KSQ_ST_OK)
     return;
-  wait_until(&state, [] { return !state.wants_buffer; });
+  wait_until(&state, [] { return !state.awaits_buffer; });
   void* address = nullptr;
   if (state.offer.size < sizeof(IoReportHeader) ||
       KSQ_mc_register_remote(state.offer.address, state.offer.size, &address, &state.mapping, kBufferFlags) !=
@@ -242,7 +242,7 @@ void take_buffer() {
     flush();
   }
   send(kIoReportFormatted);
-  for (Channel** at = &state.channels; place_next(at);) tell_host_of_channel();
+  for (Channel** at = &state.channels; place_next(at);) announce_channel();
 }
 
 void release_buffer() {
@@ -254,9 +254,9 @@ void release_buffer() {
 }
 
 void power_changed(void*, const KSQ_power_change& change) {
-  if (change.leaves_on() && !change.is_idle) give_up_answers();
-  if (!change.loses_agreements) return;
-  if (change.reaches_on()) take_buffer();
+  if (change.leaves_on() && !change.is_idle) cancel_waits();
+  if (!change.resets_session) return;
+  if (change.reaches_on()) request_buffer();
   if (change.leaves_on()) release_buffer();
 }
 }  // namespace

@@ -33,22 +33,22 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   KSQ_status request_notification();
   void suspend();
   void resume();
-  void notify_again();
+  void restore_notification();
   bool serve_one();
   void serve(KdebugWord request);
   void notify_host();
   void answer_query();
-  void take_ring(u64 address);
-  void take_filter(u64 address);
+  void use_host_ring(u64 address);
+  void use_host_filter(u64 address);
   void consume(u64 index);
-  void host_is_up_to_date();
+  void reset_notifications();
   KSQ_status send(u32 type, u64 value) const;
 
   u32 time_type = 0, sent_time_type = 0;
   _ksq_endpoint_handle endpoint = 0;
   KSQ_workloop* workloop = nullptr;
   KSQ_event_source source{};
-  bool notification_wanted = false, notification_in_flight = false, suspended = false;
+  bool is_notification_requested = false, notification_in_flight = false, suspended = false;
   KSQ_mc_cookie ring_mapping = nullptr, filter_mapping = nullptr;
 };
 
@@ -119,8 +119,8 @@ KSQ_status KdebugDevice::start() {
 KSQ_status KdebugDevice::request_notification() {
   const bool may_switch = !KSQ_arch_in_thread_context() || KSQ_are_interrupts_enabled();
   constexpr KSQ_status kRefused{2};
-  if (notification_wanted || !may_switch || !_ksq_mbi_endpoint_is_started(endpoint)) return kRefused;
-  notification_wanted = true;
+  if (is_notification_requested || !may_switch || !_ksq_mbi_endpoint_is_started(endpoint)) return kRefused;
+  is_notification_requested = true;
   return _ksq_event_source_signal(&source);
 }
 
@@ -137,14 +137,14 @@ void KdebugDevice::notify_host() {
   if (ring_mapping) ignore(KSQ_mc_release(ring_mapping, true));
   const bool is_sent = send(kKdebugReady, ring.write) == KSQ_ST_OK;
   notification_in_flight = is_sent;
-  notification_wanted = is_sent;
+  is_notification_requested = is_sent;
 }
 
 // Notifies the host of new events if necessary, then handles one of its requests. Returns false if there was no
 // request. While the host has stopped the endpoint, notifications are dropped; the next event requests a new one.
 bool KdebugDevice::serve_one() {
-  if (!_ksq_mbi_endpoint_is_started(endpoint)) notification_wanted = false;
-  if (notification_wanted && ring.events && !suspended && !notification_in_flight) notify_host();
+  if (!_ksq_mbi_endpoint_is_started(endpoint)) is_notification_requested = false;
+  if (is_notification_requested && ring.events && !suspended && !notification_in_flight) notify_host();
   KdebugWord request;
   if (KSQ_mbi_endpoint_receive_msg(endpoint, &request.word, 0) != KSQ_ST_OK) return false;
   serve(request);
@@ -153,13 +153,13 @@ bool KdebugDevice::serve_one() {
 
 void KdebugDevice::serve(KdebugWord request) {
   switch (request.type) {
-    case kKdebugSetRing: return take_ring(request.value);
-    case kKdebugSetFilter: return take_filter(request.value);
+    case kKdebugSetRing: return use_host_ring(request.value);
+    case kKdebugSetFilter: return use_host_filter(request.value);
     case kKdebugConsumed: return consume(request.value);
-    case kKdebugReset: forget_events(); return host_is_up_to_date();
+    case kKdebugReset: discard_events(); return reset_notifications();
     case kKdebugDisable: enabled = false; return;
     case kKdebugEnable: enabled = true; return;
-    case kKdebugNotifyMe: notification_wanted = true; return;
+    case kKdebugNotifyMe: is_notification_requested = true; return;
     case kKdebugQuery: return answer_query();
     case kKdebugFilterChanged:
       if (filter_mapping) ignore(KSQ_mc_assume(filter_mapping));
@@ -184,7 +184,7 @@ struct HostMemory {
   KSQ_mc_cookie mapping;
 };
 
-void KdebugDevice::take_ring(u64 address) {
+void KdebugDevice::use_host_ring(u64 address) {
   const HostMemory memory(address, ring_size());
   {
     const InterruptsOff whole;
@@ -193,10 +193,10 @@ void KdebugDevice::take_ring(u64 address) {
     _ksq_kdebug_is_kept = true;
   }
   memory.replace(ring_mapping);
-  host_is_up_to_date();
+  reset_notifications();
 }
 
-void KdebugDevice::take_filter(u64 address) {
+void KdebugDevice::use_host_filter(u64 address) {
   const HostMemory memory(address, kKdebugFilterSize);
   filter = static_cast<u8*>(memory.address);
   memory.replace(filter_mapping);
@@ -204,10 +204,10 @@ void KdebugDevice::take_filter(u64 address) {
 
 // Called when the host has read all events before `index`. Ignores indices outside the ring.
 void KdebugDevice::consume(u64 index) {
-  if (ring.consume(index)) host_is_up_to_date();
+  if (ring.consume(index)) reset_notifications();
 }
 
-void KdebugDevice::host_is_up_to_date() { notification_in_flight = notification_wanted = false; }
+void KdebugDevice::reset_notifications() { notification_in_flight = is_notification_requested = false; }
 
 void KdebugDevice::answer_query() {
   if (!KSQ_kdebug_settings.own_ring) return ignore(send(kKdebugCapacityIs, ring.capacity));
@@ -227,18 +227,18 @@ void KdebugDevice::suspend() {
 
 void KdebugDevice::resume() {
   suspended = false;
-  notify_again();
+  restore_notification();
 }
 
 // After a sleep of either side, the host will not answer earlier notifications.
-void KdebugDevice::notify_again() {
+void KdebugDevice::restore_notification() {
   const GateGuard gate(*workloop);
-  notification_wanted |= std::exchange(notification_in_flight, false);
+  is_notification_requested |= std::exchange(notification_in_flight, false);
   ignore(_ksq_event_source_signal(&source));
 }
 
 void own_power_changed(void*, const KSQ_power_change& change) {
-  if (change.reaches_on() && !change.is_idle) device.notify_again();
+  if (change.reaches_on() && !change.is_idle) device.restore_notification();
 }
 
 void host_power_changed(void*, const KSQ_power_change& change) {

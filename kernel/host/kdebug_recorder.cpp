@@ -17,13 +17,13 @@ void KdebugRing::clear() {
   read = write = 0;
 }
 
-bool KdebugRecorder::passes(KdebugId id) const {
+bool KdebugRecorder::is_enabled(KdebugId id) const {
   if (!filter) return true;
   const u8 byte = filter[id.filter_bit / 8];
   return byte >> id.filter_bit % 8 & 1;
 }
 
-KdebugEvent* KdebugRecorder::take_slot(KdebugEvent& event) {
+KdebugEvent* KdebugRecorder::reserve_slot(KdebugEvent& event) {
   if (!ring.events || !enabled) {
     if (!local_ring) return nullptr;
     const u32 slot = local_count % local_capacity;
@@ -33,11 +33,11 @@ KdebugEvent* KdebugRecorder::take_slot(KdebugEvent& event) {
   const u32 free = ring.free();
   if (free == 0) return nullptr;
   if (free == 1 && lost_events_id) event = {.id = lost_events_id, .thread = event.thread};
-  return ring.take();
+  return ring.append();
 }
 
 const KdebugEvent* KdebugRecorder::record(KdebugEvent event) {
-  KdebugEvent* const slot = passes({event.id}) ? take_slot(event) : nullptr;
+  KdebugEvent* const slot = is_enabled({event.id}) ? reserve_slot(event) : nullptr;
   if (!slot) return nullptr;
   slot->id = event.id;
   slot->thread = event.thread;
@@ -47,7 +47,7 @@ const KdebugEvent* KdebugRecorder::record(KdebugEvent event) {
   return slot;
 }
 
-void KdebugRecorder::forget_events() {
+void KdebugRecorder::discard_events() {
   if (!ring.events) return;
   const bool was_enabled = std::exchange(enabled, false);
   ring.clear();

@@ -6,7 +6,7 @@
 struct KdebugRing {
   u32 next(u32 slot) const { return slot + 1 == capacity ? 0 : slot + 1; }
   u32 free() const { return (read < next(write) ? read + capacity : read) - next(write); }
-  KdebugEvent* take() {  // there must be a free slot
+  KdebugEvent* append() {  // there must be a free slot
     KdebugEvent* const event = &events[write];
     write = next(write);
     return event;
@@ -24,7 +24,7 @@ struct KdebugRecorder {
   // Must be called with interrupts masked: other code could otherwise see an incomplete event or unmap the host's
   // memory. Returns null if the event is dropped.
   const KdebugEvent* record(KdebugEvent event);
-  void forget_events();
+  void discard_events();
 
   KdebugRing ring;
   bool enabled = true;
@@ -36,6 +36,6 @@ struct KdebugRecorder {
   u32 local_capacity = kKdebugLocalCapacity, local_count = 0;
 
  private:
-  bool passes(KdebugId id) const;
-  KdebugEvent* take_slot(KdebugEvent& event);
+  bool is_enabled(KdebugId id) const;
+  KdebugEvent* reserve_slot(KdebugEvent& event);
 };

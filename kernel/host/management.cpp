@@ -23,7 +23,7 @@ void drain_inbox() {
   ignore(_ksq_dev_control(_ksq_mbi_route_inbox(ManagementRecord::kRoute), KSQ_MAILBOX_DRAIN));
 }
 
-void greet(ManagementRecord& record) {
+void send_hello(ManagementRecord& record) {
   drain_inbox();
   record.state = kHelloSent;
   ManagementWord hello;
@@ -41,29 +41,29 @@ void services_are_ready(ManagementRecord& record) {
 
 // Reconnects to the host after a low-power state. A host that has stayed on does not announce its power state again, so
 // the known state is used.
-void come_up(ManagementRecord& record, const KSQ_power_change& change) {
-  if (!change.loses_registers && !change.loses_agreements) return;
+void handle_power_up(ManagementRecord& record, const KSQ_power_change& change) {
+  if (!change.loses_registers && !change.resets_session) return;
   restart_route();
   if (record.state == kManagementRunning) return;  // the connection has survived an idle period
-  greet(record);
+  send_hello(record);
   if (KSQ_power_remote_state(ManagementRecord::kRoute) == KSQ_POWER_ON) services_are_ready(record);
 }
 
-void go_down(ManagementRecord& record, const KSQ_power_change& change) {
+void handle_power_down(ManagementRecord& record, const KSQ_power_change& change) {
   if (change.is_idle) return;
   record.services_ready = false;
   record.state = kManagementIdle;
   record.version = 0;
   record.host_options = 0;
   check(_ksq_mbi_route_set_started(ManagementRecord::kRoute, false));
-  if (!change.loses_agreements)
+  if (!change.resets_session)
     ignore(_ksq_mbi_endpoint_start(endpoint_handle(ManagementRecord::kRoute, KSQ_EP_CRASHLOG)));
 }
 
 void power_changed(void* context, const KSQ_power_change& change) {
   auto& record = *static_cast<ManagementRecord*>(context);
-  if (change.reaches_on()) come_up(record, change);
-  if (change.leaves_on()) go_down(record, change);
+  if (change.reaches_on()) handle_power_up(record, change);
+  if (change.leaves_on()) handle_power_down(record, change);
 }
 
 KSQ_status acknowledge(ManagementType type, u32 state, u32 timeout) {

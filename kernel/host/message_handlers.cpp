@@ -41,7 +41,7 @@ void send_map(ManagementRecord& record) {
   KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
 }
 
-void take_hello_reply(ManagementRecord& record, const ManagementWord& word) {
+void handle_hello_reply(ManagementRecord& record, const ManagementWord& word) {
   const bool accepted =
       word.lowest_version == kManagementVersion && word.highest_version == kManagementVersion;
   record.version = word.highest_version;
@@ -55,7 +55,7 @@ void take_hello_reply(ManagementRecord& record, const ManagementWord& word) {
   send_map(record);
 }
 
-void take_map(ManagementRecord& record, const ManagementWord& word) {
+void handle_endpoint_map(ManagementRecord& record, const ManagementWord& word) {
   // If the host has not answered the greeting yet, this message belongs to a connection that a power-down has ended.
   if (record.state < kExchangingMaps) return;
   const u32 endpoint_0 = word.map_index == 0;  // endpoint 0 is already started
@@ -76,10 +76,10 @@ void answer_echo(const ManagementWord& request) {
 void serve(ManagementRecord& record, const ManagementWord& word) {
   switch (word.type) {
     case kHello: return _ksq_power_request_local_state(KSQ_POWER_ON);
-    case kHelloReply: return take_hello_reply(record, word);
+    case kHelloReply: return handle_hello_reply(record, word);
     case kEchoRequest: return answer_echo(word);
     case kEchoReply: stop(word, KSQ_ST_NOT_SUPPORTED);
-    case kEndpointMap: return take_map(record, word);
+    case kEndpointMap: return handle_endpoint_map(record, word);
     default: stop(word, KSQ_ST_BAD_STATE);
   }
 }

@@ -19,9 +19,9 @@ struct Endpoint {
 
   void set_started(bool on) {
     started = on;
-    if (on) tell_start();
+    if (on) notify_start();
   }
-  void tell_start() {
+  void notify_start() {
     if (senders.load(std::memory_order_relaxed)) ignore(_ksq_thread_wakeup_all(this));
     if (start_callback) start_callback(start_context);
   }

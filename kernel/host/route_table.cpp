@@ -100,7 +100,7 @@ void _ksq_mbi_route_wake_senders(u32 index) {
   Route* route;
   if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return;
   for (u32 i = 0; i < route->endpoint_count; ++i)
-    if (route->endpoints[i].started) route->endpoints[i].tell_start();
+    if (route->endpoints[i].started) route->endpoints[i].notify_start();
 }
 
 KSQ_dev_handle* _ksq_mbi_route_inbox(u32 index) {

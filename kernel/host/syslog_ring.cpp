@@ -44,7 +44,7 @@ bool SyslogRing::format(void* entries, u32 count, u32 text_size) {
   return true;
 }
 
-void SyslogRing::forget() {
+void SyslogRing::invalidate() {
   entries_ = nullptr;
   std::free(std::exchange(uses_, nullptr));
 }

@@ -20,11 +20,11 @@ class SyslogRing {
  public:
   // Marks all slots as unused. Returns false if the ring's own table of slots cannot be allocated.
   bool format(void* entries, u32 count, u32 text_size);
-  void forget();                  // the ring cannot be used until it is formatted again
+  void invalidate();              // the ring cannot be used until it is formatted again
   void restart(u32 entries = 0);  // `entries`: number of entries that are already in the first slots
 
   bool is_full() const { return next(write_) == read_; }
-  std::optional<u32> take() {  // reserves a slot; empty if the ring is full
+  std::optional<u32> reserve_slot() {  // reserves a slot; empty if the ring is full
     const InterruptsBrieflyOff whole;
     const u32 slot = write_, after = next(slot);
     if (after == read_) return std::nullopt;

@@ -12,11 +12,11 @@ struct RingTest : testing::Test {
   RingTest() : memory(kSlots * syslog_entry_size(kTextSize)) {
     ring.format(memory.data(), kSlots, kTextSize);
   }
-  ~RingTest() { ring.forget(); }
+  ~RingTest() { ring.invalidate(); }
   u32 write(const char* text, ...) {
     std::va_list arguments;
     va_start(arguments, text);
-    const u32 slot = ring.take().value();
+    const u32 slot = ring.reserve_slot().value();
     ring.fill(slot, {22, "a.cpp", 7, text, &arguments});
     va_end(arguments);
     return slot;

@@ -24,15 +24,15 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
           written.due = written.bell.on_record_written(write);
         },
     .abort = [](void* ring, const char* source,
-                u32 line) { static_cast<Ring*>(ring)->endpoint->ring_is_broken(source, line); },
+                u32 line) { static_cast<Ring*>(ring)->endpoint->on_ring_corrupted(source, line); },
 };
 
 KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop) {
   handle_ = handle;
   _ksq_event_source_init<&LinkEndpoint::serve>(&words_, this);
   if (const KSQ_status status = _ksq_workloop_add_event_source(&workloop, &words_)) return status;
-  if (const KSQ_status status = KSQ_mbi_endpoint_attach(handle, take_word, this)) return status;
-  const auto on_start = [](void* endpoint) { static_cast<LinkEndpoint*>(endpoint)->has_started(); };
+  if (const KSQ_status status = KSQ_mbi_endpoint_attach(handle, on_message, this)) return status;
+  const auto on_start = [](void* endpoint) { static_cast<LinkEndpoint*>(endpoint)->on_started(); };
   if (const KSQ_status status = _ksq_mbi_endpoint_watch_start(handle, on_start, this)) return status;
   if (const KSQ_status status = _ksq_power_register_sleep_callback(power_changed, this)) return status;
   begin();
@@ -42,22 +42,22 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
 // Checks the rings after a sleep: when the image wakes up, it discards waiting messages, but the records in the rings
 // remain.
 void LinkEndpoint::power_changed(void* endpoint, const KSQ_power_change& change) {
-  if (change.reaches_on()) static_cast<LinkEndpoint*>(endpoint)->look_again();
+  if (change.reaches_on()) static_cast<LinkEndpoint*>(endpoint)->retry_reading();
 }
 
-void LinkEndpoint::look_again() {
+void LinkEndpoint::retry_reading() {
   __atomic_store_n(&has_records_, true, __ATOMIC_RELEASE);
   ignore(_ksq_event_source_signal(&words_));
 }
 
 // Called in interrupt context. Doorbells are consumed here, so that they cannot fill the endpoint's queue.
-bool LinkEndpoint::take_word(void* context, u64 message) {
+bool LinkEndpoint::on_message(void* context, u64 message) {
   LinkEndpoint& endpoint = *static_cast<LinkEndpoint*>(context);
   const bool is_bell = is_doorbell({message});
   if (is_bell) {
-    endpoint.look_again();
+    endpoint.retry_reading();
   } else {
-    endpoint.hear({message});
+    endpoint.on_word_received({message});
     ignore(_ksq_event_source_signal(&endpoint.words_));
   }
   return is_bell;
@@ -68,28 +68,28 @@ bool LinkEndpoint::take_word(void* context, u64 message) {
 void LinkEndpoint::serve() {
   again_ = true;
   if (std::exchange(is_serving_, true)) return;
-  say_unsaid();
+  send_pending_words();
   while (std::exchange(again_, false)) {
     for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
-      if (is_doorbell(word)) {  // take_word() consumes all doorbells that arrive after it was attached
+      if (is_doorbell(word)) {  // on_message() consumes all doorbells that arrive after it was attached
         has_records_ = true;
       } else {
-        read_what_is_new();  // handles records that were written before this word was sent
-        follow(word);
+        read_new_records();  // handles records that were written before this word was sent
+        handle_word(word);
       }
-    read_what_is_new();
+    read_new_records();
   }
   is_serving_ = false;
 }
 
-void LinkEndpoint::read_what_is_new() {
+void LinkEndpoint::read_new_records() {
   if (__atomic_exchange_n(&has_records_, false, __ATOMIC_ACQ_REL)) read_ring();
 }
 
 void LinkEndpoint::read_ring() {
   const LockGuard lock(receiving_);
   RingRecord record;
-  while (wants_records() && iop_ringbuffer_read(&receive_, &record)) {
+  while (accepts_records() && iop_ringbuffer_read(&receive_, &record)) {
     deliver(record);
     iop_ringbuffer_release(&receive_);
   }
@@ -98,7 +98,7 @@ void LinkEndpoint::read_ring() {
 RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
   return write(transmit_, parts, interface, flags);
 }
-RingStatus LinkEndpoint::keep(std::span<const RingPart> parts, u32 interface) {
+RingStatus LinkEndpoint::send_deferred(std::span<const RingPart> parts, u32 interface) {
   return write(kept_, parts, interface, kRingSilently);
 }
 
@@ -112,7 +112,7 @@ RingStatus LinkEndpoint::write(Ring& ring, std::span<const RingPart> parts, u32 
       return answer;
     due = ring.due;
   }
-  ring_bell(due);
+  send_doorbell(due);
   return RingStatus::written;
 }
 
@@ -128,56 +128,56 @@ void LinkEndpoint::flush() {
     const LockGuard lock(sending_);
     due.new_records = transmit_.bell.flush();
   }
-  ring_bell(due);
+  send_doorbell(due);
 }
 
-void LinkEndpoint::ring_bell(RingDoorbell::Reasons reasons) {
+void LinkEndpoint::send_doorbell(RingDoorbell::Reasons reasons) {
   if (reasons.new_records) send_word(link_word(doorbell(), kNewRecords));
   if (reasons.fills_up) send_word(link_word(doorbell(), kRingFillsUp));
 }
 
-void LinkEndpoint::ring_is_broken(const char* source, u32 line) {
+void LinkEndpoint::on_ring_corrupted(const char* source, u32 line) {
   KSQ_abort("ringbuffer abort at %s:%d", source, line);
 }
 
 void LinkEndpoint::send_word(LinkWord word) {
   {
-    const LockGuard lock(speaking_);
-    if (unsaid_count_ == 0 && is_said(word.word)) return;
-    keep_unsaid(word);
+    const LockGuard lock(words_lock_);
+    if (pending_count_ == 0 && try_send_word(word.word)) return;
+    store_pending_word(word);
   }
-  if (_ksq_mbi_endpoint_is_started(handle_)) look_again();  // the endpoint may have been started meanwhile
+  if (_ksq_mbi_endpoint_is_started(handle_)) retry_reading();  // the endpoint may have been started meanwhile
 }
 
 // Stores a word until the endpoint is started. A doorbell is stored only once. If there are too many words, the oldest
 // one is dropped.
-void LinkEndpoint::keep_unsaid(LinkWord word) {
-  const auto unsaid = std::span(unsaid_).first(unsaid_count_);
-  if (is_doorbell(word) && std::ranges::find(unsaid, word.word) != unsaid.end()) return;
-  if (unsaid.size() == std::size(unsaid_)) {
-    std::ranges::copy(unsaid.subspan(1), unsaid_);
-    --unsaid_count_;
+void LinkEndpoint::store_pending_word(LinkWord word) {
+  const auto pending = std::span(pending_words_).first(pending_count_);
+  if (is_doorbell(word) && std::ranges::find(pending, word.word) != pending.end()) return;
+  if (pending.size() == std::size(pending_words_)) {
+    std::ranges::copy(pending.subspan(1), pending_words_);
+    --pending_count_;
   }
-  unsaid_[unsaid_count_++] = word.word;
+  pending_words_[pending_count_++] = word.word;
 }
 
-bool LinkEndpoint::is_said(u64 word) const {
+bool LinkEndpoint::try_send_word(u64 word) const {
   const KSQ_status status = _ksq_mbi_endpoint_answer(handle_, word);
   if (status != KSQ_ST_NOT_READY) KSQ_require(status);
   return status == KSQ_ST_OK;
 }
 
-void LinkEndpoint::has_started() {
-  if (__atomic_load_n(&unsaid_count_, __ATOMIC_RELAXED)) look_again();
+void LinkEndpoint::on_started() {
+  if (__atomic_load_n(&pending_count_, __ATOMIC_RELAXED)) retry_reading();
 }
 
-void LinkEndpoint::say_unsaid() {
-  if (__atomic_load_n(&unsaid_count_, __ATOMIC_RELAXED) == 0) return;
-  const LockGuard lock(speaking_);
-  const auto unsaid = std::span(unsaid_).first(unsaid_count_);
-  const auto rest = std::ranges::find_if_not(unsaid, [&](u64 word) { return is_said(word); });
-  unsaid_count_ = static_cast<u32>(unsaid.end() - rest);
-  std::copy(rest, unsaid.end(), unsaid_);
+void LinkEndpoint::send_pending_words() {
+  if (__atomic_load_n(&pending_count_, __ATOMIC_RELAXED) == 0) return;
+  const LockGuard lock(words_lock_);
+  const auto pending = std::span(pending_words_).first(pending_count_);
+  const auto rest = std::ranges::find_if_not(pending, [&](u64 word) { return try_send_word(word); });
+  pending_count_ = static_cast<u32>(pending.end() - rest);
+  std::copy(rest, pending.end(), pending_words_);
 }
 
 std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
@@ -192,8 +192,8 @@ std::span<std::byte> LinkEndpoint::map(u64 address, u64 size) {
 
 void LinkEndpoint::drop_memory() {
   {
-    const LockGuard lock(speaking_);
-    unsaid_count_ = 0;  // the stored words refer to the memory that is dropped here
+    const LockGuard lock(words_lock_);
+    pending_count_ = 0;  // the stored words refer to the memory that is dropped here
   }
   const LockGuard receiving(receiving_), sending(sending_);
   transmit_ = {};

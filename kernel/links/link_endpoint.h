@@ -36,7 +36,7 @@ class LinkEndpoint : public LinkConversation {
   RingStatus send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
   // Writes a record that is not urgent to a separate ring, the ring for kept records. The other side may read it at any
   // time, but is only notified when the ring fills up.
-  RingStatus keep(std::span<const RingPart> parts, u32 interface);
+  RingStatus send_deferred(std::span<const RingPart> parts, u32 interface);
   void coalesce(u16 records);  // sets the number of records per doorbell, see doorbell.h
   void flush();                // notifies the other side of all records now
 
@@ -49,17 +49,18 @@ class LinkEndpoint : public LinkConversation {
 
   // The payload is in shared memory: copy values before checking them.
   virtual void deliver(const RingRecord& record) = 0;
-  // false: records stay in the ring until look_again() is called.
-  virtual bool wants_records() const { return true; }
-  void look_again();              // may be called in any context
-  virtual void hear(LinkWord) {}  // called in interrupt context, before the workloop handles the word
+  // false: records stay in the ring until retry_reading() is called.
+  virtual bool accepts_records() const { return true; }
+  void retry_reading();  // may be called in any context
+  // Called in interrupt context, before the workloop handles the word.
+  virtual void on_word_received(LinkWord) {}
   virtual LinkCommand doorbell() const {
     return config.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
   }
   // Handles words other than doorbells. An image may pass some of them to another thread, which then calls `receive`.
-  virtual void follow(LinkWord word) { (void)receive(word); }
+  virtual void handle_word(LinkWord word) { (void)receive(word); }
   // Called when the other side has corrupted the ring; stops the image.
-  virtual void ring_is_broken(const char* source, u32 line);
+  virtual void on_ring_corrupted(const char* source, u32 line);
 
   // Sends a word. While the other side has stopped its endpoint, for example during sleep, words are stored until the
   // next start.
@@ -76,17 +77,17 @@ class LinkEndpoint : public LinkConversation {
     RingDoorbell::Reasons due{};
   };
 
-  static bool take_word(void* endpoint, u64 word);
-  bool is_said(u64 word) const;  // sends the word; returns false if the endpoint is stopped
-  void has_started();            // called in any context when the endpoint is started
-  void keep_unsaid(LinkWord word);
-  void say_unsaid();
+  static bool on_message(void* endpoint, u64 word);
+  bool try_send_word(u64 word) const;  // sends the word; returns false if the endpoint is stopped
+  void on_started();                   // called in any context when the endpoint is started
+  void store_pending_word(LinkWord word);
+  void send_pending_words();
   static void power_changed(void* endpoint, const KSQ_power_change& change);
   static const iop_ringbuffer_callbacks kRingCallbacks;
   void serve();
-  void read_what_is_new();
+  void read_new_records();
   RingStatus write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags);
-  void ring_bell(RingDoorbell::Reasons reasons);
+  void send_doorbell(RingDoorbell::Reasons reasons);
 
   const RingFormat format_;
   const u32 memory_flags_;
@@ -98,9 +99,9 @@ class LinkEndpoint : public LinkConversation {
   // `is_serving_` is set while serve() runs, and `again_` if serve() was called again meanwhile.
   bool is_serving_ = false, again_ = false;
 
-  _ksq_lock speaking_;  // protects the next two members; must be taken after the other locks
-  u64 unsaid_[8]{};
-  u32 unsaid_count_ = 0;
+  _ksq_lock words_lock_;  // protects the next two members; must be taken after the other locks
+  u64 pending_words_[8]{};
+  u32 pending_count_ = 0;
 
   _ksq_lock receiving_;  // protects the ring; must be taken before `sending_`
   Ring receive_;

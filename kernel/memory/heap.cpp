@@ -37,19 +37,19 @@ void* KSQHeap::allocateBlock(u64 size) {
   if (!header) return nullptr;
 
   const u64 newFreeSize = header->size() - needed;
-  if (!free_.resize_in_place(header, newFreeSize)) return take_out(header, needed);
-  return hand_out(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
+  if (!free_.resize_in_place(header, newFreeSize)) return allocate_from(header, needed);
+  return hand_out(header->block_after(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
 // Allocates `needed` bytes at the end of a free block. The rest of the block remains free if it is large enough;
 // otherwise it is allocated as well.
-[[gnu::noinline]] void* KSQHeap::take_out(HeapBlock* header, u64 needed) {
+[[gnu::noinline]] void* KSQHeap::allocate_from(HeapBlock* header, u64 needed) {
   const u64 old_size = header->size();
   const u64 newFreeSize = old_size - needed;
   free_.remove(header);
   if (newFreeSize < kMinBlockSize) return hand_out(header, old_size, 0);
   free_.insert(header, newFreeSize);
-  return hand_out(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
+  return hand_out(header->block_after(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
 // Misuse that would corrupt the heap stops the image in the debug and in the release configuration.
@@ -83,7 +83,7 @@ void KSQHeap::releaseBlock(void* block) {
     next->set_previous_free(true);
   }
   if (header->isPreviousFree()) {
-    HeapBlock* const previous = header->behind(-header->previous_size());
+    HeapBlock* const previous = header->block_after(-header->previous_size());
     KSQ_ASSERT(!previous->isPreviousFree(), "not previousFree->isPreviousFree()");
     if (previous->getNext() != header) [[unlikely]]
       previous->stop();
@@ -118,7 +118,7 @@ void* KSQHeap::allocate_pages(u64 size) {
   if (pages != data && pages - data < kMinBlockSize) pages += kPageSize;
   if (const u64 before = pages - data) {
     HeapBlock* const header = HeapBlock::of(block);
-    header->behind(before)->set(header->size() - before, 0);
+    header->block_after(before)->set(header->size() - before, 0);
     header->set(before, previous_free_flag(header));
     releaseBlock(block);
   }

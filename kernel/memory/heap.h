@@ -47,7 +47,7 @@ class KSQHeap {
   };
 
   static HeapBlock* allocated_block(void* address);
-  void* take_out(HeapBlock* header, u64 needed);
+  void* allocate_from(HeapBlock* header, u64 needed);
   bool absorb_next(HeapBlock* header, u64 needed);
   void* move_block(HeapBlock* header, const void* data, u64 size);
   void record_pool(Pool pool, Pool* before, Pool* behind);
@@ -63,13 +63,13 @@ class KSQHeap {
 // blocks. Returns false in all other cases, including errors, which are left to releaseBlock.
 inline bool KSQHeap::release_at_once(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
-  if (!HeapBlock::is_usual_and_aligned(block, HeapBlock::kFree)) return false;
+  if (!HeapBlock::is_common_and_aligned(block, HeapBlock::kFree)) return false;
   const u64 size = header->size();
-  HeapBlock* const next = header->behind(size);
-  if (!next->is_usual(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
+  HeapBlock* const next = header->block_after(size);
+  if (!next->is_common(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
   if (header->isPreviousFree()) {
     const u64 previous_size = header->previous_size();
-    HeapBlock* const previous = header->behind(-previous_size);
+    HeapBlock* const previous = header->block_after(-previous_size);
     if (!previous->is_free_with(previous_size) ||
         !FreeBlocks::is_last_with(previous, previous_size, previous_size + size))
       return false;

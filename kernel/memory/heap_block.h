@@ -11,19 +11,19 @@ class HeapBlock {
   static HeapBlock* at(u64 address) { return reinterpret_cast<HeapBlock*>(address); }
   static HeapBlock* of(void* data) { return at(reinterpret_cast<u64>(data) - kHeaderSize); }
   u64 address() const { return reinterpret_cast<u64>(this); }
-  HeapBlock* behind(u64 bytes) const { return at(address() + bytes); }
+  HeapBlock* block_after(u64 bytes) const { return at(address() + bytes); }
   void* data() { return &smaller; }
 
   u64 size() const { return word_ & ~u64{7}; }
   bool isFree() const { return word_ & kFree; }
   bool isPreviousFree() const { return word_ & kPreviousFree; }
-  HeapBlock* getNext() const { return behind(size()); }
+  HeapBlock* getNext() const { return block_after(size()); }
   // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
   // AlignedPrefix, which would be the header of an unlikely large block.
-  bool is_usual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
-  // Like is_usual, but also checks that the address is aligned. The address's three lowest bits are moved to the
+  bool is_common(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
+  // Like is_common, but also checks that the address is aligned. The address's three lowest bits are moved to the
   // highest bits of the word, which no valid size uses, so that a single test covers both.
-  static bool is_usual_and_aligned(void* data, u64 without) {
+  static bool is_common_and_aligned(void* data, u64 without) {
     const u64 header = of(data)->word_;
     const u64 misalignment = reinterpret_cast<u64>(data) << 61;
     const u64 refused_bits = kUnlikelySizes | without;
@@ -37,10 +37,10 @@ class HeapBlock {
   // A free block also contains its size at the end.
   void set_free(u64 size) {
     word_ = size | kFree;
-    behind(size - 8)->word_ = size;
+    block_after(size - 8)->word_ = size;
   }
   u64 previous_size() const { return at(address() - 8)->word_; }  // only valid if the previous block is free
-  bool is_sound() const { return behind(size() - 8)->word_ == size(); }
+  bool is_sound() const { return block_after(size() - 8)->word_ == size(); }
 
   // Stops the image because the block is corrupt.
   [[noreturn, gnu::cold, gnu::noinline]] void stop() const;

@@ -31,7 +31,7 @@ _ksq_mc_mapping& mapping_of(KSQ_mc_cookie cookie) {
 
 // Removes the range from the cache. Writable memory is only invalidated. For read-only memory, this would cause a
 // fault, so it is cleaned as well, although it has no changed lines.
-void forget(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
+void remove_from_cache(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
   void* const start = reinterpret_cast<void*>(mapping.vaddr + offset);
   const bool is_writable = !mapping.flags.read_only && mapping.flags.type != KSQ_MC_CODE;
   if (is_writable)
@@ -43,11 +43,11 @@ void forget(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
 // Makes the memory accessible again after the host has used it, and removes it from the cache. KSQ_mc_release has
 // already removed it once. However, the core could still prefetch lines until KSQ_mc_release revoked the access, and
 // these lines are outdated now.
-void take_back(const _ksq_mc_mapping& mapping) {
+void reclaim(const _ksq_mc_mapping& mapping) {
   const u32 type = mapping.flags.type;
   mc_grant_access(mapping, mapping.attributes);
   if (mapping.flags.assumed || !mapping.attributes || type == KSQ_MC_ATTRIBUTES) return;
-  forget(mapping, 0, mapping.psize);
+  remove_from_cache(mapping, 0, mapping.psize);
   if (type == KSQ_MC_CODE) _ksq_icache_sync(mapping.address(), mapping.psize);
 }
 
@@ -127,10 +127,10 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie cookie) {
 KSQ_status KSQ_mc_assume(KSQ_mc_cookie cookie) {
   _ksq_mc_mapping& mapping = mapping_of(cookie);
   switch (mapping.flags.type) {
-    case KSQ_MC_CACHED: forget(mapping, 0, mapping.psize); break;
+    case KSQ_MC_CACHED: remove_from_cache(mapping, 0, mapping.psize); break;
     case KSQ_MC_OWNED:
     case KSQ_MC_ATTRIBUTES:
-    case KSQ_MC_CODE: take_back(mapping); break;
+    case KSQ_MC_CODE: reclaim(mapping); break;
     default: return KSQ_ST_BAD_STATE;
   }
   mapping.flags.assumed = 1;
@@ -148,7 +148,7 @@ KSQ_status KSQ_mc_release(KSQ_mc_cookie cookie, bool dirty) {
       if (dirty && !mapping.flags.read_only)
         KSQ_cache_clean_invalidate(mapping.address(), mapping.psize);
       else
-        forget(mapping, 0, mapping.psize);
+        remove_from_cache(mapping, 0, mapping.psize);
       break;
     case KSQ_MC_CODE:
       if (is_accessible) _ksq_icache_sync(mapping.address(), mapping.psize);
@@ -175,7 +175,7 @@ KSQ_status KSQ_mc_assume_subrange(KSQ_mc_cookie cookie, u64 offset, u64 size) {
   const _ksq_mc_mapping& mapping = mapping_of(cookie);
   if (const KSQ_status status = check_subrange(mapping, offset, size); status != KSQ_ST_OK) return status;
   if (mapping.flags.type == KSQ_MC_OWNED && !mapping.flags.assumed) return KSQ_mc_assume(cookie);
-  forget(mapping, offset, size);
+  remove_from_cache(mapping, offset, size);
   return KSQ_ST_OK;
 }
 

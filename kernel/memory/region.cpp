@@ -58,7 +58,7 @@ KSQ_status Region::add(VirtualPage page, u64 count, u32 users) {
   return KSQ_ST_OK;
 }
 
-RegionBlock* Region::take(u64 count) {
+RegionBlock* Region::allocate(u64 count) {
   RegionBlock* best = nullptr;
   for (RegionBlock* block = first; block; block = block->next)
     if (block->is_free() && block->pages >= count && (!best || block->pages < best->pages)) best = block;

@@ -34,7 +34,7 @@ class Region {
 
   // Reserves a block with `count` pages from the smallest free block that is large enough. Returns null if there are
   // not enough pages or no memory.
-  RegionBlock* take(u64 count);
+  RegionBlock* allocate(u64 count);
   RegionBlock* find(VirtualPage page, u64 count) const;  // returns the block that contains the pages
   RegionBlock* find_mapping(PhysicalPage page, u64 count, u32 attributes) const;
 

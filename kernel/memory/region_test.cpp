@@ -52,7 +52,7 @@ TEST(Region, AllocatesFromTheSmallestSufficientGap) {
     if (random() % 2) {
       const u64 count = 1 + random() % 12;
       const u64 expected = model.best_gap(count);
-      const RegionBlock* const block = region.take(count);
+      const RegionBlock* const block = region.allocate(count);
       ASSERT_EQ(block ? static_cast<u64>(block->base) - 1000 : kPages, expected);
       if (block) model.set(expected, count, step);
     } else if (const int user = model.users[page]) {  // releases some of the user's pages

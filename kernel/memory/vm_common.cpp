@@ -50,7 +50,7 @@ u64 _ksq_vm_map_in_region(u32 id, u64 physical, u64 size, u32 attributes) {
     shared->used_pages += count;
     return address_in(*shared, physical);
   }
-  RegionBlock* const block = region.take(count);
+  RegionBlock* const block = region.allocate(count);
   if (!block) return 0;
   const bool has_tables = id != KSQ_VM_HOST_SHARED || _ksq_mmu_has_tables(page, block->base, count);
   if (!has_tables || KSQ_mmu_map(page, block->base, count, attributes) != KSQ_ST_OK) {
@@ -74,7 +74,7 @@ u64 KSQ_vm_map_memory(u64 physical, u64 size) {
 u64 KSQ_vm_allocate_virtual_space(u32 id, u64 size) {
   Region& region = region_to_allocate_from(id);
   const LockGuard lock(vm_lock);
-  const RegionBlock* const block = region.take(pages_of(0, size));
+  const RegionBlock* const block = region.allocate(pages_of(0, size));
   return block ? address_of(block->base) : 0;
 }
 

@@ -46,7 +46,7 @@ NativeChip::NativeChip() {
   handlers.clear();
   interrupts.irq = [this](bool level) { line_ = level; };
   native_pass_time = [](u64 ticks) { the_chip->run_to(native_ticks + ticks); };
-  native_when_unmasked = [] { the_chip->take_interrupts(); };
+  native_when_unmasked = [] { the_chip->handle_interrupts(); };
   native_await_interrupt = await_interrupt;
 }
 
@@ -76,9 +76,9 @@ void NativeChip::run_for(soc::Time duration) { run_to(native_ticks + (duration *
 void NativeChip::run_to(u64 end) {
   for (;;) {
     run_events();
-    take_interrupts();
+    handle_interrupts();
     if (native_ticks >= end) return;
-    // Other threads may have run in take_interrupts() and advanced the time beyond the next step.
+    // Other threads may have run in handle_interrupts() and advanced the time beyond the next step.
     native_ticks = std::max(native_ticks, std::min(end, next_step()));
   }
 }
@@ -95,7 +95,7 @@ void NativeChip::run_events() {
 
 bool NativeChip::is_interrupted() const { return line_ || native_next_timer_call() <= native_ticks; }
 
-void NativeChip::take_interrupts() {
+void NativeChip::handle_interrupts() {
   for (u32 round = 0; native_thread_context && native_interrupts_enabled && is_interrupted(); ++round) {
     if (round == kMaxRounds) throw Stopped("an interrupt that its handler does not end");
     native_run_handler([this] { serve_lines(); });

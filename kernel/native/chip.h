@@ -35,7 +35,7 @@ class NativeChip : public soc::ChipInterface {
   static bool await_interrupt();
   void run_to(u64 end);  // in ticks
   void run_events();
-  void take_interrupts();
+  void handle_interrupts();
   void serve_lines();
   bool is_interrupted() const;
   u64 next_step() const;

@@ -50,7 +50,7 @@ inline void wait_in_idle() {
 
 // Returns whether there is an unprocessed message from the host. Its interrupt was already handled before interrupts
 // were masked, so it cannot end the wait.
-bool host_has_spoken_since(u32 request) {
+bool has_new_host_message(u32 request) {
   return _ksq_power.requested != request || _ksq_power.changed_hosts || _ksq_mgmt_has_words();
 }
 
@@ -62,7 +62,7 @@ void power_down(u32 state) {
   // message.
   ignore(KSQ_platform_ack_local_power_state(state));
   if (state != KSQ_POWER_SLEEP || _ksq_power.deep_idle_mode != 2) _ksq_arch_power_down();
-  if (!host_has_spoken_since(state)) _ksq_arch_wait_for_interrupt();
+  if (!has_new_host_message(state)) _ksq_arch_wait_for_interrupt();
 }
 }  // namespace
 
@@ -79,7 +79,7 @@ bool _ksq_power_idle(u32 state) {
 
 void _ksq_power_nap() {
   PowerMachine& power = in_register(_ksq_power);
-  while (power.naps_unnoticed()) {
+  while (power.has_simple_naps()) {
     const u64 masks = _ksq_get_masks();
     _ksq_mask_all();
     if (!is_idle(power)) return _ksq_restore_masks(masks);

@@ -140,7 +140,7 @@ u32 write_power_counters(void*, u8* output, u32 room) {
 }  // namespace
 
 void _ksq_ioreport_platform_power_changed(void*, const KSQ_power_change& change) {
-  if (!change.reaches_on() || !change.loses_agreements) return;
+  if (!change.reaches_on() || !change.resets_session) return;
   static bool has_crash_section = false, has_channels = false;
   if (!has_crash_section) {
     const KSQ_status status =

@@ -181,7 +181,7 @@ TEST_F(PowerThreadTest, CallbackArgumentsShowWhetherRegistersAreLost) {
   static std::vector<std::string> told;
   const auto note_meaning = [](void*, const KSQ_power_change& change) {
     told.push_back(std::string(change.is_idle ? "idle " : "") + (change.loses_registers ? "registers " : "") +
-                   (change.loses_agreements ? "agreements " : ""));
+                   (change.resets_session ? "agreements " : ""));
   };
   EXPECT_EQ(KSQ_power_register_callback(note_meaning, nullptr), KSQ_ST_OK);
   const auto expect_told = [](std::vector<std::string> expected) {
@@ -236,15 +236,15 @@ TEST_F(PowerThreadTest, ReportsTheBeginningAndEndOfASleep) {
   EXPECT_EQ(visit({KSQ_POWER_QUIESCED, KSQ_POWER_SLEEP, KSQ_POWER_DEEP_SLEEP}), "sleeps ");
   EXPECT_EQ(visit({KSQ_POWER_ON}), "wakes ");
 
-  const auto follow_host = [&](u32 state) {
+  const auto change_host_power = [&](u32 state) {
     _ksq_power_host_state_changed(0, state, nullptr);
     return next();
   };
-  EXPECT_EQ(follow_host(KSQ_POWER_ON), "wakes host-ack33 ");
-  EXPECT_EQ(follow_host(KSQ_POWER_QUIESCED), "host-ack32 ");
-  EXPECT_EQ(follow_host(KSQ_POWER_SLEEP), "sleeps host-ack8 ");
-  EXPECT_EQ(follow_host(KSQ_POWER_QUIESCED), "host-ack32 ");
-  EXPECT_EQ(follow_host(KSQ_POWER_ON), "wakes host-ack33 ");
+  EXPECT_EQ(change_host_power(KSQ_POWER_ON), "wakes host-ack33 ");
+  EXPECT_EQ(change_host_power(KSQ_POWER_QUIESCED), "host-ack32 ");
+  EXPECT_EQ(change_host_power(KSQ_POWER_SLEEP), "sleeps host-ack8 ");
+  EXPECT_EQ(change_host_power(KSQ_POWER_QUIESCED), "host-ack32 ");
+  EXPECT_EQ(change_host_power(KSQ_POWER_ON), "wakes host-ack33 ");
 
   EXPECT_EQ(_ksq_power_unregister_callback(note_sleep), KSQ_ST_OK);
   EXPECT_EQ(_ksq_power_unregister_callback(note_sleep), KSQ_ST_OK);

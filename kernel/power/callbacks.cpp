@@ -13,7 +13,8 @@ bool PowerCallbacks::add(const PowerCallback& callback) {
   return true;
 }
 
-// Removes a callback. The other callbacks keep their positions, since go_up() or go_down() may be running.
+// Removes a callback. The other callbacks keep their positions, since call_for_power_up() or call_for_power_down() may
+// be running.
 bool PowerCallbacks::remove(KSQ_power_callback function) {
   for (u32 i = 0; i < count_; ++i) {
     if (entries_[i].function != function) continue;

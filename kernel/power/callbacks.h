@@ -18,16 +18,16 @@ class PowerCallbacks {
   bool is_empty() const { return count_ == 0; }
 
   // Calls the functions in order, starting at position `first`, for a change to a higher state.
-  void go_up(const KSQ_power_change& change, u32 first = 0) const {
+  void call_for_power_up(const KSQ_power_change& change, u32 first = 0) const {
     for (u32 i = first; i < count_; ++i) entries_[i].call(change);
   }
 
-  // Calls the functions in reverse order, for a change to a lower state, as long as `goes_on` returns true. Returns the
-  // position from which go_up() must start to call the same functions again.
+  // Calls the functions in reverse order, for a change to a lower state, as long as `may_continue` returns true. Returns
+  // the position from which call_for_power_up() must start to call the same functions again.
   template <typename Condition>
-  u32 go_down(const KSQ_power_change& change, Condition goes_on) const {
+  u32 call_for_power_down(const KSQ_power_change& change, Condition may_continue) const {
     u32 last = count_;
-    while (last && goes_on()) entries_[--last].call(change);
+    while (last && may_continue()) entries_[--last].call(change);
     return last;
   }
 

@@ -15,7 +15,7 @@ class Sleep {
  public:
   explicit constexpr Sleep(bool is_asleep) : is_asleep_(is_asleep) {}
 
-  KSQ_power_change follow(KSQ_power_change change) {
+  KSQ_power_change update(KSQ_power_change change) {
     const bool was_asleep = is_asleep_;
     is_asleep_ = change.to != KSQ_POWER_ON && (was_asleep || change.to < KSQ_POWER_NAP);
     change.begins_sleep = is_asleep_ && !was_asleep;
@@ -74,17 +74,17 @@ struct PowerMachine {
     return in_state >= KSQ_POWER_NAP && platform_mode == KSQ_PLATFORM_WAITS;
   }
   // Returns whether a nap needs no callbacks, no check of timer calls, and no saved state.
-  bool naps_unnoticed() const {
+  bool has_simple_naps() const {
     return platform_mode != KSQ_PLATFORM_IDLE_AS_SLEEP && !idle_timeout && nap_callbacks.is_empty() &&
            _ksq_arch_has_retention();
   }
   KSQ_power_change change(u32 from, u32 to) {
     const u32 lower = std::min(from, to);
-    return sleep.follow({.from = from,
+    return sleep.update({.from = from,
                          .to = to,
                          .is_idle = entering == KSQ_POWER_NAP,
                          .loses_registers = !keeps_core_state(lower),
-                         .loses_agreements = loses_agreements(lower)});
+                         .resets_session = resets_session(lower)});
   }
 };
 extern PowerMachine _ksq_power;

@@ -20,7 +20,7 @@ KSQ_status add(PowerCallbacks& callbacks, KSQ_power_callback function, void* con
 }
 
 // Gives the power thread the highest priority, since its work must not wait for the application's threads.
-void hurry() {
+void wake_power_thread() {
   if (!_ksq_power.thread) return;
   _ksq_thread_set_base_priority(_ksq_power.thread, kPowerPriority);
   ignore(_ksq_thread_wakeup_all(&_ksq_power));
@@ -83,7 +83,7 @@ KSQ_status _ksq_power_grow_routes(u32 count) {
 }
 
 void _ksq_power_request_local_state(u32 state) {
-  if (can_be_requested(state) && _ksq_power.requested.exchange(state) != state) hurry();
+  if (can_be_requested(state) && _ksq_power.requested.exchange(state) != state) wake_power_thread();
 }
 
 void _ksq_power_hold_update(bool take) {
@@ -104,7 +104,7 @@ void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* recor
   host.requested = state;
   host.record = record;
   _ksq_power.changed_hosts |= 1u << route;
-  hurry();
+  wake_power_thread();
 }
 
 bool _ksq_power_state_check(u32 state) { return _ksq_power.keeps_core_state(state); }

@@ -12,8 +12,8 @@ struct KSQ_power_change {
   u32 from, to;  // KSQ_power_state values
   // A change that was not requested; the host is not notified, and the next interrupt ends it.
   bool is_idle = false;
-  bool loses_registers = false;   // registers of the core and of the devices that share its power
-  bool loses_agreements = false;  // setup with the host: buffers, endpoints, settings
+  bool loses_registers = false;  // registers of the core and of the devices that share its power
+  bool resets_session = false;   // setup with the host: buffers, endpoints, settings
   // Whether this change begins or ends a sleep. Callbacks save their data when a sleep begins, and restore them when it
   // ends. A sleep lasts until the state "on" is reached; changes between lower states neither begin nor end it.
   bool begins_sleep = false, ends_sleep = false;

@@ -15,6 +15,6 @@ enum KSQ_power_state : u32 {
 };
 
 // Returns whether the setup between host and coprocessor (buffers, endpoints, settings) is lost in this state.
-constexpr bool loses_agreements(u32 state) {
+constexpr bool resets_session(u32 state) {
   return state <= KSQ_POWER_DEEP_SLEEP_UNREACHABLE || state == KSQ_POWER_QUIESCED;
 }

@@ -8,7 +8,7 @@ namespace {
 // should preempt the running one.
 bool wake(_ksq_thread* thread) {
   const bool is_blocked = thread->kq_state == KSQ_THRSTATE_BLOCKED;
-  forget_event(thread);
+  cancel_event_wait(thread);
   return is_blocked && _ksq_thread_unblock(thread);
 }
 

@@ -58,7 +58,7 @@ void withdraw(_ksq_thread* thread) {
     case KSQ_THRSTATE_SEMAPHORE_WAIT: leave_semaphores(thread); break;
     case KSQ_THRSTATE_LOCK_WAIT: leave_lock(thread); break;
     case KSQ_THRSTATE_RUNNABLE: _ksq_scheduler.runnable.remove(thread); [[fallthrough]];
-    case KSQ_THRSTATE_BLOCKED: forget_event(thread); break;
+    case KSQ_THRSTATE_BLOCKED: cancel_event_wait(thread); break;
     case KSQ_THRSTATE_SUSPENDED:
     case KSQ_THRSTATE_ENDED: break;
   }
@@ -68,7 +68,7 @@ void withdraw(_ksq_thread* thread) {
 void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard) {
   switch (thread->kq_state) {
     case KSQ_THRSTATE_RUNNABLE:
-      if (forget_event(thread)) thread->wait_status = status;
+      if (cancel_event_wait(thread)) thread->wait_status = status;
       return;
     case KSQ_THRSTATE_SUSPENDED:
     case KSQ_THRSTATE_ENDED: return;

@@ -75,7 +75,7 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
 
 // Cancels the thread's wait for an event, even if the thread has only announced this wait and has not blocked yet.
 // Returns false if there is no such wait.
-[[gnu::always_inline]] inline bool forget_event(_ksq_thread* thread) {
+[[gnu::always_inline]] inline bool cancel_event_wait(_ksq_thread* thread) {
   if (!List<_ksq_thread, EventList>::remove_if_linked(thread)) return false;
   thread->kq_wait_obj = 0;
   return true;
@@ -97,7 +97,7 @@ inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object)
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
     refuse_to_block(guard.were_masked());
   _ksq_thread* const self = _ksq_current_threads[0];
-  forget_event(self);
+  cancel_event_wait(self);
   self->kq_state = state;
   self->kq_wait_obj = object;
   _ksq_scheduler.runnable.remove(self);

@@ -21,7 +21,7 @@ void leave_semaphores(_ksq_thread* thread);
 [[gnu::cold]] void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled);
 
 // Removes the top waiter from this semaphore and from all others that it waits on.
-inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nub* top) {
+inline _ksq_thread* remove_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nub* top) {
   _ksq_semaphore_nub* const next = top->next_waiter;
   semaphore->value = reinterpret_cast<u64>(next);
   if (next) next->previous_waiter = nullptr;
@@ -33,7 +33,7 @@ inline _ksq_thread* take_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nu
 template <typename Guard>
 [[gnu::always_inline]] inline void wake_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nub* top,
                                                    const Guard& guard) {
-  _ksq_thread* const waiter = take_top_waiter(semaphore, top);
+  _ksq_thread* const waiter = remove_top_waiter(semaphore, top);
   if (_ksq_thread_unblock(waiter)) preempt(waiter, guard);
 }
 

@@ -7,7 +7,7 @@
 namespace {
 class Pool {
  public:
-  bool take(u32 count, _ksq_semaphore_nub** chain) {
+  bool allocate(u32 count, _ksq_semaphore_nub** chain) {
     const InterruptsBrieflyOff guard;
     if (count > free_) return false;
     _ksq_semaphore_nub** end = chain;
@@ -44,7 +44,7 @@ KSQ_status make_nubs(u32 count) {
 }  // namespace
 
 KSQ_status _ksq_nubs_take(u32 count, _ksq_semaphore_nub** chain) {
-  while (!pool.take(count, chain))
+  while (!pool.allocate(count, chain))
     if (const KSQ_status status = make_nubs(kNubsAtOnce); status != KSQ_ST_OK) return status;
   return KSQ_ST_OK;
 }

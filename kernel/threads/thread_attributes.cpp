@@ -55,7 +55,7 @@ KSQ_status set_state(_ksq_thread* thread, u64 state) {
 KSQ_status announce_event(_ksq_thread* thread, u64 object) {
   const InterruptsBrieflyOff guard;
   if (thread->kq_state != KSQ_THRSTATE_RUNNABLE) return KSQ_ST_BAD_STATE;
-  forget_event(thread);
+  cancel_event_wait(thread);
   thread->wait_status = KSQ_ST_OK;
   if (!object) return KSQ_ST_OK;
   thread->kq_wait_obj = object;

@@ -11,7 +11,7 @@
 namespace {
 u64 now() { return KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE); }
 
-void note_run(KSQ_event_timing& timing, u64 start) {
+void record_run(KSQ_event_timing& timing, u64 start) {
   timing.last_start = start;
   timing.last_end = now();
   timing.total += timing.last_end - start;
@@ -29,7 +29,7 @@ inline bool is_under_way(const KSQ_workloop* workloop, const KSQ_event_source* s
 }
 
 // Removes the first pending source after position `order` from the list, and returns it. Returns null if there is none.
-inline KSQ_event_source* take_pending(KSQ_workloop* workloop, u64 order) {
+inline KSQ_event_source* pop_pending(KSQ_workloop* workloop, u64 order) {
   const InterruptsBrieflyOff guard;
   KSQ_event_source** link = &workloop->first_pending;
   while (KSQ_event_source* const source = *link) {
@@ -51,7 +51,7 @@ Outcome run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
   const bool wants_more = source->action(source->context);
   workloop->current = run.outer;
   if (!run.source) return Outcome::removed;
-  if (source->timing) note_run(*source->timing, start);
+  if (source->timing) record_run(*source->timing, start);
   if (wants_more) _ksq_event_source_set_pending(source, true);
   return source->pending ? Outcome::wants_more : Outcome::done;
 }
@@ -61,7 +61,7 @@ bool run_pending(KSQ_workloop* workloop) {
   bool again = false;
   u64 order = 0;
   while (__atomic_load_n(&workloop->first_pending, __ATOMIC_RELAXED)) {
-    KSQ_event_source* const source = take_pending(workloop, order);
+    KSQ_event_source* const source = pop_pending(workloop, order);
     if (!source) break;
     order = source->order;
     const Outcome outcome = run_source(workloop, source);

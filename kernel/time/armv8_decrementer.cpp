@@ -29,7 +29,7 @@ void Decrementer::start() {
     KSQ_interrupt_attach(line, on_expiry, this);
   } else {
     KSQ_interrupt_attach(
-        line, [](void* self) { static_cast<Decrementer*>(self)->pass_on(); }, this);
+        line, [](void* self) { static_cast<Decrementer*>(self)->forward_interrupt(); }, this);
     KSQ_interrupt_attach(second_line, on_expiry, this);
     ignore(KSQ_dev_wrapper_icu.configure(second_line, InterruptController::kSoftwareRaised));
     ignore(KSQ_interrupt_enable(second_line));
@@ -82,7 +82,7 @@ KSQ_status Decrementer::remaining(u64* ticks) const {
   return KSQ_ST_OK;
 }
 
-void Decrementer::pass_on() {
+void Decrementer::forward_interrupt() {
   write_timer_control(0);
   ignore(KSQ_dev_wrapper_icu.raise(second_line));
   settle_timer();

@@ -35,7 +35,7 @@ struct Decrementer : KSQ_dev_handle {
   void set_frequency(u32 frequency);
   void switch_off();
   void arm_first_step(u64 ticks);  // for 0 ticks, which count as 1, and for more than kMaxStep
-  void pass_on();                  // handles an interrupt of `line` by raising `second_line`
+  void forward_interrupt();        // handles an interrupt of `line` by raising `second_line`
   void expire();
   void count_on();
 

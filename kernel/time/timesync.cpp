@@ -11,11 +11,11 @@ KSQ_status TimeSynchronisation::start() {
   if (!timer) timer = &KSQ_dev_decrementer;
   if (!source_clock) return KSQ_ST_OK;
   const KSQ_status status = _ksq_dev_control(source_clock, KSQ_DEV_INIT);
-  if (status == KSQ_ST_OK) arm_again();
+  if (status == KSQ_ST_OK) rearm();
   return status;
 }
 
-void TimeSynchronisation::arm_again() {
+void TimeSynchronisation::rearm() {
   u64 deadline;
   if (_ksq_timer_next_deadline(&deadline) == KSQ_ST_OK) _ksq_timer_arm_time(timer, deadline);
 }
@@ -26,7 +26,7 @@ void TimeSynchronisation::resume_timers() {
   if (known_restarts_ != _arm_restart_count) {
     known_restarts_ = _arm_restart_count;
     ignore(_ksq_dev_control(timer, KSQ_DEV_WAKE));
-    arm_again();
+    rearm();
   }
   if (secondary_timer) ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_INIT));
 }

@@ -23,7 +23,7 @@ struct TimeSynchronisation : KSQ_dev_handle {
   KSQ_dev_handle* timer = nullptr;            // null: uses KSQ_dev_decrementer
 
  private:
-  void arm_again();
+  void rearm();
   void suspend_secondary();
   void resume_timers();
 

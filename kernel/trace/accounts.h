@@ -9,20 +9,20 @@
 
 struct Accounts {
   // Ends the current context's period and begins that of the next context. Times are in ticks of the core's counter.
-  [[gnu::always_inline]] void pass_to(AccountingBlock* next, u64 now) {
+  [[gnu::always_inline]] void switch_to_account(AccountingBlock* next, u64 now) {
     current->cpu.ticks += now - began;
     current = next;
     began = now;
   }
   [[gnu::always_inline]] void enter(AccountingBlock* next, u64 now) {
-    pass_to(next, now);
+    switch_to_account(next, now);
     ++next->cpu.count;
   }
   // Begins the period of a thread. Thread switches also count as exceptions, but only the thread's account counts them;
   // count_exceptions() sums up all threads. Their duration is neglected, since it is shorter than a tick.
   [[gnu::always_inline]] void enter_thread(const _ksq_thread* next, u64 now) { enter(next->accounting, now); }
   // Returns to the account of the running thread after an interrupt.
-  [[gnu::always_inline]] void go_on(u64 now) { pass_to(running(), now); }
+  [[gnu::always_inline]] void return_to_thread(u64 now) { switch_to_account(running(), now); }
 
   [[gnu::always_inline]] void begin_masked(u64 now) {
     masked_since = now;
@@ -40,21 +40,21 @@ struct Accounts {
   }
   AccountingBlock* running() {
     const _ksq_thread* const thread = Accounts::thread();
-    return thread ? thread->accounting : &nobody;
+    return thread ? thread->accounting : &unassigned;
   }
 
-  AccountingBlock* current = &nobody;
+  AccountingBlock* current = &unassigned;
   u64 began = 0;
   u64 masked_since = 0;  // 0: interrupts are enabled, or were masked before the accounts started
   AccountingBlock interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
   // `sleep` is the part of a low-power state in which the core sleeps. In the trace, both have the number
   // kLowPowerContext.
   AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
-  AccountingBlock nobody;  // used while there is no thread, or while both accounts and trace are off
+  AccountingBlock unassigned;  // used while there is no thread, or while both accounts and trace are off
 };
 extern Accounts _ksq_accounts;
 
-inline Accounts& accounts_at_hand() { return in_register(_ksq_accounts); }
+inline Accounts& cached_accounts() { return in_register(_ksq_accounts); }
 
 // Called when the core falls asleep, and when it wakes up again in the same thread. Each function records several
 // changes at once: for example the end of the time with masked interrupts, and the beginning of the sleep.
@@ -62,7 +62,7 @@ inline void _ksq_pulvo_fall_asleep(u64 now) {
   if (!_ksq_pulvo_active) return;
   if (_ksq_pulvo_active & kReadsTrace) [[unlikely]]
     _ksq_pulvo_trace_sleep(now);
-  Accounts& accounts = accounts_at_hand();
+  Accounts& accounts = cached_accounts();
   accounts.end_masked(now);
   accounts.enter(&accounts.sleep, now);  // _ksq_pulvo_read_accounting() adds this to the count of `low_power`
 }
@@ -72,5 +72,5 @@ inline void _ksq_pulvo_wake(u64 now) {
     _ksq_pulvo_trace_sleep(now);
   else if (_ksq_is_irq_pending())
     return;  // the interrupt handler starts within about one tick and ends the sleep
-  accounts_at_hand().go_on(now);
+  cached_accounts().return_to_thread(now);
 }

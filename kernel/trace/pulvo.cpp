@@ -53,10 +53,10 @@ void trace_end_of_current(u64 now) {
     state.ring.switched(accounts.current->context, now - accounts.began, time_of(accounts.began));
 }
 
-void pass_on(AccountingBlock* next, u64 now, bool count) {
+void switch_account(AccountingBlock* next, u64 now, bool count) {
   trace_end_of_current(now);
   accounts.end_masked(now);
-  accounts.pass_to(next, now);
+  accounts.switch_to_account(next, now);
   next->cpu.count += count;
 }
 
@@ -68,24 +68,24 @@ void update_activity() {
   if (state.ring.is_on()) _ksq_pulvo_active |= kReadsTrace;
   _ksq_pulvo_times_interrupts = state.accounts || (state.ring.is_on() && traces_masking());
   if (was_active == (_ksq_pulvo_active != 0)) return;
-  pass_on(_ksq_pulvo_active ? accounts.running() : &accounts.nobody, read_counter(), false);
+  switch_account(_ksq_pulvo_active ? accounts.running() : &accounts.unassigned, read_counter(), false);
 }
 
 // Records that interrupts were masked or unmasked, unless there is no current thread. Not inlined, so that the callers
 // need no stack frame while the trace is off.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
-  if (accounts.current != &accounts.nobody && traces_masking())
+  if (accounts.current != &accounts.unassigned && traces_masking())
     state.ring.masked(masked, now - accounts.began, time_of(accounts.began));
 }
 }  // namespace
 
 void _ksq_pulvo_interrupt_began() {
-  if (Accounts::thread()) pass_on(&accounts.interrupt, read_counter(), true);
+  if (Accounts::thread()) switch_account(&accounts.interrupt, read_counter(), true);
 }
 
 void _ksq_pulvo_interrupt_ended() {
   if (!Accounts::thread()) return;
-  pass_on(accounts.running(), read_counter(), false);
+  switch_account(accounts.running(), read_counter(), false);
   _ksq_pulvo_notify_listener();
 }
 
@@ -114,7 +114,7 @@ void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next, u64 masks) {
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
   if (!Accounts::thread() || kind < kToThread || kind > kToLowPower) return;
   const u64 now = read_counter();
-  pass_on(block_of(kind), now, count);
+  switch_account(block_of(kind), now, count);
   if (is_masked) accounts.masked_since = now;
 }
 
@@ -155,7 +155,7 @@ void _ksq_pulvo_start_up_adopted() {
 void _ksq_pulvo_thread_ended(const AccountingBlock* block) {
   const InterruptsOff masked;
   accounts.exception.cpu.count += block->cpu.count;
-  if (accounts.current == block) accounts.current = &accounts.nobody;
+  if (accounts.current == block) accounts.current = &accounts.unassigned;
 }
 
 void _ksq_pulvo_account(bool on) {
@@ -211,7 +211,7 @@ void KSQ_pulvo_trace_buffer_add_user_string(const char* text) {
 PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
   const u32 token = KSQ_disable_interrupts();
   const bool was_full = state.ring.is_full();
-  const PulvoPiece piece{state.ring.take(words), was_full};
+  const PulvoPiece piece{state.ring.remove(words), was_full};
   restore_interrupts(token);
   return piece;
 }

@@ -92,7 +92,7 @@ void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
   if (bytes.size() == 1) add(bytes[0], 0, 0);
 }
 
-u32 PulvoRing::take(std::span<u32> words) {
+u32 PulvoRing::remove(std::span<u32> words) {
   const u32 taken = std::min<u32>(place_.count, words.size());
   for (u32 i = 0; i < taken; ++i) words[i] = (*this)[i];
   place_.count -= taken;

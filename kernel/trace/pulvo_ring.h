@@ -23,7 +23,7 @@ class PulvoRing {
   void masked(bool masked, u64 time, u64 previous);
   void data(std::span<const u8> bytes, u64 time, u64 previous);
 
-  u32 take(std::span<u32> words);  // removes the oldest words and returns their number
+  u32 remove(std::span<u32> words);  // removes the oldest words and returns their number
 
   bool is_full() const { return place_.count == place_.size; }
   u32 count() const { return place_.count; }

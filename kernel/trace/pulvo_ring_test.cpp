@@ -51,13 +51,13 @@ TEST_F(PulvoRingTest, OverwritesTheOldestWordsWhenFull) {
   EXPECT_TRUE(ring.is_full());
   std::vector<u32> contexts;
   u32 words[3];
-  while (const u32 count = ring.take(words))
+  while (const u32 count = ring.remove(words))
     for (const u32 word : std::span(words, count)) {
       if (PulvoWord{word}.switch_mark == PulvoWord::kSwitch) contexts.push_back(PulvoWord{word}.context_left);
       EXPECT_FALSE(ring.is_full());
     }
   EXPECT_EQ(contexts, (std::vector<u32>{3, 4, 5, 6, 7, 8, 9}));
   ring.switched(1, 1, 0);
-  EXPECT_EQ(ring.take(words), 1u);
+  EXPECT_EQ(ring.remove(words), 1u);
 }
 }  // namespace

@@ -81,7 +81,7 @@ TEST_F(PulvoTest, MeasuresTheSameTimesWithAndWithoutTracing) {
     pass(10);
     words ? _ksq_pulvo_interrupt_began() : _ksq_accounts.enter(&_ksq_accounts.interrupt, native_ticks);
     pass(3);
-    words ? _ksq_pulvo_interrupt_ended() : _ksq_accounts.go_on(native_ticks);
+    words ? _ksq_pulvo_interrupt_ended() : _ksq_accounts.return_to_thread(native_ticks);
     pass(20);
     _ksq_current_threads[0] = &threads[1];
     words ? _ksq_pulvo_switched(&threads[1]) : _ksq_accounts.enter_thread(&threads[1], native_ticks);
@@ -132,7 +132,7 @@ TEST_F(PulvoTest, InterruptThatEndsSleepIsNotCountedAsThreadTime) {
   interrupt_is_pending = false;
   _ksq_accounts.enter(&_ksq_accounts.interrupt, native_ticks);
   pass(3);
-  _ksq_accounts.go_on(native_ticks);
+  _ksq_accounts.return_to_thread(native_ticks);
   constexpr u64 kTimes[] = {100, 0, 3, 0}, kCounts[] = {1, 1, 1, 0};
   for (int i = 0; i < 4; ++i) {
     _ksq_pulvo_read_accounting(contexts[i], false, &ticks_now, &count);

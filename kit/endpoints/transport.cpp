@@ -56,7 +56,7 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
 
 // Records may only be read on the workloop.
 void MailboxSharedMemoryEndpoint::read_ring() {
-  if (!workloop_->onThread()) return look_again();
+  if (!workloop_->onThread()) return retry_reading();
   if (activity() != LinkActivity::stopped &&
       __atomic_exchange_n(&has_pending_doorbell_, false, __ATOMIC_ACQ_REL)) {
     send_word(link_word(doorbell(), kNewRecords));
@@ -68,17 +68,17 @@ void MailboxSharedMemoryEndpoint::read_ring() {
 
 // Only logs the error instead of stopping the image: the other side has damaged its own connection, and can connect
 // again.
-void MailboxSharedMemoryEndpoint::ring_is_broken(const char* source, u32 line) {
+void MailboxSharedMemoryEndpoint::on_ring_corrupted(const char* source, u32 line) {
   zlk_log(kLogErrors, "broken ring %s:%u", source, line);
 }
 
 // Words that concern the users of the endpoint are handled on the dispatch queue "q". While some of them are waiting
 // there, later words also go through the queue, so that all words are handled in order.
-void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
+void MailboxSharedMemoryEndpoint::handle_word(LinkWord word) {
   // The rings contain the indices, so their values in these two words are ignored. But kLinkWriteIndex also means that
   // there are new records.
   if (word.command == kLinkReadIndex) return;
-  if (word.command == kLinkWriteIndex) return look_again();
+  if (word.command == kLinkWriteIndex) return retry_reading();
   if (__atomic_load_n(&queued_words_, __ATOMIC_ACQUIRE) == 0 && !affects_clients(word))
     return process_word(word);
   // Messages from before the shutdown are still delivered.
@@ -118,7 +118,7 @@ void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::running:
       // Handles messages that arrived while the link was stopped, and sends the pending doorbells.
-      look_again();
+      retry_reading();
       if (!std::exchange(was_connected_, true)) client_.endpointStateChanged(SessionEvent::set_up);
       return client_.endpointStateChanged(SessionEvent::connected);
     case LinkActivity::stopping:
@@ -208,7 +208,7 @@ void MailboxSharedMemoryEndpoint::on_space_available() {
     send_queued_answers();
     if (has_queued_answers_) return schedule_retry(queued_answers_[0].message.size());
   }
-  look_again();
+  retry_reading();
   client_.endpointStateChanged(SessionEvent::space_available);
 }
 

@@ -50,10 +50,10 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   };
 
   void deliver(const RingRecord& record) override { client_.handleMessage(record); }
-  bool wants_records() const override { return !__atomic_load_n(&has_queued_answers_, __ATOMIC_ACQUIRE); }
+  bool accepts_records() const override { return !__atomic_load_n(&has_queued_answers_, __ATOMIC_ACQUIRE); }
   void read_ring() override;
-  void ring_is_broken(const char* source, u32 line) override;
-  void follow(LinkWord word) override;
+  void on_ring_corrupted(const char* source, u32 line) override;
+  void handle_word(LinkWord word) override;
   void process_word(LinkWord word);
   bool affects_clients(LinkWord word) const;
   void on_activity_changed(LinkActivity activity) override;
@@ -74,7 +74,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   Ref<ZLKTimerEventSource> retry_timer_;
   Ref<SharedAllocation> own_;
   u32 connection_count_ = 0;
-  // Number of received words that still have to be handled on the endpoints' dispatch queue, see follow().
+  // Number of received words that still have to be handled on the endpoints' dispatch queue, see handle_word().
   u32 queued_words_ = 0;
   bool was_connected_ = false;
   bool has_pending_doorbell_ = false;  // a doorbell must be sent as soon as the link is no longer stopped

@@ -136,7 +136,7 @@ TEST(Log, RequestsHostMemoryAgainAfterTheHostsDeepSleep) {
   for (const auto& states : kSleeps) {
     for (const u32 state : states) machine.switch_host(state);
     machine.switch_host(KSQ_POWER_ON);
-    announcements += states.size() == 0 || loses_agreements(*std::prev(states.end()));
+    announcements += states.size() == 0 || resets_session(*std::prev(states.end()));
     EXPECT_EQ(std::ranges::count_if(machine.session.mailbox.transcript, is_announcement), announcements);
   }
 }

@@ -44,7 +44,7 @@ void MailboxSharedMemoryEndpoint::wake_for_stored_reports() {
   if (has_stored_reports() && !session_) wake_peer(0);
 }
 
-void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
+void MailboxSharedMemoryEndpoint::handle_word(LinkWord word) {
   if (!receive(word))
     HMX_os_log(kLogDebug, "unexpected: msg=%016llx", static_cast<unsigned long long>(word.word));
 }

@@ -30,7 +30,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
  private:
   void notifyPeer(u32 reason);
   void wake_for_stored_reports();
-  void follow(LinkWord word) override;
+  void handle_word(LinkWord word) override;
   void send_word(LinkWord word) override;
   void read_ring() override;
   LinkMemory own_memory(u64 size) override;

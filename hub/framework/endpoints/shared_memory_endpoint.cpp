@@ -94,7 +94,7 @@ bool SharedMemoryEndpoint::write(u32 connection, std::span<const RingPart> parts
 }
 
 bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart> parts) {
-  return LinkEndpoint::keep(parts, connection) == RingStatus::written;
+  return LinkEndpoint::send_deferred(parts, connection) == RingStatus::written;
 }
 
 bool SharedMemoryEndpoint::write_stored_report(u32 connection, std::span<const RingPart> parts, u32 flags) {

@@ -13,7 +13,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   void serve_reader() override;
   void setNotifyCoalescing(u16 count) override { coalesce(count); }
   void flushNotify() override { flush(); }
-  void resume_reading() override { look_again(); }
+  void resume_reading() override { retry_reading(); }
   void setQueueSizes(const EndpointSizes& sizes) override;
   bool getStatistics(EndpointStatistics& out) const override {
     out = statistics_;
@@ -43,7 +43,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
     LinkEndpoint::drop_memory();
   }
 
-  bool wants_records() const override { return adapter_.has_space(); }
+  bool accepts_records() const override { return adapter_.has_space(); }
   void deliver(const RingRecord& record) override { adapter_.receive(record.interface, record.payload); }
 
  private:

@@ -35,7 +35,7 @@ union Waiting {  // in the second word of received messages; `more` is 0 for the
   Field64<53, 55> more;
 };
 
-bool more_wait(const MailboxMessage& message) { return Waiting{message.endpoint}.more; }
+bool has_more(const MailboxMessage& message) { return Waiting{message.endpoint}.more; }
 }  // namespace
 
 KSQ_status Mailbox::start() {
@@ -47,7 +47,7 @@ KSQ_status Mailbox::start() {
   // The lines stay attached when the mailbox is stopped.
   if (!std::exchange(has_lines_, true)) attach_lines();
   touched_ = false;
-  let_senders_try();  // after a restart, the registers have lost the request to report free room
+  wake_senders();  // after a restart, the registers have lost the request to report free room
   return KSQ_ST_OK;
 }
 
@@ -72,17 +72,17 @@ KSQ_status Mailbox::map() {
 }
 
 void Mailbox::attach_lines() {
-  const auto on_room = [](void* self) { static_cast<Mailbox*>(self)->room_again(); };
+  const auto on_space_available = [](void* self) { static_cast<Mailbox*>(self)->handle_space_interrupt(); };
   const auto on_overflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("overflow"); };
   const auto on_underflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("underflow"); };
   const struct {
     u32 line;
     KSQ_interrupt_handler handler;
     bool enabled;
-  } lines[] = {{not_full_line, on_room, false},
+  } lines[] = {{not_full_line, on_space_available, false},
                {overflow_line, on_overflow, true},
                {underflow_line, on_underflow, true},
-               {doorbell_line, on_room, false}};
+               {doorbell_line, on_space_available, false}};
   for (const auto& [line, handler, enabled] : lines) {
     if (!line) continue;
     ignore(interrupt_controller->attach(line, handler, this));
@@ -97,7 +97,7 @@ KSQ_status Mailbox::stop() {
   if (remote) return KSQ_ST_OK;
   registers().mask(layout_.both_bits());
   ignore(set_callback(nullptr, nullptr));
-  if (room_line()) interrupt_controller->set_enabled(room_line(), false);
+  if (space_line()) interrupt_controller->set_enabled(space_line(), false);
   return KSQ_ST_OK;
 }
 
@@ -191,41 +191,41 @@ KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout, const bool*
   const KSQ_status status = try_send(*message, wanted);
   if (status != KSQ_ST_FULL || !timeout) [[likely]]
     return status;
-  return send_when_there_is_room(*message, timeout, wanted);
+  return send_blocking(*message, timeout, wanted);
 }
 
 // Sends a message, and waits for room if necessary. Whenever there is room, all waiting threads retry. If only one were
 // woken and its wait timed out at that moment, the others would keep waiting although there is room.
-KSQ_status Mailbox::send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted) {
+KSQ_status Mailbox::send_blocking(const MailboxMessage& message, u32 timeout, const bool* wanted) {
   KSQ_status status = KSQ_ST_FULL;
   const auto is_over = [&] {
     if (status == KSQ_ST_FULL) status = try_send(message, wanted);
-    if (status == KSQ_ST_FULL) ask_for_room();
+    if (status == KSQ_ST_FULL) enable_space_interrupt();
     return status != KSQ_ST_FULL;
   };
   return wait_until(this, timeout, is_over) ? status : KSQ_ST_TIMED_OUT;
 }
 
-bool Mailbox::has_room() const {
+bool Mailbox::has_space() const {
   if (!registers().control().full) return true;
-  ask_for_room();
+  enable_space_interrupt();
   return false;
 }
 
-void Mailbox::ask_for_room() const {
+void Mailbox::enable_space_interrupt() const {
   registers().unmask(layout_.not_full_bit);
-  if (room_line()) interrupt_controller->set_enabled(room_line(), true);
+  if (space_line()) interrupt_controller->set_enabled(space_line(), true);
 }
 
-void Mailbox::room_again() {
+void Mailbox::handle_space_interrupt() {
   if (!index) registers().mask(layout_.not_full_bit);
-  interrupt_controller->set_enabled(room_line(), false);
-  let_senders_try();
+  interrupt_controller->set_enabled(space_line(), false);
+  wake_senders();
 }
 
-void Mailbox::let_senders_try() {
+void Mailbox::wake_senders() {
   ignore(_ksq_thread_wakeup_all(this));
-  if (on_room) on_room();
+  if (on_space_available) on_space_available();
 }
 
 KSQ_status Mailbox::receive(MailboxMessage* message) {
@@ -248,14 +248,14 @@ u32 Mailbox::receive_several(MailboxMessage* messages, u32* count) {
     const MailboxMessage message = queue.receive();
     messages[*count] = message;
     ++*count;
-    more = more_wait(message);
+    more = has_more(message);
   }
-  if (!more) tell_peer_of_room();
+  if (!more) notify_peer_of_space();
   return *count ? more : u32{KSQ_ST_EMPTY_MAILBOX};
 }
 
 // Notifies a peer that may be waiting for room in the queue.
-void Mailbox::tell_peer_of_room() const {
+void Mailbox::notify_peer_of_space() const {
   if (!index || remote || doorbell_line) return;
   const Registers peer(remote_doorbell_reg, "(&instance->remote_doorbell_reg)->rdi_mapped");
   write(peer, Doorbell{1u << doorbell_bit});
@@ -279,7 +279,7 @@ void Mailbox::power_changed(const KSQ_power_change& change) {
     own_.save(registers());
   else
     own_.restore(registers(), layout_.both_bits());
-  if (!ap_instance.base || change.loses_agreements) return;
+  if (!ap_instance.base || change.resets_session) return;
   constexpr u32 kOutboxBits = 0x1100;
   const u32 bits = MailboxLayout::of(1, index, remote).both_bits() | kOutboxBits;
   if (goes_down)

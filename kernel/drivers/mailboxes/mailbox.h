@@ -38,17 +38,17 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   KSQ_status receive(MailboxMessage* message);
   u32 receive_several(MailboxMessage* messages, u32* count);  // returns 1 if more messages are waiting
 
-  // Returns whether a message can be sent now. If not, `on_room` is called when there may be room, mostly in interrupt
-  // context.
-  bool has_room() const;
-  void (*on_room)() = nullptr;
+  // Returns whether a message can be sent now. If not, `on_space_available` is called when there may be room, mostly in
+  // interrupt context.
+  bool has_space() const;
+  void (*on_space_available)() = nullptr;
 
  private:
   MailboxRegisters registers() const { return {*this, layout_}; }
   MailboxRegisters host_side() const {
     return {Registers(ap_instance, "(&instance->ap_instance)->rdi_mapped"), layout_};
   }
-  u32 room_line() const { return index ? doorbell_line : not_full_line; }
+  u32 space_line() const { return index ? doorbell_line : not_full_line; }
 
   KSQ_status map();
   void attach_lines();
@@ -57,11 +57,11 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   void route_to_host(bool on) const;
 
   KSQ_status try_send(const MailboxMessage& message, const bool* wanted);
-  KSQ_status send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted);
-  void ask_for_room() const;
-  void room_again();
-  void let_senders_try();
-  void tell_peer_of_room() const;
+  KSQ_status send_blocking(const MailboxMessage& message, u32 timeout, const bool* wanted);
+  void enable_space_interrupt() const;
+  void handle_space_interrupt();
+  void wake_senders();
+  void notify_peer_of_space() const;
   void check_errors(const char* error);
   void power_changed(const KSQ_power_change& change);
 

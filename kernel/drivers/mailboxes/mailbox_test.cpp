@@ -28,7 +28,7 @@ void tell(const KSQ_power_change& change) {
   for (const auto& [callback, context] : power_callbacks) callback(context, change);
 }
 
-void take_interrupts() {
+void handle_interrupts() {
   native_interrupts_enabled = false;
   KSQ_dev_wrapper_icu.dispatch(0);
   native_interrupts_enabled = true;
@@ -37,7 +37,7 @@ void take_interrupts() {
 void sleep() {
   if (while_waiting) while_waiting();
   if (irq_level)
-    take_interrupts();
+    handle_interrupts();
   else if (native_has_timer_call())
     native_expire_next_call();
 }
@@ -139,7 +139,7 @@ TEST_F(MailboxTest, CallsItsHandlerUntilAllMessagesAreReceived) {
   EXPECT_FALSE(irq_level);
   ignore(_ksq_dev_control(&inbox, KSQ_MAILBOX_RECEIVE_INTERRUPT, 1));
   host.send({2, 1});
-  take_interrupts();
+  handle_interrupts();
   EXPECT_TRUE(from_host.is_empty());
 }
 
@@ -170,21 +170,21 @@ TEST_F(MailboxTest, NotifiesTheFirmwareOnlyOnceWhenItCanSendAgain) {
   static u32 told;
   told = 0;
   for (const auto& [mailbox, other] : {std::pair{&outbox, &host}, {&link_outbox, &link.peer}}) {
-    mailbox->on_room = [] { ++told; };
-    EXPECT_TRUE(mailbox->has_room());
+    mailbox->on_space_available = [] { ++told; };
+    EXPECT_TRUE(mailbox->has_space());
     fill(*mailbox);
-    EXPECT_FALSE(mailbox->has_room());
+    EXPECT_FALSE(mailbox->has_space());
     EXPECT_FALSE(irq_level);
     for (int i = 0; i < 2; ++i) {
       other->receive();
-      if (irq_level) take_interrupts();
+      if (irq_level) handle_interrupts();
     }
   }
   EXPECT_EQ(told, 2u);
 
   while (send(outbox, 1) == KSQ_ST_OK) {
   }
-  EXPECT_FALSE(outbox.has_room());
+  EXPECT_FALSE(outbox.has_space());
   for (const u32 selector : {KSQ_DEV_STOP, KSQ_DEV_INIT}) ignore(_ksq_dev_control(&outbox, selector));
   EXPECT_EQ(told, 3u) << "it would have to ask again";
 }
@@ -202,7 +202,7 @@ TEST_F(MailboxTest, NotifiesTheOtherProcessorWhenItCanSendAgain) {
 TEST_F(MailboxTest, OverflowStopsTheImageAndUnmapsTheRegisters) {
   for (u64 i = 0; i <= kDepth; ++i) host.send({i, 32});
   try {
-    take_interrupts();
+    handle_interrupts();
     FAIL();
   } catch (const Stopped& stopped) {
     EXPECT_EQ(std::string_view(stopped.what()).substr(0, 16), "Mbox:overflow (h");
@@ -267,11 +267,11 @@ TEST_F(MailboxTest, RestoresItsRegistersAfterSleep) {
   }
   const u64 mask = block.read(0x100, 4);
   const auto restores_host_side = [&](u32 from, u32 to) {
-    const bool loses_setup = loses_agreements(to);
-    tell({.from = from, .to = to, .loses_registers = true, .loses_agreements = loses_setup});
+    const bool loses_setup = resets_session(to);
+    tell({.from = from, .to = to, .loses_registers = true, .resets_session = loses_setup});
     block.power_off();
     host_side.power_off();
-    tell({.from = to, .to = from, .loses_registers = true, .loses_agreements = loses_setup});
+    tell({.from = to, .to = from, .loses_registers = true, .resets_session = loses_setup});
     EXPECT_EQ(block.read(0x100, 4), mask);
     EXPECT_TRUE(block.read(0x108, 4) & 1);
     return host_side.read(0x10C, 4) & 1 && host_side.read(0x100, 4) == ~0x1000u;

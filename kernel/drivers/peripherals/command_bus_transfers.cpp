@@ -147,7 +147,7 @@ KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::s
   program.address(address, true);
   program.receive(1);
   block_ = Block::expected;
-  listen_to(kDone | kByteReceived);
+  enable_interrupts_for(kDone | kByteReceived);
   program.flush();
   const KSQ_status status = complete(0);
   block_ = Block::none;
@@ -158,7 +158,8 @@ KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::s
     reset_fifos();
     return KSQ_ST_TOO_SMALL;
   }
-  if (rest_of_block() > block_size_ + check_size()) receive();  // discards the byte after an empty block
+  // Discards the byte after an empty block.
+  if (remaining_block_bytes() > block_size_ + check_size()) receive();
   program.check.add(static_cast<u8>(block_size_));
   return fetch({buffer, block_size_}, program);
 }

@@ -89,10 +89,12 @@ void CommandBus::restore() {
   Enable enable;
   enable.on = 1;
   write(registers, enable);
-  listen_to(completion_ ? kErrors : 0);
+  enable_interrupts_for(completion_ ? kErrors : 0);
 }
 
-void CommandBus::listen_to(u32 events) { write(*this, InterruptMask{poll_interval ? 0 : events}); }
+void CommandBus::enable_interrupts_for(u32 events) {
+  write(*this, InterruptMask{poll_interval ? 0 : events});
+}
 
 void CommandBus::wait_for_write() {
   while (is_writing_) ignore(KSQ_semaphore_wait(&ended_));
@@ -106,18 +108,18 @@ KSQ_status CommandBus::begin() {
   }
   wait_for_write();
   const Registers registers(*this);
-  listen_to(0);
+  enable_interrupts_for(0);
   is_between_transfers_ = false;
   write(registers, read<Status>(registers));
   ignore(KSQ_semaphore_try(&ended_));
-  listen_to(kDone);
+  enable_interrupts_for(kDone);
   return KSQ_ST_OK;
 }
 
 void CommandBus::end() {
   if (!is_writing_) {
     is_between_transfers_ = true;
-    listen_to(completion_ ? kErrors : 0);
+    enable_interrupts_for(completion_ ? kErrors : 0);
   }
   if (powers_itself) ignore(remove_user());
 }
@@ -130,9 +132,9 @@ void CommandBus::set_completion(Completion function, void* context) {
 
 KSQ_status CommandBus::complete(u32 expected) {
   KSQ_status status = wait_for_end();
-  if (status == KSQ_ST_OK) status = result(block_ == Block::counted ? rest_of_block() : expected);
+  if (status == KSQ_ST_OK) status = result(block_ == Block::counted ? remaining_block_bytes() : expected);
   if (status) {
-    listen_to(0);
+    enable_interrupts_for(0);
     reset_fifos();
   }
   return status;
@@ -146,7 +148,7 @@ KSQ_status CommandBus::wait_for_end() {
   }
   const u64 start = _ksq_timebase_now();
   const u64 limit = _ksq_timer_us_to_ticks(time_limit);
-  while (!look()) {
+  while (!handle_events()) {
     if (time_limit && _ksq_timebase_now() - start >= limit) return KSQ_ST_TIMED_OUT;
     sleep_for(poll_interval);
   }
@@ -167,7 +169,7 @@ void CommandBus::reset_fifos() {
   };
   if (!masks_interrupt_for_reset) return reset();
   const auto mask = read<InterruptMask>(registers);
-  listen_to(0);
+  enable_interrupts_for(0);
   reset();
   write(registers, read<Status>(registers));
   write(registers, mask);
@@ -175,17 +177,17 @@ void CommandBus::reset_fifos() {
 
 // Returns the number of bytes to read after the length of a block. Even an empty block needs one more byte: the chip
 // has already prepared the byte after the length, and only releases the bus when this byte was read.
-u32 CommandBus::rest_of_block() const { return std::clamp(block_size_ + check_size(), 1u, 0xFFu); }
+u32 CommandBus::remaining_block_bytes() const { return std::clamp(block_size_ + check_size(), 1u, 0xFFu); }
 
 void CommandBus::request_block() {
   block_size_ = receive();
   block_ = Block::counted;
-  listen_to(kDone);
-  write(*this, Commands{kRead | kStop | rest_of_block()});
+  enable_interrupts_for(kDone);
+  write(*this, Commands{kRead | kStop | remaining_block_bytes()});
 }
 
 // Handles the pending events and returns whether the transfer has ended.
-bool CommandBus::look() {
+bool CommandBus::handle_events() {
   const Registers registers(*this);
   const auto events = read<Status>(registers);
   write(registers, events);
@@ -200,7 +202,7 @@ bool CommandBus::look() {
 
 void CommandBus::serve_interrupt() {
   ++interrupts_;
-  const bool has_ended = look();
+  const bool has_ended = handle_events();
   if (is_between_transfers_)
     finish_write(write_result(events_));
   else if (has_ended)
@@ -211,14 +213,14 @@ void CommandBus::serve_interrupt() {
 void CommandBus::leave_write() {
   is_writing_ = true;
   is_between_transfers_ = true;
-  listen_to(kErrors | kDone);
+  enable_interrupts_for(kErrors | kDone);
   if (time_limit) KSQ_timer_call_after(&write_limit_, time_limit);
 }
 
 void CommandBus::finish_write(KSQ_status status) {
   KSQ_timer_cancel(&write_limit_);
   reset_fifos();
-  listen_to(kErrors);
+  enable_interrupts_for(kErrors);
   if (completion_) completion_(context_, status);
   is_writing_ = false;
   ignore(KSQ_semaphore_signal(&ended_));

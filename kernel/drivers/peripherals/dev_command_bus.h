@@ -101,7 +101,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   KSQ_status add_user();
   KSQ_status remove_user();
   void restore();
-  void listen_to(u32 events);  // selects the events that cause interrupts
+  void enable_interrupts_for(u32 events);  // selects the events that cause interrupts
 
   u32 check_size() const { return checks_transfers; }
   bool fits(u32 write_size, u32 read_size) const;
@@ -117,8 +117,8 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   KSQ_status result(u32 expected) const;
   void reset_fifos();
 
-  bool look();
-  u32 rest_of_block() const;
+  bool handle_events();
+  u32 remaining_block_bytes() const;
   void request_block();
   void serve_interrupt();
   void leave_write();

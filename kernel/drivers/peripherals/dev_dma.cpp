@@ -107,7 +107,7 @@ KSQ_status DmaController::set_completion(u32 number, Completion completion, void
   return KSQ_ST_OK;
 }
 
-bool DmaController::make_room(Channel& channel, u64 descriptors) {
+bool DmaController::reserve_descriptors(Channel& channel, u64 descriptors) {
   if (channel.capacity >= descriptors) return true;
   constexpr u64 kAlignment = 16;
   std::free(channel.descriptors);
@@ -122,7 +122,7 @@ KSQ_status DmaController::load(u32 number, const DmaSegment* segments, u64 count
   if (!is_enabled_) return KSQ_ST_NOT_READY;
   Channel& channel = channels_[number];
   if (channel.is_busy) return KSQ_ST_BUSY;
-  if (!make_room(channel, count + 1)) return KSQ_ST_NO_MEMORY;
+  if (!reserve_descriptors(channel, count + 1)) return KSQ_ST_NO_MEMORY;
 
   channel.first = *segments;
   Descriptor* next = channel.descriptors;

@@ -50,7 +50,7 @@ class DmaController : public KSQ_dev_handle {
     u64 capacity = 0;
   };
 
-  bool make_room(Channel& channel, u64 descriptors);
+  bool reserve_descriptors(Channel& channel, u64 descriptors);
   void serve_interrupt();
 
   const u32 line_, channel_count_, first_channel_;

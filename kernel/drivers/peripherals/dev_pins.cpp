@@ -105,7 +105,7 @@ KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* 
   u32 group = kNoGroup;
   if (interrupts(wanted.mode)) {
     if (!descriptor || !descriptor->handler) return KSQ_ST_INVALID;
-    if (!take(pin, static_cast<u8>(+wanted.mode), *descriptor)) return KSQ_ST_NO_MEMORY;
+    if (!allocate_interrupt(pin, static_cast<u8>(+wanted.mode), *descriptor)) return KSQ_ST_NO_MEMORY;
     group = join_group(pin / kBank);
   }
   const InterruptsOff off;
@@ -155,7 +155,8 @@ PinController::Interrupt* PinController::find(u32 pin) {
   return nullptr;
 }
 
-PinController::Interrupt* PinController::take(u32 pin, u8 pin_mode, const KSQ_pin_interrupt& descriptor) {
+PinController::Interrupt* PinController::allocate_interrupt(u32 pin, u8 pin_mode,
+                                                            const KSQ_pin_interrupt& descriptor) {
   const InterruptsOff off;
   Interrupt* taken = find(pin);
   for (Interrupt& interrupt : interrupts_)
@@ -202,11 +203,11 @@ u32 PinController::join_group(u32 bank) {
     is_first = !groups_[number].banks;
     groups_[number].banks |= 1u << bank;
   }
-  if (is_first) listen_to_group(number);
+  if (is_first) enable_group_interrupt(number);
   return number;
 }
 
-void PinController::listen_to_group(u32 number) {
+void PinController::enable_group_interrupt(u32 number) {
   const auto handler = [](void* argument) {
     const Group* const self = static_cast<const Group*>(argument);
     self->controller->serve(static_cast<u32>(self - self->controller->groups_));
@@ -221,7 +222,7 @@ void PinController::serve(u32 group) {
     for (u32 pins = read<Pending>(*this, at(group, bank)).word; pins; pins &= pins - 1) {
       const u32 number = static_cast<u32>(std::countr_zero(pins));
       Interrupt* const interrupt = find(kBank * bank + number);
-      if (interrupt) let_settle(*interrupt);
+      if (interrupt) start_debounce(*interrupt);
       write(*this, Pending{1u << number}, at(group, bank));
       if (interrupt && !interrupt->is_off) interrupt->handler(interrupt->context);
     }
@@ -230,7 +231,7 @@ void PinController::serve(u32 group) {
 
 // After an interrupt, ignores the pin for its settling time if it bounces, or if a level triggers it: the same level
 // would otherwise trigger it again immediately.
-void PinController::let_settle(Interrupt& interrupt) {
+void PinController::start_debounce(Interrupt& interrupt) {
   const bool is_by_level = interrupt.pin_mode == KSQ_PIN_IS_HIGH || interrupt.pin_mode == KSQ_PIN_IS_LOW;
   if (interrupt.is_off || (interrupt.mode != 1 && !is_by_level)) return;
   set_mode(interrupt.pin, kMasked);

@@ -73,13 +73,13 @@ struct PinController : KSQ_dev_handle, PinSettings {
   };
 
   Interrupt* find(u32 pin);
-  Interrupt* take(u32 pin, u8 pin_mode, const KSQ_pin_interrupt& descriptor);
+  Interrupt* allocate_interrupt(u32 pin, u8 pin_mode, const KSQ_pin_interrupt& descriptor);
   void release(u32 pin, u32 group);
   u32 choose_group(u32 bank) const;
   u32 join_group(u32 bank);
-  void listen_to_group(u32 group);
+  void enable_group_interrupt(u32 group);
   void serve(u32 group);
-  void let_settle(Interrupt& interrupt);
+  void start_debounce(Interrupt& interrupt);
   void set_mode(u32 pin, u32 mode);
 
   Group groups_[kGroups]{};

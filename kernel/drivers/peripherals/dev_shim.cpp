@@ -175,7 +175,7 @@ void DmaShimChannel::serve_end() {
   if (const Callback told = completion ? completion : callback_) told(context_);
 }
 
-void DmaShimChannel::ask_again() {
+void DmaShimChannel::unmask_interrupt() {
   if (asks_) return;
   asks_ = true;
   write_group<ChannelUnmask>();
@@ -189,21 +189,21 @@ u32 DmaShimChannel::available() const { return ::read<FifoLevel>(*this, register
 u32 DmaShimChannel::read(std::span<u8> bytes) {
   const u32 size = std::min(static_cast<u32>(bytes.size()), available());
   fifo::read(data(), bytes.data(), size);
-  ask_again();
+  unmask_interrupt();
   return size;
 }
 
 u32 DmaShimChannel::write(std::span<const u8> bytes) {
   const u32 size = std::min(static_cast<u32>(bytes.size()), available());
   fifo::write(data(), bytes.data(), size);
-  ask_again();
+  unmask_interrupt();
   return size;
 }
 
 u32 DmaShimChannel::fill(u8 byte, u32 count) {
   const u32 size = std::min(count, available());
   for (u32 i = 0; i < size; ++i) write_register8(data(), byte);
-  ask_again();
+  unmask_interrupt();
   return size;
 }
 

@@ -91,7 +91,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   void halt();
   void serve_request();
   void serve_end();
-  void ask_again();
+  void unmask_interrupt();
   template <typename Register>
   void write_group() const;
 

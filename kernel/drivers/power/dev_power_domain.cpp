@@ -88,13 +88,13 @@ void PowerDomain::enable_and_call(Completion* completion, bool forced) {
   completion->next_look = {.callback =
                                [](void* waiting) {
                                  auto* const at = static_cast<Completion*>(waiting);
-                                 at->domain->look_again(at);
+                                 at->domain->poll_ready(at);
                                },
                            .argument = completion};
-  look_again(completion);
+  poll_ready(completion);
 }
 
-void PowerDomain::look_again(Completion* completion) {
+void PowerDomain::poll_ready(Completion* completion) {
   if (!is_ready()) return KSQ_timer_call_after(&completion->next_look, poll_interval);
   if (transient_window) _ksq_mc_transient_begin();
   completion->function(completion->argument);

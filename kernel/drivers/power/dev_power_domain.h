@@ -60,7 +60,7 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   void switch_on();
   void switch_off();
   void set_control_bits(bool on);
-  void look_again(Completion* completion);
+  void poll_ready(Completion* completion);
   void become_ready() { ready_ = true; }
   [[noreturn]] void stop_after_limit();
 

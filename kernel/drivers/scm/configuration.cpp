@@ -23,7 +23,7 @@ bool is_valid(const Sequencer& scm, const scm_channel_config& config) {
          });
 }
 
-KSQ_status take_into_use(Sequencer& scm, scm_channel& state) {
+KSQ_status start_using(Sequencer& scm, scm_channel& state) {
   const LockGuard guard(scm.lock);
   if (state.in_use) return KSQ_ST_OK;
   if (scm.stopped) return KSQ_ST_NOT_READY;
@@ -107,7 +107,7 @@ KSQ_status configure(Sequencer& scm, const scm_channel_config& config) {
   if (!record) return KSQ_ST_NO_MEMORY;
   scm_channel& state = *record;
   if (!is_valid(scm, config)) return KSQ_ST_INVALID;
-  if (const KSQ_status status = take_into_use(scm, state)) return status;
+  if (const KSQ_status status = start_using(scm, state)) return status;
 
   {
     const InterruptsBrieflyOff off;

@@ -30,7 +30,7 @@ u32 halt_running_channels(Sequencer& scm) {
   return channels;
 }
 
-bool take_off(const Sequencer& scm, u32 channel) {
+bool disable_channel(const Sequencer& scm, u32 channel) {
   change_control(scm, channel, [](Control& control) { control.enabled = 0; });
   return wait_until(scm.microsecond_ticks, [&] { return is_ready(scm, channel); });
 }
@@ -55,7 +55,7 @@ void recover(void* device) {
 
   u32 active = kNoScmChannel;
   const bool has_active = _ksq_scm_get_active_channel(&scm, &active) == KSQ_ST_OK && active < scm.channels;
-  const u32 halted = has_active && take_off(scm, active) ? 0 : halt_running_channels(scm);
+  const u32 halted = has_active && disable_channel(scm, active) ? 0 : halt_running_channels(scm);
   abort_link(scm);
 
   const scm_channel* const state = has_active ? scm.table[active] : nullptr;

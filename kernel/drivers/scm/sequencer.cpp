@@ -81,7 +81,7 @@ KSQ_status resume(Sequencer& scm) {
 
 // Disables channels that a previous start of the image has left enabled. They would write to memory that now has other
 // uses.
-void switch_off_strangers(const Sequencer& scm) {
+void disable_unconfigured_channels(const Sequencer& scm) {
   for (u32 channel = 0; channel < scm.channels; ++channel)
     if (!scm.table[channel]) write(scm, Control(), at(channel));
 }
@@ -96,7 +96,7 @@ KSQ_status power_up(Sequencer& scm) {
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_WAKE));
   write(scm, Configuration{scm.configuration});
   if (scm.has_bit29) modify<Block>(scm, [](Block& block) { block.option = 1; });
-  switch_off_strangers(scm);
+  disable_unconfigured_channels(scm);
   if (const KSQ_status status = reset(scm, true)) return status;
   if (scm.mode == Sequencer::kRecovering)
     if (const KSQ_status status =

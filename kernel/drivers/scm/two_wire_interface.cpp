@@ -43,7 +43,7 @@ void TwoWireInterface::reset() {
   write(*this, read<Status>(*this));
 }
 
-void TwoWireInterface::listen(bool on) { write(*this, Mask{on ? kErrors : 0}); }
+void TwoWireInterface::enable_interrupts(bool on) { write(*this, Mask{on ? kErrors : 0}); }
 
 void TwoWireInterface::serve_error() {
   if (recovery_) return recovery_(sequencer_);  // also resets this device
@@ -55,10 +55,10 @@ KSQ_status TwoWireInterface::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP: return KSQ_ST_OK;
     case KSQ_DEV_RESET: reset(); return KSQ_ST_OK;
-    case KSQ_DEV_IDLE: listen(false); return KSQ_ST_OK;
+    case KSQ_DEV_IDLE: enable_interrupts(false); return KSQ_ST_OK;
     case KSQ_DEV_WAKE:
       switch_on();
-      listen(true);
+      enable_interrupts(true);
       return KSQ_ST_OK;
     case KSQ_SCM_CALL_RECOVERY:
       sequencer_ = result;

@@ -12,7 +12,7 @@ struct TwoWireInterface : KSQ_dev_handle {
 
  private:
   void switch_on();  // also used after a power loss
-  void listen(bool on);
+  void enable_interrupts(bool on);
   void serve_error();
 
   const u32 line_;
