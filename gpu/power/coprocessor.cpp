@@ -84,10 +84,9 @@ void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
 // While the host is awake, the idle core only waits for an interrupt; while the host sleeps, the idle core is switched
 // off.
 void kpqHostPowerCallback(void*, const KSQ_power_change& change) {
-  constexpr u32 kWaits = 2, kIsOff = 1;
   report(GpuEvent::kHostPower, change.from, change.to);
-  if (change.ends_sleep) _ksq_power_set_deep_idle_mode(kWaits);
-  if (change.begins_sleep) _ksq_power_set_deep_idle_mode(kIsOff);
+  if (change.ends_sleep) _ksq_power_set_deep_idle_mode(KSQ_DEEP_IDLE_WAITS);
+  if (change.begins_sleep) _ksq_power_set_deep_idle_mode(KSQ_DEEP_IDLE_IS_OFF);
 }
 }  // namespace
 

@@ -20,18 +20,32 @@ constinit _ksq_lock handlers_lock;
 constinit Node* first_node = nullptr;
 u32 nesting_depth = 0;
 
-ExceptionType type_of(u32 exception_class) {
+// The processor's exception classes. Aborts from EL0 have classes of their own.
+enum class ExceptionClass : u32 {
+  unknown = 0x00,
+  supervisor_call = 0x15,
+  instruction_abort_from_el0 = 0x20,
+  instruction_abort = 0x21,
+  misaligned_pc = 0x22,
+  data_abort_from_el0 = 0x24,
+  data_abort = 0x25,
+  misaligned_sp = 0x26,
+  floating_point = 0x2C,
+  serror = 0x2F,
+};
+
+ExceptionType type_of(ExceptionClass exception_class) {
   switch (exception_class) {
-    case 0x00: return kUndefinedInstruction;
-    case 0x15: return kSupervisorCall;
-    case 0x20:
-    case 0x21:
-    case 0x22: return kInstructionAbort;
-    case 0x24:
-    case 0x25:
-    case 0x26: return kDataAbort;
-    case 0x2C: return kFloatingPointException;
-    case 0x2F: return kAsynchronousAbort;
+    case ExceptionClass::unknown: return kUndefinedInstruction;
+    case ExceptionClass::supervisor_call: return kSupervisorCall;
+    case ExceptionClass::instruction_abort_from_el0:
+    case ExceptionClass::instruction_abort:
+    case ExceptionClass::misaligned_pc: return kInstructionAbort;
+    case ExceptionClass::data_abort_from_el0:
+    case ExceptionClass::data_abort:
+    case ExceptionClass::misaligned_sp: return kDataAbort;
+    case ExceptionClass::floating_point: return kFloatingPointException;
+    case ExceptionClass::serror: return kAsynchronousAbort;
     default: return kOtherException;
   }
 }
@@ -82,7 +96,7 @@ KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler, KSQ_exce
 }
 
 ThreadFrame* _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
-  const ExceptionType type = type_of(exception_class);
+  const ExceptionType type = type_of(static_cast<ExceptionClass>(exception_class));
   const bool is_nested = nesting_depth++;
   record_fault(frame);
   if (!is_nested) {

@@ -35,10 +35,10 @@ CrashMailbox describe(const Route& route, u32 index) {
   const bool no_host_side =
       read(route.outbox, KSQ_MAILBOX_HOST_MASK, &state.outbox_host_mask) == KSQ_ST_NO_DEVICE;
   if (no_host_side)
-    state.state = 4;
+    state.state = CrashMailbox::kNoHostSide;
   else if (outbox_off)
-    state.state = 2;
-  if (inbox_off) ++state.state;
+    state.state = CrashMailbox::kOutboxOff;
+  if (inbox_off) state.state |= CrashMailbox::kInboxOff;
   state.route = index;
   return state;
 }

@@ -66,10 +66,9 @@ bool LinkEndpoint::on_message(void* context, u64 message) {
 // Handles the endpoint's events. deliver() may let the workloop handle other events before it returns; events for this
 // endpoint are then handled after deliver() has returned.
 void LinkEndpoint::serve() {
-  again_ = true;
-  if (std::exchange(is_serving_, true)) return;
+  if (std::exchange(serving_, Serving::running_again) != Serving::idle) return;
   send_pending_words();
-  while (std::exchange(again_, false)) {
+  while (std::exchange(serving_, Serving::running) == Serving::running_again) {
     for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
       if (is_doorbell(word)) {  // on_message() consumes all doorbells that arrive after it was attached
         has_records_ = true;
@@ -79,7 +78,7 @@ void LinkEndpoint::serve() {
       }
     read_new_records();
   }
-  is_serving_ = false;
+  serving_ = Serving::idle;
 }
 
 void LinkEndpoint::read_new_records() {

@@ -96,8 +96,8 @@ class LinkEndpoint : public LinkConversation {
   KSQ_mc_cookie cookie_ = nullptr;
 
   bool has_records_ = false;  // set by the interrupt handler
-  // `is_serving_` is set while serve() runs, and `again_` if serve() was called again meanwhile.
-  bool is_serving_ = false, again_ = false;
+  // Whether serve() runs, and whether it was called again meanwhile.
+  enum class Serving : u8 { idle, running, running_again } serving_ = Serving::idle;
 
   _ksq_lock words_lock_;  // protects the next two members; must be taken after the other locks
   u64 pending_words_[8]{};

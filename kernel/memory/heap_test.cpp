@@ -145,8 +145,10 @@ TEST_F(HeapTest, StaysConsistentDuringRandomUse) {
     // The heap alternately fills up and empties.
     if (random() % 100 < (step / 200 % 2 ? 30u : 60u))
       allocate(size, random() % 4 ? 1 : u64{1} << random() % 9);
+    else if (some != live.end() && random() % 3)
+      release(some->first);
     else if (some != live.end())
-      random() % 3 ? release(some->first) : resize(some->first, size);
+      resize(some->first, size);
     check();
   }
   while (!live.empty()) release(live.begin()->first);

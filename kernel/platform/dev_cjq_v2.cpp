@@ -94,7 +94,7 @@ KSQ_status ControlBlock::start() {
 // in the mode KSQ_PLATFORM_WAITS. It must then stay awake.
 void ControlBlock::suspend(u32 state) {
   const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
-                     (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == 2);
+                     (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == KSQ_DEEP_IDLE_WAITS);
   if (!waits) {
     write_may_sleep(false);
     enable_core(false);

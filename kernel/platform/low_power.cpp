@@ -61,7 +61,7 @@ void power_down(u32 state) {
   // Everything must be saved before this call, since the host may switch off the power as soon as it has received the
   // message.
   ignore(KSQ_platform_ack_local_power_state(state));
-  if (state != KSQ_POWER_SLEEP || _ksq_power.deep_idle_mode != 2) _ksq_arch_power_down();
+  if (state != KSQ_POWER_SLEEP || _ksq_power.deep_idle_mode != KSQ_DEEP_IDLE_WAITS) _ksq_arch_power_down();
   if (!has_new_host_message(state)) _ksq_arch_wait_for_interrupt();
 }
 }  // namespace

@@ -60,10 +60,13 @@ void _ksq_power_set_platform_mode(u32 mode);
 u32 _ksq_power_get_platform_mode();
 // The image does not idle if a timer call is due within this time.
 void _ksq_power_set_idle_timeout(u64 microseconds);
-// Selects how the core sleeps in the state KSQ_POWER_SLEEP. In mode 2, it waits for an interrupt. In other modes, it is
-// powered down until the host starts it.
+// Selects how the core sleeps in the state KSQ_POWER_SLEEP.
+enum KSQ_deep_idle_mode : u32 {
+  KSQ_DEEP_IDLE_IS_OFF = 1,  // powered down until the host starts the core; other values than 2 mean the same
+  KSQ_DEEP_IDLE_WAITS = 2,   // waits for an interrupt
+};
 void _ksq_power_set_deep_idle_mode(u32 mode);
-inline void _ksq_power_set_mode2() { _ksq_power_set_deep_idle_mode(2); }
+inline void _ksq_power_set_mode2() { _ksq_power_set_deep_idle_mode(KSQ_DEEP_IDLE_WAITS); }
 u32 _ksq_power_deep_idle_mode();
 
 class PowerHold {

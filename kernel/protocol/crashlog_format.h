@@ -106,6 +106,9 @@ struct CrashCallStack {
 };
 
 struct CrashMailbox {
+  // Flags in `state`. kOutboxOff is only set if there is a host side.
+  static constexpr u32 kInboxOff = 1, kOutboxOff = 2, kNoHostSide = 4;
+
   u32 inbox_status;
   u32 inbox_mask;
   u32 outbox_status;

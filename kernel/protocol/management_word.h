@@ -72,30 +72,42 @@ union ManagementWord {
 // Bit 0 of the host options: the host may debug the coprocessor's start-up.
 constexpr u32 kHostOptionDebug = 1;
 
+// The message format of power states: one of these values and, for the sleep states, kWireReachable if crash logs can
+// still be exchanged.
+enum WirePowerState : u32 {
+  kWireOff = 0x00,
+  kWireSleep = 0x01,
+  kWireSleep2 = 0x02,  // means the same; only hosts send it
+  kWireDeepSleep = 0x03,
+  kWireQuiesced = 0x10,
+  kWireOn = 0x20,
+  kWireReachable = 0x200,
+};
+
 // Converts a power state to its message format. States without a value become 0.
 constexpr u32 wire_from_power_state(u32 state) {
   switch (state) {
-    case KSQ_POWER_SLEEP_UNREACHABLE: return 0x1;
-    case KSQ_POWER_SLEEP: return 0x201;
-    case KSQ_POWER_DEEP_SLEEP_UNREACHABLE: return 0x3;
-    case KSQ_POWER_DEEP_SLEEP: return 0x203;
-    case KSQ_POWER_QUIESCED: return 0x10;
-    case KSQ_POWER_ON: return 0x20;
-    default: return 0x0;
+    case KSQ_POWER_SLEEP_UNREACHABLE: return kWireSleep;
+    case KSQ_POWER_SLEEP: return kWireSleep | kWireReachable;
+    case KSQ_POWER_DEEP_SLEEP_UNREACHABLE: return kWireDeepSleep;
+    case KSQ_POWER_DEEP_SLEEP: return kWireDeepSleep | kWireReachable;
+    case KSQ_POWER_QUIESCED: return kWireQuiesced;
+    case KSQ_POWER_ON: return kWireOn;
+    default: return kWireOff;
   }
 }
 
 constexpr u32 kNoPowerState = 0;  // result for invalid values
 
 constexpr u32 power_state_from_wire(u32 value) {
-  const bool reachable = value & 0x200;
+  const bool reachable = value & kWireReachable;
   switch (value & 0xFF) {
-    case 0x00: return KSQ_POWER_OFF;
-    case 0x01:
-    case 0x02: return reachable ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE;
-    case 0x03: return reachable ? KSQ_POWER_DEEP_SLEEP : KSQ_POWER_DEEP_SLEEP_UNREACHABLE;
-    case 0x10: return KSQ_POWER_QUIESCED;
-    case 0x20: return KSQ_POWER_ON;
+    case kWireOff: return KSQ_POWER_OFF;
+    case kWireSleep:
+    case kWireSleep2: return reachable ? KSQ_POWER_SLEEP : KSQ_POWER_SLEEP_UNREACHABLE;
+    case kWireDeepSleep: return reachable ? KSQ_POWER_DEEP_SLEEP : KSQ_POWER_DEEP_SLEEP_UNREACHABLE;
+    case kWireQuiesced: return KSQ_POWER_QUIESCED;
+    case kWireOn: return KSQ_POWER_ON;
     default: return kNoPowerState;
   }
 }

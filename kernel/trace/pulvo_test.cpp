@@ -79,12 +79,21 @@ TEST_F(PulvoTest, MeasuresTheSameTimesWithAndWithoutTracing) {
     for (int i = 0; i < 4; ++i) _ksq_pulvo_read_accounting(kContexts[i], false, &ticks[i], &counts[i]);
 
     pass(10);
-    words ? _ksq_pulvo_interrupt_began() : _ksq_accounts.enter(&_ksq_accounts.interrupt, native_ticks);
+    if (words)
+      _ksq_pulvo_interrupt_began();
+    else
+      _ksq_accounts.enter(&_ksq_accounts.interrupt, native_ticks);
     pass(3);
-    words ? _ksq_pulvo_interrupt_ended() : _ksq_accounts.return_to_thread(native_ticks);
+    if (words)
+      _ksq_pulvo_interrupt_ended();
+    else
+      _ksq_accounts.return_to_thread(native_ticks);
     pass(20);
     _ksq_current_threads[0] = &threads[1];
-    words ? _ksq_pulvo_switched(&threads[1]) : _ksq_accounts.enter_thread(&threads[1], native_ticks);
+    if (words)
+      _ksq_pulvo_switched(&threads[1]);
+    else
+      _ksq_accounts.enter_thread(&threads[1], native_ticks);
     pass(40);
 
     for (int i = 0; i < 4; ++i) {

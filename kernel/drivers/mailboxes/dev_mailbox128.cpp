@@ -9,8 +9,8 @@ using FirstWord = WordRegister<0, u64>;
 using SecondWord = WordRegister<8, u64>;
 }  // namespace
 
-MailboxLayout MailboxLayout::of(u32 kind, u32 index, bool remote) {
-  if (kind == 0) return {0x10C, 0x820, 0x830, 0x100, 0x1000};
+MailboxLayout MailboxLayout::of(MailboxKind kind, u32 index, bool remote) {
+  if (kind == MailboxKind::to_host) return {0x10C, 0x820, 0x830, 0x100, 0x1000};
   // The first mailbox has bits 0 and 4 of the mask. The others have four bits each, from bit 16 on.
   const u32 not_full_bit = index ? 1u << (4 * index + 12) : 1u << 0;
   const u32 non_empty_bit = index ? 1u << (4 * index + 14) : 1u << 4;

@@ -17,14 +17,16 @@ union MailboxControl {
   Field32<18, 19> errors;  // overflow and underflow
 };
 
+enum class MailboxKind : u32 { to_host, other };
+
 // The registers and mask bits of a mailbox in its window. They depend on the mailbox's use:
 //
-//   kind 0                           sends to the host
-//   kind 1, index 0                  receives from the host
-//   kind 1, other index              receives from another coprocessor
-//   kind 1, other index, `remote`    sends to another coprocessor, through index 0 of that coprocessor's registers
+//   to_host                        sends to the host
+//   other, index 0                 receives from the host
+//   other, other index             receives from another coprocessor
+//   other, other index, `remote`   sends to another coprocessor, through index 0 of that coprocessor's registers
 struct MailboxLayout {
-  static MailboxLayout of(u32 kind, u32 index, bool remote);
+  static MailboxLayout of(MailboxKind kind, u32 index, bool remote);
 
   constexpr u32 both_bits() const { return not_full_bit | non_empty_bit; }
 

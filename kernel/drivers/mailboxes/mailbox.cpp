@@ -39,7 +39,7 @@ bool has_more(const MailboxMessage& message) { return Waiting{message.endpoint}.
 }  // namespace
 
 KSQ_status Mailbox::start() {
-  if (index && kind != 1) return KSQ_ST_INVALID;
+  if (index && kind == MailboxKind::to_host) return KSQ_ST_INVALID;
   if (!rdi_mapped)
     if (const KSQ_status status = map()) return status;
   if (!interrupt_controller) interrupt_controller = &KSQ_dev_wrapper_icu;
@@ -281,7 +281,7 @@ void Mailbox::power_changed(const KSQ_power_change& change) {
     own_.restore(registers(), layout_.both_bits());
   if (!ap_instance.base || change.resets_session) return;
   constexpr u32 kOutboxBits = 0x1100;
-  const u32 bits = MailboxLayout::of(1, index, remote).both_bits() | kOutboxBits;
+  const u32 bits = MailboxLayout::of(MailboxKind::other, index, remote).both_bits() | kOutboxBits;
   if (goes_down)
     of_host_.save(host_side());
   else

@@ -10,7 +10,7 @@ struct KSQ_power_change;
 // Settings that the image defines. Interrupt line 0: the mailbox has no such line.
 struct MailboxSettings {
   InterruptController* interrupt_controller = nullptr;  // null: uses KSQ_dev_wrapper_icu
-  u32 kind = 1;  // 0: the mailbox that sends to the host; 1: all others
+  MailboxKind kind = MailboxKind::other;
   u32 main_line = 0;
   u32 not_full_line = 0, overflow_line = 0, underflow_line = 0;
   u32 doorbell_line = 0;  // raised by the peer when it can receive messages again

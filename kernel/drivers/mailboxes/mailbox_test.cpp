@@ -99,9 +99,11 @@ class MailboxTest : public testing::Test {
 
   Mailbox inbox{{kBlock},
                 {.main_line = chip::kInboxLine, .overflow_line = chip::kInboxOverflowLine, .rcv_only = true}};
-  Mailbox outbox{
-      {kBlock},
-      {.kind = 0, .not_full_line = chip::kOutboxNotFullLine, .xmt_only = true, .ap_instance = {kHostSide}}};
+  Mailbox outbox{{kBlock},
+                 {.kind = MailboxKind::to_host,
+                  .not_full_line = chip::kOutboxNotFullLine,
+                  .xmt_only = true,
+                  .ap_instance = {kHostSide}}};
   Mailbox link_inbox{{kBlock}, {.remote_doorbell_reg = {kDoorbell}, .doorbell_bit = 1, .index = kLink}};
   Mailbox link_outbox{{kPeer},
                       {.doorbell_line = chip::link_not_full_line(kLink), .remote = true, .index = kLink}};
@@ -220,7 +222,7 @@ TEST_F(MailboxTest, SendingOnAReceivingMailboxStopsTheImage) {
   MailboxMessage message{};
   EXPECT_THROW(ignore(_ksq_mailbox_send(&inbox, &message, 0)), Stopped);
   EXPECT_THROW(ignore(_ksq_mailbox_receive(&outbox, &message)), Stopped);
-  Mailbox impossible{{kBlock}, {.kind = 0, .index = 1}};
+  Mailbox impossible{{kBlock}, {.kind = MailboxKind::to_host, .index = 1}};
   EXPECT_EQ(_ksq_dev_control(&impossible, KSQ_DEV_INIT), KSQ_ST_INVALID);
 }
 

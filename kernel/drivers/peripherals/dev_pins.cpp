@@ -52,10 +52,10 @@ constexpr bool interrupts(u32 mode) { return mode >= KSQ_PIN_IS_HIGH && mode <= 
 u32 pull_of(Pin before, KSQ_pin_configuration wanted) {
   constexpr u32 kNone = 0, kDown = 1, kUp = 3;
   switch (wanted.pull) {
-    case 1:
-    case 3: return kUp;
-    case 2: return kDown;
-    case 4: return before.pull;
+    case KSQ_PIN_PULL_UP:
+    case KSQ_PIN_PULL_UP_2: return kUp;
+    case KSQ_PIN_PULL_DOWN: return kDown;
+    case KSQ_PIN_PULL_UNCHANGED: return before.pull;
     default: return kNone;
   }
 }
@@ -233,7 +233,7 @@ void PinController::serve(u32 group) {
 // would otherwise trigger it again immediately.
 void PinController::start_debounce(Interrupt& interrupt) {
   const bool is_by_level = interrupt.pin_mode == KSQ_PIN_IS_HIGH || interrupt.pin_mode == KSQ_PIN_IS_LOW;
-  if (interrupt.is_off || (interrupt.mode != 1 && !is_by_level)) return;
+  if (interrupt.is_off || (interrupt.mode != KSQ_PIN_BOUNCES && !is_by_level)) return;
   set_mode(interrupt.pin, kMasked);
   interrupt.settled.argument = &interrupt;
   interrupt.settled.callback = [](void* argument) {

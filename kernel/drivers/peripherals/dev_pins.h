@@ -19,18 +19,29 @@ enum KSQ_pin_mode : u8 {
   KSQ_PIN_OFF = 11,
   KSQ_PIN_OUTPUT = 12,
 };
+enum KSQ_pin_pull : u32 {
+  KSQ_PIN_PULL_OFF = 0,
+  KSQ_PIN_PULL_UP = 1,
+  KSQ_PIN_PULL_DOWN = 2,
+  KSQ_PIN_PULL_UP_2 = 3,  // the same as KSQ_PIN_PULL_UP
+  KSQ_PIN_PULL_UNCHANGED = 4,
+};
 union KSQ_pin_configuration {
   u32 word = 0;
   Field32<0, 7> mode;
   Bit32<8> level;
-  Field32<9, 11> pull;    // 1 or 3: up, 2: down, 4: unchanged
+  Field32<9, 11> pull;    // KSQ_pin_pull
   Field32<12, 13> bit13;  // for bit 13 of the pin's register; 0: unchanged, 1 and 3: cleared, 2: set
   Field32<16, 19> drive;  // 0: unchanged
   Field32<20, 21> bit14;  // for bit 14 of the pin's register; 0: unchanged, 1: cleared, 2 and 3: set
 };
 
+enum KSQ_pin_interrupt_mode : u8 {
+  KSQ_PIN_STEADY = 0,
+  KSQ_PIN_BOUNCES = 1,  // the pin causes at most one interrupt per settling time
+};
 struct KSQ_pin_interrupt {
-  u8 mode;  // 1: the pin bounces, and causes at most one interrupt per settling time
+  u8 mode;  // KSQ_pin_interrupt_mode
   void (*handler)(void* context);
   void* context;
   u32 settle_time;  // in microseconds; 0: one millisecond

@@ -172,7 +172,8 @@ void DmaShimChannel::serve_request() {
 
 void DmaShimChannel::serve_end() {
   write_group<TimeoutClear>();
-  if (const Callback told = completion ? completion : callback_) told(context_);
+  const Callback callback = completion ? completion : callback_;
+  if (callback) callback(context_);
 }
 
 void DmaShimChannel::unmask_interrupt() {

@@ -11,9 +11,14 @@ struct scm_trigger {
 };
 static_assert(sizeof(scm_trigger) == 24);
 
+enum scm_frame_mode : u32 {
+  SCM_FRAME_PLAIN = 0,
+  SCM_FRAME_SUB_MODE = 1,  // selected by `sub_mode`
+  SCM_FRAME_PLAIN_2 = 2,   // plain, but sets the bit `mode_2`
+};
 struct scm_serial_request {
-  u32 frame_mode;    // 0: plain; 1: selected by `sub_mode`; 2: plain, but sets the bit `mode_2`
-  u32 sub_mode;      // 1, 4 or 8; for frame mode 1
+  u32 frame_mode;    // scm_frame_mode
+  u32 sub_mode;      // 1, 4 or 8; for SCM_FRAME_SUB_MODE
   u32 clock_source;  // 0 or 1
   u32 frequency;     // in Hz
   u32 option_a, option_b;
@@ -44,7 +49,7 @@ static_assert(sizeof(scm_channel_config) == 120);
 
 constexpr void scm_trigger_defaults(scm_trigger* trigger) { *trigger = {.line = 1, .first_time = 50}; }
 constexpr void scm_serial_defaults(scm_serial_request* request) {
-  *request = {.frame_mode = 2,
+  *request = {.frame_mode = SCM_FRAME_PLAIN_2,
               .sub_mode = 1,
               .frequency = 8'000'000,
               .word_width = 32,

@@ -26,13 +26,13 @@ union Control {
 bool set_frame(Control& control, const scm_serial_request& request) {
   constexpr u32 kPlain = 2, kMode1 = 0xFD;
   switch (request.frame_mode) {
-    case 0: control.frame = kPlain; return true;
-    case 1:
+    case SCM_FRAME_PLAIN: control.frame = kPlain; return true;
+    case SCM_FRAME_SUB_MODE:
       if (request.sub_mode != 1 && request.sub_mode != 4 && request.sub_mode != 8) return false;
       control.frame = request.sub_mode;
       control.mode_1 = kMode1;
       return true;
-    case 2:
+    case SCM_FRAME_PLAIN_2:
       control.frame = kPlain;
       control.mode_2 = 1;
       return true;
