@@ -60,9 +60,9 @@ struct BootRecord {
 static_assert(offsetof(BootRecord, arguments) == 108 && sizeof(BootRecord) == 112);
 
 enum ChannelDirection : u32 {
-  kHostAsks = 0,  // each message is answered in its own entry
-  kFirmwareAsks = 1,
-  kFirmwareTells = 2,
+  kHostRequests = 0,  // each message is answered in its own entry
+  kFirmwareRequests = 1,
+  kFirmwareNotifies = 2,
 };
 
 // Indices of the channels in the table.

@@ -114,9 +114,48 @@ struct PlatformInformation {
 struct PowerSupply {
   u32 power;
 };
+
+// Settings that the host writes with CVRB_CMD_CH_PROPERTY_WRITE. The second byte selects the object that has the setting.
+enum PropertyGroup : u32 {
+  kFirmwareProperties = 0x0000,
+  kProgramProperties = 0x1000,
+  kCallProperties = 0x1100,
+  kAbortProperties = 0x1200,
+  kDebugEventProperties = 0x1300,
+  kReportProperties = 0x1600,
+  kPowerProperties = 0x1700,  // reserved
+};
+enum NeuralProperty : u32 {
+  kPrintProgramInfo = 1,
+  kServerProperty = 2,
+  kDummyCalls = 0xA0,
+  kStopOrPause = 0xB0,  // 1 stops the image, 2 pauses the thread for ten seconds
+  kEnginePower = 0xC0,
+  kProgramLogLevel = 0x10A0,
+  kDebugEventFormat = 0x10A1,
+  kPrintTaskSwitches = 0x10A2,
+  kSaveCalls = 0x10A3,
+  kReadOnlyPrograms = 0x10A4,
+  kPrintPrograms = 0x10A5,
+  kVerifyPrograms = 0x10A6,
+  kSaveStatistics = 0x10A7,
+  kAuxiliaryValue = 0x10A8,
+  kCheckReadOnly = 0x10A9,
+  kCheckTaskIds = 0x10B0,
+  kBypassGraphEngine = 0x10C0,
+  kRepeatCalls = 0x1101,  // how often the firmware runs each call
+  kAbortMode = 0x1201,
+  kResetMode = 0x1202,
+  kPrintTaskSwitches2 = 0x1203,  // the same as kPrintTaskSwitches
+  kEventsOfEachTask = 0x1301,
+  kReportPower = 0x1601,
+  kTracePointTypes = 0x1602,
+  kTraceFlushTime = 0x1603,
+  kProperty1604 = 0x1604,  // has no effect
+};
 struct PropertyRecord {
   u32 stream;
-  u32 property, value;
+  u32 property, value;  // `property` is a NeuralProperty
 };
 struct TraceEnable {
   u32 types;  // a bit for each type of trace points

@@ -19,8 +19,8 @@ class Ring {
   Ring() = default;
   Ring(std::span<ChannelEntry> entries, u32 direction, Side side)
       : entries_(entries),
-        own_((direction == kHostAsks) == (side == kHost)),
-        one_way_(direction == kFirmwareTells ? kOneWay : 0),
+        own_((direction == kHostRequests) == (side == kHost)),
+        one_way_(direction == kFirmwareNotifies ? kOneWay : 0),
         free_(own_ ? static_cast<u32>(entries.size()) : 0) {
     if (own_)
       for (ChannelEntry& entry : entries_) entry = {own_ | one_way_, 0, 0, {}};
@@ -30,13 +30,13 @@ class Ring {
 
   // Returns whether there is a free entry. On one-way rings, this also takes back entries that the other side has
   // returned, since no thread calls receive() for them.
-  bool has_room() {
-    if (only_tells() && !free_) receive();
+  bool has_space() {
+    if (is_one_way_sender() && !free_) receive();
     return free_;
   }
 
   bool send(const Message& message) {  // false: there is no room
-    if (!has_room()) return false;
+    if (!has_space()) return false;
     ChannelEntry& entry = entries_[next_sent_];
     entry.length = message.length;
     entry.argument = message.argument;
@@ -59,15 +59,15 @@ class Ring {
   }
 
   // Return the index of the next entry to send or receive, for reports; -1: none is available.
-  int next_sent() const { return free_ || only_tells() ? static_cast<int>(next_sent_) : -1; }
+  int next_sent() const { return free_ || is_one_way_sender() ? static_cast<int>(next_sent_) : -1; }
   int next_received() const {
-    return free_ < entries_.size() && !only_tells() ? static_cast<int>(next_received_) : -1;
+    return free_ < entries_.size() && !is_one_way_sender() ? static_cast<int>(next_received_) : -1;
   }
 
  private:
   static constexpr u64 kOwner = 1, kOneWay = 2;  // flags in an entry's address
 
-  bool only_tells() const { return one_way_ && own_; }
+  bool is_one_way_sender() const { return one_way_ && own_; }
   u64 next_address() const { return __atomic_load_n(&entries_[next_received_].address, __ATOMIC_ACQUIRE); }
   void advance(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
 

@@ -10,11 +10,11 @@ namespace {
 // Both sides send and receive at random moments.
 TEST(Ring, DeliversRequestsAndAnswersInOrder) {
   std::mt19937 random(1);
-  for (const u32 direction : {kHostAsks, kFirmwareAsks}) {
+  for (const u32 direction : {kHostRequests, kFirmwareRequests}) {
     std::vector<ChannelEntry> entries(8);
     Ring host(entries, direction, Ring::kHost), firmware(entries, direction, Ring::kFirmware);
-    Ring &asks = direction == kHostAsks ? host : firmware,
-         &answers = direction == kHostAsks ? firmware : host;
+    Ring &asks = direction == kHostRequests ? host : firmware,
+         &answers = direction == kHostRequests ? firmware : host;
     EXPECT_FALSE(answers.send({}));
     u64 asked = 0, heard = 0, answered = 0, known = 0;
     for (int i = 0; i < 10'000; ++i) {
@@ -48,7 +48,7 @@ TEST(Ring, DeliversRequestsAndAnswersInOrder) {
 
 TEST(Ring, ReusesEntriesOnlyAfterTheHostHasReturnedThem) {
   std::vector<ChannelEntry> entries(3);
-  Ring firmware(entries, kFirmwareTells, Ring::kFirmware), host(entries, kFirmwareTells, Ring::kHost);
+  Ring firmware(entries, kFirmwareNotifies, Ring::kFirmware), host(entries, kFirmwareNotifies, Ring::kHost);
   for (u64 i = 0; i < 3; ++i) EXPECT_TRUE(firmware.send({16, i, 0}));
   EXPECT_EQ(entries[0].address, 18u);
   EXPECT_FALSE(firmware.send({}));

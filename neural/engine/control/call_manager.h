@@ -34,7 +34,7 @@ class CQtxCallManagerY59 : public CFilter {
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   void run(const Call& call);
   void repeat(const ProcedureCall& call, u32 times);
-  bool wait_for_room(const ProcedureCall& call, u32 calls = 1) const;
+  bool wait_for_free_calls(const ProcedureCall& call, u32 calls = 1) const;
   template <typename Condition>
   void wait_for_calls(Condition holds);
   static void batch_callback(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* manager,

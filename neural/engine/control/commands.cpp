@@ -44,7 +44,7 @@ Acknowledgement CQTXController::suspend() {
 }
 void CQTXController::power_down() { environment_.Shutdown(); }
 
-Configuration CQTXController::tell_configuration() {
+Configuration CQTXController::get_configuration() {
   constexpr u32 kMegahertz = 1'000'000;
   return {IspTimestampFrequency() * kMegahertz, kStreams};
 }
@@ -52,10 +52,10 @@ Configuration CQTXController::tell_configuration() {
 void CQTXController::enable_printing(PrintEnable& record) {
   const u32 on = std::exchange(record.on, prints_);
   prints_ = on;
-  tell("[%s] CMD = %#04x [%s] %d\n", on);
+  log_command("[%s] CMD = %#04x [%s] %d\n", on);
 }
 
-BuildInformation CQTXController::tell_build() {
+BuildInformation CQTXController::get_build_information() {
   BuildInformation reply{};
   std::string_view(environment_.name()).copy(reply.platform, sizeof reply.platform - 1);
   environment_.LinkTime(reply.link_time, sizeof reply.link_time);
@@ -72,8 +72,8 @@ void CQTXController::show_profile() {
   profiler_.Show();
 }
 
-void CQTXController::note_run_mode(const RunMode& record) {
-  tell("[%s]  CMD = %#04x [%s] : MODE = 0x%x\n", record.mode);
+void CQTXController::set_run_mode(const RunMode& record) {
+  log_command("[%s]  CMD = %#04x [%s] : MODE = 0x%x\n", record.mode);
 }
 
 void CQTXController::set_short_power_manager(const ShortPowerManagerAddress& record) {
@@ -95,24 +95,23 @@ void CQTXController::check_files(const FileCheck& record) {
 }
 
 void CQTXController::enable_host_calls(const HostCallEnable& record) {
-  tell("[%s] CMD = %#04x [%s] [0x%llx]\n", 0ull + record.word);
+  log_command("[%s] CMD = %#04x [%s] [0x%llx]\n", 0ull + record.word);
   CRPCClient::instance->enable(record.word);
 }
 
-void CQTXController::note_platform(const PlatformInformation& record) {
+void CQTXController::set_platform(const PlatformInformation& record) {
   Print(" PlatForm ID = %#08x, rev %04x\n", record.id, record.revision);
 }
-void CQTXController::note_power_supply(const PowerSupply& record) {
-  tell("[%s]  CMD = %#04x [%s] : Device Power=0x%x\n", record.power);
+void CQTXController::set_power_supply(const PowerSupply& record) {
+  log_command("[%s]  CMD = %#04x [%s] : Device Power=0x%x\n", record.power);
 }
 
 void CQTXController::enable_trace(const TraceEnable& record) {
-  constexpr u32 kTraceTypes = 0x1602;
-  tell("[%s] CMD = %#04x [%s] flags 0x%x \n", record.types);
-  CRPCClient::instance->PropertyWrite(kTraceTypes, record.types);
+  log_command("[%s] CMD = %#04x [%s] flags 0x%x \n", record.types);
+  CRPCClient::instance->PropertyWrite(kTracePointTypes, record.types);
 }
 
-ResourceInfo CQTXController::tell_resources() {
+ResourceInfo CQTXController::get_resources() {
   const ResourceInfo reply{.programs = CQtxProgramManager::kPrograms,
                            .processes = CQtxProgramManager::kProcesses,
                            .requests_per_priority = 8,
@@ -126,7 +125,7 @@ ResourceInfo CQTXController::tell_resources() {
   return reply;
 }
 
-Acknowledgement CQTXController::tell_statistics_size(StatisticsSize& record) {
+Acknowledgement CQTXController::get_statistics_size(StatisticsSize& record) {
   constexpr u64 kSize = sizeof(CommandHeader) + sizeof(StatisticsSize), kOlderSize = 16;
   if ((current_.length != kSize && current_.length != kOlderSize) || current_.room < current_.length) {
     ZQM_MESSAGE("Invalid command size CVRB_CMD_STATS_BUFFER_SIZE_GET %zu", std::size_t{current_.length});
@@ -143,19 +142,19 @@ Acknowledgement CQTXController::tell_statistics_size(StatisticsSize& record) {
 // Only allowed before the first program is loaded.
 Acknowledgement CQTXController::set_data_stream(const DataStream& record) {
   if (isProgramLoaded) return REFUSE_COMMAND("!isProgramLoaded");
-  tell("[%s] CMD = %#04x [%s], dsid=%d\n", record.id);
+  log_command("[%s] CMD = %#04x [%s], dsid=%d\n", record.id);
   CQtxEngineExeLoop::mInstance->updateDSID(record.id);
   return kDone;
 }
 
-CacheSize CQTXController::tell_cache_size() { return {0x30'0000}; }
+CacheSize CQTXController::get_cache_size() { return {0x30'0000}; }
 
 void CQTXController::start_secure_mode() {
-  tell("[%s] CMD = %#04x [%s], val=\n");
+  log_command("[%s] CMD = %#04x [%s], val=\n");
   CQtxEngineExeLoop::mInstance->SendSecureModeRequest(1);
 }
 void CQTXController::stop_secure_mode() { CQtxEngineExeLoop::mInstance->SendSecureModeRequest(2); }
 
 void CQTXController::set_power_gate(const PowerGate& record) {
-  tell("[%s] CMD = %#04x [%s], enable=%d\n", record.on);
+  log_command("[%s] CMD = %#04x [%s], enable=%d\n", record.on);
 }

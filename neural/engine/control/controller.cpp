@@ -121,12 +121,12 @@ int CQTXController::CmdProcessor(const Message& message, const HostMemory& buffe
 
   const Command* const command = find_command(header.id);
   if (is_dummy(header.id)) {
-    tell("[%s] CMD = %#04x [%s] : Dummy return success\n");
+    log_command("[%s] CMD = %#04x [%s] : Dummy return success\n");
     header.acknowledgement = kRefused;
   } else {
-    if (!command || !(command->options & kOwnWords)) tell("[%s] CMD = %#04x [%s]\n");
+    if (!command || !(command->options & kOwnWords)) log_command("[%s] CMD = %#04x [%s]\n");
     header.acknowledgement = command ? answer(*command, buffer) : kDone;
-    tell("[%s]  CMD = %#04x [%s] ack %d\n", header.acknowledgement);
+    log_command("[%s]  CMD = %#04x [%s] ack %d\n", header.acknowledgement);
   }
   buffer.write(header);
   if (command && command->options & kExactReply)

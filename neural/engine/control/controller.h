@@ -43,9 +43,9 @@ class CQTXController : public CController {
   void CmdProcessed() override;
   Acknowledgement answer(const Command& command, const HostMemory& buffer);
   bool is_dummy(u32 id) const;  // whether the command is answered without being executed
+  // Prints the values. `format` begins with the controller's name, and the command's number and name.
   template <typename... Values>
-  void tell(const char* format,
-            Values... values) const {  // prints `format` after the names of the controller and the command
+  void log_command(const char* format, Values... values) const {
     if (prints_) Print(format, name(), current_.id, CmdStringGet(current_.id), values...);
   }
 
@@ -77,27 +77,27 @@ class CQTXController : public CController {
   Acknowledgement reset();
   Acknowledgement suspend();
   void power_down();
-  Configuration tell_configuration();
+  Configuration get_configuration();
   void enable_printing(PrintEnable& record);
-  BuildInformation tell_build();
+  BuildInformation get_build_information();
   void start_profile();
   void stop_profile();
   void show_profile();
-  void note_run_mode(const RunMode& record);
+  void set_run_mode(const RunMode& record);
   void set_short_power_manager(const ShortPowerManagerAddress& record);
   void set_power_manager(const PowerManagerAddress& record);
   void use_power_manager(u64 address);
   void check_files(const FileCheck& record);
   void enable_host_calls(const HostCallEnable& record);
-  void note_platform(const PlatformInformation& record);
-  void note_power_supply(const PowerSupply& record);
+  void set_platform(const PlatformInformation& record);
+  void set_power_supply(const PowerSupply& record);
   void read_property(const PropertyRecord& record);
   void write_property(const PropertyRecord& record);
   void enable_trace(const TraceEnable& record);
-  ResourceInfo tell_resources();
-  Acknowledgement tell_statistics_size(StatisticsSize& record);
+  ResourceInfo get_resources();
+  Acknowledgement get_statistics_size(StatisticsSize& record);
   Acknowledgement set_data_stream(const DataStream& record);
-  CacheSize tell_cache_size();
+  CacheSize get_cache_size();
   void start_secure_mode();
   void stop_secure_mode();
   void set_power_gate(const PowerGate& record);
@@ -107,7 +107,7 @@ class CQTXController : public CController {
 
   // Handlers of commands about programs.
   Acknowledgement load_program(ProgramLoad& record);
-  void tell_sections(const ProgramLoad& record) const;
+  void log_sections(const ProgramLoad& record) const;
   Acknowledgement unload_program(const ProgramCommand& record);
   Acknowledgement create_process(ProcessCommand& record);
   Acknowledgement terminate_process(const ProcessCommand& record);
@@ -117,7 +117,7 @@ class CQTXController : public CController {
   Acknowledgement unload_package(const ProgramBuffer& record);
   Acknowledgement set_endpoint(const IpcEndpoint& record);
   Acknowledgement unset_endpoint(const IpcEndpoint& record);
-  void tell_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const;
+  void log_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const;
 
   // Work that begins only after the command's buffer, which contains the reply, was returned to the host.
   void end_start();
@@ -126,7 +126,7 @@ class CQTXController : public CController {
 
   CPlatformEnvironment& environment_;
   // Requested only because hosts expect this request; the memory is not used.
-  const LentMemory command_memory_;
+  const HostAllocation command_memory_;
   CurrentCommand current_{};
   struct Logged {
     u32 id;

@@ -35,7 +35,7 @@ Acknowledgement CQTXController::unload_package(const ProgramBuffer& record) {
 Acknowledgement CQTXController::set_endpoint(const IpcEndpoint& record) {
   if (ipcEndpointSetDone) return REFUSE_COMMAND("false == ipcEndpointSetDone");
   if (!QFPPLoaded) return REFUSE_COMMAND("true == QFPPLoaded");
-  tell_endpoint(
+  log_endpoint(
       CommandTrace::kSetsEndpoint,
       "readBufAddr 0x%llx, writeBufAddr 0x%llx, readBufLen 0x%x, writeBufLen 0x%x, DoorBellBit 0x%x, "
       "DoorBellReg 0x%llx\n",
@@ -46,7 +46,7 @@ Acknowledgement CQTXController::set_endpoint(const IpcEndpoint& record) {
 Acknowledgement CQTXController::unset_endpoint(const IpcEndpoint& record) {
   if (!ipcEndpointSetDone) return REFUSE_COMMAND("true == ipcEndpointSetDone");
   if (!QFPPLoaded) return REFUSE_COMMAND("true == QFPPLoaded");
-  tell_endpoint(
+  log_endpoint(
       CommandTrace::kUnsetsEndpoint,
       "ReadRinbBufAddr 0x%llx, writeBufAddr 0x%llx, readBufLen 0x%x, writeBufLen 0x%x, DoorBellBit 0x%x, "
       "DoorBellReg 0x%llx\n",
@@ -54,9 +54,9 @@ Acknowledgement CQTXController::unset_endpoint(const IpcEndpoint& record) {
   return REFUSE_COMMAND("Cobrn does not support IPC\n");
 }
 
-void CQTXController::tell_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const {
+void CQTXController::log_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const {
   trace(code, record.read_buffer, record.write_buffer, record.doorbell_register, record.doorbell_bit);
-  tell("[%s]  CMD = %#04x [%s] : id = %d\n", record.id);
+  log_command("[%s]  CMD = %#04x [%s] : id = %d\n", record.id);
   if (prints_)
     Print(format, 0ull + record.read_buffer, 0ull + record.write_buffer, u32{record.read_length},
           u32{record.write_length}, u32{record.doorbell_bit}, 0ull + record.doorbell_register);

@@ -10,7 +10,7 @@ bool CQTXController::is_dummy(u32 id) const {
   return dummy_mode_ && id >= CVRB_CMD_LOAD_PROGRAM && id <= CVRB_CMD_PROCEDURE_CALL;
 }
 
-void CQTXController::tell_sections(const ProgramLoad& record) const {
+void CQTXController::log_sections(const ProgramLoad& record) const {
   const struct {
     const char* name;
     const ProgramBuffer& section;
@@ -30,12 +30,12 @@ void CQTXController::tell_sections(const ProgramLoad& record) const {
 
 Acknowledgement CQTXController::load_program(ProgramLoad& record) {
   trace(CommandTrace::kLoads, record.program);
-  if (prints_) tell_sections(record);
+  if (prints_) log_sections(record);
   isProgramLoaded = true;
   record.program = programs_.AddProgram(record);
   trace(CommandTrace::kLoaded, record.program);
   if (record.program == kNoId) Print("program Id is invalid, load_program failed\n");
-  tell("[%s]  CMD = %#04x [%s] : ProgramId = %d\n", record.program);
+  log_command("[%s]  CMD = %#04x [%s] : ProgramId = %d\n", record.program);
   return record.program == kNoId ? kFailed : kDone;
 }
 
@@ -68,8 +68,8 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
     return REFUSE_COMMAND("(pCmd->priority >= 2)&&(pCmd->priority <= 7)");
   trace(CommandTrace::kCalls, record.program, record.process, record.uuid >> 32, record.uuid);
   if (prints_) {
-    tell("[%s]  CMD = %#04x [%s] : ProgramId = %d ProcessId = %d, Procedure = %d\n", record.program,
-         record.process, record.procedure);
+    log_command("[%s]  CMD = %#04x [%s] : ProgramId = %d ProcessId = %d, Procedure = %d\n", record.program,
+                record.process, record.procedure);
     Print("\tBufs = %d Priority = %d uuid = %llx\n", record.buffer_count, record.priority,
           0ull + record.uuid);
     for (u32 i = 0; i < std::min(record.buffer_count, kCallBuffers); ++i)
@@ -89,7 +89,7 @@ void CQTXController::run_call() {
 }
 
 Acknowledgement CQTXController::check_version(InterfaceVersion& record) {
-  tell("[%s]  CMD = %#04x [%s] :\n");
+  log_command("[%s]  CMD = %#04x [%s] :\n");
   Print("expected version major=0x%x, minor=0x%x\n", record.expected_major, record.expected_minor);
   Print("real version major=0x%x, size=0x%x\n", kProgramInterfaceMajor, kProgramInterfaceMinor);
   if (record.expected_major != kProgramInterfaceMajor)

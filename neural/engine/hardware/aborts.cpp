@@ -24,14 +24,14 @@ int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
       handleAbort_raisePriority(job);
   }
   end_failed();
-  rest_soon();
+  schedule_power_off();
   trace_point(EngineTrace::kAbortEnds);
   return 0;
 }
 
 void CQtxEngineExeLoopY59::drop(_sEngineRequest& request) {
   RequestList::remove(&request);
-  tell(request, kRequestAborted);
+  notify_client(request, kRequestAborted);
 }
 
 void CQtxEngineExeLoopY59::raise_priority(_sEngineRequest& request) {
@@ -87,7 +87,7 @@ void CQtxEngineExeLoopY59::abort_queue(u32 queue, Ends ends) {
                })));
   _sEngineRequest* const lost = stop_engine(queue);
   _sEngineRequest* const taken_out[kQueueSlots] = {running_[queue][0], running_[queue][1]};
-  take_events();  // some requests may have ended before the abort
+  process_events();  // some requests may have ended before the abort
   if (lost && lost->hwPriority != queue) finish(*lost, kRequestAborted);
   for (u32 slot = 0; slot < kQueueSlots; ++slot) {
     _sEngineRequest* const request = taken_out[slot];
@@ -109,7 +109,7 @@ void CQtxEngineExeLoopY59::reset_core() {
 
 // Waits until the engine is idle; the running network may complete meanwhile. Returns false if the engine stays at one
 // task for too long.
-bool CQtxEngineExeLoopY59::comes_to_rest() const {
+bool CQtxEngineExeLoopY59::wait_until_idle_or_stalled() const {
   u32 network, task;
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
   while (!pVrbDrv.waitTMIdle(kMaxTaskTime / 1000)) {
@@ -124,7 +124,7 @@ bool CQtxEngineExeLoopY59::comes_to_rest() const {
 _sEngineRequest* CQtxEngineExeLoopY59::stop_engine(u32 queue) {
   u32 network, task;
   pVrbDrv.DisableTQs();
-  const bool hangs = !comes_to_rest();
+  const bool hangs = !wait_until_idle_or_stalled();
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
   _sEngineRequest* const last = find_network(network);
   if (hangs) reset_core();

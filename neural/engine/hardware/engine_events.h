@@ -15,14 +15,14 @@ class EngineEvents {
   // Calls `handle` for each event. Counts the events again after each acknowledgement, so that it also handles those
   // that have arrived meanwhile.
   template <typename Handler>
-  void take(Handler handle) const {
+  void drain(Handler handle) const {
     while (u32 count = read<EventCount>(engine_).count) {
       while (count--) handle(EngineEvent{read<Event>(engine_).word});
       write(engine_, Status{kEvents});
     }
   }
   template <typename Handler>
-  void take_debug(Handler handle) const {
+  void drain_debug(Handler handle) const {
     while (u32 count = read<DebugCount>(engine_).count) {
       while (count--) {
         const EngineEvent event{read<Debug>(engine_).word};

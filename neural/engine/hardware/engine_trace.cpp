@@ -9,7 +9,7 @@ const char* CQtxEngineExeLoopY59::isHWReady(const _sEngineRequest& request) cons
   if (!ready_[queue].is_empty()) return "[isHWReady] priority queue is full!";
   if (!job.waiting.is_empty()) return "[isHWReady] job queue is full!";
   if (running_[queue][0] && running_[queue][1]) return "[isHWReady] no free slot!";
-  return job.admits(request) ? "[isHWReady] ready!" : "[isHWReady] schedule info is not available!";
+  return job.accepts_request(request) ? "[isHWReady] ready!" : "[isHWReady] schedule info is not available!";
 }
 
 void CQtxEngineExeLoopY59::trace_work() const {

@@ -48,7 +48,8 @@ class CQtxEngineExeLoop : public CObject {
   CQtxEngineExeLoop(const char* name, CObject* parent);
 
   // Reports an event to the client. All events pass through here.
-  void tell(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra = nullptr) const {
+  void notify_client(_sEngineRequest& request, eEngineRequestCallBackEvent event,
+                     void* extra = nullptr) const {
     clients_[request.userId].callback(request, event, extra);
   }
 

@@ -133,5 +133,8 @@ bool CPowerControlServiceQtxY59::PowerDown() {
 void CPowerControlServiceQtxY59::Reset() {
   const bool has_saved = !is_on();
   for (bool& domain : is_on_) domain = true;
-  has_saved ? switch_all(false) : PowerDown();
+  if (has_saved)
+    switch_all(false);
+  else
+    PowerDown();
 }

@@ -16,7 +16,7 @@ constexpr u32 kPriority = 57, kStackSize = 8 << 10;
 
 // Registers the handler with the interrupt manager, which counts interrupts for the host. Returns false if there are
 // too many handlers.
-bool hear(u32 line, CISRManager::Handler handler, void* loop) {
+bool attach_interrupt(u32 line, CISRManager::Handler handler, void* loop) {
   const u32 number = line & 0xFFFF;
   if (!CISRManager::instance->Register(number, handler, loop)) return false;
   CISRManager::instance->Unmask(number);
@@ -32,30 +32,30 @@ CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
       core_(pVrbDrv.registers(), map_registers(neural_core_registers)),
       events_(pVrbDrv.registers()),
       tunables_(TunableManager::Create(QtxVersionGet(), this)),
-      told_(workloop_, *this),
-      told_debug_(workloop_, *this),
+      event_task_(workloop_, *this),
+      debug_event_task_(workloop_, *this),
       timed_out_(workloop_, *this),
-      may_rest_(workloop_, *this) {
+      power_off_task_(workloop_, *this) {
   CTaskPool::instance->Adopt(workloop_.thread);
   pFrameDoneTimer.callback = timed_out_.request;
   pFrameDoneTimer.argument = &timed_out_;
-  resting_.callback = may_rest_.request;
-  resting_.argument = &may_rest_;
-  ZQM_ASSERT_TEXT(hear(neural_engine_line, EventIsr, this), "intHandler");
-  ZQM_ASSERT_TEXT(hear(neural_debug_line, DbgEventIsr, this), "dbgQintHandler");
+  power_off_timer_.callback = power_off_task_.request;
+  power_off_timer_.argument = &power_off_task_;
+  ZQM_ASSERT_TEXT(attach_interrupt(neural_engine_line, EventIsr, this), "intHandler");
+  ZQM_ASSERT_TEXT(attach_interrupt(neural_debug_line, DbgEventIsr, this), "dbgQintHandler");
 }
 
 // The interrupt line stays disabled until its events have been read.
 int CQtxEngineExeLoopY59::EventIsr(void* loop) {
   ignore(KSQ_interrupt_disable(neural_engine_line));
-  auto& duty = static_cast<CQtxEngineExeLoopY59*>(loop)->told_;
-  duty.request(&duty);
+  auto& task = static_cast<CQtxEngineExeLoopY59*>(loop)->event_task_;
+  task.request(&task);
   return 1;
 }
 int CQtxEngineExeLoopY59::DbgEventIsr(void* loop) {
   ignore(KSQ_interrupt_disable(neural_debug_line));
-  auto& duty = static_cast<CQtxEngineExeLoopY59*>(loop)->told_debug_;
-  duty.request(&duty);
+  auto& task = static_cast<CQtxEngineExeLoopY59*>(loop)->debug_event_task_;
+  task.request(&task);
   return 1;
 }
 
@@ -72,7 +72,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
   NEURAL_TRACE(*this, "%s", isHWReady(request));
   trace_point(EngineTrace::kReceived, request.hwPriority, user + request.hwPriority * kClients);
   Job& own = job_of(request);
-  if (!own.waiting.is_empty() || !own.admits(request)) {
+  if (!own.waiting.is_empty() || !own.accepts_request(request)) {
     own.waiting.append(&request);
     NEURAL_TRACE(*this, "Cached the Server Request to Job queue");
   } else {
@@ -125,9 +125,9 @@ void CQtxEngineExeLoopY59::push(_sEngineRequest& request, u32 slot) {
     request.dbgEventIdx =
         manager->allocDbgEventIdx(request.nid, request.hwSetInfo.totTdNbr, request.statsBuffer);
   tasks_in_engine_ += request.hwSetInfo.totTdNbr;
-  if (wants_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
+  if (needs_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
   enqueue(request, slot);
-  tell(request, kRequestPushed);
+  notify_client(request, kRequestPushed);
 }
 
 void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
@@ -136,27 +136,27 @@ void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
   pVrbTDDrv.AssignNID(reinterpret_cast<void*>(request.hwSetInfo.tdAddress), request.hwSetInfo.tdSize,
                       request.nid);
   running_[queue][slot] = &request;
-  if (networks_.taken() == 1) note_progress();
+  if (networks_.taken() == 1) record_progress();
   pVrbDrv.enqueueTM(request.hwSetInfo, queue, slot, request.nid);
   if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kDefaultNetwork);
 }
 
 void CQtxEngineExeLoopY59::handle_events() {
-  take_events();
+  process_events();
   end_failed();
   ignore(KSQ_interrupt_enable(neural_engine_line));
-  rest_soon();
+  schedule_power_off();
 }
 
 void CQtxEngineExeLoopY59::handle_debug_events() {
   NEURAL_TRACE(*this, "Debug Queue Interrupt trigger");
-  take_debug_events();
-  if (wants_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
+  process_debug_events();
+  if (needs_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
 }
 
 // Debug events contain their time, so it is usually enough to read them when a network ends. They need interrupts of
 // their own only if the engine's buffer could overflow before that, or if each task switch is to be displayed.
-bool CQtxEngineExeLoopY59::wants_debug_interrupts() const {
+bool CQtxEngineExeLoopY59::needs_debug_interrupts() const {
   constexpr u32 kMaxKept = 0xFFF;
   return modeConfig.taskSwitchEventDisp || tasks_in_engine_ > kMaxKept / kDebugEventTypes;
 }
@@ -165,8 +165,8 @@ void CQtxEngineExeLoopY59::setTaskSwitchEventDisp(u8 on) {
   if (on) ignore(KSQ_interrupt_enable(neural_debug_line));
 }
 
-void CQtxEngineExeLoopY59::take_events() {
-  events_.take([this](EngineEvent event) {
+void CQtxEngineExeLoopY59::process_events() {
+  events_.drain([this](EngineEvent event) {
     trace_point(EngineTrace::kEngineEvent);
     NEURAL_TRACE(*this, "[EventInfo] event %d nid %d tid %d irq %d aborted %d", +event.type, +event.network,
                  +event.task, 0, 0);
@@ -189,9 +189,9 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
   const u32 queue = request.hwPriority, slot = running_[queue][1] == &request;
   NEURAL_TRACE(*this, "    Found Matched Priority %d Slot %d", queue, slot);
   request.isLastTDCompleted = true;
-  note_progress();
+  record_progress();
   pVrbDrv.ClearNID(queue, slot, request.nid);
-  take_debug_events();  // the host must get a call's debug events before the call's end
+  process_debug_events();  // the host must get a call's debug events before the call's end
   running_[queue][slot] = nullptr;
   tasks_in_engine_ -= request.hwSetInfo.totTdNbr;
   by_network_[request.nid] = nullptr;
@@ -203,35 +203,35 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
   --job.count;
   const u64 debug_entry = request.dbgEventIdx;
   const u32 listing = request.dbgEventCfg;
-  tell(request, event);
+  notify_client(request, event);
   if (debug_entry != CIndexPool::invalidIndex) {
     CQtxDebugEventsManager::instance->print(debug_entry, listing);
     CQtxDebugEventsManager::instance->freeDbgEventPoolIdx(debug_entry);
   }
   while (_sEngineRequest* const next = job.waiting.first_or_null()) {
-    if (!job.admits(*next)) break;
+    if (!job.accepts_request(*next)) break;
     RequestList::remove(next);
     make_ready(*next);
   }
   refill();
 }
 
-void CQtxEngineExeLoopY59::take_debug_events() {
-  events_.take_debug([this](const EngineDebugEvent& told) {
-    const _sEngineRequest* const request = find_network(told.event.network);
+void CQtxEngineExeLoopY59::process_debug_events() {
+  events_.drain_debug([this](const EngineDebugEvent& reported) {
+    const _sEngineRequest* const request = find_network(reported.event.network);
     if (!request) return;
-    NEURAL_TRACE(*this, "DebugInfo event %d nid %d tid %d irq %d", +told.event.type, +told.event.network,
-                 +told.event.task, 0);
-    if (modeConfig.taskSwitchEventDisp) printTaskSwitchEvent(told, *request);
+    NEURAL_TRACE(*this, "DebugInfo event %d nid %d tid %d irq %d", +reported.event.type,
+                 +reported.event.network, +reported.event.task, 0);
+    if (modeConfig.taskSwitchEventDisp) printTaskSwitchEvent(reported, *request);
     if (request->dbgEventIdx != CIndexPool::invalidIndex)
-      CQtxDebugEventsManager::instance->addEntry(request->dbgEventIdx, told);
+      CQtxDebugEventsManager::instance->addEntry(request->dbgEventIdx, reported);
   });
 }
 
-void CQtxEngineExeLoopY59::printTaskSwitchEvent(const EngineDebugEvent& told,
+void CQtxEngineExeLoopY59::printTaskSwitchEvent(const EngineDebugEvent& reported,
                                                 const _sEngineRequest& request) const {
-  const u32 type = told.event.type, task = told.event.task, network = told.event.network;
-  const auto time = static_cast<long long>(told.time);
+  const u32 type = reported.event.type, task = reported.event.task, network = reported.event.network;
+  const auto time = static_cast<long long>(reported.time);
   const auto print = [&](const char* format) {
     CLogger::Print(format, task, network, request.progId, request.procId, request.hwPriority, time);
   };
@@ -239,7 +239,8 @@ void CQtxEngineExeLoopY59::printTaskSwitchEvent(const EngineDebugEvent& told,
     CLogger::Print(
         "[QTX_TM_EVENT_TASK_SWITCH]: tid=%3d, nid=%3d, prevTQ=%3d, progId=%3d, procId=%3d, currTQ=%d, "
         "timeStamp=%lld\n",
-        task, network, +told.event.previous_queue, request.progId, request.procId, request.hwPriority, time);
+        task, network, +reported.event.previous_queue, request.progId, request.procId, request.hwPriority,
+        time);
   if (type == EngineEvent::kStarted && !task)
     print(
         "[QTX_TM_EVENT_START]:       tid=%3d, nid=%3d, progId=%3d, procId=%3d, currTQ=%d, timeStamp=%lld\n");
@@ -253,7 +254,7 @@ void CQtxEngineExeLoopY59::handleResetSimple() {
   if (modeConfig.resetMode != 1) return;
   for (auto& queue : running_)
     for (_sEngineRequest* const request : queue)
-      if (request) return tell(*request, kEngineReset, running_);
+      if (request) return notify_client(*request, kEngineReset, running_);
 }
 
 // Returns whether the engine is idle. It may stay busy for a while after it has reported the end of a network. If it
@@ -264,7 +265,7 @@ bool CQtxEngineExeLoopY59::isQtxIdle() {
 }
 
 // Called when a network ends, and when a network enters the idle engine.
-void CQtxEngineExeLoopY59::note_progress() {
+void CQtxEngineExeLoopY59::record_progress() {
   last_progress_ = _ksq_timebase_now();
   last_task_ = kNoTask;
 }
@@ -280,18 +281,18 @@ bool CQtxEngineExeLoopY59::has_stalled() {
 }
 
 // Powers the engine off after a delay, so that the host is notified first and can send its next call.
-void CQtxEngineExeLoopY59::rest_soon(u64 microseconds) {
-  if (!networks_.taken()) KSQ_timer_call_after(&resting_, microseconds);
+void CQtxEngineExeLoopY59::schedule_power_off(u64 microseconds) {
+  if (!networks_.taken()) KSQ_timer_call_after(&power_off_timer_, microseconds);
 }
 
-void CQtxEngineExeLoopY59::rest_if_idle() {
+void CQtxEngineExeLoopY59::power_off_if_idle() {
   constexpr u64 kPause = 10'000;
   if (isAllIdle) return;
   powerDownQtx();
   if (isAllIdle)
     ignore(_ksq_workloop_wakeup(&running_, 0));
   else
-    rest_soon(kPause);
+    schedule_power_off(kPause);
 }
 
 void CQtxEngineExeLoopY59::powerUpQtx() {
@@ -314,7 +315,7 @@ void CQtxEngineExeLoopY59::powerDownQtx() {
 bool CQtxEngineExeLoopY59::WaitAllIdle() {
   constexpr u64 kPause = 2000;
   const GateGuard gate(workloop_);
-  for (rest_if_idle(); !isAllIdle; rest_if_idle()) {
+  for (power_off_if_idle(); !isAllIdle; power_off_if_idle()) {
     if (networks_.taken() && has_stalled()) return false;
     ignore(_ksq_workloop_sleep_timeout(&workloop_, &running_, kPause));
   }

@@ -6,7 +6,7 @@
 #include "neural/engine/hardware/execution_loop.h"
 #include "neural/engine/hardware/task_manager.h"
 #include "neural/engine/hardware/tunables.h"
-#include "neural/framework/objects/duty.h"
+#include "neural/framework/objects/workloop_task.h"
 
 class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
  public:
@@ -36,7 +36,9 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
     u32 priority = 0;  // priority of the job's requests that are ready or in the engine
     u32 count = 0;     // number of the job's requests that are ready or in the engine
 
-    bool admits(const _sEngineRequest& request) const { return !count || priority == request.hwPriority; }
+    bool accepts_request(const _sEngineRequest& request) const {
+      return !count || priority == request.hwPriority;
+    }
   };
   Job& job_of(const _sEngineRequest& request) { return jobs_[request.userId][request.jobId]; }
 
@@ -49,23 +51,23 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   // Returns null if the request is ready, or the reason for its wait.
   const char* isHWReady(const _sEngineRequest& request) const;
   void trace_work() const;
-  void note_progress();
+  void record_progress();
   bool has_stalled();
-  void rest_soon(u64 microseconds = 50);
-  void rest_if_idle();
+  void schedule_power_off(u64 microseconds = 50);
+  void power_off_if_idle();
 
   static int EventIsr(void* loop);
   static int DbgEventIsr(void* loop);
   void handle_events();
   void handle_debug_events();
-  void take_events();
-  void take_debug_events();
-  bool wants_debug_interrupts() const;
+  void process_events();
+  void process_debug_events();
+  bool needs_debug_interrupts() const;
   void finish(_sEngineRequest& request, eEngineRequestCallBackEvent event);
   _sEngineRequest* find_network(u32 network) const {  // null: the network is not running
     return network <= kNetworks ? by_network_[network] : nullptr;
   }
-  void printTaskSwitchEvent(const EngineDebugEvent& told, const _sEngineRequest& request) const;
+  void printTaskSwitchEvent(const EngineDebugEvent& reported, const _sEngineRequest& request) const;
   void handleResetSimple();
 
   // The steps of aborting requests (aborts.cpp).
@@ -76,7 +78,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void end_failed();
   template <typename Ends>
   void abort_queue(u32 queue, Ends ends);
-  bool comes_to_rest() const;
+  bool wait_until_idle_or_stalled() const;
   _sEngineRequest* stop_engine(u32 queue);
   void reset_core();
 
@@ -104,9 +106,9 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   // long. kNoTask: not read since the latest network ended.
   u32 last_task_ = kNoTask;
 
-  _ksq_timer_call pFrameDoneTimer{}, resting_{};
-  Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_events> told_;
-  Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_debug_events> told_debug_;
-  Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handleResetSimple> timed_out_;
-  Duty<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::rest_if_idle> may_rest_;
+  _ksq_timer_call pFrameDoneTimer{}, power_off_timer_{};
+  WorkloopTask<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_events> event_task_;
+  WorkloopTask<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handle_debug_events> debug_event_task_;
+  WorkloopTask<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::handleResetSimple> timed_out_;
+  WorkloopTask<CQtxEngineExeLoopY59, &CQtxEngineExeLoopY59::power_off_if_idle> power_off_task_;
 };

@@ -6,8 +6,8 @@
 #include "neural/engine/programs/building/linker.h"
 #include "neural/framework/objects/logger.h"
 
-std::unique_ptr<const LentMemory> linkPrograms(std::span<const CQtxProgram* const> programs,
-                                               CSharedMemory& host) {
+std::unique_ptr<const HostAllocation> linkPrograms(std::span<const CQtxProgram* const> programs,
+                                                   CSharedMemory& host) {
   std::vector<std::unique_ptr<HostMemory>> kernels;
   std::vector<LinkedPart> parts;
   for (const CQtxProgram* const program : programs) {
@@ -16,7 +16,7 @@ std::unique_ptr<const LentMemory> linkPrograms(std::span<const CQtxProgram* cons
     parts.push_back({program->sections(), *kernels.back()});
   }
   const u64 size = size_of_linked(parts);
-  auto memory = std::make_unique<const LentMemory>(host, size, MemoryTag("PROG"));
+  auto memory = std::make_unique<const HostAllocation>(host, size, MemoryTag("PROG"));
   ZQM_ASSERT_TEXT(memory->address(), "pMemory");
   std::fill_n(reinterpret_cast<u8*>(memory->address()), size, u8{0});
   link(parts, {memory->address(), memory->size()});

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "neural/engine/programs/program.h"
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 
-std::unique_ptr<const LentMemory> linkPrograms(std::span<const CQtxProgram* const> programs,
-                                               CSharedMemory& host);
+std::unique_ptr<const HostAllocation> linkPrograms(std::span<const CQtxProgram* const> programs,
+                                                   CSharedMemory& host);

@@ -17,8 +17,9 @@ bool CQtxProgram::SetProgram(const ProgramLoad& record, bool checkTaskIds) {
       !is_host_memory(record.kernel.address, record.kernel.size))
     return REFUSED("kernelSection is not the host's");
   MapProgram();
-  if (!parseOperation() || !have_own_tasks() || !updateTdProp(checkTaskIds) || !parseProc()) return false;
-  note_first_descriptors();
+  if (!parseOperation() || !are_operations_disjoint() || !updateTdProp(checkTaskIds) || !parseProc())
+    return false;
+  record_first_descriptors();
   const HostMemory operations(record.operations.address, sizeof(OperationSection));
   if (!operations.read<OperationSection>().count) operations.write(OperationSection{1});
   return true;
@@ -47,7 +48,7 @@ bool CQtxProgram::parseOperation() {
   return only_operation_.last_descriptor == last || REFUSED("end < pbuf->tot && end >= start");
 }
 
-void CQtxProgram::note_first_descriptors() {
+void CQtxProgram::record_first_descriptors() {
   const DescriptorTable& descriptors = sections_.descriptors;
   for (u32 i = 0; i < operationNbr; ++i) {
     const u32 first = operation(i).first_descriptor;

@@ -68,7 +68,7 @@ class CQtxProgram : public CObject {
   template <typename Table>
   Table copy_table(const ProgramBuffer& section, const char* name, SectionCopy& copy) const;
   bool parseOperation();
-  void note_first_descriptors();
+  void record_first_descriptors();
   bool parseProc();
   MemoryView content_of(u32 procedure) const;
   std::optional<DescriptorProperty> software_property(u32 descriptor) const;
@@ -77,7 +77,7 @@ class CQtxProgram : public CObject {
   struct Task;
   template <typename Handle>
   bool for_tasks(const Operation& operation, Handle handle) const;
-  bool have_own_tasks() const;
+  bool are_operations_disjoint() const;
   bool updateTdProp(bool checkTaskIds);
   bool updateTdPropOneOperation(const Operation& operation, bool checkTaskIds);
   void complete_chain(Task& task) const;

@@ -57,14 +57,14 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
   return is_running;
 }
 
-bool CQtxProgramManager::wait_for_room(u32 program, u32 number, u32 calls, u32 microseconds) const {
+bool CQtxProgramManager::wait_for_free_calls(u32 program, u32 number, u32 calls, u32 microseconds) const {
   const Process* process;
   {
     const CScopedLock guard(mutex);
     process = GetProcInfo(number, program);
   }
-  const auto has_room = [=] { return std::popcount(process->free_calls) >= static_cast<int>(calls); };
-  return process && wait_until(process, microseconds, has_room);
+  const auto has_free_calls = [=] { return std::popcount(process->free_calls) >= static_cast<int>(calls); };
+  return process && wait_until(process, microseconds, has_free_calls);
 }
 
 void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {
@@ -127,13 +127,13 @@ void CQtxProgramManager::QtxCallBack(_sEngineRequest& request, eEngineRequestCal
   const u32 program = request.progId, process = request.procId;
   const u64 uuid = request.userWord;
   trace(ProgramTrace::kCallBack, program, process, uuid >> 32, uuid);
-  manager.take_event(request, event, extra);
+  manager.handle_event(request, event, extra);
   if (event != kEngineReset) trace(ProgramTrace::kCalledBack, program, process, uuid >> 32, uuid);
 }
 
 // The clients that are notified of a call's end may start the next call at once, so the call's slot is released first.
-void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCallBackEvent event,
-                                    void* extra) {
+void CQtxProgramManager::handle_event(_sEngineRequest& request, eEngineRequestCallBackEvent event,
+                                      void* extra) {
   const bool has_ended = event == kRequestDone || event == kRequestAborted;
   if (event == kRequestDone) {
     save(request);
@@ -146,18 +146,18 @@ void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCall
     if (has_ended) end_call(request);
     if (event != kRequestAborted) callback(program, process, procedure, uuid, event, context, argument);
   } else if (event == kEngineReset) {
-    tell_reset(static_cast<_sEngineRequest* const*>(extra));
+    notify_reset(static_cast<_sEngineRequest* const*>(extra));
   } else {
     // Unmaps the statistics buffer of an ended call before the host is notified.
     if (has_ended) processes_[request.procId]->statistics[request.id].reset();
-    if (has_ended ? request.tells_end : request.tells_start) tell(request, event);
+    if (has_ended ? request.tells_end : request.tells_start) notify_client(request, event);
     if (has_ended) end_call(request);
   }
 }
 
 // Reports a call's event to the host. If debug events of the types 10 to 12 have occurred during the call, the first
 // one of each type is reported before.
-void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
+void CQtxProgramManager::notify_client(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
   constexpr u32 kFirstType = 10, kKinds = 3;
   const auto* const debug_events = CQtxDebugEventsManager::instance;
   const bool has_debug_events = event != kRequestPushed && request.dbgEventIdx != CIndexPool::invalidIndex;
@@ -170,7 +170,7 @@ void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCall
 }
 
 // Notifies the host that the engine was reset, and of the programs of all requests in the engine.
-void CQtxProgramManager::tell_reset(_sEngineRequest* const* running) {
+void CQtxProgramManager::notify_reset(_sEngineRequest* const* running) {
   u16 programs[ResetNotification::kMax];
   std::transform(running, running + std::size(programs), programs, [](const _sEngineRequest* request) {
     return static_cast<u16>(request ? request->progId : kNoId);

@@ -75,7 +75,7 @@ bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
 
 // Returns false if two of the engine's operations share some of their tasks, but not all. The engine reports an
 // operation's end at the last task of its chain, so one of the two ends would not be reported.
-bool CQtxProgram::have_own_tasks() const {
+bool CQtxProgram::are_operations_disjoint() const {
   for (u32 i = 0; i < operationNbr; ++i)
     for (u32 k = 0; k < i; ++k) {
       const Operation one = operation(i), other = operation(k);

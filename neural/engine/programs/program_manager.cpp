@@ -51,11 +51,11 @@ void CQtxProgramManager::msgHandler(_sMessage& message, u64) {
 
 const CQtxProgramManager::ProgramEntry* CQtxProgramManager::GetProgInfo(u32 program) const {
   if (program >= kPrograms) {
-    TELL_REFUSAL("progId < maxProg");
+    LOG_REFUSAL("progId < maxProg");
     return nullptr;
   }
   if (!programs_[program].is_used) {
-    TELL_REFUSAL("progList[progId].used == 1");
+    LOG_REFUSAL("progList[progId].used == 1");
     return nullptr;
   }
   return &programs_[program];
@@ -63,12 +63,12 @@ const CQtxProgramManager::ProgramEntry* CQtxProgramManager::GetProgInfo(u32 prog
 
 CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 program) const {
   if (process >= kProcesses) {
-    TELL_REFUSAL("procId < maxProc");
+    LOG_REFUSAL("procId < maxProc");
     return nullptr;
   }
   Process* const found = processes_[process].get();
   if (!found) {
-    TELL_REFUSAL("processList[procId].used == 1");
+    LOG_REFUSAL("processList[procId].used == 1");
     return nullptr;
   }
   if (found->program == program) return found;
@@ -161,13 +161,13 @@ u32 room_for_descriptor(const CQtxProgram& program) {
   for (u32 i = 0; i < program.operation_count(); ++i) {
     const u32 size = program.first_descriptor(i).size;
     if (size == CQtxProgram::kUnknown) {
-      TELL_REFUSAL("tdIndex < pTdProp->tot");
+      LOG_REFUSAL("tdIndex < pTdProp->tot");
       return 0;
     }
     longest = std::max<u64>(longest, size);
   }
   if (!longest || longest > program.sections().text.size()) {
-    TELL_REFUSAL("tdSize");
+    LOG_REFUSAL("tdSize");
     return 0;
   }
   return static_cast<u32>(round_up(longest, kAlignment));
@@ -178,7 +178,7 @@ u32 room_for_descriptor(const CQtxProgram& program) {
 // this thread waits for the host.
 u32 CQtxProgramManager::CreateProcess(u32 program) {
   trace(ProgramTrace::kCreatesProcess, program);
-  const u32 id = take_process(program);
+  const u32 id = allocate_process(program);
   if (id == kNoId) return kNoId;
   const CQtxProgram& content = programs_[program].program;
   const u32 room = room_for_descriptor(content);
@@ -198,12 +198,12 @@ u32 CQtxProgramManager::CreateProcess(u32 program) {
   return id;
 }
 
-u32 CQtxProgramManager::take_process(u32 program) {
+u32 CQtxProgramManager::allocate_process(u32 program) {
   const CScopedLock guard(mutex);
   if (!GetProgInfo(program)) return kNoId;
   const u64 id = process_ids_.Get();
   if (id == CIndexPool::invalidIndex) {
-    TELL_REFUSAL("Create Process failed to allocate from pool");
+    LOG_REFUSAL("Create Process failed to allocate from pool");
     return kNoId;
   }
   ++programs_[program].processes;
@@ -277,21 +277,21 @@ u32 CQtxProgramManager::statsBufferSizeGet(u32 program, u32 events) const {
 void CQtxProgramManager::propertyWrite(u32 property, u32 value) {
   const CScopedLock guard(mutex);
   switch (property) {
-    case 4256: DebugLevelSet(static_cast<int>(value)); return;
-    case 4257: dbgEventCfg = value; return;
-    case 4258: return engine_.setTaskSwitchEventDisp(value != 0);
-    case 4259: saves_calls_ = value & 1; return;
-    case 4260: is_read_only_ = value & 1; return;
-    case 4261: return information_.print(value);
-    case 4262: verifyOnLoad = value; return;
-    case 4263: saves_statistics_ = value & 1; return;
-    case 4264: auxValue = value; return;
-    case 4265: checks_read_only_ = value & 1; return;
-    case 4272: checkTaskIds = value; return;
-    case 4288: bypasses_graph_engine_ = value & 1; return;
-    case 4609: return engine_.setAbortMode(static_cast<u8>(value));
-    case 4610: return engine_.setResetMode(static_cast<u8>(value));
-    case 4611: return engine_.setTaskSwitchEventDisp(static_cast<u8>(value));
+    case kProgramLogLevel: DebugLevelSet(static_cast<int>(value)); return;
+    case kDebugEventFormat: dbgEventCfg = value; return;
+    case kPrintTaskSwitches: return engine_.setTaskSwitchEventDisp(value != 0);
+    case kSaveCalls: saves_calls_ = value & 1; return;
+    case kReadOnlyPrograms: is_read_only_ = value & 1; return;
+    case kPrintPrograms: return information_.print(value);
+    case kVerifyPrograms: verifyOnLoad = value; return;
+    case kSaveStatistics: saves_statistics_ = value & 1; return;
+    case kAuxiliaryValue: auxValue = value; return;
+    case kCheckReadOnly: checks_read_only_ = value & 1; return;
+    case kCheckTaskIds: checkTaskIds = value; return;
+    case kBypassGraphEngine: bypasses_graph_engine_ = value & 1; return;
+    case kAbortMode: return engine_.setAbortMode(static_cast<u8>(value));
+    case kResetMode: return engine_.setResetMode(static_cast<u8>(value));
+    case kPrintTaskSwitches2: return engine_.setTaskSwitchEventDisp(static_cast<u8>(value));
     default: ZQM_ERROR(*this, "Unknown property");
   }
 }

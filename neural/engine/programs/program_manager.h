@@ -41,7 +41,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
                 void* argument);
   // Waits up to `microseconds` until the process can accept `calls` further calls, and returns whether it can. The
   // process must not be terminated meanwhile.
-  bool wait_for_room(u32 program, u32 process, u32 calls, u32 microseconds) const;
+  bool wait_for_free_calls(u32 program, u32 process, u32 calls, u32 microseconds) const;
 
   // Fills `table` with the addresses of the buffers that an operation uses. Only for operations that the firmware
   // executes itself, without the engine; `request` contains the addresses of their buffers.
@@ -69,7 +69,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
     void copy_descriptors(const CQtxProgram& from) const;
 
     const u32 program, operation_count, descriptor_room;
-    const LentMemory descriptors;
+    const HostAllocation descriptors;
     bool is_terminating = false;
     u32 free_calls = (1 << kCallsPerProcess) - 1;  // a bit for each slot
     _sEngineRequest requests[kCallsPerProcess];
@@ -81,12 +81,12 @@ class CQtxProgramManager : public CObject, CWorkTask {
   const ProgramEntry* GetProgInfo(u32 program) const;
   Process* GetProcInfo(u32 process, u32 program) const;
   bool set_program(CQtxProgram& program, const ProgramLoad& record) const;
-  u32 take_process(u32 program);
+  u32 allocate_process(u32 program);
   void return_process(u32 process, u32 program);
 
   // Functions that run procedure calls.
   _sEngineRequest* RunProcInternal(const ProcedureCall& call);  // null: refused
-  bool is_right(const CQtxProgram& program, const ProcedureCall& call) const;
+  bool is_valid_call(const CQtxProgram& program, const ProcedureCall& call) const;
   bool fill(_sEngineRequest& request, const Process& process, const CQtxProgram& program,
             const ProcedureCall& call) const;
   bool fill_buffers(_sEngineRequest& request, const CQtxProgram& program, const Operation& operation,
@@ -96,9 +96,9 @@ class CQtxProgramManager : public CObject, CWorkTask {
   void clear_outputs(const ProcedureCall& call) const;
   bool add_statistics(_sEngineRequest& request, const ProcedureCall& call);
   bool submit(_sEngineRequest& request);
-  void take_event(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
-  void tell(const _sEngineRequest& request, eEngineRequestCallBackEvent event);
-  void tell_reset(_sEngineRequest* const* running);
+  void handle_event(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
+  void notify_client(const _sEngineRequest& request, eEngineRequestCallBackEvent event);
+  void notify_reset(_sEngineRequest* const* running);
   void save(const _sEngineRequest& request) const;
   void end_call(const _sEngineRequest& request);
   static void QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);

@@ -37,7 +37,7 @@ Table CQtxProgram::copy_table(const ProgramBuffer& section, const char* name, Se
   if (!section.address || !section.size) return {};
   const HostMemory memory(section.address, section.size);
   if (!is_mapped(memory, section, name)) return {};
-  const MemoryView ours = copy.take(memory, used_size(Table(memory)));
+  const MemoryView ours = copy.copy_from(memory, used_size(Table(memory)));
   if (!ours) ZQM_ERROR(*this, "no memory for %s", name);
   return ours;
 }

@@ -14,8 +14,8 @@ std::span<const ProgramBuffer> buffers_of(const ProcedureCall& call) {
   return {call.buffers, call.buffer_count};
 }
 
-void tell_missing_buffer(const ProgramLoad& record, const Operation& operation, u32 current,
-                         std::span<const SoftwareBuffer> buffers) {
+void log_missing_buffer(const ProgramLoad& record, const Operation& operation, u32 current,
+                        std::span<const SoftwareBuffer> buffers) {
   const auto count = static_cast<u32>(buffers.size());
   ZQM_TELL("ERR: ", "Error! The bufIdx in the operation doesn't exist");
   ZQM_TELL("ERR: ", "Total OP bar=%d, curr=%d, bufIdx=%d", operation.bar_count, current,
@@ -34,9 +34,9 @@ _sEngineRequest* CQtxProgramManager::RunProcInternal(const ProcedureCall& call) 
   const CScopedLock guard(mutex);
   const ProgramEntry* const entry = GetProgInfo(call.program);
   Process* const process = entry ? GetProcInfo(call.process, call.program) : nullptr;
-  if (!process || !is_right(entry->program, call)) return nullptr;
+  if (!process || !is_valid_call(entry->program, call)) return nullptr;
   if (process->is_terminating) {
-    TELL_REFUSAL("pProc->state == eProcessState_running");
+    LOG_REFUSAL("pProc->state == eProcessState_running");
     return nullptr;
   }
   if (!process->free_calls) {
@@ -53,7 +53,7 @@ _sEngineRequest* CQtxProgramManager::RunProcInternal(const ProcedureCall& call) 
   return &request;
 }
 
-bool CQtxProgramManager::is_right(const CQtxProgram& program, const ProcedureCall& call) const {
+bool CQtxProgramManager::is_valid_call(const CQtxProgram& program, const ProcedureCall& call) const {
   if (call.buffer_count > kCallBuffers) return REFUSED("call->nbfOfbuffers %d", call.buffer_count);
   if (verifyOnLoad && !verifyProcedure(program.sections(), call)) return false;
   for (const ProgramBuffer& buffer : buffers_of(call))
@@ -135,7 +135,7 @@ bool CQtxProgramManager::fill_bars(u32* bars, const CQtxProgram& program, const 
       NEURAL_TRACE(*this, "BarIndex %d is for Kernel", bar);
       bars[bar] = static_cast<u32>(record.kernel.address);
     } else {
-      tell_missing_buffer(record, operation, i, buffers);
+      log_missing_buffer(record, operation, i, buffers);
       return false;
     }
     NEURAL_TRACE(*this, "Bar[%d] has bufIndex %d with value 0x%x", bar, index, bars[bar]);

@@ -8,7 +8,7 @@
 class SectionCopy {
  public:
   // Copies the section's first `size` bytes. Returns an empty view if there is not enough memory.
-  MemoryView take(const MemoryView& section, u64 size) {
+  MemoryView copy_from(const MemoryView& section, u64 size) {
     size = std::min(size, section.size());
     bytes_.reset(static_cast<u8*>(_zqmMalloc(size)));
     if (!bytes_) return {};

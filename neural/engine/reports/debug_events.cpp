@@ -5,6 +5,7 @@
 
 #include "neural/framework/memory/host_memory.h"
 #include "neural/framework/reports/trace_buffer.h"
+#include "neural/protocol/commands.h"
 #include "neural/protocol/statistics.h"
 
 namespace {
@@ -33,7 +34,7 @@ bool CQtxDebugEventsManager::initDbgEventMem(bool per_task) {
     return false;
   }
   const u64 size = entry_size(per_task ? kMaxTasks : kDefaultTasks);
-  auto memory = std::make_unique<const LentMemory>(host_, mNumOfEntries * size, MemoryTag("DPTD"));
+  auto memory = std::make_unique<const HostAllocation>(host_, mNumOfEntries * size, MemoryTag("DPTD"));
   if (!memory->address()) return false;
   entry_size_ = size;
   mpDbgEventBufBase = std::move(memory);
@@ -43,7 +44,6 @@ bool CQtxDebugEventsManager::initDbgEventMem(bool per_task) {
 }
 
 void CQtxDebugEventsManager::propertyWrite(u32 property, u32 value) {
-  constexpr u32 kEventsOfEachTask = 0x1301;
   if (property != kEventsOfEachTask) {
     ZQM_ERROR(*this, "Unknown property");
   } else if (value == 1 && !b_debugEventPerTd) {
@@ -95,14 +95,14 @@ void CQtxDebugEventsManager::freeDbgEventPoolIdx(u64 index) {
   ZQM_ASSERT_TEXT(free_.Return(index) >= 0, "rc >= 0");
 }
 
-void CQtxDebugEventsManager::add_to_statistics(Statistics& statistics, const EngineDebugEvent& told) {
-  const EngineEvent event = told.event;
+void CQtxDebugEventsManager::add_to_statistics(Statistics& statistics, const EngineDebugEvent& reported) {
+  const EngineEvent event = reported.event;
   if (statistics.seen < statistics.capacity)
     statistics.memory->write(
         DebugEventRecord{event.task,
                          event.network,
                          event.type | event.previous_queue << 16,
-                         {static_cast<u32>(told.time), static_cast<u32>(told.time >> 32)}},
+                         {static_cast<u32>(reported.time), static_cast<u32>(reported.time >> 32)}},
         kMinStatistics + statistics.seen * sizeof(DebugEventRecord));
   ++statistics.seen;
   statistics.memory->write(
@@ -110,23 +110,23 @@ void CQtxDebugEventsManager::add_to_statistics(Statistics& statistics, const Eng
       sizeof(CallStatistics));
 }
 
-void CQtxDebugEventsManager::addEntry(u64 index, const EngineDebugEvent& told) {
+void CQtxDebugEventsManager::addEntry(u64 index, const EngineDebugEvent& reported) {
   DebugEventEntry& own = entry(index);
-  const u32 type = told.event.type, task = told.event.task;
-  ZQM_ASSERT_TEXT(told.event.network == own.nid, "pEntry->event.info.nid == pDbgEventCtrlBuf->nid");
+  const u32 type = reported.event.type, task = reported.event.task;
+  ZQM_ASSERT_TEXT(reported.event.network == own.nid, "pEntry->event.info.nid == pDbgEventCtrlBuf->nid");
   if (type >= kDebugEventTypes) {
-    ZQM_ERROR(*this, "an unknown debug event: %#x", told.event.word);
+    ZQM_ERROR(*this, "an unknown debug event: %#x", reported.event.word);
     return;
   }
   if (own.counts[type]++ == 0) own.first_tasks[type] = task;
-  if (statistics_[index].memory) add_to_statistics(statistics_[index], told);
+  if (statistics_[index].memory) add_to_statistics(statistics_[index], reported);
 
   const bool starts = type == EngineEvent::kStarted, ends = type == EngineEvent::kFinished,
              switches = type == EngineEvent::kSwitched;
   if (!starts && !ends && !switches) return;
   const u32 count = record_count(own);
   if (count < std::min(own.capacity, record_room())) {
-    records(own)[count] = {told.event.word, 0, told.time};
+    records(own)[count] = {reported.event.word, 0, reported.time};
     own.records = count + 1;
   } else if (!own.flags.has_overflown) {
     NEURAL_TRACE(*this, "Event stats: perf debug event %d dropped for NID %d TID %d due to overflow.", type,
@@ -139,14 +139,14 @@ void CQtxDebugEventsManager::addEntry(u64 index, const EngineDebugEvent& told) {
   }
   if (starts && !own.flags.b_firstTdStartValid) {
     own.first_task = task;
-    own.first_start = told.time;
+    own.first_start = reported.time;
     own.flags.b_firstTdStartValid = 1;
   } else if (starts) {
     own.first_task = std::min(own.first_task, task);
   }
   if (ends && !own.flags.b_lastTdEndValid && task + 1 == own.first_task + own.tdCount) {
     own.last_task = task;
-    own.last_finish = told.time;
+    own.last_finish = reported.time;
     own.flags.b_lastTdEndValid = 1;
   }
 }

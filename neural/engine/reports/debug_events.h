@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "neural/engine/hardware/engine_events.h"
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 #include "neural/framework/objects/fifo.h"
 
 struct PerformanceRecord {
@@ -56,7 +56,7 @@ class CQtxDebugEventsManager : public CObject {
   // for this network.
   u64 allocDbgEventIdx(u32 network, u32 tasks, const HostMemory* statistics);
   void freeDbgEventPoolIdx(u64 index);
-  void addEntry(u64 index, const EngineDebugEvent& told);
+  void addEntry(u64 index, const EngineDebugEvent& reported);
   u32 getDebugEventCount(u64 index, u32 type) const;
   u32 getDebugEventFirstTID(u64 index, u32 type) const;
 
@@ -79,12 +79,12 @@ class CQtxDebugEventsManager : public CObject {
   PerformanceRecord* records(DebugEventEntry& entry) const {
     return reinterpret_cast<PerformanceRecord*>(&entry + 1);
   }
-  void add_to_statistics(Statistics& statistics, const EngineDebugEvent& told);
+  void add_to_statistics(Statistics& statistics, const EngineDebugEvent& reported);
 
   CSharedMemory& host_;
   _ksq_lock lock_;  // protects the pool `free_`
   CIndexPool free_{mNumOfEntries};
-  std::unique_ptr<const LentMemory> mpDbgEventBufBase;
+  std::unique_ptr<const HostAllocation> mpDbgEventBufBase;
   u64 entry_size_ = 0;
   bool b_debugEventPerTd = false;
   Statistics statistics_[mNumOfEntries] = {};

@@ -30,7 +30,7 @@ bool CDebugUtility::write(u64 length, const char* name, std::va_list arguments, 
   const LockGuard guard(mutex_);
   char file[kMaxNameLength + 1];
   format(file, sizeof file, name, arguments);
-  const LentMemory copy(host_, length, "FWRT");
+  const HostAllocation copy(host_, length, "FWRT");
   if (!copy.address()) return false;
   fill(reinterpret_cast<void*>(copy.address()));
   return saveDataFile(file, sizeof file, copy.address(), static_cast<u32>(length));
@@ -79,7 +79,7 @@ bool CDebugUtility::copy_file(const char* name, u32 name_length, u32 size, u32 p
     ZQM_TELL("ERR: ", "%s has %d bytes, not %d", name, length, size);
     return false;
   }
-  const LentMemory data(host_, size, "MISC");
+  const HostAllocation data(host_, size, "MISC");
   if (!data.address()) return false;
   void* const content = reinterpret_cast<void*>(data.address());
   std::memset(content, 0, size);

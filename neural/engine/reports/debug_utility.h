@@ -3,7 +3,7 @@
 #include <initializer_list>
 
 #include "kernel/scheduler/lock.h"
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 
 class HostMemory;
 

@@ -5,6 +5,7 @@
 
 #include "kernel/threads/wait.h"
 #include "neural/framework/reports/time_code.h"
+#include "neural/protocol/commands.h"
 
 namespace {
 constexpr int kPriority = 20;
@@ -16,7 +17,7 @@ constexpr u32 kTraceIndex = 519;
 
 // Adds a note about an operation to the trace buffer. The host requests such operations rarely, so the note is added at
 // every debug level. It contains the client's debug level, but does not depend on it.
-void note(const CRPCClient& client, const char* format, u32 value = 0) {
+void log_debug(const CRPCClient& client, const char* format, u32 value = 0) {
   if (CTraceBuffer::instance)
     CTraceBuffer::instance->addItem(static_cast<u32>(client.debug_level()), format, value);
 }
@@ -65,7 +66,7 @@ int CRPCClient::post(void* message, u32 size, u32 length, Answer answer) {
     send(message, how);
     return 0;
   }
-  if (!waiting_.put(how, message)) {
+  if (!waiting_.push(how, message)) {
     ZQM_MESSAGE("out of command cache!\n");
     return -1;
   }
@@ -77,7 +78,7 @@ void CRPCClient::wait_for_host() {
   wait_until(&waiting_, [this] { return waiting_.used() <= kMaxWaiting; });
 }
 
-bool CRPCClient::can_send() { return free_places_ && channel_.has_room(); }
+bool CRPCClient::can_send() { return free_places_ && channel_.has_space(); }
 
 void CRPCClient::send(const void* message, const Outgoing& how) {
   const auto place = static_cast<u32>(std::countr_zero(free_places_));
@@ -92,7 +93,7 @@ void CRPCClient::send(const void* message, const Outgoing& how) {
 void CRPCClient::send_waiting() {
   if (!waiting_count_) return;
   for (alignas(8) u8 message[kMaxSize]; waiting_count_ && can_send(); --waiting_count_) {
-    const auto how = waiting_.take<Outgoing>(message);
+    const auto how = waiting_.pop<Outgoing>(message);
     send(message, how);
   }
   ignore(_ksq_thread_wakeup_all(&waiting_));
@@ -138,7 +139,7 @@ void CRPCClient::signalResetNotification(bool begins, bool has_ended, const u16*
       {0, CVRB_CMD_CH_RESET_NOTIFICATION, 0}, 0, u32{begins} | u32{has_ended} << 1, 0, {}, 0};
   for (u32 i = 0; programs && i < ResetNotification::kMax; ++i)
     if (programs[i] != kNone) message.programs[message.count++] = programs[i];
-  note(*this, "sending reset notification to driver");
+  log_debug(*this, "sending reset notification to driver");
   NEURAL_TRACE(*this, "Reset Notification (%d) being sent to the host. start=%d, end=%d", message.id, begins,
                has_ended);
   post(message, sizeof message, {});
@@ -184,19 +185,19 @@ int CRPCClient::FileWrite(const char* name, u32 name_length, u64 data, u32 lengt
 int CRPCClient::PropertyWrite(u32 property, u32 value) {
   constexpr u32 kMaxFlushTime = 30;
   switch (property) {
-    case 0x1601: {
+    case kReportPower: {
       PowerNotification message{{0, CVRB_CMD_CH_POWER_CONTROL, 0}, 0, value != 0};
       NEURAL_TRACE(*this, "Power Control Notification (0x%x) being sent to the host with Norm %d", message.id,
                    message.norm);
       post_and_wait(message, sizeof message, power_lock_);
       return 0;
     }
-    case 0x1602: trace_types_ = value; return 0;
-    case 0x1603:
-      note(*this, "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME %d", value);
+    case kTracePointTypes: trace_types_ = value; return 0;
+    case kTraceFlushTime:
+      log_debug(*this, "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME %d", value);
       if (value < kMaxFlushTime) trace_flush_time_ = value;
       return 0;
-    case 0x1604:
+    case kProperty1604:
       if (value <= 1) property_1604_ = value ? 255 : 0;
       return 0;
     default: return -1;
@@ -221,7 +222,7 @@ void CRPCClient::flush_trace_points_later() {
 int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
   const LockGuard guard(sending_);
   if (semaphore == cmdSemaT2H) {
-    take_answers();
+    handle_answers();
     return 0;
   }
   NEURAL_TRACE(*this, "%s:[%lld] traceFlushSema is up", name(), 0ll + static_cast<s64>(IspTimeCodeGet()));
@@ -231,13 +232,13 @@ int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
   return 0;
 }
 
-void CRPCClient::take_answers() {
-  while (const auto message = channel_.receive()) take_answer(our_address(message->address));
+void CRPCClient::handle_answers() {
+  while (const auto message = channel_.receive()) handle_answer(our_address(message->address));
   send_waiting();
 }
 
 // Identifies the answered message only by its address; nothing else that the host returns is trusted.
-void CRPCClient::take_answer(u64 address) {
+void CRPCClient::handle_answer(u64 address) {
   if (address == trace_memory_.address() && has_host_trace_) {
     has_host_trace_ = false;
     const u32 waiting = trace_points_.count();
@@ -259,9 +260,9 @@ void CRPCClient::take_answer(u64 address) {
 }
 
 void CRPCClient::send_trace_points() {
-  if (has_host_trace_ || !channel_.has_room()) return;  // the host has not yet returned the last group
+  if (has_host_trace_ || !channel_.has_space()) return;  // the host has not yet returned the last group
   auto& group = *reinterpret_cast<TraceGroup*>(trace_memory_.address());
-  group.count = trace_points_.take(group.points);
+  group.count = trace_points_.pop_group(group.points);
   if (!group.count) return;
   group.token = next_token(kTraceIndex);
   group.id = CVRB_CMD_CH_SIGNPOST_NOTIFICATION_GROUP;

@@ -5,7 +5,7 @@
 #pragma once
 #include "neural/engine/reports/trace_points.h"
 #include "neural/engine/reports/waiting_messages.h"
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/objects/fifo.h"
 #include "neural/framework/reports/trace_buffer.h"
@@ -79,15 +79,15 @@ class CRPCClient : public CFilter {
   int call_file(FileCall& call, const char* name, u32 name_length, Answer answer);
 
   int SignalProcessor(_ksq_semaphore* semaphore) override;
-  void take_answers();
-  void take_answer(u64 address);
+  void handle_answers();
+  void handle_answer(u64 address);
   void send_waiting();
   void add_trace_point(u64 type, u32 code, const u32 (&values)[4]);
   void flush_trace_points_later();
   void send_trace_points();
 
   Channel& channel_;
-  const LentMemory memory_, trace_memory_;
+  const HostAllocation memory_, trace_memory_;
   const PooledSignal cmdSemaT2H, traceFlushSema;
   _ksq_lock file_lock_, power_lock_;  // held by callers that wait for an answer
 

@@ -21,7 +21,7 @@ bool TracePoints::add(u16 point, const u32 (&values)[4]) {
   return count_ > TraceGroup::kMax && count_ % TraceGroup::kMax == 1;
 }
 
-u32 TracePoints::take(TracePoint* to) {
+u32 TracePoints::pop_group(TracePoint* to) {
   const LockGuard guard(traceBufferMutex);
   const u32 count = std::min(count_, TraceGroup::kMax);
   for (u32 i = 0; i < count; ++i) to[i] = points_[(first_ + i) % kSize];

@@ -15,7 +15,7 @@ class TracePoints {
 
   // Adds a trace point. Returns true if it is the first one after a full group, which the caller should then send.
   bool add(u16 point, const u32 (&values)[4]);
-  u32 take(TracePoint* to);  // copies the oldest points, at most one group, and returns their number
+  u32 pop_group(TracePoint* to);  // copies the oldest points, at most one group, and returns their number
   u32 count() const {
     const LockGuard guard(traceBufferMutex);
     return count_;

@@ -9,17 +9,17 @@ class WaitingMessages {
  public:
   explicit WaitingMessages(u32 size) : bytes_(new u8[size]), size_(size) {}
 
-  // `head` is stored with the message, and take() returns it. Its member `length` is the message's length. Returns
+  // `head` is stored with the message, and pop() returns it. Its member `length` is the message's length. Returns
   // false if there is no room.
   template <typename Head>
-  bool put(const Head& head, const void* message) {
+  bool push(const Head& head, const void* message) {
     if (sizeof head + head.length > size_ - used()) return false;
     write(&head, sizeof head);
     write(message, head.length);
     return true;
   }
   template <typename Head>
-  Head take(void* message) {  // the queue must not be empty
+  Head pop(void* message) {  // the queue must not be empty
     Head head;
     read(&head, sizeof head);
     read(message, head.length);

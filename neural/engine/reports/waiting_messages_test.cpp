@@ -21,14 +21,14 @@ TEST(WaitingMessages, ReturnsMessagesCompletelyAndInOrder) {
     if (random() % 2) {
       const std::string text(random() % 60, static_cast<char>('a' + i % 26));
       const bool fits = waiting.used() + sizeof(Head) + text.size() <= kSize;
-      ASSERT_EQ(waiting.put(Head{static_cast<u32>(text.size()), ++number}, text.data()), fits);
+      ASSERT_EQ(waiting.push(Head{static_cast<u32>(text.size()), ++number}, text.data()), fits);
       if (fits)
         expected.emplace_back(number, text);
       else
         ++refused;
     } else if (!waiting.is_empty()) {
       char text[60];
-      const Head head = waiting.take<Head>(text);
+      const Head head = waiting.pop<Head>(text);
       ASSERT_EQ(head.number, expected.front().first);
       ASSERT_EQ(std::string(text, head.length), expected.front().second);
       expected.pop_front();

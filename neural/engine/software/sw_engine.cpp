@@ -28,7 +28,7 @@ CProfileUtility& CQtxSwEngineMaster::Profiler() {
   return pInstance_->pProfiler_;
 }
 
-CQtxSwEngineJob* CQtxSwEngineMaster::take_job() {
+CQtxSwEngineJob* CQtxSwEngineMaster::allocate_job() {
   const LockGuard guard(mutex_);
   const u64 id = free_jobs_.Get();
   if (id == CIndexPool::invalidIndex) return nullptr;

@@ -1,7 +1,7 @@
 // Runs operations on tensors that the neural engine cannot run, as jobs on a few tasks of this core. The host's calls
 // do not use such jobs; they are meant for a graph engine, which would run complete graphs of operations.
 //
-//   CQtxSwEngineJob* const job = master.take_job();
+//   CQtxSwEngineJob* const job = master.allocate_job();
 //   job->config = {...};
 //   master.run(*job, worker);  // afterwards the job returns to the pool, and its callback is called
 #pragma once
@@ -44,7 +44,7 @@ class CQtxSwEngineMaster {
   CQtxSwEngineMaster(const CQtxSwEngineMaster&) = delete;
   static CProfileUtility& Profiler();
 
-  CQtxSwEngineJob* take_job();  // null: all jobs are in use
+  CQtxSwEngineJob* allocate_job();  // null: all jobs are in use
   void run(CQtxSwEngineJob& job, u32 worker);
 
  private:

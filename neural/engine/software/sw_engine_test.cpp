@@ -37,7 +37,7 @@ struct SoftwareEngine : TaskTest {
     std::vector<Out> out(size, 77);
     const swe::OpReduce::Parameters parameters{1, axis};
     _ksq_semaphore done;
-    CQtxSwEngineJob* const job = master.take_job();
+    CQtxSwEngineJob* const job = master.allocate_job();
     job->config.operation = CQtxSwEngineJob::kReduction;
     job->config.parameters = &parameters;
     job->config.numTensors = 2;
@@ -111,7 +111,7 @@ TEST_F(SoftwareEngine, ReturnsJobsToThePool) {
     ASSERT_EQ((find_largest<u8, u32>({1, 2}, CVrbTensor::kUint8, CVrbTensor::kUint32, packed<u8>({2}),
                                      packed<u32>({1}), 0)),
               std::vector<u32>{1});
-  for (u32 i = 0; i < CQtxSwEngineMaster::kJobs; ++i) EXPECT_TRUE(master.take_job());
-  EXPECT_FALSE(master.take_job());
+  for (u32 i = 0; i < CQtxSwEngineMaster::kJobs; ++i) EXPECT_TRUE(master.allocate_job());
+  EXPECT_FALSE(master.allocate_job());
 }
 }  // namespace

@@ -10,7 +10,7 @@ void CBufferPool::BufferAssign(CBuffer& buffer, u64 tag, std::span<const u64> ad
 }
 
 CBuffer* CBufferPool::Get(int milliseconds) {
-  CBuffer* const buffer = free_.take(milliseconds);
+  CBuffer* const buffer = free_.pop(milliseconds);
   if (!buffer) return nullptr;
   buffer->Activate();
   lowest_ = std::min(lowest_, BufferInPoolGet());
@@ -24,16 +24,16 @@ CBufferPoolDynamic::CBufferPoolDynamic(const char* name, CObject* parent, const 
       empty_(static_cast<u32>(buffers.size())) {
   for (CBuffer* const buffer : buffers) {
     buffer->pool = this;
-    empty_.put(buffer);
+    empty_.push(buffer);
   }
 }
 
 bool CBufferPoolDynamic::Add(u64 tag, std::span<const u64> addresses) {
-  CBuffer* const buffer = empty_.take(0);
+  CBuffer* const buffer = empty_.pop(0);
   if (!buffer) return false;
   BufferAssign(*buffer, tag, addresses);
   if (options.wires && !buffer->Wire()) {
-    empty_.put(buffer);
+    empty_.push(buffer);
     return false;
   }
   if (options.is_synchronous) buffer->exchange = nullptr;
@@ -44,7 +44,7 @@ bool CBufferPoolDynamic::Add(u64 tag, std::span<const u64> addresses) {
 
 void CBufferPoolDynamic::Remove(CBuffer& buffer) {
   buffer.Unwire();
-  empty_.put(&buffer);
+  empty_.push(&buffer);
 }
 
 void CBufferPoolDynamic::add_callback(Callback callback, void* argument) {

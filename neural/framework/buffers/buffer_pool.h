@@ -11,7 +11,7 @@ class CBufferPool : public CObject {
   CBufferPool(const char* name, CObject* parent, const PlaneLayout& layout, u32 capacity);
 
   void BufferAssign(CBuffer& buffer, u64 tag, std::span<const u64> addresses) const;
-  void Enqueue(CBuffer* buffer) { free_.put(buffer); }
+  void Enqueue(CBuffer* buffer) { free_.push(buffer); }
   // Waits for the given time, or without a limit (-1); null: none became free.
   CBuffer* Get(int milliseconds);
   u64 BufferInPoolGet() { return free_.count(); }

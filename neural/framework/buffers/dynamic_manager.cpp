@@ -24,7 +24,7 @@ CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* 
       is_out_(new bool[message_count_]()),
       free_messages_(message_count_) {
   auto* const messages = reinterpret_cast<BufferMessage*>(memory_.address());
-  for (u32 i = 0; messages && i < message_count_; ++i) free_messages_.put(&messages[i]);
+  for (u32 i = 0; messages && i < message_count_; ++i) free_messages_.push(&messages[i]);
 }
 
 void CBufferPoolDynamicManager::Start() {
@@ -41,12 +41,12 @@ void CBufferPoolDynamicManager::End() {
 
 void CBufferPoolDynamicManager::signalled(_ksq_semaphore* semaphore) {
   if (semaphore == lent_)
-    take_loans();
+    receive_lent_buffers();
   else
-    take_messages_back();
+    receive_returned_messages();
 }
 
-void CBufferPoolDynamicManager::take_loans() {
+void CBufferPoolDynamicManager::receive_lent_buffers() {
   while (const auto loan = from_host_.receive()) {
     ProcessH2T(loan->address, loan->length, loan->argument);
     const bool is_message = loan->argument & kManyBuffersLent;
@@ -56,22 +56,22 @@ void CBufferPoolDynamicManager::take_loans() {
 }
 
 // Takes back messages that the host returns. Ignores addresses that are not messages lent to the host.
-void CBufferPoolDynamicManager::take_messages_back() {
+void CBufferPoolDynamicManager::receive_returned_messages() {
   while (const auto back = to_host_.receive()) {
     const u64 offset = back->address - memory_.address(), index = offset / sizeof(BufferMessage);
     if (offset % sizeof(BufferMessage) || index >= message_count_ || !is_out_[index]) continue;
     is_out_[index] = false;
-    free_messages_.put(reinterpret_cast<BufferMessage*>(back->address));
+    free_messages_.push(reinterpret_cast<BufferMessage*>(back->address));
   }
 }
 
 // Returns a free message. While there is none, takes back messages from the host: usually the manager's task does so,
 // but that task may be the caller, and would wait for itself.
-BufferMessage* CBufferPoolDynamicManager::take_message() {
+BufferMessage* CBufferPoolDynamicManager::allocate_message() {
   constexpr int kTimeout = 1;
   for (;;) {
-    if (BufferMessage* const free = free_messages_.take(kTimeout)) return free;
-    take_messages_back();
+    if (BufferMessage* const free = free_messages_.pop(kTimeout)) return free;
+    receive_returned_messages();
   }
 }
 
@@ -80,13 +80,13 @@ void CBufferPoolDynamicManager::send(const BufferMessage& message, u64 argument)
     ZQM_ERROR(*this, "the host has no memory for messages about buffers");
     return;
   }
-  BufferMessage* const place = take_message();
+  BufferMessage* const place = allocate_message();
   std::memcpy(place, &message, sizeof message);
   const u64 address = reinterpret_cast<u64>(place);
   is_out_[(address - memory_.address()) / sizeof message] = true;
   while (!to_host_.send({address, sizeof message, argument})) {
     KSQ_scheduler_pause(kPause);
-    take_messages_back();
+    receive_returned_messages();
   }
 }
 
@@ -204,8 +204,8 @@ void CBufferPoolDynamicManager::SetBufferSyncEntry(std::span<CBuffer* const> buf
 void CBufferPoolDynamicManager::Info(Outputter out) const {
   CObject::Info(out);
   if (!task()) return;
-  CTaskPool::tell_thread(out, task());
-  const auto tell = [out](const char* format, const Channel& channel) {
+  CTaskPool::print_thread(out, task());
+  const auto print_channel = [out](const char* format, const Channel& channel) {
     out(format, static_cast<const void*>(&channel.manager()), channel.manager().name(),
         static_cast<int>(channel.index()));
   };
@@ -215,8 +215,8 @@ void CBufferPoolDynamicManager::Info(Outputter out) const {
   const CScopedLock guard(&mutex_);
   u64 managed = 0;
   for (u32 i = 0; i < max_pools_; ++i) managed += pools_[i].pool != nullptr;
-  tell("  chManH2T = %p, [%s], index = %d\n", from_host_);
-  tell("  chManT2H = %p, [%s], index = %d\n", to_host_);
+  print_channel("  chManH2T = %p, [%s], index = %d\n", from_host_);
+  print_channel("  chManT2H = %p, [%s], index = %d\n", to_host_);
   out("  Semaphores = %#02x %#02x\n", number(lent_), number(returned_));
   out("  Processed commands = %zu\n", std::size_t{changes_});
   out("  Buffer messages Received = %zu\n", std::size_t{buffer_messages_});

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "neural/framework/buffers/buffer_pool.h"
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 #include "neural/framework/tasks/signalled_task.h"
 
 class CBufferPoolDynamicManager : public CObject, SignalledTask {
@@ -55,9 +55,9 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
     u64 received = 0, returned = 0;
   };
   void signalled(_ksq_semaphore* semaphore) override;
-  void take_loans();
-  void take_messages_back();
-  BufferMessage* take_message();
+  void receive_lent_buffers();
+  void receive_returned_messages();
+  BufferMessage* allocate_message();
   bool allows(const CBufferPoolDynamic* pool, u64 index, RecycleMode mode) const;
 
   const int priority_;
@@ -69,7 +69,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   u64 changes_ = 0;           // number of changes to `pools_`
 
   const u32 message_count_;
-  const LentMemory memory_;
+  const HostAllocation memory_;
   const std::unique_ptr<bool[]> is_out_;  // marks the messages that the host has
   WaitingQueue<BufferMessage> free_messages_;
   const Pooled<CSemaphorePool> lent_, returned_;

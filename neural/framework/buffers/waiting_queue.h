@@ -11,9 +11,9 @@ class WaitingQueue {
     ignore(zqmQueueInit(&queue_, sizeof(T*), capacity, storage_.get(), 0));
   }
 
-  void put(T* free) { ignore(zqmQueueEnqueuew(&queue_, &free)); }
+  void push(T* free) { ignore(zqmQueueEnqueuew(&queue_, &free)); }
   // Waits up to `milliseconds`, or without a limit (-1). Returns null if no object became free.
-  T* take(int milliseconds = -1) {
+  T* pop(int milliseconds = -1) {
     T* free = nullptr;
     return dequeue(queue_, &free, milliseconds) == KSQ_ST_OK ? free : nullptr;
   }

@@ -4,9 +4,9 @@
 #include "kernel/devices/interrupt_lines.h"
 #include "neural/framework/host/channel_manager.h"
 
-bool Channel::has_room() {
+bool Channel::has_space() {
   const InterruptsBrieflyOff alone;
-  return ring_.has_room();
+  return ring_.has_space();
 }
 
 bool Channel::has_message() const {

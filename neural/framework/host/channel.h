@@ -16,7 +16,7 @@ class Channel {
   CChannelManager& manager() const { return manager_; }
   u64 index() const { return index_; }  // index of the channel in its manager
   u32 size() const { return ring_.size(); }
-  bool has_room();  // false: all entries are in use until the host returns one
+  bool has_space();  // false: all entries are in use until the host returns one
   bool has_message() const;
   bool send(const Message& message);
   std::optional<Message> receive();
@@ -36,7 +36,7 @@ class Channel {
 
  private:
   friend class CChannelManager;
-  void tell_listener() const {
+  void notify_listener() const {
     if (listener_) listener_(listening_);
   }
 
@@ -52,8 +52,7 @@ class Channel {
 inline int IOProcessorChannelSend(Channel* channel, u64 address, u64 length, u64 argument) {
   return channel->send({address, length, argument}) ? 0 : -1;
 }
-inline int take_channel_message(const std::optional<Message>& message, u64* address, u64* length,
-                                u64* argument) {
+inline int unpack_message(const std::optional<Message>& message, u64* address, u64* length, u64* argument) {
   if (!message) return -1;
   *address = message->address;
   *length = message->length;
@@ -61,11 +60,11 @@ inline int take_channel_message(const std::optional<Message>& message, u64* addr
   return 0;
 }
 inline int IOProcessorChannelReceive(Channel* channel, u64* address, u64* length, u64* argument) {
-  return take_channel_message(channel->receive(), address, length, argument);
+  return unpack_message(channel->receive(), address, length, argument);
 }
 inline int IOProcessorChannelUnidirectionalReceive(Channel* channel, u64* address, u64* length,
                                                    u64* argument) {
-  return take_channel_message(channel->receive_unanswered(), address, length, argument);
+  return unpack_message(channel->receive_unanswered(), address, length, argument);
 }
 inline bool IOProcessorChannelMessageAvailable(const Channel* channel) { return channel->has_message(); }
 inline int IOProcessorChannelUnidirectionalSend(Channel* channel, u64 address, u64 length, u64 argument) {

@@ -46,7 +46,7 @@ int CChannelManager::Signal(void* argument) {
   bool calls_back = false;
   for (u64 i = 0; i < manager.count_; ++i) {
     const Entry& entry = manager.entries_[i];
-    if (entry.channel) entry.channel->tell_listener();
+    if (entry.channel) entry.channel->notify_listener();
     calls_back |= entry.callback != nullptr;
   }
   if (calls_back) ignore(KSQ_semaphore_signal(manager.rung_));
@@ -106,7 +106,7 @@ void CChannelManager::Info(Outputter out) const {
     if (!entry.channel) continue;
     const Channel::Statistics now = entry.channel->statistics();
     out("  [%04x]: %s %s\n", static_cast<u32>(i), entry.name,
-        entry.direction == kFirmwareTells ? "[UNIDIRECTIONAL]" : "");
+        entry.direction == kFirmwareNotifies ? "[UNIDIRECTIONAL]" : "");
     out("    IOP ch = %p, slots = %d, user_signal = %d\n", static_cast<const void*>(&*entry.channel),
         static_cast<int>(entry.channel->size()), static_cast<int>(short_address(entry.signal)));
     out("    tx = %ld [out = %d]\n", static_cast<long>(now.sent), now.next_sent);

@@ -12,9 +12,10 @@ constexpr struct {
   ChannelDirection direction;
   u32 entries;
 } kTable[kChannels] = {
-    {"TERMINAL", kFirmwareTells, 768}, {"IO", kHostAsks, 8},           {"DEBUG", kHostAsks, 8},
-    {"BUF_H2T", kHostAsks, 64},        {"BUF_T2H", kFirmwareAsks, 64}, {"SHAREDMALLOC", kFirmwareAsks, 8},
-    {"IO_T2H", kFirmwareAsks, 8},
+    {"TERMINAL", kFirmwareNotifies, 768}, {"IO", kHostRequests, 8},
+    {"DEBUG", kHostRequests, 8},          {"BUF_H2T", kHostRequests, 64},
+    {"BUF_T2H", kFirmwareRequests, 64},   {"SHAREDMALLOC", kFirmwareRequests, 8},
+    {"IO_T2H", kFirmwareRequests, 8},
 };
 
 // Returns the offset of the given channel's ring in the table. For the channel kChannels, this is the size of all rows

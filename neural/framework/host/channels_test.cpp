@@ -22,7 +22,7 @@ struct ChannelsTest : TaskTest {
     std::vector<ChannelEntry> entries;
     Ring ring;
   };
-  End commands{kHostAsks}, calls{kFirmwareAsks}, looks{kHostAsks};
+  End commands{kHostRequests}, calls{kFirmwareRequests}, looks{kHostRequests};
 
   NativeChip chip;
   soc::NeuralPlatform platform{chip.interrupts};
@@ -31,9 +31,9 @@ struct ChannelsTest : TaskTest {
   CPlatformISRManager interrupts{"ISRManager", nullptr, doorbells};
   CObject parent{"mill", nullptr};
   Channels channels{&parent,
-                    std::vector<ChannelPlan>{{"commands", kHostAsks, 2, commands.entries},
-                                             {"calls", kFirmwareAsks, 5, calls.entries},
-                                             {"looks", kHostAsks, 2, looks.entries}},
+                    std::vector<ChannelPlan>{{"commands", kHostRequests, 2, commands.entries},
+                                             {"calls", kFirmwareRequests, 5, calls.entries},
+                                             {"looks", kHostRequests, 2, looks.entries}},
                     kAboveTest};
 
   void ask(End& end, u64 length) {

@@ -80,14 +80,14 @@ int CController::PostCmdSynchronous(u64 address, u64 length, u64& argument) {
 void CController::Info(Outputter out) const {
   CObject::Info(out);
   if (!task()) return;
-  CTaskPool::tell_thread(out, task());
-  const auto tell = [out](const char* format, const Channel* channel) {
+  CTaskPool::print_thread(out, task());
+  const auto print_channel = [out](const char* format, const Channel* channel) {
     const CChannelManager* const manager = channel ? &channel->manager() : nullptr;
     out(format, static_cast<const void*>(manager), manager ? manager->name() : "NULL",
         std::size_t{channel ? channel->index() : 0});
   };
-  tell("  chMan = %p, [%s], index = %zu\n", &commands_);
-  tell("  chManT2H = %p, [%s], index = %zu\n", output_);
+  print_channel("  chMan = %p, [%s], index = %zu\n", &commands_);
+  print_channel("  chManT2H = %p, [%s], index = %zu\n", output_);
   out("  Semaphores =");
   for (const _ksq_semaphore* const each : signals()) out(" %#02lx", reinterpret_cast<unsigned long>(each));
   out("\n");

@@ -38,7 +38,7 @@ HostSettings read_settings(const CPlatformGPIOManager& scratch, std::span<u32> a
 
 ChannelRow* lay_out_channels(u64 memory) {
   u32 channels;
-  if (!keep_host_memory(memory, ChannelTableSizeGet(&channels)))
+  if (!reserve_host_memory(memory, ChannelTableSizeGet(&channels)))
     KSQ_abort("no memory for the channels: %zx", std::size_t{memory});
   return ChannelTableCreate(memory);
 }

@@ -1,6 +1,6 @@
 // Sends log texts to the host. The texts are stored in the host's memory, one for each entry of the channel.
 #pragma once
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 #include "neural/framework/objects/logger.h"
 
 class CLoggerInterProcessor : public CLogger {
@@ -15,13 +15,14 @@ class CLoggerInterProcessor : public CLogger {
 
  private:
   template <TextKind kind>
-  static int tell(const char* format, std::va_list arguments);
+  static int print_to_host(const char* format, std::va_list arguments);
   template <TextKind kind>
-  static int tell(const char* prefix, Place place, const char* format, std::va_list arguments);
-  static constexpr TextMethod PrintInterProcessor = tell<kPrinted>, LogInterProcessor = tell<kLogged>;
-  static constexpr MessageMethod DebugInterProcessor = tell<kDebugText>,
-                                 ErrorInterProcessor = tell<kErrorText>,
-                                 AssertInterProcessor = tell<kAssertionText>;
+  static int print_to_host(const char* prefix, Place place, const char* format, std::va_list arguments);
+  static constexpr TextMethod PrintInterProcessor = print_to_host<kPrinted>,
+                              LogInterProcessor = print_to_host<kLogged>;
+  static constexpr MessageMethod DebugInterProcessor = print_to_host<kDebugText>,
+                                 ErrorInterProcessor = print_to_host<kErrorText>,
+                                 AssertInterProcessor = print_to_host<kAssertionText>;
   static int send(TextKind kind, const char* text, int length);
 
   static ::Channel* channel;

@@ -30,7 +30,7 @@ KSQ_status add(void* base, std::size_t size) {
 }
 
 template <typename Allocate>
-void* take(Allocate allocate) {
+void* allocate_locked(Allocate allocate) {
   if (!range_count) return nullptr;
   const LockGuard guard(heap_lock);
   return allocate();
@@ -46,14 +46,15 @@ KSQ_status _zqmHeapInit(void* base, std::size_t size) {
 KSQ_status _zqmHeapAddExtra(void* base, std::size_t size) { return size ? add(base, size) : KSQ_ST_OK; }
 
 void* _zqmMalloc(std::size_t size) {
-  void* const block = take([=] { return heap.allocateBlock(size); });
+  void* const block = allocate_locked([=] { return heap.allocateBlock(size); });
   return block ? block : malloc(size);
 }
 
 void* _zqmCalloc(std::size_t count, std::size_t size) {
   std::size_t bytes;
   void* block = nullptr;
-  if (!__builtin_mul_overflow(count, size, &bytes)) block = take([=] { return heap.allocateBlock(bytes); });
+  if (!__builtin_mul_overflow(count, size, &bytes))
+    block = allocate_locked([=] { return heap.allocateBlock(bytes); });
   if (!block) return calloc(count, size);
   std::memset(block, 0, bytes);
   return block;
@@ -62,12 +63,12 @@ void* _zqmCalloc(std::size_t count, std::size_t size) {
 void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size) {
   constexpr std::size_t kOwnAlignment = 8, kMax = std::numeric_limits<std::size_t>::max();
   const bool is_power = alignment && !(alignment & (alignment - 1));
+  const auto allocate = [=] {
+    return alignment <= kOwnAlignment ? heap.allocateBlock(size)
+                                      : heap.allocate_aligned_block(alignment, size);
+  };
   if (is_power && size <= kMax - alignment - 16)
-    if (void* const block = take([=] {
-          return alignment <= kOwnAlignment ? heap.allocateBlock(size)
-                                            : heap.allocate_aligned_block(alignment, size);
-        }))
-      return block;
+    if (void* const block = allocate_locked(allocate)) return block;
   return aligned_alloc(alignment, size);
 }
 

@@ -19,14 +19,14 @@ void HostMemory::clear() const {
   if (size_) std::memset(const_cast<u8*>(start_), 0, size_);
 }
 
-bool keep_host_memory(u64 address, u64 size, u32 user) {
+bool reserve_host_memory(u64 address, u64 size, u32 user) {
   auto region = std::make_unique<CMMULogger::Region>(Link<CMMULogger>{}, address, size, user, true);
   if (!CMMU::WireShared(*region)) return false;
-  static_cast<void>(region.release());  // owned by the log until give_back_host_memory()
+  static_cast<void>(region.release());  // owned by the log until release_host_memory()
   return true;
 }
 
-void give_back_host_memory(u64 address) {
+void release_host_memory(u64 address) {
   const std::unique_ptr<CMMULogger::Region> region(CMMU::find_ours(address));
   CMMU::UnwireShared(*region);
 }

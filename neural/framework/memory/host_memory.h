@@ -1,7 +1,7 @@
 // A range of the host's memory. Both sides see it at the same address. It is only mapped while it is used.
 //
 //   const HostMemory buffer(message.address, message.length);
-//   if (!buffer) return;                        // not the host's memory, or reserved by keep_host_memory()
+//   if (!buffer) return;                        // not the host's memory, or reserved by reserve_host_memory()
 //   const auto header = buffer.read<Header>();  // a copy, since the host may write at any time
 #pragma once
 #include "common/memory_view.h"
@@ -27,7 +27,7 @@ class HostMemory : public MemoryView {
   CMMULogger::Region region_;
 };
 
-// Reserves memory that the host has lent to the firmware. Until give_back_host_memory(), no HostMemory can refer to it.
+// Reserves memory that the host has lent to the firmware. Until release_host_memory(), no HostMemory can refer to it.
 // Returns false if the memory is not the host's or is in use.
-[[nodiscard]] bool keep_host_memory(u64 address, u64 size, u32 user = __builtin_LINE());
-void give_back_host_memory(u64 address);
+[[nodiscard]] bool reserve_host_memory(u64 address, u64 size, u32 user = __builtin_LINE());
+void release_host_memory(u64 address);

@@ -1,5 +1,5 @@
 // Encodes the purpose of requested memory for the host.
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 
 namespace {
 constexpr u32 kPacked = 1u << 31;

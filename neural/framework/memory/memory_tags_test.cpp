@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 
 namespace {
 TEST(MemoryTags, EncodeThePurposeOfTheMemory) {

@@ -54,7 +54,7 @@ bool is_free(const CMMULogger::Region& region, const Pages& pages) {
 
 // Clears kHasOurs on the pages of a region that is no longer lent to the firmware. The flag stays set on the first and
 // the last page if they also contain another lent region.
-void forget_ours(const Pages& pages) {
+void clear_ours(const Pages& pages) {
   for (u16& now : pages.users) now &= kUsers;
   mmu_log.for_ours([](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_ours(); });
 }
@@ -128,7 +128,7 @@ void CMMU::UnwireShared(CMMULogger::Region& region) {
   const Pages pages(region.address, region.size);
   remove_user(pages);
   mmu_log.LogLeave(region);
-  if (region.is_ours) forget_ours(pages);
+  if (region.is_ours) clear_ours(pages);
 }
 
 void* CMMU::WireHeap(void* base, u64* size) {

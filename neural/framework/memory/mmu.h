@@ -1,5 +1,5 @@
 // Tracks which memory the framework has mapped: pages of the host's memory are only mapped while they are used. Other
-// modules use HostMemory and LentMemory instead.
+// modules use HostMemory and HostAllocation instead.
 #pragma once
 #include "neural/framework/memory/mmu_logger.h"
 

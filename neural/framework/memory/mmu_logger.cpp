@@ -2,7 +2,7 @@
 
 #include "kernel/threads/thread.h"
 
-void CMMULogger::note(Operation operation, const Region& region) {
+void CMMULogger::record(Operation operation, const Region& region) {
   ++counts_[operation];
   if (!has_history) return;
   const _ksq_thread* const thread = _ksq_thread_get_current_thread_pointer();
@@ -12,14 +12,14 @@ void CMMULogger::note(Operation operation, const Region& region) {
 
 void CMMULogger::LogEnter(Region& region) {
   regions_.append(&region);
-  note(kWired, region);
+  record(kWired, region);
 }
 void CMMULogger::LogLeave(Region& region) {
   regions_.remove(&region);
-  note(kUnwired, region);
+  record(kUnwired, region);
 }
 void CMMULogger::LogFailure(const Region& region) {
-  if (region.size) note(kWiringFailed, region);
+  if (region.size) record(kWiringFailed, region);
 }
 
 CMMULogger::Region* CMMULogger::find(u64 address) const {
@@ -72,7 +72,7 @@ const char* CMMULogger::name_of(Operation operation) {
   return kNames[operation];
 }
 
-void CMMULogger::tell_regions(Outputter out) const {
+void CMMULogger::print_regions(Outputter out) const {
   constexpr int kNoPool = -1;
   u64 number = counts_[kWired] - counts_[kUnwired];
   for (const Region* region = regions_.last_or_null(); region; region = regions_.before(region)) {
@@ -87,7 +87,7 @@ void CMMULogger::tell_regions(Outputter out) const {
   }
 }
 
-void CMMULogger::tell_history(Outputter out) const {
+void CMMULogger::print_history(Outputter out) const {
   out("  Wiring history index = %d\n", static_cast<int>(next_));
   for (u32 i = 0; i < kHistory; ++i) {
     const u32 index = (next_ + kHistory - 1 - i) % kHistory;
@@ -107,9 +107,9 @@ void CMMULogger::MmuLog(Outputter out) const {
     out("      Wired: successful = %zu, failed = %zu\n", wired, std::size_t{counts_[kWiringFailed]});
     out("    UnWired: successful = %zu, failed = %zu\n", unwired, std::size_t{counts_[kUnwiringFailed]});
     out("  LOG: Last %zu operations [total = %zu]:\n", in_use, wired + unwired);
-    tell_regions(out);
+    print_regions(out);
   } else {
     out("  LOG: There no wiring/unwiring operations\n");
   }
-  tell_history(out);
+  print_history(out);
 }

@@ -36,12 +36,12 @@ class CMMULogger {
     u32 user, thread;
     u64 address, size;
   };
-  void note(Operation operation, const Region& region);
+  void record(Operation operation, const Region& region);
 
   struct Place;  // position of a region relative to the others
   Place find_place(const Region& region) const;
-  void tell_regions(Outputter out) const;
-  void tell_history(Outputter out) const;
+  void print_regions(Outputter out) const;
+  void print_history(Outputter out) const;
 
   List<Region, CMMULogger> regions_;
   u64 counts_[kOperations] = {};

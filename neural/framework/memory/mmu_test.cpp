@@ -69,15 +69,15 @@ TEST_F(Mmu, MapsOnlyTheHostsMemory) {
 TEST_F(Mmu, RejectsOtherUsesOfMemoryLentToTheFirmware) {
   {
     const HostMemory users(at(1), 1);
-    EXPECT_FALSE(keep_host_memory(at(0), 2 * kPageSize));
+    EXPECT_FALSE(reserve_host_memory(at(0), 2 * kPageSize));
   }
-  ASSERT_TRUE(keep_host_memory(at(1), kPageSize + 1));
+  ASSERT_TRUE(reserve_host_memory(at(1), kPageSize + 1));
   EXPECT_EQ(mapped(), ".xx...");
   EXPECT_EQ(mmu.BaseRegionLength(at(1)), kPageSize + 1);
   EXPECT_FALSE(HostMemory(at(2), 1));
   EXPECT_FALSE(is_host_memory(at(0), 2 * kPageSize));
   EXPECT_TRUE(HostMemory(at(3), 1));
-  give_back_host_memory(at(1));
+  release_host_memory(at(1));
   EXPECT_EQ(mapped(), "......");
   EXPECT_EQ(mmu.BaseRegionLength(at(1)), 0u);
   EXPECT_TRUE(HostMemory(at(2), 1));
@@ -85,22 +85,22 @@ TEST_F(Mmu, RejectsOtherUsesOfMemoryLentToTheFirmware) {
 
 // A page may contain both lent and other memory.
 TEST_F(Mmu, LentMemoryDoesNotBlockTheRestOfItsPage) {
-  ASSERT_TRUE(keep_host_memory(at(1, 100), kPageSize));  // ends at byte 100 of page 2
+  ASSERT_TRUE(reserve_host_memory(at(1, 100), kPageSize));  // ends at byte 100 of page 2
   EXPECT_TRUE(HostMemory(at(1), 100));
   EXPECT_FALSE(HostMemory(at(1), 101));
   EXPECT_TRUE(HostMemory(at(2, 100), 1));
   EXPECT_FALSE(HostMemory(at(2, 99), 1));
   {
     const HostMemory neighbour(at(2, 200), 8);
-    EXPECT_FALSE(keep_host_memory(at(2, 99), 10));
-    EXPECT_FALSE(keep_host_memory(at(2, 150), 51));
-    ASSERT_TRUE(keep_host_memory(at(2, 100), 100));
+    EXPECT_FALSE(reserve_host_memory(at(2, 99), 10));
+    EXPECT_FALSE(reserve_host_memory(at(2, 150), 51));
+    ASSERT_TRUE(reserve_host_memory(at(2, 100), 100));
   }
-  give_back_host_memory(at(1, 100));
+  release_host_memory(at(1, 100));
   EXPECT_EQ(mapped(), "..x...");
   EXPECT_TRUE(is_host_memory(at(2, 99), 1));
   EXPECT_FALSE(is_host_memory(at(2, 99), 2));
-  give_back_host_memory(at(2, 100));
+  release_host_memory(at(2, 100));
   EXPECT_EQ(mapped(), "......");
 }
 

@@ -19,7 +19,7 @@ bool is_sound(const void* address, std::size_t length, const _sMemInfo* info) {
 }
 
 // Replaces status codes that the callers do not expect.
-KSQ_status told(KSQ_status status) {
+KSQ_status expected_status(KSQ_status status) {
   constexpr auto kFailed = static_cast<KSQ_status>(0x8002'0012);
   const bool is_known = status == KSQ_ST_OK || status == KSQ_ST_INVALID || status == KSQ_ST_BAD_STATE;
   return is_known ? status : kFailed;
@@ -45,9 +45,9 @@ KSQ_status _zqmMMUWire(const void* virtualAddr, const void* physicalAddr, std::s
   if (info->type == _sMemInfo::kNothing && is_initialised)
     ZQM_TELL("ERR: ", "Wiring is currently disabled for mem type %d\n", info->type);
   if (info->type != _sMemInfo::kHostMemory && info->type != _sMemInfo::kHeap) return KSQ_ST_INVALID;
-  return told(_ksq_mmu_map_descriptor(physical_page(reinterpret_cast<u64>(physicalAddr) | window),
-                                      virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length),
-                                      leaves[info->type][info->cache_mode]));
+  return expected_status(_ksq_mmu_map_descriptor(physical_page(reinterpret_cast<u64>(physicalAddr) | window),
+                                                 virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length),
+                                                 leaves[info->type][info->cache_mode]));
 }
 
 KSQ_status _zqmMMUUnwire(const void* virtualAddr, std::size_t length, const _sMemInfo* info) {
@@ -56,7 +56,7 @@ KSQ_status _zqmMMUUnwire(const void* virtualAddr, std::size_t length, const _sMe
     if (is_initialised) ZQM_TELL("ERR: ", "UnWiring is currently disabled for mem type %d\n", info->type);
     return KSQ_ST_INVALID;
   }
-  return told(KSQ_mmu_unmap(virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length)));
+  return expected_status(KSQ_mmu_unmap(virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length)));
 }
 
 void* _zqmMMUGetHeapVirtualAddress(void** base, std::size_t* length) {

@@ -12,8 +12,8 @@ void signal(_ksq_semaphore* semaphore) {
 
 void advance(const _zqm_queue& queue, u32& index) { index = index + 1 < queue.capacity ? index + 1 : 0; }
 
-// put() and take() must be called with the lock held.
-KSQ_status put(_zqm_queue& queue, const void* element) {
+// push() and pop() must be called with the lock held.
+KSQ_status push(_zqm_queue& queue, const void* element) {
   if (queue.is_full) return KSQ_ST_FULL;
   std::memcpy(queue.buffer + queue.write * queue.element_size, element, queue.element_size);
   advance(queue, queue.write);
@@ -30,7 +30,7 @@ KSQ_status put(_zqm_queue& queue, const void* element) {
   return KSQ_ST_OK;
 }
 
-KSQ_status take(_zqm_queue& queue, void* element) {
+KSQ_status pop(_zqm_queue& queue, void* element) {
   if (queue.is_empty()) return KSQ_ST_EMPTY;
   std::memcpy(element, queue.buffer + queue.read * queue.element_size, queue.element_size);
   advance(queue, queue.read);
@@ -73,10 +73,10 @@ KSQ_status wait(_zqm_queue& queue, _ksq_semaphore& changed, u64 milliseconds, St
 }
 
 auto putting(const void* element) {
-  return [element](_zqm_queue& queue) { return put(queue, element); };
+  return [element](_zqm_queue& queue) { return push(queue, element); };
 }
 auto taking(void* element) {
-  return [element](_zqm_queue& queue) { return take(queue, element); };
+  return [element](_zqm_queue& queue) { return pop(queue, element); };
 }
 }  // namespace
 

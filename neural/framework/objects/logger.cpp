@@ -77,7 +77,10 @@ int CLogger::BuildMessageString(char* buffer, std::size_t size, const char* pref
   if (!vsnprint || size <= kEnd) return 0;
   const std::size_t room = size - kEnd;
   Text<kTextSize> head;
-  place.file ? head.add("%s%s, %zu: ", prefix, place.file, place.line) : head.add("%s: ", prefix);
+  if (place.file)
+    head.add("%s%s, %zu: ", prefix, place.file, place.line);
+  else
+    head.add("%s: ", prefix);
   std::size_t length = std::min<std::size_t>(head.length(), room);
   std::copy_n(static_cast<const char*>(head), length, buffer);
   const int text = vsnprint(buffer + length, room - length + 1, format, arguments);

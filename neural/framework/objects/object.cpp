@@ -7,10 +7,10 @@ constinit CObjectTree base;
 CObjectTree::Lock lock = nullptr, unlock = nullptr;
 void* lock_handle = nullptr;
 
-int say_nothing(const char*, ...) { return 0; }
+int print_nothing(const char*, ...) { return 0; }
 Outputter chosen(Outputter out) {
   if (!out) out = CObject::infoOutputterDefault;
-  return out ? out : say_nothing;
+  return out ? out : print_nothing;
 }
 }  // namespace
 

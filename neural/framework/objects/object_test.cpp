@@ -10,7 +10,7 @@ struct Named : CObject {
   void Info(Outputter out) const override { out("%s", name()); }
 };
 std::string names_from(const CObject& object) {
-  return what_tells([&](Outputter out) { object.InfoRecursive(out); });
+  return capture_text([&](Outputter out) { object.InfoRecursive(out); });
 }
 
 TEST(Object, TreeIsVisitedFromTheNewestChild) {
@@ -61,12 +61,12 @@ TEST(Object, TruncatesLongNames) {
 TEST(Object, PrintsSeparatorLinesAsWideAsTheTerminal) {
   const std::string long_title(100, 't');
   for (const char* const title : {static_cast<const char*>(nullptr), long_title.c_str()}) {
-    told.clear();
-    EXPECT_EQ(CObject::StringDelimiter(tell, title), 82);
-    EXPECT_EQ(told.size(), 82u);
+    printed_text.clear();
+    EXPECT_EQ(CObject::StringDelimiter(print_text, title), 82);
+    EXPECT_EQ(printed_text.size(), 82u);
   }
-  told.clear();
-  CObject::StringDelimiter(tell, "Tasks");
-  EXPECT_EQ(told, "\n- Tasks " + std::string(71, '-') + "\n\n");
+  printed_text.clear();
+  CObject::StringDelimiter(print_text, "Tasks");
+  EXPECT_EQ(printed_text, "\n- Tasks " + std::string(71, '-') + "\n\n");
 }
 }  // namespace

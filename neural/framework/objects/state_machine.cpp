@@ -75,12 +75,12 @@ class CFSM::Machine : public CDebugBase, public Link<CFSM> {
     }
     const sCFSMElem* const next = find_state(table, transition->next);
     repeat_ = next == state ? repeat_ + 1 : 0;
-    const int status = pass(*transition, *next);
+    const int status = perform_transition(*transition, *next);
     if (status == kTransitionDone) state = next;
     return status;
   }
 
-  int pass(const sCFSMElem& transition, const sCFSMElem& next) {
+  int perform_transition(const sCFSMElem& transition, const sCFSMElem& next) {
     if (state->exit && state->exit(context_, repeat_)) return fail(kExitFailed, transition, next);
     if (transition.action && transition.action(context_)) return fail(kActionFailed, transition, next);
     if (next.enter && next.enter(context_, repeat_)) return fail(kEnterFailed, transition, next);

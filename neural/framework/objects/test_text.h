@@ -5,21 +5,21 @@
 #include <string>
 #include <utility>
 
-inline std::string told;
+inline std::string printed_text;
 
-inline int tell(const char* format, ...) {
+inline int print_text(const char* format, ...) {
   char text[512];
   std::va_list arguments;
   va_start(arguments, format);
   const int length = std::vsnprintf(text, sizeof text, format, arguments);
   va_end(arguments);
-  told += text;
+  printed_text += text;
   return length;
 }
 
-template <typename Speaker>
-std::string what_tells(Speaker speaker) {
-  told.clear();
-  speaker(tell);
-  return std::exchange(told, {});
+template <typename Print>
+std::string capture_text(Print print) {
+  printed_text.clear();
+  print(print_text);
+  return std::exchange(printed_text, {});
 }

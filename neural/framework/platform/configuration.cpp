@@ -21,7 +21,7 @@ void print_size(Outputter out, std::size_t size) {
   out("                  size : %zu [%#08x] [%zu.%zu MB]\n", size, static_cast<u32>(size), size >> 20,
       size % (1 << 20) * 10 >> 20);
 }
-void print_memory(Outputter out, const char* format, u64 base, u64 size) {
+void print_region(Outputter out, const char* format, u64 base, u64 size) {
   out(format, reinterpret_cast<void*>(base));
   print_size(out, size);
 }
@@ -74,7 +74,7 @@ int CPlatformEnvironment::ChipMinorRev() const {
   return known;
 }
 
-void CPlatformEnvironment::tell_boot_arguments(Outputter out) const {
+void CPlatformEnvironment::print_boot_arguments(Outputter out) const {
   constexpr u32 kPerLine = 6;
   out("  Boot arguments entries : %zu\n", std::size_t{host_.argument_count});
   u32 i = 0;
@@ -89,11 +89,11 @@ void CPlatformEnvironment::tell_boot_arguments(Outputter out) const {
   out("%s\n", static_cast<const char*>(rest));
 }
 
-void CPlatformEnvironment::tell_memory(Outputter out) const {
-  print_memory(out, "  Main memory :   base : %p\n", link_value(__ksq_heap_start), sys_shared_base);
+void CPlatformEnvironment::print_memory(Outputter out) const {
+  print_region(out, "  Main memory :   base : %p\n", link_value(__ksq_heap_start), sys_shared_base);
   if (host_.extra_heap_size)
-    print_memory(out, "  Extra heap :    base : %p\n", host_.extra_heap, host_.extra_heap_size);
-  print_memory(out, "  Shared memory : base : %p \n", sys_shared_base, sys_shared_size);
+    print_region(out, "  Extra heap :    base : %p\n", host_.extra_heap, host_.extra_heap_size);
+  print_region(out, "  Shared memory : base : %p \n", sys_shared_base, sys_shared_size);
 
   const u64 text = link_value(__ksq_text_end) - link_value(__ksq_image_start),
             data = link_value(__ksq_data_end) - link_value(__ksq_data_start),
@@ -122,8 +122,8 @@ void CPlatformEnvironment::LocalInfo(Outputter out) const {
   out("  Data Cache Line Size: %zu [%#zx]\n", line, line);
   out("  Instruction Cache Line Size: %zu \n", std::size_t{KSQ_cache_get_instruction_line_size()});
   out("  MMU Page Size: %zu bytes\n", std::size_t{kPageSize});
-  tell_boot_arguments(out);
-  tell_memory(out);
+  print_boot_arguments(out);
+  print_memory(out);
 
   out("  Disclaimer : %s\n", GetDisclaimer());
   out("  Application : %s [%s]\n", GetApplication(), GetCompileMode());

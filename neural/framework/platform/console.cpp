@@ -19,20 +19,20 @@ enum InputSelector : u32 {
   kReceiving = 43,
 };
 
-void take_input(void* argument) {
+void handle_input(void* argument) {
   auto& console = *static_cast<KSQ_console*>(argument);
   if (console.input) ignore(_ksq_dev_control(console.input, kReceiving, 0));
   ignore(KSQ_semaphore_signal(&console.arrived));
 }
 
 // Returns false if the device does not support callbacks and must be polled.
-bool ask_for_callback(KSQ_dev_handle* device, KSQ_console* console) {
-  const auto ask = [=](InputSelector selector) {
-    return _ksq_dev_control(device, selector, reinterpret_cast<u64>(take_input), console) == KSQ_ST_OK;
+bool register_callback(KSQ_dev_handle* device, KSQ_console* console) {
+  const auto register_handler = [=](InputSelector selector) {
+    return _ksq_dev_control(device, selector, reinterpret_cast<u64>(handle_input), console) == KSQ_ST_OK;
   };
-  if (!ask(kCallback)) return false;
+  if (!register_handler(kCallback)) return false;
   constexpr u32 kBytes = 4;
-  const bool is_early = ask(kEarlyCallback);
+  const bool is_early = register_handler(kEarlyCallback);
   if (is_early) ignore(_ksq_dev_control(device, kReceiveLevel, kBytes));
   ignore(_ksq_dev_control(device, kReceiveTimeOut, is_early));
   return true;
@@ -48,7 +48,7 @@ bool write(KSQ_dev_handle* device, char character) {
 }  // namespace
 
 KSQ_status KSQ_console_set_input_device(KSQ_console* console, KSQ_dev_handle* device) {
-  console->has_callback = ask_for_callback(device, console);
+  console->has_callback = register_callback(device, console);
   if (console->has_callback) ignore(_ksq_dev_control(device, kReceiving, 1));
   console->input = device;
   return KSQ_ST_OK;

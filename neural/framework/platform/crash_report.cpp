@@ -16,7 +16,7 @@ KSQ_status backtrace(const _ksq_thread_context* frame, u64* addresses, u32 capac
 }
 
 namespace {
-void tell_type(Outputter out) {
+void print_type(Outputter out) {
   constexpr struct {
     u32 type;
     const char* name;
@@ -27,7 +27,7 @@ void tell_type(Outputter out) {
     if (known.type == KSQ_crashlog_get_crashlog_type()) out(known.name);
 }
 
-void tell_context(Outputter out, const _ksq_thread_context* frame) {
+void print_context(Outputter out, const _ksq_thread_context* frame) {
   if (!frame) {
     out("Error getting exception frame\n");
   } else if (_ksq_arch_is_register_frame_in_thread_context(frame)) {
@@ -38,7 +38,7 @@ void tell_context(Outputter out, const _ksq_thread_context* frame) {
   }
 }
 
-void tell_registers(Outputter out, const _ksq_thread_context& frame) {
+void print_registers(Outputter out, const _ksq_thread_context& frame) {
   const auto value = [](u64 of) { return static_cast<unsigned long long>(of); };
   out("\n\tRegisters:\n");
   out("  pc    0x%016llX  psr   0x%016llX\n", value(frame.pc), value(frame.status));
@@ -49,7 +49,7 @@ void tell_registers(Outputter out, const _ksq_thread_context& frame) {
 }
 
 // Prints errors of the second-level cache.
-void tell_cache_error(Outputter out) {
+void print_cache_error(Outputter out) {
   constexpr u64 kStatus = 0x14'0008, kAddress = 0x14'0010, kInformation = 0x14'0018;
   const Registers block = KSQ_dev_cjq;
   const auto value = [=](u64 offset) {
@@ -67,8 +67,8 @@ u32 KSQ_platform_crashlog_complete() {
   const Outputter out = excPrintRtn;
   if (!out) return 0;
   const _ksq_thread_context* const frame = crashlog_get_exception_frame(nullptr);
-  tell_type(out);
-  tell_context(out, frame);
+  print_type(out);
+  print_context(out, frame);
 
   u64 calls[32];
   u32 count = 0;
@@ -78,9 +78,9 @@ u32 KSQ_platform_crashlog_complete() {
   out("\n\tCall stack:\n");
   for (u32 i = 0; i < count; ++i) out("  0x%08llX\n", static_cast<unsigned long long>(calls[i]));
   if (frame)
-    tell_registers(out, *frame);
+    print_registers(out, *frame);
   else
     out("\n\tRegister frame unavailable\n");
-  tell_cache_error(out);
+  print_cache_error(out);
   return 0;
 }

@@ -37,10 +37,10 @@ struct Interrupts : testing::Test {
   u32 ring(std::initializer_list<u32> bells) {  // returns the doorbells that are still pending afterwards
     for (const u32 bell : bells) platform.ring(bell);
     chip.run_for(soc::kMicrosecond);
-    return doorbells.rung();
+    return doorbells.pending_doorbells();
   }
   std::string stats() {
-    return what_tells([&](Outputter out) { interrupts.Stats(out, "x", false); });
+    return capture_text([&](Outputter out) { interrupts.Stats(out, "x", false); });
   }
 };
 
@@ -90,9 +90,9 @@ TEST_F(Interrupts, DoorbellsWithoutAHandlerAreClearedAutomatically) {
     std::string& story;
   } bell{doorbells, story};
   const CISRManager::NumberHandler answer = [](void* argument, int number) {
-    const Bell& rung = *static_cast<Bell*>(argument);
-    rung.story += std::to_string(number) + " ";
-    rung.doorbells.Clear(static_cast<u32>(number) - CPlatformISRManager::kFirstDoorbell);
+    const Bell& bell = *static_cast<Bell*>(argument);
+    bell.story += std::to_string(number) + " ";
+    bell.doorbells.Clear(static_cast<u32>(number) - CPlatformISRManager::kFirstDoorbell);
     return 1;
   };
   for (const u32 number : {111, 114, 115}) {

@@ -8,8 +8,8 @@
 #include "neural/framework/host/host_handshake.h"
 #include "neural/framework/host/host_logger.h"
 #include "neural/framework/memory/heap.h"
+#include "neural/framework/memory/host_allocations.h"
 #include "neural/framework/memory/host_memory.h"
-#include "neural/framework/memory/lent_memory.h"
 #include "neural/framework/objects/state_machine.h"
 #include "neural/framework/platform/ip_synchro.h"
 #include "neural/framework/platform/platform_isr_manager.h"
@@ -71,8 +71,8 @@ class CPlatformEnvironment : public CObject {
  private:
   static constexpr u32 kBootArguments = 64, kTasks = 128;
   void LocalInfo(Outputter out) const;
-  void tell_boot_arguments(Outputter out) const;
-  void tell_memory(Outputter out) const;
+  void print_boot_arguments(Outputter out) const;
+  void print_memory(Outputter out) const;
   void add_extra_heap();
   [[noreturn]] void power_down();
 

@@ -20,4 +20,4 @@ CPlatformIPIManager::CPlatformIPIManager(const char* name, CObject* parent)
 
 void CPlatformIPIManager::Set(u32 doorbell) { hand_over(registers_, OutboundDoorbells{1u << doorbell}); }
 void CPlatformIPIManager::Clear(u32 doorbell) { write(registers_, InboundDoorbells{1u << doorbell}); }
-u32 CPlatformIPIManager::rung() const { return read<InboundDoorbells>(registers_).word; }
+u32 CPlatformIPIManager::pending_doorbells() const { return read<InboundDoorbells>(registers_).word; }

@@ -13,7 +13,7 @@ class CPlatformIPIManager : public CObject {
   void Set(u32 doorbell);    // rings a doorbell of the host
   void Clear(u32 doorbell);  // acknowledges a doorbell of the firmware
   int Pending(u32) const { return 0; }
-  u32 rung() const;  // returns a bit for each pending doorbell of the firmware
+  u32 pending_doorbells() const;  // returns a bit for each pending doorbell of the firmware
 
  private:
   const Registers registers_;

@@ -56,8 +56,8 @@ void CPlatformISRManager::ServiceRoutine(u64 line) {
 // forever.
 void CPlatformISRManager::serve_doorbells() {
   constexpr u32 kNumbers = 128;
-  for (u32 rung = doorbells_.rung(); rung; rung &= rung - 1) {
-    const u32 doorbell = static_cast<u32>(std::countr_zero(rung)), number = kFirstDoorbell + doorbell;
+  for (u32 pending = doorbells_.pending_doorbells(); pending; pending &= pending - 1) {
+    const u32 doorbell = static_cast<u32>(std::countr_zero(pending)), number = kFirstDoorbell + doorbell;
     if (number >= kNumbers || !serve(number)) doorbells_.Clear(doorbell);
   }
 }

@@ -9,10 +9,11 @@ CDebugAgent::Text CDebugAgent::text_;
 CDebugAgent::CDebugAgent(const char* name, CObject* parent, int priority, CChannelManager& manager, u64 index)
     : CObject(name, parent),
       manager_(manager),
-      channel_(manager.RegisterByIndex(index, signal_semaphore, static_cast<_ksq_semaphore*>(asked_))) {
+      channel_(
+          manager.RegisterByIndex(index, signal_semaphore, static_cast<_ksq_semaphore*>(request_signal_))) {
   constexpr u64 kStackSize = 512;
   ZQM_ASSERT(channel_);
-  spawn(CObject::name(), priority, kStackSize, {asked_});
+  spawn(CObject::name(), priority, kStackSize, {request_signal_});
 }
 CDebugAgent::~CDebugAgent() { close(); }
 
@@ -23,14 +24,14 @@ void CDebugAgent::close() {
 
 void CDebugAgent::signalled(_ksq_semaphore*) {
   while (auto message = channel_->receive()) {
-    look(*message);
+    handle_request(*message);
     channel_->send(*message);
   }
 }
 
 // The record is unmapped when this function returns. Only then does signalled() send the answer, after which the host
 // may use the memory for anything.
-void CDebugAgent::look(Message& message) {
+void CDebugAgent::handle_request(Message& message) {
   const HostMemory memory(message.address, message.length);
   if (memory.size() < sizeof(Header)) return;
   const Status status = process(memory, message.argument);
@@ -76,7 +77,7 @@ int CDebugAgent::Print(const char* format, ...) {
   return length;
 }
 
-void CDebugAgent::note(const Header& header, const char* format, ...) {
+void CDebugAgent::log_request(const Header& header, const char* format, ...) {
   if (!header.verbose) return;
   std::va_list arguments;
   va_start(arguments, format);

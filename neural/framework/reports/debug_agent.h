@@ -35,41 +35,41 @@ class CDebugAgent : public CObject, SignalledTask {
   static const Command kCommands[neural_debug::kCommands];
 
   void signalled(_ksq_semaphore*) override;
-  void look(Message& message);
+  void handle_request(Message& message);
   Status process(const HostMemory& memory, u64& argument);
 
   Outputter open_text(u32 place, u32 room);
-  template <void (*tell)(Outputter out), bool only_if_verbose>
-  Status tell_text(neural_debug::TextRecord& record);
-  template <void (*tell)(const CObject& object, Outputter out), bool has_root>
-  Status tell_object(neural_debug::ObjectText& record);
-  Status tell_machine(neural_debug::ObjectText& record);
+  template <void (*print)(Outputter out), bool only_if_verbose>
+  Status get_text(neural_debug::TextRecord& record);
+  template <void (*print)(const CObject& object, Outputter out), bool has_root>
+  Status get_object_text(neural_debug::ObjectText& record);
+  Status get_machine_text(neural_debug::ObjectText& record);
 
   // Writes to the log if the host has requested this.
-  [[gnu::format(printf, 2, 3)]] static void note(const Header& header, const char* format, ...);
+  [[gnu::format(printf, 2, 3)]] static void log_request(const Header& header, const char* format, ...);
 
   // Return null and log the reason if there is no such object.
   CObject* find_object(const Header& header, u64 handle, bool has_root = false) const;
   CFSM::Machine* find_machine(const Header& header, u64 handle) const;
   bool check_name(const Header& header, const char (&name)[neural_debug::kNameSize]) const;
-  void note_unknown_name(const Header& header, const char* name) const;
+  void log_unknown_name(const Header& header, const char* name) const;
 
   static void* pointer(u64 handle) { return reinterpret_cast<void*>(handle); }
 
-  Status tell_root(neural_debug::ObjectRecord& record);
-  Status tell_environment(neural_debug::ObjectRecord& record);
+  Status get_root(neural_debug::ObjectRecord& record);
+  Status get_environment(neural_debug::ObjectRecord& record);
   Status find_by_name(neural_debug::NamedObject& record);
   Status count_children(neural_debug::ChildCount& record);
-  Status tell_child(neural_debug::ChildRecord& record);
-  Status tell_level(neural_debug::LevelRecord& record);
+  Status get_child(neural_debug::ChildRecord& record);
+  Status get_level(neural_debug::LevelRecord& record);
   Status set_level(neural_debug::LevelRecord& record);
   Status set_levels(neural_debug::LevelRecord& record);
   Status count_machines(neural_debug::MachineCount& record);
-  Status tell_machine_at(neural_debug::IndexedMachine& record);
+  Status get_machine_at(neural_debug::IndexedMachine& record);
   Status find_machine_by_name(neural_debug::NamedMachine& record);
-  Status tell_machine_level(neural_debug::LevelRecord& record);
+  Status get_machine_level(neural_debug::LevelRecord& record);
   Status set_machine_level(neural_debug::LevelRecord& record);
-  Status tell_unit_tests(neural_debug::UnitTests& record);
+  Status get_unit_test_status(neural_debug::UnitTests& record);
   Status call_special_function(neural_debug::SpecialFunction& record);
 
   struct Text {  // destination of `Print`; only used by the agent's task
@@ -79,6 +79,6 @@ class CDebugAgent : public CObject, SignalledTask {
   static Text text_;
 
   CChannelManager& manager_;
-  const Pooled<CSemaphorePool> asked_;
+  const Pooled<CSemaphorePool> request_signal_;
   Channel* const channel_;
 };

@@ -11,30 +11,31 @@ CFSM::Machine* CDebugAgent::find_machine(const Header& header, u64 handle) const
   // Only kMachineLog reports an invalid state machine as such. The other commands log the same text as for an invalid
   // object.
   const bool is_for_log = header.command == kMachineLog;
-  note(header,
-       is_for_log ? "%s: CMD = %x - Wrong FSM handle : %p\n" : "%s: CMD = %x - Wrong component handle : %p\n",
-       name(), header.command, static_cast<void*>(machine));
+  log_request(
+      header,
+      is_for_log ? "%s: CMD = %x - Wrong FSM handle : %p\n" : "%s: CMD = %x - Wrong component handle : %p\n",
+      name(), header.command, static_cast<void*>(machine));
   return nullptr;
 }
 
 Status CDebugAgent::count_machines(MachineCount& record) {
   record.count = static_cast<u32>(CFSM::instance->TotGet());
-  note(record.header, "FSM TOT = %d\n", static_cast<int>(record.count));
+  log_request(record.header, "FSM TOT = %d\n", static_cast<int>(record.count));
   return kSeen;
 }
 
-Status CDebugAgent::tell_machine_at(IndexedMachine& record) {
+Status CDebugAgent::get_machine_at(IndexedMachine& record) {
   const int index = static_cast<int>(record.index);
   const CFSM::Machine* const machine = CFSM::instance->FSMByIndexGet(index);
   if (!machine) {
-    note(record.header, "%s:  CMD = %x - Wrong FSM index: %u > %zu\n", name(), record.header.command,
-         record.index, static_cast<std::size_t>(CFSM::instance->TotGet()));
+    log_request(record.header, "%s:  CMD = %x - Wrong FSM index: %u > %zu\n", name(), record.header.command,
+                record.index, static_cast<std::size_t>(CFSM::instance->TotGet()));
     return kNotThere;
   }
   record.handle = reinterpret_cast<u64>(machine);
   copy_name(record.name, CFSM::NameGet(machine));
-  note(record.header, "%s: FSM BY INDEX - FSM[%03d] %p [%s]\n", name(), index, pointer(record.handle),
-       record.name);
+  log_request(record.header, "%s: FSM BY INDEX - FSM[%03d] %p [%s]\n", name(), index, pointer(record.handle),
+              record.name);
   return kSeen;
 }
 
@@ -42,22 +43,22 @@ Status CDebugAgent::find_machine_by_name(NamedMachine& record) {
   if (!check_name(record.header, record.name)) return kNotThere;
   const CFSM::Machine* const machine = CFSM::instance->FSMByNameGet(record.name);
   if (!machine) {
-    note_unknown_name(record.header, record.name);
+    log_unknown_name(record.header, record.name);
     return kNotThere;
   }
   record.handle = reinterpret_cast<u64>(machine);
-  note(record.header, "%s: FSM BY NAME - handle : %p, name %s\n", name(), pointer(record.handle),
-       record.name);
+  log_request(record.header, "%s: FSM BY NAME - handle : %p, name %s\n", name(), pointer(record.handle),
+              record.name);
   return kSeen;
 }
 
-Status CDebugAgent::tell_machine_level(LevelRecord& record) {
+Status CDebugAgent::get_machine_level(LevelRecord& record) {
   const CFSM::Machine* const machine = find_machine(record.header, record.handle);
   if (!machine) return kNotThere;
   const int level = CFSM::DebugLevelGet(machine);
   record.level = static_cast<u32>(level);
-  note(record.header, "%s: GET FSM DEBUG LEVEL - handle: %p [%s] - level = %d\n", name(),
-       pointer(record.handle), CFSM::NameGet(machine), level);
+  log_request(record.header, "%s: GET FSM DEBUG LEVEL - handle: %p [%s] - level = %d\n", name(),
+              pointer(record.handle), CFSM::NameGet(machine), level);
   return kSeen;
 }
 
@@ -67,12 +68,12 @@ Status CDebugAgent::set_machine_level(LevelRecord& record) {
   const int level = static_cast<int>(std::min(record.level, kMaxLevel)),
             before = CFSM::DebugLevelSet(machine, level);
   record.level = static_cast<u32>(before);
-  note(record.header, "%s: SET DEBUG LEVEL - FSM: %p [%s] - level = %d [before = %d]\n", name(),
-       pointer(record.handle), CFSM::NameGet(machine), level, before);
+  log_request(record.header, "%s: SET DEBUG LEVEL - FSM: %p [%s] - level = %d [before = %d]\n", name(),
+              pointer(record.handle), CFSM::NameGet(machine), level, before);
   return kSeen;
 }
 
-Status CDebugAgent::tell_machine(ObjectText& record) {
+Status CDebugAgent::get_machine_text(ObjectText& record) {
   const CFSM::Machine* const machine = find_machine(record.header, record.handle);
   if (!machine) return kNotThere;
   CFSM::Log(machine, open_text(ObjectText::kText, record.room));

@@ -22,29 +22,30 @@ CObject* CDebugAgent::find_object(const Header& header, u64 handle, bool has_roo
   if (has_root && !handle) return CRoot::Instance();
   auto* const object = static_cast<CObject*>(pointer(handle));
   if (CObject::IsObject(object)) return object;
-  note(header, "%s: CMD = %x - Wrong component handle : %p\n", name(), header.command,
-       static_cast<void*>(object));
+  log_request(header, "%s: CMD = %x - Wrong component handle : %p\n", name(), header.command,
+              static_cast<void*>(object));
   return nullptr;
 }
 
 bool CDebugAgent::check_name(const Header& header, const char (&text)[kNameSize]) const {
   if (std::memchr(text, 0, sizeof text)) return true;
-  note(header, "%s: CMD = %x - String name too long [> %d]\n", name(), header.command,
-       static_cast<int>(kNameSize) - 1);
+  log_request(header, "%s: CMD = %x - String name too long [> %d]\n", name(), header.command,
+              static_cast<int>(kNameSize) - 1);
   return false;
 }
-void CDebugAgent::note_unknown_name(const Header& header, const char* unknown) const {
-  note(header, "%s: CMD = %x - No object with such name : %s\n", name(), header.command, unknown);
+void CDebugAgent::log_unknown_name(const Header& header, const char* unknown) const {
+  log_request(header, "%s: CMD = %x - No object with such name : %s\n", name(), header.command, unknown);
 }
 
-Status CDebugAgent::tell_root(ObjectRecord& record) {
+Status CDebugAgent::get_root(ObjectRecord& record) {
   record.object = describe(*CRoot::Instance());
-  note(record.header, "%s: ROOT GET - Root handle : %p\n", name(), pointer(record.object.handle));
+  log_request(record.header, "%s: ROOT GET - Root handle : %p\n", name(), pointer(record.object.handle));
   return kSeen;
 }
-Status CDebugAgent::tell_environment(ObjectRecord& record) {
+Status CDebugAgent::get_environment(ObjectRecord& record) {
   record.object = describe(*CPlatformEnvironment::instance);
-  note(record.header, "%s: ENV GET - Environment handle : %p\n", name(), pointer(record.object.handle));
+  log_request(record.header, "%s: ENV GET - Environment handle : %p\n", name(),
+              pointer(record.object.handle));
   return kSeen;
 }
 
@@ -52,15 +53,15 @@ Status CDebugAgent::find_by_name(NamedObject& record) {
   if (!check_name(record.header, record.name)) return kNotThere;
   const CObject* const object = CObject::GetByName(record.name);
   if (!object) {
-    note_unknown_name(record.header, record.name);
+    log_unknown_name(record.header, record.name);
     return kNotThere;
   }
   const Object found = describe(*object);
   record.handle = found.handle;
   record.level = found.level;
   record.children = found.children;
-  note(record.header, "%s: OBJECT BY NAME - handle : %p, name %s\n", name(), pointer(record.handle),
-       object->name());
+  log_request(record.header, "%s: OBJECT BY NAME - handle : %p, name %s\n", name(), pointer(record.handle),
+              object->name());
   return kSeen;
 }
 
@@ -68,32 +69,33 @@ Status CDebugAgent::count_children(ChildCount& record) {
   const CObject* const object = find_object(record.header, record.handle);
   if (!object) return kNotThere;
   record.count = static_cast<u32>(object->ChildTot());
-  note(record.header, "%s: CHILDREN TOT - handle : %p [%s], children %d\n", name(), pointer(record.handle),
-       object->name(), static_cast<int>(record.count));
+  log_request(record.header, "%s: CHILDREN TOT - handle : %p [%s], children %d\n", name(),
+              pointer(record.handle), object->name(), static_cast<int>(record.count));
   return kSeen;
 }
 
-Status CDebugAgent::tell_child(ChildRecord& record) {
+Status CDebugAgent::get_child(ChildRecord& record) {
   const CObject* const object = find_object(record.header, record.handle);
   if (!object) return kNotThere;
   const int index = static_cast<int>(record.index), count = object->ChildTot();
   const CObject* const child = object->Child(index);
   record.child = child ? describe(*child) : Object{};
   if (child)
-    note(record.header, "%s: CHILD BY INDEX - handle : %p [%s], child[%03d] %p [%s]\n", name(),
-         pointer(record.handle), object->name(), index, static_cast<const void*>(child), child->name());
+    log_request(record.header, "%s: CHILD BY INDEX - handle : %p [%s], child[%03d] %p [%s]\n", name(),
+                pointer(record.handle), object->name(), index, static_cast<const void*>(child),
+                child->name());
   else
-    note(record.header, "%s:  CMD = %x - handle : %p [%s] - Wrong child index: %d > %d\n", name(),
-         record.header.command, pointer(record.handle), object->name(), index, count);
+    log_request(record.header, "%s:  CMD = %x - handle : %p [%s] - Wrong child index: %d > %d\n", name(),
+                record.header.command, pointer(record.handle), object->name(), index, count);
   return kSeen;
 }
 
-Status CDebugAgent::tell_level(LevelRecord& record) {
+Status CDebugAgent::get_level(LevelRecord& record) {
   const CObject* const object = find_object(record.header, record.handle);
   if (!object) return kNotThere;
   record.level = static_cast<u32>(object->debug_level());
-  note(record.header, "%s: GET DEBUG LEVEL - object: %p - level = %d\n", name(), pointer(record.handle),
-       object->debug_level());
+  log_request(record.header, "%s: GET DEBUG LEVEL - object: %p - level = %d\n", name(),
+              pointer(record.handle), object->debug_level());
   return kSeen;
 }
 
@@ -103,8 +105,8 @@ Status CDebugAgent::set_level(LevelRecord& record) {
   const int level = static_cast<int>(std::min(record.level, kMaxLevel)),
             before = object->DebugLevelSet(level);
   record.level = static_cast<u32>(before);
-  note(record.header, "%s: SET DEBUG LEVEL - object: %p - level = %d [before = %d]\n", name(),
-       pointer(record.handle), level, before);
+  log_request(record.header, "%s: SET DEBUG LEVEL - object: %p - level = %d [before = %d]\n", name(),
+              pointer(record.handle), level, before);
   return kSeen;
 }
 
@@ -113,8 +115,8 @@ Status CDebugAgent::set_levels(LevelRecord& record) {
   if (!object) return kNotThere;
   const int level = static_cast<int>(std::min(record.level, kMaxLevel));
   record.level = static_cast<u32>(object->DbgRecursiveSet(level));
-  note(record.header, "%s: SET RECURSIVE DEBUG LEVEL - root: %p - level = %d\n", name(),
-       static_cast<void*>(object), level);
+  log_request(record.header, "%s: SET RECURSIVE DEBUG LEVEL - root: %p - level = %d\n", name(),
+              static_cast<void*>(object), level);
   return kSeen;
 }
 
@@ -123,7 +125,7 @@ Status CDebugAgent::call_special_function(SpecialFunction& record) {
   if (!object) return kNotThere;
   const u64(&with)[4] = record.arguments;
   const u64 result = object->SpecialFn(with[0], with[1], with[2], with[3]);
-  note(record.header, "%s: SPECIAL FN - object: %p - return = %llX \n", name(), pointer(record.handle),
-       0ull + result);
+  log_request(record.header, "%s: SPECIAL FN - object: %p - return = %llX \n", name(), pointer(record.handle),
+              0ull + result);
   return kSeen;
 }

@@ -3,7 +3,7 @@
 //
 //   NEURAL_TRACE(*this, "Pushing a TD List with NID %d", network);  // if the object's debug level includes kTraced
 #pragma once
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 #include "neural/framework/objects/logger.h"
 
 constexpr int kTraced = 1 << 30;  // bit of an object's debug level that enables its trace texts
@@ -28,7 +28,7 @@ class CTraceBuffer : public CObject {
   void addItemV(u32 level, const char* format, std::va_list arguments);
 
  private:
-  const LentMemory memory_;
+  const HostAllocation memory_;
   const u32 count_;
   u32 written_ = 0;
   _ksq_lock lock_;

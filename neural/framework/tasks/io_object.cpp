@@ -54,7 +54,7 @@ void CIOObject::signalled(_ksq_semaphore* semaphore) {
   if (semaphore == commanded_) return CmdProcess();
   for (u64 i = 0; i < max_inputs_; ++i)
     if (inputs_[i].signal == semaphore) return serve(i);
-  if (is_stopped_ && !is_stop_deferred_) return;
+  if (state_ == State::stopped) return;
   SignalProcessor(semaphore);
   ++counts_.signals;
 }
@@ -62,7 +62,7 @@ void CIOObject::signalled(_ksq_semaphore* semaphore) {
 void CIOObject::serve(u64 index) {
   Input& input = inputs_[index];
   if (!input.pipe) return;
-  if (is_stopped_ || !input.is_enabled) return InputPipeDrop(*input.pipe);
+  if (is_stopped() || !input.is_enabled) return InputPipeDrop(*input.pipe);
   zqmMsg message;
   if (input.pipe->Pend(&message, 0) != 0) return;
   ++counts_.messages;
@@ -118,7 +118,7 @@ void CIOObject::execute(sCIOObjectCmd& command) {
     case kTearDown: return TearDownExecute();
     case kSetup: return SetupExecute();
     case kStart:
-      if (std::exchange(is_stopped_, false)) Started();
+      if (std::exchange(state_, State::running) != State::running) Started();
       return;
     case kStop: return stop();
     case kBindInput: Sources(binding.index, static_cast<CPipe*>(binding.to)); return;
@@ -137,9 +137,10 @@ void CIOObject::execute(sCIOObjectCmd& command) {
 }
 
 void CIOObject::stop() {
-  if (std::exchange(is_stopped_, true)) return;
+  if (is_stopped()) return;
+  state_ = State::stopped;
   Stopped();
-  is_stop_deferred_ = deferred_;
+  if (deferred_) state_ = State::stopping;
 }
 
 void CIOObject::CmdDeferringRequest() {
@@ -149,7 +150,7 @@ void CIOObject::CmdDeferringRequest() {
 }
 
 void CIOObject::CmdAcknowledge() {
-  is_stop_deferred_ = false;
+  if (state_ == State::stopping) state_ = State::stopped;
   sCIOObjectCmd*& command = deferred_ ? deferred_ : current_;
   if (command) acknowledge(*std::exchange(command, nullptr));
 }

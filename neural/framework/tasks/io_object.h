@@ -91,7 +91,7 @@ class CIOObject : public CObject, SignalledTask {
   CPipe* input(u64 index) const { return inputs_[index].pipe; }
   void enable_inputs(u64 first, u64 count, bool on);
   u16 next_sequence() { return static_cast<u16>(commands_issued_++); }
-  bool is_stopped() const { return is_stopped_; }
+  bool is_stopped() const { return state_ != State::running; }
   void count_delivered() { ++messages_delivered_; }
 
  private:
@@ -114,8 +114,8 @@ class CIOObject : public CObject, SignalledTask {
   void InputPipeDrop(CPipe& pipe);
   void warn_of_second_sender();
   static void acknowledge(sCIOObjectCmd& command);
-  void tell_task(Outputter out) const;
-  void tell_counts(Outputter out) const;
+  void print_task(Outputter out) const;
+  void print_counts(Outputter out) const;
 
   const int priority_;
   const u64 max_inputs_, max_outputs_, max_pools_;
@@ -128,8 +128,10 @@ class CIOObject : public CObject, SignalledTask {
   sCIOObjectCmd* current_ = nullptr;  // the command that is being executed
   // The command whose acknowledgement CmdDeferringRequest() has postponed.
   sCIOObjectCmd* deferred_ = nullptr;
-  bool is_stopped_ = true, is_stop_deferred_ = false, is_processing_ = false;
-  u32 log_[kLog] = {};  // codes of the latest commands
+  // `stopping`: the object has stopped, but has not yet acknowledged the command to stop.
+  enum class State : u8 { stopped, stopping, running } state_ = State::stopped;
+  bool is_processing_ = false;  // a command is being executed
+  u32 log_[kLog] = {};          // codes of the latest commands
   u64 commands_processed_ = 0, commands_issued_ = 0, messages_delivered_ = 0;
   Counts counts_{};
   _ksq_thread* first_sender_ = nullptr;

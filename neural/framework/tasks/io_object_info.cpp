@@ -5,7 +5,7 @@
 
 namespace {
 template <typename Bound, typename Name>
-void tell_pins(Outputter out, const char* title, const char* format, u64 max, Bound bound, Name name) {
+void print_pins(Outputter out, const char* title, const char* format, u64 max, Bound bound, Name name) {
   if (!max) return;
   std::size_t count = 0;
   for (u64 i = 0; i < max; ++i) count += bound(i) != nullptr;
@@ -17,40 +17,40 @@ void tell_pins(Outputter out, const char* title, const char* format, u64 max, Bo
 
 void CIOObject::Info(Outputter out) const {
   CObject::Info(out);
-  if (task()) tell_task(out);
+  if (task()) print_task(out);
   constexpr const char* kPipe = "    pin [%02d] - pipe = %p (%s)\n";
   const auto source = [this](u64 i) { return inputs_[i].pipe; };
   const auto consumer = [this](u64 i) { return outputs_[i]; };
   const auto pool = [this](u64 i) { return pools_[i]; };
-  tell_pins(out, "  inputs = %zu, max = %zu\n", kPipe, max_inputs_, source,
-            [&](u64 i) { return source(i)->name(); });
-  tell_pins(out, "  outputs = %zu, max = %zu\n", kPipe, max_outputs_, consumer,
-            [&](u64 i) { return consumer(i)->name(); });
-  tell_pins(out, "  buffer pools = %zu, max = %zu\n", "    pin [%02d] - pool = %p (%s)\n", max_pools_, pool,
-            [&](u64 i) { return pool(i)->name(); });
+  print_pins(out, "  inputs = %zu, max = %zu\n", kPipe, max_inputs_, source,
+             [&](u64 i) { return source(i)->name(); });
+  print_pins(out, "  outputs = %zu, max = %zu\n", kPipe, max_outputs_, consumer,
+             [&](u64 i) { return consumer(i)->name(); });
+  print_pins(out, "  buffer pools = %zu, max = %zu\n", "    pin [%02d] - pool = %p (%s)\n", max_pools_, pool,
+             [&](u64 i) { return pool(i)->name(); });
 }
 
-void CIOObject::tell_task(Outputter out) const {
-  CTaskPool::tell_thread(out, task());
-  const auto tell = [out](const char* format, const _ksq_semaphore* semaphore) {
+void CIOObject::print_task(Outputter out) const {
+  CTaskPool::print_thread(out, task());
+  const auto print_semaphore = [out](const char* format, const _ksq_semaphore* semaphore) {
     out(format, short_address(semaphore), CSemaphorePool::SemaStatus(semaphore));
   };
-  tell("  Command Mailbox semaphore = %#04x [%s]\n", commanded_);
-  tell("  Command reply semaphore = %#04x [%s]\n", ended_signal());
+  print_semaphore("  Command Mailbox semaphore = %#04x [%s]\n", commanded_);
+  print_semaphore("  Command reply semaphore = %#04x [%s]\n", ended_signal());
   out("  Semaphores\n");
-  for (const _ksq_semaphore* const each : signals()) tell("    %#04x [%s]\n", each);
-  out("  Started = %s\n", is_stopped_ ? "NO" : "YES");
+  for (const _ksq_semaphore* const each : signals()) print_semaphore("    %#04x [%s]\n", each);
+  out("  Started = %s\n", is_stopped() ? "NO" : "YES");
   out("  Commands issued = %zu, processed = %zu %s\n", std::size_t{commands_issued_},
       std::size_t{commands_processed_}, is_processing_ ? "[currently processing one]" : "");
   out("  Command log [Last issued first]:\n");
   if (!commands_processed_) out("    No commands issued so far.\n");
   for (u64 i = commands_processed_; i > 0 && i + kLog > commands_processed_; --i)
     out("    [%08u] -> %#08x\n", static_cast<u32>(i - 1), log_[(i - 1) % kLog]);
-  if (max_inputs_) tell_counts(out);
+  if (max_inputs_) print_counts(out);
   if (max_outputs_) out("  Delivered Messages = %zu\n", std::size_t{messages_delivered_});
 }
 
-void CIOObject::tell_counts(Outputter out) const {
+void CIOObject::print_counts(Outputter out) const {
   out("  Processed signals = %zu\n", std::size_t{counts_.signals});
   if (counts_.messages) {
     out("  Processed messages = %zu\n", std::size_t{counts_.messages});

@@ -81,7 +81,7 @@ int CPipe::Pend(zqmMsg* message, int milliseconds) {
   return 0;
 }
 
-void CPipe::Traffic::tell(Outputter out) const {
+void CPipe::Traffic::print(Outputter out) const {
   out("    posted = %zu\n", std::size_t{posted});
   out("    exchanged = %zu\n", std::size_t{exchanged});
   out("    in-use = %zu, watermark = %zu\n", std::size_t{in_use}, std::size_t{watermark});
@@ -96,8 +96,8 @@ void CPipe::Info(Outputter out) const {
     out("  Semaphores %#04x [%s]\n", static_cast<u32>(reinterpret_cast<u64>(semaphore_)),
         CSemaphorePool::SemaStatus(semaphore_));
   out("  messages:\n");
-  messages_.tell(out);
+  messages_.print(out);
   out("    free = %zu\n", static_cast<std::size_t>(depth_) - std::size_t{messages_.in_use});
   out("  buffer ref messages:\n");
-  buffers_.tell(out);
+  buffers_.print(out);
 }

@@ -28,7 +28,7 @@ class CPipe : public CObject {
 
     void enter(u64 count);
     void leave(u64 count);
-    void tell(Outputter out) const;
+    void print(Outputter out) const;
   };
   KSQ_status enqueue(const zqmMsg* message, int milliseconds);
 

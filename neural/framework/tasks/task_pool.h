@@ -26,7 +26,7 @@ class CTaskPool : public CObject {
 
   void Info(Outputter out) const override;
   // Prints the address and the priority of the thread.
-  static void tell_thread(Outputter out, _ksq_thread* thread);
+  static void print_thread(Outputter out, _ksq_thread* thread);
   void List(Outputter out, const char* title, bool is_delimited) const;
   void RTOSStats(bool, Outputter out, const char* title,
                  bool);  // prints how much time each thread has used since the last report
@@ -62,7 +62,7 @@ class CTaskPool : public CObject {
   void release(Task& task);
   static bool CompareIntervalPercent(const Task& a, const Task& b);
   static void measure(Task& task, u64& elapsed, u64& interval);
-  static void tell_use(Outputter out, const Task& task, u64 total);
+  static void print_usage(Outputter out, const Task& task, u64 total);
 
   static constexpr u32 kSystemTasks = 6;
   const u32 count_;

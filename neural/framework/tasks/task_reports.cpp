@@ -64,7 +64,7 @@ void CTaskPool::Info(Outputter out) const {
   List(out, nullptr, false);
 }
 
-void CTaskPool::tell_thread(Outputter out, _ksq_thread* thread) {
+void CTaskPool::print_thread(Outputter out, _ksq_thread* thread) {
   out("  Thread = %#x, priority = %d\n", short_address(thread), framework_priority(thread));
 }
 
@@ -96,7 +96,7 @@ void CTaskPool::measure(Task& task, u64& elapsed, u64& interval) {
   interval += task.interval[0];
 }
 
-void CTaskPool::tell_use(Outputter out, const Task& task, u64 total) {
+void CTaskPool::print_usage(Outputter out, const Task& task, u64 total) {
   if (!task.interval[0]) return;
   const float share = static_cast<float>(task.interval[0]) * 100 / static_cast<float>(total);
   out("%-30s %-20.4f %-20lld %-20lld %-10lld\n", task.name, static_cast<double>(share),
@@ -143,7 +143,7 @@ void CTaskPool::RTOSStats(bool, Outputter out, const char* title, bool) {
   out("-----------interval------------\n");
   out("%-30s %-20s %-20s %-20s %-10s\n", "Task", "exe_interval(%)", "execution(us)", "interrupt(us)",
       "fiq(us)");
-  for (const Task& each : system_) tell_use(out, each, interval);
-  for (u32 i = 0; i < used; ++i) tell_use(out, *order[i], interval);
+  for (const Task& each : system_) print_usage(out, each, interval);
+  for (u32 i = 0; i < used; ++i) print_usage(out, *order[i], interval);
   StringDelimiter(out, nullptr);
 }

@@ -38,19 +38,19 @@ class Pieces {
   explicit Pieces(const ProgramBuffer& buffer) : start_(buffer.address), left_{buffer.address, buffer.size} {}
 
   u32 add(const _sBufListScratch& data) {  // returns the offset in the buffer
-    const u64 address = take(data.size);
+    const u64 address = allocate(data.size);
     std::copy_n(&at<const u8>(data.address), data.size, &at<u8>(address));
     return static_cast<u32>(address - start_);
   }
   u32 add_room(u64 size) {
-    const u64 address = take(size);
+    const u64 address = allocate(size);
     std::fill_n(&at<u8>(address), size, u8{0});
     return static_cast<u32>(address - start_);
   }
 
  private:
-  u64 take(u64 size) {
-    const u64 address = left_.take(size, kDataAlignment);
+  u64 allocate(u64 size) {
+    const u64 address = left_.allocate(size, kDataAlignment);
     ZQM_ASSERT_TEXT(address, "__null != pBuf");
     return address;
   }
@@ -74,7 +74,7 @@ class Builder {
   // Adds a buffer to the program. Returns false if the memory is full.
   bool add(ProgramBuffer& buffer, u32 index, u32 type, u64 size, u32 alignment = 0) {
     buffer = {
-        .valid = 1, .index = index, .type = type, .address = memory_.take(size, alignment), .size = size};
+        .valid = 1, .index = index, .type = type, .address = memory_.allocate(size, alignment), .size = size};
     return buffer.address;
   }
   bool add_buffers(ProcedureCall& call);
@@ -127,7 +127,7 @@ bool Builder::add_descriptors() {
   for (u32 i = 0; i < count; ++i) {
     const auto [source, size] = parts_.descriptors[i];
     ZQM_ASSERT_TEXT(size && size <= kMaxDescriptorSize, "pTdList[i].size");
-    const u64 address = memory_.take(kMaxDescriptorSize, i ? kDataAlignment : kTextPage, kTextPage);
+    const u64 address = memory_.allocate(kMaxDescriptorSize, i ? kDataAlignment : kTextPage, kTextPage);
     if (!address) return false;
     if (i == 0) record_.text = {.valid = 1, .index = kText, .type = 4, .address = address};
     record_.text.size = memory_.cursor - record_.text.address;
@@ -140,7 +140,7 @@ bool Builder::add_descriptors() {
     const u32 offset = static_cast<u32>(address - record_.text.address);
     properties[i] = {.task = 0, .offset = offset, .size = static_cast<u32>(size)};
     if (i) {
-      lead_to(previous, offset, static_cast<u32>(size));
+      link_to_next(previous, offset, static_cast<u32>(size));
       header_of(previous).engine.next = kHasBase | kTextBase;
       KSQ_cache_clean(previous.data(), previous.size());
     }

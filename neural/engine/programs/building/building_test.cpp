@@ -28,7 +28,7 @@ TEST(ScratchMemory, RespectsAlignmentAndBoundaryOfEachAllocation) {
   for (const auto& [size, alignment, boundary, address, remaining] : cases) {
     SCOPED_TRACE(size);
     Scratch scratch{0x1010, 0x1000};
-    EXPECT_EQ(scratch.take(size, alignment, boundary), address);
+    EXPECT_EQ(scratch.allocate(size, alignment, boundary), address);
     EXPECT_EQ(scratch.remaining, remaining);
     EXPECT_EQ(scratch.cursor, address ? address + size : 0x1010);
   }

@@ -41,7 +41,7 @@ class Linker {
   // Indices of the new program's buffers.
   enum : u32 { kGeneric = 1, kKernel, kText, kOperations, kProcedures, kDescriptors, kFirstBuffer };
 
-  ProgramLoad& take_record(Scratch& memory);
+  ProgramLoad& allocate_record(Scratch& memory);
   void add_buffers(const BufferTable& buffers);
   void add_descriptors(const ProgramSections& part);
   void add_operations(const ProgramSections& part);
@@ -74,7 +74,7 @@ void copy(const MemoryView& from, const ProgramBuffer& section, u64 offset) {
 
 Linker::Linker(std::span<const LinkedPart> parts, Scratch& memory)
     : parts_(parts),
-      record_(take_record(memory)),
+      record_(allocate_record(memory)),
       buffers_(record_.generic),
       operations_(record_.operations),
       procedures_(record_.procedures),
@@ -82,13 +82,13 @@ Linker::Linker(std::span<const LinkedPart> parts, Scratch& memory)
       content_(ProcedureTable::size_for(static_cast<u32>(
           sum(parts, [](const LinkedPart& part) { return part.sections.procedures.count(); })))) {}
 
-ProgramLoad& Linker::take_record(Scratch& memory) {
-  const u64 address = memory.take(sizeof(ProgramLoad), kPage);
+ProgramLoad& Linker::allocate_record(Scratch& memory) {
+  const u64 address = memory.allocate(sizeof(ProgramLoad), kPage);
   ZQM_ASSERT_TEXT(address, "pNewProg");
   auto& record = *reinterpret_cast<ProgramLoad*>(address);
   const auto add = [&](ProgramBuffer& section, u32 index, auto size) {
     const u64 total = sum(parts_, size);
-    section = {.valid = 1, .index = index, .address = memory.take(total, kPage), .size = total};
+    section = {.valid = 1, .index = index, .address = memory.allocate(total, kPage), .size = total};
     ZQM_ASSERT_TEXT(section.address, "pMemory");
   };
   using Part = const LinkedPart&;
@@ -150,7 +150,7 @@ void Linker::add_descriptors(const ProgramSections& part) {
       }
     if (i + 1 < count) {
       const DescriptorProperty next = moved(i + 1);
-      lead_to(descriptor, next.offset, next.size);
+      link_to_next(descriptor, next.offset, next.size);
     }
     KSQ_cache_clean(descriptor.data(), descriptor.size());
     trace_descriptor(descriptor);

@@ -25,7 +25,7 @@ u32* start_of_transfer(DescriptorText descriptor, u32 control) {
   return word && *word & kEnabled ? find_register(descriptor, control + 1) : nullptr;
 }
 
-void lead_to(DescriptorText descriptor, u32 offset, u32 size) {
+void link_to_next(DescriptorText descriptor, u32 offset, u32 size) {
   DescriptorHeader& header = header_of(descriptor);
   header.next = offset;
   header.chain.next_size = size / sizeof(u32) - 1;

@@ -16,7 +16,7 @@ u32* find_register(DescriptorText descriptor, u32 index);  // null: the descript
 u32* start_of_transfer(DescriptorText descriptor, u32 control);  // null: the transfer is not enabled
 
 // Links the descriptor to the next one in its chain, which has the given offset and size.
-void lead_to(DescriptorText descriptor, u32 offset, u32 size);
+void link_to_next(DescriptorText descriptor, u32 offset, u32 size);
 
 // Write to the trace buffer, if there is one. `unit` is "Addr" or "offset".
 void trace_move(const char* transfer, const char* unit, u32 from, u32 to);

@@ -6,5 +6,5 @@ struct Scratch {
   u64 cursor, remaining;
 
   // Returns a piece aligned to 2^alignment that crosses no multiple of 2^boundary, or 0 if there is no room for it.
-  u64 take(u64 size, u32 alignment = 0, u32 boundary = 31);
+  u64 allocate(u64 size, u32 alignment = 0, u32 boundary = 31);
 };

@@ -7,7 +7,7 @@ const ProgramBuffer* kernel_of(const ProgramLoad& record) {
 }
 
 // Logs all buffers that a buffer index could refer to.
-void tell_buffers(const BufferTable& buffers, const ProgramBuffer& text, const ProgramBuffer* kernel) {
+void log_buffers(const BufferTable& buffers, const ProgramBuffer& text, const ProgramBuffer* kernel) {
   for (u32 i = 0; i < buffers.count(); ++i)
     ZQM_TELL("ERR: ", "Generic : [%d] bufferIndex %d", i, buffers[i].index);
   ZQM_TELL("ERR: ", "TD : bufferIndex %d", text.index);
@@ -42,7 +42,7 @@ bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, c
     for (u32 i = 0; i < count; ++i)
       ZQM_TELL("ERR: ", "BAR[%d] barIndex %d : bufferIndex %d", i, operation.bars[i].index,
                operation.bars[i].buffer);
-    tell_buffers(buffers, text, kernel);
+    log_buffers(buffers, text, kernel);
     return false;
   }
   return true;
@@ -73,7 +73,7 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
     ZQM_TELL("ERR: ", why, i, index);
     for (u32 k = 0; k < call.buffer_count; ++k)
       ZQM_TELL("ERR: ", "sCVrbCmdProcedureCall [%d] : bufferIndex %d", k, call.buffers[k].index);
-    tell_buffers(program.generic, *text, kernel);
+    log_buffers(program.generic, *text, kernel);
     return false;
   };
   const auto find = [&](u32 from) {

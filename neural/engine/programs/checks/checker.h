@@ -9,7 +9,7 @@ bool verifyProgramSection(const ProgramLoad& record);
 // Performs all of the following checks.
 bool verifyProgram(const ProgramSections& program);
 bool verifyGenericSection(const BufferTable& buffers);
-bool verifyOperationSection(const OperationTable& operations, u32* is_right = nullptr);
+bool verifyOperationSection(const OperationTable& operations, u32* is_valid = nullptr);
 bool verifyProcedureSection(const ProcedureTable& procedures);
 bool verifyKernelPropSection(const KernelPropertyTable& properties);
 bool verifyDescriptorPropSection(const DescriptorTable& descriptors, const MemoryView& text);

@@ -4,8 +4,8 @@
 #pragma once
 #include "neural/framework/objects/logger.h"
 
-#define TELL_REFUSAL(...) ZQM_TELL("ERR: ", __VA_ARGS__)  // for functions that do not return bool
-#define REFUSED(...) (TELL_REFUSAL(__VA_ARGS__), false)
+#define LOG_REFUSAL(...) ZQM_TELL("ERR: ", __VA_ARGS__)  // for functions that do not return bool
+#define REFUSED(...) (LOG_REFUSAL(__VA_ARGS__), false)
 #define IN_VERIFICATION "\033[31m[VERIFICATION]\033[39m "
 #define REFUSED_BY_CHECK(...) REFUSED(IN_VERIFICATION __VA_ARGS__)
 

@@ -128,7 +128,7 @@ bool verify_operation(u32 i, const Operation& operation) {
 }
 }  // namespace
 
-bool verifyOperationSection(const OperationTable& operations, u32* is_right) {
+bool verifyOperationSection(const OperationTable& operations, u32* is_valid) {
   const u32 count = operations.count();
   const u64 needed = OperationTable::size_for(count);
   if (operations.size() < needed)
@@ -139,7 +139,7 @@ bool verifyOperationSection(const OperationTable& operations, u32* is_right) {
                             OperationSection::kMax);
   for (u32 i = 0; i < count; ++i)
     if (!verify_operation(i, operations[i])) return false;
-  if (is_right) *is_right = 1;
+  if (is_valid) *is_valid = 1;
   return true;
 }
 

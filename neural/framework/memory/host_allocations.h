@@ -45,7 +45,7 @@ class CSharedMemory : public CObject {
   enum Waiting { kSleeps, kPolls };
   u64 allocate(u64 size, u32 word, Waiting how);
   void release(u64 address, Waiting how);
-  Message ask(const Message& question, Waiting how);
+  Message request(const Message& question, Waiting how);
 
   Channel& channel_;
   _ksq_lock asking_;
@@ -53,11 +53,11 @@ class CSharedMemory : public CObject {
   std::atomic<u64> successful_ = 0, outstanding_ = 0;
 };
 
-class LentMemory {
+class HostAllocation {
  public:
-  LentMemory(CSharedMemory& host, u64 size, MemoryTag tag, eCacheMode mode = kPlainTag);
-  ~LentMemory();
-  LentMemory(const LentMemory&) = delete;
+  HostAllocation(CSharedMemory& host, u64 size, MemoryTag tag, eCacheMode mode = kPlainTag);
+  ~HostAllocation();
+  HostAllocation(const HostAllocation&) = delete;
 
   u64 address() const { return address_; }  // 0: the host has not lent any memory
   u64 size() const { return size_; }

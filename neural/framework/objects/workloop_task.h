@@ -1,7 +1,7 @@
 // Work that any thread or interrupt handler can request, and that a workloop's thread performs:
 //
 //   void Mill::grind();
-//   Duty<Mill, &Mill::grind> grinding_{workloop_, *this};
+//   WorkloopTask<Mill, &Mill::grind> grinding_{workloop_, *this};
 //   channel.notify(grinding_.request, &grinding_);
 #pragma once
 #include "kernel/assert.h"
@@ -14,15 +14,17 @@ struct Workloop : KSQ_workloop {
 };
 
 template <typename Owner, void (Owner::*work)()>
-class Duty {
+class WorkloopTask {
  public:
-  Duty(KSQ_workloop& workloop, Owner& owner) {
+  WorkloopTask(KSQ_workloop& workloop, Owner& owner) {
     _ksq_event_source_init<work>(&source_, &owner);
     KSQ_require(_ksq_workloop_add_event_source(&workloop, &source_));
   }
-  Duty(const Duty&) = delete;
+  WorkloopTask(const WorkloopTask&) = delete;
 
-  static void request(void* duty) { ignore(_ksq_event_source_signal(&static_cast<Duty*>(duty)->source_)); }
+  static void request(void* task) {
+    ignore(_ksq_event_source_signal(&static_cast<WorkloopTask*>(task)->source_));
+  }
 
  private:
   KSQ_event_source source_{};

@@ -1,4 +1,4 @@
-#include "neural/framework/memory/lent_memory.h"
+#include "neural/framework/memory/host_allocations.h"
 
 #include "kernel/memory/page.h"
 #include "neural/framework/memory/host_memory.h"
@@ -9,7 +9,7 @@ CSharedMemory::CSharedMemory(Channel& channel, CObject* parent)
   channel_.notify(&answered_);
 }
 
-Message CSharedMemory::ask(const Message& question, Waiting how) {
+Message CSharedMemory::request(const Message& question, Waiting how) {
   const LockGuard guard(asking_);
   if (!channel_.send(question)) return {};
   for (;;) {
@@ -20,10 +20,10 @@ Message CSharedMemory::ask(const Message& question, Waiting how) {
 
 u64 CSharedMemory::allocate(u64 size, u32 word, Waiting how) {
   size = round_up(size, kPageSize);
-  const u64 address = ask({0, size, word}, how).address;
+  const u64 address = request({0, size, word}, how).address;
   if (!address) return 0;
-  if (!keep_host_memory(address, size, word)) {
-    ask({address, 0, 0}, how);
+  if (!reserve_host_memory(address, size, word)) {
+    request({address, 0, 0}, how);
     return 0;
   }
   ++successful_;
@@ -32,8 +32,8 @@ u64 CSharedMemory::allocate(u64 size, u32 word, Waiting how) {
 }
 
 void CSharedMemory::release(u64 address, Waiting how) {
-  give_back_host_memory(address);
-  ask({address, 0, 0}, how);
+  release_host_memory(address);
+  request({address, 0, 0}, how);
   --outstanding_;
 }
 
@@ -43,13 +43,16 @@ void CSharedMemory::Info(Outputter out) const {
   out("  Number of outstanding allocations = %zu\n", std::size_t{outstanding_});
 }
 
-LentMemory::LentMemory(CSharedMemory& host, u64 size, MemoryTag tag, eCacheMode mode) : host_(host) {
+HostAllocation::HostAllocation(CSharedMemory& host, u64 size, MemoryTag tag, eCacheMode mode) : host_(host) {
   u32 word;
-  mode == kPackedTag ? Encode5bPacking(tag.word, &word, mode) : EncodeLegacy(tag.word, &word, mode);
+  if (mode == kPackedTag)
+    Encode5bPacking(tag.word, &word, mode);
+  else
+    EncodeLegacy(tag.word, &word, mode);
   address_ = host_.Malloc(size, word);
   if (address_) size_ = round_up(size, kPageSize);
 }
 
-LentMemory::~LentMemory() {
+HostAllocation::~HostAllocation() {
   if (address_) host_.Free(address_);
 }
