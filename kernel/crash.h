@@ -20,7 +20,7 @@ extern u32 _ksq_stop_code;
 // Functions that write a section of the crash log. They are called with interrupts masked, and must neither block nor
 // allocate memory. They return the number of bytes written to `output`. A writer whose data does not fit calls
 // _ksq_crashlog_truncated.
-using KSQ_crashlog_writer = u32 (*)(void* context, u8* output, u32 room);
+using KSQ_crashlog_writer = u32 (*)(void* context, u8* output, u32 capacity);
 KSQ_status KSQ_crashlog_register_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context);
 void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context);
 void _ksq_crashlog_truncated();

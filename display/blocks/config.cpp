@@ -123,7 +123,7 @@ bool UPBlock_Config::read_counters(std::array<u32, 4>& counters) const {
 }
 
 void UPBlock_Config::trace_interrupt() const {
-  if (!debug_.reports_latency || !_ksq_kdebug_is_kept) return;
+  if (!debug_.reports_latency || !_ksq_kdebug_is_recording) return;
   const auto word = [&](u32 offset) { return stream.read<Start>(offset).word; };
   const auto half = [&](u32 offset) { return word(offset) & 0xFFFF; };
   trace(TraceCode::first_latencies, half(0x46150), half(0x46154));

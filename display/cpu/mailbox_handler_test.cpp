@@ -70,7 +70,7 @@ struct Processor : soc::Storage {
 struct Mailboxes : testing::Test {
   Mailboxes() {
     native_start_threads();
-    _ksq_kdebug_is_kept = true;
+    _ksq_kdebug_is_recording = true;
     native_syslog.clear();
     traced.clear();
     stream.init({window.base, window.size, 1});

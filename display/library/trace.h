@@ -8,7 +8,7 @@
 template <typename... Values>
 void trace(TraceCode code, Values... values) {
   static_assert(sizeof...(values) <= 4);
-  if (_ksq_kdebug_is_kept) [[unlikely]]
+  if (_ksq_kdebug_is_recording) [[unlikely]]
     _ksq_kdebug_record(static_cast<u32>(code), sizeof...(values), static_cast<u64>(values)...);
 }
 
@@ -23,7 +23,7 @@ class TracedScope {
     trace(begin_code, values...);
   }
   ~TracedScope() {
-    if (_ksq_kdebug_is_kept) [[unlikely]]
+    if (_ksq_kdebug_is_recording) [[unlikely]]
       _ksq_kdebug_record(end_code_, count_, values_[0], values_[1], values_[2], values_[3]);
   }
   TracedScope(const TracedScope&) = delete;

@@ -73,7 +73,7 @@ void count_operations_on_free_objects() {
 void count_switches_among_equals() {
   stopwatch->measure("save a thread's registers and restore them", [] {
     const InterruptsBrieflyOff guard;
-    _ksq_arch_give_way(_ksq_current_threads[0]->context, _ksq_get_masks());
+    _ksq_arch_switch_to(_ksq_current_threads[0]->context, _ksq_get_masks());
   });
   _ksq_thread* const equal = create(
       "equal",

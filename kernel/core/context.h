@@ -25,13 +25,13 @@ inline void _ksq_arch_set_context(ThreadFrame* context) { KSQ_WRITE_REGISTER(tpi
 
 // Switches from the calling thread to another one. Interrupts must be masked. The call returns when the thread runs
 // again, with the given masks.
-extern "C" void _ksq_arch_give_way(ThreadFrame* next, u64 masks);
+extern "C" void _ksq_arch_switch_to(ThreadFrame* next, u64 masks);
 
 extern "C" void _ksq_arch_call_on_handler_stack(void (*function)(void*), void* argument);
 #else
 bool KSQ_arch_in_thread_context();
 void _ksq_arch_set_context(ThreadFrame* context);
-void _ksq_arch_give_way(ThreadFrame* next, u64 masks);
+void _ksq_arch_switch_to(ThreadFrame* next, u64 masks);
 inline void _ksq_arch_call_on_handler_stack(void (*function)(void*), void* argument) { function(argument); }
 #endif
 

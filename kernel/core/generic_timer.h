@@ -21,7 +21,7 @@ inline void postpone_timer(u64 ticks) {
 inline void write_timer_control(u64 control) { KSQ_WRITE_REGISTER(cntp_ctl_el0, control); }
 // Waits until earlier writes have updated the timer's interrupt line. Required before the interrupt controller checks
 // the line again.
-inline void settle_timer() { asm volatile("isb" ::: "memory"); }
+inline void synchronize_timer() { asm volatile("isb" ::: "memory"); }
 #else  // native tests provide these functions
 u64 read_counter();
 u32 read_counter_frequency();
@@ -29,5 +29,5 @@ u32 read_timer_value();
 void write_timer_value(u32 ticks);
 void postpone_timer(u64 ticks);
 void write_timer_control(u64 control);
-inline void settle_timer() {}
+inline void synchronize_timer() {}
 #endif

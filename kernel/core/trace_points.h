@@ -23,8 +23,8 @@ void _ksq_pulvo_interrupt_timing_start(u32 was_enabled);
 void _ksq_pulvo_interrupt_timing_stop(u32 enable);
 
 // Record the switch to `next`, then switch to it. Interrupts must be masked.
-void _ksq_pulvo_account_and_give_way(const _ksq_thread* next, u64 masks);
-void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next, u64 masks);
+void _ksq_pulvo_account_and_switch(const _ksq_thread* next, u64 masks);
+void _ksq_pulvo_trace_and_switch(const _ksq_thread* next, u64 masks);
 
 // Counts the time until the next interrupt as sleep instead of charging it to the running thread. Only called while
 // _ksq_pulvo_active is set. Interrupts must be masked.

@@ -206,7 +206,7 @@ KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler)
   if (!memory) return KSQ_ST_NO_MEMORY;
   const LineMask mask = mask_of({line});
   *handler = new (memory) Handler{.unmask = mask.clear, .bit = mask.bit, .line = line};
-  if (Handler** const place = place_of(line)) {
+  if (Handler** const place = entry_of(line)) {
     *place = *handler;
     return KSQ_ST_OK;
   }

@@ -69,7 +69,7 @@ bool is_claimed(_ksq_thread_context* frame, u32 type) {
     if (!is_abort && node->scope == KSQ_ABORTS) continue;
     const u32 result = node->handler(frame, type);
     if (!is_handled(result)) continue;
-    if (result == KSQ_EXCEPTION_SKIP || result == KSQ_EXCEPTION_SKIP_TOO) frame->pc += 4;
+    if (result == KSQ_EXCEPTION_SKIP || result == KSQ_EXCEPTION_SKIP_2) frame->pc += 4;
     return true;
   }
   return false;
@@ -79,7 +79,7 @@ bool is_claimed(_ksq_thread_context* frame, u32 type) {
 // interrupts cannot be switched, so the timer triggers the switch as soon as the thread enables them.
 ThreadFrame* next_thread(const _ksq_thread_context* frame) {
   if (!_ksq_masks_irq(frame->status)) return _ksq_arch_svc_handler();
-  if (_ksq_scheduler.switch_wanted) KSQ_dev_decrementer.arm_step(1);
+  if (_ksq_scheduler.switch_pending) KSQ_dev_decrementer.arm_step(1);
   return nullptr;
 }
 }  // namespace

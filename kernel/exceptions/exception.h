@@ -10,7 +10,7 @@
 enum KSQ_exception_result : u32 {
   KSQ_EXCEPTION_RETRY = 0x10001,
   KSQ_EXCEPTION_SKIP = 0x10003,  // continue after the faulting instruction
-  KSQ_EXCEPTION_SKIP_TOO = 0x10004,
+  KSQ_EXCEPTION_SKIP_2 = 0x10004,
   KSQ_EXCEPTION_NOT_MINE = 0x80010001,  // call the next handler
 };
 using KSQ_exception_handler = u32 (*)(_ksq_thread_context* frame, u32 type);

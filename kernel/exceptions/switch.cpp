@@ -18,8 +18,8 @@ inline void handle_all() {
 // Switches to a more urgent thread that has become ready and returns it. Returns null if there is none.
 inline _ksq_thread* switch_if_wanted() {
   Scheduler& scheduler = in_register(_ksq_scheduler);
-  if (!scheduler.switch_wanted || scheduler.hold != Scheduler::none) return nullptr;
-  scheduler.switch_wanted = false;
+  if (!scheduler.switch_pending || scheduler.hold != Scheduler::none) return nullptr;
+  scheduler.switch_pending = false;
   _ksq_thread* const current = _ksq_current_threads[0];
   KSQ_ASSERT(current != KSQ_THREAD_INIT_THREAD, "_ksq_current_threads[cpu_id] != KSQ_THREAD_INIT_THREAD");
   _ksq_thread* const next = _ksq_scheduler_choose(current);

@@ -173,7 +173,7 @@ resume_interrupted:
 1:  mrs x0, tpidrro_el0
     b resume_interrupted
 
-resume_behind_call:  // returns from _ksq_arch_give_way with the interrupt masks in x2
+resume_behind_call:  // returns from _ksq_arch_switch_to with the interrupt masks in x2
     restore_preserved x1
     msr sp_el0, x1
     orr x2, x2, #1 << STATUS_THREAD_BIT
@@ -181,8 +181,8 @@ resume_behind_call:  // returns from _ksq_arch_give_way with the interrupt masks
     msr elr_el1, x30
     eret
 
-    .globl _ksq_arch_give_way
-_ksq_arch_give_way:  // arguments: frame of the next thread, interrupt masks for the caller when it resumes
+    .globl _ksq_arch_switch_to
+_ksq_arch_switch_to:  // arguments: frame of the next thread, interrupt masks for the caller when it resumes
     mrs x2, tpidrro_el0
     msr tpidrro_el0, x0
     pairs stp, x2, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30
@@ -217,7 +217,7 @@ _ksq_arch_take_interrupt:  // argument: interrupt masks to set before this funct
     msr spsel, #0
     ldr x1, [sp, #16]
     ldp x29, x30, [sp], #32
-    cbnz x0, _ksq_arch_give_way
+    cbnz x0, _ksq_arch_switch_to
     mov x0, x1
 1:  msr daif, x0
     ret

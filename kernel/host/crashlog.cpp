@@ -65,12 +65,12 @@ bool write_section(const Handler& handler) {
 
   auto& section = *reinterpret_cast<CrashLogSection*>(state.buffer + state.written);
   u8* const data = reinterpret_cast<u8*>(&section + 1);
-  const u32 room = (end - state.written) / unit * unit - sizeof section;
-  u32 length = handler.writer(handler.context, data, room);
+  const u32 capacity = (end - state.written) / unit * unit - sizeof section;
+  u32 length = handler.writer(handler.context, data, capacity);
   if (length == 0) return true;
-  if (length >= room) {
+  if (length >= capacity) {
     state.truncated = true;
-    length = room;
+    length = capacity;
   }
   const u32 padded = (length + unit - 1) / unit * unit;
   std::memset(data + length, 0, padded - length);

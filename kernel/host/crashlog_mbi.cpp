@@ -100,8 +100,8 @@ struct MemoryMap {
 };
 
 // Describes the location of the image's memory for the host.
-u32 write_memory_map(void*, u8* output, u32 room) {
-  MemoryMap map{Writer({output, room})};
+u32 write_memory_map(void*, u8* output, u32 capacity) {
+  MemoryMap map{Writer({output, capacity})};
   const u64 code = link_value(__ksq_image_start);
   const u64 data = link_value(__ksq_data_start);
   map.add(code, link_value(__ksq_text_end) - code);

@@ -91,7 +91,7 @@ KSQ_status KdebugDevice::make_own_ring() {
   ring.events = static_cast<KdebugEvent*>(memory);
   ring.clear();
   filter = passes_all;
-  _ksq_kdebug_is_kept = true;
+  _ksq_kdebug_is_recording = true;
   return KSQ_ST_OK;
 }
 
@@ -190,7 +190,7 @@ void KdebugDevice::use_host_ring(u64 address) {
     const InterruptsOff whole;
     ring.events = static_cast<KdebugEvent*>(memory.address);
     ring.read = ring.write = 0;
-    _ksq_kdebug_is_kept = true;
+    _ksq_kdebug_is_recording = true;
   }
   memory.replace(ring_mapping);
   reset_notifications();
@@ -262,12 +262,12 @@ void _ksq_kdebug_set_default_filter() { device.lost_events_id = kKdebugLostEvent
 void _ksq_kdebug_alloc_local_ring() {
   device.local_capacity = KSQ_kdebug_settings.local_capacity;
   device.local_ring = static_cast<KdebugEvent*>(std::calloc(device.local_capacity, sizeof(KdebugEvent)));
-  _ksq_kdebug_is_kept = true;
+  _ksq_kdebug_is_recording = true;
 }
 
 const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 second, u64 third, u64 fourth,
                                       u64) {
-  if (!_ksq_kdebug_is_kept) return nullptr;  // the usual case: events are not recorded
+  if (!_ksq_kdebug_is_recording) return nullptr;  // the usual case: events are not recorded
   const u64 given[] = {first, second, third, fourth};
   KdebugEvent event{.id = debug_id,
                     .thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]))};

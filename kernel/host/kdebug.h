@@ -29,7 +29,7 @@ void _ksq_kdebug_alloc_local_ring();  // allocates a ring for events that are re
 void _ksq_kdebug_set_default_filter();
 
 // Set while events are recorded. Callers with many events can check this before they prepare them.
-inline bool _ksq_kdebug_is_kept = false;
+inline bool _ksq_kdebug_is_recording = false;
 
 // May be called in any context. Returns the recorded event, or null if it was dropped. Only four arguments are
 // recorded; some callers pass a fifth.

@@ -91,7 +91,7 @@ KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
 
 ManagementRecord* _ksq_mgmt_instance() { return has_management ? &management : nullptr; }
 
-bool _ksq_mgmt_has_words() {
+bool _ksq_mgmt_has_messages() {
   if (!has_management) return false;
   const Endpoint* const endpoint = _ksq_mbi_routes[ManagementRecord::kRoute]->find(KSQ_EP_MANAGEMENT);
   return KSQ_queue_count(&endpoint->queue) != 0;

@@ -28,7 +28,7 @@ struct ManagementRecord {
 
 KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop);  // sets up endpoint 0
 ManagementRecord* _ksq_mgmt_instance();              // null if the image has no management endpoint
-bool _ksq_mgmt_has_words();                          // whether messages of the host wait for the workloop
+bool _ksq_mgmt_has_messages();                       // whether messages of the host wait for the workloop
 void KSQ_mgmt_wait_for_services();
 KSQ_status KSQ_platform_ack_local_power_state(u32 state);
 KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* record);

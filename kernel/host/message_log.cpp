@@ -54,11 +54,11 @@ bool write_messages(const MessageLog& log, Writer& writer) {
 }
 }  // namespace
 
-u32 _ksq_mbi_crashlog_handler(void* route_index, u8* output, u32 room) {
+u32 _ksq_mbi_crashlog_handler(void* route_index, u8* output, u32 capacity) {
   const u32 index = reinterpret_cast<u64>(route_index);
   Route* route;
   if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return 0;
-  Writer writer({output, room});
+  Writer writer({output, capacity});
   bool complete = writer.write(describe(*route, index));
   if (complete && route->log) complete = write_messages(*route->log, writer);
   if (!complete) _ksq_crashlog_truncated();

@@ -15,4 +15,4 @@ inline void _ksq_mbi_log_record(MessageLog* log, u32 direction, u64 payload, u32
 }
 
 // Writes the crash log section of a route: the state of its mailboxes, and its log from the oldest message.
-u32 _ksq_mbi_crashlog_handler(void* route_index, u8* output, u32 room);
+u32 _ksq_mbi_crashlog_handler(void* route_index, u8* output, u32 capacity);

@@ -98,7 +98,7 @@ RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u3
   return write(transmit_, parts, interface, flags);
 }
 RingStatus LinkEndpoint::send_deferred(std::span<const RingPart> parts, u32 interface) {
-  return write(kept_, parts, interface, kRingSilently);
+  return write(deferred_, parts, interface, kRingSilently);
 }
 
 RingStatus LinkEndpoint::write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags) {
@@ -196,7 +196,7 @@ void LinkEndpoint::drop_memory() {
   }
   const LockGuard receiving(receiving_), sending(sending_);
   transmit_ = {};
-  kept_ = {};
+  deferred_ = {};
   receive_ = {};
   if (!cookie_) return;
   KSQ_require(KSQ_mc_release(cookie_, true));
@@ -209,7 +209,7 @@ void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, b
   const bool owner_writes = which == kLinkOwnerWrites || is_kept;
   const bool transmits = owner_writes == config.is_owner();
   const LockGuard lock(transmits ? sending_ : receiving_);
-  Ring& written = is_kept ? kept_ : transmit_;
+  Ring& written = is_kept ? deferred_ : transmit_;
   Ring& ring = transmits ? written : receive_;
   ring.endpoint = this;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,

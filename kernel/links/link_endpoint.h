@@ -34,15 +34,15 @@ class LinkEndpoint : public LinkConversation {
 
   // Sends one record that consists of the parts.
   RingStatus send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
-  // Writes a record that is not urgent to a separate ring, the ring for kept records. The other side may read it at any
-  // time, but is only notified when the ring fills up.
+  // Writes a record that is not urgent to a separate ring, the ring for deferred records. The other side may read it at
+  // any time, but is only notified when the ring fills up.
   RingStatus send_deferred(std::span<const RingPart> parts, u32 interface);
   void coalesce(u16 records);  // sets the number of records per doorbell, see doorbell.h
   void flush();                // notifies the other side of all records now
 
   _ksq_endpoint_handle handle() const { return handle_; }
 
-  u32 full_percent = 50;  // fill level of the ring for kept records at which the other side is notified
+  u32 full_percent = 50;  // fill level of the ring for deferred records at which the other side is notified
 
  protected:
   ~LinkEndpoint() = default;
@@ -106,5 +106,5 @@ class LinkEndpoint : public LinkConversation {
   _ksq_lock receiving_;  // protects the ring; must be taken before `sending_`
   Ring receive_;
   _ksq_lock sending_;  // protects the remaining members
-  Ring transmit_, kept_;
+  Ring transmit_, deferred_;
 };

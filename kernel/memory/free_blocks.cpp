@@ -6,8 +6,8 @@ void HeapBlock::stop() const { KSQ_abort("!Heapblk:%p", static_cast<const void*>
 
 void FreeBlocks::stop_at_fault(const HeapBlock* block) {
   const HeapBlock* const larger = block->larger;
-  if (!block->is_sound()) block->stop();
-  if (larger && !(larger->is_sound() && larger->smaller == block)) larger->stop();
+  if (!block->is_valid()) block->stop();
+  if (larger && !(larger->is_valid() && larger->smaller == block)) larger->stop();
   block->smaller->stop();
 }
 

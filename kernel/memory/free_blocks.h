@@ -23,7 +23,7 @@ class FreeBlocks {
     HeapBlock* larger = first_[bin];
     for (; larger && larger->size() < size; larger = larger->larger) smaller = larger;
     if (larger) {
-      if (!larger->is_sound() || larger->smaller != smaller) [[unlikely]]
+      if (!larger->is_valid() || larger->smaller != smaller) [[unlikely]]
         larger->stop();
       larger->smaller = block;
     } else if (!smaller) {
@@ -39,7 +39,7 @@ class FreeBlocks {
   [[gnu::always_inline]] void remove(HeapBlock* block) {
     HeapBlock* const smaller = block->smaller;
     HeapBlock* const larger = block->larger;
-    if (!is_linked_soundly(block)) [[unlikely]]
+    if (!has_valid_links(block)) [[unlikely]]
       stop_at_fault(block);
     const u64 bin = bin_of(block->size());
     if (larger)
@@ -57,7 +57,7 @@ class FreeBlocks {
     if (std::min(old_size, size) < kSmall || !have_same_bin(old_size, size)) return false;
     if (block->smaller && block->smaller->size() >= size) return false;
     if (block->larger && block->larger->size() < size) return false;
-    if (!block->is_sound()) [[unlikely]]
+    if (!block->is_valid()) [[unlikely]]
       block->stop();
     block->set_free(size);
     return true;
@@ -107,11 +107,11 @@ class FreeBlocks {
     const u64 difference = old_size ^ size;
     return difference < old_size / 8;
   }
-  static bool is_linked_soundly(const HeapBlock* block) {
+  static bool has_valid_links(const HeapBlock* block) {
     const HeapBlock* const smaller = block->smaller;
     const HeapBlock* const larger = block->larger;
-    return block->is_sound() && (!larger || (larger->is_sound() && larger->smaller == block)) &&
-           (!smaller || (smaller->is_sound() && smaller->larger == block));
+    return block->is_valid() && (!larger || (larger->is_valid() && larger->smaller == block)) &&
+           (!smaller || (smaller->is_valid() && smaller->larger == block));
   }
   [[noreturn, gnu::cold, gnu::noinline]] static void stop_at_fault(const HeapBlock* block);
 

@@ -166,33 +166,33 @@ KSQ_status KSQHeap::addToPool(u64 base, u64 size) {
   const u64 end = base + size;
   if (base == 0 || size < kMinPoolBlockSize || end < base) return KSQ_ST_INVALID;
   Pool* before = nullptr;  // the pools next to the new range
-  Pool* behind = nullptr;
+  Pool* after = nullptr;
   for (Pool& pool : std::span(pools_, pool_count_)) {
     if (base < pool.end() && pool.base < end) return KSQ_ST_EXISTS;
     if (pool.end() == base) before = &pool;
-    if (pool.base == end) behind = &pool;
+    if (pool.base == end) after = &pool;
   }
-  if (!before && !behind && pool_count_ == std::size(pools_)) return KSQ_ST_NO_MEMORY;
+  if (!before && !after && pool_count_ == std::size(pools_)) return KSQ_ST_NO_MEMORY;
 
   HeapBlock* const first = before ? pool_end(base) : pool_start(base);
-  HeapBlock* const last = behind ? pool_start(end) : pool_end(end);
-  if (!behind) std::memset(static_cast<void*>(last), 0, kPoolEndSize);
+  HeapBlock* const last = after ? pool_start(end) : pool_end(end);
+  if (!after) std::memset(static_cast<void*>(last), 0, kPoolEndSize);
   first->set(last->address() - first->address(), before ? previous_free_flag(first) : 0);
   releaseBlock(first->data());
 
   total_ += size;
-  record_pool({base, size}, before, behind);
+  record_pool({base, size}, before, after);
   return KSQ_ST_OK;
 }
 
-void KSQHeap::record_pool(Pool pool, Pool* before, Pool* behind) {
-  if (behind) {
-    pool.size += behind->size;
-    if (!before) *behind = pool;
+void KSQHeap::record_pool(Pool pool, Pool* before, Pool* after) {
+  if (after) {
+    pool.size += after->size;
+    if (!before) *after = pool;
   }
   if (before) {
     before->size += pool.size;
-    if (behind) *behind = pools_[--pool_count_];
+    if (after) *after = pools_[--pool_count_];
   }
-  if (!before && !behind) pools_[pool_count_++] = pool;
+  if (!before && !after) pools_[pool_count_++] = pool;
 }

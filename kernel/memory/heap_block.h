@@ -20,10 +20,10 @@ class HeapBlock {
   HeapBlock* getNext() const { return block_after(size()); }
   // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
   // AlignedPrefix, which would be the header of an unlikely large block.
-  bool is_common(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
-  // Like is_common, but also checks that the address is aligned. The address's three lowest bits are moved to the
-  // highest bits of the word, which no valid size uses, so that a single test covers both.
-  static bool is_common_and_aligned(void* data, u64 without) {
+  bool is_header_without(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
+  // Like is_header_without, but also checks that the address is aligned. The address's three lowest bits are moved to
+  // the highest bits of the word, which no valid size uses, so that a single test covers both.
+  static bool is_aligned_header_without(void* data, u64 without) {
     const u64 header = of(data)->word_;
     const u64 misalignment = reinterpret_cast<u64>(data) << 61;
     const u64 refused_bits = kUnlikelySizes | without;
@@ -40,7 +40,7 @@ class HeapBlock {
     block_after(size - 8)->word_ = size;
   }
   u64 previous_size() const { return at(address() - 8)->word_; }  // only valid if the previous block is free
-  bool is_sound() const { return block_after(size() - 8)->word_ == size(); }
+  bool is_valid() const { return block_after(size() - 8)->word_ == size(); }
 
   // Stops the image because the block is corrupt.
   [[noreturn, gnu::cold, gnu::noinline]] void stop() const;

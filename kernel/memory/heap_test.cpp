@@ -124,7 +124,7 @@ class HeapTest : public testing::Test {
 
   void release(char* address) {
     live.erase(address);
-    if (!heap.release_at_once(address)) heap.releaseBlock(KSQHeap::original_block(address));
+    if (!heap.release_quickly(address)) heap.releaseBlock(KSQHeap::original_block(address));
   }
 
   alignas(kPage) std::array<u8, 64 * kPage> memory{};

@@ -8,13 +8,13 @@
 
 class LowMemoryChip : public NativeChip {
  public:
-  LowMemoryChip() { known().clear(); }
+  LowMemoryChip() { mappings().clear(); }
 
   // Returns addresses in different parts of 4 GB, so that a test fails if a driver mixes up their upper halves.
   static u64 physical(const void* address) {
-    const u64 full = reinterpret_cast<u64>(address), part = known().size() % 16;
+    const u64 full = reinterpret_cast<u64>(address), part = mappings().size() % 16;
     const u64 low = part << 32 | static_cast<u32>(full + (part << 28));
-    known()[low] = full;
+    mappings()[low] = full;
     return low;
   }
   void read_memory(u64 address, std::span<std::byte> to) const override {
@@ -25,14 +25,14 @@ class LowMemoryChip : public NativeChip {
   }
 
  private:
-  static std::map<u64, u64>& known() {
+  static std::map<u64, u64>& mappings() {
     static std::map<u64, u64> addresses;
     return addresses;
   }
   static u64 find(u64 address) {
     constexpr u64 kMaxDistance = 1 << 20;
-    const auto next = known().upper_bound(address);
-    if (next == known().begin() || address - std::prev(next)->first >= kMaxDistance)
+    const auto next = mappings().upper_bound(address);
+    if (next == mappings().begin() || address - std::prev(next)->first >= kMaxDistance)
       throw std::runtime_error("a device accesses an address that physical() did not return");
     const auto [low, full] = *std::prev(next);
     return full + (address - low);

@@ -60,7 +60,7 @@ Fiber& fiber_of(const ThreadFrame* thread) {
 }
 
 void switch_if_requested() {
-  if (_ksq_scheduler.hold == Scheduler::none && std::exchange(_ksq_scheduler.switch_wanted, false))
+  if (_ksq_scheduler.hold == Scheduler::none && std::exchange(_ksq_scheduler.switch_pending, false))
     switch_to(_ksq_scheduler_choose(_ksq_current_threads[0]), _ksq_get_masks());
 }
 
@@ -85,7 +85,7 @@ void native_interrupt(const std::function<void()>& handler) {
 
 void _ksq_arch_set_context(ThreadFrame* context) { running = context; }
 
-void _ksq_arch_give_way(ThreadFrame* next, u64 masks) {
+void _ksq_arch_switch_to(ThreadFrame* next, u64 masks) {
   ThreadFrame* const self = std::exchange(running, next);
   if (next == self) return _ksq_restore_masks(masks);
   Fiber& to = fiber_of(next);

@@ -9,8 +9,8 @@ Accounts _ksq_accounts;
 u8 _ksq_pulvo_active = 0;
 u8 _ksq_pulvo_times_interrupts = 0;
 void _ksq_pulvo_switched(const _ksq_thread*) {}
-void _ksq_pulvo_account_and_give_way(const _ksq_thread*, u64) {}
-void _ksq_pulvo_trace_and_give_way(const _ksq_thread*, u64) {}
+void _ksq_pulvo_account_and_switch(const _ksq_thread*, u64) {}
+void _ksq_pulvo_trace_and_switch(const _ksq_thread*, u64) {}
 void _ksq_pulvo_begin_wait() {}
 void _ksq_pulvo_interrupt_timing_start(u32) {}
 void _ksq_pulvo_interrupt_timing_stop(u32) {}

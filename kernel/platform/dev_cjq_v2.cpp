@@ -57,9 +57,9 @@ void wait_with_registers_saved() {
   if (_ksq_arch_wait_for_interrupt_retention()) _ksq_arch_configure_cpu();
 }
 
-u32 write_crash_section(void* device, u8* output, u32 room) {
+u32 write_crash_section(void* device, u8* output, u32 capacity) {
   u64 words[ControlBlock::kStatusWords];
-  if (room < sizeof words) {
+  if (capacity < sizeof words) {
     _ksq_crashlog_truncated();
     return 0;
   }

@@ -51,7 +51,7 @@ inline void wait_in_idle() {
 // Returns whether there is an unprocessed message from the host. Its interrupt was already handled before interrupts
 // were masked, so it cannot end the wait.
 bool has_new_host_message(u32 request) {
-  return _ksq_power.requested != request || _ksq_power.changed_hosts || _ksq_mgmt_has_words();
+  return _ksq_power.requested != request || _ksq_power.changed_hosts || _ksq_mgmt_has_messages();
 }
 
 // Powers the core down or waits for an interrupt, and returns only after a wait. After a power-down, the core continues

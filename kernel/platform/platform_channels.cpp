@@ -130,8 +130,8 @@ bool register_channels() {
   return true;
 }
 
-u32 write_power_counters(void*, u8* output, u32 room) {
-  Writer writer({output, room});
+u32 write_power_counters(void*, u8* output, u32 capacity) {
+  Writer writer({output, capacity});
   const bool fits = writer.write(CrashPowerCounters{_ksq_power_sleep_count(), _ksq_power_wake_count(),
                                                     static_cast<u8>(KSQ_power_get_duty_cycle())});
   if (!fits) _ksq_crashlog_truncated();

@@ -41,7 +41,7 @@ KSQ_status KSQ_platform_ack_local_power_state(u32 state) { return tell("ack", st
 KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord*) {
   return tell("host-ack", state), KSQ_ST_OK;
 }
-bool _ksq_mgmt_has_words() { return has_words; }
+bool _ksq_mgmt_has_messages() { return has_words; }
 u32 _ksq_arch_hibernate() {
   story += "save ";
   return !comes_back;

@@ -34,17 +34,17 @@ void _ksq_reschedule() {
 void switch_to(_ksq_thread* next, u64 masks) {
   _ksq_current_threads[0] = next;
   if (const u8 readers = _ksq_pulvo_active) [[unlikely]]
-    return readers & kReadsTrace ? _ksq_pulvo_trace_and_give_way(next, masks)
-                                 : _ksq_pulvo_account_and_give_way(next, masks);
-  _ksq_arch_give_way(next->context, masks);
+    return readers & kReadsTrace ? _ksq_pulvo_trace_and_switch(next, masks)
+                                 : _ksq_pulvo_account_and_switch(next, masks);
+  _ksq_arch_switch_to(next->context, masks);
 }
 
-void refuse_to_switch() { stop_image(true, false); }
+void stop_on_invalid_switch() { stop_image(true, false); }
 
-void refuse_to_block(bool masked) { stop_image(masked, true); }
+void stop_on_invalid_block(bool masked) { stop_image(masked, true); }
 
 // Idles until the thread is runnable. If an interrupt handler wakes other threads, they run before it returns.
-void wait_in_place(const _ksq_thread* self) {
+void idle_until_runnable(const _ksq_thread* self) {
   do {
     if (_ksq_pulvo_active) _ksq_pulvo_begin_wait();  // its end is accounted for when the interrupt is handled
     _ksq_platform_wait_for_interrupt();
@@ -53,10 +53,10 @@ void wait_in_place(const _ksq_thread* self) {
   } while (self->kq_state != KSQ_THRSTATE_RUNNABLE);
 }
 
-void withdraw(_ksq_thread* thread) {
+void remove_from_lists(_ksq_thread* thread) {
   switch (thread->kq_state) {
-    case KSQ_THRSTATE_SEMAPHORE_WAIT: leave_semaphores(thread); break;
-    case KSQ_THRSTATE_LOCK_WAIT: leave_lock(thread); break;
+    case KSQ_THRSTATE_SEMAPHORE_WAIT: stop_waiting_for_semaphores(thread); break;
+    case KSQ_THRSTATE_LOCK_WAIT: stop_waiting_for_lock(thread); break;
     case KSQ_THRSTATE_RUNNABLE: _ksq_scheduler.runnable.remove(thread); [[fallthrough]];
     case KSQ_THRSTATE_BLOCKED: cancel_event_wait(thread); break;
     case KSQ_THRSTATE_SUSPENDED:
@@ -75,7 +75,7 @@ void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff
     default: break;
   }
   thread->wait_status = status;
-  withdraw(thread);
+  remove_from_lists(thread);
   _ksq_thread_unblock(thread);
   reschedule(guard);  // the running thread may have lost the priority that it inherited
 }
@@ -101,10 +101,11 @@ bool _ksq_scheduler_disable_preemption() {
 }
 
 void _ksq_scheduler_enable_preemption(bool previous) {
-  const InterruptsBrieflyOff guard;  // interrupt handlers must see `hold` and `switch_wanted` change together
+  const InterruptsBrieflyOff
+      guard;  // interrupt handlers must see `hold` and `switch_pending` change together
   if (previous || _ksq_scheduler.hold != Scheduler::preemption_disabled) return;
   _ksq_scheduler.hold = Scheduler::none;
-  if (std::exchange(_ksq_scheduler.switch_wanted, false)) reschedule(guard);
+  if (std::exchange(_ksq_scheduler.switch_pending, false)) reschedule(guard);
 }
 
 bool _ksq_scheduler_preemption_enabled() { return _ksq_scheduler.hold != Scheduler::preemption_disabled; }

@@ -4,12 +4,12 @@
 //   const InterruptsBrieflyOff guard;
 //   _ksq_thread* const self = stop_running(state, object, guard);
 //   ...                                                            // record the waiting thread
-//   wait_for_turn(self);
+//   wait_until_scheduled(self);
 //
 //   const InterruptsBrieflyOff guard;
 //   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 //
-// Interrupt handlers run with interrupts masked already and pass InterruptsOffAnyway, which generates no code.
+// Interrupt handlers run with interrupts masked already and pass InterruptsAlreadyOff, which generates no code.
 #pragma once
 #include "kernel/assert.h"
 #include "kernel/core/interrupts.h"
@@ -22,7 +22,7 @@ struct Scheduler {
 
   RunQueues runnable;
   Hold hold = starting_up;
-  bool switch_wanted = false;  // switch threads when the interrupt handler or the hold ends
+  bool switch_pending = false;  // switch threads when the interrupt handler or the hold ends
 
   // Threads that wait for events or have announced that they will, and threads that wait for locks, oldest first.
   List<_ksq_thread, EventList> event_waiters;
@@ -30,7 +30,7 @@ struct Scheduler {
 };
 extern Scheduler _ksq_scheduler;
 
-struct InterruptsOffAnyway {
+struct InterruptsAlreadyOff {
   static constexpr bool were_masked() { return true; }
 };
 
@@ -51,16 +51,16 @@ inline bool _ksq_thread_unblock(_ksq_thread* thread) {
 // Switches to `next`. Returns when the calling thread is scheduled again, with `masks` as its interrupt masks.
 void switch_to(_ksq_thread* next, u64 masks);
 
-[[noreturn, gnu::cold]] void refuse_to_switch();
+[[noreturn, gnu::cold]] void stop_on_invalid_switch();
 // Switches to `by`, the highest-priority runnable thread: at once, or when the interrupt handler or Scheduler::hold
 // ends.
 template <typename Guard>
 [[gnu::always_inline]] inline void preempt(_ksq_thread* by, const Guard& guard) {
   const bool is_handler = guard.were_masked() && !KSQ_arch_in_thread_context();
   if (is_handler || _ksq_scheduler.hold != Scheduler::none)
-    _ksq_scheduler.switch_wanted = true;
+    _ksq_scheduler.switch_pending = true;
   else if (guard.were_masked()) [[unlikely]]
-    refuse_to_switch();
+    stop_on_invalid_switch();
   else
     switch_to(by, _ksq_get_masks());
 }
@@ -81,21 +81,21 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
   return true;
 }
 
-[[noreturn, gnu::cold]] void refuse_to_block(bool masked);
+[[noreturn, gnu::cold]] void stop_on_invalid_block(bool masked);
 // For operations that rarely block: stops the image if a thread calls them with interrupts masked, even if this call
 // would not block. Otherwise, such errors would be found late.
 inline void check_may_block() {
   if (_ksq_scheduler.hold != Scheduler::none || KSQ_are_interrupts_enabled()) return;
-  if (KSQ_arch_in_thread_context()) refuse_to_block(true);
+  if (KSQ_arch_in_thread_context()) stop_on_invalid_block(true);
 }
 
 inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
 
-// Removes the calling thread from the run queues. The caller must then call wait_for_turn.
+// Removes the calling thread from the run queues. The caller must then call wait_until_scheduled.
 [[gnu::always_inline]] inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object,
                                                         const InterruptsBrieflyOff& guard) {
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
-    refuse_to_block(guard.were_masked());
+    stop_on_invalid_block(guard.were_masked());
   _ksq_thread* const self = _ksq_current_threads[0];
   cancel_event_wait(self);
   self->kq_state = state;
@@ -105,10 +105,10 @@ inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object)
 }
 
 // Runs other threads. Returns when the calling thread is runnable again and scheduled.
-[[gnu::cold]] void wait_in_place(const _ksq_thread* self);
-[[gnu::always_inline]] inline void wait_for_turn(const _ksq_thread* self) {
+[[gnu::cold]] void idle_until_runnable(const _ksq_thread* self);
+[[gnu::always_inline]] inline void wait_until_scheduled(const _ksq_thread* self) {
   if (_ksq_scheduler.runnable.is_empty()) [[unlikely]]
-    wait_in_place(self);
+    idle_until_runnable(self);
   else
     switch_to(_ksq_scheduler.runnable.best(), _ksq_get_masks());
 }
@@ -116,12 +116,12 @@ inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object)
 inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {
   _ksq_thread* const self = stop_running(KSQ_THRSTATE_BLOCKED, object, guard);
   _ksq_scheduler.event_waiters.append(self);
-  wait_for_turn(self);
+  wait_until_scheduled(self);
 }
 
 // Removes a thread other than the running one from all lists of the scheduler.
-void withdraw(_ksq_thread* thread);
-void leave_lock(_ksq_thread* waiter);
+void remove_from_lists(_ksq_thread* thread);
+void stop_waiting_for_lock(_ksq_thread* waiter);
 
 // Ends a thread's wait, and sets its wait_status to `status`. If the thread has only announced with
 // KSQ_THREAD_WAIT_OBJECT that it will wait, and has not blocked yet, it will not block.

@@ -26,13 +26,13 @@ void _ksq_semaphore_waiter_unlink(_ksq_semaphore_nub* nub) {
 
 // Ends the thread's waits on all other semaphores. Stores the signalled semaphore in the thread's own nub, where the
 // thread finds it when it wakes.
-void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled) {
+void stop_waiting_for_others(_ksq_thread* thread, const _ksq_semaphore_nub* signalled) {
   for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread)
     if (nub != signalled) _ksq_semaphore_waiter_unlink(nub);
   thread->nub.semaphore = signalled->semaphore;
 }
 
-void leave_semaphores(_ksq_thread* thread) {
+void stop_waiting_for_semaphores(_ksq_thread* thread) {
   for (_ksq_semaphore_nub* nub = &thread->nub; nub; nub = nub->next_of_thread)
     _ksq_semaphore_waiter_unlink(nub);
 }

@@ -17,8 +17,8 @@ void _ksq_semaphore_waiter_unlink(_ksq_semaphore_nub* nub);
 // These functions update every semaphore that a thread waits on: after its priority has changed, when it stops waiting,
 // and when one of the semaphores is signalled.
 void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread);
-void leave_semaphores(_ksq_thread* thread);
-[[gnu::cold]] void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled);
+void stop_waiting_for_semaphores(_ksq_thread* thread);
+[[gnu::cold]] void stop_waiting_for_others(_ksq_thread* thread, const _ksq_semaphore_nub* signalled);
 
 // Removes the top waiter from this semaphore and from all others that it waits on.
 inline _ksq_thread* remove_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_nub* top) {
@@ -26,7 +26,7 @@ inline _ksq_thread* remove_top_waiter(_ksq_semaphore* semaphore, _ksq_semaphore_
   semaphore->value = reinterpret_cast<u64>(next);
   if (next) next->previous_waiter = nullptr;
   _ksq_thread* const thread = top->thread;
-  if (thread->nub.next_of_thread) leave_other_semaphores(thread, top);
+  if (thread->nub.next_of_thread) stop_waiting_for_others(thread, top);
   return thread;
 }
 
@@ -63,6 +63,6 @@ template <typename Guard>
   } else {
     _ksq_semaphore_waiter_insert(&self->nub);
   }
-  wait_for_turn(self);
+  wait_until_scheduled(self);
   return self->wait_status;
 }

@@ -19,7 +19,7 @@ struct _ksq_thread : Link<struct RunList>, Link<struct EventList> {
   u64 kq_wait_obj;
   ThreadFrame* context;
   _ksq_semaphore_nub nub;
-  void* wanted_entry;  // where to copy the next entry of the queue that the thread waits on
+  void* entry_destination;  // where to copy the next entry of the queue that the thread waits on
 
   u32 id;  // index in the thread table
   u32 flags;

@@ -44,7 +44,7 @@ struct BestWaiter {
     _ksq_scheduler.lock_waiters.append(self);
     update_priority(owner);
     self->wait_status = KSQ_ST_OK;
-    wait_for_turn(self);
+    wait_until_scheduled(self);
     if (self->wait_status != KSQ_ST_OK) return self->wait_status;
   }
   lock->word |= address_of(self);
@@ -72,7 +72,7 @@ struct BestWaiter {
 }
 }  // namespace
 
-void leave_lock(_ksq_thread* waiter) {
+void stop_waiting_for_lock(_ksq_thread* waiter) {
   List<_ksq_thread, RunList>::remove(waiter);
   update_owner_priority(*waiter);
 }

@@ -26,8 +26,8 @@ inline void advance(const _ksq_queue* queue, u8*& slot) {
 
 inline KSQ_status add(_ksq_queue* queue, const void* entry, const InterruptsBrieflyOff& guard) {
   _ksq_semaphore_nub* const receiver = top_waiter(&queue->entries);
-  if (receiver && receiver->thread->wanted_entry && is_empty(queue)) {  // hand the entry over directly
-    copy_entry(queue, std::exchange(receiver->thread->wanted_entry, nullptr), entry);
+  if (receiver && receiver->thread->entry_destination && is_empty(queue)) {  // hand the entry over directly
+    copy_entry(queue, std::exchange(receiver->thread->entry_destination, nullptr), entry);
     wake_top_waiter(&queue->entries, receiver, guard);
     return KSQ_ST_OK;
   }
@@ -68,10 +68,10 @@ template <typename Limit>
   const InterruptsBrieflyOff guard;
   while (remove(queue, entry, guard) != KSQ_ST_OK) {
     if (limit.is_over()) return KSQ_ST_TIMED_OUT;
-    void*& wanted_entry = _ksq_current_threads[0]->wanted_entry;
-    wanted_entry = entry;
+    void*& entry_destination = _ksq_current_threads[0]->entry_destination;
+    entry_destination = entry;
     const KSQ_status status = wait(&queue->entries, guard);
-    const bool has_come = std::exchange(wanted_entry, nullptr) != entry;
+    const bool has_come = std::exchange(entry_destination, nullptr) != entry;
     if (status != KSQ_ST_OK || has_come) return status;
   }
   if (!is_empty(queue)) ignore(signal(&queue->entries, guard));  // lets the next consumer remove an entry

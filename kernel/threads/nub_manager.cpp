@@ -43,13 +43,13 @@ KSQ_status make_nubs(u32 count) {
 }
 }  // namespace
 
-KSQ_status _ksq_nubs_take(u32 count, _ksq_semaphore_nub** chain) {
+KSQ_status _ksq_nubs_allocate(u32 count, _ksq_semaphore_nub** chain) {
   while (!pool.allocate(count, chain))
     if (const KSQ_status status = make_nubs(kNubsAtOnce); status != KSQ_ST_OK) return status;
   return KSQ_ST_OK;
 }
 
-void _ksq_nubs_give_back(_ksq_semaphore_nub* chain) {
+void _ksq_nubs_release(_ksq_semaphore_nub* chain) {
   if (!chain) return;
   u32 count = 1;
   _ksq_semaphore_nub* last = chain;

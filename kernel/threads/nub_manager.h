@@ -4,5 +4,5 @@
 #include "kernel/status.h"
 
 // Takes `count` nubs, linked through next_of_thread. Returns KSQ_ST_NO_MEMORY if the pool cannot grow.
-KSQ_status _ksq_nubs_take(u32 count, _ksq_semaphore_nub** chain);
-void _ksq_nubs_give_back(_ksq_semaphore_nub* chain);
+KSQ_status _ksq_nubs_allocate(u32 count, _ksq_semaphore_nub** chain);
+void _ksq_nubs_release(_ksq_semaphore_nub* chain);

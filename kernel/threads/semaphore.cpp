@@ -36,7 +36,7 @@ KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* 
     _ksq_semaphore_waiter_insert(nub);
   }
   self->wait_status = KSQ_ST_OK;
-  wait_for_turn(self);
+  wait_until_scheduled(self);
   self->nub.next_of_thread = nullptr;
   *signalled = self->nub.semaphore;
   return self->wait_status;
@@ -47,7 +47,7 @@ KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* 
   // In interrupt handlers, and wherever interrupts are masked, the semaphore cannot have changed since `value` was
   // read.
   if (!KSQ_are_interrupts_enabled()) {
-    wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsOffAnyway());
+    wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsAlreadyOff());
     return KSQ_ST_OK;
   }
   const InterruptsBrieflyOff guard;
@@ -87,7 +87,7 @@ KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphor
   if (*signalled) return KSQ_ST_OK;
 
   _ksq_semaphore_nub* nubs;
-  if (const KSQ_status status = _ksq_nubs_take(length - 1, &nubs); status != KSQ_ST_OK) return status;
+  if (const KSQ_status status = _ksq_nubs_allocate(length - 1, &nubs); status != KSQ_ST_OK) return status;
 
   KSQ_status status = KSQ_ST_OK;
   {
@@ -95,7 +95,7 @@ KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphor
     *signalled = list[take_first(list)];
     if (!*signalled) status = _ksq_semaphore_wait_list(signalled, list, nubs, guard);
   }
-  _ksq_nubs_give_back(nubs);
+  _ksq_nubs_release(nubs);
   return status;
 }
 

@@ -27,8 +27,8 @@ CrashThread describe(const _ksq_thread& thread) {
 // Writes the thread's backtrace. Returns false if it does not fit.
 bool write_calls(Writer& writer, const _ksq_thread& thread, u32& count) {
   u64* const calls = reinterpret_cast<u64*>(writer.free_space().data());
-  const u32 room = writer.remaining() / sizeof(u64);
-  if (_ksq_arch_backtrace(thread.context, calls, room, &count) != KSQ_ST_OK) return false;
+  const u32 capacity = writer.remaining() / sizeof(u64);
+  if (_ksq_arch_backtrace(thread.context, calls, capacity, &count) != KSQ_ST_OK) return false;
   writer.skip(count * sizeof(u64));
   return calls[count - 1] != kChainTooLong;
 }
@@ -45,8 +45,8 @@ bool write(Writer& writer, const _ksq_thread& thread) {
   return true;
 }
 
-u32 write_threads(void*, u8* output, u32 room) {
-  Writer writer({output, room});
+u32 write_threads(void*, u8* output, u32 capacity) {
+  Writer writer({output, capacity});
   for (u32 id = 0; id < _ksq_thread_list_size; ++id) {
     const _ksq_thread* const thread = _ksq_thread_from_id(id);
     const u32 complete = writer.used();

@@ -38,6 +38,6 @@ bool wait_until(const void* object, u32 microseconds, Condition holds) {
 
 // Blocks the calling thread for the given time.
 inline void sleep_for(u32 microseconds) {
-  const u8 nobody_wakes = 0;
-  wait_until(&nobody_wakes, microseconds, [] { return false; });
+  const u8 never_signalled = 0;
+  wait_until(&never_signalled, microseconds, [] { return false; });
 }

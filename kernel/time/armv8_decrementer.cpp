@@ -54,7 +54,7 @@ KSQ_status Decrementer::control(u32 selector, u64 argument, void* result) {
 void Decrementer::set_frequency(u32 freq) {
   KSQ_ASSERT(freq != 0, "freq");
   rate = TickRate(freq);
-  KSQ_DEV_TIMEBASE.direct_delays = 0;
+  KSQ_DEV_TIMEBASE.max_direct_delay = 0;
 }
 
 void Decrementer::set_callback(void (*function)(void*), void* argument) {
@@ -85,12 +85,12 @@ KSQ_status Decrementer::remaining(u64* ticks) const {
 void Decrementer::forward_interrupt() {
   write_timer_control(0);
   ignore(KSQ_dev_wrapper_icu.raise(second_line));
-  settle_timer();
+  synchronize_timer();
 }
 
 // The timer counts long delays in several steps. Starts the next step at the end of the previous one instead of now, so
 // that the delay does not become longer.
-void Decrementer::count_on() {
+void Decrementer::arm_next_step() {
   const u64 step = std::min(progress_ - kLastStep, kMaxStep);
   progress_ -= step;
   postpone_timer(step);
@@ -100,11 +100,11 @@ void Decrementer::count_on() {
 // The callback usually arms the timer again, so the timer is only switched off if it does not.
 void Decrementer::expire() {
   if (progress_ > kLastStep) [[unlikely]] {
-    count_on();
+    arm_next_step();
   } else {
     progress_ = kExpired;
     if (callback_) callback_(argument_);
     if (progress_ == kExpired) switch_off();
   }
-  settle_timer();
+  synchronize_timer();
 }

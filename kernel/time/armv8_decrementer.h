@@ -37,7 +37,7 @@ struct Decrementer : KSQ_dev_handle {
   void arm_first_step(u64 ticks);  // for 0 ticks, which count as 1, and for more than kMaxStep
   void forward_interrupt();        // handles an interrupt of `line` by raising `second_line`
   void expire();
-  void count_on();
+  void arm_next_step();
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;

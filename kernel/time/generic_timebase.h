@@ -22,13 +22,13 @@ struct Timebase : KSQ_dev_handle {
 
   void set_rate(TickRate now) {
     rate = now;
-    direct_delays = 0;
+    max_direct_delay = 0;
   }
 
   // The longest delay in microseconds that timer calls can pass to the decrementer directly, because the decrementer
   // has the same tick rate as the clock and can count the delay in one step. 0: the rates differ or were not compared
   // yet.
-  u64 direct_delays = 0;
+  u64 max_direct_delay = 0;
   TickRate rate{};
   u64 offset = 0;
   u64 suspended_at = 0;

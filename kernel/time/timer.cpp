@@ -40,19 +40,19 @@ void compare_rates() {
   KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
   const u64 ticks = KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
   if (ticks && ticks == KSQ_dev_decrementer.rate.ticks_per_microsecond())
-    KSQ_DEV_TIMEBASE.direct_delays = Decrementer::kMaxStep / ticks;
+    KSQ_DEV_TIMEBASE.max_direct_delay = Decrementer::kMaxStep / ticks;
 }
 
 [[gnu::cold]] void arm_at_other_rate(u64 ticks) {
   compare_rates();
-  if (!KSQ_DEV_TIMEBASE.direct_delays)
+  if (!KSQ_DEV_TIMEBASE.max_direct_delay)
     ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
   KSQ_dev_decrementer.arm_masked(ticks);
 }
 
 void arm_hardware(const _ksq_timer_call* call, u64 now) {
   const u64 ticks = call->deadline > now ? call->deadline - now : 0;
-  if (!KSQ_DEV_TIMEBASE.direct_delays) [[unlikely]]
+  if (!KSQ_DEV_TIMEBASE.max_direct_delay) [[unlikely]]
     return arm_at_other_rate(ticks);
   KSQ_dev_decrementer.arm_masked(ticks);
 }
@@ -81,7 +81,7 @@ void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
 // Optimised for the usual case: the delay is short, and KSQ_DEV_TIMEBASE counts at the same rate as the hardware timer.
 void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
   const auto& timebase = in_register(KSQ_DEV_TIMEBASE);
-  if (microseconds - 1 >= timebase.direct_delays) [[unlikely]]
+  if (microseconds - 1 >= timebase.max_direct_delay) [[unlikely]]
     return arm(call, delay_ticks(microseconds), 0);
   const u64 ticks = microseconds * timebase.rate.ticks_per_microsecond();
   const InterruptsBrieflyOff guard;
@@ -97,16 +97,16 @@ void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) {
 
 // Programs the hardware for the first call that has to wake the core.
 void _ksq_timer_fall_asleep() {
-  if (!timers.next->lets_sleep) return;
+  if (!timers.next->is_deferrable) return;
   const _ksq_timer_call* call = timers.next;
-  while (call->lets_sleep) call = call->next;
+  while (call->is_deferrable) call = call->next;
   if (call == &timers)
     _ksq_timer_hw_stop(false);
   else
     arm_hardware(call, KSQ_DEV_TIMEBASE.now());
 }
 void _ksq_timer_wake() {
-  if (timers.next->lets_sleep) arm_hardware(timers.next, KSQ_DEV_TIMEBASE.now());
+  if (timers.next->is_deferrable) arm_hardware(timers.next, KSQ_DEV_TIMEBASE.now());
 }
 
 void KSQ_timer_cancel(_ksq_timer_call* call) {

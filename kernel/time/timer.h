@@ -12,7 +12,7 @@ struct _ksq_timer_call {
   void (*callback)(void*) = nullptr;  // called in interrupt context
   void* argument = nullptr;
   // Does not wake an idle core; the call waits until the core wakes up for another reason.
-  bool lets_sleep = false;
+  bool is_deferrable = false;
 };
 
 constexpr u32 KSQ_WAIT_FOREVER = 0xFFFFFFFF;  // timeout of the mailbox functions

@@ -235,7 +235,7 @@ TEST_P(Timer, HardwareTimerStopsWhenTheOnlyCallIsCancelled) {
 
 TEST_P(Timer, DoesNotWakeTheCoreForDeferrableCalls) {
   Call patient(1), other(2);
-  patient.lets_sleep = true;
+  patient.is_deferrable = true;
   KSQ_timer_call_after(&patient, 100);
   _ksq_timer_fall_asleep();
   EXPECT_FALSE(hardware.next_rise(now)) << "there is nothing else";

@@ -50,7 +50,7 @@ AccountingBlock* block_of(u32 kind) {
 
 void trace_end_of_current(u64 now) {
   if (state.ring.is_on())
-    state.ring.switched(accounts.current->context, now - accounts.began, time_of(accounts.began));
+    state.ring.add_switch(accounts.current->context, now - accounts.began, time_of(accounts.began));
 }
 
 void switch_account(AccountingBlock* next, u64 now, bool count) {
@@ -75,7 +75,7 @@ void update_activity() {
 // need no stack frame while the trace is off.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
   if (accounts.current != &accounts.unassigned && traces_masking())
-    state.ring.masked(masked, now - accounts.began, time_of(accounts.began));
+    state.ring.add_masking(masked, now - accounts.began, time_of(accounts.began));
 }
 }  // namespace
 
@@ -95,20 +95,20 @@ void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
   if (state.ring.is_on()) {
     trace_end_of_current(now);
-    state.ring.switched(kExceptionContext, 0, time_of(now));
+    state.ring.add_switch(kExceptionContext, 0, time_of(now));
   }
   accounts.end_masked(now);
   accounts.enter_thread(next, now);
 }
 
-void _ksq_pulvo_account_and_give_way(const _ksq_thread* next, u64 masks) {
+void _ksq_pulvo_account_and_switch(const _ksq_thread* next, u64 masks) {
   accounts.enter_thread(next, read_counter());
-  _ksq_arch_give_way(next->context, masks);
+  _ksq_arch_switch_to(next->context, masks);
 }
 
-void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next, u64 masks) {
+void _ksq_pulvo_trace_and_switch(const _ksq_thread* next, u64 masks) {
   _ksq_pulvo_switched(next);
-  _ksq_arch_give_way(next->context, masks);
+  _ksq_arch_switch_to(next->context, masks);
 }
 
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
@@ -200,7 +200,8 @@ void _ksq_pulvo_notify_listener() {
 
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes) {
   const u32 token = KSQ_disable_interrupts();
-  if (state.ring.is_on()) state.ring.data(bytes, read_counter() - accounts.began, time_of(accounts.began));
+  if (state.ring.is_on())
+    state.ring.add_data(bytes, read_counter() - accounts.began, time_of(accounts.began));
   restore_interrupts(token);
 }
 
@@ -208,7 +209,7 @@ void KSQ_pulvo_trace_buffer_add_user_string(const char* text) {
   KSQ_pulvo_trace_buffer_add_bytes({reinterpret_cast<const u8*>(text), std::strlen(text)});
 }
 
-PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
+PulvoPiece _ksq_pulvo_read_words(std::span<u32> words) {
   const u32 token = KSQ_disable_interrupts();
   const bool was_full = state.ring.is_full();
   const PulvoPiece piece{state.ring.remove(words), was_full};

@@ -21,7 +21,7 @@ struct PulvoPiece {
   u32 count;
   bool was_full;
 };
-PulvoPiece _ksq_pulvo_take(std::span<u32> words);
+PulvoPiece _ksq_pulvo_read_words(std::span<u32> words);
 // The device is notified (control selector 12) each time this number of words has been written. 0: never.
 void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold);
 

@@ -25,15 +25,15 @@ void PulvoRing::start(u32* buffer, u32 words) {
   if (flush_threshold && place_.count % flush_threshold == 0) [[unlikely]]
     flush_pending = true;
   if (!next) [[unlikely]]
-    has_wrapped();
+    handle_wrap();
 }
 
-void PulvoRing::has_wrapped() {
+void PulvoRing::handle_wrap() {
   needs_sync_ = true;
   if (wrapped) wrapped(place_.buffer, place_.size);
 }
 
-void PulvoRing::append_rest(u64 value) {
+void PulvoRing::append_continuations(u64 value) {
   for (; value; value >>= PulvoWord::kContinuationBits) {
     PulvoWord word{0};
     word.continuation = static_cast<u32>(value);
@@ -41,23 +41,23 @@ void PulvoRing::append_rest(u64 value) {
   }
 }
 
-void PulvoRing::sync(u64 previous) {
+void PulvoRing::add_sync(u64 previous) {
   PulvoWord word{0};
   word.sync_mark = PulvoWord::kSync;
   word.sync_time = static_cast<u32>(previous);
   append(word.word);
-  append_rest(previous >> PulvoWord::kSyncTimeBits);
+  append_continuations(previous >> PulvoWord::kSyncTimeBits);
   needs_sync_ = false;
 }
 
 void PulvoRing::begin(u32 word, u64 rest, u64 previous) {
-  if (needs_sync_) sync(previous);
+  if (needs_sync_) add_sync(previous);
   append(word);
-  append_rest(rest);
+  append_continuations(rest);
 }
 
 // Optimised for the usual case, in which the record is a single word: this path needs no stack frame.
-void PulvoRing::switched(u32 context_left, u64 time, u64 previous) {
+void PulvoRing::add_switch(u32 context_left, u64 time, u64 previous) {
   PulvoWord word{0};
   word.switch_mark = PulvoWord::kSwitch;
   word.context_left = context_left;
@@ -68,14 +68,14 @@ void PulvoRing::switched(u32 context_left, u64 time, u64 previous) {
   append(word.word);
 }
 
-void PulvoRing::masked(bool masked, u64 time, u64 previous) {
+void PulvoRing::add_masking(bool masked, u64 time, u64 previous) {
   PulvoWord word{0};
   word.mask_mark = masked ? PulvoWord::kMasked : PulvoWord::kUnmasked;
   word.mask_time = static_cast<u32>(time);
   begin(word.word, time >> PulvoWord::kMaskTimeBits, previous);
 }
 
-void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
+void PulvoRing::add_data(std::span<const u8> bytes, u64 time, u64 previous) {
   bytes = bytes.first(std::min<std::size_t>(bytes.size(), PulvoWord::kMaxBytes));
   PulvoWord head{0};
   head.data_mark = PulvoWord::kData;

@@ -19,9 +19,9 @@ class PulvoRing {
 
   // Adds a record of a switch from `context_left` to another context. The ring must be on. `previous` is the absolute
   // time of the previous switch, and `time` the number of ticks since then.
-  void switched(u32 context_left, u64 time, u64 previous);
-  void masked(bool masked, u64 time, u64 previous);
-  void data(std::span<const u8> bytes, u64 time, u64 previous);
+  void add_switch(u32 context_left, u64 time, u64 previous);
+  void add_masking(bool masked, u64 time, u64 previous);
+  void add_data(std::span<const u8> bytes, u64 time, u64 previous);
 
   u32 remove(std::span<u32> words);  // removes the oldest words and returns their number
 
@@ -38,11 +38,11 @@ class PulvoRing {
 
  private:
   void append(u32 word);
-  void append_rest(u64 value);  // adds as many continuation words as needed
+  void append_continuations(u64 value);  // adds as many continuation words as needed
   // Writes the first word of an entry, and the `rest` of its time in continuation words.
   void begin(u32 word, u64 rest, u64 previous);
-  void sync(u64 previous);
-  void has_wrapped();
+  void add_sync(u64 previous);
+  void handle_wrap();
 
   u32 write_ = 0;
   bool needs_sync_ = true;  // the next entry needs an absolute time for the reader

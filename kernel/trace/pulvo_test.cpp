@@ -166,16 +166,16 @@ TEST_F(PulvoTest, NotifiesTheReaderWhenTheTraceHasNewEntries) {
   _ksq_pulvo_notify_listener();  // the kernel also calls this after every interrupt
   EXPECT_EQ(listener.calls, 2);
 
-  const PulvoPiece piece = _ksq_pulvo_take(words);
+  const PulvoPiece piece = _ksq_pulvo_read_words(words);
   EXPECT_GT(piece.count, 8u);
   EXPECT_FALSE(piece.was_full);
-  EXPECT_EQ(_ksq_pulvo_take(words).count, 0u);
+  EXPECT_EQ(_ksq_pulvo_read_words(words).count, 0u);
   KSQ_pulvo_trace_buffer_add_user_string("a text that is too long for the buffer, which keeps its end");
-  EXPECT_TRUE(_ksq_pulvo_take(words).was_full);
+  EXPECT_TRUE(_ksq_pulvo_read_words(words).was_full);
 }
 }  // namespace
 
-void _ksq_arch_give_way(ThreadFrame*, u64) {}
+void _ksq_arch_switch_to(ThreadFrame*, u64) {}
 u32 _ksq_thread_list_size = 2;
 _ksq_thread* _ksq_thread_from_id(u32 id) { return id < 2 ? &threads[id] : nullptr; }
 _ksq_thread* _ksq_current_threads[1] = {&threads[0]};

@@ -93,7 +93,7 @@ void request_resend(void* = nullptr) {
 
 void handle_answer(const Packet& answer) {
   constexpr u64 kLater = 1'000'000;  // one second, in microseconds
-  static _ksq_timer_call after_refusal{.callback = request_resend, .lets_sleep = true};
+  static _ksq_timer_call after_refusal{.callback = request_resend, .is_deferrable = true};
   u32 status = 0;
   std::memcpy(&status, answer.payload.data(), std::min(answer.payload.size(), sizeof status));
   {

@@ -21,7 +21,7 @@ constinit u32 pauses = 0;
 
 void check(void*);
 // This timer does not wake the core: while the core sleeps, no run loop can be blocked.
-constinit _ksq_timer_call timer{.callback = check, .lets_sleep = true};
+constinit _ksq_timer_call timer{.callback = check, .is_deferrable = true};
 
 void signal_all() {
   for (Listener* listener = first_listener; listener; listener = listener->next) {

@@ -46,7 +46,7 @@ KSQ_status Mailbox::start() {
   if (!remote) registers().mask(layout_.both_bits());
   // The lines stay attached when the mailbox is stopped.
   if (!std::exchange(has_lines_, true)) attach_lines();
-  touched_ = false;
+  was_used_ = false;
   wake_senders();  // after a restart, the registers have lost the request to report free room
   return KSQ_ST_OK;
 }
@@ -136,7 +136,7 @@ KSQ_status Mailbox::control(u32 selector, u64 argument, void* result) {
 }
 
 KSQ_status Mailbox::read_register(u64 which, u32* value) const {
-  if (!rdi_mapped || (remote && !touched_) || suspended_) return KSQ_ST_NOT_READY;
+  if (!rdi_mapped || (remote && !was_used_) || suspended_) return KSQ_ST_NOT_READY;
   switch (which) {
     case KSQ_MAILBOX_CONTROL: *value = registers().control().word; return KSQ_ST_OK;
     case KSQ_MAILBOX_MASK: *value = registers().masked(); return KSQ_ST_OK;
@@ -175,31 +175,31 @@ KSQ_status Mailbox::set_callback(KSQ_interrupt_handler callback, void* context) 
 }
 
 [[gnu::always_inline]] inline KSQ_status Mailbox::try_send(const MailboxMessage& message,
-                                                           const bool* wanted) {
+                                                           const bool* is_enabled) {
   const MailboxRegisters queue = registers();
-  touched_ = true;
+  was_used_ = true;
   const InterruptsBrieflyOff off;
-  if (wanted && !*wanted) return KSQ_ST_NOT_READY;
+  if (is_enabled && !*is_enabled) return KSQ_ST_NOT_READY;
   if (queue.control().full) return KSQ_ST_FULL;
   queue.send(message);
   return KSQ_ST_OK;
 }
 
-KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout, const bool* wanted) {
+KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout, const bool* is_enabled) {
   if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
   KSQ_ASSERT(!rcv_only, "!instance->rcv_only");
-  const KSQ_status status = try_send(*message, wanted);
+  const KSQ_status status = try_send(*message, is_enabled);
   if (status != KSQ_ST_FULL || !timeout) [[likely]]
     return status;
-  return send_blocking(*message, timeout, wanted);
+  return send_blocking(*message, timeout, is_enabled);
 }
 
 // Sends a message, and waits for room if necessary. Whenever there is room, all waiting threads retry. If only one were
 // woken and its wait timed out at that moment, the others would keep waiting although there is room.
-KSQ_status Mailbox::send_blocking(const MailboxMessage& message, u32 timeout, const bool* wanted) {
+KSQ_status Mailbox::send_blocking(const MailboxMessage& message, u32 timeout, const bool* is_enabled) {
   KSQ_status status = KSQ_ST_FULL;
   const auto is_over = [&] {
-    if (status == KSQ_ST_FULL) status = try_send(message, wanted);
+    if (status == KSQ_ST_FULL) status = try_send(message, is_enabled);
     if (status == KSQ_ST_FULL) enable_space_interrupt();
     return status != KSQ_ST_FULL;
   };
@@ -239,7 +239,7 @@ u32 Mailbox::receive_several(MailboxMessage* messages, u32* count) {
   KSQ_ASSERT(!xmt_only, "!instance->xmt_only");
   const u32 room = std::exchange(*count, 0);
   if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
-  touched_ = true;
+  was_used_ = true;
   const MailboxRegisters queue = registers();
   const InterruptsBrieflyOff off;
   bool more = !queue.control().empty;
@@ -276,24 +276,24 @@ void Mailbox::power_changed(const KSQ_power_change& change) {
   if (!change.loses_registers) return;
   const bool goes_down = change.to < change.from;
   if (goes_down)
-    own_.save(registers());
+    saved_own_side_.save(registers());
   else
-    own_.restore(registers(), layout_.both_bits());
+    saved_own_side_.restore(registers(), layout_.both_bits());
   if (!ap_instance.base || change.resets_session) return;
   constexpr u32 kOutboxBits = 0x1100;
   const u32 bits = MailboxLayout::of(MailboxKind::other, index, remote).both_bits() | kOutboxBits;
   if (goes_down)
-    of_host_.save(host_side());
+    saved_host_side_.save(host_side());
   else
-    of_host_.restore(host_side(), bits);
+    saved_host_side_.restore(host_side(), bits);
 }
 
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context) {
   return _ksq_dev_call(mailbox, 3, callback, context);
 }
 KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,
-                             const bool* wanted) {
-  return _ksq_dev_call(mailbox, 4, message, timeout, wanted);
+                             const bool* is_enabled) {
+  return _ksq_dev_call(mailbox, 4, message, timeout, is_enabled);
 }
 KSQ_status _ksq_mailbox_receive(KSQ_dev_handle* mailbox, MailboxMessage* message) {
   return _ksq_dev_call(mailbox, 8, message);

@@ -33,8 +33,8 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
 
   // Sets the function that is called while received messages are waiting.
   KSQ_status set_callback(KSQ_interrupt_handler callback, void* context);
-  // Waits for room up to `timeout` microseconds. KSQ_ST_NOT_READY: `wanted` has become false.
-  KSQ_status send(const MailboxMessage* message, u32 timeout, const bool* wanted);
+  // Waits for room up to `timeout` microseconds. KSQ_ST_NOT_READY: `is_enabled` has become false.
+  KSQ_status send(const MailboxMessage* message, u32 timeout, const bool* is_enabled);
   KSQ_status receive(MailboxMessage* message);
   u32 receive_several(MailboxMessage* messages, u32* count);  // returns 1 if more messages are waiting
 
@@ -56,8 +56,8 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   void drain() const;
   void route_to_host(bool on) const;
 
-  KSQ_status try_send(const MailboxMessage& message, const bool* wanted);
-  KSQ_status send_blocking(const MailboxMessage& message, u32 timeout, const bool* wanted);
+  KSQ_status try_send(const MailboxMessage& message, const bool* is_enabled);
+  KSQ_status send_blocking(const MailboxMessage& message, u32 timeout, const bool* is_enabled);
   void enable_space_interrupt() const;
   void handle_space_interrupt();
   void wake_senders();
@@ -67,9 +67,9 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
 
   MailboxLayout layout_{};
   bool has_lines_ = false;  // the handlers of all lines except the main line are attached
-  bool touched_ = false;    // since the start, a message was sent or received
+  bool was_used_ = false;   // since the start, a message was sent or received
   bool suspended_ = false;
-  SavedMailbox own_, of_host_;  // registers of both sides, saved during low-power states
+  SavedMailbox saved_own_side_, saved_host_side_;  // registers of both sides, saved during low-power states
 };
 
 enum KSQ_mailbox_selector : u32 {
@@ -94,8 +94,8 @@ extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // for messages f
 
 // These functions call the methods that all mailbox devices have in common.
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context);
-// The message is only sent while `*wanted` is true; null: always.
+// The message is only sent while `*is_enabled` is true; null: always.
 KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,
-                             const bool* wanted = nullptr);
+                             const bool* is_enabled = nullptr);
 KSQ_status _ksq_mailbox_receive(KSQ_dev_handle* mailbox, MailboxMessage* message);
 u32 _ksq_mailbox_receive_several(KSQ_dev_handle* mailbox, MailboxMessage* messages, u32* count);

@@ -78,8 +78,8 @@ KSQ_status CommandBus::quickCommand(u32 address, u32 read) {
 KSQ_status CommandBus::transfer(std::span<const u32> commands, u8* buffer, u32 size) {
   const bool ends = !commands.empty() && commands.back() & kStop;
   if (!ends || commands.size() > max_write_size || size > max_read_size) return KSQ_ST_INVALID;
-  const Turn turn(*this);
-  if (turn.status) return turn.status;
+  const Reservation reservation(*this);
+  if (reservation.status) return reservation.status;
   for (const u32 command : commands) write(*this, Commands{command});
   if (const KSQ_status status = complete(size)) return status;
   for (u32 i = 0; i < size; ++i) buffer[i] = receive();
@@ -89,8 +89,8 @@ KSQ_status CommandBus::transfer(std::span<const u32> commands, u8* buffer, u32 s
 // Writes `first` and `rest` to the chip, then reads `reply`. Each of them may be empty.
 KSQ_status CommandBus::exchange(u32 address, std::span<const u8> first, std::span<const u8> rest,
                                 std::span<u8> reply) {
-  const Turn turn(*this);
-  if (turn.status) return turn.status;
+  const Reservation reservation(*this);
+  if (reservation.status) return reservation.status;
   Program program(*this);
   if (!first.empty()) {
     program.address(address, false);
@@ -138,8 +138,8 @@ KSQ_status CommandBus::blockProcessCall(u32 address, u8 command, const u8* writt
 
 KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::span<const u8> rest,
                                   u8* buffer, u32* size) {
-  const Turn turn(*this);
-  if (turn.status) return turn.status;
+  const Reservation reservation(*this);
+  if (reservation.status) return reservation.status;
   Program program(*this);
   program.address(address, false);
   program.send(first);
@@ -166,9 +166,9 @@ KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::s
 
 KSQ_status CommandBus::blockWrite(u32 address, u8 command, const u8* buffer, u32 size) {
   if (!size || size > 0xFF || !fits(size, 0)) return KSQ_ST_INVALID;
-  const Turn turn(*this);
-  if (turn.status) return turn.status;
-  const bool goes_off = powers_itself && users_ == 1;
+  const Reservation reservation(*this);
+  if (reservation.status) return reservation.status;
+  const bool goes_off = powers_each_transfer && users_ == 1;
   const bool waits = !completion_ || poll_interval || goes_off;
 
   const u8 head[]{command, static_cast<u8>(size)};
@@ -181,7 +181,7 @@ KSQ_status CommandBus::blockWrite(u32 address, u8 command, const u8* buffer, u32
     program.send({buffer, size});
     finish_writing(program);
     if (!waits) {
-      leave_write();
+      finish_in_background();
       return KSQ_ST_OK;
     }
   }

@@ -31,9 +31,9 @@ KSQ_status CommandBus::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_INIT: return start();
     case KSQ_DEV_STOP: return KSQ_ST_OK;
     case KSQ_DEV_RESET: {
-      const Turn turn(*this);
-      if (turn.status == KSQ_ST_OK) reset_fifos();
-      return turn.status;
+      const Reservation reservation(*this);
+      if (reservation.status == KSQ_ST_OK) reset_fifos();
+      return reservation.status;
     }
     case KSQ_DEV_IDLE: return idle();
     case KSQ_DEV_WAKE: return wake();
@@ -101,7 +101,7 @@ void CommandBus::wait_for_write() {
 }
 
 KSQ_status CommandBus::begin() {
-  if (powers_itself) {
+  if (powers_each_transfer) {
     if (const KSQ_status status = add_user()) return status;
   } else if (power_manager && !users_) {
     return KSQ_ST_NOT_READY;
@@ -121,11 +121,11 @@ void CommandBus::end() {
     is_between_transfers_ = true;
     enable_interrupts_for(completion_ ? kErrors : 0);
   }
-  if (powers_itself) ignore(remove_user());
+  if (powers_each_transfer) ignore(remove_user());
 }
 
 void CommandBus::set_completion(Completion function, void* context) {
-  const Turn turn(*this);
+  const Reservation reservation(*this);
   completion_ = function;
   context_ = context;
 }
@@ -210,7 +210,7 @@ void CommandBus::serve_interrupt() {
 }
 
 // Continues the write in the background. An interrupt occurs when the write has ended or exceeds its time limit.
-void CommandBus::leave_write() {
+void CommandBus::finish_in_background() {
   is_writing_ = true;
   is_between_transfers_ = true;
   enable_interrupts_for(kErrors | kDone);
@@ -227,15 +227,15 @@ void CommandBus::finish_write(KSQ_status status) {
 }
 
 KSQ_status CommandBus::busState(bool* data_held, bool* clock_held) {
-  const Turn turn(*this);
-  if (turn.status) return turn.status;
+  const Reservation reservation(*this);
+  if (reservation.status) return reservation.status;
   const u32 status = read<Status>(*this).word;
   *data_held = status & kDataHeld;
   *clock_held = status & kClockHeld;
   return KSQ_ST_OK;
 }
 
-u32 CommandBus::write_crashlog(void* context, u8* output, u32 room) {
+u32 CommandBus::write_crashlog(void* context, u8* output, u32 capacity) {
   const CommandBus& bus = *static_cast<const CommandBus*>(context);
   if (!bus.rdi_mapped || (bus.power_manager && !bus.users_)) return 0;
   char shown[16]{};
@@ -246,7 +246,7 @@ u32 CommandBus::write_crashlog(void* context, u8* output, u32 room) {
   const Registers registers(bus);
   const u32 words[]{read<Status>(registers).word, read<Levels>(registers).word,
                     read<Reserved>(registers).word, read<InterruptMask>(registers).word};
-  Writer writer({output, room});
+  Writer writer({output, capacity});
   if (!writer.write(shown) || !writer.write(words)) _ksq_crashlog_truncated();
   return static_cast<u32>(writer.used());
 }

@@ -26,7 +26,7 @@ struct CommandBusSettings {
   PowerManager* power_manager = nullptr;  // null: the master always has power
   u32 power_device = 0;
   // Switches the power on for each transfer; otherwise the owner calls wake() and idle().
-  bool powers_itself = false;
+  bool powers_each_transfer = false;
   bool masks_interrupt_for_reset = false;  // for masters that report false events when their FIFOs are reset
   const char* name = nullptr;
 };
@@ -74,17 +74,17 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   u32 interrupts() const { return interrupts_; }
 
   // Writes a crash log section with the name and four registers.
-  static u32 write_crashlog(void* bus, u8* output, u32 room);
+  static u32 write_crashlog(void* bus, u8* output, u32 capacity);
 
  private:
   class Program;
   enum class Block : u8 { none, expected, counted };
 
   // Reserves the bus and powers it until the end of the scope. `status` contains the reason if this fails.
-  class Turn {
+  class Reservation {
    public:
-    explicit Turn(CommandBus& bus) : guard_(bus.lock_), bus_(bus), status(bus.begin()) {}
-    ~Turn() {
+    explicit Reservation(CommandBus& bus) : guard_(bus.lock_), bus_(bus), status(bus.begin()) {}
+    ~Reservation() {
       if (status == KSQ_ST_OK) bus_.end();
     }
 
@@ -121,7 +121,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   u32 remaining_block_bytes() const;
   void request_block();
   void serve_interrupt();
-  void leave_write();
+  void finish_in_background();
   void finish_write(KSQ_status status);
   void wait_for_write();
 

@@ -256,11 +256,11 @@ TEST_P(CommandBusTest, IsPoweredWhileInUse) {
   ASSERT_EQ(KSQ_dev_map_registers(&manager), KSQ_ST_OK);
   const auto is_on = [&] { return power.get(0) != 0; };
 
-  for (const bool powers_itself : {false, true}) {
+  for (const bool powers_each_transfer : {false, true}) {
     CommandBusSettings wanted = settings();
     wanted.power_manager = &manager;
     wanted.power_device = kDevice;
-    wanted.powers_itself = powers_itself;
+    wanted.powers_each_transfer = powers_each_transfer;
     CommandBus bus({kBase, 0x1000}, wanted);
     ASSERT_EQ(bus.start(), KSQ_ST_OK);
     u8 byte;
@@ -269,7 +269,7 @@ TEST_P(CommandBusTest, IsPoweredWhileInUse) {
       if (woken) {
         EXPECT_EQ(bus.wake(), KSQ_ST_OK);
       }
-      const bool works = woken || powers_itself;
+      const bool works = woken || powers_each_transfer;
       EXPECT_EQ(bus.receiveBytes(kAddress, &byte, 1), works ? KSQ_ST_OK : KSQ_ST_NOT_READY);
       EXPECT_EQ(is_on(), woken);
       if (woken) {

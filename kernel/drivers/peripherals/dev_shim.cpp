@@ -155,7 +155,7 @@ void DmaShimChannel::program() {
   if (transfer_) ::write(window, PeripheralTransfer{transfer_}, kTransferInChannel[index()]);
   ::write(window, ChannelEnable{1}, registers());
   ::write(window, InterruptEnable{1}, registers());
-  asks_ = true;
+  is_unmasked_ = true;
   write_group<ChannelUnmask>();
 }
 
@@ -166,7 +166,7 @@ void DmaShimChannel::write_group() const {
 
 void DmaShimChannel::serve_request() {
   write_group<ChannelMask>();
-  asks_ = false;
+  is_unmasked_ = false;
   if (callback_) callback_(context_);
 }
 
@@ -177,8 +177,8 @@ void DmaShimChannel::serve_end() {
 }
 
 void DmaShimChannel::unmask_interrupt() {
-  if (asks_) return;
-  asks_ = true;
+  if (is_unmasked_) return;
+  is_unmasked_ = true;
   write_group<ChannelUnmask>();
 }
 

@@ -101,7 +101,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   Callback callback_ = nullptr;
   void* context_ = nullptr;
   // Whether the hardware's requests are unmasked; the handler of a request masks them until the next transfer.
-  volatile bool asks_ = false;
+  volatile bool is_unmasked_ = false;
 };
 
 enum KSQ_shim_selector : u32 {

@@ -22,7 +22,7 @@ KSQ_status PowerDomain::start(PowerDomain* parent) {
     if (const KSQ_status status = KSQ_dev_map_registers(&status_window)) return status;
   KSQ_lock_init(&own_lock_);
   lock_ = parent ? parent->lock_ : &own_lock_;
-  ramp_.callback = [](void* self) { static_cast<PowerDomain*>(self)->become_ready(); };
+  ramp_.callback = [](void* self) { static_cast<PowerDomain*>(self)->set_ready(); };
   limit_.callback = [](void* self) { static_cast<PowerDomain*>(self)->stop_after_limit(); };
   ramp_.argument = limit_.argument = this;
   watched_ = on_time_limit || duty_limit;
@@ -76,7 +76,7 @@ void PowerDomain::enable_and_wait(bool forced) {
   enable(forced);
   if (!is_ready() && ramp_delay) {
     _ksq_delay_ticks(static_cast<s64>(ramp_delay));
-    become_ready();
+    set_ready();
   }
   while (!is_ready()) _ksq_delay_ticks(static_cast<s64>(poll_interval));
   if (transient_window) _ksq_mc_transient_begin();
@@ -85,7 +85,7 @@ void PowerDomain::enable_and_wait(bool forced) {
 void PowerDomain::enable_and_call(Completion* completion, bool forced) {
   enable(forced);
   completion->domain = this;
-  completion->next_look = {.callback =
+  completion->next_poll = {.callback =
                                [](void* waiting) {
                                  auto* const at = static_cast<Completion*>(waiting);
                                  at->domain->poll_ready(at);
@@ -95,7 +95,7 @@ void PowerDomain::enable_and_call(Completion* completion, bool forced) {
 }
 
 void PowerDomain::poll_ready(Completion* completion) {
-  if (!is_ready()) return KSQ_timer_call_after(&completion->next_look, poll_interval);
+  if (!is_ready()) return KSQ_timer_call_after(&completion->next_poll, poll_interval);
   if (transient_window) _ksq_mc_transient_begin();
   completion->function(completion->argument);
 }
@@ -104,7 +104,7 @@ void PowerDomain::switch_on() {
   if (watched_ && on_time_limit) KSQ_timer_call_after(&limit_, on_time_limit);
   set_control_bits(true);
   if (ready_while_on && _ksq_power_local_state() == KSQ_POWER_ON)
-    become_ready();
+    set_ready();
   else if (ramp_delay)
     KSQ_timer_call_after(&ramp_, ramp_delay);
 }

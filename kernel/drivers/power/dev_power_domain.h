@@ -35,7 +35,7 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
     void (*function)(void* argument);
     void* argument;
     PowerDomain* domain;
-    _ksq_timer_call next_look;
+    _ksq_timer_call next_poll;
   };
 
   constexpr PowerDomain(const RegisterWindow& control, const PowerDomainSettings& settings);
@@ -61,7 +61,7 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   void switch_off();
   void set_control_bits(bool on);
   void poll_ready(Completion* completion);
-  void become_ready() { ready_ = true; }
+  void set_ready() { ready_ = true; }
   [[noreturn]] void stop_after_limit();
 
   _ksq_lock own_lock_;

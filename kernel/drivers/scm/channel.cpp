@@ -93,7 +93,7 @@ KSQ_status _ksq_scm_set_sequence(Sequencer* scm, u32 channel, u64 physical, u32 
   write_address<Program>(registers, channel, physical);
   ProgramLength length;
   length.words = words;
-  length.goes_on = (options & KSQ_SCM_GOES_ON) != 0;
+  length.continues = (options & KSQ_SCM_CONTINUES) != 0;
   write(registers, length, at(channel));
   constexpr u64 kOption3 = u64{1} << 63;
   write_address<ProgramStart>(registers, channel,

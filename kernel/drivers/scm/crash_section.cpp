@@ -6,7 +6,7 @@
 
 using namespace sequencer;
 
-u32 _ksq_scm_write_crashlog(void* context, u8* output, u32 room) {
+u32 _ksq_scm_write_crashlog(void* context, u8* output, u32 capacity) {
   const Sequencer& scm = *static_cast<const Sequencer*>(context);
   if (!scm.rdi_mapped || scm.stopped || (scm.on_demand_power && !scm.users))
     return 0;  // the sequencer's registers have no power
@@ -19,7 +19,7 @@ u32 _ksq_scm_write_crashlog(void* context, u8* output, u32 room) {
                                .finished = read<DoneEvents>(registers).word,
                                .active = read<Active>(registers).word,
                                .users = scm.users};
-  Writer writer({output, room});
+  Writer writer({output, capacity});
   if (!writer.write(section)) _ksq_crashlog_truncated();
   return static_cast<u32>(writer.used());
 }

@@ -67,7 +67,7 @@ KSQ_status _ksq_scm_pack_words(std::span<u32> words, const void* items, u32 coun
 }
 
 KSQ_status _ksq_scm_load_sequence(Sequencer* scm, u32 channel, const void* items, u32 count, u32 width,
-                                  u32 results, bool wants_results) {
+                                  u32 results, bool stores_results) {
   const scm_channel& state = *scm->table[channel];
   const sequencer::Paused paused(*scm, channel);
   if (items) {
@@ -75,7 +75,7 @@ KSQ_status _ksq_scm_load_sequence(Sequencer* scm, u32 channel, const void* items
   } else if (state.sequence_options & KSQ_SCM_OWNED) {
     if (const KSQ_status status = _ksq_scm_set_sequence(scm, channel, 0, 0, 0)) return status;
   }
-  if (wants_results) return make_ring(*scm, channel, results);
+  if (stores_results) return make_ring(*scm, channel, results);
   if (state.ring_options & KSQ_SCM_OWNED) sequencer::release_ring(*scm, channel);
   return KSQ_ST_OK;
 }

@@ -37,7 +37,7 @@ bool disable_channel(const Sequencer& scm, u32 channel) {
 
 void abort_link(const Sequencer& scm) {
   const auto set = [&](bool on) {
-    modify<Block>(scm, [on](Block& block) { block.abort = block.abort_too = on; });
+    modify<Block>(scm, [on](Block& block) { block.abort = block.abort_2 = on; });
   };
   set(true);
   ignore(_ksq_dev_control(scm.parent, KSQ_DEV_RESET));

@@ -12,7 +12,7 @@ union Block {
   Bit32<4> stopped;
   Bit32<8> reset;
   Bit32<24> abort;
-  Bit32<28> abort_too;
+  Bit32<28> abort_2;
   Bit32<29> option;
 };
 union TriggerType {
@@ -113,7 +113,7 @@ union ProgramLength {
   static constexpr u64 offset = 0x134;
   u32 word = 0;
   Field32<0, 19> words;
-  Bit32<20> goes_on;
+  Bit32<20> continues;
 };
 using ProgramStart = WordRegister<0x138>;
 using Ring = WordRegister<0x140>;

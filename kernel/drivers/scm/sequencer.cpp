@@ -87,7 +87,7 @@ void disable_unconfigured_channels(const Sequencer& scm) {
 }
 
 void set_abort(const Sequencer& scm, bool on) {
-  modify<Block>(scm, [on](Block& block) { block.abort = block.abort_too = on; });
+  modify<Block>(scm, [on](Block& block) { block.abort = block.abort_2 = on; });
 }
 }  // namespace
 

@@ -29,12 +29,12 @@ struct Sequencer;
 using scm_handler = void (*)(Sequencer* scm, u32 channel, void* context);  // called in interrupt context
 enum KSQ_scm_event : u32 { KSQ_SCM_THRESHOLD = 0, KSQ_SCM_DONE = 1, KSQ_SCM_ABORT = 2, KSQ_SCM_EVENTS };
 
-// Properties of a channel's buffer for its program or its results. KSQ_SCM_GOES_ON and KSQ_SCM_OPTION_3 only apply to
+// Properties of a channel's buffer for its program or its results. KSQ_SCM_CONTINUES and KSQ_SCM_OPTION_3 only apply to
 // programs.
 enum KSQ_scm_buffer : u32 {
-  KSQ_SCM_FIXED = 1,    // `_ksq_scm_load_sequence` reuses the buffer
-  KSQ_SCM_OWNED = 2,    // allocated from the heap; freed when another buffer replaces it
-  KSQ_SCM_GOES_ON = 4,  // each run starts where the previous run ended, and not at the first word
+  KSQ_SCM_FIXED = 1,      // `_ksq_scm_load_sequence` reuses the buffer
+  KSQ_SCM_OWNED = 2,      // allocated from the heap; freed when another buffer replaces it
+  KSQ_SCM_CONTINUES = 4,  // each run starts where the previous run ended, and not at the first word
   KSQ_SCM_OPTION_3 = 8,
 };
 
@@ -117,7 +117,7 @@ constexpr u32 KSQ_SCM_CALL_RECOVERY = 21;
 using scm_recovery = void (*)(void* scm);
 
 // Writes the crash log section kCrashSequencer.
-u32 _ksq_scm_write_crashlog(void* scm, u8* output, u32 room);
+u32 _ksq_scm_write_crashlog(void* scm, u8* output, u32 capacity);
 
 KSQ_status _ksq_scm_configure_channel(Sequencer* scm, u32 channel, const scm_channel_config* config);
 KSQ_status _ksq_scm_release_channel(Sequencer* scm, u32 channel);

@@ -19,7 +19,7 @@ alignas(64) u32 wake_command = kSetRate | merva_rate_mask(kMervaTurningRate) << 
 alignas(64) u32 wake_answer;
 
 void load_commands(bool in_batches) {
-  const u32 options = in_batches ? KSQ_SCM_GOES_ON : 0u;
+  const u32 options = in_batches ? KSQ_SCM_CONTINUES : 0u;
   ignore(
       _ksq_dev_attach_buffer(&crown_sequencer, kFrames, reinterpret_cast<u32*>(commands), kUnits, options));
 }
