@@ -28,7 +28,7 @@ Status NeuralDebugger::send_command(std::span<std::byte> record, std::string* te
   return status;
 }
 
-NeuralDebugger::Object NeuralDebugger::object(Look id) {
+NeuralDebugger::Object NeuralDebugger::object(Query id) {
   ObjectRecord record{};
   send_command(id, record);
   return described(record.object);
@@ -37,7 +37,7 @@ NeuralDebugger::Object NeuralDebugger::object(Look id) {
 std::optional<NeuralDebugger::Object> NeuralDebugger::find(std::string_view name) {
   NamedObject record{};
   name.copy(record.name, sizeof record.name);
-  if (send_command(kObjectByName, record) != kSeen) return {};
+  if (send_command(kObjectByName, record) != kSuccess) return {};
   return Object{record.handle, std::string(name), record.level, record.children};
 }
 
@@ -45,7 +45,7 @@ std::optional<NeuralDebugger::Object> NeuralDebugger::child(u64 of, u32 index) {
   ChildRecord record{};
   record.handle = of;
   record.index = index;
-  if (send_command(kChild, record) != kSeen) return {};
+  if (send_command(kChild, record) != kSuccess) return {};
   return described(record.child);
 }
 
@@ -53,18 +53,18 @@ std::optional<u32> NeuralDebugger::set_level(u64 handle, u32 level, bool recursi
   LevelRecord record{};
   record.handle = handle;
   record.level = level;
-  if (send_command(recursively ? kSetLevelRecursive : kSetLevel, record) != kSeen) return {};
+  if (send_command(recursively ? kSetLevelRecursive : kSetLevel, record) != kSuccess) return {};
   return record.level;
 }
 
-std::string NeuralDebugger::text(Look id) {
+std::string NeuralDebugger::text(Query id) {
   TextRecord record{{}, kRoom};
   std::string text;
   send_command(id, record, &text);
   return text;
 }
 
-std::string NeuralDebugger::text(Look id, u64 handle) {
+std::string NeuralDebugger::text(Query id, u64 handle) {
   ObjectText record{{}, 0, handle, kRoom};
   std::string text;
   send_command(id, record, &text);

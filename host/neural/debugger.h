@@ -29,8 +29,8 @@ class NeuralDebugger {
   // Returns the previous level, or nothing if there is no such object.
   std::optional<u32> set_level(u64 handle, u32 level, bool recursively = false);
 
-  std::string text(neural_debug::Look id);  // sends a command that returns text
-  std::string text(neural_debug::Look id, u64 handle);
+  std::string text(neural_debug::Query id);  // sends a command that returns text
+  std::string text(neural_debug::Query id, u64 handle);
   std::string info(u64 handle) { return text(neural_debug::kObjectInfo, handle); }
 
   // Sends any record and replaces it by the answer. `text` receives the text that follows the answer.
@@ -42,7 +42,7 @@ class NeuralDebugger {
   bool is_verbose = false;  // also writes the answers to the firmware's log
 
  private:
-  Object object(neural_debug::Look id);
+  Object object(neural_debug::Query id);
   neural_debug::Status send_command(std::span<std::byte> record, std::string* text);
 
   Session& session_;

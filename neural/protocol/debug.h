@@ -5,7 +5,7 @@
 
 namespace neural_debug {
 
-enum Look : u16 {
+enum Query : u16 {
   // These use TextRecord.
   kConfiguration = 0,
   kTaskTimes = 1,
@@ -41,9 +41,9 @@ enum Look : u16 {
 };
 
 enum Status : u16 {
-  kSeen = 0,
-  kNotThere = 1,  // unknown handle, name or index
-  kUnknownLook = 2,
+  kSuccess = 0,
+  kNotFound = 1,  // unknown handle, name or index
+  kUnknownQuery = 2,
 };
 
 struct Header {
@@ -67,11 +67,11 @@ struct Object {
   u32 level, children;
 };
 
-// If `room` is 0, the text is written to the firmware's log.
+// If `capacity` is 0, the text is written to the firmware's log.
 struct TextRecord {
   static constexpr u32 kText = 16;  // offset of the text
   Header header;
-  u32 room;
+  u32 capacity;
 };
 static_assert(sizeof(TextRecord) == TextRecord::kText);
 
@@ -80,7 +80,7 @@ struct [[gnu::packed, gnu::aligned(4)]] ObjectText {
   Header header;
   u32 unused;
   u64 handle;
-  u32 room;
+  u32 capacity;
 };
 static_assert(sizeof(ObjectText) == ObjectText::kText);
 

@@ -30,7 +30,7 @@ struct NeuralDebug : testing::Test {
 
 TEST_F(NeuralDebug, ListsTheFrameworksObjects) {
   const struct {
-    Look look;
+    Query look;
     const char* line;
   } texts[] = {{kConfiguration, "\n  MMU Page Size: 16384 bytes\n"},
                {kTaskTimes, "\nQTX  "},
@@ -124,25 +124,25 @@ TEST_F(NeuralDebug, RefusesInvalidHandles) {
          {kChildCount, kChild, kObjectList, kObjectInfo, kObjectInfoRecursive, kLevel, kSetLevel,
           kSetLevelRecursive, kMachineLevel, kSetMachineLevel, kMachineLog, kSpecialFunction}) {
       SpecialFunction record{{}, 0, handle, {}};
-      EXPECT_EQ(debugger.send_command(look, record), kNotThere) << look;
+      EXPECT_EQ(debugger.send_command(look, record), kNotFound) << look;
     }
   }
   SpecialFunction record{{}, 0, good, {1, 2, 3, 4}};
-  EXPECT_EQ(debugger.send_command(kSpecialFunction, record), kSeen);
+  EXPECT_EQ(debugger.send_command(kSpecialFunction, record), kSuccess);
 }
 
 TEST_F(NeuralDebug, DescribesTheStateMachines) {
   MachineCount count{};
-  EXPECT_EQ(debugger.send_command(kMachineCount, count), kSeen);
+  EXPECT_EQ(debugger.send_command(kMachineCount, count), kSuccess);
   ASSERT_GT(count.count, 0u);
   IndexedMachine last{{}, count.count - 1, 0, {}}, none{{}, count.count, 0, {}};
-  EXPECT_EQ(debugger.send_command(kMachineByIndex, none), kNotThere);
-  EXPECT_EQ(debugger.send_command(kMachineByIndex, last), kSeen);
+  EXPECT_EQ(debugger.send_command(kMachineByIndex, none), kNotFound);
+  EXPECT_EQ(debugger.send_command(kMachineByIndex, last), kSuccess);
   EXPECT_STREQ(last.name, "QTXFSM");
   LevelRecord level{{}, 0, last.handle, 300};
-  EXPECT_EQ(debugger.send_command(kSetMachineLevel, level), kSeen);
+  EXPECT_EQ(debugger.send_command(kSetMachineLevel, level), kSuccess);
   EXPECT_EQ(level.level, 10u);
-  EXPECT_EQ(debugger.send_command(kMachineLevel, level), kSeen);
+  EXPECT_EQ(debugger.send_command(kMachineLevel, level), kSuccess);
   EXPECT_EQ(level.level, 255u);
 }
 
@@ -169,7 +169,8 @@ TEST_F(NeuralDebug, AnswersEvenUnknownAndMalformedRequests) {
   const struct {
     u16 look;
     Status status;
-  } cases[] = {{20, kSeen}, {23, kSeen}, {kUnitTests, kSeen}, {29, kUnknownLook}, {0xFFFF, kUnknownLook}};
+  } cases[] = {
+      {20, kSuccess}, {23, kSuccess}, {kUnitTests, kSuccess}, {29, kUnknownQuery}, {0xFFFF, kUnknownQuery}};
   for (const auto& each : cases) {
     UnitTests record{{}, 7, 7, 7, 7};
     EXPECT_EQ(debugger.send_command(each.look, record), each.status) << each.look;

@@ -28,16 +28,16 @@ CQtxCallManagerY59::~CQtxCallManagerY59() {
 template <typename Condition>
 void CQtxCallManagerY59::wait_for_calls(Condition holds) {
   constexpr u32 kTimeout = 1'000'000;  // in microseconds
-  if (wait_until(&handed_on_, kTimeout, holds)) return;
+  if (wait_until(&submitted_, kTimeout, holds)) return;
   ends_repetitions_ = true;
-  wait_until(&handed_on_, holds);
+  wait_until(&submitted_, holds);
   ends_repetitions_ = false;
 }
 
 int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback,
                                  void* context, void* argument) {
   const u64 number = accepted_;
-  wait_for_calls([this, number] { return number - handed_on_ < kCalls; });
+  wait_for_calls([this, number] { return number - submitted_ < kCalls; });
   Call& own = calls_[number % kCalls];
   const u64 used = std::min(call.buffer_count, kCallBuffers) * sizeof(ProgramBuffer);
   std::memcpy(&own.record, &call, offsetof(ProcedureCall, buffers) + used);
@@ -50,7 +50,7 @@ int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::Cal
 }
 
 void CQtxCallManagerY59::flushRequest() {
-  wait_for_calls([this, accepted = u64{accepted_}] { return handed_on_ >= accepted; });
+  wait_for_calls([this, accepted = u64{accepted_}] { return submitted_ >= accepted; });
 }
 
 void CQtxCallManagerY59::propertyWrite(u32 property, u32 value) {
@@ -62,15 +62,15 @@ void CQtxCallManagerY59::propertyWrite(u32 property, u32 value) {
 
 void CQtxCallManagerY59::Info(Outputter out) const {
   CFilter::Info(out);
-  const std::size_t waiting = accepted_ - handed_on_;
+  const std::size_t waiting = accepted_ - submitted_;
   out("  out = %zu, avail = %zu\n", waiting, kCalls - waiting);
 }
 
 int CQtxCallManagerY59::SignalProcessor(_ksq_semaphore*) {
-  while (handed_on_ != accepted_) {
-    run(calls_[handed_on_ % kCalls]);
-    ++handed_on_;
-    ignore(_ksq_thread_wakeup_all(&handed_on_));
+  while (submitted_ != accepted_) {
+    run(calls_[submitted_ % kCalls]);
+    ++submitted_;
+    ignore(_ksq_thread_wakeup_all(&submitted_));
   }
   return 0;
 }

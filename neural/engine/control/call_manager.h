@@ -43,7 +43,7 @@ class CQtxCallManagerY59 : public CFilter {
   CQtxProgramManager& programs_;
   const std::unique_ptr<Call[]> calls_{new Call[kCalls]};  // used in rotation
   // Numbers of calls since the start: accepted from the host or the firmware, and submitted to the program manager.
-  std::atomic<u64> accepted_ = 0, handed_on_ = 0;
+  std::atomic<u64> accepted_ = 0, submitted_ = 0;
   const PooledSignal myIntSema;  // signalled when there are calls
 
   std::atomic<u32> repeatCount = 1;

@@ -1,7 +1,7 @@
 // Describes a command of the host, as a row in its receiver's table:
 //
 //   constexpr Command kCommands[] = {
-//       command<&Oven::tell_heat>(OVEN_HEAT),              // Heat tell_heat(): returns the reply
+//       command<&Oven::get_heat>(OVEN_HEAT),              // Heat get_heat(): returns the reply
 //       command<&Oven::set_heat>(OVEN_SET, kExactLength),  // void set_heat(const Heat&): only reads the record
 //       command<&Oven::swap_heat>(OVEN_SWAP),              // Acknowledgement swap_heat(Heat&): changes the record, which is the reply
 //   };
@@ -16,7 +16,7 @@
 enum CommandOption : u8 {
   kExactLength = 1,  // no bytes may follow the record
   kExactReply = 2,   // the reply has the record's length; otherwise it has the length that the host offers
-  kOwnWords = 4,     // the handler prints the command's description itself
+  kOwnLog = 4,       // the handler prints the command's description itself
 };
 
 struct Command {
@@ -25,12 +25,13 @@ struct Command {
   u16 id;
   u8 options = 0;
   bool reads = false, writes = false;  // whether the handler reads and writes the record
-  u16 size = 0, least = 0;             // size of the record, and the smallest size that hosts may send
+  u16 size = 0, min_size = 0;          // size of the record, and the smallest size that hosts may send
   Acknowledgement (*answer)(void* receiver, void* record) = nullptr;
 
-  constexpr Command since(u16 bytes) const {  // for records that have grown: older hosts send only `bytes`
+  // For records that have grown: older hosts send only `bytes`.
+  constexpr Command with_min_size(u16 bytes) const {
     Command older = *this;
-    older.least = bytes;
+    older.min_size = bytes;
     return older;
   }
 };
@@ -55,7 +56,7 @@ consteval Command describe(u16 id, u8 options, Result (Receiver::*)(Record&...))
           .reads = !makes_reply,
           .writes = !only_reads,
           .size = size,
-          .least = size,
+          .min_size = size,
           .answer = [](void* receiver, void* record) {
             auto& own = *static_cast<Receiver*>(receiver);
             if constexpr (std::is_same_v<Result, Acknowledgement>) {

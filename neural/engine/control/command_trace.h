@@ -21,5 +21,5 @@ enum class CommandTrace : u32 {
 
 template <typename... Values>
 void trace(CommandTrace code, Values... values) {
-  CRPCClient::instance->TracePost2Host(kOfCommands, static_cast<u32>(code), static_cast<u32>(values)...);
+  CRPCClient::instance->TracePost2Host(kCommandTrace, static_cast<u32>(code), static_cast<u32>(values)...);
 }

@@ -6,7 +6,7 @@
 
 namespace {
 enum StartCode : u32 { kStartBegins = 1, kStartEnds = 2 };
-void trace_start(StartCode code) { CRPCClient::instance->TracePost2Host(kOfController, code); }
+void trace_start(StartCode code) { CRPCClient::instance->TracePost2Host(kControllerTrace, code); }
 }  // namespace
 
 Acknowledgement CQTXController::start() {
@@ -127,7 +127,7 @@ ResourceInfo CQTXController::get_resources() {
 
 Acknowledgement CQTXController::get_statistics_size(StatisticsSize& record) {
   constexpr u64 kSize = sizeof(CommandHeader) + sizeof(StatisticsSize), kOlderSize = 16;
-  if ((current_.length != kSize && current_.length != kOlderSize) || current_.room < current_.length) {
+  if ((current_.length != kSize && current_.length != kOlderSize) || current_.reply_size < current_.length) {
     ZQM_MESSAGE("Invalid command size CVRB_CMD_STATS_BUFFER_SIZE_GET %zu", std::size_t{current_.length});
     return kFailed;
   }

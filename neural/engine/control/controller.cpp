@@ -87,7 +87,7 @@ int CQTXController::PowerOnEvent() {
   profiler_.Profiling("DYNPOOL_CREATED");
   Print("[%s] CTRL READY\n", name());
   profiler_.Profiling("CTRL_READY");
-  CRPCClient::instance->TracePost2Host(kOfController, 0);
+  CRPCClient::instance->TracePost2Host(kControllerTrace, 0);
   return 0;
 }
 int CQTXController::PowerOffEvent() {
@@ -116,7 +116,7 @@ int CQTXController::CmdProcessor(const Message& message, const HostMemory& buffe
   if (buffer.size() < sizeof(CommandHeader)) return -1;
   auto header = buffer.read<CommandHeader>();
   current_.id = header.id;
-  current_.room = room;
+  current_.reply_size = room;
   log_[commands_++ % log_.size()] = {header.id, kStreams};
 
   const Command* const command = find_command(header.id);
@@ -124,29 +124,29 @@ int CQTXController::CmdProcessor(const Message& message, const HostMemory& buffe
     log_command("[%s] CMD = %#04x [%s] : Dummy return success\n");
     header.acknowledgement = kRefused;
   } else {
-    if (!command || !(command->options & kOwnWords)) log_command("[%s] CMD = %#04x [%s]\n");
+    if (!command || !(command->options & kOwnLog)) log_command("[%s] CMD = %#04x [%s]\n");
     header.acknowledgement = command ? answer(*command, buffer) : kDone;
     log_command("[%s]  CMD = %#04x [%s] ack %d\n", header.acknowledgement);
   }
   buffer.write(header);
   if (command && command->options & kExactReply)
-    current_.room = std::min(room, sizeof header + command->size);
+    current_.reply_size = std::min(room, sizeof header + command->size);
   return 0;
 }
 
 void CQTXController::CmdProcessed() {
-  Post(current_.address, current_.room);
+  Post(current_.address, current_.reply_size);
   if (const auto work = std::exchange(after_reply_, nullptr)) (this->*work)();
 }
 
 Acknowledgement CQTXController::answer(const Command& command, const HostMemory& buffer) {
   constexpr u64 kHeader = sizeof(CommandHeader);
-  const u64 size = command.size, least = kHeader + command.least;
-  const bool needs_room = command.writes || command.options & kExactReply;
-  if ((command.reads && current_.length < least) || (needs_room && current_.room < least) ||
+  const u64 size = command.size, min_size = kHeader + command.min_size;
+  const bool has_reply_record = command.writes || command.options & kExactReply;
+  if ((command.reads && current_.length < min_size) || (has_reply_record && current_.reply_size < min_size) ||
       (command.options & kExactLength && current_.length != kHeader + size)) {
     ZQM_MESSAGE("%s: wrong insize %zu or outsize %zu", CmdStringGet(command.id), std::size_t{current_.length},
-                std::size_t{current_.room});
+                std::size_t{current_.reply_size});
     return kFailed;
   }
   const u64 brought = command.reads ? std::min(size, current_.length - kHeader) : 0;
@@ -155,7 +155,7 @@ Acknowledgement CQTXController::answer(const Command& command, const HostMemory&
   const Acknowledgement result = command.answer(this, record_);
   // An older host sends a shorter record. The answer must not be longer, since other data of the host may follow.
   const u64 answered = command.reads ? brought : size;
-  if (command.writes) buffer.write(kHeader, record_, std::min(answered, current_.room - kHeader));
+  if (command.writes) buffer.write(kHeader, record_, std::min(answered, current_.reply_size - kHeader));
   return result;
 }
 

@@ -22,7 +22,7 @@ enum class CommandTrace : u32;
 struct CurrentCommand {
   u32 id;
   u64 address, length;
-  u64 room;  // size of the buffer for the reply, and later the length of the reply
+  u64 reply_size;  // size of the buffer for the reply, and later the length of the reply
 };
 
 class CQTXController : public CController {

@@ -88,6 +88,6 @@ int Stream::ChannelCmdInvalid() {
 }
 
 int Stream::ChannelSetup() {
-  CRPCClient::instance->TracePost2Host(kOfController, 0);
+  CRPCClient::instance->TracePost2Host(kControllerTrace, 0);
   return 0;
 }

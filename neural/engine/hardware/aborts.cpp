@@ -71,7 +71,7 @@ void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
 // After an error, the engine may have stopped or may continue with the network. The network is removed in either case.
 void CQtxEngineExeLoopY59::end_failed() {
   const auto has_failed = [](const _sEngineRequest* request) { return request && request->has_failed; };
-  while (std::exchange(some_have_failed_, false))
+  while (std::exchange(has_failed_requests_, false))
     for (u32 queue = 0; queue < kPriorities; ++queue)
       if (std::ranges::any_of(running_[queue], has_failed))
         abort_queue(queue, [=](const _sEngineRequest& request) { return has_failed(&request); });

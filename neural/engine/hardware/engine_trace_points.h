@@ -14,5 +14,5 @@ enum class EngineTrace : u32 {
 template <typename... Values>
 void trace_point(EngineTrace code, Values... values) {
   if (CRPCClient::instance)
-    CRPCClient::instance->TracePost2Host(kOfPrograms, static_cast<u32>(code), values...);
+    CRPCClient::instance->TracePost2Host(kProgramTrace, static_cast<u32>(code), values...);
 }

@@ -29,8 +29,8 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   sQtxEngineRequest hwSetInfo;
   u64 userWord;  // returned to the host
   u32 progId, procId, procedureId;
-  u32 hwPriority;               // 0 to 7; 7 is the most urgent
-  bool tells_start, tells_end;  // whether the host is notified of the call's start and end
+  u32 hwPriority;                     // 0 to 7; 7 is the most urgent
+  bool notifies_start, notifies_end;  // whether the host is notified of the call's start and end
   struct OutBuffer {
     u64 address;
     u32 size, index;

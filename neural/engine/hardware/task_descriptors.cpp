@@ -56,7 +56,7 @@ bool CVrbTDDrvY59::ParseTD(const void* text, u64 size, QTXRegs_t& image, qtx_TD_
                            bool prints) const {
   if (!read_header(text, size, header)) return false;
   if (prints) CLogger::Print("td size %zu while usedSize %d\n", std::size_t{size}, header.size());
-  for_registers(text, size, header, [&](u32 index, u32 value) {
+  for_each_register(text, size, header, [&](u32 index, u32 value) {
     image.words[index] = value;
     if (prints) CLogger::Print("reg addr 0x%x with value 0x%x\n", index * 4, value);
   });

@@ -17,7 +17,7 @@ bool read_header(const void* text, u64 size, qtx_TD_HEADER_t& header);
 // Calls `visit(register, at)` for each register that a descriptor sets. `register` is the register's index in
 // QTXRegs_t, `at` the offset of its value in the descriptor.
 template <typename ReadWord, typename Visitor>
-void for_register_places(ReadWord word_at, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
+void for_each_register_position(ReadWord word_at, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
   for (u64 at = header.size(); at + sizeof(u32) <= size;) {
     const RegisterGroup group{word_at(at)};
     at += sizeof(u32);
@@ -28,13 +28,13 @@ void for_register_places(ReadWord word_at, u64 size, const qtx_TD_HEADER_t& head
 
 // Calls `visit(register, value)` for each register that a descriptor sets.
 template <typename Visitor>
-void for_registers(const void* text, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
+void for_each_register(const void* text, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
   const auto word_at = [words = static_cast<const u8*>(text)](u64 at) {
     u32 word;
     std::memcpy(&word, words + at, sizeof word);
     return word;
   };
-  for_register_places(word_at, size, header, [&](u32 index, u64 at) { visit(index, word_at(at)); });
+  for_each_register_position(word_at, size, header, [&](u32 index, u64 at) { visit(index, word_at(at)); });
 }
 
 // The number of register groups in a descriptor: CVrbTMDrvY59 generates the long format, CVrbTDDrvY59 the short one.

@@ -228,7 +228,7 @@ void CVrbTMDrvY59::GetLastCommittedTDInfo(u32* network, u32* task) const {
 bool CVrbTMDrvY59::ParseTD(const void* text, u64 size, QTXRegs_t& image, qtx_TD_HEADER_t& header,
                            bool) const {
   if (!read_header(text, size, header)) return false;
-  for_registers(text, size, header, [&](u32 index, u32 value) { image.words[index] = value; });
+  for_each_register(text, size, header, [&](u32 index, u32 value) { image.words[index] = value; });
   return true;
 }
 

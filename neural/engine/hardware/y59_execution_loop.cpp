@@ -138,7 +138,7 @@ void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
   running_[queue][slot] = &request;
   if (networks_.taken() == 1) record_progress();
   pVrbDrv.enqueueTM(request.hwSetInfo, queue, slot, request.nid);
-  if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kDefaultNetwork);
+  if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kStallCheckDelay);
 }
 
 void CQtxEngineExeLoopY59::handle_events() {
@@ -178,7 +178,7 @@ void CQtxEngineExeLoopY59::process_events() {
     if (event.type == EngineEvent::kCommitted) request->isLastTDFetched = true;
     if (event.type == EngineEvent::kAddressError) {
       request->has_failed = true;
-      some_have_failed_ = true;
+      has_failed_requests_ = true;
     }
     if (event.type == EngineEvent::kFinished)
       finish(*request, request->has_failed ? kRequestAborted : kRequestDone);
@@ -270,7 +270,7 @@ void CQtxEngineExeLoopY59::record_progress() {
   last_task_ = kNoTask;
 }
 bool CQtxEngineExeLoopY59::has_stalled() {
-  const u64 now = _ksq_timebase_now(), timeout = last_task_ == kNoTask ? kDefaultNetwork : kMaxTaskTime;
+  const u64 now = _ksq_timebase_now(), timeout = last_task_ == kNoTask ? kStallCheckDelay : kMaxTaskTime;
   if (now - last_progress_ <= _ksq_timer_us_to_ticks(timeout)) return false;
   u32 network, task;
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);

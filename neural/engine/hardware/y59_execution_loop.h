@@ -27,9 +27,9 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
  private:
   // Number of networks that the engine can hold; they are numbered from 1 to 63.
   static constexpr u32 kNetworks = 63;
-  // In microseconds. When no network has ended for kDefaultNetwork, the engine counts as hung if it then begins no
+  // In microseconds. When no network has ended for kStallCheckDelay, the engine counts as hung if it then begins no
   // further task within kMaxTaskTime.
-  static constexpr u64 kDefaultNetwork = 2'000'000, kMaxTaskTime = 100'000;
+  static constexpr u64 kStallCheckDelay = 2'000'000, kMaxTaskTime = 100'000;
   static constexpr u32 kNoTask = ~0u;
   struct Job {
     RequestList waiting;
@@ -99,7 +99,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   CIndexPool networks_{kNetworks};
   _sEngineRequest* by_network_[kNetworks + 1] = {};
   u32 tasks_in_engine_ = 0;
-  bool some_have_failed_ = false;  // whether a request in the engine has failed
+  bool has_failed_requests_ = false;  // whether a request in the engine has failed
   bool isAllIdle = true;
   u64 last_progress_ = 0;
   // The engine's latest task when has_stalled() last read it from the engine, which it only does if a network takes

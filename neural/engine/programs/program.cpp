@@ -13,7 +13,7 @@ bool CQtxProgram::SetProgram(const ProgramLoad& record, bool checkTaskIds) {
   sections_.record = record;
   if (!record.generic.size || !record.text.size || !record.descriptors.size)
     return REFUSED("pbuf->size != 0");
-  if (is_there(record.kernel) && record.kernel.size &&
+  if (is_present(record.kernel) && record.kernel.size &&
       !is_host_memory(record.kernel.address, record.kernel.size))
     return REFUSED("kernelSection is not the host's");
   MapProgram();
@@ -34,7 +34,8 @@ bool CQtxProgram::parseOperation() {
   const OperationTable& operations = sections_.operations;
   const u32 count = operations.count();
   if (count > OperationSection::kMax) return REFUSED("pOperation->tot <= maxOperationPerProgram");
-  if (!is_there(sections_.record.operations) || !count || operations.size() < OperationTable::size_for(count))
+  if (!is_present(sections_.record.operations) || !count ||
+      operations.size() < OperationTable::size_for(count))
     return REFUSED("Operation section (%lu) is smaller than actual", operations.size());
   operationNbr = count;
   if (count > 1) {
@@ -60,7 +61,7 @@ void CQtxProgram::record_first_descriptors() {
 // Procedures that are neither an operation nor a list of actions are only refused when they are called.
 bool CQtxProgram::parseProc() {
   const ProcedureTable& procedures = sections_.procedures;
-  if (!is_there(sections_.record.procedures) || procedures.size() < sizeof(ProcedureSection))
+  if (!is_present(sections_.record.procedures) || procedures.size() < sizeof(ProcedureSection))
     return REFUSED("prog->procedureSection.size >= sizeof(sCVrbCmdProgramProcedureSectionListHeader)");
   const u32 count = procedures.count();
   if (count > ProcedureSection::kMax) return REFUSED("pProc->tot <= maxProcPerProgram");

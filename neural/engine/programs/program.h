@@ -76,7 +76,7 @@ class CQtxProgram : public CObject {
   // Functions that read the headers of the task descriptors.
   struct Task;
   template <typename Handle>
-  bool for_tasks(const Operation& operation, Handle handle) const;
+  bool for_each_task(const Operation& operation, Handle handle) const;
   bool are_operations_disjoint() const;
   bool updateTdProp(bool checkTaskIds);
   bool updateTdPropOneOperation(const Operation& operation, bool checkTaskIds);

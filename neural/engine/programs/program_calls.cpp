@@ -11,14 +11,14 @@
 #include "neural/protocol/commands.h"
 #include "neural/protocol/statistics.h"
 
-bool CQtxProgramManager::RunProc(const ProcedureCall& call, bool tells_start, bool tells_end) {
+bool CQtxProgramManager::RunProc(const ProcedureCall& call, bool notifies_start, bool notifies_end) {
   trace(ProgramTrace::kRuns, call.program, call.process, call.uuid >> 32, call.uuid);
   if (saves_calls_ || auxValue != kNoId) clear_outputs(call);
   _sEngineRequest* const request = RunProcInternal(call);
   bool is_running = false;
   if (request) {
-    request->tells_start = tells_start;
-    request->tells_end = tells_end;
+    request->notifies_start = notifies_start;
+    request->notifies_end = notifies_end;
     if (saves_calls_ || saves_statistics_)
       processes_[call.process]->saved[request->id].reset(new SavedCall(call));
     is_running = add_statistics(*request, call) && submit(*request);
@@ -77,7 +77,7 @@ void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {
 // runs without statistics.
 bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const ProcedureCall& call) {
   const ProgramBuffer& wanted = call.statistics;
-  if (!is_there(wanted) || !wanted.size) return true;
+  if (!is_present(wanted) || !wanted.size) return true;
   auto& memory = processes_[call.process]->statistics[request.id].emplace(wanted.address, wanted.size);
   if (!memory) {
     ZQM_ERROR(*this, "[Fail] Map StatsBuffer (addr:0x%llx, size:0x%llx)", 0ull + wanted.address,
@@ -150,7 +150,7 @@ void CQtxProgramManager::handle_event(_sEngineRequest& request, eEngineRequestCa
   } else {
     // Unmaps the statistics buffer of an ended call before the host is notified.
     if (has_ended) processes_[request.procId]->statistics[request.id].reset();
-    if (has_ended ? request.tells_end : request.tells_start) notify_client(request, event);
+    if (has_ended ? request.notifies_end : request.notifies_start) notify_client(request, event);
     if (has_ended) end_call(request);
   }
 }

@@ -26,7 +26,7 @@ constexpr u32 kStartFinishSwitch =
 void read_configuration(const MemoryView& descriptor, const qtx_TD_HEADER_t& header,
                         CommonConfiguration& common) {
   const auto word_at = [&](u64 at) { return descriptor.read<u32>(at); };
-  for_register_places(word_at, descriptor.size(), header, [&](u32 index, u64 at) {
+  for_each_register_position(word_at, descriptor.size(), header, [&](u32 index, u64 at) {
     if (index == CommonConfiguration::kRegister) common.word = word_at(at);
   });
 }
@@ -44,7 +44,7 @@ struct CQtxProgram::Task {
 };
 
 template <typename Handle>
-bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
+bool CQtxProgram::for_each_task(const Operation& operation, Handle handle) const {
   constexpr u32 kMaxSize = 4096;
   const DescriptorTable& descriptors = sections_.descriptors;
   const MemoryView& text = sections_.text;
@@ -117,7 +117,7 @@ bool has_right_number(const auto& task) {
 }  // namespace
 
 bool CQtxProgram::updateTdPropOneOperation(const Operation& operation, bool checkTaskIds) {
-  return for_tasks(operation, [&](Task task) {
+  return for_each_task(operation, [&](Task task) {
     if (checkTaskIds && !has_right_number(task)) return false;
     if (task.header.engine.cores != task.core_mask)
       return REFUSED("outTd.r.Hdr6.f.ENE == ( (1<< (1<<(pOutQtx->ab.Common.r.Cfg.f.ActiveNE))) - 1)");
@@ -199,7 +199,7 @@ bool has_right_cores(const auto& task) {
 }  // namespace
 
 bool CQtxProgram::updateReadOnlyTdPropOneOperation(const Operation& operation, bool checkTaskIds) {
-  return for_tasks(operation, [&](const Task& task) {
+  return for_each_task(operation, [&](const Task& task) {
     if (!tells_right_events(task) || !has_right_chain(task)) return false;
     if (checkTaskIds && !has_right_number(task)) return false;
     if (task.is_first() && task.header.identity.follows) return REFUSED("outTd.r.Hdr0.f.LNID == 0");

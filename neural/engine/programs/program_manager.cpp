@@ -133,15 +133,16 @@ bool CQtxProgramManager::DeleteProgram(u32 program) {
   return true;
 }
 
-CQtxProgramManager::Process::Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_room)
+CQtxProgramManager::Process::Process(u32 program, CSharedMemory& host, u32 operations,
+                                     u32 descriptor_capacity)
     : program(program),
       operation_count(operations),
-      descriptor_room(descriptor_room),
-      descriptors(host, u64{kCallsPerProcess} * operations * descriptor_room + kAlignment, "PROC") {}
+      descriptor_capacity(descriptor_capacity),
+      descriptors(host, u64{kCallsPerProcess} * operations * descriptor_capacity + kAlignment, "PROC") {}
 
 u64 CQtxProgramManager::Process::descriptor(u32 request, u32 operation) const {
   return round_up(descriptors.address(), kAlignment) +
-         u64{descriptor_room} * (request * operation_count + operation);
+         u64{descriptor_capacity} * (request * operation_count + operation);
 }
 
 void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) const {
@@ -156,7 +157,7 @@ void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) cons
 namespace {
 // Returns how much memory each copy of an operation's first task descriptor gets: enough for the longest of them.
 // Returns 0 if an operation's first descriptor is invalid.
-u32 room_for_descriptor(const CQtxProgram& program) {
+u32 max_descriptor_size(const CQtxProgram& program) {
   u64 longest = 0;
   for (u32 i = 0; i < program.operation_count(); ++i) {
     const u32 size = program.first_descriptor(i).size;
@@ -181,11 +182,11 @@ u32 CQtxProgramManager::CreateProcess(u32 program) {
   const u32 id = allocate_process(program);
   if (id == kNoId) return kNoId;
   const CQtxProgram& content = programs_[program].program;
-  const u32 room = room_for_descriptor(content);
-  std::unique_ptr<Process> process(room ? new Process(program, host_, content.operation_count(), room)
+  const u32 size = max_descriptor_size(content);
+  std::unique_ptr<Process> process(size ? new Process(program, host_, content.operation_count(), size)
                                         : nullptr);
   if (!process || !process->descriptors.address()) {
-    return_process(id, program);
+    release_process(id, program);
     return kNoId;
   }
   process->copy_descriptors(content);
@@ -210,7 +211,7 @@ u32 CQtxProgramManager::allocate_process(u32 program) {
   return static_cast<u32>(id);
 }
 
-void CQtxProgramManager::return_process(u32 process, u32 program) {
+void CQtxProgramManager::release_process(u32 process, u32 program) {
   // Destroyed after the lock was released, since returning the process's memory to the host takes time.
   std::unique_ptr<Process> ended;
   const CScopedLock guard(mutex);
@@ -238,7 +239,7 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
       CQtxGraphEngine::sendGraphEngineAbort(program, number, getProcedureCallType(program, 0));
     wait_until(process, kTimeout, [process] { return process->free_calls == kAllCalls; });
   }
-  return_process(number, program);
+  release_process(number, program);
   trace(ProgramTrace::kTerminated, program, number);
   information_.reportProcedure(kProcessTerminated);
   return true;

@@ -35,8 +35,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   u32 process_count() const { return static_cast<u32>(process_ids_.taken()); }
 
   // Return false if the call cannot be run; the host or the callback is then notified that the call has failed.
-  // `tells_start` and `tells_end` select whether the host is notified when the call starts and ends.
-  bool RunProc(const ProcedureCall& call, bool tells_start = true, bool tells_end = true);
+  // `notifies_start` and `notifies_end` select whether the host is notified when the call starts and ends.
+  bool RunProc(const ProcedureCall& call, bool notifies_start = true, bool notifies_end = true);
   bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context,
                 void* argument);
   // Waits up to `microseconds` until the process can accept `calls` further calls, and returns whether it can. The
@@ -63,12 +63,12 @@ class CQtxProgramManager : public CObject, CWorkTask {
     const ProcedureCall record;
   };
   struct Process : FromHeap {
-    Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_room);
+    Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_capacity);
     // Returns the address of the first task descriptor of this operation.
     u64 descriptor(u32 request, u32 operation) const;
     void copy_descriptors(const CQtxProgram& from) const;
 
-    const u32 program, operation_count, descriptor_room;
+    const u32 program, operation_count, descriptor_capacity;
     const HostAllocation descriptors;
     bool is_terminating = false;
     u32 free_calls = (1 << kCallsPerProcess) - 1;  // a bit for each slot
@@ -82,7 +82,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   Process* GetProcInfo(u32 process, u32 program) const;
   bool set_program(CQtxProgram& program, const ProgramLoad& record) const;
   u32 allocate_process(u32 program);
-  void return_process(u32 process, u32 program);
+  void release_process(u32 process, u32 program);
 
   // Functions that run procedure calls.
   _sEngineRequest* RunProcInternal(const ProcedureCall& call);  // null: refused

@@ -27,8 +27,8 @@ u64 used_size(const OperationTable& operations) {
 
 bool CQtxProgram::is_mapped(const HostMemory& memory, const ProgramBuffer& section, const char* name) const {
   if (!memory)
-    ZQM_ERROR(*this, "Map %s failed (addr:0x%llx, size:0x%llx)\n", name, whole(section.address),
-              whole(section.size));
+    ZQM_ERROR(*this, "Map %s failed (addr:0x%llx, size:0x%llx)\n", name, as_long_long(section.address),
+              as_long_long(section.size));
   return static_cast<bool>(memory);
 }
 

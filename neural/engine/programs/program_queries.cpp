@@ -19,7 +19,8 @@ u32 CQtxProgram::getProcedureCallType(u32 procedure) const {
     ZQM_TELL("ERR: ", "getProcedureCallType(): invalid procedureType=%d\n", type);
     return kUnknown;
   }
-  NEURAL_TRACE(*this, "procedureType=%d, addr=0x%llx", type, whole(sections_.record.procedures.address));
+  NEURAL_TRACE(*this, "procedureType=%d, addr=0x%llx", type,
+               as_long_long(sections_.record.procedures.address));
   return type;
 }
 

@@ -26,5 +26,5 @@ enum class ProgramTrace : u32 {
 template <typename... Values>
 void trace(ProgramTrace code, Values... values) {
   if (CRPCClient::instance)
-    CRPCClient::instance->TracePost2Host(kOfPrograms, static_cast<u32>(code), static_cast<u32>(values)...);
+    CRPCClient::instance->TracePost2Host(kProgramTrace, static_cast<u32>(code), static_cast<u32>(values)...);
 }

@@ -58,7 +58,7 @@ bool CQtxProgramManager::is_valid_call(const CQtxProgram& program, const Procedu
   if (verifyOnLoad && !verifyProcedure(program.sections(), call)) return false;
   for (const ProgramBuffer& buffer : buffers_of(call))
     if (!is_host_memory(buffer.address, buffer.size))
-      return REFUSED("buffer 0x%llx is not the host's", whole(buffer.address));
+      return REFUSED("buffer 0x%llx is not the host's", as_long_long(buffer.address));
   if (call.procedure >= program.procedure_count())
     return REFUSED("call->procedureId < pProg->pProgram->procNbr");
   return call.priority < std::size(priorityMapping) ||
@@ -82,7 +82,7 @@ bool CQtxProgramManager::fill(_sEngineRequest& request, const Process& process, 
   request.hwSetInfo.tdAddress = process.descriptor(request.id, number);
   request.hwSetInfo.tdSectionSize = static_cast<u32>(program.sections().text.size());
   request.hwSetInfo.tdSize =
-      request.is_software ? process.descriptor_room : program.first_descriptor(number).size;
+      request.is_software ? process.descriptor_capacity : program.first_descriptor(number).size;
   request.hwSetInfo.totTdNbr = program.getNbrOfTd(call.procedure);
   request.userWord = call.uuid;
   request.progId = call.program;
@@ -100,8 +100,8 @@ bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgra
   const auto output = std::ranges::find(buffers, kOutputBuffer, &ProgramBuffer::type);
   if (output != buffers.end()) {
     request.outBuffer = {output->address, static_cast<u32>(output->size), output->index};
-    NEURAL_TRACE(*this, "Found an output here 0x%llx with size %d for bufIndex %d", whole(output->address),
-                 request.outBuffer.size, output->index);
+    NEURAL_TRACE(*this, "Found an output here 0x%llx with size %d for bufIndex %d",
+                 as_long_long(output->address), request.outBuffer.size, output->index);
   }
   SoftwareBuffer brought[kCallBuffers];
   std::ranges::transform(buffers, brought, [](const ProgramBuffer& buffer) {
@@ -131,7 +131,7 @@ bool CQtxProgramManager::fill_bars(u32* bars, const CQtxProgram& program, const 
     } else if (record.text.index == index) {
       NEURAL_TRACE(*this, "BarIndex %d is for TD", bar);
       bars[bar] = static_cast<u32>(record.text.address);
-    } else if (is_there(record.kernel) && record.kernel.index == index) {
+    } else if (is_present(record.kernel) && record.kernel.index == index) {
       NEURAL_TRACE(*this, "BarIndex %d is for Kernel", bar);
       bars[bar] = static_cast<u32>(record.kernel.address);
     } else {

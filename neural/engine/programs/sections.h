@@ -33,4 +33,4 @@ struct ProgramSections {
 };
 
 inline bool is_used(const ProgramBuffer& buffer) { return buffer.valid & 1; }
-inline bool is_there(const ProgramBuffer& section) { return is_used(section) && section.address; }
+inline bool is_present(const ProgramBuffer& section) { return is_used(section) && section.address; }

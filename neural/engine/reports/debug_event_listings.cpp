@@ -110,7 +110,7 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
     CLogger::Print("No Event Received yet!");
     return;
   }
-  if (own.flags.has_overflown) {
+  if (own.flags.has_overflowed) {
     CLogger::Print(
         "Debug event manager detected overflow number of perf events for TDs, max event number allowed: %d\n",
         own.capacity);

@@ -60,7 +60,7 @@ DebugEventEntry& CQtxDebugEventsManager::entry(u64 index) const {
 }
 
 u32 CQtxDebugEventsManager::record_count(const DebugEventEntry& entry) const {
-  return std::min(__atomic_load_n(&entry.records, __ATOMIC_RELAXED), record_room());
+  return std::min(__atomic_load_n(&entry.records, __ATOMIC_RELAXED), record_capacity());
 }
 
 u64 CQtxDebugEventsManager::allocDbgEventIdx(u32 network, u32 tasks, const HostMemory* memory) {
@@ -125,13 +125,13 @@ void CQtxDebugEventsManager::addEntry(u64 index, const EngineDebugEvent& reporte
              switches = type == EngineEvent::kSwitched;
   if (!starts && !ends && !switches) return;
   const u32 count = record_count(own);
-  if (count < std::min(own.capacity, record_room())) {
+  if (count < std::min(own.capacity, record_capacity())) {
     records(own)[count] = {reported.event.word, 0, reported.time};
     own.records = count + 1;
-  } else if (!own.flags.has_overflown) {
+  } else if (!own.flags.has_overflowed) {
     NEURAL_TRACE(*this, "Event stats: perf debug event %d dropped for NID %d TID %d due to overflow.", type,
                  own.nid, task);
-    own.flags.has_overflown = 1;
+    own.flags.has_overflowed = 1;
   }
   if (switches && !own.flags.has_switched) {
     own.switched_task = task;

@@ -21,7 +21,7 @@ struct DebugEventEntry {
   u32 unused[3];
   union {
     u32 word;
-    Bit32<0> has_overflown;
+    Bit32<0> has_overflowed;
     Bit32<1> b_firstTdStartValid;
     Bit32<2> b_lastTdEndValid;
     Bit32<3> has_switched;
@@ -52,8 +52,8 @@ class CQtxDebugEventsManager : public CObject {
   bool initDbgEventMem(bool per_task);
   void propertyWrite(u32 property, u32 value);
 
-  // Returns the number of a new entry. `statistics` must exist as long as the entry; null: the host wants no statistics
-  // for this network.
+  // Returns the number of a new entry. `statistics` must exist as long as the entry; null: the host has not requested
+  // statistics for this network.
   u64 allocDbgEventIdx(u32 network, u32 tasks, const HostMemory* statistics);
   void freeDbgEventPoolIdx(u64 index);
   void addEntry(u64 index, const EngineDebugEvent& reported);
@@ -73,7 +73,7 @@ class CQtxDebugEventsManager : public CObject {
   // Returns the number of the entry's records. It never exceeds the entry's capacity, whatever the host has written
   // there.
   u32 record_count(const DebugEventEntry& entry) const;
-  u32 record_room() const {
+  u32 record_capacity() const {
     return static_cast<u32>((entry_size_ - sizeof(DebugEventEntry)) / sizeof(PerformanceRecord));
   }
   PerformanceRecord* records(DebugEventEntry& entry) const {

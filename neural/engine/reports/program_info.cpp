@@ -52,9 +52,9 @@ void CQtxProgramInfo::printInfo(const ProgramLoad& program) const {
 
 // Only logs which parts are missing; this generation does not print the descriptors themselves.
 void CQtxProgramInfo::printTD(const ProgramLoad& load) const {
-  if (!is_there(load.descriptors)) ZQM_MESSAGE("pTdProp");
-  if (!is_there(load.operations)) ZQM_MESSAGE("pOp");
-  if (!is_there(load.text)) ZQM_MESSAGE("pTdBase");
+  if (!is_present(load.descriptors)) ZQM_MESSAGE("pTdProp");
+  if (!is_present(load.operations)) ZQM_MESSAGE("pOp");
+  if (!is_present(load.text)) ZQM_MESSAGE("pTdBase");
 }
 
 void CQtxProgramInfo::printProgramSection(const ProgramLoad& load) const {
@@ -73,7 +73,7 @@ void CQtxProgramInfo::printProgramSection(const ProgramLoad& load) const {
 // Checks and prints the sections up to the first invalid one.
 void CQtxProgramInfo::check_sections(const ProgramLoad& load) const {
   const auto is_right = [](const ProgramBuffer& section, auto check) {
-    return !is_there(section) || check(HostMemory(section.address, section.size));
+    return !is_present(section) || check(HostMemory(section.address, section.size));
   };
   const HostMemory text(load.text.address, load.text.size);
   if (!is_right(load.generic, [this](const BufferTable& buffers) { return print_buffers(buffers); }))
@@ -105,7 +105,7 @@ bool CQtxProgramInfo::PrintOperation(const OperationTable& operations) {
 
 void CQtxProgramInfo::PrintBufDesc(const ProgramBuffer& descriptor, const char* name) const {
   constexpr u32 kMaxNameLength = 63;
-  if (!saves_sections_ || !is_there(descriptor) || !descriptor.size) return;
+  if (!saves_sections_ || !is_present(descriptor) || !descriptor.size) return;
   if (!CDebugUtility::instance) {
     ZQM_ERROR(*this, "CDebugUtility null");
     return;

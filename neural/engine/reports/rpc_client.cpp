@@ -36,16 +36,16 @@ CRPCClient::CRPCClient(Channel& channel, CSharedMemory& host)
   Spawn(kStackSize, {cmdSemaT2H, traceFlushSema});
   Setup();
   Start();
-  channel_.notify(cmdSemaT2H);
+  channel_.set_listener(cmdSemaT2H);
   instance = this;
 }
 CRPCClient::~CRPCClient() {
   instance = nullptr;
   KSQ_timer_cancel(&traceFlushTimer);
-  channel_.notify(nullptr);
+  channel_.set_listener(nullptr);
   End();
   for (u32 place = 0; place < kMessages; ++place)
-    if (!(free_places_ >> place & 1))
+    if (!(free_messages_ >> place & 1))
       ZQM_ERROR(*this, "RPCEventMap[%d] is dirty. (No ack from driver) : cmd[%d]", place,
                 reinterpret_cast<const HostCallHeader*>(memory_.address() + place * kMessageSize)->id);
 }
@@ -78,11 +78,11 @@ void CRPCClient::wait_for_host() {
   wait_until(&waiting_, [this] { return waiting_.used() <= kMaxWaiting; });
 }
 
-bool CRPCClient::can_send() { return free_places_ && channel_.has_space(); }
+bool CRPCClient::can_send() { return free_messages_ && channel_.has_space(); }
 
 void CRPCClient::send(const void* message, const Outgoing& how) {
-  const auto place = static_cast<u32>(std::countr_zero(free_places_));
-  free_places_ &= free_places_ - 1;
+  const auto place = static_cast<u32>(std::countr_zero(free_messages_));
+  free_messages_ &= free_messages_ - 1;
   answers_[place] = how.answer;
   const u64 address = memory_.address() + place * kMessageSize;
   std::memcpy(reinterpret_cast<void*>(address), message, how.length);
@@ -233,7 +233,7 @@ int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
 }
 
 void CRPCClient::handle_answers() {
-  while (const auto message = channel_.receive()) handle_answer(our_address(message->address));
+  while (const auto message = channel_.receive()) handle_answer(firmware_address(message->address));
   send_waiting();
 }
 
@@ -247,7 +247,7 @@ void CRPCClient::handle_answer(u64 address) {
     return;
   }
   const u64 offset = address - memory_.address(), place = offset / kMessageSize;
-  if (place >= kMessages || free_places_ >> place & 1) {
+  if (place >= kMessages || free_messages_ >> place & 1) {
     ZQM_ERROR(*this, "not one of our messages: %zx", std::size_t{address});
     return;
   }
@@ -255,7 +255,7 @@ void CRPCClient::handle_answer(u64 address) {
   if (answer.value)
     *answer.value =
         reinterpret_cast<const volatile FileCall*>(memory_.address() + place * kMessageSize)->value;
-  free_places_ |= 1u << place;
+  free_messages_ |= 1u << place;
   if (answer.signalled) signal_semaphore(answer.signalled);
 }
 

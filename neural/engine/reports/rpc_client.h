@@ -33,7 +33,7 @@ class CRPCClient : public CFilter {
   void signalResetNotification(bool begins, bool has_ended, const u16* programs);
 
   // Wait for the host's answer unless a semaphore is given. `data` is an address in the host's memory. Return -1 if the
-  // host cannot be asked.
+  // host cannot be reached.
   int FileInfo(const char* name, u32 name_length, u32* file_length, _ksq_semaphore* answered = nullptr);
   int FileRead(const char* name, u32 name_length, u64 data, u32 length, u32 offset,
                _ksq_semaphore* answered = nullptr);
@@ -61,9 +61,9 @@ class CRPCClient : public CFilter {
     u32 size, length;  // message size for the host, and total size including the names that follow a FileCall
   };
   // Room in the queue for the messages of one call, in bytes: its beginning, three kinds of debug events, and its end.
-  static constexpr u32 kOfCall =
+  static constexpr u32 kCallMessageBytes =
       2 * (sizeof(Outgoing) + sizeof(::ProgramEvent)) + 3 * (sizeof(Outgoing) + sizeof(DebugEvent));
-  static constexpr u32 kMaxWaiting = 32 << 10, kOfOthers = 32 << 10;
+  static constexpr u32 kMaxWaiting = 32 << 10, kOtherMessageBytes = 32 << 10;
 
   template <typename Message>
   int post(Message& message, u32 size, Answer answer) {
@@ -93,8 +93,8 @@ class CRPCClient : public CFilter {
 
   _ksq_lock sending_;  // protects the following members
   Answer answers_[kMessages] = {};
-  u32 free_places_ = (1 << kMessages) - 1;  // a bit for each message that the firmware may use
-  WaitingMessages waiting_{kMaxWaiting + kMaxCalls * kOfCall + kOfOthers};
+  u32 free_messages_ = (1 << kMessages) - 1;  // a bit for each message that the firmware may use
+  WaitingMessages waiting_{kMaxWaiting + kMaxCalls * kCallMessageBytes + kOtherMessageBytes};
   u32 waiting_count_ = 0;
   bool has_host_trace_ = false;
   u16 sequence_ = 0;

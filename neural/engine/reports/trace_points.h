@@ -5,9 +5,9 @@
 #include "kernel/scheduler/lock.h"
 #include "neural/protocol/host_calls.h"
 
-// Subjects of trace points. There is none for the engine, whose trace points use kOfPrograms. The host requests each
+// Subjects of trace points. There is none for the engine, whose trace points use kProgramTrace. The host requests each
 // subject with a bit.
-enum TraceType : u64 { kOfController, kOfCommands, kOfPrograms };
+enum TraceType : u64 { kControllerTrace, kCommandTrace, kProgramTrace };
 
 class TracePoints {
  public:

@@ -21,21 +21,21 @@ CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* 
       pools_(new Managed[max_pools]),
       message_count_(to_host.size() + 1),
       memory_(host, message_count_ * sizeof(BufferMessage), "MISC"),
-      is_out_(new bool[message_count_]()),
+      is_at_host_(new bool[message_count_]()),
       free_messages_(message_count_) {
   auto* const messages = reinterpret_cast<BufferMessage*>(memory_.address());
   for (u32 i = 0; messages && i < message_count_; ++i) free_messages_.push(&messages[i]);
 }
 
 void CBufferPoolDynamicManager::Start() {
-  from_host_.notify(lent_);
-  to_host_.notify(returned_);
+  from_host_.set_listener(lent_);
+  to_host_.set_listener(returned_);
   ignore(KSQ_semaphore_signal(lent_));  // the host may already have lent buffers
   spawn(name(), priority_, kStackSize, {lent_, returned_});
 }
 void CBufferPoolDynamicManager::End() {
-  from_host_.notify(nullptr);
-  to_host_.notify(nullptr);
+  from_host_.set_listener(nullptr);
+  to_host_.set_listener(nullptr);
   end();
 }
 
@@ -59,8 +59,8 @@ void CBufferPoolDynamicManager::receive_lent_buffers() {
 void CBufferPoolDynamicManager::receive_returned_messages() {
   while (const auto back = to_host_.receive()) {
     const u64 offset = back->address - memory_.address(), index = offset / sizeof(BufferMessage);
-    if (offset % sizeof(BufferMessage) || index >= message_count_ || !is_out_[index]) continue;
-    is_out_[index] = false;
+    if (offset % sizeof(BufferMessage) || index >= message_count_ || !is_at_host_[index]) continue;
+    is_at_host_[index] = false;
     free_messages_.push(reinterpret_cast<BufferMessage*>(back->address));
   }
 }
@@ -83,7 +83,7 @@ void CBufferPoolDynamicManager::send(const BufferMessage& message, u64 argument)
   BufferMessage* const place = allocate_message();
   std::memcpy(place, &message, sizeof message);
   const u64 address = reinterpret_cast<u64>(place);
-  is_out_[(address - memory_.address()) / sizeof message] = true;
+  is_at_host_[(address - memory_.address()) / sizeof message] = true;
   while (!to_host_.send({address, sizeof message, argument})) {
     KSQ_scheduler_pause(kPause);
     receive_returned_messages();
@@ -91,7 +91,7 @@ void CBufferPoolDynamicManager::send(const BufferMessage& message, u64 argument)
 }
 
 bool CBufferPoolDynamicManager::allows(const CBufferPoolDynamic* pool, u64 index, RecycleMode mode) const {
-  if (mode == kGivesBack || !pool || pool->IsRecycleModeSupported()) return true;
+  if (mode == kReturnsToHost || !pool || pool->IsRecycleModeSupported()) return true;
   ZQM_TELL("WRN: ", "pool %zu did not support recycle mode\n", std::size_t{index});
   return false;
 }
@@ -138,7 +138,7 @@ void CBufferPoolDynamicManager::AddBuffer(u64 index, u64 tag, std::span<const u6
 bool CBufferPoolDynamicManager::Return(CBuffer& buffer, bool may_recycle) {
   auto& pool = static_cast<CBufferPoolDynamic&>(*buffer.pool);
   buffer.exchange = nullptr;
-  const RecycleMode mode = pool.index < max_pools_ ? pools_[pool.index].mode : kGivesBack;
+  const RecycleMode mode = pool.index < max_pools_ ? pools_[pool.index].mode : kReturnsToHost;
   if (mode == kRecycles || (mode == kRecyclesIfAllowed && may_recycle)) {
     buffer.Renew();
     pool.Enqueue(&buffer);

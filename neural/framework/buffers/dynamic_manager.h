@@ -8,7 +8,7 @@
 
 class CBufferPoolDynamicManager : public CObject, SignalledTask {
  public:
-  enum RecycleMode : u32 { kGivesBack, kRecyclesIfAllowed, kRecycles };
+  enum RecycleMode : u32 { kReturnsToHost, kRecyclesIfAllowed, kRecycles };
 
   // `describes_missing`: messages contain an empty descriptor for each buffer that is null or not managed, instead of
   // omitting it.
@@ -51,7 +51,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
  private:
   struct Managed {
     CBufferPoolDynamic* pool = nullptr;
-    RecycleMode mode = kGivesBack;
+    RecycleMode mode = kReturnsToHost;
     u64 received = 0, returned = 0;
   };
   void signalled(_ksq_semaphore* semaphore) override;
@@ -70,7 +70,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
 
   const u32 message_count_;
   const HostAllocation memory_;
-  const std::unique_ptr<bool[]> is_out_;  // marks the messages that the host has
+  const std::unique_ptr<bool[]> is_at_host_;  // marks the messages that the host has
   WaitingQueue<BufferMessage> free_messages_;
   const Pooled<CSemaphorePool> lent_, returned_;
 };

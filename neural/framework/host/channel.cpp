@@ -41,13 +41,15 @@ std::optional<Message> Channel::receive_unanswered() {
   return message;
 }
 
-void Channel::notify(KSQ_interrupt_handler listener, void* argument) {
+void Channel::set_listener(KSQ_interrupt_handler listener, void* argument) {
   const InterruptsOff alone;
   listener_ = listener;
-  listening_ = argument;
+  listener_argument_ = argument;
 }
 
-void Channel::notify(_ksq_semaphore* semaphore) { notify(semaphore ? signal_semaphore : nullptr, semaphore); }
+void Channel::set_listener(_ksq_semaphore* semaphore) {
+  set_listener(semaphore ? signal_semaphore : nullptr, semaphore);
+}
 
 Channel::Statistics Channel::statistics() const {
   const InterruptsBrieflyOff alone;

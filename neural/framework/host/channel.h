@@ -25,8 +25,8 @@ class Channel {
 
   // The listener is called by an interrupt handler each time the host has rung. It is for urgent work; other users
   // register with the channel's manager.
-  void notify(KSQ_interrupt_handler listener, void* argument);
-  void notify(_ksq_semaphore* semaphore);  // null: removes the listener
+  void set_listener(KSQ_interrupt_handler listener, void* argument);
+  void set_listener(_ksq_semaphore* semaphore);  // null: removes the listener
 
   struct Statistics {
     u32 sent = 0, received = 0;
@@ -37,7 +37,7 @@ class Channel {
  private:
   friend class CChannelManager;
   void notify_listener() const {
-    if (listener_) listener_(listening_);
+    if (listener_) listener_(listener_argument_);
   }
 
   CChannelManager& manager_;  // rings the doorbell
@@ -45,7 +45,7 @@ class Channel {
   Ring ring_;  // protected, like all following members, by masking interrupts
   u32 sent_ = 0, received_ = 0;
   KSQ_interrupt_handler listener_ = nullptr;
-  void* listening_ = nullptr;
+  void* listener_argument_ = nullptr;
 };
 
 // Variants for callers that need numeric results: 0, or -1 if there is no room or no message.

@@ -27,7 +27,7 @@ void CChannelManager::Init(u64 index, const ChannelPlan& plan) {
 void CChannelManager::Spawn(int priority, int interrupt) {
   constexpr u64 kStackSize = 384;
   interrupt_ = interrupt;
-  spawn(name(), priority, kStackSize, {rung_, due_});
+  spawn(name(), priority, kStackSize, {doorbell_signal_, delayed_ring_signal_});
   if (interrupt_ < 0) return;
   handler_ = CISRManager::instance->Register(static_cast<u32>(interrupt_), Signal, this);
   ZQM_ASSERT(handler_);
@@ -49,12 +49,12 @@ int CChannelManager::Signal(void* argument) {
     if (entry.channel) entry.channel->notify_listener();
     calls_back |= entry.callback != nullptr;
   }
-  if (calls_back) ignore(KSQ_semaphore_signal(manager.rung_));
+  if (calls_back) ignore(KSQ_semaphore_signal(manager.doorbell_signal_));
   return 1;
 }
 
 void CChannelManager::signalled(_ksq_semaphore* semaphore) {
-  if (semaphore == due_) return DoorBellCoalesce();
+  if (semaphore == delayed_ring_signal_) return DoorBellCoalesce();
   for (u64 i = 0; i < count_; ++i) call_back(entries_[i]);
 }
 
@@ -98,9 +98,9 @@ void CChannelManager::Info(Outputter out) const {
   CObject::Info(out);
   out("  Max channels = %d\n", static_cast<int>(count_));
   if (task()) out("  Thread priority = %d\n", framework_priority(task()));
-  out("  Signal semaphore = %#x\n", short_address(rung_));
+  out("  Signal semaphore = %#x\n", short_address(doorbell_signal_));
   out("  Die request semaphore = %#x\n", short_address(end_signal()));
-  out("  Doorbell cadence = %d us\n", static_cast<int>(cadence_));
+  out("  Doorbell cadence = %d us\n", static_cast<int>(min_ring_interval_));
   for (u64 i = 0; i < count_; ++i) {
     const Entry& entry = entries_[i];
     if (!entry.channel) continue;

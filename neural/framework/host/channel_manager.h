@@ -35,7 +35,7 @@ class CChannelManager : public CObject, SignalledTask {
   void close();  // ends the calls of SignalManage(); must come first in the destructors of derived classes
   virtual void SignalManage() = 0;    // acknowledges the firmware's doorbell
   virtual void DoorBellCoalesce() {}  // rings the host's doorbell once for all messages since the last ring
-  u32 cadence() const { return cadence_; }
+  u32 min_ring_interval() const { return min_ring_interval_; }
 
  private:
   struct Entry {
@@ -55,9 +55,9 @@ class CChannelManager : public CObject, SignalledTask {
   const u64 count_;
   const std::unique_ptr<Entry[]> entries_;
   DoorBell doorbell_ = nullptr;
-  const u32 cadence_ = 0;  // minimum time between two rings in microseconds; 0: rings for every message
+  const u32 min_ring_interval_ = 0;  // in microseconds; 0: rings for every message
   int interrupt_ = -1;
   u32 handler_ = 0;
-  const PooledSignal rung_;
-  const Pooled<CSemaphorePool> due_;  // signalled when a delayed doorbell is due
+  const PooledSignal doorbell_signal_;
+  const Pooled<CSemaphorePool> delayed_ring_signal_;  // signalled when a delayed doorbell is due
 };

@@ -17,15 +17,15 @@ void CController::Spawn(u64 stack_size, std::span<_ksq_semaphore* const> semapho
   _ksq_semaphore* all[kMaxSemaphores] = {internal_, commanded_, answered_};
   ZQM_ASSERT(kOwnSemaphores + semaphores.size() <= kMaxSemaphores);
   std::ranges::copy(semaphores, all + kOwnSemaphores);
-  commands_.notify(commanded_);
-  if (output_) output_->notify(answered_);
+  commands_.set_listener(commanded_);
+  if (output_) output_->set_listener(answered_);
   ignore(KSQ_semaphore_signal(commanded_));  // the host may already have sent commands
   spawn(name(), priority_, stack_size, std::span(all, kOwnSemaphores + semaphores.size()));
 }
 
 void CController::End() {
-  commands_.notify(nullptr);
-  if (output_) output_->notify(nullptr);
+  commands_.set_listener(nullptr);
+  if (output_) output_->set_listener(nullptr);
   end();
 }
 

@@ -19,7 +19,7 @@ void CLoggerInterProcessor::Channel(::Channel& terminal) {
              AssertInterProcessor};
 }
 CLoggerInterProcessor::~CLoggerInterProcessor() {
-  methods = parked_;
+  methods = original_methods_;
   if (texts) CSharedMemory::FreeSynchronous(std::exchange(texts, 0));
 }
 

@@ -26,7 +26,7 @@ class CLoggerInterProcessor : public CLogger {
   static int send(TextKind kind, const char* text, int length);
 
   static ::Channel* channel;
-  static u64 texts;                 // address of the texts; 0: none
-  static u32 next;                  // index of the next text; protected by masking interrupts
-  const Methods parked_ = methods;  // the log's original methods, which Channel() replaces
+  static u64 texts;                           // address of the texts; 0: none
+  static u32 next;                            // index of the next text; protected by masking interrupts
+  const Methods original_methods_ = methods;  // the log's original methods, which Channel() replaces
 };

@@ -18,7 +18,7 @@ void CRealChannel::DoorBellRing(CChannelManager& channels) {
 }
 void CRealChannel::DoorBellRingThrottled(CChannelManager& channels) {
   auto& self = static_cast<CRealChannel&>(channels);
-  if (self.cadence())
+  if (self.min_ring_interval())
     ++self.pending_;
   else
     DoorBellRing(channels);

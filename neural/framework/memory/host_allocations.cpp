@@ -6,11 +6,11 @@
 CSharedMemory::CSharedMemory(Channel& channel, CObject* parent)
     : CObject("SharedMemoryManager", parent), channel_(channel) {
   instance = this;
-  channel_.notify(&answered_);
+  channel_.set_listener(&answered_);
 }
 
 Message CSharedMemory::request(const Message& question, Waiting how) {
-  const LockGuard guard(asking_);
+  const LockGuard guard(request_lock_);
   if (!channel_.send(question)) return {};
   for (;;) {
     if (const auto answer = channel_.receive()) return *answer;

@@ -48,7 +48,7 @@ class CSharedMemory : public CObject {
   Message request(const Message& question, Waiting how);
 
   Channel& channel_;
-  _ksq_lock asking_;
+  _ksq_lock request_lock_;
   _ksq_semaphore answered_;
   std::atomic<u64> successful_ = 0, outstanding_ = 0;
 };

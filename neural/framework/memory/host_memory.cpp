@@ -27,6 +27,6 @@ bool reserve_host_memory(u64 address, u64 size, u32 user) {
 }
 
 void release_host_memory(u64 address) {
-  const std::unique_ptr<CMMULogger::Region> region(CMMU::find_ours(address));
+  const std::unique_ptr<CMMULogger::Region> region(CMMU::find_reserved(address));
   CMMU::UnwireShared(*region);
 }

@@ -13,6 +13,6 @@ extern const u32 sys_extra_heap_size_min;  // minimum size of the additional hea
 // converted to the host's; in all other messages, both sides use the firmware's addresses.
 inline u64 __bsp_physical_base = 0;
 inline void bsp_physical_base_set(u64 base) { __bsp_physical_base = base; }
-constexpr u64 kOurAddresses = 0x3FFF'FFFF;
-inline u64 host_address(u64 ours) { return (ours & kOurAddresses) + __bsp_physical_base; }
-inline u64 our_address(u64 hosts) { return hosts - __bsp_physical_base; }
+constexpr u64 kFirmwareAddressMask = 0x3FFF'FFFF;
+inline u64 host_address(u64 address) { return (address & kFirmwareAddressMask) + __bsp_physical_base; }
+inline u64 firmware_address(u64 address) { return address - __bsp_physical_base; }

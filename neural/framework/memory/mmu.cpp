@@ -39,24 +39,25 @@ struct Pages {
     return !users.empty() &&
            std::ranges::all_of(users, [](u16 now) { return now != kHeapPage && (now & kUsers) < kMaxUsers; });
   }
-  void mark_ours() const {
+  void mark_reserved() const {
     for (u16& now : users) now |= kHasOurs;
   }
 };
 
-// Returns whether the region can be used. Memory that the host lends to the firmware (`is_ours`) must not overlap any
-// other region, while all other regions may overlap each other. Since hosts may pack their memory tightly, a page can
-// contain lent memory and other regions next to each other.
+// Returns whether the region can be used. Memory that the host lends to the firmware (`is_reserved`) must not overlap
+// any other region, while all other regions may overlap each other. Since hosts may pack their memory tightly, a page
+// can contain lent memory and other regions next to each other.
 bool is_free(const CMMULogger::Region& region, const Pages& pages) {
-  return pages.have_at_most(region.is_ours ? 0 : kMaxUsers - 1) ||
+  return pages.have_at_most(region.is_reserved ? 0 : kMaxUsers - 1) ||
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
 // Clears kHasOurs on the pages of a region that is no longer lent to the firmware. The flag stays set on the first and
 // the last page if they also contain another lent region.
-void clear_ours(const Pages& pages) {
+void clear_reservations(const Pages& pages) {
   for (u16& now : pages.users) now &= kUsers;
-  mmu_log.for_ours([](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_ours(); });
+  mmu_log.for_each_reserved(
+      [](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_reserved(); });
 }
 
 bool is_done(KSQ_status status, const void* address, u64 size) {
@@ -118,7 +119,7 @@ bool CMMU::WireShared(CMMULogger::Region& region) {
     mmu_log.LogFailure(region);
     return false;
   }
-  if (region.is_ours) pages.mark_ours();
+  if (region.is_reserved) pages.mark_reserved();
   mmu_log.LogEnter(region);
   return true;
 }
@@ -128,7 +129,7 @@ void CMMU::UnwireShared(CMMULogger::Region& region) {
   const Pages pages(region.address, region.size);
   remove_user(pages);
   mmu_log.LogLeave(region);
-  if (region.is_ours) clear_ours(pages);
+  if (region.is_reserved) clear_reservations(pages);
 }
 
 void* CMMU::WireHeap(void* base, u64* size) {
@@ -147,12 +148,12 @@ void* CMMU::WireHeap(void* base, u64* size) {
   return heap;
 }
 
-CMMULogger::Region* CMMU::find_ours(u64 address) {
+CMMULogger::Region* CMMU::find_reserved(u64 address) {
   const LockGuard guard(wiring);
   return mmu_log.find(address);
 }
 u64 CMMU::BaseRegionLength(u64 address) const {
-  const CMMULogger::Region* const region = find_ours(address);
+  const CMMULogger::Region* const region = find_reserved(address);
   return region ? region->size : 0;
 }
 void CMMU::MmuLog(Outputter out) const {

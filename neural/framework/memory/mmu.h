@@ -12,11 +12,11 @@ class CMMU : public CObject {
   ~CMMU() override { instance = nullptr; }
 
   // Returns false if the region is not completely in the host's memory, or if it overlaps memory that the host has lent
-  // to the firmware. If the region itself is such a loan (`is_ours`), it must not overlap any region in use.
+  // to the firmware. If the region itself is such a loan (`is_reserved`), it must not overlap any region in use.
   [[nodiscard]] static bool WireShared(CMMULogger::Region& region);
   static void UnwireShared(CMMULogger::Region& region);
   // Returns the lent region that begins at this address, or null.
-  static CMMULogger::Region* find_ours(u64 address);
+  static CMMULogger::Region* find_reserved(u64 address);
   // Permanently reserves all whole pages in a range of memory for a heap. Returns their start, and their total size in
   // `size`. Returns null if the range contains no whole page, or if one of the pages is in use.
   static void* WireHeap(void* base, u64* size);

@@ -24,13 +24,13 @@ void CMMULogger::LogFailure(const Region& region) {
 
 CMMULogger::Region* CMMULogger::find(u64 address) const {
   for (Region& region : regions_)
-    if (region.is_ours && region.address == address) return &region;
+    if (region.is_reserved && region.address == address) return &region;
   return nullptr;
 }
 
 bool CMMULogger::has_conflict(const Region& wanted) const {
   for (const Region& region : regions_)
-    if ((wanted.is_ours || region.is_ours) && wanted.address < region.address + region.size &&
+    if ((wanted.is_reserved || region.is_reserved) && wanted.address < region.address + region.size &&
         region.address < wanted.address + wanted.size)
       return true;
   return false;

@@ -9,7 +9,8 @@ class CMMULogger {
     u64 address = 0, size = 0;
     // The tag with which the firmware requested the memory, or the line number of the user's code.
     u32 user = 0;
-    bool is_ours = false;  // the host has lent the region to the firmware, so no other region may overlap it
+    // The host has lent the region to the firmware, so no other region may overlap it.
+    bool is_reserved = false;
   };
 
   // Called when regions are mapped and unmapped, by one thread at a time.
@@ -17,12 +18,12 @@ class CMMULogger {
   void LogLeave(Region& region);
   void LogFailure(const Region& region);
   Region* find(u64 address) const;  // returns the lent region that begins at this address, or null
-  // Returns whether the region overlaps one with `is_ours` or, if it has `is_ours` itself, any other region.
+  // Returns whether the region overlaps one with `is_reserved` or, if it has `is_reserved` itself, any other region.
   bool has_conflict(const Region& wanted) const;
   template <typename Visitor>
-  void for_ours(Visitor visit) const {
+  void for_each_reserved(Visitor visit) const {
     for (const Region& region : regions_)
-      if (region.is_ours) visit(region);
+      if (region.is_reserved) visit(region);
   }
 
   void MmuLog(Outputter out) const;

@@ -13,8 +13,8 @@ struct MmuLog : testing::Test {
   std::string report() {
     return capture_text([this](Outputter out) { log.MmuLog(out); });
   }
-  CMMULogger::Region& enter(u64 address, u64 size, u32 line, bool is_ours = false) {
-    log.LogEnter(regions.emplace_back(Link<CMMULogger>{}, address, size, line, is_ours));
+  CMMULogger::Region& enter(u64 address, u64 size, u32 line, bool is_reserved = false) {
+    log.LogEnter(regions.emplace_back(Link<CMMULogger>{}, address, size, line, is_reserved));
     return regions.back();
   }
   CMMULogger log;

@@ -13,7 +13,7 @@ u64 window_of(u64 image) {
 }
 
 bool is_page(const void* address) { return address && reinterpret_cast<u64>(address) % kPageSize == 0; }
-bool is_sound(const void* address, std::size_t length, const _sMemInfo* info) {
+bool is_valid(const void* address, std::size_t length, const _sMemInfo* info) {
   return info && info->cache_mode <= _sMemInfo::kCached && is_page(address) && length &&
          length % kPageSize == 0;
 }
@@ -41,7 +41,7 @@ void _zqmMMUInit(bool) {
 
 KSQ_status _zqmMMUWire(const void* virtualAddr, const void* physicalAddr, std::size_t length,
                        const _sMemInfo* info) {
-  if (!is_sound(virtualAddr, length, info) || !is_page(physicalAddr)) return KSQ_ST_INVALID;
+  if (!is_valid(virtualAddr, length, info) || !is_page(physicalAddr)) return KSQ_ST_INVALID;
   if (info->type == _sMemInfo::kNothing && is_initialised)
     ZQM_TELL("ERR: ", "Wiring is currently disabled for mem type %d\n", info->type);
   if (info->type != _sMemInfo::kHostMemory && info->type != _sMemInfo::kHeap) return KSQ_ST_INVALID;
@@ -51,7 +51,7 @@ KSQ_status _zqmMMUWire(const void* virtualAddr, const void* physicalAddr, std::s
 }
 
 KSQ_status _zqmMMUUnwire(const void* virtualAddr, std::size_t length, const _sMemInfo* info) {
-  if (!is_sound(virtualAddr, length, info)) return KSQ_ST_INVALID;
+  if (!is_valid(virtualAddr, length, info)) return KSQ_ST_INVALID;
   if (info->type != _sMemInfo::kHostMemory) {
     if (is_initialised) ZQM_TELL("ERR: ", "UnWiring is currently disabled for mem type %d\n", info->type);
     return KSQ_ST_INVALID;

@@ -23,7 +23,7 @@ KSQ_status push(_zqm_queue& queue, const void* element) {
     signal(queue.events[kBecameFull]);
   } else {
     signal(&queue.not_full);
-    signal(queue.events[kHasRoom]);
+    signal(queue.events[kHasSpace]);
   }
   signal(&queue.not_empty);
   signal(queue.events[kHasElements]);
@@ -43,7 +43,7 @@ KSQ_status pop(_zqm_queue& queue, void* element) {
     signal(queue.events[kHasElements]);
   }
   signal(&queue.not_full);
-  signal(queue.events[kHasRoom]);
+  signal(queue.events[kHasSpace]);
   return KSQ_ST_OK;
 }
 

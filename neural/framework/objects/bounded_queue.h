@@ -4,7 +4,7 @@
 #include "kernel/scheduler/lock.h"
 #include "kernel/threads/semaphore.h"
 
-enum QueueEvent : u32 { kHasElements, kHasRoom, kBecameFull, kBecameEmpty, kQueueEvents };
+enum QueueEvent : u32 { kHasElements, kHasSpace, kBecameFull, kBecameEmpty, kQueueEvents };
 
 struct _zqm_queue {
   u8* buffer;

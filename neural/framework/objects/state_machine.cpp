@@ -113,7 +113,7 @@ CFSM::~CFSM() {
 
 CFSM::Machine* CFSM::Create(const sCFSMElem* table, const char* name, void* context, u32 initial_state,
                             u64 queue_length, u64, int debug_level) {
-  if (!table || table->type != sCFSMElem::kTable || !is_sound(table)) return nullptr;
+  if (!table || table->type != sCFSMElem::kTable || !is_valid(table)) return nullptr;
   const sCFSMElem* const state = find_state(table, initial_state);
   if (!state) return nullptr;
   auto* const machine =
@@ -124,16 +124,16 @@ CFSM::Machine* CFSM::Create(const sCFSMElem* table, const char* name, void* cont
   return machine;
 }
 
-bool CFSM::is_sound(const sCFSMElem* table) const {
+bool CFSM::is_valid(const sCFSMElem* table) const {
   const sCFSMElem* state = table + 1;
   for (; state->type == sCFSMElem::kState; state = next_state(state))
-    if (!is_sound(table, *state)) return false;
+    if (!is_valid(table, *state)) return false;
   if (state->type == sCFSMElem::kEnd) return true;
   ZQM_ERROR(*this, "Invalid entry type [%d].", static_cast<int>(state->type));
   return false;
 }
 
-bool CFSM::is_sound(const sCFSMElem* table, const sCFSMElem& state) const {
+bool CFSM::is_valid(const sCFSMElem* table, const sCFSMElem& state) const {
   const int id = static_cast<int>(state.id);
   if (find_state(table, state.id) != &state) {
     ZQM_ERROR(*this, "The  [%d, %s] is duplicated.", id, text(state.name));

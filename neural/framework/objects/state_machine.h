@@ -20,14 +20,14 @@
 struct sCFSMElem {
   enum Type : u32 { kTable, kState, kTransition, kEnd };
   // Both types of callbacks return 0 for success. `repeat` counts direct transitions from the state to itself.
-  using Passage = int (*)(void* context, u32 repeat);
+  using StateCallback = int (*)(void* context, u32 repeat);
   using Action = int (*)(void* context);
 
   Type type;
   u32 id = 0;  // number of the state or event
   const char* name = nullptr;
-  Passage enter = nullptr, exit = nullptr;  // called when a state is entered and left
-  u32 next = 0;                             // number of a transition's next state
+  StateCallback enter = nullptr, exit = nullptr;  // called when a state is entered and left
+  u32 next = 0;                                   // number of a transition's next state
   const char* next_name = nullptr;
   Action action = nullptr;
 };
@@ -37,8 +37,8 @@ template <typename Owner>
 Owner owner_of(int (Owner::*)());
 
 constexpr sCFSMElem table(const char* name = nullptr) { return {.type = sCFSMElem::kTable, .name = name}; }
-constexpr sCFSMElem state(u32 id, const char* name = nullptr, sCFSMElem::Passage enter = nullptr,
-                          sCFSMElem::Passage exit = nullptr) {
+constexpr sCFSMElem state(u32 id, const char* name = nullptr, sCFSMElem::StateCallback enter = nullptr,
+                          sCFSMElem::StateCallback exit = nullptr) {
   return {.type = sCFSMElem::kState, .id = id, .name = name, .enter = enter, .exit = exit};
 }
 constexpr sCFSMElem transition(u32 event, u32 next, sCFSMElem::Action action = nullptr) {
@@ -90,8 +90,8 @@ class CFSM : public CObject {
   void Info(Outputter out) const override;
 
  private:
-  bool is_sound(const sCFSMElem* table) const;
-  bool is_sound(const sCFSMElem* table, const sCFSMElem& state) const;
+  bool is_valid(const sCFSMElem* table) const;
+  bool is_valid(const sCFSMElem* table, const sCFSMElem& state) const;
 
   template <typename Condition>
   Machine* find(Condition holds) const;  // returns the newest match, or null

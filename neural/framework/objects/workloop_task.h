@@ -2,7 +2,7 @@
 //
 //   void Mill::grind();
 //   WorkloopTask<Mill, &Mill::grind> grinding_{workloop_, *this};
-//   channel.notify(grinding_.request, &grinding_);
+//   channel.set_listener(grinding_.request, &grinding_);
 #pragma once
 #include "kernel/assert.h"
 #include "kernel/threads/workloop.h"

@@ -117,5 +117,5 @@ class CPlatformEnvironment : public CObject {
   ManagerLookup find_manager_ = RealChannelManagerTargetGet;
   IndexLookup find_index_ = RealChannelIndexTargetGet;
   SuspendHook suspend_hook_ = nullptr;
-  void* suspending_ = nullptr;
+  void* suspend_argument_ = nullptr;
 };

@@ -20,11 +20,11 @@ void CPlatformEnvironment::Idle() {
 
 void CPlatformEnvironment::SuspendHookSet(SuspendHook hook, void* argument) {
   suspend_hook_ = hook;
-  suspending_ = argument;
+  suspend_argument_ = argument;
 }
 
 void CPlatformEnvironment::Suspend() {
-  if (suspend_hook_) suspend_hook_(suspending_, 0);
+  if (suspend_hook_) suspend_hook_(suspend_argument_, 0);
   {
     const InterruptsOff masked;
     const bool fiq = KSQ_enable_fiq(false);
@@ -33,7 +33,7 @@ void CPlatformEnvironment::Suspend() {
     KSQ_platform_resume(KSQ_POWER_SLEEP);
     KSQ_enable_fiq(fiq);
   }
-  if (suspend_hook_) suspend_hook_(suspending_, 1);
+  if (suspend_hook_) suspend_hook_(suspend_argument_, 1);
   scratch_.Write(kScratchStep, kHandshake);
 }
 

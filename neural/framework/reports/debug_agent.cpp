@@ -45,35 +45,36 @@ CDebugAgent::Status CDebugAgent::process(const HostMemory& memory, u64& argument
   const auto header = memory.read<Header>();
   if (header.command >= neural_debug::kCommands) return CustomCmdProcess(memory, argument);
   const Command& command = kCommands[header.command];
-  if (!command.answer) return neural_debug::kSeen;
+  if (!command.answer) return neural_debug::kSuccess;
   memory.read(0, record, command.size);
   text_ = {&memory, 0, 0};
   const Status status = command.answer(*this, record);
   text_ = {};
-  if (status == neural_debug::kSeen) memory.write(0, record, command.size);
+  if (status == neural_debug::kSuccess) memory.write(0, record, command.size);
   return status;
 }
 
-Outputter CDebugAgent::open_text(u32 place, u32 room) {
-  if (!room) return CLogger::Print;
+Outputter CDebugAgent::open_text(u32 place, u32 capacity) {
+  if (!capacity) return CLogger::Print;
   text_.place = place;
-  text_.room = static_cast<u32>(text_.memory->part(place, room).size());
+  text_.capacity = static_cast<u32>(text_.memory->part(place, capacity).size());
   return Print;
 }
 
 // The text is always terminated. If it is cut, the terminator replaces its last character.
 int CDebugAgent::Print(const char* format, ...) {
-  if (!text_.room) return 0;
+  if (!text_.capacity) return 0;
   char text[512];
   std::va_list arguments;
   va_start(arguments, format);
-  const int length = std::vsnprintf(text, std::min<std::size_t>(sizeof text, text_.room), format, arguments);
+  const int length =
+      std::vsnprintf(text, std::min<std::size_t>(sizeof text, text_.capacity), format, arguments);
   va_end(arguments);
   if (length <= 0) return 0;
   const auto written = static_cast<u32>(std::strlen(text));
   text_.memory->write(text_.place, text, written + 1);
   text_.place += written;
-  text_.room = static_cast<u32>(length) < text_.room ? text_.room - written : 0;
+  text_.capacity = static_cast<u32>(length) < text_.capacity ? text_.capacity - written : 0;
   return length;
 }
 

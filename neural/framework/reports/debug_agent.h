@@ -19,7 +19,7 @@ class CDebugAgent : public CObject, SignalledTask {
  protected:
   void close();  // must be called first in the destructor of derived classes
   virtual neural_debug::Status CustomCmdProcess(const HostMemory&, u64& /*argument*/) {
-    return neural_debug::kUnknownLook;
+    return neural_debug::kUnknownQuery;
   }
 
  private:
@@ -38,7 +38,7 @@ class CDebugAgent : public CObject, SignalledTask {
   void handle_request(Message& message);
   Status process(const HostMemory& memory, u64& argument);
 
-  Outputter open_text(u32 place, u32 room);
+  Outputter open_text(u32 place, u32 capacity);
   template <void (*print)(Outputter out), bool only_if_verbose>
   Status get_text(neural_debug::TextRecord& record);
   template <void (*print)(const CObject& object, Outputter out), bool has_root>
@@ -74,7 +74,7 @@ class CDebugAgent : public CObject, SignalledTask {
 
   struct Text {  // destination of `Print`; only used by the agent's task
     const HostMemory* memory = nullptr;
-    u32 place = 0, room = 0;
+    u32 place = 0, capacity = 0;
   };
   static Text text_;
 

@@ -62,17 +62,17 @@ void CDebugAgent::ObjectListInternal(const CObject& object, int& number, int dep
 
 template <void (*print)(Outputter out), bool only_if_verbose>
 Status CDebugAgent::get_text(TextRecord& record) {
-  if (record.room || !only_if_verbose || record.header.verbose)
-    print(open_text(TextRecord::kText, record.room));
-  return kSeen;
+  if (record.capacity || !only_if_verbose || record.header.verbose)
+    print(open_text(TextRecord::kText, record.capacity));
+  return kSuccess;
 }
 
 template <void (*print)(const CObject& object, Outputter out), bool has_root>
 Status CDebugAgent::get_object_text(ObjectText& record) {
   const CObject* const object = find_object(record.header, record.handle, has_root);
-  if (!object) return kNotThere;
-  print(*object, open_text(ObjectText::kText, record.room));
-  return kSeen;
+  if (!object) return kNotFound;
+  print(*object, open_text(ObjectText::kText, record.capacity));
+  return kSuccess;
 }
 
 Status CDebugAgent::get_unit_test_status(UnitTests& record) {
@@ -81,7 +81,7 @@ Status CDebugAgent::get_unit_test_status(UnitTests& record) {
   record.passes = status.passes;
   record.fails = status.fails;
   record.milliseconds = status.milliseconds;
-  if (!record.header.verbose) return kSeen;
+  if (!record.header.verbose) return kSuccess;
   print_framed(CLogger::Print, [&](Outputter out) {
     out("Unit Test Status:\n");
     out(" Complete: %s\n", status.is_complete ? "Yes" : "No");
@@ -89,7 +89,7 @@ Status CDebugAgent::get_unit_test_status(UnitTests& record) {
     out(" Fails:  %4d\n", static_cast<int>(status.fails));
     out(" Time Elapsed (ms): %d\n", static_cast<int>(status.milliseconds));
   });
-  return kSeen;
+  return kSuccess;
 }
 
 namespace {

@@ -21,7 +21,7 @@ CFSM::Machine* CDebugAgent::find_machine(const Header& header, u64 handle) const
 Status CDebugAgent::count_machines(MachineCount& record) {
   record.count = static_cast<u32>(CFSM::instance->TotGet());
   log_request(record.header, "FSM TOT = %d\n", static_cast<int>(record.count));
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::get_machine_at(IndexedMachine& record) {
@@ -30,52 +30,52 @@ Status CDebugAgent::get_machine_at(IndexedMachine& record) {
   if (!machine) {
     log_request(record.header, "%s:  CMD = %x - Wrong FSM index: %u > %zu\n", name(), record.header.command,
                 record.index, static_cast<std::size_t>(CFSM::instance->TotGet()));
-    return kNotThere;
+    return kNotFound;
   }
   record.handle = reinterpret_cast<u64>(machine);
   copy_name(record.name, CFSM::NameGet(machine));
   log_request(record.header, "%s: FSM BY INDEX - FSM[%03d] %p [%s]\n", name(), index, pointer(record.handle),
               record.name);
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::find_machine_by_name(NamedMachine& record) {
-  if (!check_name(record.header, record.name)) return kNotThere;
+  if (!check_name(record.header, record.name)) return kNotFound;
   const CFSM::Machine* const machine = CFSM::instance->FSMByNameGet(record.name);
   if (!machine) {
     log_unknown_name(record.header, record.name);
-    return kNotThere;
+    return kNotFound;
   }
   record.handle = reinterpret_cast<u64>(machine);
   log_request(record.header, "%s: FSM BY NAME - handle : %p, name %s\n", name(), pointer(record.handle),
               record.name);
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::get_machine_level(LevelRecord& record) {
   const CFSM::Machine* const machine = find_machine(record.header, record.handle);
-  if (!machine) return kNotThere;
+  if (!machine) return kNotFound;
   const int level = CFSM::DebugLevelGet(machine);
   record.level = static_cast<u32>(level);
   log_request(record.header, "%s: GET FSM DEBUG LEVEL - handle: %p [%s] - level = %d\n", name(),
               pointer(record.handle), CFSM::NameGet(machine), level);
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::set_machine_level(LevelRecord& record) {
   CFSM::Machine* const machine = find_machine(record.header, record.handle);
-  if (!machine) return kNotThere;
+  if (!machine) return kNotFound;
   const int level = static_cast<int>(std::min(record.level, kMaxLevel)),
             before = CFSM::DebugLevelSet(machine, level);
   record.level = static_cast<u32>(before);
   log_request(record.header, "%s: SET DEBUG LEVEL - FSM: %p [%s] - level = %d [before = %d]\n", name(),
               pointer(record.handle), CFSM::NameGet(machine), level, before);
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::get_machine_text(ObjectText& record) {
   const CFSM::Machine* const machine = find_machine(record.header, record.handle);
-  if (!machine) return kNotThere;
-  CFSM::Log(machine, open_text(ObjectText::kText, record.room));
-  return kSeen;
+  if (!machine) return kNotFound;
+  CFSM::Log(machine, open_text(ObjectText::kText, record.capacity));
+  return kSuccess;
 }

@@ -40,21 +40,21 @@ void CDebugAgent::log_unknown_name(const Header& header, const char* unknown) co
 Status CDebugAgent::get_root(ObjectRecord& record) {
   record.object = describe(*CRoot::Instance());
   log_request(record.header, "%s: ROOT GET - Root handle : %p\n", name(), pointer(record.object.handle));
-  return kSeen;
+  return kSuccess;
 }
 Status CDebugAgent::get_environment(ObjectRecord& record) {
   record.object = describe(*CPlatformEnvironment::instance);
   log_request(record.header, "%s: ENV GET - Environment handle : %p\n", name(),
               pointer(record.object.handle));
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::find_by_name(NamedObject& record) {
-  if (!check_name(record.header, record.name)) return kNotThere;
+  if (!check_name(record.header, record.name)) return kNotFound;
   const CObject* const object = CObject::GetByName(record.name);
   if (!object) {
     log_unknown_name(record.header, record.name);
-    return kNotThere;
+    return kNotFound;
   }
   const Object found = describe(*object);
   record.handle = found.handle;
@@ -62,21 +62,21 @@ Status CDebugAgent::find_by_name(NamedObject& record) {
   record.children = found.children;
   log_request(record.header, "%s: OBJECT BY NAME - handle : %p, name %s\n", name(), pointer(record.handle),
               object->name());
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::count_children(ChildCount& record) {
   const CObject* const object = find_object(record.header, record.handle);
-  if (!object) return kNotThere;
+  if (!object) return kNotFound;
   record.count = static_cast<u32>(object->ChildTot());
   log_request(record.header, "%s: CHILDREN TOT - handle : %p [%s], children %d\n", name(),
               pointer(record.handle), object->name(), static_cast<int>(record.count));
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::get_child(ChildRecord& record) {
   const CObject* const object = find_object(record.header, record.handle);
-  if (!object) return kNotThere;
+  if (!object) return kNotFound;
   const int index = static_cast<int>(record.index), count = object->ChildTot();
   const CObject* const child = object->Child(index);
   record.child = child ? describe(*child) : Object{};
@@ -87,45 +87,45 @@ Status CDebugAgent::get_child(ChildRecord& record) {
   else
     log_request(record.header, "%s:  CMD = %x - handle : %p [%s] - Wrong child index: %d > %d\n", name(),
                 record.header.command, pointer(record.handle), object->name(), index, count);
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::get_level(LevelRecord& record) {
   const CObject* const object = find_object(record.header, record.handle);
-  if (!object) return kNotThere;
+  if (!object) return kNotFound;
   record.level = static_cast<u32>(object->debug_level());
   log_request(record.header, "%s: GET DEBUG LEVEL - object: %p - level = %d\n", name(),
               pointer(record.handle), object->debug_level());
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::set_level(LevelRecord& record) {
   CObject* const object = find_object(record.header, record.handle);
-  if (!object) return kNotThere;
+  if (!object) return kNotFound;
   const int level = static_cast<int>(std::min(record.level, kMaxLevel)),
             before = object->DebugLevelSet(level);
   record.level = static_cast<u32>(before);
   log_request(record.header, "%s: SET DEBUG LEVEL - object: %p - level = %d [before = %d]\n", name(),
               pointer(record.handle), level, before);
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::set_levels(LevelRecord& record) {
   CObject* const object = find_object(record.header, record.handle, true);
-  if (!object) return kNotThere;
+  if (!object) return kNotFound;
   const int level = static_cast<int>(std::min(record.level, kMaxLevel));
   record.level = static_cast<u32>(object->DbgRecursiveSet(level));
   log_request(record.header, "%s: SET RECURSIVE DEBUG LEVEL - root: %p - level = %d\n", name(),
               static_cast<void*>(object), level);
-  return kSeen;
+  return kSuccess;
 }
 
 Status CDebugAgent::call_special_function(SpecialFunction& record) {
   CObject* const object = find_object(record.header, record.handle);
-  if (!object) return kNotThere;
+  if (!object) return kNotFound;
   const u64(&with)[4] = record.arguments;
   const u64 result = object->SpecialFn(with[0], with[1], with[2], with[3]);
   log_request(record.header, "%s: SPECIAL FN - object: %p - return = %llX \n", name(), pointer(record.handle),
               0ull + result);
-  return kSeen;
+  return kSuccess;
 }

@@ -131,7 +131,7 @@ void CIOObject::execute(sCIOObjectCmd& command) {
       enable_inputs(channel.first_input, channel.inputs, false);
       return ChannelStopped(channel.channel);
     default:
-      CmdProcessor(command.code, command.length, command.acknowledged ? sCIOObjectCmd::kRoom : 0,
+      CmdProcessor(command.code, command.length, command.acknowledged ? sCIOObjectCmd::kPayloadSize : 0,
                    command.payload);
   }
 }

@@ -68,7 +68,7 @@ class CIOObject : public CObject, SignalledTask {
 
   // The following functions are called by the object's task. CmdProcessor() receives the commands that are not in
   // `Code`; derived classes define them with non-negative codes.
-  virtual int CmdProcessor(u32 code, u64 length, u64 reply_room, void* data);
+  virtual int CmdProcessor(u32 code, u64 length, u64 reply_capacity, void* data);
   virtual void DataProcessor(u64 input, u64 length, void* data);
   virtual void BufferProcessor(u64 input, std::span<CBuffer* const> buffers);  // must release the buffers
   virtual int SignalProcessor(_ksq_semaphore* semaphore);

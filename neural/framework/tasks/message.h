@@ -10,16 +10,16 @@ struct _ksq_thread;
 
 struct zqmMsg {
   enum Kind : u8 { kData = 1, kBuffers = 2, kCommand = 4 };
-  static constexpr u32 kRoom = 160, kMaxBuffers = 19;
+  static constexpr u32 kPayloadSize = 160, kMaxBuffers = 19;
 
   Kind kind;
   u8 length;  // number of bytes used in the payload
   u16 sequence;
-  alignas(8) u8 payload[kRoom];
+  alignas(8) u8 payload[kPayloadSize];
 
   template <typename Record>
   static zqmMsg data(const Record& record) {
-    static_assert(std::is_trivially_copyable_v<Record> && sizeof(Record) <= kRoom);
+    static_assert(std::is_trivially_copyable_v<Record> && sizeof(Record) <= kPayloadSize);
     zqmMsg message{kData, sizeof(Record), 0, {}};
     std::memcpy(message.payload, &record, sizeof record);
     return message;
@@ -47,13 +47,13 @@ struct zqmMsg {
 
 // A command. Its receiver can write the answer into it.
 struct sCIOObjectCmd : MailboxRecord {
-  static constexpr u32 kRoom = 152;
+  static constexpr u32 kPayloadSize = 152;
 
   sCIOObjectCmd() = default;
   explicit sCIOObjectCmd(s32 code) : code(static_cast<u32>(code)) {}
   template <typename Record>
   sCIOObjectCmd(s32 code, const Record& record) : code(static_cast<u32>(code)), length(sizeof record) {
-    static_assert(std::is_trivially_copyable_v<Record> && sizeof record <= kRoom);
+    static_assert(std::is_trivially_copyable_v<Record> && sizeof record <= kPayloadSize);
     std::memcpy(payload, &record, sizeof record);
   }
   template <typename Record>
@@ -67,5 +67,5 @@ struct sCIOObjectCmd : MailboxRecord {
   // 0: this object belongs to the sender. Otherwise the object is a copy, which is made for senders with a time limit,
   // and this is the number of users of the copy.
   u8 references = 0;
-  alignas(8) u8 payload[kRoom];
+  alignas(8) u8 payload[kPayloadSize];
 };

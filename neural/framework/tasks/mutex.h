@@ -4,7 +4,7 @@
 
 struct _zqm_mutex {
   _ksq_lock lock;
-  u64 again = 0;  // number of additional locks by the owner
+  u64 recursion = 0;  // number of additional locks by the owner
 };
 
 void zqm_mutex_take(_zqm_mutex* mutex);

@@ -108,7 +108,7 @@ class CWorkTaskCore : public CMultiFilter {
   void Stopped() override;
   void DataProcessor(u64 input, u64 length, void* data) override;
   void serve(u64 input, u64 length, void* data);
-  int CmdProcessor(u32 code, u64 length, u64 reply_room, void* data) override;
+  int CmdProcessor(u32 code, u64 length, u64 reply_capacity, void* data) override;
   int SignalProcessor(_ksq_semaphore* semaphore) override;
 
   CWorkTask* const pWorkIn;

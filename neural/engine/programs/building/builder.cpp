@@ -42,7 +42,7 @@ class Pieces {
     std::copy_n(&at<const u8>(data.address), data.size, &at<u8>(address));
     return static_cast<u32>(address - start_);
   }
-  u32 add_room(u64 size) {
+  u32 add_zeros(u64 size) {
     const u64 address = allocate(size);
     std::fill_n(&at<u8>(address), size, u8{0});
     return static_cast<u32>(address - start_);
@@ -160,7 +160,7 @@ void Builder::move_transfers(DescriptorText descriptor, u32 task) {
   if (u32* const start = start_of_transfer(descriptor, kTileSource))
     move(start, "TileDMASrc", input.size ? inputs_->add(input) : 0);
   if (u32* const start = start_of_transfer(descriptor, kTileDestination))
-    move(start, "TileDMADst", output.size ? outputs_->add_room(output.size) : 0);
+    move(start, "TileDMADst", output.size ? outputs_->add_zeros(output.size) : 0);
   if (!kernel.size) return;
   const u32 offset = kernels_->add(kernel);
   // Moves the first transfer to the kernel's start, and the others by the same distance.

@@ -12,10 +12,10 @@ u32* find_register(DescriptorText descriptor, u32 index) {
   if (!read_header(descriptor.data(), descriptor.size(), header)) return nullptr;
   u32* const words = reinterpret_cast<u32*>(descriptor.data());
   u32* found = nullptr;
-  for_register_places([=](u64 at) { return words[at / sizeof(u32)]; }, descriptor.size(), header,
-                      [&](u32 each, u64 at) {
-                        if (each == index) found = words + at / sizeof(u32);
-                      });
+  for_each_register_position([=](u64 at) { return words[at / sizeof(u32)]; }, descriptor.size(), header,
+                             [&](u32 each, u64 at) {
+                               if (each == index) found = words + at / sizeof(u32);
+                             });
   return found;
 }
 

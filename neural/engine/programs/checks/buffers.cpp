@@ -50,8 +50,8 @@ bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, c
 
 bool verifyBAR(const ProgramSections& program) {
   const ProgramLoad& record = program.record;
-  if (!is_there(record.operations)) return REFUSED("program->operationSection.valid");
-  if (!is_there(record.generic)) return REFUSED("program->genericSection.valid");
+  if (!is_present(record.operations)) return REFUSED("program->operationSection.valid");
+  if (!is_present(record.generic)) return REFUSED("program->genericSection.valid");
   if (!program.generic.count()) return REFUSED("generic->totalBufferNbr > 0");
   if (!is_used(record.text)) return REFUSED("program->textSection.valid");
   if (!record.text.size) return REFUSED("program->textSection.size");
@@ -100,7 +100,7 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
   if (buffer.size < wanted.size)
     return REFUSED_BY_CHECK(
         "sCVrbCmdProcedureCall buffer[%d]:index[%d](%lld)=>Generic:buffer[%d](%lld). But wrong size!", i,
-        index, whole(buffer.size), found, whole(wanted.size));
+        index, as_long_long(buffer.size), found, as_long_long(wanted.size));
   if (find(found + 1) != count)
     return refused_number(IN_VERIFICATION
                           "sCVrbCmdProcedureCall buffer[%d]:index[%d] is matched more than one!");

@@ -10,4 +10,4 @@
 #define REFUSED_BY_CHECK(...) REFUSED(IN_VERIFICATION __VA_ARGS__)
 
 // Converts sizes and addresses for formats with %lld.
-constexpr long long whole(u64 value) { return static_cast<long long>(value); }
+constexpr long long as_long_long(u64 value) { return static_cast<long long>(value); }

@@ -10,7 +10,7 @@ constexpr u32 kEngines = 1, kCores = 2, kLastBufferType = 5;
 
 bool is_inside(const ProgramBuffer& section, u64 end) {
   return section.address <= end && section.size <= end - section.address &&
-         (!is_there(section) || section.address >= sys_shared_base);
+         (!is_present(section) || section.address >= sys_shared_base);
 }
 
 // Checks that the ranges of a section are in order, do not overlap, and do not wrap around.
@@ -25,10 +25,10 @@ bool verify_ranges(const Table& ranges, const char* name) {
     const auto range = ranges[i];
     if (range.offset < offset || range.offset - offset < size)
       return REFUSED_BY_CHECK("%s[%d] offset 0x%llx is overlapped with the previous offset 0x%llx len %lld!",
-                              name, i, whole(range.offset), whole(offset), whole(size));
+                              name, i, as_long_long(range.offset), as_long_long(offset), as_long_long(size));
     if (range.offset > limit || range.size > limit - range.offset)
       return REFUSED_BY_CHECK("%s[%d] exceeds limit (offset, len) (0x%llx, %lld) section size %lu!", name, i,
-                              whole(range.offset), whole(range.size), limit);
+                              as_long_long(range.offset), as_long_long(range.size), limit);
     offset = range.offset;
     size = range.size;
   }
@@ -62,11 +62,11 @@ bool verifyProgramSection(const ProgramLoad& record) {
 
 bool verifyProgram(const ProgramSections& program) {
   const ProgramLoad& record = program.record;
-  if (!is_there(record.generic)) return REFUSED("[No] Generic Section");
-  if (!is_there(record.text)) return REFUSED("[No] TD Section");
-  if (!is_there(record.descriptors)) return REFUSED("[No] TD Prop Section");
-  if (!is_there(record.operations)) return REFUSED("[No] Operation Section");
-  if (!is_there(record.procedures)) return REFUSED("[No] Procedure Section");
+  if (!is_present(record.generic)) return REFUSED("[No] Generic Section");
+  if (!is_present(record.text)) return REFUSED("[No] TD Section");
+  if (!is_present(record.descriptors)) return REFUSED("[No] TD Prop Section");
+  if (!is_present(record.operations)) return REFUSED("[No] Operation Section");
+  if (!is_present(record.procedures)) return REFUSED("[No] Procedure Section");
   if (!verifyGenericSection(program.generic)) return REFUSED("[X] verifyGenericSection");
   if (!verifyOperationSection(program.operations)) return REFUSED("[X] verifyOperationSection");
   if (!verifyProcedureSection(program.procedures)) return REFUSED("[X] verifyProcedureSection");
