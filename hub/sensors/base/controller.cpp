@@ -131,7 +131,7 @@ u32 SensorController::latency_of_clients() {
 // Returns how long samples for a client may wait. A sleeping host reads its samples later anyway.
 u32 SensorController::max_latency_of(const SensorClient& client) const {
   constexpr u32 kMaxDelayWhileAsleep = 80'000;
-  const bool sleeps = host_sleeps && client.identity == counted_client;
+  const bool sleeps = host_sleeps && (client.is_host_process || client.identity == counted_client);
   return std::max(client.max_latency(), sleeps ? kMaxDelayWhileAsleep : 0);
 }
 SensorClient& SensorController::lowest_latency_client() const {

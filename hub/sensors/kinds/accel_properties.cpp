@@ -80,6 +80,7 @@ IoStatus Accel::setPropertyByName(std::string_view name, Bytes data, HMXServiceC
   const u32 interval = reader.read<u32>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   const IoStatus status = updateReportState(interval, client);
+  if (SensorClient* const process = controller->find(client)) process->is_host_process = true;
   if (!interval && client->has_ring()) client->ring.reset();
   return status;
 }

@@ -205,6 +205,26 @@ TEST_F(Accelerometer, ReopenedClientStopsWritingToItsFormerMemory) {
   EXPECT_EQ(call(kClientClose, bytes_of(u64{7})), IoStatus::ok);
 }
 
+TEST_F(Accelerometer, DoesLessForProcessesOfASleepingHost) {
+  constexpr u32 kMaxSize = 52, kSize = 64 + 2 * 64;
+  alignas(64) static std::array<std::byte, kSize> memory{};
+  const u64 address = reinterpret_cast<u64>(memory.data());
+  const HMXServiceClient::Request requests[] = {
+      {1, Transport::static_ring, 4, sizeof(HMX_sample_ring_record), 0, 0},
+      {2, Transport::ping_pong, static_cast<u32>(address), static_cast<u32>(address >> 32), kSize, kMaxSize}};
+  for (const auto& request : requests) ASSERT_EQ(call(kClientOpen, bytes_of(request)), IoStatus::ok);
+  EXPECT_EQ(call(kSetPropertyByName, bytes_of(NamedInterval(1, 10'000))), IoStatus::ok);
+  for (const bool is_awake : {true, false, true}) {
+    accel.endpointPowerChanged(*accel.endpoint, is_awake);
+    native_run_for(1);
+    EXPECT_EQ(accel.rates.max_latency, is_awake ? 0u : 80'000u);
+    memory.fill({});
+    native_run_for(10'000);
+    EXPECT_EQ(Reader(memory).read<u32>() != 0, is_awake) << "shared memory is written";
+  }
+  for (const u64 id : {1, 2}) EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
+}
+
 TEST_F(Accelerometer, RefusedClientsDoNotCountTowardsTheClientLimit) {
   const auto open = [](u64 id, u32 records) {
     return call(kClientOpen, bytes_of(HMXServiceClient::Request{id, Transport::static_ring, records,
