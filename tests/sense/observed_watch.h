@@ -191,9 +191,14 @@ inline void ObservedWatch::restore(const Settings& settings) {
 }
 
 inline void ObservedWatch::expect_settings(const Settings& settings) {
-  for (const auto& [interface, report, value] : settings)
-    if (host_.get(interface, report).data != value)
+  constexpr u8 kMotionState =
+      0x88;  // its last byte says whether the host sets it; otherwise, it follows the wearer
+  for (const auto& [interface, report, value] : settings) {
+    const Bytes now = host_.get(interface, report).data;
+    const bool follows_wearer = interface == kTelurix && report == kMotionState && !value.back();
+    if (follows_wearer ? now.empty() || now.back() : now != value)
       refusals.push_back(report_name(interface, report) + " is not restored");
+  }
 }
 
 // Functions for episodes, which are short additional measurements.
