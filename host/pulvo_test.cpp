@@ -71,7 +71,7 @@ TEST(Pulvo, ReadsTheKernelsTrace) {
     const u64 previous = now, ran = random() >> (10 + random() % 54);
     now += ran;
     written.push_back({now, static_cast<u32>(random() % 256)});
-    ring.switched(written.back().context, ran, previous);
+    ring.add_switch(written.back().context, ran, previous);
 
     std::vector<u32> words;
     for (u32 i = 0; i < ring.count(); ++i) words.push_back(ring[i]);
@@ -95,9 +95,9 @@ TEST(Pulvo, ReturnsDataThatTheFirmwareAddedToTheTrace) {
   const std::string texts[] = {"", "four", {"\x7F\0\xFF", 3}};
   for (const u64 time : times)
     for (const std::string& text : texts)
-      ring.data({reinterpret_cast<const u8*>(text.data()), text.size()}, time, 2'400);
+      ring.add_data({reinterpret_cast<const u8*>(text.data()), text.size()}, time, 2'400);
   u32 words[std::size(buffer)];
-  const auto records = host::read_trace({words, ring.take(words)});
+  const auto records = host::read_trace({words, ring.remove(words)});
   ASSERT_EQ(records.size(), 9u);
   for (std::size_t i = 0; i < records.size(); ++i) {
     EXPECT_EQ(records[i].time, 2'400 + times[i / 3]);
