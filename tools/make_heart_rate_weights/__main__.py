@@ -3,10 +3,16 @@
   apt-get install python3-torch python3-scipy libopenblas0
   python3 tools/make_heart_rate_weights
 
-The network learns from simulated people (wearers.py). Each minute, the tool prints the results for people that it has not
-seen. With --recordings, it learns from recordings of real people instead (recordings.py).
+The network learns from simulated people (wearers.py). With --recordings, it learns from recordings of real people instead
+(recordings.py). Every five minutes, the tool writes the weights and prints the results for people that the network has not
+seen, so the training can be stopped at any time.
 
-Each training results in other weights: it ends after a given time, and its processes do not wait for each other.
+To improve the present weights, for example after a change of wearers.py, continue their training:
+
+  python3 tools/make_heart_rate_weights --continue --minutes 20
+
+Each training results in other weights: it ends after a given time, and its processes do not wait for each other. Commit them
+only if they are better, also in the image: tests/sense/heart_rate_test.cpp shows how to simulate a wearer.
 """
 import argparse
 import copy
@@ -21,13 +27,16 @@ os.environ['OPENBLAS_NUM_THREADS'] = '1'  # there is a process for each processo
 import numpy as np
 import torch
 
-from network import LOWEST_RATE, RATES, ROWS, WARM_UP, HeartRateNetwork, write_weights
+from network import LOWEST_RATE, RATES, ROWS, WARM_UP, HeartRateNetwork, read_weights, write_weights
 from recordings import Recordings
 from wearers import filtered_light, make_people
 
-GROUP = 48  # people per step
+GROUP = 16  # people per step
 DEVIATION = 1.5  # of the wanted distribution around the heart rate, in beats per minute
 ACCEPTED = 0.06  # the firmware ignores estimates with a lower probability
+WRONG = 10  # an estimate with a larger error is called wrong; in beats per minute
+PENALTY = 50  # see penalties()
+REPORT_PERIOD = 300  # in seconds
 
 
 class Stage(NamedTuple):
@@ -53,12 +62,26 @@ def examples(people):
     return [torch.from_numpy(x) for x in (filtered_light(light), motion, rates[:, WARM_UP:], steps[:, WARM_UP:])]
 
 
+def distances(rates):
+    return torch.arange(RATES) + LOWEST_RATE - rates[..., None]
+
+
 def losses(shares, rates):
     """Without a heart rate, all rates should be equally likely, so that the firmware does not accept any."""
-    rates = rates[..., None]
-    distance = torch.arange(RATES) + LOWEST_RATE - rates
-    wanted = torch.where(rates > 0, torch.softmax(-((distance / DEVIATION) ** 2) / 2, 2), torch.tensor(1 / RATES))
+    wanted = torch.softmax(-((distances(rates) / DEVIATION) ** 2) / 2, 2)
+    wanted = torch.where(rates[..., None] > 0, wanted, torch.tensor(1 / RATES))
     return -(wanted * shares).sum(2)
+
+
+def penalties(shares, rates):
+    """Returns additional losses for wrong rates with high probabilities.
+
+    The firmware accepts a rate from the probability ACCEPTED on. Together with its neighbours, such a rate then only has a
+    probability of about 0.2, so most of them would be wrong. Because of the penalties, the network assigns this probability
+    only to a rate that is right in half of all cases, and distributes the rest among all rates.
+    """
+    is_wrong = distances(rates).abs() > WRONG
+    return PENALTY * (shares.exp() ** 2 * is_wrong).sum(2)
 
 
 def loss_of(network, people, has_light):
@@ -66,7 +89,8 @@ def loss_of(network, people, has_light):
     if not has_light:
         return (losses(network(None, motion), steps) * (steps > 0)).mean()
     rate_shares, step_shares = network(light, motion)
-    return losses(rate_shares, rates).mean() + 0.3 * (losses(step_shares, steps) * (steps > 0)).mean()
+    rate_losses = losses(rate_shares, rates) + penalties(rate_shares, rates)
+    return rate_losses.mean() + 0.3 * (losses(step_shares, steps) * (steps > 0)).mean()
 
 
 def print_results(network, unseen):
@@ -82,14 +106,16 @@ def print_results(network, unseen):
         chosen = chosen & is_worn
         accepted = chosen & (confidence >= ACCEPTED)
         if accepted.any():
-            print(f'  {name}: mean error {error[chosen].mean():.1f}/min; {error[accepted].mean():.1f}/min for the '
-                  f'{accepted.sum() / chosen.sum():.0%} of the estimates that the firmware accepts', flush=True)
+            is_wrong = (error[accepted] > WRONG).float()
+            print(f'  {name}: mean error {error[chosen].mean():.1f}/min; the firmware accepts '
+                  f'{accepted.sum() / chosen.sum():.0%} of the estimates, and {is_wrong.mean():.1%} of these are wrong',
+                  flush=True)
     if not is_worn.all():
         print(f'  not worn: the firmware accepts {(confidence[~is_worn] >= ACCEPTED).float().mean():.0%} of the estimates',
               flush=True)
 
 
-def train(number, network, stage, end, make, unseen, path):
+def train(number, network, stage, end, make, unseen):
     """Changes the network together with other processes, without waiting for them."""
     network.train(stage.normalises)
     optimiser = torch.optim.Adam(network.parameters(), betas=(0.9, 0.99))
@@ -106,12 +132,11 @@ def train(number, network, stage, end, make, unseen, path):
         loss.backward()
         torch.nn.utils.clip_grad_norm_(network.parameters(), 1)
         optimiser.step()
-        if not number and now > printed + 60:
+        if not number and now > printed + REPORT_PERIOD:
             printed = now
             print(f'{stage}, {done:.0%}: loss {loss:.2f}')
             print_results(network, unseen)
-            if path:
-                torch.save(network.state_dict(), path)
+            write_weights(copy.deepcopy(network))
 
 
 def main():
@@ -119,7 +144,8 @@ def main():
     parser.add_argument('--minutes', type=float, default=40, help='duration of the training')
     parser.add_argument('--processes', type=int, default=4)
     parser.add_argument('--recordings', type=Path, help='a folder with recordings of real people')
-    parser.add_argument('--network', type=Path, help='saves the network in this file; if it exists, continues its training')
+    parser.add_argument('--continue', dest='continues', action='store_true', help='begins with the weights in the sources')
+    parser.add_argument('--speed', type=float, default=4e-4, help='learning rate at the beginning of a continued training')
     options = parser.parse_args()
 
     torch.set_num_threads(1)
@@ -127,22 +153,20 @@ def main():
     torch.manual_seed(1)
     network = HeartRateNetwork()
     stages = STAGES
-    if options.network and options.network.exists():
-        network.load_state_dict(torch.load(options.network))
-        stages = [STAGES[-1]._replace(share=1)]
+    if options.continues:
+        read_weights(network)
+        stages = [STAGES[-1]._replace(share=1, speed=options.speed)]
     network.share_memory()
     if options.recordings:
         people = Recordings(options.recordings)
         make, unseen = people.make, examples(people.unseen)
     else:
-        make, unseen = make_people, examples(make_people(np.random.default_rng(1), 200, 106))
+        make, unseen = make_people, examples(make_people(np.random.default_rng(1), 64, 106))
     for stage in stages:
         end = time.time() + 60 * options.minutes * stage.share
-        arguments = (network, stage, end, make, unseen, options.network)
+        arguments = (network, stage, end, make, unseen)
         torch.multiprocessing.start_processes(train, arguments, options.processes, start_method='fork')
     write_weights(network)
-    if options.network:
-        torch.save(network.state_dict(), options.network)
     print('The network as it was written:')
     print_results(network, unseen)
 

@@ -3,6 +3,7 @@
 The firmware stores the end of each convolution's input for the next run. This equals a convolution over the whole series
 that begins with zeros.
 """
+import re
 from pathlib import Path
 
 import numpy as np
@@ -117,45 +118,65 @@ class HeartRateNetwork(nn.Module):
             x = layer(x)[0]
         return as_shares(self.rates(self.last_norm(self.narrow(as_blob(x))))), steps
 
-    def values(self):
-        """Returns the weights and the parameters in the order of sense/network/heart_rate_weights.h."""
-        weights, parameters = [], []
+    def layers(self):
+        """Returns the layers whose values are stored, in the order of sense/network/heart_rate_weights.h."""
+        blocks = [layer for block in self.blocks for layer in (block.first, block.second)]
+        return [*self.light, *blocks, self.motion[0], self.last_block.first, self.motion[1], self.motion[2],
+                self.last_block.second, self.last_block.norm, self.motion[3], self.motion[4], self.norm, *self.recurrent,
+                self.narrow, self.last_norm, self.rates]
 
-        def convolution(layer):
-            weights.append(layer.weight)
-            if layer.bias is not None:
-                parameters.append(layer.bias)
 
-        def normalisation(layer):
-            deviation = torch.sqrt(layer.running_var + layer.eps)
-            parameters.append(torch.stack([layer.weight, layer.bias, layer.running_mean, deviation], 1))
+def reordered(gates):
+    """Swaps the last two gates of a recurrent layer: candidates are stored last. Applied twice, it changes nothing."""
+    first, second, third, fourth = gates.chunk(4)
+    return torch.cat([first, second, fourth, third])
 
-        def recurrent(layer):
-            in_order = lambda x: torch.cat([x.chunk(4)[gate] for gate in (0, 1, 3, 2)])  # candidates come last
-            weights.extend([in_order(layer.weight_ih_l0), in_order(layer.weight_hh_l0)])
-            parameters.append(in_order(layer.bias_ih_l0 + layer.bias_hh_l0))
 
-        for layer in self.light:
-            convolution(layer)
-        for block in self.blocks:
-            convolution(block.first)
-            convolution(block.second)
-        convolution(self.motion[0])
-        convolution(self.last_block.first)
-        convolution(self.motion[1])
-        convolution(self.motion[2])
-        convolution(self.last_block.second)
-        normalisation(self.last_block.norm)
-        convolution(self.motion[3])
-        convolution(self.motion[4])
-        normalisation(self.norm)
-        for layer in self.recurrent:
-            recurrent(layer)
-        convolution(self.narrow)
-        normalisation(self.last_norm)
-        convolution(self.rates)
-        join = lambda parts: np.concatenate([part.detach().numpy().ravel() for part in parts])
-        return join(weights), join(parameters)
+def values_of(layer):
+    """Returns lists of the layer's weights and of its parameters, as they are stored."""
+    if isinstance(layer, nn.BatchNorm2d):
+        deviation = torch.sqrt(layer.running_var + layer.eps)
+        return [], [torch.stack([layer.weight, layer.bias, layer.running_mean, deviation], 1)]
+    if isinstance(layer, nn.LSTM):
+        weights = [reordered(layer.weight_ih_l0), reordered(layer.weight_hh_l0)]
+        return weights, [reordered(layer.bias_ih_l0 + layer.bias_hh_l0)]
+    return [layer.weight], [] if layer.bias is None else [layer.bias]
+
+
+def set_values(layer, weights, parameters):
+    """The opposite of `values_of`."""
+    if isinstance(layer, nn.BatchNorm2d):
+        layer.weight[:], layer.bias[:], layer.running_mean[:], deviation = parameters[0].unbind(1)
+        layer.running_var[:] = deviation**2 - layer.eps
+    elif isinstance(layer, nn.LSTM):
+        layer.weight_ih_l0[:], layer.weight_hh_l0[:] = map(reordered, weights)
+        layer.bias_ih_l0[:] = reordered(parameters[0])
+        layer.bias_hh_l0.zero_()
+    else:
+        layer.weight[:] = weights[0]
+        if parameters:
+            layer.bias[:] = parameters[0]
+
+
+def read_weights(network):
+    """Reads the weights from the sources. They do not contain the layer that recognises steps, which starts with zeros."""
+    text, numbers = SOURCE.read_text().split('kParameters[] = {')
+    digits = ''.join(re.findall(r'^    "(.*)"', text, re.MULTILINE)).encode()
+    digits = np.frombuffer(digits, np.uint8).astype(np.int16)
+    digits -= ord('0') + (digits > ord('\\'))
+    weights = torch.from_numpy((digits[::2] << 6 | digits[1::2]) << 4).view(torch.float16).float()
+    parameters = torch.tensor([float(number) for number in re.findall(r'\S+(?=,)', numbers)])
+    stored, used = (weights, parameters), [0, 0]
+
+    def next_like(kind, value):
+        begin = used[kind]
+        used[kind] += value.numel()
+        return stored[kind][begin : used[kind]].reshape(value.shape)
+
+    with torch.no_grad():
+        for layer in network.layers():
+            set_values(layer, *([next_like(kind, value) for value in values] for kind, values in enumerate(values_of(layer))))
+        network.steps.weight.zero_()
 
 
 def write_weights(network):
@@ -163,7 +184,9 @@ def write_weights(network):
     for weights in network.parameters():
         if weights.dim() > 1:
             weights.data = torch.from_numpy(upper_bits(weights.data.numpy()) << 4).view(torch.float16).float()
-    weights, parameters = network.values()
+    layers = [values_of(layer) for layer in network.layers()]
+    weights, parameters = (
+        np.concatenate([value.detach().numpy().ravel() for layer in layers for value in layer[kind]]) for kind in (0, 1))
     bits = upper_bits(weights)
     # A digit for each 6 bits: the characters from '0' on without the backslash, which would need two characters
     digits = np.stack([bits >> 6, bits & 63], 1).ravel() + ord('0')

@@ -95,10 +95,12 @@ class Wearers:
         begins = np.sort(self.uniform(-0.5, 1, parts - 1), 1) * self.seconds
         self.part = sum((self.time > begins[:, i : i + 1]).astype(int) for i in range(parts - 1))
         activity = self.uniform(0, 1, parts)
-        self.is_busy = (activity > 0.2) & (activity < 0.45)
-        self.runs = activity > 0.68
-        self.moves = activity > 0.45
+        self.is_busy = (activity > 0.15) & (activity < 0.35)
+        self.moves = activity > 0.35
+        self.runs = activity > 0.7
+        exercises = self.moves & (activity < 0.45)  # repeats a movement of the arm, without steps
         self.steps = np.where(self.runs, self.uniform(2.1, 3.3, parts), self.uniform(1.2, 2.3, parts))  # per second
+        self.steps = np.where(exercises, self.uniform(0.8, 4.5, parts), self.steps)  # two for each repetition
 
         # Some people take the watch off for a while. Its light then shows no pulse.
         since_off = self.time - self.uniform(-0.5, 1) * self.seconds
@@ -109,7 +111,7 @@ class Wearers:
         light = self.light(rate, motion, hidden_motion)
         sums = np.cumsum(np.pad(rate, ((0, 0), (AVERAGED * ROWS, 0)), 'edge'), 1, np.float64)
         average = (sums[:, AVERAGED * ROWS :] - sums[:, : -AVERAGED * ROWS]) / (AVERAGED * ROWS)
-        steps = self.in_parts(np.where(self.moves, 60 * self.steps, 0))
+        steps = self.in_parts(np.where(self.moves & ~exercises, 60 * self.steps, 0))
         average = np.where(self.is_worn, average, 0)
         return light.transpose(0, 2, 1), motion.transpose(0, 2, 1), at_seconds(average), at_seconds(steps)
 
@@ -141,19 +143,20 @@ class Wearers:
         harmonics, shape = 8, self.steps.shape[1]  # of a stride, which consists of two steps
         strength = np.where(self.runs, self.log_uniform(0.3, 4, shape), self.log_uniform(0.05, 1.5, shape))
         strength = over_a_second(self.in_parts(np.where(self.moves, strength, 0)))
-        unsteadiness = self.uniform(0, 0.015) * self.wander(5) + self.uniform(0, 0.01) * self.wander(1)
+        unsteadiness = self.log_uniform(0.0003, 0.02) * self.wander(5) + self.log_uniform(0.0003, 0.01) * self.wander(1)
         strides = over_a_second(self.in_parts(self.steps / 2)) * (1 + unsteadiness)
         stride = np.exp(2j * np.pi * np.cumsum(strides, 1, np.float64) / ROWS).astype(np.complex64)
 
         sizes = self.uniform(0.05, 0.85, 1, 1) ** np.arange(harmonics) * self.log_uniform(0.15, 1, 5, harmonics)
-        sizes[:, :, 0] *= self.log_uniform(0.1, 2)  # the swing of the arm
+        sizes[:, :, 0::2] *= self.log_uniform(0.02, 2, 1, 1)  # the left step differs little from the right one
+        sizes[:, :, 0] *= self.log_uniform(0.2, 5)  # the swing of the arm
         factors = sizes * np.exp(2j * np.pi * self.uniform(0, 1, 5, harmonics))
         swing = np.zeros((self.count, 5, self.rows), np.float32)
         wave = strength * stride
         for i in range(harmonics):
             swing += (factors[:, :, i : i + 1] * wave[:, None]).real
             wave = wave * stride
-        swing *= 1 + 0.15 * self.wander(1.5)[:, None]
+        swing *= 1 + self.uniform(0, 0.2, 1, 1) * self.wander(1.5)[:, None]
 
         # Gestures turn the arm, so that gravity moves between the axes. Fidgeting is faster.
         bursts = over_a_second(self.in_parts(np.where(self.is_busy, 1, 0.05))) * np.clip(self.wander(3), 0, None)
@@ -193,18 +196,22 @@ class Wearers:
         return pulse * np.exp(0.25 * at_frames(self.wander(10)) + 0.1 * at_frames(self.wander(1.5)))[:, None]
 
     def artefacts(self, motion, hidden_motion):
-        """Movements reach the light through random linear filters. People at rest move a little, too."""
+        """Movements reach the light through random linear filters. People at rest move a little, too.
+
+        The skin often follows only slow movements. The artefact of regular steps is then as pure and steady as a pulse.
+        """
         motion = signal.lfilter([1, -1], [1, -0.99], motion - motion[:, :, :1])  # without gravity
         taps = 24
         kernels = self.normal(2, 3, taps) * np.exp(-np.arange(taps) / self.log_uniform(0.7, 12, 1, 1, 1))
         length = fft.next_fast_len(self.rows + taps, real=True)
         spectrum = np.einsum('paf,pcaf->pcf', fft.rfft(motion, length), fft.rfft(kernels, length))
+        spectrum /= 1 + 1j * fft.rfftfreq(length, 1 / ROWS).astype(np.float32) / self.log_uniform(0.3, 30, 1, 1)
         seen = at_frames(fft.irfft(spectrum, length)[..., : self.rows])
         hidden = at_frames(hidden_motion)
         artefacts = seen / strength_of(seen) + self.log_uniform(0.02, 1, 2, 1) * hidden / strength_of(hidden)
         moved = np.sqrt(np.mean(motion**2, (1, 2)))[:, None, None]  # in g
-        strength = self.log_uniform(0.2, 9, 1, 1) * self.log_uniform(0.6, 1.6, 2, 1) * np.minimum(moved / 0.3, 1)
-        return strength * np.exp(0.3 * at_frames(self.wander(6, 2))) * artefacts
+        strength = self.log_uniform(0.2, 9, 1, 1) * self.log_uniform(0.6, 1.6, 2, 1) * np.minimum(moved / 0.15, 1)
+        return strength * np.exp(self.uniform(0, 0.4, 1, 1) * at_frames(self.wander(6, 2))) * artefacts
 
     def disturbances(self):
         """The breath, slow changes of the skin, and noise."""
