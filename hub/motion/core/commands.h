@@ -116,7 +116,7 @@ struct [[gnu::packed]] Configuration {
   u8 sends_state;  // requests the latest reports again
   u64 last_fall_answer;
   // 0: the settings of the fall detection do not change, including `detects_falls`; 3: impacts are not counted.
-  // The host also has to send GyroBiasFit (attitude/gyro_protocol.h), since falls are not reported without the attitude.
+  // The host also has to send GyroBiasFit (attitude/gyro_protocol.h), since no alert is sent without the attitude.
   u8 fall_statistics;
   u8 records_falls, simulates_fall, studies_pressure, detects_falls;
   u8 unused4[3];

@@ -54,8 +54,8 @@ constexpr GestureLimits kGestureLimits[] = {
 // The arm's position before it was raised, and when it was raised and lowered, in microseconds (0: not yet).
 struct ArmPosture {
   // The comments describe a watch on the right wrist. On the left wrist, the x axis has the opposite direction, so that
-  // the first two classes are exchanged. Raises are recognised equally well on both wrists. If the arm hung down, a held
-  // wrist is reported 0.07 s earlier on the left, and a lowered one 0.2 s later.
+  // the first two classes are exchanged. Raises are recognised equally well on both wrists. If the arm hung down, a
+  // held wrist is reported 0.07 s earlier on the left, and a lowered one 0.2 s later.
   enum Class : u32 {
     kAlong,    // the forearm is vertical, with the hand above the elbow
     kHanging,  // the arm hangs down
