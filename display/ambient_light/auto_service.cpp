@@ -107,7 +107,11 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
   const LockGuard lock(lock_);
   const float previous_lux = std::exchange(lux_, lux);
   target_nits_ = curves_[kUsedCurve].nits_in(lux);
-  if (is_in_transition_) return std::nullopt;
+  delayed_.reset();
+  if (is_in_transition_) {
+    delayed_ = {lux, is_forced};
+    return std::nullopt;
+  }
   const BrightnessChange change{current_nits(), target_nits_, lux, previous_lux, ramp_end_.has_value()};
   if (!is_forced && !change.is_visible_change()) return std::nullopt;
   ltq_log(kLtqEvents, "Current Lux: %d, Update BRT: %d/1000 to %d/1000, forced:%d\n", static_cast<int>(lux),
@@ -120,8 +124,19 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
   return ramp;
 }
 
+// The always-on processor reports each change of the light only once, so a sample must not be lost.
+std::optional<LTQRamp> LTQAutoService::evaluate_delayed() {
+  std::optional<Sample> sample;
+  {
+    const LockGuard lock(lock_);
+    if (!is_in_transition_) std::swap(sample, delayed_);
+  }
+  return sample ? evaluate(sample->lux, sample->is_forced) : std::nullopt;
+}
+
 LTQRamp LTQAutoService::make_transition(float seconds) {
   const LockGuard lock(lock_);
+  delayed_.reset();
   LTQRamp ramp = make_ramp(std::max(seconds, 0.0f), "transition ramp");
   ramp.step = [this](float value, u64 remaining) {
     if (!remaining) reset_ramp();

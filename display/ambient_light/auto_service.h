@@ -22,6 +22,8 @@ class LTQAutoService : public LTQService {
   // Called by the root service for each light sample. Returns the ramp to the new brightness, or nothing if the
   // brightness does not change.
   std::optional<LTQRamp> evaluate(float lux, bool is_forced);
+  // Evaluates the last sample that has arrived during a transition, if the transition has ended.
+  std::optional<LTQRamp> evaluate_delayed();
   LTQRamp make_transition(float seconds);
   void reset_ramp();                // stops the current ramp
   bool has_automatic_ramp() const;  // whether a ramp is running because the ambient light has changed
@@ -42,4 +44,9 @@ class LTQAutoService : public LTQService {
   float target_nits_ = 0;
   float lux_ = 0;
   bool is_in_transition_ = false;
+  struct Sample {
+    float lux;
+    bool is_forced;
+  };
+  std::optional<Sample> delayed_;  // arrived during the current transition
 };

@@ -8,8 +8,8 @@
 // even if they have no effect, for example because their payload has a wrong size.
 //
 // While the display controls its brightness itself, it ignores small changes of the perceived brightness. After bright
-// sunlight, it therefore stays at its highest brightness in rooms with more than about 700 lux (with the default
-// curves). To avoid this, send kLTQCommandHostALSSample with `is_forced`, which always adjusts the brightness.
+// sunlight, it therefore stays at its highest brightness in rooms with more than about 700 lux, or 500 if the light has
+// changed slowly. To avoid this, send kLTQCommandHostALSSample with `is_forced`, which always adjusts the brightness.
 #pragma once
 #include "common/types.h"
 

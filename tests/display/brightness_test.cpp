@@ -140,6 +140,20 @@ TEST(Brightness, ChangesSmoothlyWhenHostOrSensorTakesOver) {
   EXPECT_EQ(display.panel.brightness(), kHosts);
 }
 
+// The wearer lowers the watch in the sun, and enters a dark room before the transition has ended.
+TEST(Brightness, FollowsLightThatChangedDuringATransition) {
+  Display display;
+  display.send_command(kLTQCommandAOTState, 1);
+  display.send_command(kLTQCommandSetTargetNits, fixed(500));
+  display.send_command(kLTQCommandTransitionRamp, fixed(1));
+  display.session.run_for(soc::kSecond / 2);
+  display.send_command(kLTQCommandHostALSSample, HostLightSample{fixed(30), false});
+  display.session.run_for(soc::kSecond / 2);
+  EXPECT_GT(display.nits(), 400);
+  display.session.run_for(6 * soc::kSecond);
+  EXPECT_EQ(display.nits(), 16.5);
+}
+
 // The brightness that the host has set must stay, even if the coprocessor was about to change it.
 TEST(Brightness, HostsValueOverridesAnAutomaticChangeInProgress) {
   constexpr u32 kHosts = 675, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
