@@ -41,7 +41,8 @@ struct SensorClient {
   u32 wakeups = 0;  // number of times that the core was woken for samples of this client
   u8 mode = 0;
   bool is_active = true;
-  bool is_host_process = false;  // a process of the host with its own transport (hub/framework/services/client.h)
+  // A process of the host with its own transport (hub/framework/services/client.h).
+  bool is_host_process = false;
 };
 
 // These functions access a client's value by property number. An unknown property reads as 0 and is ignored when
