@@ -28,7 +28,7 @@ void hold_slot(u32 slot) {
   force_handshake([] { return read<BufferHeld>(kpqGpu).word & 1; }, kHoldTimeout);
 }
 
-void release_hold(u32 slot) { write(kpqGpu, HoldBuffer{request(slot, false)}); }
+void release_slot_hold(u32 slot) { write(kpqGpu, HoldBuffer{request(slot, false)}); }
 
 void load_slot(u32 slot) {
   write(kpqGpu, LoadBuffer{request(slot, true)});
@@ -72,10 +72,10 @@ void kpqBufferStateSync(GpuParameterBuffer& buffer) {
   buffer.pages_in_use = pages_in_use(buffer.pages, taken, returned);
 }
 
-void read_out_slot(GpuParameterBuffer& buffer) {
+void save_slot_state(GpuParameterBuffer& buffer) {
   const u32 slot = slot_of(buffer);
   hold_slot(slot);
-  release_hold(slot);
+  release_slot_hold(slot);
   kpqBufferStateSync(buffer);
-  release_hold(slot);
+  release_slot_hold(slot);
 }

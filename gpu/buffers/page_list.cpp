@@ -64,7 +64,7 @@ bool assign_slot(GpuParameterBuffer& buffer) {
 }  // namespace
 
 void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 context) {
-  if (assign_slot(buffer)) read_out_slot(buffer);
+  if (assign_slot(buffer)) save_slot_state(buffer);
   if (first_block != buffer.blocks) buffer.first_block = first_block;
   buffer.blocks_taken = buffer.first_block;
   buffer.pages = PageList(buffer, context).append_blocks(0);
@@ -93,7 +93,7 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
   write_buffer_state(buffer, slot);
   if (has_slot) {
     load_slot(slot);
-    release_hold(slot);
+    release_slot_hold(slot);
   }
   return pages;
 }

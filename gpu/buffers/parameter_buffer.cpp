@@ -64,7 +64,7 @@ GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance) {
 
 void release_slot(GpuParameterBuffer& buffer) {
   if (buffer.hardware_slot == kNone) return;
-  read_out_slot(buffer);
+  save_slot_state(buffer);
   buffer.hardware_slot = kNone;
 }
 

@@ -56,20 +56,21 @@ void maintain() {
 
 void count_idle_passes() {
   const bool is_idle =
-      !is_anything_left() && !(kpqBackground.bits & (kKickAll | kHoldBackground | kReleaseBackground));
+      !has_remaining_work() && !(kpqBackground.bits & (kKickAll | kHoldBackground | kReleaseBackground));
   kpqIdlePasses = is_idle ? kpqIdlePasses + 1 : 0;
   const u32 mode = kpqStateArea->second_idle[0], passes = kpqStateArea->second_idle[1];
   if (is_idle && passes && mode == 1) ++kpqSecondIdlePasses;
 }
 }  // namespace
 
-void begin_checks() {
+void start_periodic_checks() {
   kpqIdlePasses = 0;
   kpqSecondIdlePasses = 0;
-  if (kpqConfiguration.check_period) check_timer.every(_ksq_timer_ticks_to_us(kpqConfiguration.check_period));
+  if (kpqConfiguration.check_period)
+    check_timer.start_periodic(_ksq_timer_ticks_to_us(kpqConfiguration.check_period));
 }
 
-void end_checks() { check_timer.cancel(); }
+void stop_periodic_checks() { check_timer.cancel(); }
 
 void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   const GpuConfiguration& periods = kpqConfiguration;
@@ -80,7 +81,7 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   if (is_due(kpqSettings.compute_request_period)) kpqComputeSliceStop();
   if (has_power_control() && is_due(periods.usage_period)) kpqUsageReport();
   if (is_due(periods.scheduling_period)) run_scheduling_pass();
-  if (is_due(kpqSettings.forced_stop_period)) force_stops();
+  if (is_due(kpqSettings.forced_stop_period)) force_periodic_stops();
   if (is_due(periods.maintenance_period)) maintain();
   if (is_due(kpqSettings.clock_gate_period)) toggle_clock_gate();
   vary_arbitration(kpqCheckTick);

@@ -3,12 +3,12 @@
 #pragma once
 #include "common/types.h"
 
-void begin_checks();
-void end_checks();
+void start_periodic_checks();
+void stop_periodic_checks();
 void KPQAcceleratorCheckGPUProgress(u32 argument, u32& remaining);
 
 // The firmware switches the GPU off after a number of checks that have found no work. It counts:
 //   kpqIdlePasses        successive checks without work
-//   kpqSecondIdlePasses  all checks without work since begin_checks(), if the host has requested this second count
+//   kpqSecondIdlePasses  all checks without work since start_periodic_checks(), if the host has requested this second count
 //                        (GpuStateArea::second_idle)
 extern u32 kpqIdlePasses, kpqSecondIdlePasses;

@@ -55,7 +55,7 @@ void end_slow_compute_work(const Entry& entry) {
 ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
   if (data_master >= kDataMasters) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
   u64 in_flight = levels_in_flight(data_master);
-  if (data_master == kPixel) in_flight &= ~count_of_level(0);
+  if (data_master == kPixel) in_flight &= ~level_mask(0);
   const u32 running = in_flight ? highest_level(in_flight) : 0;
   if (running < level) return kMoreUrgentRuns;
   const ChannelMask ready = (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume) - demoted_channels();
@@ -95,7 +95,7 @@ void watch_compute_preemption() {
   if (instance.stopping_passes > kMaxPasses) kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }
 
-void force_stops() {
+void force_periodic_stops() {
   constexpr u32 kUrgentPixelWork = 1 << 4;
   const u32 forced = kpqSettings.forced_stops;
   for (u32 d = 0; d < kDataMasters; ++d)

@@ -117,7 +117,7 @@ void invalidate_previous_values(const DataMaster& master) {
 
 bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
   if (!kpqInstanceGroupActive(master.number, group)) return false;
-  if (master.number == kVertex && vertex_only_waits()) return false;
+  if (master.number == kVertex && is_vertex_waiting()) return false;
   if (queue.passes >= period_of(master)) queue.passes = 0;
   const bool is_due = queue.passes == 0;
   ++queue.passes;

@@ -32,13 +32,13 @@ class Reader {
     constexpr u32 kAll = 0x300, kTries = 10;
     switch (GpuRegisterDescriptor{entry.descriptor}.kind) {
       case GpuRegisterDescriptor::kByFirmware: return firmware_counter(entry.value);
-      case GpuRegisterDescriptor::kCounter: return counter(counter_of(entry), kAll);
+      case GpuRegisterDescriptor::kCounter: return counter(counter_descriptor(entry), kAll);
       default:
         if (!has_snapshot_) {
           has_snapshot_ = true;
           is_counting_ = take_snapshot(kTries);
         }
-        return is_counting_ ? read_listed(entry, kAll) : kNotCounted;
+        return is_counting_ ? read_listed_register(entry, kAll) : kNotCounted;
     }
   }
 
@@ -50,14 +50,14 @@ class Reader {
       has_use_ = true;
       kpqArbiterSample(1);
     }
-    const u32 d = number - kUseOfVertex;
+    const u32 d = number - kVertexUsage;
     const u64 before = last_sample.uses[d];
-    last_sample.uses[d] = use_of(d);
+    last_sample.uses[d] = total_usage(d);
     return last_sample.uses[d] - before;
   }
   static u64 counter(GpuCounterDescriptor counter, u32 all) {
-    if (counter.way == GpuCounterDescriptor::kBehindSelector) return read_behind_selector(counter);
-    if (counter.way == GpuCounterDescriptor::kAfterSelection) HostRegister{counter.selector}.write32(all);
+    if (counter.way == GpuCounterDescriptor::kIndirect) return read_indirect_counter(counter);
+    if (counter.way == GpuCounterDescriptor::kAllUnitsSelected) HostRegister{counter.selector}.write32(all);
     return HostRegister{counter.counter}.read();
   }
 
@@ -82,8 +82,9 @@ void publish(GpuCounterBuffer& buffer, u64 place) {
 }  // namespace
 
 void reset_last_sample() {
-  last_sample = {
-      .time = 0, .cycles = read_gpu_counter(), .uses = {use_of(kVertex), use_of(kPixel), use_of(kCompute)}};
+  last_sample = {.time = 0,
+                 .cycles = read_gpu_counter(),
+                 .uses = {total_usage(kVertex), total_usage(kPixel), total_usage(kCompute)}};
 }
 
 void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argument, u32 tag,
@@ -99,7 +100,7 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   const u32 count = std::min<u32>(source->counter_count, kMaxValues);
   const std::span<const u64> units = source->with_units & 1 ? sample_units() : std::span<const u64>();
   const u32 passed = static_cast<u32>(cycles - last_sample.cycles);
-  const SampleHead head{reason, count, kind, tag, time, passed, argument, instance & 0x3F};
+  const SampleHeader head{reason, count, kind, tag, time, passed, argument, instance & 0x3F};
   const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});
 
   u64 place = ring.write(buffer->write / sizeof(u64), head.words(staging ? *staging : 0));

@@ -146,7 +146,7 @@ void kpqHALPerfCtrSourceSamplerKickStart(u32 number, u32 buffer, u32 kind, u32 i
   trigger(*source, kind, instance, u64{high} << 32 | low);
 }
 
-void trigger_at_end(const Source& source, u32 kind, u32 instance, u64 value) {
+void trigger_at_work_end(const Source& source, u32 kind, u32 instance, u64 value) {
   trigger(source, kind, instance, value);
   add_control_bits(source);
 }

@@ -6,15 +6,17 @@
 struct HostRegister {
   u64 offset;
 
-  u64 read() const { return is_there(8) ? read_register64(kpqGpu.base + offset) : 0; }
+  u64 read() const { return is_accessible(8) ? read_register64(kpqGpu.base + offset) : 0; }
   void write(u64 value) const {
-    if (is_there(8)) write_register64(kpqGpu.base + offset, value);
+    if (is_accessible(8)) write_register64(kpqGpu.base + offset, value);
   }
-  u32 read32() const { return is_there(4) ? read_register32(kpqGpu.base + offset) : 0; }
+  u32 read32() const { return is_accessible(4) ? read_register32(kpqGpu.base + offset) : 0; }
   void write32(u32 value) const {
-    if (is_there(4)) write_register32(kpqGpu.base + offset, value);
+    if (is_accessible(4)) write_register32(kpqGpu.base + offset, value);
   }
 
  private:
-  bool is_there(u64 width) const { return offset && offset % width == 0 && offset + width <= kpqGpu.size; }
+  bool is_accessible(u64 width) const {
+    return offset && offset % width == 0 && offset + width <= kpqGpu.size;
+  }
 };

@@ -11,7 +11,7 @@ u64 pixel_counter(const GpuPixelWork* work, u32 number) {
   return geometry ? (geometry->value_14580 + 4 * geometry->value_14530) << kPageBits : 0;
 }
 
-u64 read_behind_selector(GpuCounterDescriptor counter) {
+u64 read_indirect_counter(GpuCounterDescriptor counter) {
   const HostRegister selector{counter.selector};
   const u32 selected = selector.read32();
   selector.write32(static_cast<u32>(+counter.selected));
@@ -20,7 +20,7 @@ u64 read_behind_selector(GpuCounterDescriptor counter) {
   return value;
 }
 
-u64 read_listed(const GpuRegisterEntry& entry, u32 all) {
+u64 read_listed_register(const GpuRegisterEntry& entry, u32 all) {
   HostRegister{entry.first_register}.write32(all);
   const u64 value = HostRegister{GpuRegisterDescriptor{entry.descriptor}.read_register}.read();
   const u32 bits = 16 * (entry.width & 3);

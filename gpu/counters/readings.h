@@ -13,13 +13,13 @@ inline const GpuPixelWork* rendered_work(const void* work) {
   return work && pixel_work->kind == kPixelWork ? pixel_work : nullptr;
 }
 
-inline GpuCounterDescriptor counter_of(const GpuRegisterEntry& entry) {
+inline GpuCounterDescriptor counter_descriptor(const GpuRegisterEntry& entry) {
   return {entry.set | u64{entry.clear} << 32};
 }
 
 // Reads a counter that is only visible while a selector register has a certain value, then restores the selector.
-u64 read_behind_selector(GpuCounterDescriptor counter);
+u64 read_indirect_counter(GpuCounterDescriptor counter);
 
 // Reads a register of the host's list without further processing. `all` is the value that selects all instances or
 // units of the GPU together.
-u64 read_listed(const GpuRegisterEntry& entry, u32 all);
+u64 read_listed_register(const GpuRegisterEntry& entry, u32 all);

@@ -11,7 +11,7 @@
 #include "gpu/memory/init_data.h"
 #include "gpu/reports/event_ring.h"
 
-void change_register(const GpuRegisterEntry& entry) {
+void apply_register_entry(const GpuRegisterEntry& entry) {
   constexpr u32 kNext = 4, kDistance = 8;
   const GpuRegisterDescriptor descriptor{entry.descriptor};
   HostRegister{entry.first_register}.write32(kSelectAll);
@@ -38,7 +38,7 @@ void kpqHALPowerOnRegisterSetup() {
     const GpuRegisterEntry entry = shared.registers[i];
     const u64 kind = GpuRegisterDescriptor{entry.descriptor}.kind;
     if (kind != GpuRegisterDescriptor::kByFirmware) ++others;
-    if (kind > GpuRegisterDescriptor::kCounter) change_register(entry);
+    if (kind > GpuRegisterDescriptor::kCounter) apply_register_entry(entry);
   }
   shared.sampled_count = shared.counter_flags & kWithSamples ? count : count - others;
   if (u8* const scratch = host_record(GpuPointer<u8>{shared.sample_scratch}, shared.sample_scratch_size))

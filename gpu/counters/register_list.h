@@ -5,4 +5,4 @@
 
 // Call when sampling begins, and when the GPU is switched on during sampling.
 void kpqHALPowerOnRegisterSetup();
-void change_register(const GpuRegisterEntry& entry);  // writes the register as the entry describes
+void apply_register_entry(const GpuRegisterEntry& entry);  // writes the register as the entry describes

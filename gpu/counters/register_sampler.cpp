@@ -71,25 +71,25 @@ u64 Sample::firmware_counter(u32 number) {
     has_use_ = true;
     kpqArbiterSample(1);
   }
-  const u32 d = number - kUseOfVertex;
-  return increase(use_of(d) - uses_at_start[d]);
+  const u32 d = number - kVertexUsage;
+  return increase(total_usage(d) - uses_at_start[d]);
 }
 
 u64 Sample::counter(GpuCounterDescriptor counter, u64 old) {
   const HostRegister source{counter.counter};
   switch (counter.way) {
-    case GpuCounterDescriptor::kPlain: return increase(source.read());
-    case GpuCounterDescriptor::kAfterSelection:
+    case GpuCounterDescriptor::kDirect: return increase(source.read());
+    case GpuCounterDescriptor::kAllUnitsSelected:
       HostRegister{counter.selector}.write32(kAllUnits);
       return source.read();
-    case GpuCounterDescriptor::kOfSeveral: {
+    case GpuCounterDescriptor::kSumOfInstances: {
       const u64 count = counter.instances ? +counter.instances : 256;
       const u64 distance = counter.distance * sizeof(u32);
       u64 sum = 0;
       for (u64 i = 0; i < count; ++i) sum += increase(HostRegister{source.offset + i * distance}.read());
       return sum;
     }
-    case GpuCounterDescriptor::kBehindSelector: return increase(read_behind_selector(counter));
+    case GpuCounterDescriptor::kIndirect: return increase(read_indirect_counter(counter));
     default: return old;
   }
 }
@@ -97,8 +97,8 @@ u64 Sample::counter(GpuCounterDescriptor counter, u64 old) {
 u64 Sample::read(const GpuRegisterEntry& entry, u64 old) {
   switch (GpuRegisterDescriptor{entry.descriptor}.kind) {
     case GpuRegisterDescriptor::kByFirmware: return firmware_counter(entry.value);
-    case GpuRegisterDescriptor::kCounter: return counter(counter_of(entry), old);
-    default: return read_listed(entry, kAllUnits);
+    case GpuRegisterDescriptor::kCounter: return counter(counter_descriptor(entry), old);
+    default: return read_listed_register(entry, kAllUnits);
   }
 }
 
@@ -137,7 +137,7 @@ bool has_registers(u32 count) {
 void append_units(RegisterRing& ring, u32 identifier, u32 cycles, u32 argument) {
   const std::span<const u64> units = sample_units();
   if (units.empty()) return;
-  const SampleHead head{
+  const SampleHeader head{
       kPeriodic, static_cast<u32>(units.size()), kPeriodic, identifier, now(), cycles, argument, 0};
   ring.append(head.words(), units);
 }
@@ -158,10 +158,10 @@ bool read_times(u32 count, u64& time, u64& cycles) {
 
 void begin_sampling() {
   last_register_sample = {0, read_gpu_counter()};
-  for (u32 d = 0; d < kDataMasters; ++d) uses_at_start[d] = use_of(d);
+  for (u32 d = 0; d < kDataMasters; ++d) uses_at_start[d] = total_usage(d);
 }
 
-void take_unit_sample(u32 sequence) {
+void record_unit_sample(u32 sequence) {
   const LockGuard lock(kpqWorkStateLock);
   RegisterRing ring;
   if (!ring) return;
@@ -188,8 +188,8 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   RegisterRing ring;
   Scratch* const scratch = host_record(GpuPointer<Scratch>{shared.sample_scratch});
   const bool has_units = is_periodic && is_on && flags & kWithUnits;
-  const u32 for_units = has_units ? SampleHead::kWords + max_unit_words() : 0;
-  if (!scratch || !ring.has_space(SampleHead::kWords + count + for_units)) {
+  const u32 for_units = has_units ? SampleHeader::kWords + max_unit_words() : 0;
+  if (!scratch || !ring.has_space(SampleHeader::kWords + count + for_units)) {
     if (!is_periodic) report_sample(kNothing);
     return;
   }
@@ -202,7 +202,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   for (u32 i = 0; i < count; ++i) sample.add(shared.registers[i]);
   if (!is_periodic || sample.has_values()) {
     const u32 passed = static_cast<u32>(cycles - last_register_sample.cycles);
-    const SampleHead head{source, count, mode, identifier, time, passed, argument, tag & 0x3F};
+    const SampleHeader head{source, count, mode, identifier, time, passed, argument, tag & 0x3F};
     std::ranges::copy(head.words(scratch->head[0]), scratch->head);
     ring.append(scratch->head, {scratch->values, count});
     if (!is_periodic) report_sample(count);

@@ -7,7 +7,7 @@
 enum CounterFlag : u32 { kWithUnits = 1 << 0, kWithSamples = 1 << 1 };
 constexpr u32 kSampledWithWork = 1 << 1;
 
-inline bool samples_work() {
+inline bool samples_at_work_boundaries() {
   return kpqSharedTable->counters_enabled && kpqSharedTable->counter_groups & kSampledWithWork;
 }
 
@@ -16,6 +16,6 @@ enum SampleSource : u32 { kWorkBegins = 1, kWorkEnds };
 constexpr u32 kPeriodic = 3;
 void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 identifier, const void* work);
 
-void take_unit_sample(u32 sequence);  // contains only the counters of the GPU's units
+void record_unit_sample(u32 sequence);  // contains only the counters of the GPU's units
 
 void begin_sampling();  // call when the GPU's counters restart

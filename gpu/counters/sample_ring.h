@@ -8,7 +8,7 @@
 #include "gpu/protocol/counters.h"
 
 // The values of a GpuSample's header before they are packed.
-struct SampleHead {
+struct SampleHeader {
   u32 reason, values, mode, identifier;
   u64 time;
   u32 cycles, argument, tag;
@@ -22,7 +22,7 @@ struct SampleHead {
     header.values = values;
     header.mode = mode;
     header.identifier = identifier;
-    header.mark = GpuSample::kMark;
+    header.mark = GpuSample::kStartMarker;
     return {header.word, time, cycles | u64{argument} << 32, tag};
   }
 };

@@ -21,7 +21,7 @@ void sample_units_regularly() {
     run_unit_sampler(is_on);
   };
   run(true);
-  for (u32 sequence = 0; may_continue(); ++sequence) take_unit_sample(sequence);
+  for (u32 sequence = 0; may_continue(); ++sequence) record_unit_sample(sequence);
   run(false);
 }
 

@@ -52,7 +52,7 @@ void kpqHALPerfCtrSourceSetup() {
   for (u32 i = 0; i < count && i < std::size(kpqStateArea->counters); ++i) {
     const GpuRegisterEntry entry = kpqStateArea->counters[i];
     if (GpuRegisterDescriptor{entry.descriptor}.kind > GpuRegisterDescriptor::kCounter)
-      change_register(entry);
+      apply_register_entry(entry);
   }
   write(kpqGpu, CounterMarker{kCounterMark});
 }

@@ -98,7 +98,7 @@ void end_in_session(const Call& call) {
   if (!(kpqCounterSession.flags & GpuCounterSource::kWithWork)) return;
   for_each_source([&](u32 number, const GpuCounterSource& source) {
     if (number)
-      trigger_at_end(source, call.kind, call.instance, call.value());
+      trigger_at_work_end(source, call.kind, call.instance, call.value());
     else
       kpqPerfCtrSample(source.first_buffer, kWorkEnds, call.kind, call.instance, call.high, call.low,
                        call.work);

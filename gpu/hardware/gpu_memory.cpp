@@ -61,7 +61,7 @@ bool fill(Window& window, u64 start, u64 size) {
   finish_table_changes(window.context);
   const TableReader read(root);
   for (; window.size < size; window.size += page) {
-    const u64 physical = physical_gpu_page(kpqInitData, root, start + window.size, read);
+    const u64 physical = translate_gpu_page(kpqInitData, root, start + window.size, read);
     if (physical == kNoGpuPage) return false;
     map_pages(address_of(window) + window.size, physical, page, false);
   }
@@ -69,7 +69,7 @@ bool fill(Window& window, u64 start, u64 size) {
 }
 
 Window* find_free_window() {
-  for (Window& window : windows[current_context()])
+  for (Window& window : windows[current_log_source()])
     if (!window.is_used) return &window;
   return nullptr;
 }
@@ -91,7 +91,7 @@ u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size) {
 }
 
 void kpqUnmapGpuRange(u64 gpu_address, u32 context) {
-  for (Window& window : windows[current_context()]) {
+  for (Window& window : windows[current_log_source()]) {
     if (!window.is_used || window.gpu_address != gpu_address || window.context != context) continue;
     if (window.size) unmap_pages(address_of(window), window.size);
     window = {};

@@ -27,7 +27,7 @@ u32 registered, context_tag;
 u64& entry(u64 physical) { return reinterpret_cast<u64&>(tables[physical - kRoot]); }
 }  // namespace
 
-u32 current_context() { return context_tag; }
+u32 current_log_source() { return context_tag; }
 
 KSQ_status KSQ_mc_register_remote(u64 physical, u64 size, void** address, KSQ_mc_cookie* cookie, u32) {
   EXPECT_TRUE(physical >= kRoot && physical + size <= kRoot + sizeof tables);

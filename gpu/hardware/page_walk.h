@@ -8,7 +8,7 @@ constexpr u64 kNoGpuPage = ~u64{0};
 // Returns the physical address of the page that contains a GPU address, or kNoGpuPage. Calls `read` with the physical
 // address and the size of each table entry.
 template <typename Read>
-u64 physical_gpu_page(const GpuInitData& format, u64 root, u64 address, const Read& read) {
+u64 translate_gpu_page(const GpuInitData& format, u64 root, u64 address, const Read& read) {
   const auto output = [](const GpuTableLevel& level, u64 entry) {
     return (entry & level.output) << ((level.output_to - level.output_from) & 63);
   };

@@ -28,10 +28,10 @@ TEST(GpuPageTables, TranslateAnAddressThroughAllLevels) {
     EXPECT_EQ(size, address < kRoot + kGpuTableSize && address >= kRoot ? 4u : 8u);
     return memory[address];
   };
-  EXPECT_EQ(physical_gpu_page(format(), kRoot, kAddress, read), 0x8'7654'8000u);
-  EXPECT_EQ(physical_gpu_page(format(), kRoot, kAddress + (u64{1} << 14), read), kNoGpuPage);
-  EXPECT_EQ(physical_gpu_page(format(), kRoot, kAddress + (u64{1} << 20), read), kNoGpuPage);
-  EXPECT_EQ(physical_gpu_page(format(), kRoot, u64{4096} << 26, read), kNoGpuPage)
+  EXPECT_EQ(translate_gpu_page(format(), kRoot, kAddress, read), 0x8'7654'8000u);
+  EXPECT_EQ(translate_gpu_page(format(), kRoot, kAddress + (u64{1} << 14), read), kNoGpuPage);
+  EXPECT_EQ(translate_gpu_page(format(), kRoot, kAddress + (u64{1} << 20), read), kNoGpuPage);
+  EXPECT_EQ(translate_gpu_page(format(), kRoot, u64{4096} << 26, read), kNoGpuPage)
       << "behind the first table";
 }
 }  // namespace

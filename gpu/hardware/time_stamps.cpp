@@ -34,13 +34,13 @@ void store(GpuPointer<u64> place, u64 ticks) {
 }  // namespace
 
 void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argument,
-                                     GpuPointer<GpuTimeRange> range, GpuPointer<GpuStampPlaces> stamps) {
+                                     GpuPointer<GpuTimeRange> range, GpuPointer<GpuStampAddresses> stamps) {
   if (data_master >= kDataMasters) return;
   const auto& registers = kStamps[data_master];
   const u64 start = read_stamp(registers.start), end = read_stamp(registers.end);
   report(registers.event, identifier, argument, start, end);
   if (const GpuTimeRange* const widened = host_record(range)) widen(*widened, start, end);
-  if (GpuStampPlaces* const places = host_record(stamps)) {
+  if (GpuStampAddresses* const places = host_record(stamps)) {
     store(places->start, start);
     store(places->end, end);
     places->start = {};  // so that the times are stored only once

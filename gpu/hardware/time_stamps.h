@@ -3,4 +3,4 @@
 #include "gpu/protocol/streams.h"
 
 void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argument,
-                                     GpuPointer<GpuTimeRange> range, GpuPointer<GpuStampPlaces> stamps);
+                                     GpuPointer<GpuTimeRange> range, GpuPointer<GpuStampAddresses> stamps);

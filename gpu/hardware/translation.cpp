@@ -57,7 +57,7 @@ void kpqHALMaintenance() {
 }
 
 void load_context(const GpuDeviceControlCommand& command) {
-  const u32 context = static_cast<u32>(command.as<GpuLoadContext>().translation_context);
+  const u32 context = static_cast<u32>(command.as<GpuLoadTranslation>().translation_context);
   if (context >= kGpuTranslationContexts) return;
   const LockGuard lock(kpqWorkStateLock);
   load(context);

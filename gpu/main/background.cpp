@@ -15,7 +15,7 @@ namespace {
 void kpqBackgroundHold(u32 event, u32& remaining) {
   const bool drops_work = kpqRecoveryDropsWork;
   if (event == kHoldBackground) {
-    if (drops_work) end_checks();
+    if (drops_work) stop_periodic_checks();
     postpone_collection();
     kpqBackground.hold(remaining, drops_work);
     return;

@@ -22,7 +22,7 @@ constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnse
 
 void kpqCompletionProcess(u32 group, u32) {
   if (group == kWork && !kpqRecoveryFlag) kpqCompletionPass();
-  if (group == kMemory) kpqVertex.serve_memory();
+  if (group == kMemory) kpqVertex.serve_memory_requests();
   if (group == kUnserved) kpqIrqPending &= ~kUnservedInterrupt;
 }
 

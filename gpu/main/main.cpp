@@ -48,7 +48,7 @@ void set_started(u32 value) {
 
 void create_threads() {
   constexpr struct {
-    GpuContext context;
+    GpuLogSource context;
     const char* name;
     void (*body)(void*);
     u32 priority;

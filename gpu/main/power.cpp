@@ -68,7 +68,7 @@ void handle_off_part_end() {
 }
 
 void switch_state(Power& record) {
-  if (kpqSwitchTimer.consume_expiry()) switch_in_time(record);
+  if (kpqSwitchTimer.consume_expiry()) schedule_state_change(record);
 }
 
 void handle_idle_timeout() {

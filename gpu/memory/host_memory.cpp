@@ -34,7 +34,7 @@ namespace {
   const LockGuard guard(lock);
   while (ring.read != ring.write % kGpuMapRingEntries) {
     const GpuMemory memory = entries[ring.read % kGpuMapRingEntries];
-    if (!is_ours(start_of(memory))) {
+    if (!is_image_address(start_of(memory))) {
       if (memory.flags & GpuMemory::kMap)
         kpqMapMemory(memory);
       else

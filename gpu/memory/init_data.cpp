@@ -22,7 +22,7 @@ u64 wait_for_address() {
   GpuInitMessage message;
   const KSQ_status status =
       KSQ_mbi_endpoint_receive_msg(kGpuMessageEndpoint, &message.word, KSQ_WAIT_FOREVER);
-  const u64 type = message.type & ~u64{GpuInitMessage::kMeaningless};
+  const u64 type = message.type & ~u64{GpuInitMessage::kIgnoredType};
   if (status != KSQ_ST_OK || type != GpuInitMessage::kInitData)
     KSQ_abort("Unable to grab init data from host");
   return message.address;
@@ -51,7 +51,7 @@ Record* required(GpuPointer<Record> pointer, const char* name, u64 count = 1) {
   return record;
 }
 template <typename Record>
-HostRing<Record> required_ring(const GpuRingPlace<Record>& ring, const char* name, u32 size) {
+HostRing<Record> required_ring(const GpuRingLocation<Record>& ring, const char* name, u32 size) {
   return {required(ring.control, name), required(ring.records, name, size)};
 }
 

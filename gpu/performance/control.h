@@ -27,14 +27,14 @@ enum EstimatorMode : u32 { kStartEstimator = 1, kChangeState, kRefreshTemperatur
 // Evaluates the time since the last control period ended, then plans and begins the next one.
 void end_period(GpuPowerRecord& record);
 // Replaces end_period() when the GPU is switched on again after `periods` control periods. `periods` is at least 1.
-void catch_up(GpuPowerRecord& record, u64 periods);
+void end_missed_periods(GpuPowerRecord& record, u64 periods);
 void arm_period_timer(const GpuPowerRecord& record);
 void trace_control_values(const GpuPowerRecord& record);
 
 // Sets the performance state that is currently planned, unless the GPU already has it.
-void run_at_chosen_state(GpuPowerRecord& record);
+void apply_planned_state(GpuPowerRecord& record);
 // For a period with two performance states: sets the lower state now, and the upper state later.
-void switch_in_time(GpuPowerRecord& record);
+void schedule_state_change(GpuPowerRecord& record);
 void count_residency(GpuPowerRecord& record);  // adds the time since its last call to the state's total
 // Adds the values of the GPU's energy counters to the record. Call before the GPU is switched off, which clears them.
 void collect_energy(GpuPowerRecord& record);

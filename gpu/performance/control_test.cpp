@@ -33,7 +33,7 @@ bool post_statistic(const GpuStatisticRecord&) { return true; }
 u64 now() { return clock_time; }
 void kpqSetPerformanceState(u32 state) { kpqPerformanceState = state; }
 void kpqPostEvent(EventWord& word, u32 bits) { word.bits |= bits; }
-void EventTimer::after(u64 microseconds) { switches_after = microseconds; }
+void EventTimer::start_once(u64 microseconds) { switches_after = microseconds; }
 void EventTimer::cancel() { switches_after.reset(); }
 void kpqTimerPost(void*) {}
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-u32 whole(float value) {
+u32 round_to_integer(float value) {
   constexpr float kEnd = 4294967296;
   if (!(value > 0)) return 0;
   return value < kEnd ? static_cast<u32>(value) : ~u32{0};
@@ -27,7 +27,7 @@ float filtered(float value, float old_weight, float input_weight, float input, u
   return value * kept + (input != 0 ? input_weight * input * (1 - kept) / (1 - old_weight) : 0);
 }
 
-Weights weights_of(s32 periods) {
+Weights filter_weights(s32 periods) {
   const float count = static_cast<float>(std::max(periods, 1));
   return {(count - 1) / count, 1 / count};
 }
@@ -38,7 +38,7 @@ void choose_gains(GpuController& it, Gains gains) {
   for (u32 n = 0; n < 4; ++n) it.in_use[n] = chosen[n];
 }
 
-Response respond(const GpuController& it, float filtered, u32 target) {
+Response compute_response(const GpuController& it, float filtered, u32 target) {
   const auto clamp = [&](float value) { return std::min(std::max(value, +it.lower_bound), +it.upper_bound); };
   const float integral_gain = it.in_use[2], proportional_gain = it.in_use[3];
   const float error = filtered - static_cast<float>(target);
@@ -48,7 +48,7 @@ Response respond(const GpuController& it, float filtered, u32 target) {
   return {filtered, error, integral, it.fixed_output != 0 ? it.fixed_output : output};
 }
 
-void store(GpuController& it, const Response& response) {
+void store_response(GpuController& it, const Response& response) {
   it.filtered = response.filtered;
   it.error = response.error;
   it.integral = response.integral;

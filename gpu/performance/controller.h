@@ -11,7 +11,7 @@ float power(float base, u32 exponent);
 struct Weights {
   float old_weight, input_weight;
 };
-Weights weights_of(s32 periods);  // for a filter that averages over this number of periods
+Weights filter_weights(s32 periods);  // for a filter that averages over this number of periods
 
 enum class Gains { kNormal, kSecond };  // the two sets of gains in a GpuController
 void choose_gains(GpuController& controller, Gains gains);
@@ -20,13 +20,13 @@ void choose_gains(GpuController& controller, Gains gains);
 struct Response {
   float filtered, error, integral, output;
 };
-Response respond(const GpuController& controller, float filtered, u32 target);
-void store(GpuController& controller, const Response& response);
+Response compute_response(const GpuController& controller, float filtered, u32 target);
+void store_response(GpuController& controller, const Response& response);
 
 // Converts the controller's output to hundredths of a performance state.
 u32 level_of(const GpuController& controller);
 
 // For registers and shared memory: whole() converts a value to an integer, bits_of() returns the bits of its
 // floating-point format.
-u32 whole(float value);
+u32 round_to_integer(float value);
 u32 bits_of(float value);

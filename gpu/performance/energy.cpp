@@ -36,15 +36,15 @@ void account_counted(GpuPowerRecord& record) {
   const u32 passed = static_cast<u32>(time - record.energy_time);
   record.energy_time = time;
   const u32 average_power =
-      passed ? whole(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0;
+      passed ? round_to_integer(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0;
   account(record, u64{counted} * 10, average_power);
-  report(GpuEvent::kEnergy, whole(record.total_energy), passed / 24, u64{counted} * 10);
+  report(GpuEvent::kEnergy, round_to_integer(record.total_energy), passed / 24, u64{counted} * 10);
 }
 
 void account_estimated(GpuPowerRecord& record, float sum, u32 period) {
   const u64 energy = static_cast<u64>(std::max(sum / 24, 0.f));
-  account(record, energy, period ? whole(sum / static_cast<float>(period)) : 0);
-  report(GpuEvent::kEnergy, whole(record.total_energy), period / 24, energy);
+  account(record, energy, period ? round_to_integer(sum / static_cast<float>(period)) : 0);
+  report(GpuEvent::kEnergy, round_to_integer(record.total_energy), period / 24, energy);
 }
 }  // namespace
 

@@ -49,7 +49,7 @@ void set_leakage(u32 state, float volts) {
   const auto [scale, per_degree, per_volt] = leakage_model();
   const float growth = std::pow(kE, per_volt * volts + per_degree * temperature());
   const float leakage = kpqConfiguration.leakage[state] * (kpqShared.power->leakage * scale * growth) / volts;
-  write(kpqGpu, Leakage{whole(leakage / kUnit)});
+  write(kpqGpu, Leakage{round_to_integer(leakage / kUnit)});
 }
 
 void set_weighting(u32 state, float volts) {
@@ -57,9 +57,9 @@ void set_weighting(u32 state, float volts) {
   const float second_volts = static_cast<float>(kpqConfiguration.second_voltages[state][0]);
   const float second_share = kpqConfiguration.second_shares[state] - 1;
   const float square = volts * volts;
-  write(kpqGpu, Weighting{u64{whole(square * kFine)} |
-                          u64{whole(second_share * (second_volts * second_volts) * kFine)} << 16 |
-                          u64{whole(square * kCoarse)} << 32});
+  write(kpqGpu, Weighting{u64{round_to_integer(square * kFine)} |
+                          u64{round_to_integer(second_share * (second_volts * second_volts) * kFine)} << 16 |
+                          u64{round_to_integer(square * kCoarse)} << 32});
 }
 
 // The weights of the GPU's units in the estimate. They must be written in this order.

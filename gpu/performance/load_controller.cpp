@@ -9,7 +9,7 @@
 
 namespace {
 void set_filter(GpuController& load, u32 i, u32 periods) {
-  const auto [old_weight, input_weight] = weights_of(static_cast<s32>(periods));
+  const auto [old_weight, input_weight] = filter_weights(static_cast<s32>(periods));
   load.old_weight[i] = old_weight;
   load.input_weight[i] = input_weight;
 }
@@ -59,18 +59,18 @@ bool run(GpuPowerRecord& record, u32 busy) {
   const u32 steps = is_limited || load.max_steps > 0 ? 1 : 0;
   const float value =
       filtered(load.filtered, load.in_use[0], load.in_use[1], static_cast<float>(busy), steps);
-  const Response response = respond(load, value, load.target);
+  const Response response = compute_response(load, value, load.target);
   if (is_limited && response.output < load.output) {
     for (u32 i = 0; i < 4; ++i) load.in_use[i] = before.in_use[i];
     return false;
   }
-  store(load, response);
+  store_response(load, response);
   return true;
 }
 
 // Sets the state that the controller reaches after a long time at the target load.
 void reset_to_target(GpuController& load, u32 input) {
-  store(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
+  store_response(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
   load.input = input;
 }
 }  // namespace
@@ -87,7 +87,7 @@ void kpqUtilController(GpuPowerRecord& record) {
     record.load_flag = kAtLowest;
     reset_to_target(load, busy);
   }
-  report(GpuEvent::kLoad, uncapped, bits_of(load.filtered), load.target, whole(load.output));
+  report(GpuEvent::kLoad, uncapped, bits_of(load.filtered), load.target, round_to_integer(load.output));
 }
 
 void reset_load(GpuPowerRecord& record) {

@@ -82,7 +82,7 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
   if (before > state) kpqPowerEstimatorProgram(kChangeState, state);
 }
 
-void post_performance(u64 time, u32 flag, u32 second_flag) {
+void post_performance_statistic(u64 time, u32 flag, u32 second_flag) {
   const GpuPowerRecord& record = *kpqShared.power;
   kpqStatsPost(GpuPerformanceStatistic{.kind = kStatisticPerformance,
                                        .time = time,
@@ -98,7 +98,7 @@ void kpqSetPerformanceState(u32 state) {
   constexpr u32 kTimeout = 250;
   const u32 before = kpqPerformanceState;
   kpqPollKlompReg(state, kAfterLastChange, kTimeout);
-  post_performance(now(), 1, 0);
+  post_performance_statistic(now(), 1, 0);
   if (state < kpqStateArea->lowest_state) kpqStateArea->lowest_state = state;
   kpqStateArea->performance_state = state;
   order_memory();

@@ -19,4 +19,4 @@ enum ChangeMode : s32 { kAtOnce = 1, kAfterLastChange };
 void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds);
 
 void kpqSetPerformanceState(u32 state);  // also notifies the host
-void post_performance(u64 time, u32 flag, u32 second_flag);
+void post_performance_statistic(u64 time, u32 flag, u32 second_flag);

@@ -42,7 +42,7 @@ void trace_control_values(const GpuPowerRecord& record) {
 
 void arm_period_timer(const GpuPowerRecord& record) {
   const u64 time = now(), rest = record.end > time ? _ksq_timer_ticks_to_us(record.end - time) : 0;
-  kpqPeriodTimer.after(std::max(rest, EventTimer::kMinPeriod));
+  kpqPeriodTimer.start_once(std::max(rest, EventTimer::kMinPeriod));
 }
 
 void end_period(GpuPowerRecord& record) {
@@ -63,7 +63,7 @@ void end_period(GpuPowerRecord& record) {
   arm_period_timer(record);
 }
 
-void catch_up(GpuPowerRecord& record, u64 periods) {
+void end_missed_periods(GpuPowerRecord& record, u64 periods) {
   constexpr u64 kForgetsLoad = 6;
   begin_at(record, record.start + record.period);
   {

@@ -30,21 +30,21 @@ void update_limiter_parameters(GpuPowerRecord& record) {
   record.average_count = std::min(+set.filters, kMaxAverages);
   for (u32 i = 0; i < record.average_count; ++i) {
     const auto& [limit, threshold, periods] = set.filter[i];
-    const auto [old_weight, input_weight] = weights_of(periods);
+    const auto [old_weight, input_weight] = filter_weights(periods);
     record.averages[i] = {.limit = limit,
                           .threshold = threshold,
                           .max_steps = max_steps(periods),
                           .old_weight = old_weight,
                           .input_weight = input_weight};
   }
-  const auto [limit_old_weight, limit_input_weight] = weights_of(set.limit_periods);
+  const auto [limit_old_weight, limit_input_weight] = filter_weights(set.limit_periods);
   record.limit = 0;
   record.limit_old_weight = limit_old_weight;
   record.limit_input_weight = limit_input_weight;
 
   constexpr u32 kTicksPerMillisecond = 24'000;
   GpuController& it = record.fast_limiter;
-  const auto [old_weight, input_weight] = weights_of(set.periods);
+  const auto [old_weight, input_weight] = filter_weights(set.periods);
   it.max_steps = static_cast<s32>(max_steps(set.periods));
   it.old_weight[0] = old_weight;
   it.input_weight[0] = input_weight;
@@ -66,7 +66,7 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
     GpuPowerAverage& it = record.averages[i];
     it.average =
         filtered(it.average, it.old_weight, it.input_weight, power, std::min(+it.max_steps, periods));
-    if (whole(it.average) <= it.threshold || it.limit >= record.chosen_limit) continue;
+    if (round_to_integer(it.average) <= it.threshold || it.limit >= record.chosen_limit) continue;
     record.chosen_limit = it.limit;
     record.limited_by = i + 1;
   }
@@ -74,14 +74,14 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.limit = filtered(record.limit, record.limit_old_weight, record.limit_input_weight, limit,
                           std::min(+record.limit_most_steps, periods));
   const u32 fixed = kpqStateArea->fixed_limit;
-  return fixed ? fixed : whole(record.limit);
+  return fixed ? fixed : round_to_integer(record.limit);
 }
 
 // Converts the controller's output to the highest level that stays within the power limit.
 u32 level_for(const GpuController& it) {
   // Returns the power of a state in percent of the full power.
   const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };
-  const u32 excess = std::min(whole(it.output * 100 / it.upper_bound), 100u), rest = 100 - excess;
+  const u32 excess = std::min(round_to_integer(it.output * 100 / it.upper_bound), 100u), rest = 100 - excess;
   u32 state = std::max(performance_states(), 1u) - 1;
   while (state && limit(state) > rest) --state;
   const u32 lower = limit(state), range = limit(state + 1) - lower;
@@ -91,9 +91,9 @@ u32 level_for(const GpuController& it) {
 
 void post_limiter_values(const GpuPowerRecord& record) {
   const GpuController& it = record.fast_limiter;
-  kpqStateArea->settings.filtered_power = whole(it.filtered);
-  GpuLimiterStatistic statistic{.kind = kStatisticPowerLimiter, .filtered = whole(it.filtered)};
-  for (u32 i = 0; i < kMaxAverages; ++i) statistic.averages[i] = whole(record.averages[i].average);
+  kpqStateArea->settings.filtered_power = round_to_integer(it.filtered);
+  GpuLimiterStatistic statistic{.kind = kStatisticPowerLimiter, .filtered = round_to_integer(it.filtered)};
+  for (u32 i = 0; i < kMaxAverages; ++i) statistic.averages[i] = round_to_integer(record.averages[i].average);
   kpqStatsPost(statistic);
   report(GpuEvent::kPowerLimit, it.target, it.input, bits_of(it.filtered), it.level);
 }
@@ -112,7 +112,8 @@ void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   it.fixed_level = kpqStateArea->fixed_level;
   it.input = power;
   const u32 steps = std::min(static_cast<u32>(it.max_steps), periods);
-  store(it, respond(it, filtered(it.filtered, it.in_use[0], it.in_use[1], input, steps), it.target));
+  store_response(
+      it, compute_response(it, filtered(it.filtered, it.in_use[0], it.in_use[1], input, steps), it.target));
   it.level = it.fixed_level ? it.fixed_level : level_for(it);
   post_limiter_values(record);
 }
@@ -125,6 +126,6 @@ void relax_power_limit(GpuPowerRecord& record, u32 periods) {
   it.input = 0;
   const u32 most = static_cast<u32>(std::max(+it.max_steps, 0));
   const u32 steps = most < periods + 1 ? most : periods;
-  store(it, respond(it, it.filtered * power(it.in_use[0], steps), it.target));
+  store_response(it, compute_response(it, it.filtered * power(it.in_use[0], steps), it.target));
   it.level = level_of(it);
 }

@@ -68,7 +68,7 @@ u64 rest_of_period(const GpuPowerRecord& record) {
 void alternate_states(GpuPowerRecord& record) {
   record.fraction = share_of_upper(record);
   record.switch_time = record.start + rest_of_period(record);
-  switch_in_time(record);
+  schedule_state_change(record);
 }
 
 void switch_off_for_a_part(GpuPowerRecord& record) {
@@ -81,7 +81,7 @@ void switch_off_for_a_part(GpuPowerRecord& record) {
   if (!record.off_ticks) {
     record.transition = GpuPowerRecord::kOn;
     record.is_upper = 1;
-    run_at_chosen_state(record);
+    apply_planned_state(record);
     return;
   }
   record.transition = GpuPowerRecord::kGoesOff;
@@ -123,12 +123,12 @@ void kpqApplyPerformanceTarget(GpuPowerRecord& record) {
     case GpuPowerRecord::kPartlyOff: switch_off_for_a_part(record); break;
     default:
       kpqSwitchTimer.cancel();
-      run_at_chosen_state(record);
+      apply_planned_state(record);
       break;
   }
 }
 
-void switch_in_time(GpuPowerRecord& record) {
+void schedule_state_change(GpuPowerRecord& record) {
   const u64 time = now();
   if (record.switch_time <= time) {
     record.transition = GpuPowerRecord::kOn;
@@ -137,12 +137,12 @@ void switch_in_time(GpuPowerRecord& record) {
   } else {
     record.transition = GpuPowerRecord::kSwitches;
     // Rounded up, so that the timer never expires too early.
-    kpqSwitchTimer.after(_ksq_timer_ticks_to_us(record.switch_time - time) + 1);
+    kpqSwitchTimer.start_once(_ksq_timer_ticks_to_us(record.switch_time - time) + 1);
   }
-  run_at_chosen_state(record);
+  apply_planned_state(record);
 }
 
-void run_at_chosen_state(GpuPowerRecord& record) {
+void apply_planned_state(GpuPowerRecord& record) {
   const u32 chosen = record.candidates[record.is_upper & 1];
   const u32 state =
       std::max(std::min(chosen, performance_states()), 1u);  // never 0 (off), since the GPU may have work

@@ -52,7 +52,7 @@ void begin_sleep() {
 void end_sleep() {
   kpqPowerState = kGpuOff;
   kpqPostEvent(kpqBackground, kKickAll);
-  report(GpuEvent::kLowPowerLeft, is_anything_left());
+  report(GpuEvent::kLowPowerLeft, has_remaining_work());
 }
 
 void begin_off_part() {
@@ -84,7 +84,7 @@ void end_off_part() {
     return;
   }
   kpqPowerState = kGpuOff;
-  if (!is_anything_left() && goes_off_when_idle())
+  if (!has_remaining_work() && goes_off_when_idle())
     run_on_power_thread(kIdlePowerDown);
   else
     kpqPostEvent(kpqBackground, kKickAll);
@@ -92,7 +92,7 @@ void end_off_part() {
 
 // Switches the GPU off. Call only when all data masters are parked.
 void switch_off() {
-  end_checks();
+  stop_periodic_checks();
   kpqWorkQuiesce();
   if (!(kpqPowerState & kOffRequested)) {
     sleep();
@@ -114,13 +114,13 @@ void report_idleness(GpuEvent event) {
 }
 
 void power_off_if_idle() {
-  if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || is_anything_left()) return;
+  if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || has_remaining_work()) return;
   if (!goes_off_when_idle() || !is_idle_for_long()) {
     report_idleness(GpuEvent::kIdle);
     return;
   }
   report_idleness(GpuEvent::kIdlePowerDown);
-  end_checks();
+  stop_periodic_checks();
   kpqWorkQuiesce();
   kpqPowerState = kGpuOff;
   run_on_power_thread(kIdlePowerDown);
@@ -150,6 +150,6 @@ void update_power() {
     power_off_if_idle();
     return;
   }
-  park_others();
+  park_other_data_masters();
   if (are_all_parked()) switch_off();
 }

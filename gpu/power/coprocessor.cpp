@@ -94,7 +94,7 @@ void kpqArmIdleTimer() {
   constexpr u64 kUnit = 1000, kLongUnit = 10'000;  // in microseconds
   if (!kpqConfiguration.follows_host_power || !has_power_control() || kpqSleepIsNear) return;
   report(GpuEvent::kIdleTimerArmed);
-  kpqIdleTimer.after(kpqSettings.idle_delay * (kpqConfiguration.long_idle_delay ? kLongUnit : kUnit));
+  kpqIdleTimer.start_once(kpqSettings.idle_delay * (kpqConfiguration.long_idle_delay ? kLongUnit : kUnit));
 }
 
 void watch_coprocessor_power() {

@@ -49,6 +49,6 @@ void kpqPowerKick() {
   kpqIrqPending = 0;
   kpqEnableGpuInterrupts();
   restore_counters();
-  begin_checks();
+  start_periodic_checks();
   kpqUsageTimersResume();
 }

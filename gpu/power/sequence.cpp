@@ -48,11 +48,11 @@ void begin_control(GpuPowerRecord& record, u64 time) {
 void resume_period(GpuPowerRecord& record) {
   record_on_time(record, now());
   switch (record.mode) {
-    case GpuPowerRecord::kTwoStates: switch_in_time(record); break;
+    case GpuPowerRecord::kTwoStates: schedule_state_change(record); break;
     case GpuPowerRecord::kPartlyOff: record.is_upper = 1; [[fallthrough]];
     case GpuPowerRecord::kOneState:
       record.transition = GpuPowerRecord::kOn;
-      run_at_chosen_state(record);
+      apply_planned_state(record);
       return;
     default: KSQ_abort("%s: !!! Fatal Error: Unknown Power state mode!", "kpqPowerHandlePowerUp");
   }
@@ -73,7 +73,7 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   if (time < record.start) record.start = time - record.period;  // the host has set its clock back
   const u64 periods = record.period ? (time - record.start) / record.period : 0;
   if (periods)
-    catch_up(record, periods);
+    end_missed_periods(record, periods);
   else
     resume_period(record);
   arm_period_timer(record);
@@ -85,7 +85,7 @@ void report_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
   order_memory();
   report(GpuEvent::kPerformanceState, kpqPerformanceState, 0, was_off >> 32, static_cast<u32>(was_off));
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = was_off});
-  post_performance(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
+  post_performance_statistic(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
 }
 
 void record_power_off(GpuPowerRecord& record) {
@@ -158,10 +158,10 @@ void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {
   report(GpuEvent::kPerformanceState, 0, kpqPerformanceState, off);
   if (!keeps_timers) kpqPeriodTimer.cancel();
   kpqPollKlompReg(0, kAtOnce, kTimeout);
-  post_performance(now(), stays_off, 0);
+  post_performance_statistic(now(), stays_off, 0);
   if (keeps_timers) return;
   if (off) {
-    kpqOffTimer.after(_ksq_timer_ticks_to_us(off));
+    kpqOffTimer.start_once(_ksq_timer_ticks_to_us(off));
     return;
   }
   kpqSwitchTimer.cancel();

@@ -68,7 +68,7 @@ static_assert(offsetof(GpuCollectionBuffer, size) == 0x14 &&
 
 // The header of a sample. 64-bit values follow it.
 struct [[gnu::packed]] GpuSample {
-  static constexpr u64 kMark = 0xFEED;
+  static constexpr u64 kStartMarker = 0xFEED;
 
   u64 header, time;
   u32 cycles;  // number of GPU cycles since the previous sample
@@ -101,13 +101,13 @@ union GpuRegisterDescriptor {
 };
 
 union GpuCounterDescriptor {
-  enum Way : u32 { kPlain, kAfterSelection, kOfSeveral, kBehindSelector };
+  enum Way : u32 { kDirect, kAllUnitsSelected, kSumOfInstances, kIndirect };
 
   u64 word = 0;
   Field64<0, 19> counter;
   Field64<24, 43> selector;   // register offset
   Field64<44, 47> selected;   // the value to write to the selector
-  Field64<24, 31> instances;  // for kOfSeveral; 0 means 256
+  Field64<24, 31> instances;  // for kSumOfInstances; 0 means 256
   Field64<32, 39> distance;   // from one instance's register to the next, in units of 4 bytes
   Field64<60, 63> way;
 };
@@ -116,7 +116,7 @@ union GpuCounterDescriptor {
 enum GpuFirmwareCounter : u32 {
   kGeometrySize,
   kPartialRenderCount,
-  kUseOfVertex,
+  kVertexUsage,
   kUseOfPixel,
   kUseOfCompute
 };

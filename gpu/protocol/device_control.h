@@ -26,12 +26,12 @@ enum class GpuDeviceControl : u32 {
   kLatencies = 30,
 };
 
-struct [[gnu::packed]] GpuLoadContext {
+struct [[gnu::packed]] GpuLoadTranslation {
   u32 kind;
   s32 translation_context;
   Gap<0x8, 0x30> gap_8;
 };
-static_assert(sizeof(GpuLoadContext) == 0x30);
+static_assert(sizeof(GpuLoadTranslation) == 0x30);
 
 struct [[gnu::packed]] GpuSetSampleRing {
   u32 kind;

@@ -19,8 +19,8 @@ constexpr u32 kGpuMessageEndpoint = 32, kGpuDoorbellEndpoint = 33;
 constexpr u64 kGpuRingsChanged = u64{0x42} << 48;
 
 union GpuInitMessage {
-  // kInitData is a type. The firmware ignores the bit kMeaningless in the type.
-  static constexpr u32 kInitData = 0x81, kMeaningless = 0x40;
+  // kInitData is a type. The firmware ignores the bit kIgnoredType in the type.
+  static constexpr u32 kInitData = 0x81, kIgnoredType = 0x40;
 
   u64 word = 0;
   Field64<0, 43> address;  // physical address

@@ -35,7 +35,7 @@ struct [[gnu::packed]] GpuEventRecord {
   u32 kind;
   u64 time;  // in timebase ticks, 24 per microsecond
   u64 arguments[4];
-  u32 code_and_context;  // a GpuEvent, and a GpuContext in the high byte
+  u32 code_and_context;  // a GpuEvent, and a GpuLogSource in the high byte
   u32 argument;
   Gap<0x34, 0x38> gap_34;
 };
@@ -44,7 +44,7 @@ static_assert(sizeof(GpuEventRecord) == 0x38);
 constexpr u32 kGpuEventRingEntries = 512;
 
 // The sources of events and log lines. Each has its own log ring.
-enum GpuContext : u32 {
+enum GpuLogSource : u32 {
   kInterruptThread,
   kBackgroundThread,
   kSamplerThread,

@@ -11,11 +11,11 @@
 #include "gpu/protocol/state_area.h"
 
 template <typename Record>
-struct [[gnu::packed]] GpuRingPlace {
+struct [[gnu::packed]] GpuRingLocation {
   GpuPointer<GpuRing> control;
   GpuPointer<Record> records;
 };
-static_assert(sizeof(GpuRingPlace<GpuMessage>) == 0x10);
+static_assert(sizeof(GpuRingLocation<GpuMessage>) == 0x10);
 
 struct [[gnu::packed]] GpuUsageTimer {
   u64 idle, idle_since, window;
@@ -68,12 +68,12 @@ struct [[gnu::packed]] GpuLatencyHistogram {
 static_assert(sizeof(GpuLatencyHistogram) == 0x18);
 
 struct [[gnu::packed]] GpuSharedTable {
-  GpuRingPlace<GpuWorkEntry> work_rings[kGpuWorkRings];
-  GpuRingPlace<GpuMessage> messages;
-  GpuPointer<GpuRing> log_controls;  // one for each GpuContext
+  GpuRingLocation<GpuWorkEntry> work_rings[kGpuWorkRings];
+  GpuRingLocation<GpuMessage> messages;
+  GpuPointer<GpuRing> log_controls;  // one for each GpuLogSource
   GpuPointer<GpuLogEntry> log_entries;
-  GpuRingPlace<GpuEventRecord> events;
-  GpuRingPlace<GpuStatisticRecord> statistics;
+  GpuRingLocation<GpuEventRecord> events;
+  GpuRingLocation<GpuStatisticRecord> statistics;
   Gap<0x110, 0x160> gap_110;
   u64 host_values[2];
   GpuPointer<GpuVertexBlock> vertex;

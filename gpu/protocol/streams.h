@@ -97,12 +97,12 @@ union GpuStreamWord {
 };
 
 // Addresses to which the firmware writes the start time and the end time of work. GpuTimeRange: the first start and the
-// last end of several pieces of work, in ticks. GpuStampPlaces: the times of a single piece of work, in nanoseconds;
+// last end of several pieces of work, in ticks. GpuStampAddresses: the times of a single piece of work, in nanoseconds;
 // these addresses are in memory that the GPU can read.
 struct [[gnu::packed]] GpuTimeRange {
   GpuPointer<u64> first, last;
 };
-struct [[gnu::packed]] GpuStampPlaces {
+struct [[gnu::packed]] GpuStampAddresses {
   GpuPointer<u64> start, end;
 };
 
@@ -112,7 +112,7 @@ struct [[gnu::packed]] GpuTimestampCommand {
   GpuPointer<GpuTimeRange> range;
   Gap<0x14, 0x1C> gap_14;
   GpuPointer<GpuChannelContext> context;
-  GpuPointer<GpuStampPlaces> stamps;
+  GpuPointer<GpuStampAddresses> stamps;
   u32 identifier;
   Gap<0x30, 0x34> gap_30;
 };

@@ -115,7 +115,7 @@ void clear_fault(GpuRecovery& info) {
 
 // Takes the lock, so that other threads first finish starting their work on the GPU. Otherwise that work would be lost
 // without being reported.
-void find_fault(GpuRecovery& info) {
+void find_cause(GpuRecovery& info) {
   constexpr u32 kVariant2 = 2;
   if (!kpqPerformanceState) return;
   const LockGuard lock(kpqWorkStateLock);

@@ -40,7 +40,7 @@ Count count_queues(GpuRecovery& info) {
       const GpuProgress& queue = queues[group];
       if (!kpqInstanceGroupActive(master->number, group)) continue;
       ++info.matches;
-      if (master->number == kVertex && queue.state == GpuProgress::kProgressing && vertex_only_waits())
+      if (master->number == kVertex && queue.state == GpuProgress::kProgressing && is_vertex_waiting())
         continue;
       if (!info.has_queue) record_queue(info, *master, group);
       ++count.queues;
@@ -57,7 +57,7 @@ void resume_work() {
   set_recovery_state(GpuRecovery::kNone);
   kpqHoldFlag = 0;
   if (kpqPerformanceState) kpqRunWork();
-  if (is_anything_left()) kpqPostEvent(kpqBackground, kKickAll);
+  if (has_remaining_work()) kpqPostEvent(kpqBackground, kKickAll);
 }
 }  // namespace
 

@@ -154,7 +154,7 @@ void recover(GpuRecovery& info) {
   const bool host_requested = info.host_requested;
   kpqRecoveryDropsWork = host_requested;
   info.drops_work = host_requested;
-  find_fault(info);
+  find_cause(info);
   if (kpqStateArea->settings.recovery_holds_threads || host_requested) {
     hold_all_threads();
     clear_vertex_memory();

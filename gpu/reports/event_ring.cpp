@@ -25,7 +25,7 @@ void append(const HostRing<GpuEventRecord>& ring, u32 code, u32 argument, const 
   record.kind = GpuEventRecord::kKind;
   record.time = now();
   for (u32 i = 0; i < 4; ++i) record.arguments[i] = arguments[i];
-  record.code_and_context = code | current_context() << 24;
+  record.code_and_context = code | current_log_source() << 24;
   record.argument = argument;
   publish(control, after(control.write));
 }
@@ -44,7 +44,7 @@ void notify_if_urgent(const GpuRing& ring, u32 code, u64 argument_0) {
   const u32 read = ring.read;
   const bool is_power_off = (code & ~1u) == static_cast<u32>(GpuEvent::kPerformanceState) && argument_0 == 0;
   const bool is_half_full = !((read - ring.write) & kGpuEventRingEntries / 2);
-  event_doorbell.notify_if(is_power_off || is_half_full, read);
+  event_doorbell.notify_if_needed(is_power_off || is_half_full, read);
 }
 }  // namespace
 

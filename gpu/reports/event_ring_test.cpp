@@ -6,7 +6,7 @@
 
 GpuSharedRecords kpqShared;
 
-u32 current_context() { return 0; }
+u32 current_log_source() { return 0; }
 u64 now() {
   static u64 time = 0;
   return time += 1000;

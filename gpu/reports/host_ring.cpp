@@ -14,7 +14,7 @@ namespace {
 _ksq_lock kpqEventLock;
 }  // namespace
 
-u32 current_context() {
+u32 current_log_source() {
   if (!KSQ_arch_in_thread_context()) return kGpuInterruptContext;
   const _ksq_thread* const thread = _ksq_thread_get_current_thread_pointer();
   for (const u32 context : {kInterruptThread, kSamplerThread, kPowerThread, kRecoveryThread})

@@ -3,8 +3,8 @@
 #pragma once
 #include "gpu/memory/init_data.h"
 
-u32 current_context();  // returns a GpuContext
-u64 now();              // the host's time in ticks
+u32 current_log_source();  // returns a GpuLogSource
+u64 now();                 // the host's time in ticks
 
 // Gives one writer exclusive access to the rings. A writer that runs with interrupts masked cannot wait for its turn:
 // if it has interrupted another writer, it gets no access, and this object converts to false.
@@ -28,7 +28,7 @@ void notify_host();                      // notifies the host that the rings hav
 // host has read something.
 class RingDoorbellLimiter {
  public:
-  void notify_if(bool is_urgent, u32 read) {
+  void notify_if_needed(bool is_urgent, u32 read) {
     if (!is_urgent) {
       read_at_last_ = kNone;
     } else if (read != read_at_last_) {

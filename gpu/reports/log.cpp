@@ -7,7 +7,7 @@
 void kpqLog(const char* format, ...) {
   constexpr u32 kEntries = kGpuLogRingEntries;
   GpuSharedTable& shared = *kpqSharedTable;
-  const u32 context = current_context(), first = context * kEntries;
+  const u32 context = current_log_source(), first = context * kEntries;
   GpuRing& ring = kpqShared.log_controls[context];
   const u32 write = ring.write % kEntries, next = (write + 1) % kEntries;
   const u32 line = shared.log_line_counts[context]++;

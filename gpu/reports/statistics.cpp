@@ -28,7 +28,7 @@ bool wait_for_space(const GpuRing& ring) {
 void notify_if_urgent(const GpuRing& ring) {
   constexpr u32 kRoom = 64;
   const u32 read = ring.read;
-  statistics_doorbell.notify_if((read - ring.write) % kGpuStatisticsRingEntries < kRoom, read);
+  statistics_doorbell.notify_if_needed((read - ring.write) % kGpuStatisticsRingEntries < kRoom, read);
 }
 }  // namespace
 

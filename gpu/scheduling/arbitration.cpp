@@ -38,10 +38,10 @@ void set_shares(u64 vertex, u64 pixel, u64 compute) {
 }
 
 void count_use(u32 data_master) {
-  const u64 before = use_of(data_master);
+  const u64 before = total_usage(data_master);
   kpqCollectCounters(data_master, kAllGpuInstances);
   busy[data_master] += consume_busy_time(data_master);
-  used[data_master][last_levels[data_master]] += static_cast<u32>(use_of(data_master) - before);
+  used[data_master][last_levels[data_master]] += static_cast<u32>(total_usage(data_master) - before);
 }
 
 // For tests: gives the data masters random shares of the GPU. The table contains the shares of vertex and pixel work
@@ -62,7 +62,7 @@ void randomize_shares() {
 }
 }  // namespace
 
-u64 use_of(u32 data_master) { return busy[data_master] / kDivisors[data_master]; }
+u64 total_usage(u32 data_master) { return busy[data_master] / kDivisors[data_master]; }
 
 void kpqArbiterSample(u32 keeps_shares) {
   if (kpqConfiguration.has_energy_counters) return;

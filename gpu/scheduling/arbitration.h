@@ -7,7 +7,7 @@
 
 // Call regularly: measures the use, then sets new shares unless `keeps_shares` is set.
 void kpqArbiterSample(u32 keeps_shares);
-u64 use_of(u32 data_master);  // total use since the start, up to the last sample
+u64 total_usage(u32 data_master);  // total use since the start, up to the last sample
 // The arguments are counts of each data master's work in flight, with 16 bits per priority level.
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute);
 void arbitrate_begin(const Channel& channel);  // call when the channel has new work

@@ -70,9 +70,9 @@ TEST_F(Arbitration, GivesSmallerSharesAfterMoreUse) {
 }
 
 TEST_F(Arbitration, CountsShortGpuUseWithoutRoundingErrors) {
-  const u64 before = use_of(kPixel);
+  const u64 before = total_usage(kPixel);
   busy[kPixel] = 1;
   for (u32 i = 0; i < 5 * 100; ++i) kpqArbiterSample(1);
-  EXPECT_EQ(use_of(kPixel), before + 100);
+  EXPECT_EQ(total_usage(kPixel), before + 100);
 }
 }  // namespace

@@ -30,7 +30,7 @@ void kpqParkDataMasters() {
   for (const u32 d : kDataMasterOrder) stop(d);
 }
 
-void park_others() {
+void park_other_data_masters() {
   const bool are_needed = vertex_needs_memory();
   for (const u32 d : kOthers) {
     if (kpqDataMasters[d]->is_parked != are_needed) continue;

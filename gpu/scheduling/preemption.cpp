@@ -27,7 +27,7 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
   const u64 context = reinterpret_cast<u64>(urgent.context);
   if (urgent.is_most_urgent()) {
     report(GpuEvent::kAllPreempted, context, data_master);
-    if (is_anything_active()) stop_all_others();
+    if (has_active_instance()) stop_all_others();
     return;
   }
   if (!allow || !is_all_outranked(levels_in_flight(data_master), urgent.context->outranked)) return;

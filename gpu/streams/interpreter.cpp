@@ -48,7 +48,7 @@ constexpr Table kTable;
 
 void run_stream(DataMaster& master, u32 instance) {
   Stream stream{master, instance, *master.instances[instance].entry};
-  master.select(instance);
+  master.select_registers(instance);
   Stream::Next next;
   do {
     const u32 type = stream.word().type;

@@ -13,10 +13,10 @@ void Stream::finish(GpuPointer<u32> stamp_word, u32 stamp) {
 
 Stream::Next Stream::stop(s32 resume) {
   record_stopping_time(data_master.number, entry);
-  return begin_later(resume);
+  return defer_begin(resume);
 }
 
-Stream::Next Stream::begin_later(s32 resume) {
+Stream::Next Stream::defer_begin(s32 resume) {
   entry.cursor += static_cast<u32>(resume);
   kpqStampRetire(data_master, instance, Retire::kStops);
   return kReturn;

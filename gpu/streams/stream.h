@@ -47,7 +47,7 @@ struct Stream {
   // retires. stop(): the GPU has stopped the work early; the stream continues later, `resume` bytes from this command.
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
   Next stop(s32 resume);
-  Next begin_later(s32 resume);    // like stop(), for work that has not begun
+  Next defer_begin(s32 resume);    // like stop(), for work that has not begun
   Next wait_here(u32 interrupts);  // runs the command again after one of these interrupts
 
   [[noreturn]] static void refuse(u64 address);

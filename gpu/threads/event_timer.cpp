@@ -10,12 +10,12 @@ void kpqTimerPost(void* argument) {
   kpqPostEvent(timer.word_, timer.event_);
 }
 
-void EventTimer::after(u64 microseconds) {
+void EventTimer::start_once(u64 microseconds) {
   is_armed_ = true;
   KSQ_timer_call_after(&call_, microseconds);
 }
 
-void EventTimer::every(u64 microseconds) {
+void EventTimer::start_periodic(u64 microseconds) {
   is_armed_ = true;
   KSQ_timer_call_every(&call_, std::max(microseconds, kMinPeriod));
 }

@@ -12,8 +12,8 @@ class EventTimer {
     call_.argument = this;
   }
 
-  void after(u64 microseconds);
-  void every(u64 microseconds);
+  void start_once(u64 microseconds);
+  void start_periodic(u64 microseconds);
   // The shortest period in microseconds. Shorter ones from the host's settings are raised to it, so that other threads
   // can run, too.
   static constexpr u64 kMinPeriod = 100;

@@ -3,7 +3,7 @@
 #include "gpu/threads/recovery_state.h"
 #include "gpu/threads/worker.h"
 
-extern struct _ksq_thread* kpqThreads[5];  // indexed by GpuContext
+extern struct _ksq_thread* kpqThreads[5];  // indexed by GpuLogSource
 
 // The background thread takes work from the host and decides about the GPU's power. Bit d means that data master d may
 // have something to do.

@@ -73,7 +73,7 @@ bool DataMaster::awaits_answer(const Channel& channel) {
   return missing;
 }
 
-bool is_anything_active() {
+bool has_active_instance() {
   return std::ranges::any_of(kpqDataMasters, [](const DataMaster* master) { return master->active; });
 }
 

@@ -41,8 +41,8 @@ class DataMaster {
   // can_begin_without() returns whether work can begin before the condition of this barrier is fulfilled.
   virtual bool may_begin(Channel&, Entry&) { return true; }
   virtual bool can_begin_without(const Entry&, const GpuBarrier&) const { return false; }
-  virtual void prepare_pass() {}  // called before work is selected
-  virtual void select(u32) {}     // selects the instance whose registers the GPU shows
+  virtual void prepare_pass() {}         // called before work is selected
+  virtual void select_registers(u32) {}  // selects the instance whose registers the GPU shows
 
   // Returns whether the instance runs work, according to its record in the host's memory.
   virtual bool is_running(u32 instance) const = 0;
@@ -96,7 +96,7 @@ class DataMaster {
 // Defined in data_masters/, which has a folder for each data master.
 extern DataMaster* const kpqDataMasters[kDataMasters];
 
-bool is_anything_active();
+bool has_active_instance();
 void kpqSchedulerReset();  // resets all data masters after a recovery
 void kpqSchedulerStart();  // resets all data masters and marks them as ready; call when the GPU was switched on
 

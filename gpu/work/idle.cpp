@@ -16,8 +16,8 @@ bool is_any_in_flight() {
 bool needs_performance(u32 starts, u32 level) {
   if (starts == 1 && level != kLowestLevel) return true;
   if (!is_any_in_flight()) return false;
-  constexpr u64 kLowest = count_of_level(kLowestLevel);
-  u64 levels = starts == 1 ? count_of_level(level) : 0;
+  constexpr u64 kLowest = level_mask(kLowestLevel);
+  u64 levels = starts == 1 ? level_mask(level) : 0;
   u32 of_lower_classes = 0;
   for (u32 d = 0; d < kDataMasters; ++d) {
     levels |= levels_in_flight(d);

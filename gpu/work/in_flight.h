@@ -9,7 +9,7 @@ void count_in_flight(Channel& channel, s32 change);
 // Returns a 16-bit count for each level, that of the most urgent level in the low bits.
 u64 levels_in_flight(u32 data_master);
 // Returns a mask for the level's count.
-constexpr u64 count_of_level(u32 level) { return u64{0xFFFF} << 16 * level; }
+constexpr u64 level_mask(u32 level) { return u64{0xFFFF} << 16 * level; }
 constexpr u32 kLowestLevel = kGpuLevels - 1;
 
 // Returns the most urgent level that has work.

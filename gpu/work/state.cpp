@@ -23,7 +23,7 @@ bool needs_memory(const GpuVertexInstance& instance) {
 
 bool vertex_needs_memory() { return std::ranges::any_of(kpqShared.vertex->instances, needs_memory); }
 
-bool vertex_only_waits() {
+bool is_vertex_waiting() {
   return vertex_needs_memory() &&
          std::ranges::none_of(kpqShared.vertex->instances, [](const GpuVertexInstance& instance) {
            return instance.state == GpuVertexInstance::kRunning && !needs_memory(instance);

@@ -5,12 +5,12 @@
 
 bool kpqRingsPending();  // whether the host's rings have entries that the firmware has not taken
 bool has_work();         // whether any work is running or could continue
-inline bool is_anything_left() { return has_work() || kpqRingsPending(); }
+inline bool has_remaining_work() { return has_work() || kpqRingsPending(); }
 // Returns whether vertex work waits for memory. Since pixel work returns memory, pixel work then has to run regardless
 // of other conditions.
 bool vertex_needs_memory();
 // Returns whether all running vertex work waits for memory, so that none of it can make progress.
-bool vertex_only_waits();
+bool is_vertex_waiting();
 bool needs_memory(const GpuVertexInstance& instance);
 bool has_stalled_queue();  // whether at least one data master is stuck
 bool kpqMayStartWork();    // whether the GPU stays on and needs no recovery

@@ -48,8 +48,8 @@ u32& GpuAddressSpace::at(u64 gpu_address) {
   return memory_.at(page, kGpuPageSize).at<u32>(gpu_address % kGpuPageSize);
 }
 
-GpuAddressSpace::Mapped GpuAddressSpace::add(u64 size) {
-  const Mapped added{memory_.allocate(size), next_address_};
+GpuAddressSpace::MappedBuffer GpuAddressSpace::add(u64 size) {
+  const MappedBuffer added{memory_.allocate(size), next_address_};
   for (u64 offset = 0; offset < added.bytes.size(); offset += kGpuPageSize)
     entry_for(next_address_ + offset) = (added.address + offset) | kValid;
   next_address_ += added.bytes.size() + kGpuPageSize;  // leave an unmapped page behind it

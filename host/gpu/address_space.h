@@ -10,10 +10,10 @@ class GpuAddressSpace {
   explicit GpuAddressSpace(SharedMemory& memory);
 
   // Host memory that the GPU can access.
-  struct Mapped : Buffer {
+  struct MappedBuffer : Buffer {
     u64 gpu_address;
   };
-  Mapped add(u64 size);
+  MappedBuffer add(u64 size);
 
   u32& at(u64 gpu_address);  // translates the address like the GPU
 

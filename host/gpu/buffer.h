@@ -9,7 +9,7 @@ namespace host {
 
 class GpuBuffer {
  public:
-  static constexpr u32 kMaxBlocks = 64, kPagesOfBlock = 32;
+  static constexpr u32 kMaxBlocks = 64, kPagesPerBlock = 32;
 
   GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks);
 
@@ -18,23 +18,23 @@ class GpuBuffer {
   std::span<const u32> page_list() const;  // the page list that the firmware has written
 
   const u32 id;
-  const Placed<GpuParameterBuffer> record;
-  const Placed<GpuBufferUse> use;
-  const Placed<u32> issued;  // number of vertex work items submitted with this buffer
-  u32 blocks_announced = 0;  // number of blocks announced to the firmware
+  const SharedRecord<GpuParameterBuffer> record;
+  const SharedRecord<GpuBufferUse> use;
+  const SharedRecord<u32> issued;  // number of vertex work items submitted with this buffer
+  u32 blocks_announced = 0;        // number of blocks announced to the firmware
 
   u32 blocks() const { return control_->write; }
 
  private:
   GpuAddressSpace& addresses_;
-  Placed<GpuBlockRing> control_;
-  GpuAddressSpace::Mapped list_, ring_;
+  SharedRecord<GpuBlockRing> control_;
+  GpuAddressSpace::MappedBuffer list_, ring_;
 };
 
 // The results of vertex work, for the pixel work that renders them.
 struct GpuGeometry {
   GpuBuffer* buffer;
-  Placed<GpuGeometryState> state;
+  SharedRecord<GpuGeometryState> state;
 };
 
 }  // namespace host

@@ -2,8 +2,8 @@
 
 namespace host {
 
-void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work,
-                           const QueueParameters& parameters, Placed<GpuComputeBlock> block) {
+void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
+                           const QueueParameters& parameters, SharedRecord<GpuComputeBlock> block) {
   ComputeWorkRecords& it = *records.record;
   const GpuPointer<GpuComputeInstance> instances{block.address_of(block->instance)};
   const GpuPointer<GpuStoredCompute> stored{records.address_of(it.stored)};

@@ -11,7 +11,7 @@ struct ComputeWorkRecords {
   WorkStream<GpuComputeStart, GpuComputeEnd> stream;
 };
 
-void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work,
-                           const QueueParameters& parameters, Placed<GpuComputeBlock> block);
+void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
+                           const QueueParameters& parameters, SharedRecord<GpuComputeBlock> block);
 
 }  // namespace host

@@ -36,7 +36,7 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
       log_controls_(pool.add<GpuRing>(kGpuContexts)),
       log_entries_(pool.add<GpuLogEntry>(kGpuContexts * kGpuLogRingEntries)),
       log_texts_(pool.add<GpuLogText>(kGpuContexts * kGpuLogRingEntries)) {
-  for (GpuRingPlace<GpuWorkEntry>& ring : table.work_rings) {
+  for (GpuRingLocation<GpuWorkEntry>& ring : table.work_rings) {
     work_rings_.push_back(add_ring<GpuWorkEntry>(kGpuWorkRingEntries));
     ring = {work_rings_.back().control, work_rings_.back().records};
   }
@@ -84,7 +84,7 @@ void GpuDriver::discard_work() {
   for (GpuBuffer& buffer : buffers_) buffer.discard_work();
 }
 
-void GpuDriver::add_to_ring(u32 number, const GpuWorkEntry& entry) {
+void GpuDriver::append_entry(u32 number, const GpuWorkEntry& entry) {
   const auto& [control, entries, size] = work_rings_[number];
   const u32 next = (control->write + 1) % size;
   if (!session_.run_until([&] { return next != control->read; }))
@@ -108,7 +108,7 @@ void GpuDriver::send_doorbell(u32 data_master, u32 level) {
 }
 
 void GpuDriver::push(const GpuWorkEntry& entry, u32 level) {
-  add_to_ring(gpu_work_ring(level, entry.data_master), entry);
+  append_entry(gpu_work_ring(level, entry.data_master), entry);
   send_doorbell(entry.data_master, level);
 }
 

@@ -39,13 +39,13 @@ class GpuDriver {
     GpuWorkEntry entry{};
     static_assert(sizeof command <= sizeof entry);
     std::memcpy(&entry, &command, sizeof command);
-    add_to_ring(kGpuDeviceControlRing, entry);
+    append_entry(kGpuDeviceControlRing, entry);
     send_doorbell(kVertex, kGpuLevels);
   }
   GpuSettings settings{};
   void apply_settings();
 
-  Placed<GpuRing> control_ring() const { return work_rings_[kGpuDeviceControlRing].control; }
+  SharedRecord<GpuRing> control_ring() const { return work_rings_[kGpuDeviceControlRing].control; }
 
   // Reads everything that the firmware has written; called automatically when the firmware rings the host's doorbell.
   void collect();
@@ -58,22 +58,22 @@ class GpuDriver {
 
   SharedPool& pool;
   GpuAddressSpace addresses;  // for translation context 0
-  const Placed<GpuVertexBlock> vertex;
-  const Placed<GpuPixelBlock> pixel;
-  const Placed<GpuComputeBlock> compute;
-  const Placed<GpuPowerRecord> power;
-  const Placed<GpuRecovery> recovery;
-  const Placed<GpuUsage> usage;
+  const SharedRecord<GpuVertexBlock> vertex;
+  const SharedRecord<GpuPixelBlock> pixel;
+  const SharedRecord<GpuComputeBlock> compute;
+  const SharedRecord<GpuPowerRecord> power;
+  const SharedRecord<GpuRecovery> recovery;
+  const SharedRecord<GpuUsage> usage;
   // One page table and one selector word for each translation context. A changed selector word shows the firmware that
   // the table has changed.
-  const Placed<u64> page_tables;
-  const Placed<u32> selector_words;
+  const SharedRecord<u64> page_tables;
+  const SharedRecord<u32> selector_words;
 
  private:
   template <typename Record>
   struct Ring {
-    Placed<GpuRing> control;
-    Placed<Record> records;
+    SharedRecord<GpuRing> control;
+    SharedRecord<Record> records;
     u32 size;
   };
   template <typename Record>
@@ -93,7 +93,7 @@ class GpuDriver {
   Statement describe(const GpuEventRecord& event) const;
   Statement describe(const GpuMessage& message) const;
   Statement describe(const GpuStatisticRecord& statistic) const;
-  void add_to_ring(u32 ring, const GpuWorkEntry& entry);
+  void append_entry(u32 ring, const GpuWorkEntry& entry);
   void send_doorbell(u32 data_master, u32 level);
 
   Session& session_;
@@ -102,9 +102,9 @@ class GpuDriver {
   Ring<GpuEventRecord> event_ring_;
   Ring<GpuMessage> message_ring_;
   Ring<GpuStatisticRecord> statistics_ring_;
-  Placed<GpuRing> log_controls_;
-  Placed<GpuLogEntry> log_entries_;
-  Placed<GpuLogText> log_texts_;
+  SharedRecord<GpuRing> log_controls_;
+  SharedRecord<GpuLogEntry> log_entries_;
+  SharedRecord<GpuLogText> log_texts_;
   std::deque<GpuQueue> queues_;
   std::deque<GpuBuffer> buffers_;
 };

@@ -52,7 +52,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       state_area(share(sizeof(GpuStateArea))),
       map_requests(share(sizeof(GpuMapRequests))),
       pool([this](u64 size) {
-        const Shared memory = share(size, shares_cacheable_memory);
+        const SharedBuffer memory = share(size, shares_cacheable_memory);
         return SharedPool::Range{memory.bytes, memory.firmware_address};
       }),
       configuration(pool.add<GpuConfiguration>()),
@@ -81,8 +81,8 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
 
 GpuMachine::~GpuMachine() = default;
 
-GpuMachine::Shared GpuMachine::share(u64 size, bool cacheable) {
-  const Shared memory{session.memory.allocate(size), next_address};
+GpuMachine::SharedBuffer GpuMachine::share(u64 size, bool cacheable) {
+  const SharedBuffer memory{session.memory.allocate(size), next_address};
   const u64 pages = memory.bytes.size() / kGpuPageSize;
   send_memory({.address = next_address,
                .physical_page = static_cast<u32>(memory.address >> 12),

@@ -16,18 +16,18 @@ class GpuMachine : public Machine {
   ~GpuMachine() override;
 
   // Memory that the host shares with the firmware, and the memory's address as the firmware sees it.
-  struct Shared : Buffer {
+  struct SharedBuffer : Buffer {
     u64 firmware_address;
   };
-  Shared share(u64 size, bool cacheable = false);
+  SharedBuffer share(u64 size, bool cacheable = false);
   u64 next_address;                           // firmware address for the next share()
   void send_memory(const GpuMemory& memory);  // sends any GpuMemory record, also one that takes memory back
 
   Buffer init_data, memory_list;  // may be changed until the host sends them
-  Shared shared_table, state_area, map_requests;
+  SharedBuffer shared_table, state_area, map_requests;
   bool shares_cacheable_memory = false;  // whether the pool gets cacheable memory from now on
   SharedPool pool;
-  const Placed<GpuConfiguration> configuration;  // may be changed until the host sends `init_data`
+  const SharedRecord<GpuConfiguration> configuration;  // may be changed until the host sends `init_data`
 
   // Lets the firmware control the GPU's power and performance: the GPU is off at first and between work items, and its
   // speed follows its load. Call this before the firmware starts; otherwise the GPU is always on, and work that hangs

@@ -12,8 +12,8 @@ void describe(const GpuWork& work, const u32 (&registers)[count], u64 (&values)[
 }
 }  // namespace
 
-void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work,
-                         const QueueParameters& parameters, Placed<GpuPixelBlock> block) {
+void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
+                         const QueueParameters& parameters, SharedRecord<GpuPixelBlock> block) {
   PixelWorkRecords& it = *records.record;
   const GpuBuffer& buffer = *work.geometry->buffer;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
@@ -55,8 +55,8 @@ void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work,
   set_stream(it.work, work, parameters, records.part(it.stream));
 }
 
-void describe_plain_pixel_work(Placed<PlainPixelWorkRecords> records, const GpuWork& work,
-                               const QueueParameters& parameters, Placed<GpuPixelBlock> block) {
+void describe_plain_pixel_work(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
+                               const QueueParameters& parameters, SharedRecord<GpuPixelBlock> block) {
   PlainPixelWorkRecords& it = *records.record;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredPixel> stored{records.address_of(it.stored)};

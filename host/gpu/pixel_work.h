@@ -21,9 +21,9 @@ struct PlainPixelWorkRecords {
   WorkStream<GpuFragmentStart2, GpuFragmentEnd2> stream;
 };
 
-void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work,
-                         const QueueParameters& parameters, Placed<GpuPixelBlock> block);
-void describe_plain_pixel_work(Placed<PlainPixelWorkRecords> records, const GpuWork& work,
-                               const QueueParameters& parameters, Placed<GpuPixelBlock> block);
+void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
+                         const QueueParameters& parameters, SharedRecord<GpuPixelBlock> block);
+void describe_plain_pixel_work(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
+                               const QueueParameters& parameters, SharedRecord<GpuPixelBlock> block);
 
 }  // namespace host

@@ -89,7 +89,7 @@ void GpuQueue::add_command(u64 address) {
   next_command_ = (next_command_ + 1) % kCommands;
 }
 
-u64 GpuQueue::describe(Placed<Slot> slot, const GpuWork& work, const GpuCompletion& completion) {
+u64 GpuQueue::describe(SharedRecord<Slot> slot, const GpuWork& work, const GpuCompletion& completion) {
   Slot& it = *slot.record;
   if (work.duration == 0) {
     it.stamp_only = {.kind = kStampOnly, .data_master = data_master, .completion = completion};
@@ -114,7 +114,7 @@ u64 GpuQueue::describe(Placed<Slot> slot, const GpuWork& work, const GpuCompleti
   return slot.address_of(it.pixel.work);
 }
 
-void GpuQueue::grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp) {
+void GpuQueue::grow_buffer(SharedRecord<Slot> slot, const GpuWork& work, u32 stamp) {
   GpuBuffer& buffer = *work.geometry->buffer;
   if (buffer.blocks_announced != buffer.blocks()) {
     slot->grow = {.kind = kGrowBuffer,
@@ -133,7 +133,7 @@ void GpuQueue::add_barriers(const GpuWork& work) {
     throw std::length_error("the queue is full, or the work has more than " + std::to_string(kMaxBarriers) +
                             " barriers");
   const u32 stamp = (submitted_ + 1) * kGpuStampStep;
-  const Placed<Slot> slot = slots_[gpu_entry_of(stamp)];
+  const SharedRecord<Slot> slot = slots_[gpu_entry_of(stamp)];
   for (u32 i = 0; i < work.after.size(); ++i) {
     const GpuStamp& awaited = work.after[i];
     GpuBarrier& barrier = slot->barriers[i];
@@ -156,7 +156,7 @@ void GpuQueue::submit_barriers(const GpuWork& work) {
 GpuStamp GpuQueue::submit(const GpuWork& work) {
   if (!std::exchange(has_barriers_, false)) add_barriers(work);
   const GpuStamp stamp{stamp_, ++submitted_ * kGpuStampStep, channel};
-  const Placed<Slot> slot = slots_[gpu_entry_of(stamp.value)];
+  const SharedRecord<Slot> slot = slots_[gpu_entry_of(stamp.value)];
   if (data_master == kVertex && work.geometry) grow_buffer(slot, work, stamp.value);
   add_command(describe(
       slot, work,

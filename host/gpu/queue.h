@@ -13,7 +13,7 @@ namespace host {
 
 // Marks the completion of a work item: it is reached when the queue's stamp word has at least this value.
 struct GpuStamp {
-  Placed<u32> word;
+  SharedRecord<u32> word;
   u32 value, channel;
 
   bool is_reached() const { return static_cast<s32>(value - *word.record) <= 0; }
@@ -22,8 +22,8 @@ struct GpuStamp {
 // A target stands for one notification of the host. Several work items of a queue can share it: the firmware then
 // notifies the host only once, when as many commands are done as `commands` says.
 struct GpuSharedTarget {
-  Placed<GpuTarget> record;
-  Placed<u32> commands;
+  SharedRecord<GpuTarget> record;
+  SharedRecord<u32> commands;
 };
 
 struct GpuWork {
@@ -39,7 +39,7 @@ struct GpuWork {
   const GpuGeometry* geometry = nullptr;
   u32 pages = 0;                                // number of pages that vertex work needs
   const class GpuQueue* rendered_by = nullptr;  // vertex work: the queue whose next item renders the results
-  const GpuAddressSpace::Mapped* scratch = nullptr;  // memory that vertex work uses while it runs
+  const GpuAddressSpace::MappedBuffer* scratch = nullptr;  // memory that vertex work uses while it runs
   bool partial_render_needs_permission = false;
   bool needs_acknowledgement = false;  // pixel work: notifies the host after a partial render
   bool is_skipped = false;             // completes without running
@@ -74,8 +74,8 @@ class GpuQueue {
   const u32 channel;
   const GpuDataMaster data_master;
   const u32 level;
-  Placed<GpuChannelContext> context() const { return context_; }
-  Placed<GpuTimeSlice> time_slice() const { return time_slice_; }
+  SharedRecord<GpuChannelContext> context() const { return context_; }
+  SharedRecord<GpuTimeSlice> time_slice() const { return time_slice_; }
   u32 next_entry() const { return gpu_entry_of((submitted_ + 1) * kGpuStampStep); }
 
  private:
@@ -85,21 +85,21 @@ class GpuQueue {
   void add_command(u64 address);
   void add_barriers(const GpuWork& work);
   void push_commands();
-  void grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp);
-  u64 describe(Placed<Slot> slot, const GpuWork& work,
+  void grow_buffer(SharedRecord<Slot> slot, const GpuWork& work, u32 stamp);
+  u64 describe(SharedRecord<Slot> slot, const GpuWork& work,
                const GpuCompletion& completion);  // returns the command's address
 
   GpuDriver& driver_;
   u32 submitted_ = 0, targets_added_ = 0, next_command_ = 0;
   bool has_barriers_ = false;  // barriers for the next work item have been submitted
-  Placed<u32> stamp_;
-  Placed<GpuCommandRing> ring_;
-  Placed<u64> commands_;
-  Placed<GpuTimeSlice> time_slice_;
-  Placed<GpuTargetList> targets_;
-  Placed<GpuChannelContext> context_;
-  Placed<u64> usage_;
-  Placed<Slot> slots_;
+  SharedRecord<u32> stamp_;
+  SharedRecord<GpuCommandRing> ring_;
+  SharedRecord<u64> commands_;
+  SharedRecord<GpuTimeSlice> time_slice_;
+  SharedRecord<GpuTargetList> targets_;
+  SharedRecord<GpuChannelContext> context_;
+  SharedRecord<u64> usage_;
+  SharedRecord<Slot> slots_;
 };
 
 }  // namespace host

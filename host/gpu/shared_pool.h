@@ -9,15 +9,15 @@
 namespace host {
 
 template <typename T>
-struct Placed {
+struct SharedRecord {
   T* record = nullptr;
   u64 address = 0;
 
   T* operator->() const { return record; }
-  Placed operator[](u32 index) const { return {record + index, address + index * sizeof(T)}; }
+  SharedRecord operator[](u32 index) const { return {record + index, address + index * sizeof(T)}; }
   operator GpuPointer<T>() const { return {address}; }
   template <typename Member>
-  Placed<Member> part(Member& member) const {
+  SharedRecord<Member> part(Member& member) const {
     return {&member, address_of(member)};
   }
   template <typename Member>
@@ -37,7 +37,7 @@ class SharedPool {
       : allocate_range_(std::move(allocate_range)) {}
 
   template <typename T>
-  Placed<T> add(u64 count = 1) {
+  SharedRecord<T> add(u64 count = 1) {
     const Range range = allocate(count * sizeof(T));
     return {reinterpret_cast<T*>(range.bytes.data()), range.firmware_address};
   }

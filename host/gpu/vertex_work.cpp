@@ -4,8 +4,8 @@
 
 namespace host {
 
-void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work,
-                          const QueueParameters& parameters, Placed<GpuVertexBlock> block) {
+void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
+                          const QueueParameters& parameters, SharedRecord<GpuVertexBlock> block) {
   if (!work.geometry || !work.rendered_by)
     throw std::invalid_argument("vertex work needs both `geometry` and `rendered_by`");
   VertexWorkRecords& it = *records.record;

@@ -12,7 +12,7 @@ struct VertexWorkRecords {
   WorkStream<GpuVertexStart, GpuVertexEnd> stream;
 };
 
-void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work,
-                          const QueueParameters& parameters, Placed<GpuVertexBlock> block);
+void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
+                          const QueueParameters& parameters, SharedRecord<GpuVertexBlock> block);
 
 }  // namespace host

@@ -10,7 +10,7 @@ namespace host {
 // The parameters that a work item gets from its queue.
 struct QueueParameters {
   GpuCompletion completion;
-  Placed<GpuChannelContext> context;
+  SharedRecord<GpuChannelContext> context;
   SharedPool& pool;
   GpuPointer<u64> usage;  // counts the GPU's busy time
   GpuPointer<GpuTimeRange> times;
@@ -70,12 +70,12 @@ WorkStream<Start, End> make_stream(const QueueParameters& parameters, Start star
 // Sets the stream of a work item: its own commands first, then the common ones.
 template <typename Record, typename Stream>
 void set_stream(Record& record, const GpuWork& work, const QueueParameters& parameters,
-                Placed<Stream> stream) {
+                SharedRecord<Stream> stream) {
   record.stream = {stream.address};
   record.stream_size = sizeof(Stream);
   const u64 size = work.program.size() * sizeof(u32);
   if (!size) return;
-  const Placed<u8> longer = parameters.pool.add<u8>(size + sizeof(Stream));
+  const SharedRecord<u8> longer = parameters.pool.add<u8>(size + sizeof(Stream));
   std::memcpy(longer.record, work.program.data(), size);
   std::memcpy(longer.record + size, stream.record, sizeof(Stream));
   record.stream = longer;

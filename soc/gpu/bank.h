@@ -14,7 +14,7 @@ class GpuBank {
   GpuBank(Storage& registers, std::vector<u64> offsets)
       : registers_(registers), offsets_(std::move(offsets)) {}
 
-  void select(u32 instance) {
+  void select_instance(u32 instance) {
     for (const u64 offset : offsets_) {
       hidden_[{selected_, offset}] = registers_.get(offset, 8);
       registers_.set(offset, hidden_[{instance, offset}], 8);

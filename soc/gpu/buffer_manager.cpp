@@ -27,7 +27,7 @@ u32 GpuBufferManager::pages_in_use(u32 slot) const {
   return static_cast<u32>((next_to_take + pages - next_to_return) % pages);
 }
 
-u32& GpuBufferManager::listed(u32 slot, u64 place) const {
+u32& GpuBufferManager::page_entry(u32 slot, u64 place) const {
   const u64 state = u64{slot} * kStateSize;
   // The page list's address, in units of 16 bytes.
   const u64 lower = get(state), upper = get(state + kSize) >> 28;
@@ -38,7 +38,7 @@ u32& GpuBufferManager::listed(u32 slot, u64 place) const {
 bool GpuBufferManager::allocate_page(u32 slot) {
   const u64 state = u64{slot} * kStateSize, pages = get(state + kSize) & kPlaces;
   if (pages_in_use(slot) == pages) return false;
-  const u32 page = listed(slot, get(state + kTaken) & kPlaces);
+  const u32 page = page_entry(slot, get(state + kTaken) & kPlaces);
   std::deque<u32>& taken = allocated_[slot];
   if (std::ranges::find(taken, page) != taken.end())
     throw std::runtime_error("a page is allocated that is still in use");
@@ -55,7 +55,7 @@ void GpuBufferManager::free_pages(u32 slot, u32 count) {
   const u64 state = u64{slot} * kStateSize, pages = get(state + kSize) & kPlaces;
   u64 place = get(state + kReturned) & kPlaces;
   for (std::deque<u32>& taken = allocated_[slot]; count; --count, place = (place + 1) % pages) {
-    listed(slot, place) = taken.front();
+    page_entry(slot, place) = taken.front();
     taken.pop_front();
   }
   set(state + kReturned, place);

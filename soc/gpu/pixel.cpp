@@ -35,7 +35,7 @@ GpuPixel::GpuPixel(Gpu& gpu)
 
 void GpuPixel::on_register_written(u64 offset, u64 value) {
   if (offset == kSelect) {
-    bank_.select(static_cast<u32>(value % 3));
+    bank_.select_instance(static_cast<u32>(value % 3));
     return;
   }
   Instance& it = *instances_[bank_.selected()];

@@ -37,7 +37,7 @@ GpuVertex::GpuVertex(Gpu& gpu)
 
 void GpuVertex::on_register_written(u64 offset, u64 value) {
   if (offset == kSelect) {
-    bank_.select(static_cast<u32>(value & 1));
+    bank_.select_instance(static_cast<u32>(value & 1));
     return;
   }
   const u32 number = bank_.selected();

@@ -48,7 +48,7 @@ TEST_F(GpuBuffers, UseMemoryThatTheHostAddsDuringTheWork) {
 
   std::vector<u32> pages(buffer.page_list().begin(), buffer.page_list().end());
   std::ranges::sort(pages);
-  EXPECT_EQ(pages.size(), 4 * host::GpuBuffer::kPagesOfBlock);
+  EXPECT_EQ(pages.size(), 4 * host::GpuBuffer::kPagesPerBlock);
   EXPECT_EQ(std::ranges::adjacent_find(pages), pages.end()) << "a page is listed twice";
 }
 
@@ -234,7 +234,7 @@ TEST_F(GpuBuffers, PageListIsRebuiltWhenTheHostRequestsIt) {
   buffer.record->needs_rebuild = 1;
   ASSERT_TRUE(wait_for(draw(20).pixels));
   EXPECT_EQ(buffer.record->needs_rebuild, 0u);
-  EXPECT_EQ(buffer.page_list().size(), +host::GpuBuffer::kPagesOfBlock);
+  EXPECT_EQ(buffer.page_list().size(), +host::GpuBuffer::kPagesPerBlock);
 }
 
 TEST_F(GpuBuffers, CanBeBoundToTheGpuByACommandStream) {

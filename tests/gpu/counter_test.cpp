@@ -48,7 +48,7 @@ struct GpuCounters : testing::Test {
     ASSERT_TRUE(machine.wait_for(stamp));
   }
 
-  const host::Placed<GpuComputeWork> work = [this] {
+  const host::SharedRecord<GpuComputeWork> work = [this] {
     const auto added = machine.pool.add<GpuComputeWork>();
     *added.record = {.kind = kComputeWork, .counter_limits = {5, 0x5000}};
     return added;
@@ -57,7 +57,7 @@ struct GpuCounters : testing::Test {
 
 struct GpuRegisterSamples : GpuCounters {
   static constexpr u32 kWords = 32;
-  const host::Placed<u64> ring = machine.pool.add<u64>(kWords), scratch = machine.pool.add<u64>(0x1000);
+  const host::SharedRecord<u64> ring = machine.pool.add<u64>(kWords), scratch = machine.pool.add<u64>(0x1000);
 
   void list(std::initializer_list<GpuRegisterEntry> entries) {
     std::ranges::copy(entries, state.counters);
@@ -81,7 +81,7 @@ struct GpuRegisterSamples : GpuCounters {
         return *ring[static_cast<u32>(std::exchange(place, (place + 1) % kWords))].record;
       };
       const GpuSampleHeader header{next_word()};
-      EXPECT_EQ(header.mark, GpuSample::kMark);
+      EXPECT_EQ(header.mark, GpuSample::kStartMarker);
       next_word();
       std::vector<u64>& sample = found.emplace_back(std::vector<u64>{header.identifier, next_word() >> 32});
       next_word();
@@ -105,8 +105,8 @@ GpuRegisterEntry counter(u16 index, GpuCounterDescriptor::Way way) {
 
 TEST_F(GpuRegisterSamples, ContainTheCounterValuesSetByGpuWork) {
   machine.session.boot();
-  list({counter(0, GpuCounterDescriptor::kPlain), counter(2, GpuCounterDescriptor::kBehindSelector),
-        counter(1, GpuCounterDescriptor::kAfterSelection)});
+  list({counter(0, GpuCounterDescriptor::kDirect), counter(2, GpuCounterDescriptor::kIndirect),
+        counter(1, GpuCounterDescriptor::kAllUnitsSelected)});
   start({.ring_mode = GpuSetSampleMode::kCircular, .groups = 2, .flags = 2});
   u64 place = 0;
   for (u32 turn = 0; turn < 6; ++turn) {
@@ -128,7 +128,7 @@ TEST_F(GpuRegisterSamples, ContainTheCounterValuesSetByGpuWork) {
 TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
   constexpr u32 kPeriod = 20 * 24;  // ticks
   machine.session.boot();
-  list({counter(0, GpuCounterDescriptor::kAfterSelection)});
+  list({counter(0, GpuCounterDescriptor::kAllUnitsSelected)});
   start({.period = kPeriod, .ring_mode = GpuSetSampleMode::kCircular, .groups = 1, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);
@@ -165,7 +165,7 @@ TEST_F(GpuRegisterSamples, ContainTheCountersOfEachShaderCore) {
 TEST_F(GpuRegisterSamples, PauseWhileTheGpuIsOff) {
   machine.control_power();
   machine.session.boot();
-  list({counter(0, GpuCounterDescriptor::kAfterSelection)});
+  list({counter(0, GpuCounterDescriptor::kAllUnitsSelected)});
   start({.period = 24, .ring_mode = GpuSetSampleMode::kCircular, .groups = 1, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);
@@ -215,7 +215,7 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   machine.gpu.outcome = [](u64 identifier) {
     return identifier ? soc::Gpu::Outcome::kFaults : soc::Gpu::Outcome::kEnds;
   };
-  list({counter(0, GpuCounterDescriptor::kAfterSelection)});
+  list({counter(0, GpuCounterDescriptor::kAllUnitsSelected)});
   std::vector<u32> program;
   count(program, true, 0, 0);
   for (u64 i = 0; i < 40; ++i) {
@@ -311,9 +311,9 @@ struct GpuBackgroundSampler : GpuCounters {
     return machine.chip.core.busy() - before < 100 * soc::kMicrosecond;
   }
 
-  const host::Placed<GpuCounterSource> source = machine.pool.add<GpuCounterSource>();
-  const host::Placed<GpuCounterBuffer> buffer = machine.pool.add<GpuCounterBuffer>();
-  const host::Placed<u64> samples = machine.pool.add<u64>(256);
+  const host::SharedRecord<GpuCounterSource> source = machine.pool.add<GpuCounterSource>();
+  const host::SharedRecord<GpuCounterBuffer> buffer = machine.pool.add<GpuCounterBuffer>();
+  const host::SharedRecord<u64> samples = machine.pool.add<u64>(256);
   std::vector<u32> program;  // commands of work that enable the sampler
 };
 
@@ -397,7 +397,7 @@ TEST_F(GpuCounters, FirmwareControlsAHardwareSamplerDescribedByTheHost) {
   state.counter_sources = sources.address;
   state.counter_source_count = 2;
   state.counter_buffers = buffers.address;
-  for (u16 i = 0; i < kWanted; ++i) state.counters[i] = counter(i, GpuCounterDescriptor::kPlain);
+  for (u16 i = 0; i < kWanted; ++i) state.counters[i] = counter(i, GpuCounterDescriptor::kDirect);
   sources[0]->buffers = sources[1]->buffers = sources[1]->first_buffer = 1;
   sources[0]->flags = sources[1]->flags = GpuCounterSource::kWithWork;
   sources[0]->counter_count = kWanted;

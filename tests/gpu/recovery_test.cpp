@@ -365,7 +365,7 @@ TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
     machine.control_power();
     host::GpuQueue &vertices = machine.driver.add_queue(kVertex), &pixels = machine.driver.add_queue(kPixel);
     const host::GpuGeometry geometry = machine.driver.add_geometry(machine.driver.add_buffer(2));
-    const host::GpuAddressSpace::Mapped scratch = machine.driver.addresses.add(size);
+    const host::GpuAddressSpace::MappedBuffer scratch = machine.driver.addresses.add(size);
     std::ranges::fill(scratch.bytes, std::byte{0xFF});
     GpuSettings& settings = machine.state_area.at<GpuStateArea>().settings;
     settings.recovery_holds_threads = 0;

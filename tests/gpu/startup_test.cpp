@@ -90,7 +90,7 @@ TEST_F(GpuStart, IgnoresReservedRegisterWindows) {
 TEST_F(GpuStart, FirstLogEntryContainsNoOldData) {
   const auto entries = machine.pool.add<GpuLogEntry>(kGpuContexts * kGpuLogRingEntries);
   machine.shared_table.at<GpuSharedTable>().log_entries = entries;
-  const host::Placed<GpuLogEntry> banner = entries[kBackgroundThread * kGpuLogRingEntries];
+  const host::SharedRecord<GpuLogEntry> banner = entries[kBackgroundThread * kGpuLogRingEntries];
   std::memset(banner.record, 0xFF, sizeof(GpuLogEntry));
   session.boot();
   EXPECT_EQ(banner->kind, +GpuLogEntry::kKind);

@@ -26,7 +26,7 @@ void append(std::vector<u32>& program, GpuStreamWord word, std::initializer_list
 struct GpuStreams : testing::Test {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
-  host::Placed<u64> memory = machine.pool.add<u64>(8);
+  host::SharedRecord<u64> memory = machine.pool.add<u64>(8);
 
   void run(const std::vector<u32>& program) {
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .program = program});

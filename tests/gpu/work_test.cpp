@@ -142,7 +142,7 @@ TEST(GpuWork, StartsEvenIfTheHostUnmapsMemoryOfCompletedWork) {
   host::GpuQueue &busy = machine.driver.add_queue(kCompute), &waiting = machine.driver.add_queue(kPixel);
   machine.session.boot();
   for (soc::Time delay = 0; delay < 3 * soc::kMicrosecond; delay += 100) {
-    const host::GpuMachine::Shared memory = machine.share(kGpuPageSize);
+    const host::GpuMachine::SharedBuffer memory = machine.share(kGpuPageSize);
     const host::GpuStamp reached{{&memory.at<u32>(), memory.firmware_address}, 0, kGpuNoChannel};
     host::GpuStamp last = busy.submit({.duration = 50 * soc::kMicrosecond});
     last.value += kShortWork * kGpuStampStep;

@@ -112,7 +112,7 @@ void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& ins
   report(GpuEvent::kPixelFinished, command.identifier, 0, stream.instance, command.trace);
   report(GpuEvent::kPixelLeft, command.identifier, 0, stream.instance, command.trace);
   complete(stream, command);
-  kpqVertex.memory_returned(read<PixelBufferTaken>(kpqGpu).slot);
+  kpqVertex.on_memory_returned(read<PixelBufferTaken>(kpqGpu).slot);
   reload_if_required(stream.entry);
 }
 }  // namespace

@@ -128,7 +128,7 @@ void end_partial_render(const Entry& entry, GpuPixelWork& work, u32 instance) {
   kpqShared.pixel->rendering_parts &= ~(1 << instance);
   if (GpuParameterBuffer* const buffer = host_record(work.buffer)) ++buffer->partial_renders_done;
   work.partial_render_requested = 0;
-  if (entry.partial_render) kpqVertex.part_rendered(entry.partial_render - 1u, entry.stamp);
+  if (entry.partial_render) kpqVertex.on_partial_render_done(entry.partial_render - 1u, entry.stamp);
 }
 
 Stream::Next render_part(Stream& stream) {

@@ -90,7 +90,7 @@ void Pixel::end_pass() {
     partial_renders_ = 0;
 }
 
-void Pixel::select(u32 instance) { write(kpqGpu, PixelSelect{instance}); }
+void Pixel::select_registers(u32 instance) { write(kpqGpu, PixelSelect{instance}); }
 
 bool Pixel::is_running(u32 instance) const {
   return kpqShared.pixel->instances[instance].kind != GpuPixelInstance::kIdle;
@@ -100,7 +100,7 @@ bool Pixel::stop(u32 number, u32 reason) {
   GpuPixelInstance& instance = kpqShared.pixel->instances[number];
   if (instance.stop_reason || instance.is_skipped || instance.kind == GpuPixelInstance::kPartialRender)
     return false;
-  select(number);
+  select_registers(number);
   PixelKick request;
   request.query = 1;
   write(kpqGpu, request);

@@ -12,7 +12,7 @@ class Pixel : public DataMaster {
   bool complete(Channel& channel, Entry& entry) override;
   void end_completion(const Completion& completion, Channel& channel) override;
   void end_pass() override;
-  void select(u32 instance) override;
+  void select_registers(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
   void mark_lost(u32 instance) override;

@@ -116,7 +116,7 @@ Stream::Next end_vertex(Stream& stream) {
   instance.context = 0;
   --buffer.filling;
   if (outcome == Outcome::kStopped) return stream.stop(command.resume);
-  if (outcome == Outcome::kDiscarded) return stream.begin_later(command.resume);
+  if (outcome == Outcome::kDiscarded) return stream.defer_begin(command.resume);
   ++buffer.filled;
   stream.finish(command.stamp_word, command.stamp);
   return stream.advance(sizeof command);

@@ -25,7 +25,7 @@ bool consume_interrupt(u32 interrupt) {
 }
 
 void sample(u32 source, u32 instance, const GpuVertexWork& work) {
-  if (samples_work())
+  if (samples_at_work_boundaries())
     kpqRegisterSampleTake(source, kVertex, instance, work.sample_argument, work.completion.tag, &work);
 }
 
@@ -97,7 +97,7 @@ void Vertex::serve_events() {
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
     const bool has_work = is_running(i);  // false if the GPU reports an event of work that has already ended
     const u32 tag = instances[i].entry ? instances[i].entry->completion().tag : 0;
-    select(i);
+    select_registers(i);
     if (consume_interrupt(kVertexOutOfMemory << i)) {
       report(GpuEvent::kVertexOutOfMemory, tag);
       write(kpqGpu, OutOfMemoryAcknowledge{1});
@@ -115,7 +115,7 @@ void Vertex::serve_events() {
   }
 }
 
-void Vertex::serve_memory() {
+void Vertex::serve_memory_requests() {
   serve_events();
   kpqRunningEntries(enabled, [this](u32 i) {
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
@@ -130,7 +130,7 @@ void Vertex::try_resume(const Waiting& waiting) {
   GpuVertexInstance& instance = waiting.instance;
   const GpuParameterBuffer& buffer = waiting.buffer;
   if (instance.sub_state == GpuVertexInstance::kRendersPart && !(rendering_ >> waiting.number & 1)) {
-    select(waiting.number);
+    select_registers(waiting.number);
     waiting.resume_empty();
     return;
   }
@@ -139,7 +139,7 @@ void Vertex::try_resume(const Waiting& waiting) {
   if (instance.sub_state != GpuVertexInstance::kOutOfMemory ||
       (is_mine && request == GpuPartialRenderAnswer::kRequested))
     return;
-  select(waiting.number);
+  select_registers(waiting.number);
   if (waiting.grow()) {
     withdraw_host_request(waiting.number);
     waiting.resume();
@@ -207,16 +207,16 @@ void Vertex::begin_partial_render(const Waiting& waiting) {
 
 // Ends the wait of the instance whose partial render is done. Several instances may wait, each for its own partial
 // render.
-void Vertex::part_rendered(u32 channel, u32 stamp) {
+void Vertex::on_partial_render_done(u32 channel, u32 stamp) {
   kpqRunningEntries(rendering_, [=, this](u32 i) {
     const GpuCompletion completion = instances[i].entry->completion();
     if (completion.channel == channel && completion.stamp == stamp) rendering_ &= ~(1 << i);
   });
 }
 
-void Vertex::memory_returned(u32 slot) {
+void Vertex::on_memory_returned(u32 slot) {
   for (u32 i = 0; i < kGpuInstances[kVertex]; ++i) {
-    select(i);
+    select_registers(i);
     if (read<VertexBufferTaken>(kpqGpu).slot == slot && vertex_needs_memory()) {
       kpqPostEvent(kpqInterrupt, kServeVertexMemory);
       return;

@@ -104,7 +104,7 @@ bool Vertex::complete(Channel&, Entry&) {
   return true;
 }
 
-void Vertex::select(u32 instance) { write(kpqGpu, VertexSelect{instance}); }
+void Vertex::select_registers(u32 instance) { write(kpqGpu, VertexSelect{instance}); }
 
 bool Vertex::is_running(u32 instance) const {
   return kpqShared.vertex->instances[instance].state == GpuVertexInstance::kRunning;
@@ -113,7 +113,7 @@ bool Vertex::is_running(u32 instance) const {
 bool Vertex::stop(u32 number, u32 reason) {
   GpuVertexInstance& instance = kpqShared.vertex->instances[number];
   if (instance.stop_reason) return false;
-  select(number);
+  select_registers(number);
   VertexKick request;
   request.query = 1;
   write(kpqGpu, request);

@@ -10,7 +10,7 @@ class Vertex : public DataMaster {
   bool accept(Channel& channel, Entry& entry) override;
   bool complete(Channel& channel, Entry& entry) override;
   bool may_begin(Channel& channel, Entry& entry) override;
-  void select(u32 instance) override;
+  void select_registers(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
   void mark_lost(u32 instance) override;
@@ -19,9 +19,10 @@ class Vertex : public DataMaster {
 
   // Called on the interrupt thread: continues vertex work that has been waiting for memory, or tries to obtain more
   // memory for it.
-  void serve_memory();
-  void part_rendered(u32 channel, u32 stamp);  // call when the partial render for this vertex work is done
-  void memory_returned(u32 slot);              // call when pixel work has rendered the buffer in this slot
+  void serve_memory_requests();
+  void on_partial_render_done(u32 channel,
+                              u32 stamp);  // call when the partial render for this vertex work is done
+  void on_memory_returned(u32 slot);       // call when pixel work has rendered the buffer in this slot
   // Returns whether the host still has to decide if this instance may do a partial render.
   bool awaits_host_decision(u32 number) const;
 
