@@ -188,7 +188,7 @@ void NeuralHost::read_events() {
 void NeuralHost::return_messages() {
   for (const Message& message : std::exchange(kept_, {})) send(kEventChannel, message, 0);
 }
-void NeuralHost::keep_messages(bool on) {
+void NeuralHost::set_keeps_messages(bool on) {
   keeps_messages_ = on;
   if (on) return;
   return_messages();

@@ -99,7 +99,7 @@ class NeuralHost {
 
   // While on, the host does not return the firmware's event messages, so that the firmware runs out of them and has to
   // wait. The host also leaves messages about returned buffers unread.
-  void keep_messages(bool on);
+  void set_keeps_messages(bool on);
 
  private:
   enum Stage { waits_for_firmware, sent_record, sent_go, running, asleep };

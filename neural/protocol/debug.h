@@ -69,20 +69,20 @@ struct Object {
 
 // If `capacity` is 0, the text is written to the firmware's log.
 struct TextRecord {
-  static constexpr u32 kText = 16;  // offset of the text
+  static constexpr u32 kTextOffset = 16;  // offset of the text
   Header header;
   u32 capacity;
 };
-static_assert(sizeof(TextRecord) == TextRecord::kText);
+static_assert(sizeof(TextRecord) == TextRecord::kTextOffset);
 
 struct [[gnu::packed, gnu::aligned(4)]] ObjectText {
-  static constexpr u32 kText = 28;
+  static constexpr u32 kTextOffset = 28;
   Header header;
   u32 unused;
   u64 handle;
   u32 capacity;
 };
-static_assert(sizeof(ObjectText) == ObjectText::kText);
+static_assert(sizeof(ObjectText) == ObjectText::kTextOffset);
 
 struct ObjectRecord {
   Header header;

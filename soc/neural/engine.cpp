@@ -116,7 +116,7 @@ void NeuralEngine::abort(u32 queue) {
   });
 }
 
-u32 NeuralEngine::most_urgent() const {
+u32 NeuralEngine::most_urgent_queue() const {
   u32 found = kQueues;
   u64 priority = 0;
   for (u32 queue = 0; queue < kQueues; ++queue) {
@@ -137,7 +137,7 @@ void NeuralEngine::run_next_task() {
     const bool has_begun = last && last->tasks;
     if (!is_enabled && !(ends_networks && has_begun)) return;
     const bool must_continue = has_begun && (!last->task.flags.may_switch || !is_enabled);
-    if (!must_continue) current_ = most_urgent();
+    if (!must_continue) current_ = most_urgent_queue();
     if (current_ == kQueues) return;
     Network& network = queues_[current_].front();
     if (!begin_task(network)) {

@@ -72,7 +72,7 @@ class NeuralEngine : public Storage {
   void enqueue(u32 queue);
   void abort(u32 queue);
   void run_next_task();
-  u32 most_urgent() const;
+  u32 most_urgent_queue() const;
   // Returns false if the base address of a descriptor or of its data is missing.
   bool begin_task(Network& network);
   void load_registers(Network& network, std::span<const u32> words);

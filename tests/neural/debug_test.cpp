@@ -155,7 +155,7 @@ TEST_F(NeuralDebug, TruncatesTextThatDoesNotFitIntoTheHostsBuffer) {
     buffer.at<TextRecord>() = {{0, kPools, 9, is_verbose}, room};
     return logged([&] { machine.host.send_debug_request({buffer.address, length, 0}); });
   };
-  const auto text = [&] { return std::string(&buffer.at<char>(TextRecord::kText), 24); };
+  const auto text = [&] { return std::string(&buffer.at<char>(TextRecord::kTextOffset), 24); };
   EXPECT_EQ(request_text(20, 64), "");
   EXPECT_EQ(text(), std::string("\n- cobrin ---------\0####", 24));
   EXPECT_EQ(request_text(1000, 26), "");  // the request claims more room than its buffer has

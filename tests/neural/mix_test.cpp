@@ -75,7 +75,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
       case 1: return set_property(4609, pick(2));  // how calls are aborted
       case 2: hangs = pick(4) == 0; return;
       case 3:
-        host.keep_messages(true);
+        host.set_keeps_messages(true);
         timeout = 100;
         return;
       case 4: return machine.engine.push_event(soc::NeuralEngine::Event{pick(16)}, 64 + pick(192), pick(100));
@@ -97,7 +97,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     machine.chip.core.after(soc::kMillisecond, [this] { wake_if_asleep(); });
   }
   void act() {
-    if (timeout && !--timeout) host.keep_messages(false);
+    if (timeout && !--timeout) host.set_keeps_messages(false);
     static constexpr struct {
       u32 weight;
       void (NeuralMix::*action)();
@@ -165,7 +165,7 @@ TEST_P(NeuralMix, EveryCallEndsOnceAndNothingLeaks) {
   for (int i = 0; i < 1500 && !HasFatalFailure(); ++i) act();
 
   hangs = false;
-  host.keep_messages(false);
+  host.set_keeps_messages(false);
   while (!processes.empty() && !HasFatalFailure()) terminate();
   while (!programs.empty() && !HasFatalFailure()) unload();
   EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);

@@ -14,22 +14,22 @@ int CQtxEngineExeLoopY59::SendAbortRequest(u32 user, u32 number) {
   for (_sEngineRequest& request : ready_[job.priority]) {
     if (&job_of(request) != &job) continue;
     --job.count;
-    drop(request);
+    drop_request(request);
   }
-  for (_sEngineRequest& request : job.waiting) drop(request);
+  for (_sEngineRequest& request : job.waiting) drop_request(request);
   if (job.count) {
     if (modeConfig.abortMode)
       handleAbort_abortRaisePriority(job);
     else
       handleAbort_raisePriority(job);
   }
-  end_failed();
+  end_failed_requests();
   schedule_power_off();
   trace_point(EngineTrace::kAbortEnds);
   return 0;
 }
 
-void CQtxEngineExeLoopY59::drop(_sEngineRequest& request) {
+void CQtxEngineExeLoopY59::drop_request(_sEngineRequest& request) {
   RequestList::remove(&request);
   notify_client(request, kRequestAborted);
 }
@@ -69,7 +69,7 @@ void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
 }
 
 // After an error, the engine may have stopped or may continue with the network. The network is removed in either case.
-void CQtxEngineExeLoopY59::end_failed() {
+void CQtxEngineExeLoopY59::end_failed_requests() {
   const auto has_failed = [](const _sEngineRequest* request) { return request && request->has_failed; };
   while (std::exchange(has_failed_requests_, false))
     for (u32 queue = 0; queue < kPriorities; ++queue)

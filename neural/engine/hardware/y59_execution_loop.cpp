@@ -76,9 +76,9 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
     own.waiting.append(&request);
     NEURAL_TRACE(*this, "Cached the Server Request to Job queue");
   } else {
-    make_ready(request);
+    queue_when_ready(request);
     if (isAllIdle) powerUpQtx();
-    refill();
+    refill_queues();
     NEURAL_TRACE(*this,
                  request.nid ? "Executed the Server Request" : "Cached the Server Request to Priority queue");
   }
@@ -86,7 +86,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
   return 0;
 }
 
-void CQtxEngineExeLoopY59::make_ready(_sEngineRequest& request) {
+void CQtxEngineExeLoopY59::queue_when_ready(_sEngineRequest& request) {
   Job& job = job_of(request);
   job.priority = request.hwPriority;
   ++job.count;
@@ -95,16 +95,16 @@ void CQtxEngineExeLoopY59::make_ready(_sEngineRequest& request) {
 }
 
 // Moves ready requests into free slots of the engine's queues, beginning with the most urgent queue.
-void CQtxEngineExeLoopY59::refill() {
+void CQtxEngineExeLoopY59::refill_queues() {
   for (u32 left = has_ready_; left;) {
     const u32 queue = static_cast<u32>(std::bit_width(left)) - 1;
     left &= ~(1u << queue);
-    refill(queue);
+    refill_queues(queue);
     if (ready_[queue].is_empty()) has_ready_ &= ~(1u << queue);
   }
 }
 
-void CQtxEngineExeLoopY59::refill(u32 queue) {
+void CQtxEngineExeLoopY59::refill_queues(u32 queue) {
   for (u32 slot = 0; slot < kQueueSlots; ++slot) {
     if (running_[queue][slot]) continue;
     _sEngineRequest* const next = ready_[queue].first_or_null();
@@ -136,14 +136,14 @@ void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
   pVrbTDDrv.AssignNID(reinterpret_cast<void*>(request.hwSetInfo.tdAddress), request.hwSetInfo.tdSize,
                       request.nid);
   running_[queue][slot] = &request;
-  if (networks_.taken() == 1) record_progress();
+  if (networks_.used_count() == 1) record_progress();
   pVrbDrv.enqueueTM(request.hwSetInfo, queue, slot, request.nid);
   if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kStallCheckDelay);
 }
 
 void CQtxEngineExeLoopY59::handle_events() {
   process_events();
-  end_failed();
+  end_failed_requests();
   ignore(KSQ_interrupt_enable(neural_engine_line));
   schedule_power_off();
 }
@@ -211,9 +211,9 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
   while (_sEngineRequest* const next = job.waiting.first_or_null()) {
     if (!job.accepts_request(*next)) break;
     RequestList::remove(next);
-    make_ready(*next);
+    queue_when_ready(*next);
   }
-  refill();
+  refill_queues();
 }
 
 void CQtxEngineExeLoopY59::process_debug_events() {
@@ -261,7 +261,7 @@ void CQtxEngineExeLoopY59::handleResetSimple() {
 // makes no progress at all, it counts as idle, so that nothing waits for it forever.
 bool CQtxEngineExeLoopY59::isQtxIdle() {
   if (debug_level() & kTraced) trace_work();
-  return !networks_.taken() && (pVrbDrv.is_idle() || has_stalled());
+  return !networks_.used_count() && (pVrbDrv.is_idle() || has_stalled());
 }
 
 // Called when a network ends, and when a network enters the idle engine.
@@ -282,7 +282,7 @@ bool CQtxEngineExeLoopY59::has_stalled() {
 
 // Powers the engine off after a delay, so that the host is notified first and can send its next call.
 void CQtxEngineExeLoopY59::schedule_power_off(u64 microseconds) {
-  if (!networks_.taken()) KSQ_timer_call_after(&power_off_timer_, microseconds);
+  if (!networks_.used_count()) KSQ_timer_call_after(&power_off_timer_, microseconds);
 }
 
 void CQtxEngineExeLoopY59::power_off_if_idle() {
@@ -316,7 +316,7 @@ bool CQtxEngineExeLoopY59::WaitAllIdle() {
   constexpr u64 kPause = 2000;
   const GateGuard gate(workloop_);
   for (power_off_if_idle(); !isAllIdle; power_off_if_idle()) {
-    if (networks_.taken() && has_stalled()) return false;
+    if (networks_.used_count() && has_stalled()) return false;
     ignore(_ksq_workloop_sleep_timeout(&workloop_, &running_, kPause));
   }
   return true;
@@ -324,7 +324,7 @@ bool CQtxEngineExeLoopY59::WaitAllIdle() {
 
 bool CQtxEngineExeLoopY59::is_working() {
   const GateGuard gate(workloop_);
-  return networks_.taken() && !has_stalled();
+  return networks_.used_count() && !has_stalled();
 }
 
 void CQtxEngineExeLoopY59::Reset() {

@@ -42,9 +42,9 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   };
   Job& job_of(const _sEngineRequest& request) { return jobs_[request.userId][request.jobId]; }
 
-  void make_ready(_sEngineRequest& request);
-  void refill();
-  void refill(u32 queue);
+  void queue_when_ready(_sEngineRequest& request);
+  void refill_queues();
+  void refill_queues(u32 queue);
   void push(_sEngineRequest& request, u32 slot);
   void enqueue(_sEngineRequest& request, u32 slot);
   bool isQtxIdle();
@@ -71,11 +71,11 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void handleResetSimple();
 
   // The steps of aborting requests (aborts.cpp).
-  void drop(_sEngineRequest& request);
+  void drop_request(_sEngineRequest& request);
   void handleAbort_raisePriority(const Job& job);
   void handleAbort_abortRaisePriority(const Job& job);
   void raise_priority(_sEngineRequest& request);
-  void end_failed();
+  void end_failed_requests();
   template <typename Ends>
   void abort_queue(u32 queue, Ends ends);
   bool wait_until_idle_or_stalled() const;

@@ -80,7 +80,7 @@ class CQtxProgram : public CObject {
   bool are_operations_disjoint() const;
   bool updateTdProp(bool checkTaskIds);
   bool updateTdPropOneOperation(const Operation& operation, bool checkTaskIds);
-  void complete_chain(Task& task) const;
+  void repair_descriptor_link(Task& task) const;
   bool updateReadOnlyTdPropOneOperation(const Operation& operation, bool checkTaskIds);
 
   ProgramSections sections_;

@@ -136,7 +136,7 @@ void CQtxProgramManager::handle_event(_sEngineRequest& request, eEngineRequestCa
                                       void* extra) {
   const bool has_ended = event == kRequestDone || event == kRequestAborted;
   if (event == kRequestDone) {
-    save(request);
+    save_call(request);
     information_.reportProcedure(kCallCompleted);
   }
   if (const auto callback = request.call_ended) {
@@ -178,7 +178,7 @@ void CQtxProgramManager::notify_reset(_sEngineRequest* const* running) {
   events_.signalResetNotification(true, true, programs);
 }
 
-void CQtxProgramManager::save(const _sEngineRequest& request) const {
+void CQtxProgramManager::save_call(const _sEngineRequest& request) const {
   const auto& call = processes_[request.procId]->saved[request.id];
   if (!call) return;
   if (saves_calls_) SaveProcedureCall(call->record);

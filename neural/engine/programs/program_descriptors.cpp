@@ -121,7 +121,7 @@ bool CQtxProgram::updateTdPropOneOperation(const Operation& operation, bool chec
     if (checkTaskIds && !has_right_number(task)) return false;
     if (task.header.engine.cores != task.core_mask)
       return REFUSED("outTd.r.Hdr6.f.ENE == ( (1<< (1<<(pOutQtx->ab.Common.r.Cfg.f.ActiveNE))) - 1)");
-    complete_chain(task);
+    repair_descriptor_link(task);
     task.header.identity.network = 1;
     task.header.identity.follows = !task.is_first();
     const bool is_end = task.is_first() || task.is_last();
@@ -133,7 +133,7 @@ bool CQtxProgram::updateTdPropOneOperation(const Operation& operation, bool chec
   });
 }
 
-void CQtxProgram::complete_chain(Task& task) const {
+void CQtxProgram::repair_descriptor_link(Task& task) const {
   DescriptorHeader& header = task.header;
   header.identity.is_last = task.is_last();
   if (task.is_last()) {

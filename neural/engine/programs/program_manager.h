@@ -31,8 +31,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   // default, `events` is the largest number that a call of this program can cause.
   u32 statsBufferSizeGet(u32 program, u32 events = kNoId) const;
   void propertyWrite(u32 property, u32 value);
-  u32 program_count() const { return static_cast<u32>(program_ids_.taken()); }
-  u32 process_count() const { return static_cast<u32>(process_ids_.taken()); }
+  u32 program_count() const { return static_cast<u32>(program_ids_.used_count()); }
+  u32 process_count() const { return static_cast<u32>(process_ids_.used_count()); }
 
   // Return false if the call cannot be run; the host or the callback is then notified that the call has failed.
   // `notifies_start` and `notifies_end` select whether the host is notified when the call starts and ends.
@@ -87,8 +87,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   // Functions that run procedure calls.
   _sEngineRequest* RunProcInternal(const ProcedureCall& call);  // null: refused
   bool is_valid_call(const CQtxProgram& program, const ProcedureCall& call) const;
-  bool fill(_sEngineRequest& request, const Process& process, const CQtxProgram& program,
-            const ProcedureCall& call) const;
+  bool fill_request(_sEngineRequest& request, const Process& process, const CQtxProgram& program,
+                    const ProcedureCall& call) const;
   bool fill_buffers(_sEngineRequest& request, const CQtxProgram& program, const Operation& operation,
                     std::span<const ProgramBuffer> buffers) const;
   bool fill_bars(u32* bars, const CQtxProgram& program, const Operation& operation,
@@ -99,7 +99,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   void handle_event(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
   void notify_client(const _sEngineRequest& request, eEngineRequestCallBackEvent event);
   void notify_reset(_sEngineRequest* const* running);
-  void save(const _sEngineRequest& request) const;
+  void save_call(const _sEngineRequest& request) const;
   void end_call(const _sEngineRequest& request);
   static void QtxCallBack(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 

@@ -48,7 +48,7 @@ _sEngineRequest* CQtxProgramManager::RunProcInternal(const ProcedureCall& call) 
   request = {};
   request.id = slot;
   information_.reportProcedure(kRequestBuilt);
-  if (!fill(request, *process, entry->program, call)) return nullptr;
+  if (!fill_request(request, *process, entry->program, call)) return nullptr;
   process->free_calls &= ~(1u << slot);
   return &request;
 }
@@ -65,8 +65,8 @@ bool CQtxProgramManager::is_valid_call(const CQtxProgram& program, const Procedu
          REFUSED("call->priority < sizeof(priorityMapping)/sizeof(uint8_t)");
 }
 
-bool CQtxProgramManager::fill(_sEngineRequest& request, const Process& process, const CQtxProgram& program,
-                              const ProcedureCall& call) const {
+bool CQtxProgramManager::fill_request(_sEngineRequest& request, const Process& process,
+                                      const CQtxProgram& program, const ProcedureCall& call) const {
   const u32 number = program.operation_of(call.procedure);
   const u32 type = program.getProcedureCallType(call.procedure);
   const Operation operation = program.operation(number);

@@ -29,7 +29,7 @@ CQtxDebugEventsManager::CQtxDebugEventsManager(CSharedMemory& host, CObject* par
 
 bool CQtxDebugEventsManager::initDbgEventMem(bool per_task) {
   const LockGuard guard(lock_);
-  if (free_.taken()) {
+  if (free_.used_count()) {
     NEURAL_TRACE(*this, "initDbgEventMem failed due to outstanding entries being used.");
     return false;
   }

@@ -53,13 +53,13 @@ bool CDebugUtility::fileWrite(const HostMemory& data, const char* name, ...) {
   return is_done;
 }
 
-bool CDebugUtility::fileWrite(std::initializer_list<Piece> pieces, const char* name, ...) {
+bool CDebugUtility::fileWrite(std::initializer_list<DataPiece> pieces, const char* name, ...) {
   std::va_list arguments;
   va_start(arguments, name);
   u64 length = 0;
-  for (const Piece& piece : pieces) length += piece.length;
+  for (const DataPiece& piece : pieces) length += piece.length;
   const bool is_done = write(length, name, arguments, [&](void* copy) {
-    for (const Piece& piece : pieces) {
+    for (const DataPiece& piece : pieces) {
       std::memcpy(copy, piece.data, piece.length);
       copy = static_cast<u8*>(copy) + piece.length;
     }

@@ -19,11 +19,12 @@ class CDebugUtility : public CObject {
   bool saveDataFile(const char* name, u32 max_name_length, u64 address, u32 length);
   [[gnu::format(printf, 4, 5)]] bool fileWrite(const void* data, u32 length, const char* name, ...);
   [[gnu::format(printf, 3, 4)]] bool fileWrite(const HostMemory& data, const char* name, ...);
-  struct Piece {
+  struct DataPiece {
     const void* data;
     u32 length;
   };
-  [[gnu::format(printf, 3, 4)]] bool fileWrite(std::initializer_list<Piece> pieces, const char* name, ...);
+  [[gnu::format(printf, 3, 4)]] bool fileWrite(std::initializer_list<DataPiece> pieces, const char* name,
+                                               ...);
 
   // Reads five files of the host a hundred times, and writes each of them back under another name.
   void CDebugUtilityRPCTest();

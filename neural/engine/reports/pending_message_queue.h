@@ -5,9 +5,9 @@
 
 #include "common/types.h"
 
-class WaitingMessages {
+class PendingMessageQueue {
  public:
-  explicit WaitingMessages(u32 size) : bytes_(new u8[size]), size_(size) {}
+  explicit PendingMessageQueue(u32 size) : bytes_(new u8[size]), size_(size) {}
 
   // `head` is stored with the message, and pop() returns it. Its member `length` is the message's length. Returns
   // false if there is no room.

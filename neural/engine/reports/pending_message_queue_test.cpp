@@ -1,4 +1,4 @@
-#include "neural/engine/reports/waiting_messages.h"
+#include "neural/engine/reports/pending_message_queue.h"
 
 #include <gtest/gtest.h>
 
@@ -11,9 +11,9 @@ struct Head {
   u32 length, number;
 };
 
-TEST(WaitingMessages, ReturnsMessagesCompletelyAndInOrder) {
+TEST(PendingMessageQueue, ReturnsMessagesCompletelyAndInOrder) {
   constexpr u32 kSize = 200;
-  WaitingMessages waiting(kSize);
+  PendingMessageQueue waiting(kSize);
   std::deque<std::pair<u32, std::string>> expected;
   std::mt19937 random(1);
   u32 refused = 0, number = 0;

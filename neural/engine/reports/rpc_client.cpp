@@ -90,7 +90,7 @@ void CRPCClient::send(const void* message, const Outgoing& how) {
   PostCmd(address, how.size);
 }
 
-void CRPCClient::send_waiting() {
+void CRPCClient::send_pending() {
   if (!waiting_count_) return;
   for (alignas(8) u8 message[kMaxSize]; waiting_count_ && can_send(); --waiting_count_) {
     const auto how = waiting_.pop<Outgoing>(message);
@@ -154,7 +154,7 @@ int CRPCClient::call_file(FileCall& call, const char* name, u32 name_length, Ans
   call.names_size = kFileNamesSize;
   std::memcpy(call.name, name, name_length);
   call.name_length = name_length;
-  return answer.signalled ? post(call, kFileCallSize, answer)
+  return answer.on_signal ? post(call, kFileCallSize, answer)
                           : post_and_wait(call, kFileCallSize, file_lock_, answer.value);
 }
 int CRPCClient::FileInfo(const char* name, u32 name_length, u32* file_length, _ksq_semaphore* answered) {
@@ -234,7 +234,7 @@ int CRPCClient::SignalProcessor(_ksq_semaphore* semaphore) {
 
 void CRPCClient::handle_answers() {
   while (const auto message = channel_.receive()) handle_answer(firmware_address(message->address));
-  send_waiting();
+  send_pending();
 }
 
 // Identifies the answered message only by its address; nothing else that the host returns is trusted.
@@ -256,7 +256,7 @@ void CRPCClient::handle_answer(u64 address) {
     *answer.value =
         reinterpret_cast<const volatile FileCall*>(memory_.address() + place * kMessageSize)->value;
   free_messages_ |= 1u << place;
-  if (answer.signalled) signal_semaphore(answer.signalled);
+  if (answer.on_signal) signal_semaphore(answer.on_signal);
 }
 
 void CRPCClient::send_trace_points() {

@@ -3,8 +3,8 @@
 // messages wait in a queue. It has room for all messages that the running calls can cause, so that the notification of
 // a call's end is never lost.
 #pragma once
+#include "neural/engine/reports/pending_message_queue.h"
 #include "neural/engine/reports/trace_points.h"
-#include "neural/engine/reports/waiting_messages.h"
 #include "neural/framework/memory/host_allocations.h"
 #include "neural/framework/memory/memory_layout.h"
 #include "neural/framework/objects/fifo.h"
@@ -53,7 +53,7 @@ class CRPCClient : public CFilter {
  private:
   static constexpr u32 kMessages = 7, kMessageSize = 384, kMaxSize = sizeof(FileCall);
   struct Answer {  // what to do with the answer
-    _ksq_semaphore* signalled;
+    _ksq_semaphore* on_signal;
     u32* value;
   };
   struct Outgoing {
@@ -81,7 +81,7 @@ class CRPCClient : public CFilter {
   int SignalProcessor(_ksq_semaphore* semaphore) override;
   void handle_answers();
   void handle_answer(u64 address);
-  void send_waiting();
+  void send_pending();
   void add_trace_point(u64 type, u32 code, const u32 (&values)[4]);
   void flush_trace_points_later();
   void send_trace_points();
@@ -94,7 +94,7 @@ class CRPCClient : public CFilter {
   _ksq_lock sending_;  // protects the following members
   Answer answers_[kMessages] = {};
   u32 free_messages_ = (1 << kMessages) - 1;  // a bit for each message that the firmware may use
-  WaitingMessages waiting_{kMaxWaiting + kMaxCalls * kCallMessageBytes + kOtherMessageBytes};
+  PendingMessageQueue waiting_{kMaxWaiting + kMaxCalls * kCallMessageBytes + kOtherMessageBytes};
   u32 waiting_count_ = 0;
   bool has_host_trace_ = false;
   u16 sequence_ = 0;

@@ -38,7 +38,7 @@ bool CBufferPoolDynamic::Add(u64 tag, std::span<const u64> addresses) {
   }
   if (options.is_synchronous) buffer->exchange = nullptr;
   Enqueue(buffer);
-  if (options.calls_back) call_back();
+  if (options.calls_back) notify_listeners();
   return true;
 }
 
@@ -53,7 +53,7 @@ void CBufferPoolDynamic::add_callback(Callback callback, void* argument) {
   listeners_[listener_count_++] = {callback, argument};
 }
 
-void CBufferPoolDynamic::call_back() {
+void CBufferPoolDynamic::notify_listeners() {
   const CScopedLock guard(&mutex_);
   if (!listener_count_) {
     ZQM_TELL("ERR: ", "callbackList is empty!!!\n");

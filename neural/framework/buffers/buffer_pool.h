@@ -51,7 +51,7 @@ class CBufferPoolDynamic : public CBufferPool {
   const Options options;
 
  private:
-  void call_back();
+  void notify_listeners();
 
   WaitingQueue<CBuffer> empty_;
   struct Listener {

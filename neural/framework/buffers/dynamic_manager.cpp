@@ -39,7 +39,7 @@ void CBufferPoolDynamicManager::End() {
   end();
 }
 
-void CBufferPoolDynamicManager::signalled(_ksq_semaphore* semaphore) {
+void CBufferPoolDynamicManager::on_signal(_ksq_semaphore* semaphore) {
   if (semaphore == lent_)
     receive_lent_buffers();
   else
@@ -90,7 +90,8 @@ void CBufferPoolDynamicManager::send(const BufferMessage& message, u64 argument)
   }
 }
 
-bool CBufferPoolDynamicManager::allows(const CBufferPoolDynamic* pool, u64 index, RecycleMode mode) const {
+bool CBufferPoolDynamicManager::may_recycle(const CBufferPoolDynamic* pool, u64 index,
+                                            RecycleMode mode) const {
   if (mode == kReturnsToHost || !pool || pool->IsRecycleModeSupported()) return true;
   ZQM_TELL("WRN: ", "pool %zu did not support recycle mode\n", std::size_t{index});
   return false;
@@ -102,7 +103,7 @@ void CBufferPoolDynamicManager::Register(u64 index, CBufferPoolDynamic& pool) {
   ++changes_;
   pools_[index].pool = &pool;
   pool.index = index;
-  allows(&pool, index, pools_[index].mode);
+  may_recycle(&pool, index, pools_[index].mode);
 }
 void CBufferPoolDynamicManager::Unregister(u64 index) {
   const CScopedLock guard(&mutex_);
@@ -114,7 +115,7 @@ void CBufferPoolDynamicManager::Unregister(u64 index) {
 void CBufferPoolDynamicManager::RecycleModeSet(u64 index, RecycleMode mode) {
   const CScopedLock guard(&mutex_);
   ++changes_;
-  if (index < max_pools_ && allows(pools_[index].pool, index, mode)) pools_[index].mode = mode;
+  if (index < max_pools_ && may_recycle(pools_[index].pool, index, mode)) pools_[index].mode = mode;
 }
 u64 CBufferPoolDynamicManager::Outstanding(u64 index) const {
   const CScopedLock guard(&mutex_);

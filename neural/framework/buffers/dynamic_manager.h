@@ -54,11 +54,11 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
     RecycleMode mode = kReturnsToHost;
     u64 received = 0, returned = 0;
   };
-  void signalled(_ksq_semaphore* semaphore) override;
+  void on_signal(_ksq_semaphore* semaphore) override;
   void receive_lent_buffers();
   void receive_returned_messages();
   BufferMessage* allocate_message();
-  bool allows(const CBufferPoolDynamic* pool, u64 index, RecycleMode mode) const;
+  bool may_recycle(const CBufferPoolDynamic* pool, u64 index, RecycleMode mode) const;
 
   const int priority_;
   Channel &from_host_, &to_host_;

@@ -53,12 +53,12 @@ int CChannelManager::Signal(void* argument) {
   return 1;
 }
 
-void CChannelManager::signalled(_ksq_semaphore* semaphore) {
+void CChannelManager::on_signal(_ksq_semaphore* semaphore) {
   if (semaphore == delayed_ring_signal_) return DoorBellCoalesce();
-  for (u64 i = 0; i < count_; ++i) call_back(entries_[i]);
+  for (u64 i = 0; i < count_; ++i) run_callback(entries_[i]);
 }
 
-void CChannelManager::call_back(const Entry& entry) const {
+void CChannelManager::run_callback(const Entry& entry) const {
   Callback callback;
   void* argument;
   {
@@ -79,7 +79,7 @@ Channel* CChannelManager::RegisterByIndex(u64 index, Callback callback, void* ar
     entry.argument = argument;
     entry.signal = signal;
   }
-  call_back(entry);
+  run_callback(entry);
   return &*entry.channel;
 }
 

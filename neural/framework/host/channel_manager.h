@@ -48,9 +48,9 @@ class CChannelManager : public CObject, SignalledTask {
     void* signal = nullptr;
   };
   static int Signal(void* manager);
-  void signalled(_ksq_semaphore* semaphore) override;
+  void on_signal(_ksq_semaphore* semaphore) override;
   void ring_host() { doorbell_(*this); }
-  void call_back(const Entry& entry) const;
+  void run_callback(const Entry& entry) const;
 
   const u64 count_;
   const std::unique_ptr<Entry[]> entries_;

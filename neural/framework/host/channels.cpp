@@ -4,7 +4,7 @@
 
 Channels::Channels(CObject* parent, std::span<const ChannelPlan> plans, int priority)
     : count_(plans.size()),
-      places_(new Place[count_]()),
+      places_(new ChannelLocation[count_]()),
       managers_(new std::unique_ptr<CRealChannel>[count_]) {
   instance = this;
   for (u64 i = 0; i < count_; ++i)
@@ -24,7 +24,7 @@ void Channels::make_manager(CObject* parent, std::span<const ChannelPlan> plans,
     if (plans[i].doorbell == doorbell) places_[i] = {plans[i].name, manager.get(), index++};
 }
 
-const Channels::Place* Channels::find(const char* name) const {
+const Channels::ChannelLocation* Channels::find(const char* name) const {
   for (u64 i = 0; i < count_; ++i)
     if (std::strcmp(places_[i].name, name) == 0) return &places_[i];
   return nullptr;
@@ -36,17 +36,17 @@ std::unique_ptr<Channels> RealChannelCreate(CObject* parent, u32 rows, ChannelRo
   return std::make_unique<Channels>(parent, std::span(plans.get(), rows), priority);
 }
 int RealChannelGet(const char* name, CChannelManager** manager, u64* index) {
-  const Channels::Place* const place = Channels::instance->find(name);
+  const Channels::ChannelLocation* const place = Channels::instance->find(name);
   if (!place) return -1;
   *manager = place->manager;
   *index = place->index;
   return 0;
 }
 CChannelManager* RealChannelManagerTargetGet(const char* name) {
-  const Channels::Place* const place = Channels::instance->find(name);
+  const Channels::ChannelLocation* const place = Channels::instance->find(name);
   return place ? place->manager : nullptr;
 }
 u64 RealChannelIndexTargetGet(const char* name) {
-  const Channels::Place* const place = Channels::instance->find(name);
+  const Channels::ChannelLocation* const place = Channels::instance->find(name);
   return place ? place->index : 0;
 }

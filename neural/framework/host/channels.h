@@ -12,19 +12,19 @@ class Channels {
   ~Channels() { instance = nullptr; }
   Channels(const Channels&) = delete;
 
-  struct Place {
+  struct ChannelLocation {
     const char* name;
     CChannelManager* manager;
     u64 index;  // index of the channel in its manager
   };
   Channel& operator[](u32 row) const { return places_[row].manager->channel(places_[row].index); }
-  const Place* find(const char* name) const;  // null: unknown name
+  const ChannelLocation* find(const char* name) const;  // null: unknown name
 
  private:
   void make_manager(CObject* parent, std::span<const ChannelPlan> plans, u32 doorbell, int priority);
 
   const u64 count_;
-  const std::unique_ptr<Place[]> places_;
+  const std::unique_ptr<ChannelLocation[]> places_;
   const std::unique_ptr<std::unique_ptr<CRealChannel>[]> managers_;
   u32 manager_count_ = 0;
 };

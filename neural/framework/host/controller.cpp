@@ -36,11 +36,11 @@ void CController::CmdInternal(u32 code) {
   wait_for_signal(internal_done_);
 }
 
-void CController::signalled(_ksq_semaphore* semaphore) {
+void CController::on_signal(_ksq_semaphore* semaphore) {
   if (semaphore == internal_) {
     const bool stops = internal_code_ == kStopCode;
     if (stops)
-      leave();
+      end_after_current_work();
     else
       CmdInternalProcessor(internal_code_);
     ignore(KSQ_semaphore_signal(internal_done_));

@@ -52,7 +52,7 @@ class CController : public CObject, SignalledTask {
 
  private:
   static constexpr u32 kOwnSemaphores = 3, kMaxSemaphores = 8;
-  void signalled(_ksq_semaphore* semaphore) override;
+  void on_signal(_ksq_semaphore* semaphore) override;
   void CmdProcess();
 
   const int priority_;

@@ -67,7 +67,7 @@ CMMULogger::Place CMMULogger::find_place(const Region& region) const {
   return place;
 }
 
-const char* CMMULogger::name_of(Operation operation) {
+const char* CMMULogger::operation_name(Operation operation) {
   constexpr const char* kNames[kOperations] = {"WIRED", "UNWIRED", "F_WIRING", "F_UNWIRING"};
   return kNames[operation];
 }
@@ -80,7 +80,7 @@ void CMMULogger::print_regions(Outputter out) const {
     const Place place = find_place(*region);
     if (place.is_first)
       out("[%4zu]:[%4zu] %10s: vir=%p, phy=%p, len=%#08x[%zu], %d, %d, %d, %d\n", std::size_t{number},
-          std::size_t{place.parent}, name_of(kWired), reinterpret_cast<void*>(region->address),
+          std::size_t{place.parent}, operation_name(kWired), reinterpret_cast<void*>(region->address),
           reinterpret_cast<void*>(region->address), static_cast<u32>(region->size), std::size_t{region->size},
           kNoPool, static_cast<int>(place.users), static_cast<int>(place.children),
           static_cast<int>(region->user));
@@ -94,8 +94,8 @@ void CMMULogger::print_history(Outputter out) const {
     const Change& change = history_[index];
     if (!change.size) return;
     out("[%4d]: %10s: vir=%p, len=%zu, poolId=%d, tid=%d, %d\n", static_cast<int>(index),
-        name_of(change.operation), reinterpret_cast<void*>(change.address), std::size_t{change.size}, -1,
-        static_cast<int>(change.thread), static_cast<int>(change.user));
+        operation_name(change.operation), reinterpret_cast<void*>(change.address), std::size_t{change.size},
+        -1, static_cast<int>(change.thread), static_cast<int>(change.user));
   }
 }
 

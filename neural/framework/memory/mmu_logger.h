@@ -31,7 +31,7 @@ class CMMULogger {
 
  private:
   enum Operation : u32 { kWired, kUnwired, kWiringFailed, kUnwiringFailed, kOperations };
-  static const char* name_of(Operation operation);
+  static const char* operation_name(Operation operation);
   struct Change {
     Operation operation;
     u32 user, thread;

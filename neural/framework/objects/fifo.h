@@ -47,7 +47,7 @@ class CIndexPool : public CFifo {
   explicit CIndexPool(u64 size);
   u64 Get();  // invalidIndex: all numbers are taken
   int Return(u64 index);
-  u64 taken() const { return taken_; }
+  u64 used_count() const { return taken_; }
 
  private:
   const u64 size_;

@@ -46,7 +46,7 @@ TEST(IndexPool, ReusesTheNumberThatWasFreeLongest) {
   EXPECT_EQ(pool.Return(0), 0);
   EXPECT_EQ(pool.Return(4), -1);
   EXPECT_EQ(pool.Return(CIndexPool::invalidIndex), -1);
-  EXPECT_EQ(pool.taken(), 2u);
+  EXPECT_EQ(pool.used_count(), 2u);
   EXPECT_EQ(pool.Get(), 2u);
   EXPECT_EQ(pool.Get(), 0u);
 }

@@ -17,12 +17,12 @@ union Identifier {
 CISRManager::CISRManager(const char* name, CObject* parent) : CObject(name, parent) { instance = this; }
 
 void CISRManager::make_records(Slot& slot, u32 number) {
-  slot.records.reset(new Record[kRecords]());
-  for (u32 i = 0; i < kRecords; ++i) {
+  slot.records.reset(new Record[kHandlersPerInterrupt]());
+  for (u32 i = 0; i < kHandlersPerInterrupt; ++i) {
     Identifier identifier{};
     identifier.record = i + 1;
-    identifier.slot = number % kSlots;
-    identifier.line = number / kSlots;
+    identifier.slot = number % kInterruptsPerGroup;
+    identifier.line = number / kInterruptsPerGroup;
     slot.records[i].identifier = identifier.word;
     slot.records[i].next = std::exchange(slot.free, &slot.records[i]);
   }
@@ -44,9 +44,9 @@ u32 CISRManager::add(u32 number, Handler handler, NumberHandler number_handler, 
 
 void CISRManager::Unregister(u32 identifier) {
   const Identifier which{identifier};
-  ZQM_ASSERT(which.slot < kSlots);
-  if (which.line >= kLines) return;
-  Slot& slot = slots_[which.line * kSlots + which.slot];
+  ZQM_ASSERT(which.slot < kInterruptsPerGroup);
+  if (which.line >= kGroups) return;
+  Slot& slot = slots_[which.line * kInterruptsPerGroup + which.slot];
   const InterruptsOff alone;
   for (Record** link = &slot.active; *link; link = &(*link)->next) {
     Record& record = **link;
@@ -60,7 +60,7 @@ void CISRManager::Unregister(u32 identifier) {
 }
 
 bool CISRManager::serve(u32 number) {
-  ++served_[number / kSlots];
+  ++served_[number / kInterruptsPerGroup];
   Slot& slot = slots_[number];
   ++slot.served;
   bool was_handled = false;
@@ -79,9 +79,9 @@ void CISRManager::Stats(Outputter out, const char* title, bool is_delimited) con
   if (!out) return;
   if (is_delimited) StringDelimiter(out, title);
   out("  Interrupts enabled: %s\n", KSQ_are_interrupts_enabled() ? "YES" : "NO");
-  out("  IRQs lines = %d\n", static_cast<int>(kLines));
+  out("  IRQs lines = %d\n", static_cast<int>(kGroups));
   for (u32 number = 0; number < std::size(slots_); ++number) {
-    const u32 line = number / kSlots, place = number % kSlots;
+    const u32 line = number / kInterruptsPerGroup, place = number % kInterruptsPerGroup;
     if (!place) out("  Line %d IRQs = %zu\n", static_cast<int>(line), std::size_t{served_[line]});
     const Slot& slot = slots_[number];
     if (slot.registered || slot.served)

@@ -22,7 +22,7 @@ void CDebugAgent::close() {
   end();
 }
 
-void CDebugAgent::signalled(_ksq_semaphore*) {
+void CDebugAgent::on_signal(_ksq_semaphore*) {
   while (auto message = channel_->receive()) {
     handle_request(*message);
     channel_->send(*message);

@@ -34,7 +34,7 @@ class CDebugAgent : public CObject, SignalledTask {
   static consteval Command command();
   static const Command kCommands[neural_debug::kCommands];
 
-  void signalled(_ksq_semaphore*) override;
+  void on_signal(_ksq_semaphore*) override;
   void handle_request(Message& message);
   Status process(const HostMemory& memory, u64& argument);
 

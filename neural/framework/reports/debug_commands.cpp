@@ -63,7 +63,7 @@ void CDebugAgent::ObjectListInternal(const CObject& object, int& number, int dep
 template <void (*print)(Outputter out), bool only_if_verbose>
 Status CDebugAgent::get_text(TextRecord& record) {
   if (record.capacity || !only_if_verbose || record.header.verbose)
-    print(open_text(TextRecord::kText, record.capacity));
+    print(open_text(TextRecord::kTextOffset, record.capacity));
   return kSuccess;
 }
 
@@ -71,7 +71,7 @@ template <void (*print)(const CObject& object, Outputter out), bool has_root>
 Status CDebugAgent::get_object_text(ObjectText& record) {
   const CObject* const object = find_object(record.header, record.handle, has_root);
   if (!object) return kNotFound;
-  print(*object, open_text(ObjectText::kText, record.capacity));
+  print(*object, open_text(ObjectText::kTextOffset, record.capacity));
   return kSuccess;
 }
 

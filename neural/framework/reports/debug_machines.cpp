@@ -76,6 +76,6 @@ Status CDebugAgent::set_machine_level(LevelRecord& record) {
 Status CDebugAgent::get_machine_text(ObjectText& record) {
   const CFSM::Machine* const machine = find_machine(record.header, record.handle);
   if (!machine) return kNotFound;
-  CFSM::Log(machine, open_text(ObjectText::kText, record.capacity));
+  CFSM::Log(machine, open_text(ObjectText::kTextOffset, record.capacity));
   return kSuccess;
 }

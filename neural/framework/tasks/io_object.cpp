@@ -50,7 +50,7 @@ void CIOObject::End() {
   end();
 }
 
-void CIOObject::signalled(_ksq_semaphore* semaphore) {
+void CIOObject::on_signal(_ksq_semaphore* semaphore) {
   if (semaphore == commanded_) return CmdProcess();
   for (u64 i = 0; i < max_inputs_; ++i)
     if (inputs_[i].signal == semaphore) return serve(i);
@@ -163,7 +163,7 @@ void CIOObject::acknowledge(sCIOObjectCmd& command) {
 }
 
 int CIOObject::Cmd(sCIOObjectCmd* command, _ksq_semaphore* acknowledged) {
-  warn_of_second_sender();
+  log_second_sender();
   command->sequence = next_sequence();
   return os_mailbox_queue_sendw(mailbox_, command, acknowledged) == KSQ_ST_OK ? 0 : -1;
 }
@@ -173,7 +173,7 @@ int CIOObject::Cmd(sCIOObjectCmd* command, int milliseconds) {
     _ksq_semaphore acknowledged;
     return Cmd(command, &acknowledged);
   }
-  warn_of_second_sender();
+  log_second_sender();
   command->sequence = next_sequence();
   if (milliseconds == 0) {
     auto* const copy = new Copy(*command, 1);
@@ -197,7 +197,7 @@ int CIOObject::Cmd(sCIOObjectCmd* command, int milliseconds) {
 }
 
 // Warns once if several tasks send commands. The commands are executed one after the other, but in no defined order.
-void CIOObject::warn_of_second_sender() {
+void CIOObject::log_second_sender() {
   _ksq_thread* const sender = _ksq_thread_get_current_thread_pointer();
   if (!first_sender_) first_sender_ = sender;
   if (first_sender_ == sender || std::exchange(has_warned_, true)) return;

@@ -106,13 +106,13 @@ class CIOObject : public CObject, SignalledTask {
   };
   static constexpr u64 kLog = 8;
 
-  void signalled(_ksq_semaphore* semaphore) override;
+  void on_signal(_ksq_semaphore* semaphore) override;
   void CmdProcess();
   void execute(sCIOObjectCmd& command);
   void stop();
   void serve(u64 input);
   void InputPipeDrop(CPipe& pipe);
-  void warn_of_second_sender();
+  void log_second_sender();
   static void acknowledge(sCIOObjectCmd& command);
   void print_task(Outputter out) const;
   void print_counts(Outputter out) const;

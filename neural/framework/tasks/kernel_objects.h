@@ -62,14 +62,14 @@ class ObjectPool : public CRTOSObjectPool {
   }
   int Return(Object*& object) {
     if (!object) return 0;
-    clean(*object);
+    reset_object(*object);
     const int result = ObjectReturn(&object);
     object = nullptr;
     return result;
   }
 
  private:
-  virtual void clean(Object&) {}
+  virtual void reset_object(Object&) {}
 };
 
 class CQueuePool : public ObjectPool<_zqm_queue> {
@@ -87,7 +87,7 @@ class CMailboxPool : public ObjectPool<OSMAILBOX> {
   using ObjectPool::ObjectPool;
 
  private:
-  void clean(OSMAILBOX& mailbox) override { ignore(os_mailbox_queue_destroy(&mailbox)); }
+  void reset_object(OSMAILBOX& mailbox) override { ignore(os_mailbox_queue_destroy(&mailbox)); }
 };
 
 class CResourcePool : public ObjectPool<_zqm_mutex> {
@@ -104,7 +104,7 @@ class CSemaphorePool : public ObjectPool<_ksq_semaphore> {
   void Status(Outputter, const char*, bool) const {}
 
  private:
-  void clean(_ksq_semaphore& semaphore) override { ignore(KSQ_semaphore_try(&semaphore)); }
+  void reset_object(_ksq_semaphore& semaphore) override { ignore(KSQ_semaphore_try(&semaphore)); }
 };
 
 // Limits the number of PooledSignal objects. The pool does not contain the objects, but only counts them.

@@ -18,11 +18,11 @@ u64 for_buffers(const zqmMsg& message, Action action) {
 }
 }  // namespace
 
-void CPipe::Traffic::enter(u64 count) {
+void CPipe::Traffic::count_posted(u64 count) {
   const u64 now_in_use = in_use.fetch_add(count) + count;
   watermark = std::max(watermark, now_in_use);
 }
-void CPipe::Traffic::leave(u64 count) {
+void CPipe::Traffic::count_removed(u64 count) {
   exchanged += count;
   in_use -= count;
 }
@@ -57,8 +57,8 @@ int CPipe::Post(const zqmMsg* message, int milliseconds) {
     const CScopedLock guard(lock_);
     if (consumer_) {
       buffers = for_buffers(*message, [](CBuffer& buffer) { buffer.Reserve(false, 1); });
-      buffers_.enter(buffers);
-      messages_.enter(1);
+      buffers_.count_posted(buffers);
+      messages_.count_posted(1);
       if (enqueue(message, milliseconds) != KSQ_ST_OK) {
         for_buffers(*message, [](CBuffer& buffer) { buffer.Unreserve(false, 1); });
         buffers_.in_use -= buffers;
@@ -76,8 +76,8 @@ int CPipe::Post(const zqmMsg* message, int milliseconds) {
 
 int CPipe::Pend(zqmMsg* message, int milliseconds) {
   if (dequeue(*queue_, message, milliseconds) != KSQ_ST_OK) return -1;
-  buffers_.leave(for_buffers(*message, [](CBuffer& buffer) { buffer.Claim(false); }));
-  messages_.leave(1);
+  buffers_.count_removed(for_buffers(*message, [](CBuffer& buffer) { buffer.Claim(false); }));
+  messages_.count_removed(1);
   return 0;
 }
 

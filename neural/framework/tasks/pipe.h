@@ -26,8 +26,8 @@ class CPipe : public CObject {
     u64 watermark = 0;  // protected by the pipe's lock
     std::atomic<u64> in_use = 0;
 
-    void enter(u64 count);
-    void leave(u64 count);
+    void count_posted(u64 count);
+    void count_removed(u64 count);
     void print(Outputter out) const;
   };
   KSQ_status enqueue(const zqmMsg* message, int milliseconds);

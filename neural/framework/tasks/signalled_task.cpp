@@ -24,7 +24,7 @@ void SignalledTask::run() {
     _ksq_semaphore* which = nullptr;
     if (KSQ_ST_IS_ERROR(KSQ_semaphore_wait_multiple(&which, signals_.get()))) continue;
     if (which == end_) break;
-    signalled(which);
+    on_signal(which);
   }
   ignore(KSQ_semaphore_signal(ended_));  // the object may be destroyed from here on
 }

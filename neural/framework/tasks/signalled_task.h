@@ -29,14 +29,16 @@ class SignalledTask {
     spawn(name, priority, stack_size, std::span(signals.begin(), signals.size()));
   }
   void end();  // ends the task after its current work, and waits for that; called by other tasks
-  void leave() { is_leaving_ = true; }  // called by the task itself: ends it after the current work
+  void end_after_current_work() {
+    is_leaving_ = true;
+  }  // called by the task itself: ends it after the current work
   _ksq_thread* task() const { return is_leaving_ ? nullptr : task_; }  // null: no task
   _ksq_semaphore* end_signal() const { return end_; }
   _ksq_semaphore* ended_signal() const { return ended_; }
   std::span<_ksq_semaphore* const> signals() const { return {signals_.get() + 1, signal_count_}; }
 
  private:
-  virtual void signalled(_ksq_semaphore* semaphore) = 0;
+  virtual void on_signal(_ksq_semaphore* semaphore) = 0;
   static void body();
   void run();
 

@@ -152,21 +152,21 @@ bool Builder::add_descriptors() {
 
 void Builder::move_transfers(DescriptorText descriptor, u32 task) {
   const auto move = [](u32* start, const char* name, u32 to) {
-    trace_move(name, "Addr", *start, to);
+    trace_relocation(name, "Addr", *start, to);
     *start = to;
   };
   const _sBufListScratch &input = parts_.inputs[task], &output = parts_.outputs[task];
   const _sBufListScratch& kernel = parts_.kernels[task];
-  if (u32* const start = start_of_transfer(descriptor, kTileSource))
+  if (u32* const start = transfer_register(descriptor, kTileSource))
     move(start, "TileDMASrc", input.size ? inputs_->add(input) : 0);
-  if (u32* const start = start_of_transfer(descriptor, kTileDestination))
+  if (u32* const start = transfer_register(descriptor, kTileDestination))
     move(start, "TileDMADst", output.size ? outputs_->add_zeros(output.size) : 0);
   if (!kernel.size) return;
   const u32 offset = kernels_->add(kernel);
   // Moves the first transfer to the kernel's start, and the others by the same distance.
   std::optional<u32> shift;
   for (u32 i = 0; i < kKernelSources; ++i) {
-    u32* const start = start_of_transfer(descriptor, kernel_source(i));
+    u32* const start = transfer_register(descriptor, kernel_source(i));
     if (!start) continue;
     if (!shift) shift = offset - *start;
     move(start, Text<20>().add("KernelDMASrc[%d]", i), *start + *shift);

@@ -62,7 +62,7 @@ ProgramSections sections_of(const ProgramLoad& record) {
 u32 start_in(const ProgramLoad& record, u32 descriptor, u32 control) {
   const DescriptorProperty property = sections_of(record).descriptors[descriptor];
   const u32* const start =
-      start_of_transfer(bytes_of(record.text).subspan(property.offset, property.size), control);
+      transfer_register(bytes_of(record.text).subspan(property.offset, property.size), control);
   return start ? *start : ~0u;
 }
 DescriptorHeader header(const ProgramLoad& record, u32 descriptor) {

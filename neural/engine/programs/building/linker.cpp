@@ -144,8 +144,8 @@ void Linker::add_descriptors(const ProgramSections& part) {
     const DescriptorProperty here = moved(i);
     const DescriptorText descriptor(reinterpret_cast<u8*>(record_.text.address + here.offset), here.size);
     for (u32 k = 0; k < kKernelSources; ++k)
-      if (u32* const start = start_of_transfer(descriptor, kernel_source(k))) {
-        trace_move(Text<20>().add("KernelDMASrc[%d]", k), "offset", *start, *start + kernel_);
+      if (u32* const start = transfer_register(descriptor, kernel_source(k))) {
+        trace_relocation(Text<20>().add("KernelDMASrc[%d]", k), "offset", *start, *start + kernel_);
         *start += kernel_;
       }
     if (i + 1 < count) {

@@ -19,7 +19,7 @@ u32* find_register(DescriptorText descriptor, u32 index) {
   return found;
 }
 
-u32* start_of_transfer(DescriptorText descriptor, u32 control) {
+u32* transfer_register(DescriptorText descriptor, u32 control) {
   constexpr u32 kEnabled = 1;
   const u32* const word = find_register(descriptor, control);
   return word && *word & kEnabled ? find_register(descriptor, control + 1) : nullptr;
@@ -31,7 +31,7 @@ void link_to_next(DescriptorText descriptor, u32 offset, u32 size) {
   header.chain.next_size = size / sizeof(u32) - 1;
 }
 
-void trace_move(const char* transfer, const char* unit, u32 from, u32 to) {
+void trace_relocation(const char* transfer, const char* unit, u32 from, u32 to) {
   if (!CTraceBuffer::instance) return;
   CTraceBuffer::instance->addItem(0, "QTX %s Enabled with base %s 0x%x", transfer, unit, from);
   CTraceBuffer::instance->addItem(0, "QTX %s Enabled with new base %s 0x%x", transfer, unit, to);

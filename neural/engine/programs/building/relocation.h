@@ -13,11 +13,11 @@ constexpr u32 kernel_source(u32 index) { return (0x1'8800 + 0x80 * index) / 4; }
 
 DescriptorHeader& header_of(DescriptorText descriptor);
 u32* find_register(DescriptorText descriptor, u32 index);  // null: the descriptor does not set this register
-u32* start_of_transfer(DescriptorText descriptor, u32 control);  // null: the transfer is not enabled
+u32* transfer_register(DescriptorText descriptor, u32 control);  // null: the transfer is not enabled
 
 // Links the descriptor to the next one in its chain, which has the given offset and size.
 void link_to_next(DescriptorText descriptor, u32 offset, u32 size);
 
 // Write to the trace buffer, if there is one. `unit` is "Addr" or "offset".
-void trace_move(const char* transfer, const char* unit, u32 from, u32 to);
+void trace_relocation(const char* transfer, const char* unit, u32 from, u32 to);
 void trace_descriptor(DescriptorText descriptor);
