@@ -76,9 +76,8 @@ def losses(shares, rates):
 def penalties(shares, rates):
     """Returns additional losses for wrong rates with high probabilities.
 
-    The firmware accepts a rate from the probability ACCEPTED on. Together with its neighbours, such a rate then only has a
-    probability of about 0.2, so most of them would be wrong. Because of the penalties, the network assigns this probability
-    only to a rate that is right in half of all cases, and distributes the rest among all rates.
+    Without them, only half of the rates with the probability ACCEPTED were right. With them, the network distributes more of
+    the probability among all rates when it is unsure, and 80 % of these rates were right.
     """
     is_wrong = distances(rates).abs() > WRONG
     return PENALTY * (shares.exp() ** 2 * is_wrong).sum(2)
