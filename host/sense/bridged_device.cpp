@@ -29,7 +29,7 @@ void BridgedDevice::handle_request(u8 opcode, SecondCoprocessor::Payload payload
 }
 
 void BridgedDevice::answer_request(u8 report, SecondCoprocessor::Payload request) {
-  std::array<u8, kForwardedMessage> message;
+  std::array<u8, kForwardedMessageSize> message;
   if (request.size() != message.size())
     throw std::runtime_error("a forwarded request has " + std::to_string(request.size()) +
                              " bytes instead of " + std::to_string(message.size()));

@@ -23,7 +23,7 @@ union CoprocessorWord {
 constexpr CoprocessorWord coprocessor_word(CoprocessorCommand command, u32 argument = 0) {
   return {.word = command | argument << 8};
 }
-constexpr u32 kOurRingBytes = 1152, kTheirRingBytes = 2176, kMaxCoprocessorFrameSize = 1024;
+constexpr u32 kOwnRingSize = 1152, kPeerRingSize = 2176, kMaxCoprocessorFrameSize = 1024;
 
 enum CoprocessorEndpoint : u8 {
   kCoprocessorControl,

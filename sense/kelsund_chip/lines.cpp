@@ -13,11 +13,11 @@ CommStatus kls_line_drive(KelsundLine line, bool level) {
     return ok_if(always_on_pins.configure(pin, function, nullptr) == KSQ_ST_OK);
   };
   switch (kind) {
-    case KelsundLineUse::driven: return drive();
-    case KelsundLineUse::configured_and_driven:
+    case KelsundLineConfig::driven: return drive();
+    case KelsundLineConfig::configured_and_driven:
       if (const CommStatus result = configure(KSQ_PIN_OUTPUT); !result) return result;
       return drive();
-    case KelsundLineUse::own_function: return configure(level ? kOwnFunction : 0);
+    case KelsundLineConfig::own_function: return configure(level ? kOwnFunction : 0);
     default: return CommStatus::failed;
   }
 }
@@ -28,9 +28,9 @@ void kls_line_set(KelsundLine line, bool level) {
 
 bool kls_line_get(KelsundLine line) {
   const auto [pin, kind] = kelsund_lines[line];
-  if (kind == KelsundLineUse::own_function) return true;
+  if (kind == KelsundLineConfig::own_function) return true;
   u8 level = 0;
-  return kind != KelsundLineUse::unused && always_on_pins.get_level(pin, &level) == KSQ_ST_OK && level;
+  return kind != KelsundLineConfig::unused && always_on_pins.get_level(pin, &level) == KSQ_ST_OK && level;
 }
 
 CommStatus kls_gpio44_set(bool level) {

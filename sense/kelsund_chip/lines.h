@@ -11,11 +11,11 @@ enum KelsundLine : u32 {
   kKelsundLines
 };
 
-struct KelsundLineUse {
+struct KelsundLineConfig {
   u16 pin;
   enum Kind : u8 { unused, driven, configured_and_driven, own_function } kind;
 };
-extern const KelsundLineUse kelsund_lines[kKelsundLines];  // defined separately for each watch model
+extern const KelsundLineConfig kelsund_lines[kKelsundLines];  // defined separately for each watch model
 
 void kls_line_set(KelsundLine line, bool level);  // has no effect while the host controls the line
 // Drives the line even while the host controls it, if the watch uses this line.

@@ -131,14 +131,14 @@ std::span<u16> kls_command_words() {
   return std::span(commands).first(kWords - 6);  // followed by the end marker and the checksums
 }
 
-KelsundAnswer kls_exchange(u32 words) {
+KelsundExchangeResult kls_exchange(u32 words) {
   const u32 end = (words + 1) & ~1u, size = end + 6;
   commands[end] = kEndOfList;
   std::ranges::fill(results, u16{0});
-  if (!kls_send(kKelsundCommandList, commands, size * sizeof commands[0])) return KelsundAnswer::none;
+  if (!kls_send(kKelsundCommandList, commands, size * sizeof commands[0])) return KelsundExchangeResult::none;
   return has_valid_checksums(std::span(commands).first(size), std::span(results).first(size))
-             ? KelsundAnswer::valid
-             : KelsundAnswer::invalid;
+             ? KelsundExchangeResult::valid
+             : KelsundExchangeResult::invalid;
 }
 std::span<const u16> kls_result_words() { return results; }
 

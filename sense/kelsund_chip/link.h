@@ -14,9 +14,9 @@ bool kls_link_is_late();  // returns whether the link is on, but the second copr
 
 // kls_exchange() sends the first `words` words of the list and waits for the chip's answer. Then
 // kls_result_words() contains the result of each command at the same position as the command in the list.
-std::span<u16> kls_command_words();                 // returns the buffer for the list
-enum class KelsundAnswer { valid, invalid, none };  // none: the second coprocessor is not available
-KelsundAnswer kls_exchange(u32 words);
+std::span<u16> kls_command_words();                         // returns the buffer for the list
+enum class KelsundExchangeResult { valid, invalid, none };  // none: the second coprocessor is not available
+KelsundExchangeResult kls_exchange(u32 words);
 std::span<const u16> kls_result_words();
 
 // Frames wait in a queue for the chip's thread. If the thread is too slow, some frames are lost.

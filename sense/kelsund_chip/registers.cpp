@@ -24,9 +24,9 @@ constexpr u32 kRegisterCount = 256;
 
 CommStatus kls_xact(u32 words) {
   switch (kls_exchange(words)) {
-    case KelsundAnswer::valid: return CommStatus::ok;
-    case KelsundAnswer::none: return CommStatus::not_now;
-    case KelsundAnswer::invalid: break;
+    case KelsundExchangeResult::valid: return CommStatus::ok;
+    case KelsundExchangeResult::none: return CommStatus::not_now;
+    case KelsundExchangeResult::invalid: break;
   }
   kelsund_count(kKelsundBadChecksums);
   kls_queue_drain();

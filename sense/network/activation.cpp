@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-float nn_logistic(float x) { return 1 / (1 + std::exp(-x)); }
+float nn_sigmoid(float x) { return 1 / (1 + std::exp(-x)); }
 
-float nn_hard_logistic(float x) { return std::clamp(static_cast<float>(0.2 * x + 0.5), 0.f, 1.f); }
+float nn_hard_sigmoid(float x) { return std::clamp(static_cast<float>(0.2 * x + 0.5), 0.f, 1.f); }
 
 void nn_max_floor(const float* src, const float* floor, float* dst, u64 n) {
   const float lowest = *floor;
@@ -30,8 +30,8 @@ void nn_activation_by_kind(const float* src, float* dst, u64 n, const nn_act& ac
     case nn_act::scaled_tanh:
     case nn_act::scaled_tanh2: apply([=](float x) { return alpha * std::tanh(beta * x); }); break;
     case nn_act::rectifier: apply([](float x) { return x >= 0 ? x : 0; }); break;
-    case nn_act::logistic: apply(nn_logistic); break;
-    case nn_act::hard_logistic: apply(nn_hard_logistic); break;
+    case nn_act::sigmoid: apply(nn_sigmoid); break;
+    case nn_act::hard_sigmoid: apply(nn_hard_sigmoid); break;
     case nn_act::threshold: apply([=](float x) { return x < alpha ? beta : x; }); break;
     case nn_act::linear: apply([=](float x) { return alpha * x; }); break;
   }

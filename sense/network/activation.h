@@ -6,8 +6,8 @@ struct nn_act {
   enum Kind : u32 {
     scaled_tanh = 0,
     rectifier = 1,
-    logistic = 2,
-    hard_logistic = 3,
+    sigmoid = 2,
+    hard_sigmoid = 3,
     scaled_tanh2 = 4,
     threshold = 5,  // replaces values below `alpha` by `beta`
     linear = 6,
@@ -22,5 +22,5 @@ void nn_max_floor(const float* src, const float* floor, float* dst, u64 n);  // 
 void nn_tanh(float* values, u64 n, float alpha = 1, float beta = 1);
 void nn_rectify(float* values, u64 n);
 
-float nn_logistic(float x);
-float nn_hard_logistic(float x);
+float nn_sigmoid(float x);
+float nn_hard_sigmoid(float x);

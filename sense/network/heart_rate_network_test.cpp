@@ -109,11 +109,11 @@ class PlainNetwork {
         return product(weights_ + row * in.size(), in) + parameters_[row] +
                product(weights_ + 4 * size * in.size() + row * size, hidden);
       };
-      const auto logistic = [](float x) { return 1 / (1 + std::exp(-x)); };
-      const float new_cell = logistic(gate(1)) * cell[k][0] + logistic(gate(0)) * std::tanh(gate(3));
+      const auto sigmoid = [](float x) { return 1 / (1 + std::exp(-x)); };
+      const float new_cell = sigmoid(gate(1)) * cell[k][0] + sigmoid(gate(0)) * std::tanh(gate(3));
       blobs[step.tops.numbers[2]][k][0] = new_cell;
       blobs[step.tops.numbers[1]][k][0] = blobs[step.tops.numbers[0]][k][0] =
-          std::tanh(new_cell) * logistic(gate(2));
+          std::tanh(new_cell) * sigmoid(gate(2));
     }
   }
 

@@ -49,8 +49,8 @@ void nn_softmax::normalise_channels(const float* in, float* out, u32 channels, s
 
 void nn_softmax::run(u64*, const nn_blob_list& tops, const nn_blob_list& bottoms) {
   const nn_blob &output = tops[0], &input = bottoms[0];
-  if (!log_ && (mode_ == logistic || mode_ == hard_logistic)) {
-    const auto function = mode_ == logistic ? nn_logistic : nn_hard_logistic;
+  if (!log_ && (mode_ == sigmoid || mode_ == hard_sigmoid)) {
+    const auto function = mode_ == sigmoid ? nn_sigmoid : nn_hard_sigmoid;
     const u64 count = nn_blob_count(&output);
     for (u64 i = 0; i < count; ++i) output.data[i] = function(input.data[i]);
     return;

@@ -20,10 +20,10 @@ class nn_batch_normalization : public nn_layer {
   const bool relu_, tanh_;
 };
 
-// Softmax over the channels, or a logistic function of each value.
+// Softmax over the channels, or a sigmoid function of each value.
 class nn_softmax : public nn_layer {
  public:
-  enum Mode : u32 { softmax = 0, logistic = 1, hard_logistic = 2 };
+  enum Mode : u32 { softmax = 0, sigmoid = 1, hard_sigmoid = 2 };
   explicit nn_softmax(Mode mode = softmax, bool log = false, bool by_last_axis = false)
       : mode_(mode), log_(log), by_last_axis_(by_last_axis) {}
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;

@@ -44,7 +44,7 @@ TEST(Softmax, NormalisesTheChannelsOfEachPosition) {
 
 TEST(Softmax, AppliesALogisticFunctionIfItsModeSelectsOne) {
   Tensor in({1, 1, 3, 1, 1}, {-3, 0, 3}), out({1, 1, 3, 1, 1});
-  nn_softmax hard(nn_softmax::hard_logistic), soft(nn_softmax::logistic);
+  nn_softmax hard(nn_softmax::hard_sigmoid), soft(nn_softmax::sigmoid);
   run(hard, {&out}, {&in});
   EXPECT_EQ(out.result(), (std::vector<float>{0, 0.5f, 1}));
   run(soft, {&out}, {&in});

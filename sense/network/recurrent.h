@@ -5,7 +5,7 @@
 
 struct nn_recurrent_parameters {
   u32 cell_type = 0;  // only 0 is supported; other types stop the image
-  nn_act act_cell{nn_act::scaled_tanh, 1, 1}, act_gate{nn_act::logistic, 1, 1};
+  nn_act act_cell{nn_act::scaled_tanh, 1, 1}, act_gate{nn_act::sigmoid, 1, 1};
   u32 hidden = 512, input_size = 0;
   float forget_bias = 1;
   bool halt_flag = false;  // not supported; stops the image

@@ -36,9 +36,9 @@ struct Recurrent : ::testing::Test {
         for (u32 i = 0; i < kHidden; ++i) h += old.h[i] * hidden_weights[row * kHidden + i];
         return x + bias[row] + h;
       };
-      const auto logistic = [](float x) { return 1 / (1 + std::exp(-x)); };
-      state.c[k] = logistic(gate(1) + forget_bias) * old.c[k] + logistic(gate(0)) * std::tanh(gate(3));
-      state.h[k] = std::tanh(state.c[k]) * logistic(gate(2));
+      const auto sigmoid = [](float x) { return 1 / (1 + std::exp(-x)); };
+      state.c[k] = sigmoid(gate(1) + forget_bias) * old.c[k] + sigmoid(gate(0)) * std::tanh(gate(3));
+      state.h[k] = std::tanh(state.c[k]) * sigmoid(gate(2));
     }
   }
 

@@ -96,7 +96,7 @@ enum OpticalList : u8 {
   kAuxiliaryList,  // only in kHeartRateGroup: run with every frame (second generation: every frame for the heart rate)
   kOpticalLists
 };
-enum OpticalState : u8 { kAlgorithmIdle, kAlgorithmPending, kAlgorithmRuns };
+enum OpticalState : u8 { kAlgorithmIdle, kAlgorithmPending, kAlgorithmRunning };
 constexpr u8 kNoAlgorithm = 255;
 
 struct optical_alg_desc {

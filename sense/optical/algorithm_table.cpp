@@ -41,7 +41,7 @@ void optical_alg_set_state(optical_alg_desc& algorithm, OpticalState state) {
       for (u32 position = 0; position < list.count; ++position) {
         if (list.algorithms[position] != &algorithm) continue;
         const u32 bit = 1u << position;
-        list.running = state == kAlgorithmRuns ? list.running | bit : list.running & ~bit;
+        list.running = state == kAlgorithmRunning ? list.running | bit : list.running & ~bit;
       }
 }
 
@@ -107,6 +107,6 @@ void optical_alg_start_pending(u8 group, u8 list) {
   for (optical_alg_desc* algorithm : optical_algs(group, list)) {
     if (algorithm->state != kAlgorithmPending) continue;
     if (algorithm->start) algorithm->start();
-    optical_alg_set_state(*algorithm, kAlgorithmRuns);
+    optical_alg_set_state(*algorithm, kAlgorithmRunning);
   }
 }

@@ -110,13 +110,13 @@ struct FrameContext {
   // `optical_alg_mode::key`.
   u32 running = 0, enabled = 0;
   u8 flags = 0;
-  u32 gain_state = 0;  // GainState
+  u32 gain_flags = 0;  // GainFlags
   u8 missing[3] = {};  // for each OpticalGroup; 1: a requested measurement is not made
   u16 rates[3] = {};
   u8 reserved[3] = {};
 };
 static_assert(sizeof(FrameContext) == 27);
-enum GainState : u32 { kGainSettles = 1 << 22, kLightCheckChanges = 3 << 24 };
+enum GainFlags : u32 { kGainSettling = 1 << 22, kLightCheckBusy = 3 << 24 };
 
 template <u32 samples>
 struct FrameKeys {

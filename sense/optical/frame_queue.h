@@ -45,12 +45,12 @@ class FrameQueue {
   static constexpr u32 kFrames = capacity + 1;  // including the frame that is being built
 
   bool find_motion(u64 time, bool may_wait, MotionSample& motion) {
-    const MotionAt found = motion_at(time, &motion);
-    const bool is_late = may_wait && found == MotionAt::not_yet;
+    const MotionLookup found = motion_at(time, &motion);
+    const bool is_late = may_wait && found == MotionLookup::not_yet;
     if (is_late && waiting_ < capacity) return false;
     if (is_late) ++statistics.late_motion;
-    if (found == MotionAt::unknown) ++statistics.missing_motion;
-    motion.status = found == MotionAt::known ? kMotionValid : kMotionMissing;
+    if (found == MotionLookup::unknown) ++statistics.missing_motion;
+    motion.status = found == MotionLookup::known ? kMotionValid : kMotionMissing;
     return true;
   }
 

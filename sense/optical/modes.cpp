@@ -49,7 +49,7 @@ bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
   // here, although it is stopped right afterwards, since only an algorithm that was started releases its configuration.
   optical_alg_start_pending(group, list);
   for (optical_alg_desc* algorithm : optical_algs(group, list))
-    if (algorithm->state == kAlgorithmRuns) optical_alg_stop(algorithm);
+    if (algorithm->state == kAlgorithmRunning) optical_alg_stop(algorithm);
   optical_alg_desc* algorithm;
   if (alg_id == kNoAlgorithm || optical_alg_find_by_id(group, list, &algorithm, alg_id)) return false;
   optical_alg_set_state(*algorithm, kAlgorithmPending);

@@ -16,21 +16,21 @@ void fill(MotionSample* motion, const accel_sample& sample) {
 }  // namespace
 
 // All algorithms that receive a frame request the movement at the frame's time stamp, so the latest result is cached.
-MotionAt motion_at(u64 time, MotionSample* motion) {
+MotionLookup motion_at(u64 time, MotionSample* motion) {
   static accel_sample cached;
   if (cached.flags && cached.time == time) {
     fill(motion, cached);
-    return MotionAt::known;
+    return MotionLookup::known;
   }
   const auto [before, after] = accel_svc_samples_around(time);
-  if (!before.flags) return MotionAt::unknown;
+  if (!before.flags) return MotionLookup::unknown;
   if (before.time == time) {
     fill(motion, before);
-    return MotionAt::known;
+    return MotionLookup::known;
   }
   if (!after.flags) {
     fill(motion, before);
-    return MotionAt::not_yet;
+    return MotionLookup::not_yet;
   }
   const s64 distance = static_cast<s64>(after.time - before.time),
             passed = static_cast<s64>(time - before.time);
@@ -38,7 +38,7 @@ MotionAt motion_at(u64 time, MotionSample* motion) {
   motion->y = between(before.y, after.y, passed, distance);
   motion->z = between(before.z, after.z, passed, distance);
   cached = {.time = time, .flags = before.flags, .x = motion->x, .y = motion->y, .z = motion->z};
-  return MotionAt::known;
+  return MotionLookup::known;
 }
 
 void motion_update_statistics(const FrameContext& context) {

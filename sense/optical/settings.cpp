@@ -6,16 +6,16 @@
 
 OpticalSettings optical_settings;
 
-u64 optical_release_time(u64 frame_time) {
+u64 optical_report_time(u64 frame_time) {
   static u64 first_time;
-  if (!optical_settings.release.is_host_time) return frame_time;
+  if (!optical_settings.report_clock.is_host_time) return frame_time;
   if (std::exchange(optical_settings.has_new_base, false)) first_time = frame_time;
-  return frame_time - first_time + optical_settings.release.base;
+  return frame_time - first_time + optical_settings.report_clock.base;
 }
 
 bool optical_reports_frame(u32 running, u32 enabled) {
   const u32 wanted = optical_settings.frame_reports;
-  if (!wanted || wanted == kEverything) return wanted;
+  if (!wanted || wanted == kAllReports) return wanted;
   // For each bit of the setting, the modes and algorithms to which it applies.
   constexpr struct {
     u32 bits, modes, algorithms;

@@ -2,14 +2,14 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kEverything = 0x0FFF'FFFF;
+constexpr u32 kAllReports = 0x0FFF'FFFF;
 
 struct OpticalSettings {
-  u32 frame_reports;      // frames to report: FrameReportBit flags, or kEverything
+  u32 frame_reports;      // frames to report: FrameReportBit flags, or kAllReports
   u32 algorithm_reports;  // a bit for each algorithm whose frames are reported
   u8 wakes_for_frames;
   u8 report_tag;
-  // Whether the host receives each kind of record; indexed by OpticalEnable.
+  // Whether the host receives each kind of record; indexed by OpticalRecordKind.
   u8 enables[4];
   u8 debug_frames;
 
@@ -18,7 +18,7 @@ struct OpticalSettings {
   struct [[gnu::packed]] {
     u8 is_host_time;
     u64 base;
-  } release;
+  } report_clock;
   bool has_new_base;
 };
 extern OpticalSettings optical_settings;
@@ -28,9 +28,9 @@ struct OpticalBoard {
   u32 device_name, board_revision, calibration_group;
 };
 extern OpticalBoard optical_board;
-enum OpticalEnable { kAlgorithmFrames, kMotionSamples, kFrameRecords, kMotionStatistics };
+enum OpticalRecordKind { kAlgorithmFrames, kMotionSamples, kFrameRecords, kMotionStatistics };
 
-u64 optical_release_time(u64 frame_time);
+u64 optical_report_time(u64 frame_time);
 
 // Returns whether the current frame is reported to the host, which selects frames by the running algorithms and enabled
 // modes (`frame_reports`). Both parameters are bit masks.

@@ -21,21 +21,21 @@ bool is_forwarded(u8 report) {
 }
 
 void clear_own_counters(u8 report) {
-  if (report == BridgedReports::id) {
+  if (report == BridgeCounterLayout::id) {
     bridge_counters = {};
     wqn_stats_reset();
   }
-  if (report == BridgedReports::id || report == BridgeTimes::id) clear_bridge_times();
+  if (report == BridgeCounterLayout::id || report == BridgeTimes::id) clear_bridge_times();
 }
 
 u32 forward(std::span<u8> message, const HidHeader& request) {
   const u8* const report = &message[sizeof request];
-  if (sizeof request + request.length > kForwardedMessage)
+  if (sizeof request + request.length > kForwardedMessageSize)
     return finish_answer(message, request, IoStatus::bad_argument);
   if (request.type == kHidSet && request.length > 1 && report[1] == kClear) clear_own_counters(*report);
   wqn_hid_forward(*report, message.data());
   const HidHeader answer = hid_header(message);
-  constexpr std::size_t kMaxSize = kForwardedMessage - sizeof answer;
+  constexpr std::size_t kMaxSize = kForwardedMessageSize - sizeof answer;
   const u32 length = std::clamp<u32>(answer.length, 1, kMaxSize);
   return finish_answer(message, answer, answer.status, request.type == kHidSet ? 1 : length);
 }

@@ -22,7 +22,7 @@ constexpr s64 kTimeout = 150'000;  // in microseconds
 volatile bool is_ready, has_restarted;
 _ksq_semaphore ready, answered;
 _ksq_lock exchanging;  // protects the answers
-u8 reply[kForwardedMessage];
+u8 reply[kForwardedMessageSize];
 wqn_cal_msg latest_calibration;
 u8 state;
 BridgeTimes times;
@@ -53,11 +53,11 @@ void send_detent_command(const void* payload, u32 length) {
 void add_counters(u32 opcode) {
   const HidHeader header = hid_header(reply);
   if (header.length == 1) return;
-  if (opcode == BridgedReports::id) {
+  if (opcode == BridgeCounterLayout::id) {
     const auto& [failed, sent, not_sent] = bridge_counters;
-    std::memcpy(reply + BridgedReports::first, &failed, sizeof failed);
-    std::memcpy(reply + BridgedReports::others, &sent, sizeof sent);
-    std::memcpy(reply + BridgedReports::others + sizeof sent, &not_sent, sizeof not_sent);
+    std::memcpy(reply + BridgeCounterLayout::first, &failed, sizeof failed);
+    std::memcpy(reply + BridgeCounterLayout::others, &sent, sizeof sent);
+    std::memcpy(reply + BridgeCounterLayout::others + sizeof sent, &not_sent, sizeof not_sent);
   } else if (opcode == BridgeTimes::id) {
     std::memcpy(reply + BridgeTimes::place, &times, sizeof times);
   }
@@ -75,9 +75,9 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
 }
 
 // Passes an unsolicited report of the bridged device on to the host. Returns false for other messages. The answer to a
-// forwarded request can have the same opcode as such a report, but only answers have the length kForwardedMessage.
+// forwarded request can have the same opcode as such a report, but only answers have the length kForwardedMessageSize.
 bool forward_report(u32 opcode, const void* payload, u32 length) {
-  if (length == kForwardedMessage) return false;
+  if (length == kForwardedMessageSize) return false;
   if (opcode == kDetentCommand) {
     send_detent_command(payload, length);
     return true;
@@ -145,7 +145,7 @@ void wqn_comm_send(u32 opcode, const void* payload, u32 length) {
 
 void wqn_hid_forward(u8 report, u8* message) {
   const LockGuard guard(exchanging);
-  exchange(report, message, kForwardedMessage);
+  exchange(report, message, kForwardedMessageSize);
   std::ranges::copy(reply, message);
   std::ranges::fill(reply, u8{0});
 }

@@ -3,7 +3,7 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kForwardedMessage = 840;  // size of each forwarded request, and also of its answer
+constexpr u32 kForwardedMessageSize = 840;  // size of each forwarded request, and also of its answer
 
 enum BridgeMessage : u8 {
   kDialReport = 95,  // forwarded to the host unchanged
@@ -28,10 +28,10 @@ struct [[gnu::packed]] wqn_cal_msg {
 };
 static_assert(sizeof(wqn_cal_msg) == 52);
 
-// BridgedReports and BridgeTimes describe two reports of the bridged device into which the firmware inserts its own
-// counters: the report's number (`id`) and the positions of the counters. BridgedReports has two positions: one for the
+// BridgeCounterLayout and BridgeTimes describe two reports of the bridged device into which the firmware inserts its own
+// counters: the report's number (`id`) and the positions of the counters. BridgeCounterLayout has two positions: one for the
 // first member of BridgeCounters, and one for the others.
-struct [[gnu::packed]] BridgedReports {
+struct [[gnu::packed]] BridgeCounterLayout {
   static constexpr u8 id = 0xA0;
   static constexpr u32 first = 15, others = 23;
 };

@@ -111,9 +111,9 @@ TEST_F(Algorithms, TachogramBeatTimesStayCorrectAfterGainAdjustments) {
       return field<u32>(reports_of(0x88).back(), 12) / 256.;
     };
     const double before = last_beat(20);
-    wrist.context.gain_state = 1 << 2;
+    wrist.context.gain_flags = 1 << 2;
     wrist.run(tachogram, 0.25f);
-    wrist.context.gain_state = 0;
+    wrist.context.gain_flags = 0;
     const double beats = last_beat(20) - before;  // one beat per second
     EXPECT_NEAR(beats, std::round(beats), 0.03) << rate;
     EXPECT_GT(field<u16>(reports_of(0x89)[19], 45) + field<u16>(reports_of(0x89)[20], 45), 60) << rate;
@@ -129,10 +129,10 @@ TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
   EXPECT_NEAR(reports.back()[17], 60, 3);
   EXPECT_EQ(reports.back()[20], 1);  // the wrist rests, so the rate is valid
   EXPECT_EQ(wrist.context.outcome & kOutcomeRuns, kOutcomeRuns);
-  wrist.context.gain_state = 1 << 23;
+  wrist.context.gain_flags = 1 << 23;
   wrist.run(variance_arbiter, 20);
   EXPECT_EQ(reports.size(), 12u);
-  wrist.context.gain_state = 0;
+  wrist.context.gain_flags = 0;
   stop(variance_arbiter, wrist);
 }
 

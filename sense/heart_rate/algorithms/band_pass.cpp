@@ -80,8 +80,8 @@ void add(const BandPassSample& sample, u64 time) {
   if (bins.count_frame(segment.rate) && heart_rate_diagnostics[kSampleBinRecords]) {
     std::array<u16, 4> clipped{};
     if (kBandPassLights.reports_clipped)  // the record contains the number for each light twice
-      for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.flagged(i / 2);
-    send_bins_record(time, clipped, bins.missing(), bins.flags());
+      for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.flagged_count(i / 2);
+    send_bins_record(time, clipped, bins.missing_count(), bins.flags());
   }
   BandPassReport report;
   if (!segment.stream->add(sample, time, bins.flags(), &report.block)) return;

@@ -15,14 +15,14 @@ std::optional<u32> AlgorithmRun::refuse(const AlgorithmInput& input, bool is_rec
 
   FrameContext& context = input.context;
   context.outcome &= static_cast<u16>(~(kOutcomeSpot | kOutcomeWaits | kOutcomeRuns));
-  if (state_ == kRuns && input.status() & kFrameEndsHeartRate) {
+  if (state_ == kRunning && input.status() & kFrameEndsHeartRate) {
     state_ = kEnded;
     if (uses_last_frame_) return {};
     return kProcessed;
   }
   context.outcome |= outcome_;
   if (state_ == kStarted && !(input.status() & kFrameBeginsHeartRate)) return skip(kNoDataYet, kProcessed);
-  state_ = kRuns;
+  state_ = kRunning;
   return {};
 }
 

@@ -11,7 +11,7 @@
 // The state of an algorithm, which decides whether the algorithm may use a frame.
 class AlgorithmRun {
  public:
-  enum State { kStopped, kStarted, kRuns, kEnded };
+  enum State { kStopped, kStarted, kRunning, kEnded };
 
   // `outcome` is reported to the frame handler while the algorithm runs.
   explicit AlgorithmRun(FrameOutcome outcome, bool uses_last_frame = false)

@@ -13,7 +13,7 @@ struct AlgorithmLights {
   std::span<const ChannelCodes> recorded = channels;  // channels in the host's channel records
 
   u64 requests() const { return optical_shared_rate() == kSlowRate ? slow : fast; }
-  bool are_settling(const AlgorithmInput& input) const { return input.context.gain_state & measurements; }
+  bool are_settling(const AlgorithmInput& input) const { return input.context.gain_flags & measurements; }
   u16 rate(const AlgorithmInput& input) const { return optical_slot_value(input, channels[0].first); }
 
   static constexpr u16 kSlowRate = 64, kFastRate = 256;

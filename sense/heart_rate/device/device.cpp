@@ -85,7 +85,7 @@ IoStatus call(const T& value) {
   return IoStatus::ok;
 }
 IoStatus set_spot_period(const u16& seconds) { return call<&HeartRateScheduler::set_spot_period>(seconds); }
-IoStatus watch_gaps(const u8& on) { return call<&HeartRateScheduler::watch_gaps>(on); }
+IoStatus enable_gap_detection(const u8& on) { return call<&HeartRateScheduler::enable_gap_detection>(on); }
 IoStatus select_spots(const u8& kind) { return call<&HeartRateScheduler::telurix_spot_select>(kind); }
 IoStatus force_episode(const ForcedEpisode& episode) {
   if (episode.kind >= kDrosselSpot) return IoStatus::bad_argument;
@@ -184,7 +184,7 @@ constexpr HidRequest kRows[] = {
     {0x80, reads(heart_rate_scheduler.spot_period), writes<set_spot_period>()},
     {0x81, reads<spot_due>(), confirms<resync_spots>()},
     {0x82, reads(heart_rate_history.channels[0].is_on), writes<switch_high_channel>()},
-    {0x83, reads(heart_rate_scheduler.state.watches_gaps), writes<watch_gaps>()},
+    {0x83, reads(heart_rate_scheduler.state.watches_gaps), writes<enable_gap_detection>()},
     {0x84, reads(heart_rate_scheduler.spot_timing), writes(heart_rate_scheduler.spot_timing)},
     {0x85, reads(heart_rate_scheduler.gap_budgets), writes(heart_rate_scheduler.gap_budgets)},
     {0x86, reads(heart_rate_scheduler.state.gap_budget), writes(heart_rate_scheduler.state.gap_budget)},

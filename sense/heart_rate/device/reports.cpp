@@ -106,7 +106,7 @@ static constinit StateReport episode(kTelurix);
 template <typename Report>
 static bool send_episode(Report report) {
   static_assert(sizeof report <= StateReport::kMaxSize);
-  telurix_number(report);
+  telurix_set_number(report);
   return episode.send(&report, sizeof report, wakes_host(report.id) ? kSendWithWake : kSendPlain);
 }
 

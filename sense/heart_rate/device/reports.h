@@ -14,14 +14,14 @@ u32 telurix_iface_send_wake(const void* report, u32 length);
 u32 telurix_report_route(const void* report, u32 length);
 
 template <typename Report>
-void telurix_number(Report& report) {
+void telurix_set_number(Report& report) {
   static u16 sequence;
   report.sequence = sequence++;
   if constexpr (requires { report.tag; }) report.tag = report_tag;
 }
 template <typename Report>
 u32 telurix_send(Report&& report) {
-  telurix_number(report);
+  telurix_set_number(report);
   return telurix_report_route(&report, sizeof report);
 }
 

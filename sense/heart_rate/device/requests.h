@@ -15,12 +15,12 @@ extern HeartRateBoard heart_rate_board;  // defined by the generation; the host 
 
 // Handles a SET request whose only data is the confirmation byte.
 template <auto action>
-IoStatus act_if_confirmed(const u8& confirmation) {
+IoStatus run_if_confirmed(const u8& confirmation) {
   if (confirmation != kClear) return IoStatus::error;
   action();
   return IoStatus::ok;
 }
 template <auto action>
 constexpr HidWriter confirms() {
-  return writes<act_if_confirmed<action>>();
+  return writes<run_if_confirmed<action>>();
 }

@@ -33,8 +33,8 @@ class SampleBins {
     return true;
   }
   u32 flags() const { return flags_; }  // SampleBinFlags
-  u32 missing() const { return missing_total_; }
-  u16 flagged(u32 channel) const { return flagged_totals_[channel]; }
+  u32 missing_count() const { return missing_total_; }
+  u16 flagged_count(u32 channel) const { return flagged_totals_[channel]; }
 
  private:
   static constexpr u32 kBins = 8;

@@ -3,8 +3,9 @@
 #include <algorithm>
 
 namespace {
-constexpr u32 kHalf = VarianceTracker::kPeriod / 2, kWindow = 5 * VarianceTracker::kPeriod,
-              kLongWindow = 300 * VarianceTracker::kPeriod, kSuppression = 62 * VarianceTracker::kPeriod;
+constexpr u32 kHalf = VarianceTracker::kFramesPerSecond / 2, kWindow = 5 * VarianceTracker::kFramesPerSecond,
+              kLongWindow = 300 * VarianceTracker::kFramesPerSecond,
+              kSuppression = 62 * VarianceTracker::kFramesPerSecond;
 }  // namespace
 
 u32 VarianceTracker::finish_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
@@ -13,7 +14,7 @@ u32 VarianceTracker::finish_half_period(float motion, const HeartRateEstimate& e
   history_[0] = motion;
   motion_ = std::max({history_[0], history_[5], history_[10], history_[15]});
   longer_motion_ = *std::max_element(history_.begin(), history_.end() - 1);
-  if (!is_suppressed && motion_ < kRest && estimate.confidence >= conditions_.min_confidence &&
+  if (!is_suppressed && motion_ < kMaxRestMotion && estimate.confidence >= conditions_.min_confidence &&
       estimate.confidence > window_.best.confidence) {
     window_.best = estimate;
     window_.frame = frame_;
@@ -48,7 +49,7 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
   if (half_period_ == kHalf - 1) flags |= kBeforeHalfPeriod;
   const bool may_select = !is_suppressed || (conditions_.includes_last_suppressed && !suppressed_);
   if (half_period_ == kHalf) flags |= finish_half_period(motion, estimate, !may_select);
-  if (frame_ - marked_ >= kPeriod) {
+  if (frame_ - marked_ >= kFramesPerSecond) {
     marked_ = frame_;
     flags |= kPeriodPassed;
   }

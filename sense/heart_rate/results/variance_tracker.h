@@ -12,8 +12,9 @@ struct HeartRateEstimate {
 
 class VarianceTracker {
  public:
-  static constexpr u32 kPeriod = 8;       // one second, in frames
-  static constexpr float kRest = 0.004f;  // in g^2; estimates are only selected while there is less motion
+  static constexpr u32 kFramesPerSecond = 8;  // one second, in frames
+  static constexpr float kMaxRestMotion =
+      0.004f;  // in g^2; estimates are only selected while there is less motion
 
   enum Flags : u32 {
     // No estimates are selected in the first 62 seconds after the best estimate of the previous five-minute window.

@@ -212,14 +212,14 @@ void HeartRateScheduler::store_result(const ArbiterResult& result) {
   for (u32 i = 0; i < kHistoryChannels; ++i)
     heart_rate_history.channels[i].snapshot_mode = reports[kSnapshots + i];
   if (check.is_armed) {
-    if (check.buffered < kMaxBuffered) buffer_[check.buffered++] = result;
-    if (verdict.time || check.buffered >= kMaxBuffered) finish_check();
+    if (check.buffered < kMaxBufferedResults) buffer_[check.buffered++] = result;
+    if (verdict.time || check.buffered >= kMaxBufferedResults) finish_check();
     return;
   }
   if (check.buffered) {
     heart_rate_history.history_clear();
     // The host can write `buffered`, so it may be too large.
-    const u32 buffered = std::min<u32>(check.buffered, kMaxBuffered);
+    const u32 buffered = std::min<u32>(check.buffered, kMaxBufferedResults);
     for (u32 i = 0; i < buffered; ++i) heart_rate_history.telurix_channels_step(buffer_[i]);
     check = {};
   }
@@ -398,7 +398,7 @@ void HeartRateScheduler::set_spot_period(u16 seconds) {
   spots_.clear();
 }
 
-void HeartRateScheduler::watch_gaps(u8 on) {
+void HeartRateScheduler::enable_gap_detection(u8 on) {
   state.watches_gaps = on;
   if (on) return;
   run_.gaps.minutes_since_first = GapDetector::kNormalMinutes;

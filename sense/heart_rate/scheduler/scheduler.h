@@ -101,7 +101,7 @@ class HeartRateScheduler {
   void telurix_spot_select(u8 kind);  // a SpotKind
   void telurix_channel_switch(u32 channel, bool on);
   void set_spot_period(u16 seconds);
-  void watch_gaps(u8 on);
+  void enable_gap_detection(u8 on);
   void force(const ForcedEpisode& episode);
   void test(u8 kind);  // runs the algorithm of this episode kind as a test
 
@@ -118,7 +118,7 @@ class HeartRateScheduler {
   MotionContext motion;
 
  private:
-  static constexpr u32 kMaxBuffered = 12;
+  static constexpr u32 kMaxBufferedResults = 12;
 
   // Each of these functions handles a frame during one kind of episode. `false` means that the running algorithm does
   // not belong to this kind.
@@ -177,6 +177,6 @@ class HeartRateScheduler {
     bool has_check_record = false;
   } run_;
   // Results since the end of a check, until the host sends its verdict; their number is `check.buffered`.
-  std::array<ArbiterResult, kMaxBuffered> buffer_;
+  std::array<ArbiterResult, kMaxBufferedResults> buffer_;
 };
 extern HeartRateScheduler heart_rate_scheduler;

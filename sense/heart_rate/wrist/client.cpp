@@ -75,7 +75,7 @@ static_assert(sizeof(DecimatorReport) == 37);
 
 template <typename Report>
 void send_plain(Report&& report) {
-  telurix_number(report);
+  telurix_set_number(report);
   telurix_iface_send(&report, sizeof report);
 }
 
@@ -88,7 +88,7 @@ void classify(const accel_sample& sample, u64 begin) {
     if (wrist_settings.reports_changes_only && state == last_states[i]) continue;
     last_states[i] = state;
     RuleReport report{.time = sample.time, .rule = i, .state = state};
-    telurix_number(report);
+    telurix_set_number(report);
     static constinit StateReport state_reports[] = {StateReport(kTelurix), StateReport(kTelurix)};
     state_reports[i].send(&report, sizeof report, kSendPlain);
   }
@@ -101,7 +101,7 @@ void classify(const accel_sample& sample, u64 begin) {
 }
 
 bool telurix_raw_report_send(MotionReport& report) {
-  telurix_number(report);
+  telurix_set_number(report);
   return telurix_iface_send_wake(&report, sizeof report) == 0;
 }
 

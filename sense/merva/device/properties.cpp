@@ -20,7 +20,7 @@ namespace {
 bool has_range(std::span<const u8> value) {
   merva_cal_record record;
   std::memcpy(&record, value.data(), sizeof record);
-  return record.max_exposure <= kMervaLongestExposure && record.max_exposure >= record.min_exposure;
+  return record.max_exposure <= kMaxMervaExposure && record.max_exposure >= record.min_exposure;
 }
 
 constexpr HidProperty kProperties[] = {

@@ -20,12 +20,12 @@ inline IoStatus ignore_request(std::span<const u8>) { return IoStatus::ok; }
 
 // Performs the action if the data begins with the confirmation. Ignores further data.
 template <auto action>
-IoStatus do_if_confirmed(std::span<const u8> data) {
+IoStatus merva_run_if_confirmed(std::span<const u8> data) {
   if (data.empty() || data[0] != kClear) return IoStatus::bad_argument;
   action();
   return IoStatus::ok;
 }
 template <auto action>
 constexpr HidWriter confirmed() {
-  return writes<do_if_confirmed<action>>();
+  return writes<merva_run_if_confirmed<action>>();
 }

@@ -32,7 +32,7 @@ void end_run_state(MervaRunState state) {
     merva_chip_reset(kMervaResetPin);
     merva_chip_write_config();
   }
-  merva_summary_pace(state == kMervaTracking);
+  merva_summary_enable_ticks(state == kMervaTracking);
   if (state != kMervaTracking && state != kMervaDetecting) merva_cancel_repetition();
   merva_chip_stop(false);
   wdg_set_active(merva_watchdog, 0);

@@ -67,7 +67,7 @@ constexpr HidRequest kSensorRows[] = {
     {0x10, reads(merva_exposure.profile), writes<select_profile>()},
     {0x11, reads(merva_exposure.profiles[kMervaHostProfile]),
      writes(merva_exposure.profiles[kMervaHostProfile]), unless_host_has_access},
-    {0x12, reads(merva_exposure.limit), writes(merva_exposure.limit, kMervaLongestExposure),
+    {0x12, reads(merva_exposure.limit), writes(merva_exposure.limit, kMaxMervaExposure),
      unless_host_has_access},
     {0x13, reads(merva_output), writes<set_output>(), unless_host_has_access},
     {0x14, reads<chosen_exposure>(), writes<ignore_request>()},

@@ -30,7 +30,7 @@ u16 merva_exposure_code(u16 value) {
     u32 longest, bits;
   };
   const u32 limit = merva_exposure.limit, exposure = std::min<u32>(value, limit);
-  if (exposure > kMervaLongestExposure) return kMaxCode;
+  if (exposure > kMaxMervaExposure) return kMaxCode;
   Range range{1365, 0x1000};
   if (limit > 2730)
     range = {4095, 0};

@@ -4,10 +4,10 @@
 #include "common/types.h"
 
 enum MervaProfile : u8 { kMervaCalibratedProfile, kMervaAdjustedProfile, kMervaHostProfile, kMervaProfiles };
-constexpr u16 kMervaLongestExposure = 4095;
+constexpr u16 kMaxMervaExposure = 4095;
 
 struct MervaExposure {
-  u16 limit = kMervaLongestExposure;
+  u16 limit = kMaxMervaExposure;
   u16 profiles[kMervaProfiles] = {};
   u8 profile = kMervaCalibratedProfile;
 

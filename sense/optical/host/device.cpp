@@ -187,13 +187,13 @@ IoStatus test_gain_control(const GainTest& wanted) {
   return IoStatus::ok;
 }
 
-IoStatus set_release_time(const decltype(OpticalSettings::release)& wanted) {
+IoStatus set_report_clock(const decltype(OpticalSettings::report_clock)& wanted) {
   if (wanted.is_host_time > 1) return IoStatus::bad_argument;
   if (wanted.is_host_time) {
-    optical_settings.release.base = wanted.base;
+    optical_settings.report_clock.base = wanted.base;
     optical_settings.has_new_base = true;
   }
-  optical_settings.release.is_host_time = wanted.is_host_time;
+  optical_settings.report_clock.is_host_time = wanted.is_host_time;
   return IoStatus::ok;
 }
 
@@ -207,9 +207,9 @@ constexpr HidRequest kRows[] = {
     {0x01, reads<forced_mode>(), writes<force_mode>()},
     {0x03, reads<uses>(), clears<optical_uses_clear>()},
     {0x04, reads<light_use>(), clears<optical_stats_reset>()},
-    {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kEverything)},
+    {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kAllReports)},
     {0x06, reads(optical_settings.algorithm_reports),
-     writes(optical_settings.algorithm_reports, kEverything)},
+     writes(optical_settings.algorithm_reports, kAllReports)},
     {0x07, reads<idle_lights>(), writes(optical_acquisition.requested_off_while_idle, 1)},
     {0x09, reads(optical_settings.wakes_for_frames),
      writes(optical_settings.wakes_for_frames, 1, IoStatus::bad_argument)},
@@ -222,7 +222,7 @@ constexpr HidRequest kRows[] = {
     {0x28, reads(gain_test), writes<test_gain_control>()},
     {0x2A, reads(optical_votes_are_disabled), writes<disable_votes>()},
     {0x3B, reads(stored_byte), writes(stored_byte)},
-    {0x3F, reads(optical_settings.release), writes<set_release_time>()},
+    {0x3F, reads(optical_settings.report_clock), writes<set_report_clock>()},
     {0xA0, reads<status>(), clears<optical_status_clear>()},
     {0xB0, reads<first_host_settings>(), writes<set_host_settings>()},
     {0xB1, reads<first_host_slot>(), writes<add_host_slot>()},

@@ -23,7 +23,7 @@ void optical_record_use(u32 running, u32 enabled, const OpticalRates& rates,
                         std::span<const OpticalSample> samples);
 
 struct [[gnu::packed]] OpticalStatus {  // status of the latest frame
-  enum State : u8 { kNone = 0, kMeasures = 1, kIdle = 6 };
+  enum State : u8 { kNone = 0, kMeasuring = 1, kIdle = 6 };
   u64 time, requests;
   State state;
 };

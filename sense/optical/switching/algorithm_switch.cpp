@@ -103,7 +103,7 @@ u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value) {
   optical_alg_mode_find(group, &mode, key);
   const auto run = [](optical_alg_desc& algorithm) {
     if (algorithm.start) algorithm.start();
-    optical_alg_set_state(algorithm, kAlgorithmRuns);
+    optical_alg_set_state(algorithm, kAlgorithmRunning);
     overridden |= 1u << algorithm.alg_id;
   };
   for (optical_alg_desc* companion : optical_algs(group, kCompanionList)) {
@@ -125,7 +125,7 @@ void optical_alg_override_stop() {
   for (u8 group = 0; group < kOpticalGroups; ++group)
     for (u8 list = 0; list < kOpticalLists; ++list)
       for (optical_alg_desc* algorithm : optical_algs(group, list))
-        if (algorithm->state == kAlgorithmRuns && overridden & 1u << algorithm->alg_id)
+        if (algorithm->state == kAlgorithmRunning && overridden & 1u << algorithm->alg_id)
           optical_alg_stop(algorithm);
   overridden = 0;
   // Auxiliary algorithms also process the frames of a test, and may have begun episodes. `stop` ends these episodes,

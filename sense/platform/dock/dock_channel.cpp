@@ -79,10 +79,10 @@ KSQ_status DockChannel::attach(DockFifo* fifo, u32 channel) {
   return KSQ_ST_OK;
 }
 
-void DockChannel::expect(u32 channel, u32 events, bool on) {
+void DockChannel::enable_events(u32 channel, u32 events, bool on) {
   set_bits<EventMask>(*this, events << 4 * channel, on, displacement(instance_));
 }
-void DockChannel::expect_notice(u32 channel, bool on) {
+void DockChannel::enable_notification(u32 channel, bool on) {
   set_bits<NoticeMask>(*this, 1u << 2 * channel, on, displacement(instance_));
 }
 

@@ -17,8 +17,8 @@ class DockChannel : public KSQ_dev_handle {
   static constexpr u32 kMaxChannels = 8;
 
   KSQ_status attach(DockFifo* fifo, u32 channel);
-  void expect(u32 channel, u32 events, bool on);
-  void expect_notice(u32 channel, bool on);
+  void enable_events(u32 channel, u32 events, bool on);
+  void enable_notification(u32 channel, bool on);
   void serve_interrupt();
 
   const u32 line_, instance_;  // each processor uses its own instance

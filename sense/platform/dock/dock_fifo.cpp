@@ -55,7 +55,7 @@ KSQ_status DockFifo::control(u32 selector, u64 argument, void* result) {
       if (selector == KSQ_DOCK_ENABLE)
         block_->enable_lane(channel_, argument);
       else
-        block_->expect(channel_, kHasData, argument);
+        block_->enable_events(channel_, kHasData, argument);
       break;
     case 104:
     case 105: return KSQ_ST_INVALID;
@@ -86,16 +86,16 @@ void DockFifo::reset() {
 KSQ_status DockFifo::set_notify(Notify notify, void* context) {
   if (!block_) return KSQ_ST_NO_DEVICE;
   const bool on = notify && configuration_;
-  if (!on) block_->expect_notice(channel_, false);
+  if (!on) block_->enable_notification(channel_, false);
   notify_ = notify;
   context_ = context;
   modify<NoticeSwitch>(*this, [&](NoticeSwitch& notices) { notices.enabled = on; });
-  if (on) block_->expect_notice(channel_, true);
+  if (on) block_->enable_notification(channel_, true);
   return KSQ_ST_OK;
 }
 
 void DockFifo::serve(u32 events, bool notice) {
-  if (events) block_->expect(channel_, events, false);
+  if (events) block_->enable_events(channel_, events, false);
   if (events & kHasData) ignore(KSQ_semaphore_signal(&has_data_));
   if (events & kHasSpace) ignore(KSQ_semaphore_signal(&has_space_));
   if (notice && notify_) notify_(context_, 1);
@@ -151,7 +151,7 @@ KSQ_status DockFifo::wait_until_possible(u32 flags, u32* length, s64 limit) {
       write(registers, DataThreshold{enough});
     else
       write(registers, SpaceThreshold{enough});
-    block_->expect(channel_, receives ? kHasData : kHasSpace, true);
+    block_->enable_events(channel_, receives ? kHasData : kHasSpace, true);
     _ksq_semaphore* const event = receives ? &has_data_ : &has_space_;
     ignore(limit == kForever ? KSQ_semaphore_wait(event) : KSQ_semaphore_wait_timeout(event, left));
   }

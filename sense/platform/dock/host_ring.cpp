@@ -20,7 +20,7 @@ struct alignas(64) : HostRingIndices {
 } indices;
 u32 hidden;  // number of bytes behind the write index that belong to an incomplete packet
 
-HostRingPlace place, requested;
+HostRingLocation place, requested;
 bool is_new, is_used;
 _ksq_lock configuring;  // protects the requested settings
 gp_dma_chan* dma;
@@ -62,7 +62,7 @@ void tl_scm_remote_configure(u64 base, u32 size) {
   requested = {base, size, 3 * (size / 4)};
   is_new = true;
 }
-HostRingPlace tl_scm_remote_place() {
+HostRingLocation tl_scm_remote_location() {
   const LockGuard guard(configuring);
   return requested;
 }

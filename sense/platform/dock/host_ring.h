@@ -12,13 +12,13 @@
 #include "common/types.h"
 
 void gp_dma_channel_setup();  // called once before the first packet
-struct HostRingPlace {
+struct HostRingLocation {
   u64 base;
   u32 size;       // size including the indices
   u32 threshold;  // number of bytes after which the host is notified
 };
 void tl_scm_remote_configure(u64 base, u32 size);
-HostRingPlace tl_scm_remote_place();
+HostRingLocation tl_scm_remote_location();
 
 extern bool _comm_dock_ch_override;  // sends through the dock's FIFO even if the host provides a ring
 

@@ -14,8 +14,9 @@ struct comm_iovec {
 
 class PacketRing {
  public:
-  // The size must be a multiple of a word. `enough`: number of bytes at which sending is worthwhile.
-  constexpr explicit PacketRing(std::span<u8> space, u32 enough = 0) : enough_(enough), space_(space) {}
+  // The size must be a multiple of a word. `threshold`: number of bytes at which sending is worthwhile.
+  constexpr explicit PacketRing(std::span<u8> space, u32 threshold = 0)
+      : threshold_(threshold), space_(space) {}
 
   // Appends a packet, after setting the payload's length in its header. Returns false if there is no room.
   bool add(DockHeader header, std::span<const comm_iovec> payload);
@@ -28,7 +29,7 @@ class PacketRing {
   u32 remove_packets(u32 sent);
 
   u32 used() const { return distance(read_, committed_); }
-  bool has_enough() const { return used() >= enough_; }
+  bool has_reached_threshold() const { return used() >= threshold_; }
   u32 size() const { return static_cast<u32>(space_.size()); }
 
   u32 max_used = 0;
@@ -40,7 +41,7 @@ class PacketRing {
   u32 write(u32 at, const void* bytes, u32 length);
   u32 checksum(u32 from, u32 to) const;
 
-  const u32 enough_;
+  const u32 threshold_;
   const std::span<u8> space_;
   std::atomic<u32> read_ = 0, committed_ = 0;
 };

@@ -25,7 +25,7 @@ TEST(PacketRing, KeepsPacketsComplete) {
     const u32 size = 12 + dock_padded(static_cast<u32>(payload.size())), room = 255 - ring.used();
     const bool is_added = ring.add({.type = kDockReport, .tag = 5, .interface = 3}, parts);
     EXPECT_EQ(is_added, size <= room);
-    EXPECT_EQ(ring.has_enough(), ring.used() >= 100);
+    EXPECT_EQ(ring.has_reached_threshold(), ring.used() >= 100);
     if (is_added)
       sent.push_back(payload);
     else

@@ -54,7 +54,7 @@ u32 add(PacketRing& ring, const DockHeader& header, std::span<const comm_iovec> 
     ++tl_scm_link_errors.overflows;
     return 1;
   }
-  const bool wakes = flags & kTlUrgent || (flags & kTlBulk && ring.has_enough());
+  const bool wakes = flags & kTlUrgent || (flags & kTlBulk && ring.has_reached_threshold());
   if (wakes || notifies_always) ignore(KSQ_semaphore_signal(&to_send));
   return 0;
 }

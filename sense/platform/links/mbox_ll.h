@@ -25,11 +25,11 @@ bool mbox_ll_init(const mbox_ll_config& config);
 void mbox_ll_client_ready();  // called once, when the users of the link are ready
 void mbox_ll_begin();         // restarts the link with all endpoints; called by any thread
 
-enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoSpace, kMboxWrongContext };
+enum MboxSendResult : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoSpace, kMboxWrongContext };
 bool mbox_ll_is_open(u32 interface);  // returns whether the interface's rings can be used
 // If the other processor restarts during the call, the record is kept and sent once the new ring is set up, unless the
 // client sends its settings again anyway (`repeats_settings`). Later records are refused until then.
-MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
+MboxSendResult mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;
 u32 mbox_ll_route_index(u32 endpoint);  // returns the endpoint's index in the endpoint table of route 0

@@ -110,7 +110,7 @@ void mbox_ll_endpoint::read_ring() {
   }
 }
 
-MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts) {
+MboxSendResult mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts) {
   const LockGuard guard(sending_);
   const bool was_open = is_open();  // stored, since a restart during the write closes the endpoint
   const RingStatus answer =

@@ -35,7 +35,7 @@ class mbox_ll_endpoint final : public LinkConversation {
         log_(_mbox_ll_log[mbox_ll_route_index(number)]) {}
 
   void receive_all();
-  MboxAnswer send(u32 interface, std::span<const RingPart> parts);
+  MboxSendResult send(u32 interface, std::span<const RingPart> parts);
   void signal();
   void on_ring_corrupted(const SharedRing& ring, const char* source, u32 line);
   void client_is_ready() {

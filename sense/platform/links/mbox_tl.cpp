@@ -93,8 +93,8 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
     drop(interface->log.short_ones);
 }
 
-MboxAnswer mbox_tl_tx(Interface& interface, RingPart headers, RingPart payload) {
-  const MboxAnswer answer = mbox_ll_send(interface.id, std::array{headers, payload});
+MboxSendResult mbox_tl_tx(Interface& interface, RingPart headers, RingPart payload) {
+  const MboxSendResult answer = mbox_ll_send(interface.id, std::array{headers, payload});
   if (answer == kMboxSent)
     ++interface.messages;
   else if (mbox_tl_is_strict)
@@ -148,7 +148,7 @@ u32 mbox_tl_send_hst_cmd(u32 id, u16 command, std::span<const std::byte> payload
                                .time = microseconds_now(),
                                .response_size = 4},
                               payload.size(), interface->messages, 0, PacketVersion::hub);
-  if (const MboxAnswer answer = mbox_tl_tx(*interface, headers.bytes(), payload)) {
+  if (const MboxSendResult answer = mbox_tl_tx(*interface, headers.bytes(), payload)) {
     ++interface->log.failed_commands;
     ++totals.failed_commands;
     return answer;

@@ -28,7 +28,7 @@ IoStatus set_host_ring(const HostRing& ring) {
   return dram_begin() ? IoStatus::ok : IoStatus::error;
 }
 IoStatus get_host_ring(Writer& answer) {
-  const auto [base, size, threshold] = tl_scm_remote_place();
+  const auto [base, size, threshold] = tl_scm_remote_location();
   answer.write(base);
   answer.write(size);
   answer.write(threshold);

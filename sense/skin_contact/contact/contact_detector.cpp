@@ -15,19 +15,19 @@ void ContactDetector::arm() {
 
 void ContactDetector::disarm() {
   now_.is_armed = false;
-  if (!kContactLimits.evaluates_last_frame) close();
+  if (!kContactLimits.evaluates_last_frame) abort();
 }
 
-void ContactDetector::close() {
+void ContactDetector::abort() {
   now_.is_armed = false;
   now_.state = kIdle;
 }
 
 void ContactDetector::step(const ContactFrame& frame) {
-  if (frame.quality == ContactFrame::kNothing) return;
+  if (frame.content == ContactFrame::kNothing) return;
   const bool may_end = settings_.force == ContactSettings::kNotForced ||
                        (settings_.force == ContactSettings::kOnce && kContactLimits.ends_when_forced_once);
-  if (frame.quality == ContactFrame::kConfigured && now_.is_armed && may_end) {
+  if (frame.content == ContactFrame::kConfigured && now_.is_armed && may_end) {
     now_.is_armed = false;
     end(kOff, kForcedToEnd);
     return;
@@ -40,20 +40,20 @@ void ContactDetector::step(const ContactFrame& frame) {
   }
   switch (now_.state) {
     case kIdle: break;
-    case kWaits: wait(frame); break;
-    case kSettles: settle(frame); break;
-    case kChecks: check(frame); break;
-    case kWatches:
-    case kWatchesLong: watch(frame); break;
+    case kWaiting: wait(frame); break;
+    case kSettling: settle(frame); break;
+    case kChecking: check(frame); break;
+    case kWatching:
+    case kWatchingLong: watch(frame); break;
   }
   if (now_.result == kOff) finish();
 }
 
 void ContactDetector::begin(const ContactFrame& frame) {
-  now_.state = frame.is_modulated ? kWaits : kSettles;
+  now_.state = frame.is_modulated ? kWaiting : kSettling;
   now_.requests_modulation = false;
-  now_.after_wait = kSettles;
-  now_.after_settling = kChecks;
+  now_.after_wait = kSettling;
+  now_.after_settling = kChecking;
   now_.phase = kGainChanged | kRestarts;
   now_.postponed = 0;
   now_.cycle = 0;
@@ -71,8 +71,8 @@ void ContactDetector::wait(const ContactFrame& frame) {
   }
   now_.retries = 0;
   now_.state = now_.after_wait;
-  now_.phase = now_.state == kChecks ? kGainChanged | kRestarts : kRestarts;
-  if (now_.state == kSettles) front_end_.tune();
+  now_.phase = now_.state == kChecking ? kGainChanged | kRestarts : kRestarts;
+  if (now_.state == kSettling) front_end_.adjust_gain();
 }
 
 // Waits until gain control has finished its adjustment. If none begins within a few frames, none is necessary.
@@ -92,10 +92,10 @@ void ContactDetector::settle(const ContactFrame& frame) {
   now_.saw_settling = false;
   now_.frames_before_settling = now_.frames_settling = 0;
   now_.phase = kGainChanged | kRestarts;
-  if (now_.checks_modulated && now_.after_settling == kChecks) {
+  if (now_.checks_modulated && now_.after_settling == kChecking) {
     now_.requests_modulation = true;
-    now_.state = kWaits;
-    now_.after_wait = kChecks;
+    now_.state = kWaiting;
+    now_.after_wait = kChecking;
   } else {
     now_.state = now_.after_settling;
   }
@@ -111,7 +111,7 @@ void ContactDetector::finish() {
   now_.is_armed = false;
   now_.reason = now_.checks.reason();
   if (settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer)
-    restart_undecided();
+    discard_result();
   if (settings_.cycles) now_.reason = kCycleIsOver;
 }
 
@@ -123,7 +123,7 @@ void ContactDetector::check(const ContactFrame& frame) {
   if (found == Check::next || (found == Check::failed && ignores_failures)) {
     now_.result = kOn;
     now_.reason = kNoReason;
-    now_.state = kWatches;
+    now_.state = kWatching;
     now_.phase = kGainChanged;
     now_.watched = 0;
   } else if (found == Check::failed) {
@@ -140,11 +140,11 @@ bool ContactDetector::count_cycle() {
 void ContactDetector::fr_druv_rearm(State next, const ContactFrame& frame) {
   if (frame.is_modulated) {
     now_.requests_modulation = false;
-    now_.state = kWaits;
-    now_.after_wait = kSettles;
+    now_.state = kWaiting;
+    now_.after_wait = kSettling;
   } else {
-    now_.state = kSettles;
-    front_end_.tune();
+    now_.state = kSettling;
+    front_end_.adjust_gain();
   }
   now_.after_settling = next;
   now_.phase = kGainChanged | kRestarts;
@@ -177,16 +177,16 @@ void ContactDetector::watch(const ContactFrame& frame) {
     stop();
     return;
   }
-  if (found == Check::next) now_.state = kWatchesLong;
+  if (found == Check::next) now_.state = kWatchingLong;
   if (found == Check::retune && !keeps_undecided) {
     fr_druv_rearm(state, frame);
     return;
   }
-  if (found == Check::undecided && state == kWatches && now_.checks_modulated && frame.is_modulated &&
+  if (found == Check::undecided && state == kWatching && now_.checks_modulated && frame.is_modulated &&
       now_.watched >= kFramesWithModulation) {
     now_.requests_modulation = false;
-    now_.state = kWaits;
-    now_.after_wait = kWatches;
+    now_.state = kWaiting;
+    now_.after_wait = kWatching;
   }
 }
 
@@ -195,7 +195,7 @@ void ContactDetector::watch(const ContactFrame& frame) {
 Check ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
   // Gain control can adjust the lamp at any time. The light can then not be compared with its previous level.
   if (std::exchange(now_.drive, frame.drive) != frame.drive) now_.phase |= kGainChanged | kRestarts;
-  return now_.state == kChecks ? evaluate_first(frame) : evaluate_watched(frame);
+  return now_.state == kChecking ? evaluate_first(frame) : evaluate_watched(frame);
 }
 
 bool ContactDetector::filter(const ContactFrame& frame, ContactPhase phase) {
@@ -219,9 +219,9 @@ Check ContactDetector::evaluate_first(const ContactFrame& frame) {
 
 Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
   constexpr u16 kLongEnough = 480;
-  const ContactPhase phase = now_.state == kWatches ? ContactPhase::watch : ContactPhase::watch_long;
+  const ContactPhase phase = now_.state == kWatching ? ContactPhase::watch : ContactPhase::watch_long;
   const u32 signal = frame.light.signal();
-  if (now_.state == kWatches) {
+  if (now_.state == kWatching) {
     if (now_.phase & kGainChanged && !now_.rechecks) now_.watched = 0;
     ++now_.watched;
   }
@@ -253,14 +253,14 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
   if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, phase) == Check::failed ||
       now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, phase) == Check::failed)
     return Check::failed;
-  if (now_.state != kWatches || now_.watched < kLongEnough) return Check::undecided;
+  if (now_.state != kWatching || now_.watched < kLongEnough) return Check::undecided;
   now_.watched = 0;
   return Check::next;
 }
 
 // While there is too much light for the first photodiode, the second one may still detect skin.
 void ContactDetector::fr_druv_check_b(const ContactFrame& frame, Check level) {
-  if (!now_.uses_second || frame.second_quality != ContactFrame::kMeasured) {
+  if (!now_.uses_second || frame.second_content != ContactFrame::kMeasured) {
     now_.second_reason = kNotMeasured;
     return;
   }
@@ -270,13 +270,13 @@ void ContactDetector::fr_druv_check_b(const ContactFrame& frame, Check level) {
     now_.second_filter.clear();
     now_.second_filter.update_level(frame.second);
     if (level != Check::failed) now_.second_reason = kNoReason;
-  } else if (now_.second_reason == kNoReason && second_fails(frame)) {
+  } else if (now_.second_reason == kNoReason && second_photodiode_fails(frame)) {
     const u8 reason = now_.second_checks.reason();
     now_.second_reason = reason == kFlickersLikeLamp ? u8{kVariesTooLittle} : reason;
   }
 }
 
-bool ContactDetector::second_fails(const ContactFrame& frame) {
+bool ContactDetector::second_photodiode_fails(const ContactFrame& frame) {
   const Check level = now_.second_checks.fr_druv_level_check(frame.second, frame.is_second_clipped);
   if (level == Check::undecided) return now_.second_checks.has_too_much_light({12, 30});
   const u32 signal = frame.second.signal();

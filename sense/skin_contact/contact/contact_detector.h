@@ -19,19 +19,19 @@ struct ContactSettings {  // set by the host
 
 // Functions of gain control and the front end for the detector.
 struct ContactFrontEnd {
-  void (*tune)();             // adjusts the gain again
+  void (*adjust_gain)();
   void (*modulate)(bool on);  // switches to modulated light
 };
 
 struct ContactFrame {
-  enum Quality : u8 { kNothing, kMeasured, kConfigured };  // kConfigured: the settings have just changed
-  Quality quality;
+  enum Content : u8 { kNothing, kMeasured, kConfigured };  // kConfigured: the settings have just changed
+  Content content;
   ContactLight light;
   ContactChecks::Drive drive;
   bool is_modulated;
   bool is_clipped;  // whether samples were clipped; always false if the light is not modulated
   bool gain_settles;
-  Quality second_quality;
+  Content second_content;
   ContactLight second;
   ContactChecks::Drive second_drive;
   bool is_second_clipped;
@@ -49,7 +49,7 @@ struct ContactCounters {
 class ContactDetector {
  public:
   enum Result : u8 { kOff = 0, kOn = 1, kUndecided = 255 };
-  enum State : u8 { kIdle, kWaits, kSettles, kChecks, kWatches, kWatchesLong };
+  enum State : u8 { kIdle, kWaiting, kSettling, kChecking, kWatching, kWatchingLong };
 
   ContactDetector(const ContactSettings& settings, const ContactFrontEnd& front_end)
       : settings_(settings), front_end_(front_end) {}
@@ -57,13 +57,13 @@ class ContactDetector {
   void start() { last_state_ = kIdle; }  // called when the host begins to measure skin contact
   void arm();                            // restarts the detection with the next frame
   void disarm();                         // the next frame is the last one of the detection
-  void close();                          // ends the detection at once: the following frames have no result
+  void abort();                          // ends the detection at once: the following frames have no result
   void step(const ContactFrame& frame);
   void end(Result result, u8 reason) {
     now_.result = result;
     now_.reason = reason;
   }
-  void restart_undecided() {  // discards the result and continues
+  void discard_result() {  // discards the result and continues
     now_.is_armed = true;
     end(kUndecided, kNoReason);
   }
@@ -101,7 +101,7 @@ class ContactDetector {
   Check evaluate_watched(const ContactFrame& frame);
   bool filter(const ContactFrame& frame, ContactPhase phase);
   void fr_druv_check_b(const ContactFrame& frame, Check level);
-  bool second_fails(const ContactFrame& frame);
+  bool second_photodiode_fails(const ContactFrame& frame);
 
   const ContactSettings& settings_;
   const ContactFrontEnd front_end_;
@@ -109,7 +109,7 @@ class ContactDetector {
 
   // State since arm().
   struct Detection {
-    State state = kIdle, after_wait = kSettles, after_settling = kChecks;
+    State state = kIdle, after_wait = kSettling, after_settling = kChecking;
     u8 phase = 0;
     u8 postponed = 0;              // the `phase` of frames that could not be compared with later ones
     ContactChecks::Drive drive{};  // of the latest frame

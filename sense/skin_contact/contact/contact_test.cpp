@@ -16,7 +16,8 @@ bool is_modulated;
 
 struct Contact : ::testing::Test {
   Contact()
-      : detector(settings, {.tune = [] { ++tunings; }, .modulate = [](bool on) { is_modulated = on; }}) {
+      : detector(settings,
+                 {.adjust_gain = [] { ++tunings; }, .modulate = [](bool on) { is_modulated = on; }}) {
     tunings = 0;
     is_modulated = false;
   }
@@ -30,7 +31,7 @@ struct Contact : ::testing::Test {
       frame.light.lit = daylight + static_cast<s32>(light * (1 + pulse * wave));
       frame.second = {.lit = second_daylight + frame.light.lit - daylight, .dark = second_daylight};
       if (lamp_flickers) frame.second.blank_lit = frame.light.lit - daylight;
-      frame.gain_settles = i < 2 && detector.state() < ContactDetector::kChecks;
+      frame.gain_settles = i < 2 && detector.state() < ContactDetector::kChecking;
       frame.is_modulated = is_modulated && !ignores_modulation;
       detector.step(frame);
       if (detector.result() == ContactDetector::kUndecided) continue;
@@ -54,9 +55,9 @@ struct Contact : ::testing::Test {
 
   ContactSettings settings;
   ContactDetector detector;
-  ContactFrame frame{.quality = ContactFrame::kMeasured,
+  ContactFrame frame{.content = ContactFrame::kMeasured,
                      .drive = {.current = 50, .gain = 24},
-                     .second_quality = ContactFrame::kMeasured,
+                     .second_content = ContactFrame::kMeasured,
                      .second_drive = {.current = 50, .gain = 24}};
   float light = 2'000'000, pulse = 0.01f;
   s32 daylight = 100'000, second_daylight = 100'000;
@@ -83,7 +84,7 @@ TEST_F(Contact, IsReportedUntilTheWatchIsTakenOff) {
   detector.arm();
   EXPECT_EQ(watch(600), Results{ContactDetector::kOn});
   EXPECT_NEAR(first, 40, 5);
-  EXPECT_EQ(detector.state(), ContactDetector::kWatchesLong);
+  EXPECT_EQ(detector.state(), ContactDetector::kWatchingLong);
   light = 300'000;  // the watch is taken off
   EXPECT_EQ(watch(5), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kLevelDropped);
@@ -97,10 +98,10 @@ TEST_F(Contact, DetectionEndsWhenTheOpticalChipRestarts) {
   const u32 frames = first;
   detector.arm();
   EXPECT_EQ(watch(frames), Results{});
-  frame.quality = ContactFrame::kConfigured;
+  frame.content = ContactFrame::kConfigured;
   EXPECT_EQ(watch(1), Results{ContactDetector::kOff});
-  detector.close();
-  frame.quality = ContactFrame::kMeasured;
+  detector.abort();
+  frame.content = ContactFrame::kMeasured;
   EXPECT_EQ(watch(100), Results{});
 }
 
@@ -165,9 +166,9 @@ TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLamp) {
   EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
   detector.is_tuning_requested = true;
   watch(1);
-  ASSERT_EQ(detector.state(), ContactDetector::kSettles);
+  ASSERT_EQ(detector.state(), ContactDetector::kSettling);
   watch(3);
-  ASSERT_EQ(detector.state(), ContactDetector::kWatches);
+  ASSERT_EQ(detector.state(), ContactDetector::kWatching);
   light /= 3;
   daylight = 6'300'000;
   EXPECT_EQ(watch(1), Results{});
@@ -288,7 +289,7 @@ TEST_F(Contact, RestartedDetectionWaitsForANewGainAdjustment) {
   detector.arm();
   frame.gain_settles = false;
   detector.step(frame);
-  EXPECT_EQ(detector.state(), ContactDetector::kSettles);
+  EXPECT_EQ(detector.state(), ContactDetector::kSettling);
 }
 
 TEST_F(Contact, CountsFailedGainAdjustments) {

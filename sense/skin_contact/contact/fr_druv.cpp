@@ -13,8 +13,9 @@
 FerraneSettings ferrane_settings;
 
 namespace {
-ContactDetector detector(ferrane_settings.contact, {.tune = [] { agc_client_enable(kAgcContactClient, 1); },
-                                                    .modulate = contact_modulate});
+ContactDetector detector(ferrane_settings.contact,
+                         {.adjust_gain = [] { agc_client_enable(kAgcContactClient, 1); },
+                          .modulate = contact_modulate});
 
 // Combines the detector's result with that of contact_check_frame(), an additional check that depends on the chip
 // generation.
@@ -26,7 +27,7 @@ void combine(u8 other_reason) {
   if (!other_ends_contact && detector.result() != ContactDetector::kOff) return;
   if (force == ContactSettings::kAlways || (force == ContactSettings::kOnce && reason == kNoReason) ||
       (force == ContactSettings::kUnlessLightsDiffer && other_reason == kNoReason)) {
-    detector.restart_undecided();
+    detector.discard_result();
     return;
   }
   const bool other_counts =
@@ -120,12 +121,12 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   writer.write(frame.drive.gain);
   writer.write(frame.drive.current);
   writer.write(u32{input.status()});
-  writer.write(frame.quality);
+  writer.write(frame.content);
   writer.write(frame.second.lit);
   writer.write(frame.second.dark);
   writer.write(frame.second_drive.gain);
   writer.write(static_cast<u8>(frame.is_second_clipped));
-  writer.write(frame.second_quality);
+  writer.write(frame.second_content);
   detector.write_snapshot(writer, kContactGeneration.has_blanks);
   ferrane_iface_send_wake(report, kHead + size);
 }
@@ -158,24 +159,24 @@ void fr_druv_frame_flags(u16 status) {
 u32 fr_druv_process(const AlgorithmInput& input) {
   fr_druv_frame_flags(input.status());
   const ContactFrame frame = contact_measure(input, detector.uses_second());
-  if (frame.quality == ContactFrame::kNothing)
+  if (frame.content == ContactFrame::kNothing)
     detector.end(ContactDetector::kUndecided, kNoReason);
   else
     detector.step(frame);
   enum SnapshotMode : u8 { kEachFrame = 1, kWithResults = 2 };
   const u8 snapshots = ferrane_settings.contact.snapshot_mode;
-  if (frame.quality != ContactFrame::kNothing &&
+  if (frame.content != ContactFrame::kNothing &&
       (snapshots == kEachFrame ||
        (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided)))
     report_snapshot(input, frame);
   combine(contact_check_frame(input));
   apply_host_result();
   const bool is_always_reported =
-      ferrane_settings.contact.always_reports && frame.quality != ContactFrame::kNothing;
+      ferrane_settings.contact.always_reports && frame.content != ContactFrame::kNothing;
   if (detector.result() != ContactDetector::kUndecided || is_always_reported) report_result(input.head.time);
   if (detector.result() == ContactDetector::kOff) {
     // Another frame arrives before the mode ends. It must not report contact again.
-    detector.close();
+    detector.abort();
     ignore(ferrane_mode_request(0));
   }
   report_summary(input, frame);

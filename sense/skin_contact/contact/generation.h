@@ -7,7 +7,7 @@
 #include "sense/skin_contact/contact/contact_detector.h"
 #include "sense/skin_contact/contact/summary.h"
 
-struct ContactGeneration {
+struct ContactHardwareTraits {
   u64 requests;  // the detector's measurements, as a request to the arbiter (optical/arbiter.h)
   u8 snapshot;   // number of the report with all data on which the detector's decision is based
   u16 snapshot_size;
@@ -16,7 +16,7 @@ struct ContactGeneration {
   ContactMotion no_motion;        // reported in summaries if the movement is unknown
   ContactSettings settings = {};  // initial settings
 };
-extern const ContactGeneration kContactGeneration;
+extern const ContactHardwareTraits kContactGeneration;
 
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second);
 void contact_switch_gain_control(bool on);

@@ -21,7 +21,7 @@ void StillnessTrigger::begin_window() {
 }
 
 // Returns the largest variance of an axis, including this frame.
-u32 StillnessTrigger::variance_with(const PimboMotion& motion) {
+u32 StillnessTrigger::update_variance(const PimboMotion& motion) {
   if (motion.variance) return *motion.variance;
   if (motion.acceleration) variance_.add(*motion.acceleration);
   return float_to_uq_sat(24, variance_.largest(kPimboVarianceCorrection));
@@ -43,7 +43,7 @@ bool StillnessTrigger::evaluate_window(const PimboMotion& motion, u32 rate, bool
     return false;
   }
   record_.frames = ++frames_;
-  record_.motion = variance_with(motion);
+  record_.motion = update_variance(motion);
   if (2 * frames_ < 5 * rate) return false;
 
   record_.is_evaluated = true;

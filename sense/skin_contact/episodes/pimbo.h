@@ -77,7 +77,7 @@ class StillnessTrigger {
  private:
   bool evaluate_window(const PimboMotion& motion, u32 rate, bool is_active, const PimboStillness& settings);
   void begin_window();
-  u32 variance_with(const PimboMotion& motion);
+  u32 update_variance(const PimboMotion& motion);
 
   Record record_{};
   u32 rate_ = 0, frames_ = 0, still_windows_ = 0;

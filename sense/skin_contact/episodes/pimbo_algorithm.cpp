@@ -214,4 +214,4 @@ void pimbo_on_mode_changed(u32, u32) {
 }
 
 constinit optical_alg_desc pimbo{
-    .state = kAlgorithmRuns, .alg_id = kPimbo, .process_companion = pimbo_process, .stop = pimbo_stop};
+    .state = kAlgorithmRunning, .alg_id = kPimbo, .process_companion = pimbo_process, .stop = pimbo_stop};

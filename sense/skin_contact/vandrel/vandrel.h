@@ -24,7 +24,7 @@ extern VandrelSettings vandrel_settings;
 
 // In the mode kVandrelEpisodes, the device measures for about 20 seconds at a time. Such an episode begins when the
 // wrist is at rest and the previous episodes are long enough ago.
-enum VandrelMode : u8 { kVandrelIdle, kVandrelMeasures, kVandrelEpisodes };
+enum VandrelMode : u8 { kVandrelIdle, kVandrelMeasuring, kVandrelEpisodes };
 u8 vandrel_mode();
 
 u32 vandrel_report_send(const void* report, u32 length);

@@ -54,7 +54,7 @@ class VandrelCycle {
   bool is_complete() const;
   void finish(VandrelRow* row);
   // Returns whether too many of the completed rows lack data.
-  bool misses_too_much() const { return missing_.is_too_much(); }
+  bool misses_too_many_rows() const { return missing_.exceeds_limit(); }
   void clear_missing() { missing_ = {}; }  // forgets the rows with missing data that have been counted so far
 
   // Counts the rows with missing data. Only a limited number is tolerated until the count restarts.
@@ -63,12 +63,12 @@ class VandrelCycle {
     void vandrel_subst_count(bool is_missing) {
       in_turn_ = is_missing ? in_turn_ + 1 : 0;
       all_ += is_missing;
-      was_too_much_ |= in_turn_ > kMaxInTurn || all_ >= kMax;
+      was_too_much_ |= in_turn_ > kMaxConsecutive || all_ >= kMax;
     }
-    bool is_too_much() const { return was_too_much_; }
+    bool exceeds_limit() const { return was_too_much_; }
 
    private:
-    static constexpr u32 kMaxInTurn = 16, kMax = 17;
+    static constexpr u32 kMaxConsecutive = 16, kMax = 17;
     u32 in_turn_ = 0, all_ = 0;
     bool was_too_much_ = false;
   };

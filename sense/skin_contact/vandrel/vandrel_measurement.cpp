@@ -10,7 +10,7 @@ namespace {
 constexpr u16 kSlowRate = 64;
 enum Diagnostic : u32 { kSamplesRecord = 12, kFrameNote = 13 };
 
-enum State : u8 { kStopped, kStarted, kRuns, kComplete } state;
+enum State : u8 { kStopped, kStarted, kRunning, kComplete } state;
 VandrelCycle cycle;  // initialised with the first frame
 
 #pragma pack(push, 1)
@@ -196,8 +196,8 @@ void send_row(const AlgorithmInput& input) {
   cycle.finish(&report.row);
   evaluate_rest(input, continuous);
   store_motion(input);
-  if (cycle.misses_too_much()) measurement.flags |= VandrelRow::kTooManyMissing;
-  if (measurement.missing_motion.is_too_much()) measurement.flags |= VandrelRow::kTooLittleMotion;
+  if (cycle.misses_too_many_rows()) measurement.flags |= VandrelRow::kTooManyMissing;
+  if (measurement.missing_motion.exceeds_limit()) measurement.flags |= VandrelRow::kTooLittleMotion;
   const bool is_full = ++measurement.rows >= row_limit(continuous);
   if (!continuous && (is_full || measurement.flags & kDisturbances ||
                       (measurement.flags & kUnrest && measurement.rest_evaluations >= kMaxTries)))
@@ -220,11 +220,11 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
   enum Reason : u8 { kNotOptical, kNotRunning, kNotMarked };
   constexpr u32 kMeasurements = 0x1FFE;  // frames are ignored while the gain of these measurements settles
   if (input.head.kind != kSampleSection) return skip(input, kNotOptical, 2);
-  if (state != kStarted && state != kRuns) return skip(input, kNotRunning, 2);
+  if (state != kStarted && state != kRunning) return skip(input, kNotRunning, 2);
   const u16 number = static_cast<u16>(input.head.number);
   if (state == kStarted) {
     if (!(input.status() & kFrameBeginsVandrel)) return skip(input, kNotMarked, 0);
-    state = kRuns;
+    state = kRunning;
     measurement.flags = VandrelRow::kFirst;
     measurement.next_number = number;
     cycle.begin(has_fast_pulse(input));
@@ -232,7 +232,7 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
   if (number != measurement.next_number) measurement.flags |= VandrelRow::kFollowsGap;
   measurement.next_number = static_cast<u16>(number + 1);
   if (vandrel_settings.reports_samples) send_samples(input);
-  if (input.context.gain_state & kMeasurements) return 0;
+  if (input.context.gain_flags & kMeasurements) return 0;
   if (!measurement.has_sent_start) send_start_report(input);
   collect(input);
   if (input.power) store_power(*input.power);

@@ -19,7 +19,7 @@ static_assert(sizeof(MotionReport) == 20);
 // Reports wake the host, except for debugging records and during the continuous measurement.
 u32 flags_of(const void* report) {
   const u8 id = *static_cast<const u8*>(report);
-  return vandrel_mode() == kVandrelMeasures || id == 0x90 || id == 0x91 ? kSendPlain : kSendWithWake;
+  return vandrel_mode() == kVandrelMeasuring || id == 0x90 || id == 0x91 ? kSendPlain : kSendWithWake;
 }
 }  // namespace
 

@@ -10,7 +10,7 @@
 namespace {
 constexpr u32 kEpisodeVote = 1;
 
-enum Phase : u8 { kStarts, kWaits, kMeasures, kMeasured };
+enum Phase : u8 { kStarting, kWaiting, kMeasuring, kMeasured };
 struct {
   Phase now, next;
   u64 first_time, episode_start, episode_duration;
@@ -42,7 +42,7 @@ void begin_episode(u64 time) {
   static u16 sequence;
   scheduler.episode_start = time;
   const EpisodeStartReport report{
-      .sequence = sequence++, .tag = vandrel_settings.report_tag, .time = optical_release_time(time)};
+      .sequence = sequence++, .tag = vandrel_settings.report_tag, .time = optical_report_time(time)};
   vandrel_episode_send(&report, sizeof report);
   hw_arbiter_client_vote(kEpisodeVote);
 }
@@ -62,13 +62,13 @@ void start_automatically(u64 time) {
   if (!reference) reference = time;
   if (time - reference < u64{delay} * kTicksPerSecond) return;
   on = 0;
-  if (scheduler.now != kMeasures) scheduler.next = kMeasures;
+  if (scheduler.now != kMeasuring) scheduler.next = kMeasuring;
 }
 
 // If the host has set its own time, the frame's time is converted to it, because the host also specifies the times of
 // previous episodes in its own time.
 bool is_spacing_sufficient(u64 frame_time) {
-  const u64 time = optical_release_time(frame_time);
+  const u64 time = optical_report_time(frame_time);
   const auto& [start_delay, after_last_but_one, after_anchor] = vandrel_settings.spacing;
   const auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
   return (!anchor || time - anchor >= after_anchor) &&
@@ -78,24 +78,25 @@ bool is_spacing_sufficient(u64 frame_time) {
 void restart_waiting() {
   scheduler.still_windows = 0;
   scheduler.rest.vandrel_motion_stats_clear();
-  scheduler.next = kWaits;
+  scheduler.next = kWaiting;
 }
 
 void step(u64 time, bool has_result) {
   constexpr u32 kStillWindows = 14;
   const WristRest& rest = scheduler.rest;
   switch (scheduler.now) {
-    case kStarts:
+    case kStarting:
       if (!scheduler.first_time) scheduler.first_time = time;
       if (time - scheduler.first_time >= vandrel_settings.spacing.start_delay) restart_waiting();
       break;
-    case kWaits:
+    case kWaiting:
       if (has_result)
         scheduler.still_windows =
             rest.movement() == WristRest::kStill && rest.is_level() ? scheduler.still_windows + 1 : 0;
-      if (scheduler.still_windows >= kStillWindows && is_spacing_sufficient(time)) scheduler.next = kMeasures;
+      if (scheduler.still_windows >= kStillWindows && is_spacing_sufficient(time))
+        scheduler.next = kMeasuring;
       break;
-    case kMeasures:
+    case kMeasuring:
       scheduler.episode_duration = time - scheduler.episode_start;
       if (!vandrel_window_is_complete()) break;
       scheduler.rest.vandrel_motion_stats_clear();
@@ -110,13 +111,13 @@ void step(u64 time, bool has_result) {
 // frame requests it again.
 void process_next_frame(u64 time) {
   if (scheduler.next == scheduler.now) return;
-  if (scheduler.next >= kMeasures) {
-    const u8 enable = scheduler.next == kMeasures ? kVandrelMeasurement : kVandrelPause,
-             disable = scheduler.now == kMeasures ? kVandrelMeasurement : kVandrelPause;
+  if (scheduler.next >= kMeasuring) {
+    const u8 enable = scheduler.next == kMeasuring ? kVandrelMeasurement : kVandrelPause,
+             disable = scheduler.now == kMeasuring ? kVandrelMeasurement : kVandrelPause;
     if (optical_alg_switch_request(kVandrelGroup, enable, disable) != 0) return;
   }
   scheduler.now = scheduler.next;
-  if (scheduler.now == kMeasures) begin_episode(time);
+  if (scheduler.now == kMeasuring) begin_episode(time);
 }
 
 u32 vandrel_scheduler_process(const AlgorithmInput& input) {
@@ -140,7 +141,7 @@ u32 vandrel_scheduler_start() {
 }
 
 u32 vandrel_scheduler_stop() {
-  if (scheduler.now == kMeasures && scheduler.next == kMeasures) vandrel_episode_end();
+  if (scheduler.now == kMeasuring && scheduler.next == kMeasuring) vandrel_episode_end();
   return 0;
 }
 

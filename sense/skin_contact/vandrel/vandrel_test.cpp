@@ -110,14 +110,14 @@ TEST_F(SlowMeasurements, StartDelayBeginsAgainWhenTheSchedulerRestarts) {
 // then refer to the same clock.
 TEST_F(SlowMeasurements, IntervalBetweenMeasurementsFollowsTheHostsClock) {
   constexpr u64 kNow = 3 * kHour;
-  optical_settings.release = {.is_host_time = 1, .base = kNow};
+  optical_settings.report_clock = {.is_host_time = 1, .base = kNow};
   optical_settings.has_new_base = true;
   vandrel_settings.episodes.anchor = kNow;
   wear(29 * 60);
   EXPECT_EQ(running, 18);
   wear(2 * 60);
   EXPECT_EQ(running, 16);
-  optical_settings.release = {};
+  optical_settings.report_clock = {};
 }
 
 // At the end of an episode, the scheduler switches to another algorithm. The optical software may refuse that for some
@@ -139,7 +139,7 @@ TEST_F(SlowMeasurements, ReportTheirEndOnlyOnce) {
 // The host may set its time, or correct it, while the scheduler waits or measures.
 TEST_F(SlowMeasurements, StartAndEndOnTimeDespiteChangesOfTheHostsClock) {
   const auto set_time = [](u64 time) {
-    optical_settings.release = {.is_host_time = 1, .base = time};
+    optical_settings.report_clock = {.is_host_time = 1, .base = time};
     optical_settings.has_new_base = true;
   };
   vandrel_settings.auto_start = {1, 10};
@@ -155,7 +155,7 @@ TEST_F(SlowMeasurements, StartAndEndOnTimeDespiteChangesOfTheHostsClock) {
   wear(1);
   EXPECT_EQ(running, 18);
   EXPECT_NEAR(static_cast<double>(last_duration) / kSecond, 21, 1);
-  optical_settings.release = {};
+  optical_settings.report_clock = {};
 }
 
 // The scheduler sends motion reports only between episodes. During an episode, the measurement algorithm sends them.
@@ -214,9 +214,9 @@ TEST(SlowMeasurementRows, UpTo16IncompleteRowsAreAccepted) {
     row_with(52);
     row_with(0);
   }
-  EXPECT_FALSE(cycle.misses_too_much());
+  EXPECT_FALSE(cycle.misses_too_many_rows());
   row_with(1);
-  EXPECT_TRUE(cycle.misses_too_much());
+  EXPECT_TRUE(cycle.misses_too_many_rows());
 }
 
 TEST(SlowMeasurementRows, ContainThePulseAsMeasuredIfItIsSlow) {

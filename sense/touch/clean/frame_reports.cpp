@@ -13,7 +13,7 @@
 
 TouchLatch touch_latch;
 CleanImages last_images;
-ShownImage shown_image;
+ReportedImage shown_image;
 
 namespace {
 constexpr u32 kMaxContacts = kTracks - 1, kReportFlags = 1;
@@ -69,7 +69,7 @@ struct {
 
 // Returns which image of the glass the report contains: the controller's own image, or the measured or cleaned one that
 // replaces it. Only firmware with `clean_frame` replaces images.
-ShownImage chosen_image() {
+ReportedImage chosen_image() {
   constexpr u8 kSnapshot = 0x40, kDefault = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
   const bool is_replaced = (touch_settings.image & ~kSnapshot) == kDefault &&
                            touch_settings.processing & kShowsFrames &&
@@ -79,7 +79,7 @@ ShownImage chosen_image() {
 }
 
 void replace_image() {
-  const ShownImage shown = std::exchange(shown_image, kOwnImage);
+  const ReportedImage shown = std::exchange(shown_image, kOwnImage);
   if (shown == kOwnImage) return;
   const auto& image = shown == kCleanedImage ? last_images.cleaned : last_images.measured;
   std::memcpy(stored.bytes + sizeof(FrameReportHeader), image,

@@ -10,8 +10,8 @@ extern struct CleanImages { s16 measured[kCleanNodes], cleaned[kCleanNodes]; } l
 
 // The image that the host receives in the controller's report: the controller's own image, or one of CleanImages
 // instead.
-enum ShownImage : u8 { kOwnImage, kCleanedImage, kMeasuredImage };
-extern ShownImage shown_image;
+enum ReportedImage : u8 { kOwnImage, kCleanedImage, kMeasuredImage };
+extern ReportedImage shown_image;
 
 void update_latch(const CleanFrame& frame);
 u8 report_contacts(const CleanFrame& frame, u32 flags);  // returns the number of contacts

@@ -53,7 +53,7 @@ void find_touches(const CleanFrame& frame) {
   images.reference = image_of(grid, frame.force);
   const ScreeningFrame screened{.grid = grid,
                                 .timing = memory.record.timing,
-                                .figures = figures_of(grid, images.signal),
+                                .figures = image_statistics(grid, images.signal),
                                 .is_touch_active = false,
                                 .frames_until_large = 1,
                                 .may_show_hand = may_show_hand,

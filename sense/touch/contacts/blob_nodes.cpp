@@ -23,7 +23,7 @@ void grow_box(TouchBlob& blob, Node node) {
   blob.last_column = std::max(blob.last_column, static_cast<u8>(node.column));
 }
 
-void empty(TouchBlob& blob) {
+void clear_blob(TouchBlob& blob) {
   blob.nodes = {};
   blob.size = blob.weight = 0;
 }

@@ -7,4 +7,4 @@ u32 slot_of(const TouchContacts& contacts, Node node, u32 first = kFreeNodes);
 // Adds the node to the blob, and removes it from the free nodes.
 void add_node(TouchContacts& contacts, u32 slot, Node node);
 void grow_box(TouchBlob& blob, Node node);
-void empty(TouchBlob& blob);
+void clear_blob(TouchBlob& blob);

@@ -45,8 +45,8 @@ u32 touched_edges(const TouchGrid& grid, const TouchImage& image, const TouchBlo
 }
 
 s32 weak_score(const TouchGrid& grid, const TouchBlob& blob) {
-  const s32 faint = (fade(blob.density, 76, 102) + fade(blob.strength, 64, 128)) / 2;
-  return share(faint, fade(tulvo_edge_flags(grid, blob.position), 0, 400));
+  const s32 faint = (ramp_down(blob.density, 76, 102) + ramp_down(blob.strength, 64, 128)) / 2;
+  return scale(faint, ramp_down(tulvo_edge_flags(grid, blob.position), 0, 400));
 }
 
 s32 wide_score(const ContactRules& rules, const TouchBlob& blob) {
@@ -54,7 +54,8 @@ s32 wide_score(const ContactRules& rules, const TouchBlob& blob) {
   if (blob.edges > 2) return 256;
   const s32 area = (blob.last_row - blob.first_row + 1) * (blob.last_column - blob.first_column + 1);
   const s32 fill = blob.weight * 256 / area / 3;
-  const s32 flat = fade(blob.density, share(rules.min_density, blob.strength), share(307, blob.strength));
+  const s32 flat =
+      ramp_down(blob.density, scale(rules.min_density, blob.strength), scale(307, blob.strength));
   return std::max(flat, std::clamp((fill - 179) * 256 / 25, 0, 256));
 }
 }  // namespace

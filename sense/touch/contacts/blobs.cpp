@@ -124,7 +124,7 @@ void drop_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
   constexpr s32 kSmall = 19;
   for (TouchBlob& blob : contacts.live_blobs())
     if (blob.size <= kSmall && blob.peak <= tulvo_node_threshold(grid, true, blob.peak_node(), kMinBusyPeak))
-      empty(blob);
+      clear_blob(blob);
 }
 
 // Returns the height of the saddle between two blobs: the highest value at which their nodes touch. Where two nodes
@@ -147,7 +147,7 @@ s16 saddle(const TouchImage& image, const TouchBlob& a, const TouchBlob& b) {
 // is larger if little of the glass is touched, so that two fingers remain separate.
 s32 merging_height(const TouchGrid& grid, s32 average, const TouchBlob& a, const TouchBlob& b) {
   if (grid.is_outermost(a.peak_node()) && grid.is_outermost(b.peak_node())) return 179;
-  return 217 + (26 * fade(average, 81, 102) >> 8);
+  return 217 + (26 * ramp_down(average, 81, 102) >> 8);
 }
 
 s32 average_of_touched(const TouchGrid& grid, const TouchImage& image) {
@@ -162,7 +162,7 @@ void merge(TouchBlob& from, TouchBlob& into) {
   grow_box(into, {from.first_row, from.first_column});
   grow_box(into, {from.last_row, from.last_column});
   into.size += from.size;
-  empty(from);
+  clear_blob(from);
 }
 
 void merge_blobs(const TouchGrid& grid, const TouchImage& measured, const TouchImage& image,
@@ -174,7 +174,7 @@ void merge_blobs(const TouchGrid& grid, const TouchImage& measured, const TouchI
     for (auto b = a + 1; b != blobs.end() && a->size; ++b) {
       if (!b->size) continue;
       const s32 top = std::min(image[a->peak_node()], image[b->peak_node()]);
-      if (share(merging_height(grid, average, *a, *b), top) < saddle(image, *a, *b)) merge(*a, *b);
+      if (scale(merging_height(grid, average, *a, *b), top) < saddle(image, *a, *b)) merge(*a, *b);
     }
 }
 

@@ -93,10 +93,10 @@ Node neighbour(const TouchImage& image, const TouchContacts& contacts, const Bor
 class Responses {
  public:
   Responses(const TouchImage& image, std::span<const BorderPlace> places, bool is_clean) {
-    float* const first = values_ + kFilterReach;
+    float* const first = values_ + kFilterRadius;
     for (std::size_t i = 0; i < places.size(); ++i) first[i] = response(image, places[i], is_clean);
-    std::copy_n(first + places.size() - kFilterReach, kFilterReach, values_);
-    std::copy_n(first, kFilterReach, first + places.size());
+    std::copy_n(first + places.size() - kFilterRadius, kFilterRadius, values_);
+    std::copy_n(first, kFilterRadius, first + places.size());
   }
   float filtered(const BorderFilterRow& filter, std::size_t node) const {
     float sum = 0;
@@ -105,7 +105,7 @@ class Responses {
   }
 
  private:
-  float values_[kMaxBorderNodes + 2 * kFilterReach];
+  float values_[kMaxBorderNodes + 2 * kFilterRadius];
 };
 }  // namespace
 

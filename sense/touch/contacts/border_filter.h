@@ -18,8 +18,8 @@ struct BorderWeights {
 constexpr BorderWeights kWeightsOf8Rows{20, 20, 16, 12, 12}, kWeightsOf7Rows{20, 25, 15, 15, 14},
     kWeightsOfSmallCleanGlass{17, 17, 17, 17, 17}, kWeightsOfLargeCleanGlass{20, 20, 20, 20, 20};
 
-constexpr u32 kFilterReach = 4;  // number of nodes on either side that influence a node
-using BorderFilterRow = std::array<float, 2 * kFilterReach + 1>;
+constexpr u32 kFilterRadius = 4;  // number of nodes on either side that influence a node
+using BorderFilterRow = std::array<float, 2 * kFilterRadius + 1>;
 
 template <std::size_t kLength>
 using BorderEquations = std::array<std::array<double, kLength>, kLength>;
@@ -80,7 +80,7 @@ constexpr auto border_filter(const BorderWeights& weights) {
   std::array<BorderFilterRow, kLength> filter{};
   for (u32 i = 0; i < kLength; ++i)
     for (u32 j = 0; j < filter[i].size(); ++j) {
-      const double weight = solved[i][(i + kLength + j - kFilterReach) % kLength];
+      const double weight = solved[i][(i + kLength + j - kFilterRadius) % kLength];
       filter[i][j] = static_cast<float>(weight < kNothing ? 0 : weight);
     }
   return filter;

@@ -90,7 +90,7 @@ void find_edge_contacts(const TouchGrid& grid, const ContactRules& rules, const 
     if (!is_top && !(blob.first_row >= grid.rows && blob.last_row == grid.rows + 1)) continue;
     make_faint(blob, kStrength);
     tulvo_clamp_to_border(grid, blob, is_top);
-    if (blob.peak < rules.min_edge_peak) empty(blob);
+    if (blob.peak < rules.min_edge_peak) clear_blob(blob);
     return;
   }
   find_edge_contact(grid, rules, image, {1, 2, true}, contacts);

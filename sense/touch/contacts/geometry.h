@@ -24,11 +24,11 @@ inline s16 tulvo_vec_magnitude(TouchPosition a, TouchPosition b) {
 }
 
 // Returns a weight in 256ths: 256 up to `full`, 0 from `none` on, and a linear transition between them.
-constexpr s32 fade(s32 value, s32 full, s32 none) {
+constexpr s32 ramp_down(s32 value, s32 full, s32 none) {
   if (value <= full) return 256;
   return value >= none ? 0 : 256 * (none - value) / (none - full);
 }
-constexpr s32 share(s32 share, s32 value) { return share * value / 256; }
+constexpr s32 scale(s32 share, s32 value) { return share * value / 256; }
 constexpr s32 blend(s32 share, s32 value, s32 other) { return (share * value + (256 - share) * other) / 256; }
 
 enum EdgeFlags : u16 { kNearLeft = 0x100, kNearRight = 0x200, kNearBottom = 0x400, kNearTop = 0x800 };

@@ -123,7 +123,7 @@ void update_weak_score(const TouchBlob& blob, TouchTrack& track) {
     track.touched_down = track.position;
     return;
   }
-  const s32 faded = share(kFading, track.weak_score);
+  const s32 faded = scale(kFading, track.weak_score);
   if (track.contact_class > ContactClass::now_accepted) {
     track.weak_score = tulvo_vec_magnitude(track.touched_down, track.position) >= kFarAway ? 0 : faded;
     return;
@@ -140,7 +140,7 @@ void update_wide_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack&
   if (blob.edges < 2) track.wide_frames = std::min(track.wide_frames, kMaxDistanceFromEdges);
   const s32 weight =
       track.wide_frames < 4 ? 217 : static_cast<s32>(std::min(2 * track.wide_frames + 211, 256u));
-  const s32 faded = share(weight, track.wide_score);
+  const s32 faded = scale(weight, track.wide_score);
   if (!grid.is_large)
     track.wide_score = std::max(faded, blob.wide_score);
   else
@@ -182,7 +182,7 @@ bool has_absorbed(const TouchTrack& other, const TouchTrack& track) {
   const u16 angle = static_cast<u16>(std::abs(track.shape.orientation - other.shape.orientation));
   const bool is_across = angle > kAcross && angle < kAlong;
   const auto has_grown = [](s32 by, s32 before, s32 now) {
-    return share(kMinSharedSize, static_cast<s16>(by + before)) < now;
+    return scale(kMinSharedSize, static_cast<s16>(by + before)) < now;
   };
   const s16 major = is_across ? track.shape.minor : track.shape.major;
   const s16 minor = is_across ? track.shape.major : track.shape.minor;

@@ -29,7 +29,7 @@ struct DrawnGlass {
     begin_frame(time += 16, memory.record.timing, contacts);
     const ScreeningFrame screened{.grid = grid,
                                   .timing = memory.record.timing,
-                                  .figures = figures_of(grid, frame.signal),
+                                  .figures = image_statistics(grid, frame.signal),
                                   .is_touch_active = is_touch_active,
                                   .frames_until_large = static_cast<u8>(is_touch_active ? 6 : 3),
                                   .may_show_hand = may_show_hand,

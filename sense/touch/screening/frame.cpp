@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-TouchFigures figures_of(const TouchGrid& grid, const TouchImage& image) {
+ImageStatistics image_statistics(const TouchGrid& grid, const TouchImage& image) {
   constexpr s16 kTouched = 20, kStrong = 101, kFinger = 500, kFullFinger = 440, kLargeInside = 600,
                 kFaint = 84;
   constexpr s32 kManyOfColumn = 5, kLargeContact = 3;
-  TouchFigures figures{.largest = -32768, .largest_inside = -32768};
+  ImageStatistics figures{.largest = -32768, .largest_inside = -32768};
   s16 largest_on_border = -32768;
   s32 border = 0, beside = 0, inside = 0, strong_inside = 0;
   s32 columns[kGridColumns] = {};

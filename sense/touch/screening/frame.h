@@ -12,19 +12,19 @@ enum TouchStages : u32 {
 };
 
 // Statistics of the nodes' values in the signal image.
-struct TouchFigures {
+struct ImageStatistics {
   s16 largest, largest_inside;
   s32 mean_inside;
   s32 touched, touched_on_border;  // numbers of nodes
   s32 border_difference;           // sum by which the border nodes exceed their neighbours
   bool touches_left, touches_right, has_large_contact;
 };
-TouchFigures figures_of(const TouchGrid& grid, const TouchImage& image);
+ImageStatistics image_statistics(const TouchGrid& grid, const TouchImage& image);
 
 struct ScreeningFrame {
   const TouchGrid& grid;
   const TouchTiming& timing;
-  TouchFigures figures;
+  ImageStatistics figures;
   bool is_touch_active;
   // Number of successive frames in which something must cover the glass before it counts as a large object.
   u8 frames_until_large;

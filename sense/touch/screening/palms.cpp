@@ -15,7 +15,7 @@ bool began_at_palm(const ScreeningFrame& frame, const ScreeningRecord& record, c
          (track.start.x > left + 3 * width / 4 && record.right_edge.is_on);
 }
 
-void watch(const TouchFigures& figures, bool began_at_palm, PalmRecord& palm) {
+void watch(const ImageStatistics& figures, bool began_at_palm, PalmRecord& palm) {
   const auto keep_largest = [](u8& largest, s32 value) {
     largest = std::max(largest, static_cast<u8>(value));
   };

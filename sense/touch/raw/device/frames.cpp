@@ -96,7 +96,7 @@ void find_touches(const RawFrame& raw) {
   frame.is_touch_active = images.is_touch_active();
   const ScreeningFrame screened{.grid = grid,
                                 .timing = memory.record.timing,
-                                .figures = figures_of(grid, frame.signal),
+                                .figures = image_statistics(grid, frame.signal),
                                 .is_touch_active = frame.is_touch_active,
                                 .frames_until_large = static_cast<u8>(frame.is_touch_active ? 6 : 3),
                                 .may_show_hand = allows_hand(touch_settings.rate),

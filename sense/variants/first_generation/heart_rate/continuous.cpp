@@ -122,7 +122,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   if (!arbiter) return kNotProcessed;
   if (was_started) arbiter->begin(input.head.time);
 
-  const bool is_skipped = uses_network && input.context.gain_state >> kMeasurement & 1;
+  const bool is_skipped = uses_network && input.context.gain_flags >> kMeasurement & 1;
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_skipped);
   if (!is_skipped) {
     if (was_skipped) arbiter->variance_arbiter_reset_state();

@@ -87,7 +87,8 @@ void VarianceArbiter::advance() {
     feed_network();
     update_signal_quality();
   }
-  if (flags_ & VarianceTracker::kHalfPeriod && motion() >= VarianceTracker::kRest) ++state_.motion_count;
+  if (flags_ & VarianceTracker::kHalfPeriod && motion() >= VarianceTracker::kMaxRestMotion)
+    ++state_.motion_count;
   if (flags_ & VarianceTracker::kWindowClosed) result_ = make_result();
 }
 

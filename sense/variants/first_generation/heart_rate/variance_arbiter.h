@@ -49,7 +49,7 @@ class VarianceArbiter {
   void variance_tracker_reset();
 
  private:
-  static constexpr u32 kPeriod = VarianceTracker::kPeriod, kRows = 32, kWarmUp = 17 * kPeriod;
+  static constexpr u32 kPeriod = VarianceTracker::kFramesPerSecond, kRows = 32, kWarmUp = 17 * kPeriod;
 
   void advance();
   void feed_network();

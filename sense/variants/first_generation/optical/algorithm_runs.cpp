@@ -61,7 +61,7 @@ u32 fill_motion(OpticalFrame& frame, u32 rate, u32 motion_rate) {
     motion[k] = {.present = 1, .rate = static_cast<u16>(motion_rate)};
     if (!motion_rate)
       motion[k].status = kMotionNotRequested;
-    else if (motion_at(time - distance * (count - k), &motion[k]) != MotionAt::known)
+    else if (motion_at(time - distance * (count - k), &motion[k]) != MotionLookup::known)
       motion[k].status = kMotionMissing;
   }
   return count + 1;

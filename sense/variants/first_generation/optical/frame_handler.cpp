@@ -36,7 +36,7 @@ FrameQueue<OpticalFrame, 40> frames;
 // modes (`is_last`).
 void run_algorithms(bool is_last) {
   frames.release(algorithms_need_motion(), !is_last, [](OpticalFrame& frame, const MotionSample& motion) {
-    frame.motion_section.time = optical_release_time(frame.sample_section.time);
+    frame.motion_section.time = optical_report_time(frame.sample_section.time);
     optical_features_step({.time = frame.sample_section.time,
                            .samples = frame.sample,
                            .codes = std::span(frame.keys.codes).first(frame.keys.count),
@@ -76,7 +76,7 @@ void on_configuration_confirmed(u32* flags) {
 
 void record_use(const OpticalFrame& frame) {
   const u64 requests = frame.keys.requests;
-  optical_status = {frame.sample_section.time, requests, OpticalStatus::kMeasures};
+  optical_status = {frame.sample_section.time, requests, OpticalStatus::kMeasuring};
   optical_record_use(
       frame.context.running, frame.context.enabled,
       {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
@@ -135,7 +135,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       const ProbedScope probe(kGainControlProbe);
       agc_step(std::span(frame.sample).first(frame.keys.count),
                std::span(frame.keys.codes).first(frame.keys.count), frame.sample_section.time);
-      frame.context.gain_state = agc_settling();
+      frame.context.gain_flags = agc_settling();
     }
     record_use(frame);
     if (running_modes.update(flags | endings)) restart_context_numbers();

@@ -2,9 +2,9 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constinit optical_alg_desc idle_heart_rate{.state = kAlgorithmRuns, .alg_id = kIdleHeartRate};
-constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRuns, .alg_id = kIdleFerrane, .resource = 1};
-constinit optical_alg_desc idle_vandrel{.state = kAlgorithmRuns, .alg_id = kIdleVandrel};
+constinit optical_alg_desc idle_heart_rate{.state = kAlgorithmRunning, .alg_id = kIdleHeartRate};
+constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRunning, .alg_id = kIdleFerrane, .resource = 1};
+constinit optical_alg_desc idle_vandrel{.state = kAlgorithmRunning, .alg_id = kIdleVandrel};
 constinit optical_alg_desc fast_gain_control =
     gain_control_only<kAgcFastLightClient, 0x0000'0010'0000'0010>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =

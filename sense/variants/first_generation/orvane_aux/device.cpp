@@ -44,7 +44,7 @@ enum ClientMode : u8 { kOff, kUnknownMode, kStreamMode, kSingleMode };
 bool can_change_to(u8 mode) {
   switch (orvane_aux.state()) {
     case State::kIdle: return mode != kUnknownMode;
-    case State::kStreams: return mode == kOff || mode == kStreamMode;
+    case State::kStreaming: return mode == kOff || mode == kStreamMode;
     case State::kSingle: return mode == kOff || mode == kSingleMode;
     default: return false;
   }
@@ -133,8 +133,8 @@ IoStatus set_step_directly(const Pair& wanted) {
 u8 measuring() {
   switch (orvane_aux.state()) {
     case State::kIdle: return 0;
-    case State::kStartsStream:
-    case State::kStreams: return 1;
+    case State::kStartingStream:
+    case State::kStreaming: return 1;
     case State::kSingle: return 2;
     default: return 255;
   }

@@ -42,9 +42,9 @@ CommStatus AuxiliaryFrontEnd::request(AuxRunMode wanted) {
   const State state = this->state();
   if (state == kOff) return CommStatus::not_now;
   if (wanted == kAuxStopped) {
-    if (state == kStartsStream) return CommStatus::not_now;
+    if (state == kStartingStream) return CommStatus::not_now;
   } else {
-    if (state == kStopsStream || state == kStopsSingle) return CommStatus::not_now;
+    if (state == kStoppingStream || state == kStoppingSingle) return CommStatus::not_now;
     if (state != kIdle && (wanted == kAuxSingle) != (state == kSingle)) return CommStatus::failed;
   }
   requested_mode_ = wanted;
@@ -56,7 +56,7 @@ CommStatus AuxiliaryFrontEnd::mode_set(u32 mode, u32 value) {
   constexpr u32 kMaxValue = 31, kSteps[] = {3, 5};
   if (mode > kAuxStepsOff || value > kMaxValue) return CommStatus::bad_argument;
   const bool is_switch = mode == kAuxStepsOn || mode == kAuxStepsOff;
-  if (state() != (is_switch ? kIdle : kStreams)) return CommStatus::wrong_state;
+  if (state() != (is_switch ? kIdle : kStreaming)) return CommStatus::wrong_state;
   if (is_switch) {
     registers.set(kAuxStepOff, mode == kAuxStepsOff);
   } else {
@@ -130,7 +130,7 @@ CommStatus AuxiliaryFrontEnd::coeff_upload() {
 // Only bring_up() clears `was_stopping_`, when it sends the clients the last record of the stream. The chip may fail
 // again before that.
 void AuxiliaryFrontEnd::on_state_lost() {
-  if (next_state() == kStopsStream || next_state() == kStopsSingle) was_stopping_ = true;
+  if (next_state() == kStoppingStream || next_state() == kStoppingSingle) was_stopping_ = true;
   state_ = kOff;
 }
 
@@ -168,10 +168,10 @@ void AuxiliaryFrontEnd::bring_up() {
 AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next_state() const {
   switch (state_) {
     case kIdle:
-      if (requested_mode_ == kAuxStream) return kStartsStream;
+      if (requested_mode_ == kAuxStream) return kStartingStream;
       return requested_mode_ == kAuxSingle ? kSingle : kIdle;
-    case kStreams: return requested_mode_ == kAuxStopped ? kStopsStream : kStreams;
-    case kSingle: return requested_mode_ == kAuxStopped ? kStopsSingle : kSingle;
+    case kStreaming: return requested_mode_ == kAuxStopped ? kStoppingStream : kStreaming;
+    case kSingle: return requested_mode_ == kAuxStopped ? kStoppingSingle : kSingle;
     default: return state_;
   }
 }
@@ -188,15 +188,15 @@ void AuxiliaryFrontEnd::update_state(AuxStatus status) {
                        : record_.samples[kAuxSamples - 1].measured.whole_tag().is_last != 0;
   };
   switch (state_) {
-    case kStartsStream:
+    case kStartingStream:
       if (!status.begins_stream) {
         restart();
         return;
       }
-      state_ = kStreams;
+      state_ = kStreaming;
       write_back();
       return;
-    case kStreams:
+    case kStreaming:
       if (status.is_streaming)
         kelsund_clients_call();
       else
@@ -208,8 +208,8 @@ void AuxiliaryFrontEnd::update_state(AuxStatus status) {
       else
         restart();
       return;
-    case kStopsStream:
-    case kStopsSingle:
+    case kStoppingStream:
+    case kStoppingSingle:
       if (is_last()) state_ = kIdle;
       kelsund_clients_call();
       return;
@@ -225,7 +225,7 @@ void AuxiliaryFrontEnd::kelsund_clients_call() {
 // Functions that process the received frames.
 
 bool AuxiliaryFrontEnd::check(AuxStatus status) {
-  const bool runs = state_ == kStreams || state_ == kSingle;
+  const bool runs = state_ == kStreaming || state_ == kSingle;
   const struct {
     bool happened;
     AuxError error;

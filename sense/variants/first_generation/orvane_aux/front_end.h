@@ -30,7 +30,16 @@ struct AuxClient {
 
 class AuxiliaryFrontEnd final : public FrontEnd {
  public:
-  enum State : u32 { kOff, kIdle, kStartsStream, kStreams, kStopsStream, kUnused, kSingle, kStopsSingle };
+  enum State : u32 {
+    kOff,
+    kIdle,
+    kStartingStream,
+    kStreaming,
+    kStoppingStream,
+    kUnused,
+    kSingle,
+    kStoppingSingle
+  };
 
   constexpr AuxiliaryFrontEnd(Sequencer& sequencer, PinController& pins, const AuxClient& client)
       : FrontEnd(frames_),
@@ -92,7 +101,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   void kelsund_clients_call();
   CommStatus checked(bool is_answered);
   State next_state() const;  // returns the state that follows, with the change requested by `requested_mode_`
-  bool is_streaming() const { return state_ >= kStreams && state_ <= kUnused; }
+  bool is_streaming() const { return state_ >= kStreaming && state_ <= kUnused; }
   bool is_single() const { return state_ >= kSingle; }
 
   ChipLink link_;

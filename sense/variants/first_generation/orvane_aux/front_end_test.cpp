@@ -39,7 +39,7 @@ struct AuxiliaryTest : testing::Test {
   void stream() {
     EXPECT_EQ(front_end.request(kAuxStream), CommStatus::ok);
     board.run_for(soc::kSecond);
-    EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams);
+    EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreaming);
   }
 
   FrontEndBoard<soc::OrvaneAuxiliary> board{5};
@@ -78,7 +78,7 @@ TEST_F(AuxiliaryTest, RestartsTheChipOnlyAfterTheSecondBadFrame) {
     board.chip.faults = 1 << 2;
     board.run_for(200 * soc::kMillisecond);
     EXPECT_EQ(front_end.errors.log[kAuxResets], before + restarts);
-    EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams);
+    EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreaming);
   }
   EXPECT_EQ(front_end.errors.log[kAuxStatus2], 2u);
 }
@@ -91,7 +91,7 @@ TEST_F(AuxiliaryTest, ResumesStreamingAfterThePowerFailed) {
     board.chip.set_power(false);
     board.chip.set_power(true);
     board.run_for(200 * soc::kMillisecond + i * soc::kMillisecond * 3 / 2);
-    ASSERT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams) << i;
+    ASSERT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreaming) << i;
     ASSERT_FALSE(received.empty());
     EXPECT_TRUE(received[0].flags & kKelsundRestarted) << i;
   }
@@ -153,6 +153,6 @@ TEST_F(AuxiliaryTest, WatchdogRestartsTheChipUntilItAnswers) {
     front_end.on_watchdog_timeout();
   }
   board.run_for(200 * soc::kMillisecond);
-  EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams);
+  EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreaming);
 }
 }  // namespace

@@ -123,9 +123,9 @@ START(quolla, start);
 CommStatus te_quolla_state_set(u32 state) {
   if (state == quolla_state) return CommStatus::ok;
   if (state >= kQuollaStates) KSQ_abort("te_quolla_state_set unknown state %d", state);
-  if (state == kQuollaOpen && quolla_state == kQuollaMeasures) return CommStatus::wrong_state;
+  if (state == kQuollaOpen && quolla_state == kQuollaMeasuring) return CommStatus::wrong_state;
   CommStatus result = CommStatus::ok;
-  if (state == kQuollaMeasures)
+  if (state == kQuollaMeasuring)
     result = measure();
   else if (quolla_state == kQuollaOpen)
     result = commit();

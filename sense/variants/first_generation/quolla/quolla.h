@@ -5,7 +5,7 @@
 #include "sense/platform/comm_status.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 
-enum QuollaState : u32 { kQuollaIdle, kQuollaOpen, kQuollaMeasures, kQuollaStates = 4 };
+enum QuollaState : u32 { kQuollaIdle, kQuollaOpen, kQuollaMeasuring, kQuollaStates = 4 };
 extern u8 quolla_state;
 CommStatus te_quolla_state_set(u32 state);  // fails if the set-up refers to missing slots or patterns
 

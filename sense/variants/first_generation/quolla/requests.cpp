@@ -19,12 +19,12 @@ IoStatus while_open() { return quolla_state == kQuollaOpen ? IoStatus::ok : IoSt
 IoStatus set_mode(const u8& key) {
   // heart_rate_mode() returns kQuollaKey only after the front end has been configured for the host's measurement. Until
   // then, `quolla_state` shows that the measurement has been requested.
-  const bool ends_quolla = heart_rate_mode() == kQuollaKey || quolla_state == kQuollaMeasures;
+  const bool ends_quolla = heart_rate_mode() == kQuollaKey || quolla_state == kQuollaMeasuring;
   const OpticalClientState& client = optical_clients[kHeartRateClient];
   const bool is_busy = client.requested != client.none;  // heart_rate_set_mode() then refuses every key
   if ((key != kQuollaKey && !ends_quolla) || is_busy) return heart_rate_set_mode(key);
   if (quolla_state == kQuollaOpen) return IoStatus::not_permitted;
-  const u32 before = quolla_state, state = key == kQuollaKey ? kQuollaMeasures : kQuollaIdle;
+  const u32 before = quolla_state, state = key == kQuollaKey ? kQuollaMeasuring : kQuollaIdle;
   if (const CommStatus result = te_quolla_state_set(state); !result) return comm_status_to_hid_status(result);
   const IoStatus status = heart_rate_set_mode(key);
   if (status != IoStatus::ok) quolla_state = static_cast<u8>(before);
@@ -34,7 +34,7 @@ IoStatus set_mode(const u8& key) {
 u8 is_open() { return quolla_state == kQuollaOpen; }
 IoStatus open(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (quolla_state == kQuollaMeasures) return IoStatus::not_permitted;
+  if (quolla_state == kQuollaMeasuring) return IoStatus::not_permitted;
   return comm_status_to_hid_status(te_quolla_state_set(on));
 }
 

@@ -111,7 +111,7 @@ u8 LightCheck::evaluate(const AlgorithmInput& input, float seconds) {
     tune();
     return LightComparison::kNothing;
   }
-  is_busy_ = (input.context.gain_state & kLightCheckChanges) != 0;
+  is_busy_ = (input.context.gain_flags & kLightCheckBusy) != 0;
   if (is_busy_) {
     tuning_seconds_ = 0;
     must_restart_ = true;

@@ -60,7 +60,7 @@ constexpr Failures kFirstFailures{"[FR_DRUV_PARSE_BLANK]: invalid modtype",
     kSecondFailures{"[FR_DRUV_PARSE_BLANK_2]: invalid modtype", "[FR_DRUV_PARSE_2]: invalid modtype"};
 
 struct Measured {
-  ContactFrame::Quality quality = ContactFrame::kNothing;
+  ContactFrame::Content content = ContactFrame::kNothing;
   ContactFrame::Origin origin{};
   ContactLight light;
   ContactChecks::Drive drive{};
@@ -78,7 +78,7 @@ Measured measure(const AlgorithmInput& input, u32 photodiode, const Failures& fa
   }
   const OpticalSample* const sample = optical_slot_find(input, sample_code(kSignal, photodiode));
   if (!sample) return result;
-  result.quality = ContactFrame::kMeasured;
+  result.content = ContactFrame::kMeasured;
   result.origin = {selected_light(*sample), selected_photodiode(*sample)};
   result.is_modulated = is_modulated(*sample);
   result.is_clipped = result.is_modulated && sample->flags & kSampleClipped;
@@ -104,7 +104,7 @@ ContactSummary::Lights summary_of(const LightComparison::Set& set) {
 }
 }  // namespace
 
-constinit const ContactGeneration kContactGeneration{
+constinit const ContactHardwareTraits kContactGeneration{
     .requests = 0x20'0000'4001,
     .snapshot = 0x92,
     .snapshot_size = 1291,
@@ -119,15 +119,15 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
   }
   const auto [first, second] = photodiodes;
   Measured a = measure(input, first, kFirstFailures);
-  if (input.status() & kFrameRestarted) a.quality = ContactFrame::kConfigured;
+  if (input.status() & kFrameRestarted) a.content = ContactFrame::kConfigured;
   const Measured b = uses_second ? measure(input, second, kSecondFailures) : Measured();
-  return {.quality = a.quality,
+  return {.content = a.content,
           .light = a.light,
           .drive = a.drive,
           .is_modulated = a.is_modulated,
           .is_clipped = a.is_clipped,
-          .gain_settles = (input.context.gain_state & kGainSettles) != 0,
-          .second_quality = b.quality,
+          .gain_settles = (input.context.gain_flags & kGainSettling) != 0,
+          .second_content = b.content,
           .second = b.light,
           .second_drive = b.drive,
           .is_second_clipped = b.is_clipped,

@@ -62,10 +62,10 @@ TEST_F(SecondGenerationHeartRate, ReportsTheHeartRateEveryFiveSeconds) {
     ASSERT_EQ(reports.size(), 24u);
     EXPECT_NEAR(reports.back()[17], heart_rate, 3);
     EXPECT_EQ(reports.back()[20], 1) << "not sure of " << heart_rate;
-    wrist.context.gain_state = 1 << 2;
+    wrist.context.gain_flags = 1 << 2;
     wrist.run(variance_arbiter, 20);
     EXPECT_EQ(reports.size(), 24u);
-    wrist.context.gain_state = 0;
+    wrist.context.gain_flags = 0;
     EXPECT_EQ(variance_arbiter.stop(), 0u);
   }
 }
@@ -78,9 +78,9 @@ TEST_F(SecondGenerationHeartRate, NewMeasurementBeginsOnlyAfterPausesOverFiveMin
   const auto measure = [&](u32 seconds) {
     start(variance_arbiter, wrist);
     wrist.run(variance_arbiter, 10);
-    wrist.context.gain_state = 1 << 2;  // gain control changes the light
+    wrist.context.gain_flags = 1 << 2;  // gain control changes the light
     wrist.run(variance_arbiter, 1);
-    wrist.context.gain_state = 0;
+    wrist.context.gain_flags = 0;
     wrist.run(variance_arbiter, 10);
     EXPECT_EQ(variance_arbiter.stop(), 0u);
     wrist.head.time += seconds * sensing_second;
@@ -114,7 +114,7 @@ TEST_F(SecondGenerationHeartRate, SendsLightValuesOfThePhotodiodeSelectedByTheHo
     EXPECT_EQ(field<u32>(block, 22), 0x600u);
     EXPECT_GT(field<float>(block, 26), 0);
     EXPECT_EQ(field<s32>(block, 22 + 36), 65536);
-    wrist.context.gain_state = settling;
+    wrist.context.gain_flags = settling;
     wrist.run(drossel, 1);
     EXPECT_EQ(reports.size(), 8u);
     EXPECT_EQ(drossel.stop(), 0u);

@@ -99,7 +99,7 @@ void send_evaluation(const DrosselHeartRate* algorithm, u64 time) {
            quality.score,
            detector.irregularity(),
            detector.median_rate(),
-           detector.blend()};
+           detector.irregularity_score()};
   static_assert(sizeof record == 48);
   telurix_bulk_send(kDetectorRecord, time, record);
 }
@@ -110,7 +110,7 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   heart_rate_statistics.missing_samples += algorithm->add(frame_of(input));
   times = algorithm->times();
   if (const auto* const bins = algorithm->new_bins(); bins && heart_rate_diagnostics[kSampleBinRecords])
-    send_bins_record(input.head.time, {bins->flagged(0)}, bins->missing(), bins->flags());
+    send_bins_record(input.head.time, {bins->flagged_count(0)}, bins->missing_count(), bins->flags());
 
   const u32 flags = algorithm->flags(), half_second = algorithm->half_second_flags();
   FrameContext& context = input.context;
@@ -135,7 +135,7 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
   if (!algorithm) return kNotProcessed;
   if (was_started) algorithm->begin(input.head.time);
 
-  const bool is_faulty = !optical_mode_fault_free(input.context.gain_state, kAgcContinuousClient);
+  const bool is_faulty = !optical_mode_fault_free(input.context.gain_flags, kAgcContinuousClient);
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_faulty);
   if (!is_faulty) {
     if (was_faulty) algorithm->drossel_state_reset();

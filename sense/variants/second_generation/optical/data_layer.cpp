@@ -114,7 +114,7 @@ void run_if_due(u8 group, optical_alg_desc& algorithm, const ResourceRates& rate
   const u16 status = frame.sample[0].status;
   const bool is_replayed = status & kFrameIsReplayed;
   // The algorithm may have been stopped after this frame was measured.
-  if (algorithm.state != kAlgorithmRuns) return;
+  if (algorithm.state != kAlgorithmRunning) return;
   if (status & kFlags[group].begins) reset_frame_counts(algorithm);
   algorithm.pending_flags |= status;
   const u32 rate = algorithm.resource ? rates.skin : rates.heart_rate;

@@ -15,7 +15,7 @@ TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {
   constexpr u8 kAlgorithm = 2;
   static u32 number;
   static optical_alg_desc algorithm{
-      .state = kAlgorithmRuns, .alg_id = kAlgorithm, .process = [](const AlgorithmInput& input) {
+      .state = kAlgorithmRunning, .alg_id = kAlgorithm, .process = [](const AlgorithmInput& input) {
         number = input.head.number;
         return 0u;
       }};
@@ -49,10 +49,10 @@ TEST(OpticalDataLayer, AlgorithmsWithDifferentRatesLearnOfARestartOnce) {
   };
   static Seen heart_rate, skin;
   static optical_alg_desc algorithms[] = {
-      {.state = kAlgorithmRuns,
+      {.state = kAlgorithmRunning,
        .alg_id = kHeartRate,
        .process = [](const AlgorithmInput& input) { return heart_rate.add(input), 0u; }},
-      {.state = kAlgorithmRuns,
+      {.state = kAlgorithmRunning,
        .alg_id = kSkinContact,
        .resource = 1,
        .process = [](const AlgorithmInput& input) { return skin.add(input), 0u; }}};

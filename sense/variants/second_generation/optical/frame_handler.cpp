@@ -59,7 +59,7 @@ void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
 void release(SecondOpticalFrame& frame, const MotionSample& motion) {
   static u32 number;
   frame.motion_section.number = number++;
-  frame.motion_section.time = optical_release_time(frame.sample_section.time);
+  frame.motion_section.time = optical_report_time(frame.sample_section.time);
   fill_motion(frame, motion);
   optical_features_step({.time = frame.sample_section.time,
                          .samples = frame.sample,
@@ -82,13 +82,13 @@ void control_gain(SecondOpticalFrame& frame) {
   agc_step(std::span(frame.sample).first(count), std::span(keys).first(count), frame.sample_section.time);
   watch_gains(frame.keys.requests);
   record_gain_steps(std::span(keys).first(count), frame.sample_section.time);
-  frame.context.gain_state = agc_settling();
+  frame.context.gain_flags = agc_settling();
 }
 
 void record_use(const SecondOpticalFrame& frame) {
   optical_status = {
       frame.sample_section.time, frame.keys.requests,
-      front_end_state() == FrontEndState::idle ? OpticalStatus::kIdle : OpticalStatus::kMeasures};
+      front_end_state() == FrontEndState::idle ? OpticalStatus::kIdle : OpticalStatus::kMeasuring};
   optical_record_use(
       frame.context.running, frame.context.enabled,
       {optical_dal_slot_rate(kHeartRateResource, frame), optical_dal_slot_rate(kSkinResource, frame)},

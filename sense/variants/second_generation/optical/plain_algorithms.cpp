@@ -3,8 +3,8 @@
 
 namespace {
 constinit optical_alg_desc idle_heart_rate{
-    .state = kAlgorithmRuns, .alg_id = kIdleHeartRate, .configure = configure_plain<0x01'0000'0000>};
-constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRuns,
+    .state = kAlgorithmRunning, .alg_id = kIdleHeartRate, .configure = configure_plain<0x01'0000'0000>};
+constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRunning,
                                         .alg_id = kIdleFerrane,
                                         .resource = 1,
                                         .configure = configure_plain<0x40'0000'0000>};

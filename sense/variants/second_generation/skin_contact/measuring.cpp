@@ -46,7 +46,7 @@ ContactLight light_of(const OpticalSample& sample) {
   return light;
 }
 
-ContactFrame::Quality quality_of(const OpticalSample* sample) {
+ContactFrame::Content content_of(const OpticalSample* sample) {
   if (!sample) return ContactFrame::kNothing;
   const u16 flags = sample->flags;
   if (sample->status & kFrameRestarted) return ContactFrame::kConfigured;
@@ -66,7 +66,7 @@ QuickLight quick_light(const AlgorithmInput& input) {
   const OpticalSample* const sample = find(input, kFirstHalf, true);
   if (!sample) return {};
   const ContactLight light = light_of(*sample);
-  const bool is_usable = quality_of(sample) == ContactFrame::kMeasured;
+  const bool is_usable = content_of(sample) == ContactFrame::kMeasured;
   return {.source = is_usable ? QuickLight::kUsable : QuickLight::kConfigured,
           .is_flagged = sample->flags != 0,
           .lit = light.lit,
@@ -93,7 +93,7 @@ void report_quick_check(u64 time, bool moves) {
 }
 }  // namespace
 
-constinit const ContactGeneration kContactGeneration{
+constinit const ContactHardwareTraits kContactGeneration{
     .requests = 0x4000'0000'0010,
     .snapshot = 0x90,
     .snapshot_size = 681,
@@ -105,10 +105,10 @@ constinit const ContactGeneration kContactGeneration{
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
   const OpticalSample* const first = find(input, kFirstHalf, false);
   const OpticalSample* const second = uses_second ? find(input, kOtherHalves, false) : nullptr;
-  ContactFrame frame{.quality = quality_of(first),
-                     .gain_settles = !optical_mode_fault_free(input.context.gain_state, kAgcContactClient),
-                     .second_quality = quality_of(second)};
-  if (input.status() & kFrameRestarted) frame.quality = ContactFrame::kConfigured;
+  ContactFrame frame{.content = content_of(first),
+                     .gain_settles = !optical_mode_fault_free(input.context.gain_flags, kAgcContactClient),
+                     .second_content = content_of(second)};
+  if (input.status() & kFrameRestarted) frame.content = ContactFrame::kConfigured;
   if (first) {
     frame.light = light_of(*first);
     frame.drive = drive_of(*first);

@@ -30,7 +30,7 @@ void QuickCheck::begin() {
 }
 
 void QuickCheck::restart() {
-  countdown_ = kCountdown;
+  settling_frames_ = kSettlingFrames;
   is_first_check_ = true;
   discard_light();
 }
@@ -50,18 +50,18 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
     has_record_ = true;
     return reason_;
   }
-  if (moves) countdown_ = 0;
+  if (moves) settling_frames_ = 0;
   // If gain control has adjusted the lamp, the light cannot be compared with its previous level.
   if (std::exchange(drive_, light.drive) != light.drive) discard_light();
   switch (light.source) {
     case QuickLight::kNone: restart(); [[fallthrough]];
     case QuickLight::kConfigured:
       has_record_ = true;
-      countdown_ = kCountdown;
+      settling_frames_ = kSettlingFrames;
       break;
     case QuickLight::kUsable:
-      if (countdown_)
-        has_record_ = --countdown_ == 0;
+      if (settling_frames_)
+        has_record_ = --settling_frames_ == 0;
       else
         reason_ = check_light(light, ratio);
       break;
@@ -103,7 +103,7 @@ u8 QuickCheck::accumulate(u32 difference, u8 ratio) {
 
 QuickCheck::Record QuickCheck::record(u64 time, const QuickLight& light, bool moves, u8 ratio) const {
   const u8 source = light.source == QuickLight::kUsable ? 0x81 : 0x83;
-  Record record{.kind = static_cast<u8>(source + 4 * moves + 8 * (countdown_ != 0)),
+  Record record{.kind = static_cast<u8>(source + 4 * moves + 8 * (settling_frames_ != 0)),
                 .reason = static_cast<u8>(reason_ == kLowLight ? 4 : reason_ == kSaturatedAtOnce),
                 .ratio = ratio,
                 .time = time,

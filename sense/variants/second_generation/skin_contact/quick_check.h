@@ -33,21 +33,22 @@ class QuickCheck {
 
   struct [[gnu::packed]] Record {
     u8 kind, reason;
-    s8 three = -3;
+    s8 constant = -3;
     u8 ratio;
-    u8 zeros[3];
+    u8 reserved1[3];
     u32 differences[4], averages[12];  // the oldest first
     u64 time;
     u32 reference;
     u8 low_averages;
     u16 frames_out_of_range;
-    u8 more_zeros[12];
+    u8 reserved2[12];
   };
   static_assert(sizeof(Record) == 98);
   Record record(u64 time, const QuickLight& light, bool moves, u8 ratio) const;
 
  private:
-  static constexpr u32 kCountdown = 40;  // frames that are ignored after a restart or a change of settings
+  static constexpr u32 kSettlingFrames =
+      40;  // frames that are ignored after a restart or a change of settings
 
   void restart();
   void discard_light();  // forgets the previous light
@@ -56,7 +57,7 @@ class QuickCheck {
 
   void (*const tune_)();
   ContactChecks::Drive drive_{};  // of the latest frame
-  u32 countdown_ = kCountdown;
+  u32 settling_frames_ = kSettlingFrames;
   bool is_first_check_ = true, has_tuned_ = false, has_record_ = false;
   u16 frames_out_of_range_ = 0;
   std::array<u32, 4> differences_{};

@@ -19,5 +19,5 @@ struct BeatQuality {
 };
 
 // Sorts the valid intervals; zeros follow them. Returns nothing if there are too few.
-using BeatIntervals = std::array<float, DrosselBeats::kKept>;
+using BeatIntervals = std::array<float, DrosselBeats::kMaxBeats>;
 std::optional<BeatQuality> evaluate_beats(const DrosselBeats& beats, BeatIntervals& sorted);

@@ -7,7 +7,7 @@
 
 class DrosselBeats {
  public:
-  static constexpr u32 kTables = 5, kKept = 45;
+  static constexpr u32 kTables = 5, kMaxBeats = 45;
   static constexpr u32 kRate = 16;  // samples per second, of which half are interpolated
 
   bool add(float light);                         // returns whether there was a beat
@@ -15,8 +15,8 @@ class DrosselBeats {
   u32 table() const { return table_; }
 
   // The newest entry comes first; a zero ends the list.
-  const std::array<float, kKept>& intervals() const { return intervals_; }  // in samples
-  const std::array<float, kKept>& peaks() const { return peaks_; }
+  const std::array<float, kMaxBeats>& intervals() const { return intervals_; }  // in samples
+  const std::array<float, kMaxBeats>& peaks() const { return peaks_; }
 
  private:
   static constexpr u32 kTaps = 18;
@@ -31,5 +31,5 @@ class DrosselBeats {
   std::array<float, kTaps> pulse_{};  // the latest outputs of the band-pass filter; the newest comes last
   float last_output_ = 0, peak_ = 0;
   float since_beat_ = 0;  // time since the latest beat, in samples
-  std::array<float, kKept> intervals_{}, peaks_{};
+  std::array<float, kMaxBeats> intervals_{}, peaks_{};
 };

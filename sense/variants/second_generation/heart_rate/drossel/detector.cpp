@@ -34,7 +34,7 @@ void DrosselDetector::close_window(bool has_best) {
   const u32 best = tracker_.best().heart_rate;
   rates_.add(has_best ? best : 0);
   irregularity_ = rates_.irregularity(best);
-  blend_ = 0.5f * irregularity_ + 0.5f * (0.7f * quality_.spread + 0.3f * quality_.regularity);
+  irregularity_score_ = 0.5f * irregularity_ + 0.5f * (0.7f * quality_.spread + 0.3f * quality_.regularity);
 }
 
 void DrosselDetector::choose_table() {

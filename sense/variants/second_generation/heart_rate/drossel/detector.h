@@ -27,7 +27,9 @@ class DrosselDetector {
   const VarianceTracker& tracker() const { return tracker_; }
   float median_rate() const { return rates_.median(); }
   float irregularity() const { return irregularity_; }
-  float blend() const { return blend_; }  // combines all signs of an irregular heartbeat
+  float irregularity_score() const {
+    return irregularity_score_;
+  }  // combines all signs of an irregular heartbeat
 
  private:
   void close_window(bool has_best);
@@ -41,5 +43,5 @@ class DrosselDetector {
   VarianceTracker tracker_;
   RateHistory rates_;
   float smooth_rate_ = 72;
-  float irregularity_ = 0, blend_ = 0;
+  float irregularity_ = 0, irregularity_score_ = 0;
 };

@@ -90,7 +90,7 @@ TEST(Drossel, DistinguishesRegularFromIrregularHeartbeats) {
     irregular.pulse.beats_per_minute = any(irregular.random);
     irregular.wear(1);
   }
-  EXPECT_LT(regular.detector.blend(), 0.4f);
+  EXPECT_LT(regular.detector.irregularity_score(), 0.4f);
   EXPECT_LT(irregular.detector.estimate().confidence, regular.detector.estimate().confidence - 20);
 }
 }  // namespace

@@ -25,7 +25,7 @@ void DrosselHeartRate::drossel_state_reset() {
 void DrosselHeartRate::restart_detector() {
   std::construct_at(&detector_, tables_);
   motion_count_ = 0;
-  min_motion_ = VarianceTracker::kRest;
+  min_motion_ = VarianceTracker::kMaxRestMotion;
 }
 
 void DrosselHeartRate::restart(const DrosselTables& tables) {
@@ -90,7 +90,7 @@ void DrosselHeartRate::advance() {
 
 void DrosselHeartRate::update_motion() {
   const float motion = detector_.tracker().motion();
-  if (motion >= VarianceTracker::kRest) ++motion_count_;
+  if (motion >= VarianceTracker::kMaxRestMotion) ++motion_count_;
   if (motion > min_motion_) return;
   min_motion_ = motion;
   const BeatIntervals& intervals = detector_.intervals();
@@ -114,8 +114,9 @@ ArbiterResult DrosselHeartRate::make_result() {
                                     .wear_score = wear_.value(),
                                     .min_confidence = kMinConfidence});
   if (detector_.quality().score <= kMinScore) result.flags |= ArbiterResult::kPoorBeats;
-  if (is_irregular(tracker.best().heart_rate, detector_.blend())) result.flags |= ArbiterResult::kIrregular;
+  if (is_irregular(tracker.best().heart_rate, detector_.irregularity_score()))
+    result.flags |= ArbiterResult::kIrregular;
   result.variability = static_cast<u16>(std::min(state_.variability, 65535.f));
-  min_motion_ = VarianceTracker::kRest;
+  min_motion_ = VarianceTracker::kMaxRestMotion;
   return result;
 }

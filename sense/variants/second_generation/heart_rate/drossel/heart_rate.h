@@ -79,7 +79,7 @@ class DrosselHeartRate {
 
   // Values collected since the last result.
   u8 motion_count_ = 0;  // number of half-second periods with motion
-  float min_motion_ = VarianceTracker::kRest;
+  float min_motion_ = VarianceTracker::kMaxRestMotion;
 
   bool has_used_wear_sample_ = false, has_new_bins_ = false;
   u32 flags_ = 0, half_second_flags_ = 0;
