@@ -48,7 +48,7 @@ class List {
     return true;
   }
 
-  static bool is_alone(const T* element) {
+  static bool is_only_element(const T* element) {
     const Link* const link = element;
     return link->next == link->previous;
   }

@@ -39,11 +39,11 @@ void Management::run(u32 endpoint, u32 command) {
   send(word);
 }
 
-void Management::request_power(u32 state) { send(kLocalPower, wire_from_power_state(state)); }
+void Management::request_power(u32 state) { send(kLocalPower, power_state_to_wire(state)); }
 
 void Management::set_host_power(u32 state) {
   announced_host_power_ = state;
-  send(kHostPower, wire_from_power_state(state));
+  send(kHostPower, power_state_to_wire(state));
 }
 
 void Management::hold_power() { send(kPowerHold, 0); }

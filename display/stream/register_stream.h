@@ -65,7 +65,7 @@ class VelkoRegisterStream {
   // `hand_over` in kernel/devices/window.h).
   template <typename Register>
   void hand_over(Register value, u32 displacement = 0) {
-    order_memory();
+    memory_barrier();
     writeDirect(value, displacement);
   }
   void read(u32 offset, std::span<u32> values) const;  // reads consecutive registers, one for each element

@@ -55,7 +55,7 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
         returned.is_used_up = buffer.is_used_up;
       },
       place);
-  order_memory();
+  memory_barrier();
 }
 
 void kpqBufferStateSync(GpuParameterBuffer& buffer) {

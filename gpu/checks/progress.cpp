@@ -152,6 +152,6 @@ void check_progress() {
       is_suspicious |= check_queue(*master, group, queues[group]);
   }
   count_ended_work();
-  order_memory();
+  memory_barrier();
   if (is_suspicious) kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }

@@ -75,7 +75,7 @@ bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {
 
 // Updates the buffer's write position, and its copy in a separate word that the host reads.
 void publish(GpuCounterBuffer& buffer, u64 place) {
-  order_memory();
+  memory_barrier();
   buffer.write = place;
   if (u64* const word = host_record(GpuPointer<u64>{buffer.limits[1]})) *word = place;
 }

@@ -119,7 +119,7 @@ class RegisterRing : public SampleRing {
   }
   void append(std::span<const u64> head, std::span<const u64> values) {
     const u64 next = write(write(place(), head), values);
-    order_memory();
+    memory_barrier();
     kpqStateArea->samples_written = static_cast<u32>(next * sizeof(u64));
   }
 

@@ -47,7 +47,7 @@ void complete(Channel& channel, DataMaster& master) {
   // channel, the firmware must read these barriers again later, so the host must not reuse their entries yet.
   channel.ring.control->read =
       channel.is_idle() ? context.scanned : (completion.last_command + 1) % channel.ring.size;
-  order_memory();
+  memory_barrier();
   if (GpuTargetList* const targets = host_record(channel.context->targets))
     kpqTargetListRelease(targets, completion.tag);
 }

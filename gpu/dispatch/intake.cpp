@@ -108,7 +108,7 @@ bool process_rings(const HostRings& all) {
 
 void set_submitting(bool on) {
   kpqStateArea->is_submitting = on;
-  order_memory();
+  memory_barrier();
 }
 
 // Accepts new entries and completes those that have ended. Returns whether there is new work to run.

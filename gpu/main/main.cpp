@@ -43,7 +43,7 @@ u32 kpqCacheFlushFilter(_ksq_thread_context*, u32) {
 
 void set_started(u32 value) {
   kpqStateArea->has_started = value;
-  order_memory();
+  memory_barrier();
 }
 
 void create_threads() {

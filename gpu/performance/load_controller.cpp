@@ -19,7 +19,7 @@ void set_filter(GpuController& load, u32 i, u32 periods) {
 void update_controller_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->controller_changed) return;
   kpqStateArea->controller_changed = 0;
-  order_memory();
+  memory_barrier();
   GpuController& load = record.load;
   const GpuControllerParameters set = kpqStateArea->controller;
   load.target = set.target_load ? set.target_load : record.default_load;

@@ -101,6 +101,6 @@ void kpqSetPerformanceState(u32 state) {
   post_performance_statistic(now(), 1, 0);
   if (state < kpqStateArea->lowest_state) kpqStateArea->lowest_state = state;
   kpqStateArea->performance_state = state;
-  order_memory();
+  memory_barrier();
   report(GpuEvent::kPerformanceState, state, before);
 }

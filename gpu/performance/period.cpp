@@ -17,10 +17,10 @@ class Update {
  public:
   explicit Update(u32 periods) : periods_(periods) {
     kpqStateArea->update |= 1;
-    order_memory();
+    memory_barrier();
   }
   ~Update() {
-    order_memory();
+    memory_barrier();
     kpqStateArea->update = (kpqStateArea->update + 2 * periods_) & ~1u;
   }
   Update(const Update&) = delete;

@@ -25,7 +25,7 @@ u32 average_count(const GpuPowerRecord& record) { return std::min(+record.averag
 void update_limiter_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->limiter.changed) return;
   kpqStateArea->limiter.changed = 0;
-  order_memory();
+  memory_barrier();
   const GpuLimiterParameters set = kpqStateArea->limiter;
   record.average_count = std::min(+set.filters, kMaxAverages);
   for (u32 i = 0; i < record.average_count; ++i) {

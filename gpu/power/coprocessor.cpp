@@ -20,7 +20,7 @@ bool kpqSleepIsNear;
 namespace {
 void set_awake(u32 is_awake) {
   kpqStateArea->is_awake = is_awake;
-  order_memory();
+  memory_barrier();
 }
 
 void trace_power_change(u32 is_awake, u32 state) {

@@ -52,5 +52,5 @@ void KSQ_platform_set_minimum_power_state(u32 state) {
   const bool is_running = state == KSQ_MINIMUM_RUNNING;
   if (state == KSQ_MINIMUM_IDLE || (is_running && _ksq_wait_entries))
     modify<CoprocessorIdle>(window, [=](CoprocessorIdle& idle) { idle.may_lose_power = !is_running; });
-  order_memory();
+  memory_barrier();
 }

@@ -82,7 +82,7 @@ void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
 
 void report_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
   kpqStateArea->performance_state = kpqPerformanceState;
-  order_memory();
+  memory_barrier();
   report(GpuEvent::kPerformanceState, kpqPerformanceState, 0, was_off >> 32, static_cast<u32>(was_off));
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = was_off});
   post_performance_statistic(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
@@ -153,7 +153,7 @@ void power_off(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timer
 void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {
   constexpr u32 kTimeout = 1000;
   kpqStateArea->performance_state = 0;
-  order_memory();
+  memory_barrier();
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOff, .time = was_on});
   report(GpuEvent::kPerformanceState, 0, kpqPerformanceState, off);
   if (!keeps_timers) kpqPeriodTimer.cancel();

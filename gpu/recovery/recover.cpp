@@ -79,9 +79,9 @@ void wait_for_host(bool host_requested) {
   volatile GpuMapRequests& host = *kpqMapRequestBlock;
   host.host_requested = host_requested;
   host.recovery_pending = 1;
-  order_memory();
+  memory_barrier();
   host.token = host.token + 1;
-  order_memory();
+  memory_barrier();
   while (!host.host_is_done) kpqServiceMapRequests();
   host.host_is_done = 0;
 }

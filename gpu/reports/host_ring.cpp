@@ -32,9 +32,9 @@ RingWriteLock::~RingWriteLock() {
 u64 now() { return _ksq_timebase_now() + kpqTimeOffset; }
 
 void publish(GpuRing& ring, u32 write) {
-  order_memory();
+  memory_barrier();
   ring.write = write;
-  order_memory();
+  memory_barrier();
 }
 
 void notify_host() { ignore(KSQ_mbi_endpoint_send_msg(kGpuMessageEndpoint, kGpuRingsChanged, 0)); }

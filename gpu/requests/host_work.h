@@ -33,7 +33,7 @@ class HostRings {
     for (u32 level = 0; level < kGpuLevels; ++level)
       for (u32 d = 0; d < kDataMasters; ++d) read_indices(gpu_work_ring(level, d), level, d);
     read_indices(kGpuDeviceControlRing, 0, kDeviceControl);
-    order_memory();
+    memory_barrier();
   }
   bool is_empty() const { return read_ == write_; }
 

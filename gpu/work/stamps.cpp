@@ -19,7 +19,7 @@ void kpqStampWrite(Entry& entry, u32* word, u32 stamp) {
     Entry& next = channel.entries[channel.retired];
     if (next.state != Entry::kFinished) break;
     next.state = Entry::kRetired;
-    order_memory();
+    memory_barrier();
     if (next.stamp_word) *next.stamp_word = next.stamp;  // not atomic, since the word may be unaligned
     has_retired = true;
   }

@@ -23,9 +23,10 @@ struct HMX_startup_block {
 };
 
 void take_over_stack(_ksq_thread* init) {
-  const u64 size = link_value(__ksq_crt_init_stack_len);
+  const u64 size = link_symbol_value(__ksq_crt_init_stack_len);
   KSQ_require(_ksq_terminator_once_init());
-  HMX_main_runloop.init("main", reinterpret_cast<void*>(link_value(__ksq_init_stack)), size, kMainPriority);
+  HMX_main_runloop.init("main", reinterpret_cast<void*>(link_symbol_value(__ksq_init_stack)), size,
+                        kMainPriority);
   HMX_main_runloop.addEventSource(_ksq_terminator_source);
   KSQ_require(_ksq_terminator_enqueue(init));
   KSQ_require(KSQ_thread_join(init));

@@ -12,8 +12,8 @@ namespace {
 // which are adjacent.
 template <typename Action>
 void for_unused_parts(u64 start, u64 end, Action action) {
-  const u64 first_end = std::min(end, link_value(__ksq_in_use_start));
-  const u64 second_start = std::max(start, link_value(__ksq_in_use_end));
+  const u64 first_end = std::min(end, link_symbol_value(__ksq_in_use_start));
+  const u64 second_start = std::max(start, link_symbol_value(__ksq_in_use_end));
   if (start < first_end) action(start, first_end);
   if (second_start < end) action(second_start, end);
 }
@@ -21,7 +21,7 @@ void for_unused_parts(u64 start, u64 end, Action action) {
 // Maps a physical page at the image's first page, which the linker leaves free for this.
 const u8* show_physical_page(u64 descriptor) {
   constexpr u64 kReachOfTable = u64{1} << (KSQ_PAGE_SHIFT + KSQ_INDEX_BITS);
-  const u64 window = link_value(__ksq_image_start) / kReachOfTable * kReachOfTable;
+  const u64 window = link_symbol_value(__ksq_image_start) / kReachOfTable * kReachOfTable;
   *reinterpret_cast<volatile u64*>(__ksq_armv8_bootstrap_page) = descriptor;
   invalidate_translation(window);
   finish_translation_changes();
@@ -46,8 +46,8 @@ void copy_from_physical(u64 to, u64 end, u64 physical) {
   u64 start = __ksq_patch__zerofill_start.read();
   u64 end = start + __ksq_patch__zerofill_length.read();
   if (!start) {
-    start = link_value(__ksq_zerofill_start);
-    end = link_value(__ksq_zerofill_end);
+    start = link_symbol_value(__ksq_zerofill_start);
+    end = link_symbol_value(__ksq_zerofill_end);
   }
   for_unused_parts(start, end,
                    [](u64 from, u64 to) { std::memset(reinterpret_cast<void*>(from), 0, to - from); });
@@ -58,9 +58,9 @@ void copy_from_physical(u64 to, u64 end, u64 physical) {
 // loader does not specify where this content is, it is still behind the read-only segment.
 [[gnu::weak]] void arm_copy_init_data() {
   if (!__ksq_patch__dseg_relocate.read()) return;
-  const u64 data = link_value(__ksq_data_start);
+  const u64 data = link_symbol_value(__ksq_data_start);
   const u64 source = __ksq_patch__dseg_virt_source.read();
-  const u64 behind_text = translate(link_value(__ksq_text_end) - kPageSize) + kPageSize;
+  const u64 behind_text = translate(link_symbol_value(__ksq_text_end) - kPageSize) + kPageSize;
   for_unused_parts(data, data + __ksq_patch__dseg_copy_length.read(), [=](u64 from, u64 to) {
     if (source)
       std::memcpy(reinterpret_cast<void*>(from), reinterpret_cast<const void*>(source + from - data),

@@ -50,7 +50,7 @@ void write(Registers registers, Register value, u64 displacement = 0) {
 // processor read or overwrite memory: starts, doorbells, messages and consumer indices.
 template <typename Register>
 void hand_over(Registers registers, Register value, u64 displacement = 0) {
-  order_memory();
+  memory_barrier();
   write(registers, value, displacement);
 }
 

@@ -102,10 +102,10 @@ struct MemoryMap {
 // Describes the location of the image's memory for the host.
 u32 write_memory_map(void*, u8* output, u32 capacity) {
   MemoryMap map{Writer({output, capacity})};
-  const u64 code = link_value(__ksq_image_start);
-  const u64 data = link_value(__ksq_data_start);
-  map.add(code, link_value(__ksq_text_end) - code);
-  map.add(data, link_value(__ksq_data_end) - data);
+  const u64 code = link_symbol_value(__ksq_image_start);
+  const u64 data = link_symbol_value(__ksq_data_start);
+  map.add(code, link_symbol_value(__ksq_text_end) - code);
+  map.add(data, link_symbol_value(__ksq_data_end) - data);
   _ksq_vm_for_each_mapping(
       [](void* context, u32 region, u64 address, u64 pages) {
         if (region == KSQ_VM_DEVICES || region == KSQ_VM_CODE || region == KSQ_VM_DATA) return;

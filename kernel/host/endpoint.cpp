@@ -12,14 +12,14 @@
 
 namespace {
 KSQ_status find(_ksq_endpoint_handle handle, Endpoint*& endpoint) {
-  Route* route;
+  EndpointRoute* route;
   const KSQ_status status = _ksq_mbi_find_route(endpoint_route(handle), route);
   if (status != KSQ_ST_OK) return status;
   endpoint = route->find(endpoint_number(handle));
   return endpoint ? KSQ_ST_OK : KSQ_ST_NOT_FOUND;
 }
 
-KSQ_status find_for_messages(_ksq_endpoint_handle handle, Route*& route, Endpoint*& endpoint) {
+KSQ_status find_for_messages(_ksq_endpoint_handle handle, EndpointRoute*& route, Endpoint*& endpoint) {
   const KSQ_status status = _ksq_mbi_find_route(endpoint_route(handle), route);
   if (status != KSQ_ST_OK) return status;
   if (!route->up) return KSQ_ST_NOT_READY;
@@ -70,7 +70,7 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_cal
 }
 
 KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout) {
-  Route* route;
+  EndpointRoute* route;
   Endpoint* endpoint;
   const KSQ_status status = find_for_messages(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;
@@ -79,7 +79,7 @@ KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u
 }
 
 KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message) {
-  Route* route;
+  EndpointRoute* route;
   Endpoint* endpoint;
   const KSQ_status status = find_for_messages(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;
@@ -87,7 +87,7 @@ KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message) {
 }
 
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout) {
-  Route* route;
+  EndpointRoute* route;
   Endpoint* endpoint;
   const KSQ_status status = find_for_messages(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;

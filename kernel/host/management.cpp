@@ -69,7 +69,7 @@ void power_changed(void* context, const KSQ_power_change& change) {
 KSQ_status acknowledge(ManagementType type, u32 state, u32 timeout) {
   ManagementWord word;
   word.type = type;
-  word.power = wire_from_power_state(state);
+  word.power = power_state_to_wire(state);
   KSQ_status status;
   do status = _ksq_mgmt_send(word, timeout);
   while (status == KSQ_ST_FULL);

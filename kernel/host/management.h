@@ -35,7 +35,7 @@ KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* reco
 // Gets the options from the host's answer to the greeting. Leaves `options` unchanged until the answer has arrived.
 void _ksq_mgmt_get_host_options(u32* options);
 
-inline u32 _ksq_mgmt_encode_power_state(u32 state) { return wire_from_power_state(state); }
+inline u32 _ksq_mgmt_encode_power_state(u32 state) { return power_state_to_wire(state); }
 inline u32 _ksq_mgmt_decode_power_state(u32 wire_value) { return power_state_from_wire(wire_value); }
 
 // Handlers for the host's messages (message_handlers.cpp).

@@ -27,7 +27,7 @@ KSQ_status read(KSQ_dev_handle* mailbox, u32 which, u32* value) {
   return _ksq_dev_control(mailbox, KSQ_MAILBOX_READ_REGISTER, which, value);
 }
 
-CrashMailbox describe(const Route& route, u32 index) {
+CrashMailbox describe(const EndpointRoute& route, u32 index) {
   CrashMailbox state{};
   const bool inbox_off = read(route.inbox, KSQ_MAILBOX_CONTROL, &state.inbox_status) == KSQ_ST_NOT_READY;
   ignore(read(route.inbox, KSQ_MAILBOX_MASK, &state.inbox_mask));
@@ -56,7 +56,7 @@ bool write_messages(const MessageLog& log, Writer& writer) {
 
 u32 _ksq_mbi_crashlog_handler(void* route_index, u8* output, u32 capacity) {
   const u32 index = reinterpret_cast<u64>(route_index);
-  Route* route;
+  EndpointRoute* route;
   if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return 0;
   Writer writer({output, capacity});
   bool complete = writer.write(describe(*route, index));

@@ -32,7 +32,7 @@ MessageFormat format_of(KSQ_dev_handle* mailbox) {
   }
 }
 
-void deliver(Route& route, u32 number, u64 payload) {
+void deliver(EndpointRoute& route, u32 number, u64 payload) {
   _ksq_mbi_log_record(route.log, kMessageReceived, payload, number);
   Endpoint* const endpoint = route.find(number);
   if (!endpoint) {
@@ -46,7 +46,7 @@ void deliver(Route& route, u32 number, u64 payload) {
 
 // Handles the inbox's interrupt.
 void receive(void* context) {
-  Route& route = *static_cast<Route*>(context);
+  EndpointRoute& route = *static_cast<EndpointRoute*>(context);
   MailboxMessage messages[kBatch];
   u32 count = route.format == MessageFormat::unknown ? 0 : kBatch;
   if (count) _ksq_mailbox_receive_several(route.inbox, messages, &count);
@@ -75,7 +75,7 @@ Size measure(const KSQ_endpoint_record* table) {
   return size;
 }
 
-KSQ_status add_endpoints(Route& route, const KSQ_endpoint_record* table) {
+KSQ_status add_endpoints(EndpointRoute& route, const KSQ_endpoint_record* table) {
   for (; table->queue_depth; ++table) {
     if (!is_endpoint(table->number)) continue;
     Endpoint& endpoint = route.endpoints[route.endpoint_count];
@@ -94,10 +94,10 @@ T* allocate(u32 count) {
 }
 }  // namespace
 
-KSQ_status _ksq_mbi_build_route(Route** result, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
-                                KSQ_dev_handle* inbox) {
+KSQ_status _ksq_mbi_build_route(EndpointRoute** result, const KSQ_endpoint_record* table,
+                                KSQ_dev_handle* outbox, KSQ_dev_handle* inbox) {
   const Size size = measure(table);
-  Route* const route = allocate<Route>(1);
+  EndpointRoute* const route = allocate<EndpointRoute>(1);
   if (!route) return KSQ_ST_NO_MEMORY;
   route->outbox = outbox;
   route->inbox = inbox;
@@ -114,7 +114,7 @@ KSQ_status _ksq_mbi_build_route(Route** result, const KSQ_endpoint_record* table
   return status;
 }
 
-void _ksq_mbi_free_route(Route* route) {
+void _ksq_mbi_free_route(EndpointRoute* route) {
   for (u32 i = 0; i < route->endpoint_count; ++i) KSQ_queue_destroy(&route->endpoints[i].queue);
   std::free(route->endpoints);
   std::free(route->by_number);
@@ -122,7 +122,7 @@ void _ksq_mbi_free_route(Route* route) {
   std::free(route);
 }
 
-KSQ_status _ksq_mbi_enable_route(Route& route) {
+KSQ_status _ksq_mbi_enable_route(EndpointRoute& route) {
   KSQ_status status = _ksq_dev_control(route.inbox, KSQ_DEV_INIT);
   if (status == KSQ_ST_OK) status = _ksq_dev_control(route.outbox, KSQ_DEV_INIT);
   if (status == KSQ_ST_OK) status = _ksq_mailbox_set_callback(route.inbox, receive, &route);
@@ -132,14 +132,14 @@ KSQ_status _ksq_mbi_enable_route(Route& route) {
   return _ksq_dev_control(route.inbox, KSQ_MAILBOX_RECEIVE_INTERRUPT, true);
 }
 
-void _ksq_mbi_disable_route(Route& route) {
+void _ksq_mbi_disable_route(EndpointRoute& route) {
   route.up = false;
   ignore(_ksq_dev_control(route.inbox, KSQ_DEV_STOP));
   ignore(_ksq_dev_control(route.outbox, KSQ_DEV_STOP));
 }
 
 namespace {
-inline KSQ_status post(Route& route, u32 number, const Endpoint& endpoint, u64 payload, u32 timeout) {
+inline KSQ_status post(EndpointRoute& route, u32 number, const Endpoint& endpoint, u64 payload, u32 timeout) {
   MailboxMessage message{payload, number};
   if (route.format != MessageFormat::pair) [[unlikely]] {
     if (route.format == MessageFormat::unknown) return KSQ_ST_MAPPING_FAILED;
@@ -160,7 +160,7 @@ bool wait_for_start(Endpoint& endpoint, u32 timeout) {
 }
 
 // Waits until the endpoint is started, then for room. Starts over if the coprocessor has slept meanwhile.
-[[gnu::noinline]] KSQ_status wait_and_post(Route& route, u32 number, Endpoint& endpoint, u64 payload,
+[[gnu::noinline]] KSQ_status wait_and_post(EndpointRoute& route, u32 number, Endpoint& endpoint, u64 payload,
                                            u32 timeout) {
   const u64 start = _ksq_timebase_now();
   const auto time_left = [&] {
@@ -176,7 +176,7 @@ bool wait_for_start(Endpoint& endpoint, u32 timeout) {
 }
 }  // namespace
 
-KSQ_status _ksq_mbi_post(Route& route, u32 number, Endpoint& endpoint, u64 payload, u32 timeout) {
+KSQ_status _ksq_mbi_post(EndpointRoute& route, u32 number, Endpoint& endpoint, u64 payload, u32 timeout) {
   const KSQ_status status = post(route, number, endpoint, payload, 0);
   const bool may_wait = status == KSQ_ST_FULL || status == KSQ_ST_NOT_READY;
   if (timeout && may_wait) [[unlikely]]
@@ -184,7 +184,7 @@ KSQ_status _ksq_mbi_post(Route& route, u32 number, Endpoint& endpoint, u64 paylo
   return status;
 }
 
-KSQ_status _ksq_mbi_post_if_started(Route& route, u32 number, const Endpoint& endpoint, u64 payload,
+KSQ_status _ksq_mbi_post_if_started(EndpointRoute& route, u32 number, const Endpoint& endpoint, u64 payload,
                                     u32 timeout) {
   return post(route, number, endpoint, payload, timeout);
 }

@@ -34,7 +34,7 @@ enum class MessageFormat : u8 {
   pair,      // in the second of the message's two words
 };
 
-struct Route {
+struct EndpointRoute {
   bool up;
   bool dropped_messages;  // messages for unknown endpoints have arrived
   MessageFormat format;
@@ -49,14 +49,14 @@ struct Route {
   Endpoint* find(u32 number) const { return number <= highest ? by_number[number] : nullptr; }
 };
 
-KSQ_status _ksq_mbi_build_route(Route** route, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
-                                KSQ_dev_handle* inbox);
-void _ksq_mbi_free_route(Route* route);
-KSQ_status _ksq_mbi_enable_route(Route& route);
-void _ksq_mbi_disable_route(Route& route);
+KSQ_status _ksq_mbi_build_route(EndpointRoute** route, const KSQ_endpoint_record* table,
+                                KSQ_dev_handle* outbox, KSQ_dev_handle* inbox);
+void _ksq_mbi_free_route(EndpointRoute* route);
+KSQ_status _ksq_mbi_enable_route(EndpointRoute& route);
+void _ksq_mbi_disable_route(EndpointRoute& route);
 
 // _ksq_mbi_post waits until the endpoint is started and there is room. _ksq_mbi_post_if_started only waits for room,
 // and returns KSQ_ST_NOT_READY if the endpoint is not started.
-KSQ_status _ksq_mbi_post(Route& route, u32 number, Endpoint& endpoint, u64 payload, u32 timeout);
-KSQ_status _ksq_mbi_post_if_started(Route& route, u32 number, const Endpoint& endpoint, u64 payload,
+KSQ_status _ksq_mbi_post(EndpointRoute& route, u32 number, Endpoint& endpoint, u64 payload, u32 timeout);
+KSQ_status _ksq_mbi_post_if_started(EndpointRoute& route, u32 number, const Endpoint& endpoint, u64 payload,
                                     u32 timeout);

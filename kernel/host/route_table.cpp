@@ -6,7 +6,7 @@
 
 #include "kernel/crash.h"
 
-Route* _ksq_mbi_routes[kMailboxRoutes];
+EndpointRoute* _ksq_mbi_routes[kMailboxRoutes];
 
 namespace {
 constexpr u32 kCrashSectionFlags = 0x300;
@@ -22,7 +22,7 @@ KSQ_status _ksq_mbi_route_create(u32* index, const KSQ_endpoint_record* table, K
   if (number >= kMailboxRoutes) return KSQ_ST_NO_MEMORY;
   if (_ksq_mbi_routes[number]) return KSQ_ST_IN_USE;
 
-  Route* route;
+  EndpointRoute* route;
   KSQ_status status = _ksq_mbi_build_route(&route, table, outbox, inbox);
   if (status != KSQ_ST_OK) return status;
   _ksq_mbi_routes[number] = route;
@@ -37,7 +37,7 @@ KSQ_status _ksq_mbi_route_create(u32* index, const KSQ_endpoint_record* table, K
 }
 
 void _ksq_mbi_route_destroy(u32 index) {
-  Route* route;
+  EndpointRoute* route;
   if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return;
   _ksq_crashlog_unregister_handler(kCrashMailbox, kCrashSectionFlags, _ksq_mbi_crashlog_handler,
                                    section_context(index));
@@ -47,7 +47,7 @@ void _ksq_mbi_route_destroy(u32 index) {
 }
 
 KSQ_status _ksq_mbi_route_set_enabled(u32 index, bool on) {
-  Route* route;
+  EndpointRoute* route;
   const KSQ_status status = _ksq_mbi_find_route(index, route);
   if (status != KSQ_ST_OK) return status;
   if (on) return _ksq_mbi_enable_route(*route);
@@ -56,7 +56,7 @@ KSQ_status _ksq_mbi_route_set_enabled(u32 index, bool on) {
 }
 
 KSQ_status _ksq_mbi_route_set_started(u32 index, bool started) {
-  Route* route;
+  EndpointRoute* route;
   const KSQ_status status = _ksq_mbi_find_route(index, route);
   if (status != KSQ_ST_OK) return status;
   const Endpoint* const first = route->find(0);
@@ -66,7 +66,7 @@ KSQ_status _ksq_mbi_route_set_started(u32 index, bool started) {
 }
 
 KSQ_status KSQ_mbi_log_create(u32 index, u32 entries) {
-  Route* route;
+  EndpointRoute* route;
   const KSQ_status status = _ksq_mbi_find_route(index, route);
   if (status != KSQ_ST_OK) return status;
   if (entries == 0) return KSQ_ST_INVALID;
@@ -76,12 +76,12 @@ KSQ_status KSQ_mbi_log_create(u32 index, u32 entries) {
 }
 
 u32 _ksq_mbi_route_map_words(u32 index) {
-  Route* route;
+  EndpointRoute* route;
   return _ksq_mbi_find_route(index, route) == KSQ_ST_OK ? route->highest / 32 + 1 : 0;
 }
 
 u32 _ksq_mbi_route_map_word(u32 index, u32 word) {
-  Route* route;
+  EndpointRoute* route;
   if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return 0;
   u32 map = 0;
   for (u32 bit = 0; bit < 32; ++bit)
@@ -90,20 +90,20 @@ u32 _ksq_mbi_route_map_word(u32 index, u32 word) {
 }
 
 void _ksq_mbi_route_start_mapped(u32 index, u32 word, u32 map) {
-  Route* route;
+  EndpointRoute* route;
   if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return;
   for (; map; map &= map - 1)
     if (Endpoint* const endpoint = route->find(32 * word + std::countr_zero(map))) endpoint->started = true;
 }
 
 void _ksq_mbi_route_wake_senders(u32 index) {
-  Route* route;
+  EndpointRoute* route;
   if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return;
   for (u32 i = 0; i < route->endpoint_count; ++i)
     if (route->endpoints[i].started) route->endpoints[i].notify_start();
 }
 
 KSQ_dev_handle* _ksq_mbi_route_inbox(u32 index) {
-  Route* route;
+  EndpointRoute* route;
   return _ksq_mbi_find_route(index, route) == KSQ_ST_OK ? route->inbox : nullptr;
 }

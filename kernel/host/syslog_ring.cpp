@@ -74,7 +74,7 @@ bool SyslogRing::release(u32 slot) {
   if (!entries_ || slot >= count_ || uses_[slot] != readable) return false;
   uses_[slot] = unused;
   (*this)[slot].level = SyslogLevel::kUnused;
-  order_memory();
+  memory_barrier();
   while (read_ != write_ && uses_[read_] == unused) read_ = next(read_);
   return true;
 }

@@ -39,4 +39,4 @@ extern const KSQ_constructor __ksq_mod_init_start[], __ksq_mod_init_end[];
 extern char __ksq_threads_start[], __ksq_threads_end[];  // statically defined threads
 }
 
-inline u64 link_value(const char* symbol) { return reinterpret_cast<u64>(symbol); }
+inline u64 link_symbol_value(const char* symbol) { return reinterpret_cast<u64>(symbol); }

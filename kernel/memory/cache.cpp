@@ -62,7 +62,7 @@ void invalidate_lines(u64 start, u64 end) {
   const u64 line = caches.largest_line;  // a power of two
   const u64 first_whole = (start + line - 1) & -line;
   const u64 behind_whole = end & -line;
-  order_memory();
+  memory_barrier();
   if (first_whole >= behind_whole) return operate_on_lines<CacheOperation::clean_invalidate>(start, end);
   operate_on_lines<CacheOperation::clean_invalidate>(start, first_whole);
   operate_on_lines<CacheOperation::invalidate>(first_whole, behind_whole);

@@ -104,7 +104,7 @@ void* KSQHeap::allocate_aligned_block(u64 alignment, u64 size) {
   if (!block) return nullptr;
   const u64 last_possible = reinterpret_cast<u64>(block) + room;
   void* const address = reinterpret_cast<void*>(last_possible & -alignment);
-  AlignedPrefix::of(address) = {block, AlignedPrefix::kMark};
+  AlignedPrefix::of(address) = {block, AlignedPrefix::kMagic};
   return address;
 }
 

@@ -26,7 +26,7 @@ class KSQHeap {
   // Returns all other addresses unchanged.
   static void* original_block(void* address) {
     const AlignedPrefix& prefix = AlignedPrefix::of(address);
-    return prefix.mark == AlignedPrefix::kMark ? prefix.block : address;
+    return prefix.mark == AlignedPrefix::kMagic ? prefix.block : address;
   }
 
   u64 freePoolBytes() const { return free_.bytes(); }
@@ -38,9 +38,9 @@ class KSQHeap {
     u64 end() const { return base + size; }
   };
   // Stored in front of an address that an aligned allocation returns from the middle of a block. `mark` contains
-  // kMark, which identifies such an address: all others have their block's header in this place.
+  // kMagic, which identifies such an address: all others have their block's header in this place.
   struct AlignedPrefix {
-    static constexpr u64 kMark = 0xAB5C155A;
+    static constexpr u64 kMagic = 0xAB5C155A;
     static AlignedPrefix& of(void* address) { return static_cast<AlignedPrefix*>(address)[-1]; }
     void* block;
     u64 mark;
@@ -63,10 +63,10 @@ class KSQHeap {
 // blocks. Returns false in all other cases, including errors, which are left to releaseBlock.
 inline bool KSQHeap::release_quickly(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
-  if (!HeapBlock::is_aligned_header_without(block, HeapBlock::kFree)) return false;
+  if (!HeapBlock::is_aligned_header_without_flags(block, HeapBlock::kFree)) return false;
   const u64 size = header->size();
   HeapBlock* const next = header->block_after(size);
-  if (!next->is_header_without(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
+  if (!next->is_header_without_flags(HeapBlock::kFree | HeapBlock::kPreviousFree)) return false;
   if (header->isPreviousFree()) {
     const u64 previous_size = header->previous_size();
     HeapBlock* const previous = header->block_after(-previous_size);

@@ -6,7 +6,7 @@ class HeapBlock {
  public:
   static constexpr u64 kHeaderSize = 8;
   static constexpr u64 kFree = 1, kPreviousFree = 2;
-  static constexpr u64 kUnlikelySizes = -(u64{1} << 31);
+  static constexpr u64 kImplausibleSizeBits = -(u64{1} << 31);
 
   static HeapBlock* at(u64 address) { return reinterpret_cast<HeapBlock*>(address); }
   static HeapBlock* of(void* data) { return at(reinterpret_cast<u64>(data) - kHeaderSize); }
@@ -20,13 +20,13 @@ class HeapBlock {
   HeapBlock* getNext() const { return block_after(size()); }
   // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
   // AlignedPrefix, which would be the header of an unlikely large block.
-  bool is_header_without(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
-  // Like is_header_without, but also checks that the address is aligned. The address's three lowest bits are moved to
+  bool is_header_without_flags(u64 without) const { return !(word_ & (kImplausibleSizeBits | without)); }
+  // Like is_header_without_flags, but also checks that the address is aligned. The address's three lowest bits are moved to
   // the highest bits of the word, which no valid size uses, so that a single test covers both.
-  static bool is_aligned_header_without(void* data, u64 without) {
+  static bool is_aligned_header_without_flags(void* data, u64 without) {
     const u64 header = of(data)->word_;
     const u64 misalignment = reinterpret_cast<u64>(data) << 61;
-    const u64 refused_bits = kUnlikelySizes | without;
+    const u64 refused_bits = kImplausibleSizeBits | without;
     return !((header | misalignment) & refused_bits);
   }
   bool is_free_with(u64 size) const { return word_ == (size | kFree); }

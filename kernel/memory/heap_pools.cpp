@@ -36,7 +36,8 @@ void move_to_heap_region(Pool& pool) {
 
 void add_boot_pools(KSQHeap& heap) {
   const LocalBootConfiguration& boot = _ksq_local_boot_config;
-  Pool pools[] = {{link_value(__ksq_heap_start), link_value(__ksq_heap_end) - link_value(__ksq_heap_start)},
+  Pool pools[] = {{link_symbol_value(__ksq_heap_start),
+                   link_symbol_value(__ksq_heap_end) - link_symbol_value(__ksq_heap_start)},
                   {boot.heap_base, boot.heap_size}};
   if (boot.random_pages) {
     const u64 pages = __ksq_patch__ksq_stack_guard.value % boot.random_pages;

@@ -19,7 +19,7 @@ union TranslationControl {
 
 enum Spaces : u64 { kLowerOnly = 1, kUpperOnly = 2, kBoth = 3 };
 
-u32 size_log2() { return static_cast<u32>(link_value(__ksq_crt_mmu_addr_space_size_log2)); }
+u32 size_log2() { return static_cast<u32>(link_symbol_value(__ksq_crt_mmu_addr_space_size_log2)); }
 
 [[noreturn]] void refuse_sizes(TranslationControl control) {
   KSQ_abort("MMU VA sz %u 0=%zu 1=%zu", size_log2(), std::size_t{control.lower_size},
@@ -48,7 +48,7 @@ void refuse_private_space(TranslationControl control) {
 }
 
 void adopt_spaces(TranslationControl control) {
-  const u64 spaces = link_value(__ksq_crt_mmu_ttbr_select_bitmap);
+  const u64 spaces = link_symbol_value(__ksq_crt_mmu_ttbr_select_bitmap);
   const bool in_upper = spaces == kUpperOnly;
   const u32 size_field = static_cast<u32>(in_upper ? control.upper_size : control.lower_size);
   if (size_field == 0 || size_log2() >= 40) refuse_sizes(control);
@@ -65,8 +65,8 @@ void adopt_spaces(TranslationControl control) {
 }  // namespace
 
 void _ksq_mmu_init(u64 data_slide) {
-  _ksq_mmu_tables = {.base = link_value(__ksq_crt_mmu_tables) + data_slide,
-                     .pages = link_value(__ksq_crt_mmu_num_tables),
+  _ksq_mmu_tables = {.base = link_symbol_value(__ksq_crt_mmu_tables) + data_slide,
+                     .pages = link_symbol_value(__ksq_crt_mmu_num_tables),
                      .virtual_offset = data_slide};
   adopt_spaces({KSQ_READ_REGISTER(tcr_el1)});
 }

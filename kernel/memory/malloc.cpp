@@ -44,7 +44,7 @@ class HeapLock {
 [[gnu::cold, gnu::noinline]] void create_allocator() {
   gMemoryAllocator = &state.heap;
   if constexpr (!kDebug) return add_boot_pools(state.heap);
-  ignore(state.heap.addToPool(link_value(__ksq_heap_start), __ksq_heap_end - __ksq_heap_start));
+  ignore(state.heap.addToPool(link_symbol_value(__ksq_heap_start), __ksq_heap_end - __ksq_heap_start));
   KSQ_ASSERT(KSQ_heap_size() >= KSQHeap::kMinPoolBlockSize, "KSQ_heap_size() >= KSQHeap::kMinPoolBlockSize",
              KSQ_heap_size(), KSQHeap::kMinPoolBlockSize);
 }

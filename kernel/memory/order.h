@@ -4,7 +4,7 @@
 // Lets devices, the host and other processors see all earlier accesses before all later ones. The compiler's fences
 // only order accesses for threads on this core.
 #ifdef __aarch64__
-inline void order_memory() { asm volatile("dmb sy" ::: "memory"); }
+inline void memory_barrier() { asm volatile("dmb sy" ::: "memory"); }
 #else
-inline void order_memory() { __atomic_thread_fence(__ATOMIC_SEQ_CST); }
+inline void memory_barrier() { __atomic_thread_fence(__ATOMIC_SEQ_CST); }
 #endif

@@ -5,18 +5,18 @@
 
 #ifdef __aarch64__
 // Returns the operand of the instructions that invalidate translations: bits 12 to 55 of the address.
-constexpr u64 translation_operand(u64 address) { return address << 8 >> 20; }
+constexpr u64 tlbi_operand(u64 address) { return address << 8 >> 20; }
 
 // Removes the cached translation of an address. Required after changing a valid table entry.
 inline void invalidate_translation(u64 address) {
-  asm volatile("dsb ishst\n tlbi vaale1is, %0" ::"r"(translation_operand(address)) : "memory");
+  asm volatile("dsb ishst\n tlbi vaale1is, %0" ::"r"(tlbi_operand(address)) : "memory");
 }
 // Replaces a valid mapping. The core must never see the old and the new mapping at the same time, so the entry is
 // invalid in between. The mapped memory may be the stack, so the code in between must not access memory.
 inline void replace_translation(u64* entry, u64 descriptor, u64 address) {
   asm volatile("str xzr, %0\n dsb ishst\n tlbi vaale1is, %2\n dsb ish\n str %1, %0\n dsb ishst\n isb"
                : "=m"(*entry)
-               : "r"(descriptor), "r"(translation_operand(address))
+               : "r"(descriptor), "r"(tlbi_operand(address))
                : "memory");
 }
 inline void finish_translation_changes() { asm volatile("dsb ish\n isb" ::: "memory"); }

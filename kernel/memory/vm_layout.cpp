@@ -6,7 +6,7 @@
 
 [[gnu::weak]] constinit std::span<const KSQ_vm_range> _ksq_vm_configuration;
 
-std::array<RegionPlace, 6> divide_address_space(u64 image_end, PageRange own, PageRange other) {
+std::array<RegionRange, 6> divide_address_space(u64 image_end, PageRange own, PageRange other) {
   constexpr auto pages = [](u64 megabytes) { return (megabytes << 20) / kPageSize; };
   const u64 behind_guard_page = image_end + 1;
   const u64 room = other.count() ? other.count() : own.end - behind_guard_page;
@@ -26,8 +26,8 @@ std::array<RegionPlace, 6> divide_address_space(u64 image_end, PageRange own, Pa
   }
 
   u64 start = other.count() ? other.start : (own.end - total) / pages(2) * pages(2);
-  std::array<RegionPlace, 6> places{{{KSQ_VM_GENERAL, {behind_guard_page, other.count() ? own.end : start}}}};
-  RegionPlace* place = &places[1];
+  std::array<RegionRange, 6> places{{{KSQ_VM_GENERAL, {behind_guard_page, other.count() ? own.end : start}}}};
+  RegionRange* place = &places[1];
   for (const auto& [region, count] : wanted) {
     *place = {region, {start, start + count}};
     start += count;
@@ -42,7 +42,7 @@ PageRange pages_of(const TranslationSpace& space) {
   return {start, start + space.pages};
 }
 
-void set_up(const RegionPlace& place, bool in_use = false) {
+void set_up(const RegionRange& place, bool in_use = false) {
   if (place.pages.count() == 0) return;
   const KSQ_status status =
       _ksq_vm_setup_region(place.region, VirtualPage{place.pages.start}, place.pages.count(), in_use);
@@ -53,14 +53,14 @@ void set_up(const RegionPlace& place, bool in_use = false) {
 void set_up_default_regions(u64 image_end) {
   const PageRange lower = pages_of(_ksq_lower_space), upper = pages_of(_ksq_upper_space);
   const bool image_is_low = lower.start < image_end && image_end <= lower.end;
-  for (const RegionPlace& place :
+  for (const RegionRange& place :
        divide_address_space(image_end, image_is_low ? lower : upper, image_is_low ? upper : lower))
     set_up(place);
 }
 }  // namespace
 
 void _ksq_vm_init() {
-  const auto page = [](const char* symbol) { return link_value(symbol) / kPageSize; };
+  const auto page = [](const char* symbol) { return link_symbol_value(symbol) / kPageSize; };
   const u64 image_end = page(__ksq_data_end);
   set_up({KSQ_VM_CODE, {page(__ksq_image_start), page(__ksq_text_end)}}, true);
   set_up({KSQ_VM_DATA, {page(__ksq_data_start), image_end}}, true);

@@ -39,7 +39,7 @@ TEST(VirtualMemoryLayout, PlacesAllRegionsInOneAddressSpaceIfThereIsNoSecond) {
   };
   const u64 image_end = kMegabyte / kPageSize;
   const PageRange none{0, 0};
-  using Places = std::array<RegionPlace, 6>;
+  using Places = std::array<RegionRange, 6>;
   EXPECT_EQ(divide_address_space(image_end, megabytes(0, 4096), none),
             (Places{{{KSQ_VM_GENERAL, {image_end + 1, megabytes(0, 2112).end}},
                      {KSQ_VM_HOST_SHARED, megabytes(2112, 2256)},

@@ -28,8 +28,8 @@ u64 power_state_time(void*, u32 index, u64* count) {
 template <typename Read>
 u64 with_stack(u64 channel, u32 index, Read read) {
   if (index + 1 == thread_elements()) {
-    const u64 base = link_value(__ksq_irq_stack);
-    return read(base, link_value(__ksq_crt_irq_stack_top) - base);
+    const u64 base = link_symbol_value(__ksq_irq_stack);
+    return read(base, link_symbol_value(__ksq_crt_irq_stack_top) - base);
   }
   const LockGuard guard(_ksq_thread_list_lock);
   const _ksq_thread* const thread = _ksq_thread_from_id(index);

@@ -85,7 +85,7 @@ enum WirePowerState : u32 {
 };
 
 // Converts a power state to its message format. States without a value become 0.
-constexpr u32 wire_from_power_state(u32 state) {
+constexpr u32 power_state_to_wire(u32 state) {
   switch (state) {
     case KSQ_POWER_SLEEP_UNREACHABLE: return kWireSleep;
     case KSQ_POWER_SLEEP: return kWireSleep | kWireReachable;

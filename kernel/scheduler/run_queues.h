@@ -29,14 +29,14 @@ class RunQueues {
   }
 
   // Moves the thread to the back of its queue, and returns the first thread of this queue.
-  _ksq_thread* next_equal(_ksq_thread* thread) {
+  _ksq_thread* next_with_same_priority(_ksq_thread* thread) {
     Queue::remove(thread);
     queues_[thread->priority].append(thread);
     return queues_[thread->priority].first();
   }
 
-  bool is_alone(const _ksq_thread* thread) const {
-    return ready_ == u64{1} << thread->priority && Queue::is_alone(thread);
+  bool is_only_ready(const _ksq_thread* thread) const {
+    return ready_ == u64{1} << thread->priority && Queue::is_only_element(thread);
   }
 
  private:

@@ -21,7 +21,7 @@ namespace {
   const InterruptsBrieflyOff guard;
   if (_ksq_scheduler.hold == Scheduler::starting_up) return;
   _ksq_thread* const self = _ksq_current_threads[0];
-  _ksq_thread* const next = _ksq_scheduler.runnable.next_equal(self);
+  _ksq_thread* const next = _ksq_scheduler.runnable.next_with_same_priority(self);
   if (next != self) preempt(next, guard);
 }
 }  // namespace
@@ -88,7 +88,7 @@ void KSQ_thread_yield() {
     return yield_later();
   _ksq_mask_events();
   _ksq_thread* const self = _ksq_current_threads[0];
-  _ksq_thread* const next = _ksq_scheduler.runnable.next_equal(self);
+  _ksq_thread* const next = _ksq_scheduler.runnable.next_with_same_priority(self);
   if (next != self) return switch_to(next, masks);
   _ksq_restore_masks(masks);
 }
@@ -109,7 +109,9 @@ void _ksq_scheduler_enable_preemption(bool previous) {
 }
 
 bool _ksq_scheduler_preemption_enabled() { return _ksq_scheduler.hold != Scheduler::preemption_disabled; }
-bool _ksq_scheduler_has_only_caller() { return _ksq_scheduler.runnable.is_alone(_ksq_current_threads[0]); }
+bool _ksq_scheduler_has_only_caller() {
+  return _ksq_scheduler.runnable.is_only_ready(_ksq_current_threads[0]);
+}
 
 u32 KSQ_thread_get_id_from_thread_pointer(const _ksq_thread* thread) {
   constexpr u32 kNoThread = ~0u;

@@ -2,7 +2,7 @@
 // mutual exclusion on a single core, and take the guard that masks them as proof.
 //
 //   const InterruptsBrieflyOff guard;
-//   _ksq_thread* const self = stop_running(state, object, guard);
+//   _ksq_thread* const self = block_current_thread(state, object, guard);
 //   ...                                                            // record the waiting thread
 //   wait_until_scheduled(self);
 //
@@ -92,8 +92,8 @@ inline void check_may_block() {
 inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
 
 // Removes the calling thread from the run queues. The caller must then call wait_until_scheduled.
-[[gnu::always_inline]] inline _ksq_thread* stop_running(KSQ_thread_state state, u64 object,
-                                                        const InterruptsBrieflyOff& guard) {
+[[gnu::always_inline]] inline _ksq_thread* block_current_thread(KSQ_thread_state state, u64 object,
+                                                                const InterruptsBrieflyOff& guard) {
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
     stop_on_invalid_block(guard.were_masked());
   _ksq_thread* const self = _ksq_current_threads[0];
@@ -114,7 +114,7 @@ inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object)
 }
 
 inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {
-  _ksq_thread* const self = stop_running(KSQ_THRSTATE_BLOCKED, object, guard);
+  _ksq_thread* const self = block_current_thread(KSQ_THRSTATE_BLOCKED, object, guard);
   _ksq_scheduler.event_waiters.append(self);
   wait_until_scheduled(self);
 }

@@ -54,7 +54,7 @@ template <typename Guard>
     return KSQ_ST_OK;
   }
   _ksq_thread* const self =
-      stop_running(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(semaphore), guard);
+      block_current_thread(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(semaphore), guard);
   self->wait_status = KSQ_ST_OK;
   self->nub.semaphore = semaphore;
   if (semaphore->value == kSemaphoreEmpty) [[likely]] {

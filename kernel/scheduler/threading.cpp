@@ -40,7 +40,7 @@ struct BestWaiter {
   while (_ksq_thread* const owner = KSQ_lock_owner(lock)) {
     if (owner == self) return KSQ_ST_OK;  // the previous owner handed it over
     lock->word |= _ksq_lock::kContended;
-    stop_running(KSQ_THRSTATE_LOCK_WAIT, address_of(lock), guard);
+    block_current_thread(KSQ_THRSTATE_LOCK_WAIT, address_of(lock), guard);
     _ksq_scheduler.lock_waiters.append(self);
     update_priority(owner);
     self->wait_status = KSQ_ST_OK;

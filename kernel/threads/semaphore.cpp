@@ -28,7 +28,8 @@ u32 take_first(_ksq_semaphore* const* list) {
 // Waits with the thread's own nub on the first semaphore in the list, and with `nubs` on the others.
 KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* const* list,
                                     _ksq_semaphore_nub* nubs, const InterruptsBrieflyOff& guard) {
-  _ksq_thread* const self = stop_running(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(list[0]), guard);
+  _ksq_thread* const self =
+      block_current_thread(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(list[0]), guard);
   self->nub.next_of_thread = nubs;
   for (_ksq_semaphore_nub* nub = &self->nub; nub; nub = nub->next_of_thread) {
     nub->thread = self;

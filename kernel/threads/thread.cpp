@@ -49,9 +49,9 @@ bool is_valid_stack(void* base, u64 size) {
 }
 
 Stack start_up_stack() {
-  const u64 base = link_value(__ksq_init_stack);
+  const u64 base = link_symbol_value(__ksq_init_stack);
   _ksq_stack_fill(base, kStackAlignment);  // only its lowest bytes, since this stack is already in use
-  return {base, link_value(__ksq_crt_init_stack_len)};
+  return {base, link_symbol_value(__ksq_crt_init_stack_len)};
 }
 
 // Maps the stack between guard pages, if possible, so that an overflow faults. If the stack does not fill whole pages,

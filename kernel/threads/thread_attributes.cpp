@@ -27,7 +27,7 @@ KSQ_status resume(_ksq_thread* thread, const InterruptsBrieflyOff& guard) {
 // wake-up.
 KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const InterruptsBrieflyOff& guard) {
   if (thread == _ksq_current_threads[0]) {
-    wait_until_scheduled(stop_running(state, 0, guard));
+    wait_until_scheduled(block_current_thread(state, 0, guard));
     return KSQ_ST_OK;
   }
   if (state == KSQ_THRSTATE_SUSPENDED && thread->kq_state != KSQ_THRSTATE_RUNNABLE) return KSQ_ST_BAD_STATE;

@@ -4,9 +4,9 @@
 #include <bit>
 
 void PulvoRing::start(u32* buffer, u32 words) {
-  place_.buffer = buffer;
-  place_.size = words;
-  place_.oldest = write_ = place_.count = 0;
+  state_.buffer = buffer;
+  state_.size = words;
+  state_.oldest = write_ = state_.count = 0;
   needs_sync_ = true;
   wrapped = nullptr;
 }
@@ -14,15 +14,15 @@ void PulvoRing::start(u32* buffer, u32 words) {
 // In a full ring, the new word replaces the oldest one. Optimised, since each thread switch calls this twice.
 [[gnu::always_inline]] inline void PulvoRing::append(u32 word) {
   // Local copies, since the compiler must assume that writing the word changes the members.
-  const u32 at = write_, size = place_.size, count = place_.count;
+  const u32 at = write_, size = state_.size, count = state_.count;
   const u32 next = at + 1 < size ? at + 1 : 0;
-  place_.buffer[at] = word;
+  state_.buffer[at] = word;
   write_ = next;
   if (count == size) [[likely]]
-    place_.oldest = next;
+    state_.oldest = next;
   else
-    place_.count = count + 1;
-  if (flush_threshold && place_.count % flush_threshold == 0) [[unlikely]]
+    state_.count = count + 1;
+  if (flush_threshold && state_.count % flush_threshold == 0) [[unlikely]]
     flush_pending = true;
   if (!next) [[unlikely]]
     handle_wrap();
@@ -30,7 +30,7 @@ void PulvoRing::start(u32* buffer, u32 words) {
 
 void PulvoRing::handle_wrap() {
   needs_sync_ = true;
-  if (wrapped) wrapped(place_.buffer, place_.size);
+  if (wrapped) wrapped(state_.buffer, state_.size);
 }
 
 void PulvoRing::append_continuations(u64 value) {
@@ -93,9 +93,9 @@ void PulvoRing::add_data(std::span<const u8> bytes, u64 time, u64 previous) {
 }
 
 u32 PulvoRing::remove(std::span<u32> words) {
-  const u32 taken = std::min<u32>(place_.count, words.size());
+  const u32 taken = std::min<u32>(state_.count, words.size());
   for (u32 i = 0; i < taken; ++i) words[i] = (*this)[i];
-  place_.count -= taken;
-  if (taken) place_.oldest = (place_.oldest + taken) % place_.size;
+  state_.count -= taken;
+  if (taken) state_.oldest = (state_.oldest + taken) % state_.size;
   return taken;
 }

@@ -5,17 +5,17 @@
 #include "kernel/protocol/pulvo_words.h"
 
 // Position of the ring in memory, also for tools that read the image's memory.
-struct PulvoRingPlace {
+struct PulvoRingState {
   u32* buffer = nullptr;
   u32 size = 0, oldest = 0, count = 0;  // in words
 };
 
 class PulvoRing {
-  PulvoRingPlace place_;  // must be the first member
+  PulvoRingState state_;  // must be the first member
 
  public:
   void start(u32* buffer, u32 words);
-  bool is_on() const { return place_.size != 0; }
+  bool is_on() const { return state_.size != 0; }
 
   // Adds a record of a switch from `context_left` to another context. The ring must be on. `previous` is the absolute
   // time of the previous switch, and `time` the number of ticks since then.
@@ -25,10 +25,10 @@ class PulvoRing {
 
   u32 remove(std::span<u32> words);  // removes the oldest words and returns their number
 
-  bool is_full() const { return place_.count == place_.size; }
-  u32 count() const { return place_.count; }
+  bool is_full() const { return state_.count == state_.size; }
+  u32 count() const { return state_.count; }
   u32 operator[](u32 index) const {
-    return place_.buffer[(place_.oldest + index) % place_.size];
+    return state_.buffer[(state_.oldest + index) % state_.size];
   }  // index 0 is the oldest word
 
   // Number of words after which the listener is notified.

@@ -42,7 +42,7 @@ void FrontEnd::serve() {
     channel_.drain();
   }
   if (channel_.has_overflowed()) channel_.recover();
-  if (is_requested) serve_request();
+  if (is_requested) handle_request();
   while (!must_restart_ && process_next_frame()) is_silent_ = false;
   const u32 level = channel_.max_queued();
   record_queue_level(level, max_queue_level_.rise_to(level));

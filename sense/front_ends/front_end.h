@@ -38,7 +38,7 @@ class FrontEnd {
   virtual void record_queue_level(u32 max_queued, u32 rise) = 0;
   virtual void power_cycle() = 0;    // restarts the chip
   virtual bool is_idle() const = 0;  // whether the chip sends no frames
-  virtual void serve_request() = 0;
+  virtual void handle_request() = 0;
   virtual bool process_next_frame() = 0;  // returns false if no frame is waiting
 
  private:

@@ -88,13 +88,12 @@ class RandomWords {
       management.endpoint = random_() % 6;
       management.value = one_of({kStartEndpoint, kStartEndpoint, kStopEndpoint});
     }
-    if (management.type == kLocalPower)
-      management.power = wire_from_power_state(one_of({3, 4, 5, 8, 32, 33}));
+    if (management.type == kLocalPower) management.power = power_state_to_wire(one_of({3, 4, 5, 8, 32, 33}));
     if (management.type == kHostPower) {
       u32 state;
       do state = one_of({3, 4, 5, 8, 33});
       while (state == host_power);
-      management.power = wire_from_power_state(host_power = state);
+      management.power = power_state_to_wire(host_power = state);
     }
     return management.word;
   }

@@ -45,7 +45,7 @@ KSQ_status Mailbox::start() {
   if (!interrupt_controller) interrupt_controller = &KSQ_dev_wrapper_icu;
   if (!remote) registers().mask(layout_.both_bits());
   // The lines stay attached when the mailbox is stopped.
-  if (!std::exchange(has_lines_, true)) attach_lines();
+  if (!std::exchange(has_lines_, true)) attach_interrupts();
   was_used_ = false;
   wake_senders();  // after a restart, the registers have lost the request to report free room
   return KSQ_ST_OK;
@@ -71,7 +71,7 @@ KSQ_status Mailbox::map() {
   return _ksq_power_register_sleep_callback(callback, this);
 }
 
-void Mailbox::attach_lines() {
+void Mailbox::attach_interrupts() {
   const auto on_space_available = [](void* self) { static_cast<Mailbox*>(self)->handle_space_interrupt(); };
   const auto on_overflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("overflow"); };
   const auto on_underflow = [](void* self) { static_cast<Mailbox*>(self)->check_errors("underflow"); };

@@ -51,7 +51,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   u32 space_line() const { return index ? doorbell_line : not_full_line; }
 
   KSQ_status map();
-  void attach_lines();
+  void attach_interrupts();
   KSQ_status read_register(u64 which, u32* value) const;
   void drain() const;
   void route_to_host(bool on) const;

@@ -105,7 +105,7 @@ KSQ_status CommandBus::exchange(u32 address, std::span<const u8> first, std::spa
   program.receive(static_cast<u32>(reply.size()) + check_size());
   program.stop();
   const KSQ_status status = complete(static_cast<u32>(reply.size()) + check_size());
-  return status ? status : fetch(reply, program);
+  return status ? status : read_reply(reply, program);
 }
 
 void CommandBus::finish_writing(Program& program) const {
@@ -114,7 +114,7 @@ void CommandBus::finish_writing(Program& program) const {
   program.stop();
 }
 
-KSQ_status CommandBus::fetch(std::span<u8> reply, Program& program) {
+KSQ_status CommandBus::read_reply(std::span<u8> reply, Program& program) {
   for (u8& byte : reply) {
     byte = receive();
     program.check.add(byte);
@@ -161,7 +161,7 @@ KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::s
   // Discards the byte after an empty block.
   if (remaining_block_bytes() > block_size_ + check_size()) receive();
   program.check.add(static_cast<u8>(block_size_));
-  return fetch({buffer, block_size_}, program);
+  return read_reply({buffer, block_size_}, program);
 }
 
 KSQ_status CommandBus::blockWrite(u32 address, u8 command, const u8* buffer, u32 size) {

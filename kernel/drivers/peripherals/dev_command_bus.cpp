@@ -47,7 +47,7 @@ KSQ_status CommandBus::start() {
   write_limit_.argument = this;
   if (!poll_interval) {
     KSQ_interrupt_attach(
-        line, [](void* bus) { static_cast<CommandBus*>(bus)->serve_interrupt(); }, this);
+        line, [](void* bus) { static_cast<CommandBus*>(bus)->handle_interrupt(); }, this);
     ignore(KSQ_interrupt_enable(line));
   }
   if (!power_manager) restore();
@@ -131,7 +131,7 @@ void CommandBus::set_completion(Completion function, void* context) {
 }
 
 KSQ_status CommandBus::complete(u32 expected) {
-  KSQ_status status = wait_for_end();
+  KSQ_status status = wait_for_transfer_end();
   if (status == KSQ_ST_OK) status = result(block_ == Block::counted ? remaining_block_bytes() : expected);
   if (status) {
     enable_interrupts_for(0);
@@ -140,7 +140,7 @@ KSQ_status CommandBus::complete(u32 expected) {
   return status;
 }
 
-KSQ_status CommandBus::wait_for_end() {
+KSQ_status CommandBus::wait_for_transfer_end() {
   if (!poll_interval) {
     const KSQ_status status = time_limit ? KSQ_semaphore_wait_timeout(&ended_, static_cast<s64>(time_limit))
                                          : KSQ_semaphore_wait(&ended_);
@@ -200,7 +200,7 @@ bool CommandBus::handle_events() {
   return events_ & kDone;
 }
 
-void CommandBus::serve_interrupt() {
+void CommandBus::handle_interrupt() {
   ++interrupts_;
   const bool has_ended = handle_events();
   if (is_between_transfers_)

@@ -109,18 +109,18 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   KSQ_status read_block(u32 address, std::span<const u8> first, std::span<const u8> rest, u8* buffer,
                         u32* size);
   void finish_writing(Program& program) const;
-  KSQ_status fetch(std::span<u8> reply, Program& program);
+  KSQ_status read_reply(std::span<u8> reply, Program& program);
   u8 receive() const;
 
   KSQ_status complete(u32 expected);  // `expected`: number of bytes to receive
-  KSQ_status wait_for_end();
+  KSQ_status wait_for_transfer_end();
   KSQ_status result(u32 expected) const;
   void reset_fifos();
 
   bool handle_events();
   u32 remaining_block_bytes() const;
   void request_block();
-  void serve_interrupt();
+  void handle_interrupt();
   void finish_in_background();
   void finish_write(KSQ_status status);
   void wait_for_write();

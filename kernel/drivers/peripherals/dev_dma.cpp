@@ -77,7 +77,7 @@ KSQ_status DmaController::start() {
   is_enabled_ = false;
   free_channels_ = (1u << channel_count_) - (1u << first_channel_);
   KSQ_interrupt_attach(
-      line_, [](void* dma) { static_cast<DmaController*>(dma)->serve_interrupt(); }, this);
+      line_, [](void* dma) { static_cast<DmaController*>(dma)->handle_interrupt(); }, this);
   ignore(KSQ_interrupt_enable(line_));
   return KSQ_ST_OK;
 }
@@ -166,7 +166,7 @@ KSQ_status DmaController::finish(u32 number, u32 aborts) {
   return KSQ_ST_OK;
 }
 
-void DmaController::serve_interrupt() {
+void DmaController::handle_interrupt() {
   const Registers registers(*this);
   for (u32 number = first_channel_; number < channel_count_; ++number) {
     const auto events = read<Events>(registers, displacement(number));

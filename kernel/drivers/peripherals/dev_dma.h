@@ -51,7 +51,7 @@ class DmaController : public KSQ_dev_handle {
   };
 
   bool reserve_descriptors(Channel& channel, u64 descriptors);
-  void serve_interrupt();
+  void handle_interrupt();
 
   const u32 line_, channel_count_, first_channel_;
   u32 free_channels_ = 0;  // a bit for each channel

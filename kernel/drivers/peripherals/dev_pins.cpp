@@ -210,13 +210,13 @@ u32 PinController::join_group(u32 bank) {
 void PinController::enable_group_interrupt(u32 number) {
   const auto handler = [](void* argument) {
     const Group* const self = static_cast<const Group*>(argument);
-    self->controller->serve(static_cast<u32>(self - self->controller->groups_));
+    self->controller->handle_group_interrupt(static_cast<u32>(self - self->controller->groups_));
   };
   KSQ_interrupt_attach(first_line + number, handler, &groups_[number]);
   ignore(KSQ_interrupt_enable(first_line + number));
 }
 
-void PinController::serve(u32 group) {
+void PinController::handle_group_interrupt(u32 group) {
   for (u32 banks = groups_[group].banks; banks; banks &= banks - 1) {
     const u32 bank = static_cast<u32>(std::countr_zero(banks));
     for (u32 pins = read<Pending>(*this, at(group, bank)).word; pins; pins &= pins - 1) {

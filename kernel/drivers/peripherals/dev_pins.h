@@ -89,7 +89,7 @@ struct PinController : KSQ_dev_handle, PinSettings {
   u32 choose_group(u32 bank) const;
   u32 join_group(u32 bank);
   void enable_group_interrupt(u32 group);
-  void serve(u32 group);
+  void handle_group_interrupt(u32 group);
   void start_debounce(Interrupt& interrupt);
   void set_mode(u32 pin, u32 mode);
 

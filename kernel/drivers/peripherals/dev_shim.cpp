@@ -36,9 +36,9 @@ KSQ_status DmaShim::control(u32 selector, u64 argument, void* result) {
 KSQ_status DmaShim::start() {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   KSQ_interrupt_attach(
-      lines_.request, [](void* shim) { at(shim)->serve<ServiceStatus>(&Channel::serve_request); }, this);
+      lines_.request, [](void* shim) { at(shim)->serve<ServiceStatus>(&Channel::handle_request); }, this);
   KSQ_interrupt_attach(
-      lines_.done, [](void* shim) { at(shim)->serve<TimeoutStatus>(&Channel::serve_end); }, this);
+      lines_.done, [](void* shim) { at(shim)->serve<TimeoutStatus>(&Channel::handle_transfer_end); }, this);
   KSQ_interrupt_attach(
       lines_.unavailable, [](void* shim) { at(shim)->stop_image(); }, this);
   enable();
@@ -164,13 +164,13 @@ void DmaShimChannel::write_group() const {
   ::write(shim_, Register{1u << number}, shim_.group_ + kInterruptWord[index()]);
 }
 
-void DmaShimChannel::serve_request() {
+void DmaShimChannel::handle_request() {
   write_group<ChannelMask>();
   is_unmasked_ = false;
   if (callback_) callback_(context_);
 }
 
-void DmaShimChannel::serve_end() {
+void DmaShimChannel::handle_transfer_end() {
   write_group<TimeoutClear>();
   const Callback callback = completion ? completion : callback_;
   if (callback) callback(context_);

@@ -89,8 +89,8 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   u64 data() const;
   void program();  // (re)starts the hardware channel with an empty FIFO
   void halt();
-  void serve_request();
-  void serve_end();
+  void handle_request();
+  void handle_transfer_end();
   void unmask_interrupt();
   template <typename Register>
   void write_group() const;

@@ -52,7 +52,7 @@ KSQ_status Uart::control(u32 selector, u64 argument, void* result) {
 KSQ_status Uart::start() {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   KSQ_interrupt_attach(
-      line, [](void* uart) { static_cast<Uart*>(uart)->serve_interrupt(); }, this);
+      line, [](void* uart) { static_cast<Uart*>(uart)->handle_interrupt(); }, this);
   ignore(KSQ_interrupt_enable(line));
   return wake();
 }
@@ -68,7 +68,7 @@ KSQ_status Uart::wake() {
     control.mode = 1;
     control.option = option;
   });
-  choose_interrupts();
+  update_interrupt_mask();
   modify<Enable>(registers, [](Enable& enable) { enable.receiver = enable.transmitter = 1; });
   return rate_ ? setBaudRate(rate_) : KSQ_ST_OK;
 }
@@ -134,7 +134,7 @@ KSQ_status Uart::setMode(u32 mode, u32* previous) {
 void Uart::set_callback(Event event, Callback callback) {
   const InterruptsBrieflyOff off;
   callbacks_[event] = callback;
-  if (rdi_mapped) choose_interrupts();
+  if (rdi_mapped) update_interrupt_mask();
 }
 KSQ_status Uart::setReceiveCallback(KSQ_interrupt_handler callback, void* context) {
   set_callback(receive, {callback, context});
@@ -142,7 +142,7 @@ KSQ_status Uart::setReceiveCallback(KSQ_interrupt_handler callback, void* contex
 }
 
 // Enables the interrupts that have callbacks.
-void Uart::choose_interrupts() {
+void Uart::update_interrupt_mask() {
   modify<Control>(*this, [&](Control& control) {
     control.receive_interrupt = control.receive_timeout_interrupt = callbacks_[receive].function != nullptr;
     control.transmit_interrupt = callbacks_[transmit].function != nullptr;
@@ -152,7 +152,7 @@ void Uart::choose_interrupts() {
   });
 }
 
-void Uart::serve_interrupt() {
+void Uart::handle_interrupt() {
   const Registers registers(*this);
   const auto events = ::read<Events>(registers);
   write(registers, events);
@@ -165,7 +165,7 @@ void Uart::serve_interrupt() {
   if (events.transmitted) callbacks_[transmit]();
   if (events.received) {
     callbacks_[receive]();
-    choose_interrupts();
+    update_interrupt_mask();
   }
 }
 

@@ -44,8 +44,8 @@ class Uart : public KSQ_dev_handle, public UartSettings {
   KSQ_status drain(u32 milliseconds);  // waits until all bytes are sent
 
  private:
-  void serve_interrupt();
-  void choose_interrupts();
+  void handle_interrupt();
+  void update_interrupt_mask();
 
   u32 rate_ = 0, transmit_level_ = 0;
   Callback callbacks_[kEvents];

@@ -78,7 +78,7 @@ KSQ_status PowerManager::find(u32 id, PowerDevice* device) const {
   return KSQ_ST_NOT_FOUND;
 }
 
-KSQ_status PowerManager::locate(u32 id, PowerRegister where, u64* offset) const {
+KSQ_status PowerManager::find_register(u32 id, PowerRegister where, u64* offset) const {
   PowerDevice device;
   if (const KSQ_status status = find(id, &device)) return status;
   *offset = device.*where;
@@ -87,14 +87,14 @@ KSQ_status PowerManager::locate(u32 id, PowerRegister where, u64* offset) const 
 
 KSQ_status PowerManager::read_word(u32 id, PowerRegister where, u32* word) {
   u64 offset;
-  const KSQ_status status = locate(id, where, &offset);
+  const KSQ_status status = find_register(id, where, &offset);
   if (status == KSQ_ST_OK) *word = read<WordRegister<0>>(*this, offset).word;
   return status;
 }
 
 KSQ_status PowerManager::change(u32 id, PowerRegister where, u32 mask, u32 value) {
   u64 offset;
-  if (const KSQ_status status = locate(id, where, &offset)) return status;
+  if (const KSQ_status status = find_register(id, where, &offset)) return status;
   const Registers registers(*this);
   {
     const InterruptsOff off;

@@ -62,7 +62,7 @@ struct PowerManager : KSQ_dev_handle {
   const PowerDevice* devices;
 
  private:
-  KSQ_status locate(u32 id, PowerRegister where, u64* offset) const;
+  KSQ_status find_register(u32 id, PowerRegister where, u64* offset) const;
   KSQ_status read_word(u32 id, PowerRegister where, u32* word);
   template <typename Condition>
   KSQ_status wait_until(u32 id, Condition holds);  // waits until the power-state register meets the condition

@@ -45,9 +45,9 @@ inline bool is_ready(Registers registers, u32 channel) { return read<Control>(re
 
 // The first three functions are interrupt handlers. recover() is called by the sequencer's parent device, which
 // controls the serial link, after a failure of the link.
-void serve_threshold(void* scm);
-void serve_done(void* scm);
-void serve_error(void* scm);
+void handle_threshold_interrupt(void* scm);
+void handle_done_interrupt(void* scm);
+void handle_error_interrupt(void* scm);
 void recover(void* scm);
 void call_handler(Sequencer& scm, u32 channel, KSQ_scm_event event);
 

@@ -49,10 +49,12 @@ void call_handler(Sequencer& scm, u32 channel, KSQ_scm_event event) {
   if (const auto [handler, context] = state->events[event]; handler) handler(&scm, channel, context);
 }
 
-void serve_threshold(void* scm) { serve<ThresholdEvents>(*static_cast<Sequencer*>(scm), KSQ_SCM_THRESHOLD); }
-void serve_done(void* scm) { serve<DoneEvents>(*static_cast<Sequencer*>(scm), KSQ_SCM_DONE); }
+void handle_threshold_interrupt(void* scm) {
+  serve<ThresholdEvents>(*static_cast<Sequencer*>(scm), KSQ_SCM_THRESHOLD);
+}
+void handle_done_interrupt(void* scm) { serve<DoneEvents>(*static_cast<Sequencer*>(scm), KSQ_SCM_DONE); }
 
-void serve_error(void* device) {
+void handle_error_interrupt(void* device) {
   Sequencer& scm = *static_cast<Sequencer*>(device);
   set_block_enabled(scm, false);
   ignore(KSQ_interrupt_disable(scm.error_line));

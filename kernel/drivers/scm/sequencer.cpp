@@ -54,9 +54,9 @@ KSQ_status start(Sequencer& scm) {
   scm.limit_ticks = _ksq_timer_us_to_ticks(scm.time_limit);
   scm.microsecond_ticks = _ksq_timer_us_to_ticks(1);
   if (const KSQ_status status = KSQ_dev_map_registers(&scm)) return status;
-  KSQ_interrupt_attach(scm.error_line, serve_error, &scm);
-  KSQ_interrupt_attach(scm.done_line, serve_done, &scm);
-  KSQ_interrupt_attach(scm.threshold_line, serve_threshold, &scm);
+  KSQ_interrupt_attach(scm.error_line, handle_error_interrupt, &scm);
+  KSQ_interrupt_attach(scm.done_line, handle_done_interrupt, &scm);
+  KSQ_interrupt_attach(scm.threshold_line, handle_threshold_interrupt, &scm);
   for (const u32 line : {scm.error_line, scm.done_line, scm.threshold_line})
     ignore(KSQ_interrupt_enable(line));
   if (scm.on_demand_power) power_down(scm);

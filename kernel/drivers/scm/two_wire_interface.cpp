@@ -25,7 +25,7 @@ constexpr u32 kErrors = 0x6A0'0040 | 1 << 23;  // timeouts, bus errors and missi
 KSQ_status TwoWireInterface::start() {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   KSQ_interrupt_attach(
-      line_, [](void* self) { static_cast<TwoWireInterface*>(self)->serve_error(); }, this);
+      line_, [](void* self) { static_cast<TwoWireInterface*>(self)->handle_error_interrupt(); }, this);
   ignore(KSQ_interrupt_enable(line_));
   switch_on();
   return KSQ_ST_OK;
@@ -45,7 +45,7 @@ void TwoWireInterface::reset() {
 
 void TwoWireInterface::enable_interrupts(bool on) { write(*this, Mask{on ? kErrors : 0}); }
 
-void TwoWireInterface::serve_error() {
+void TwoWireInterface::handle_error_interrupt() {
   if (recovery_) return recovery_(sequencer_);  // also resets this device
   reset();
 }

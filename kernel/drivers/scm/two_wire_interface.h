@@ -13,7 +13,7 @@ struct TwoWireInterface : KSQ_dev_handle {
  private:
   void switch_on();  // also used after a power loss
   void enable_interrupts(bool on);
-  void serve_error();
+  void handle_error_interrupt();
 
   const u32 line_;
   scm_recovery recovery_ = nullptr;

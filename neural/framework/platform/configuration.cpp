@@ -90,19 +90,20 @@ void CPlatformEnvironment::print_boot_arguments(Outputter out) const {
 }
 
 void CPlatformEnvironment::print_memory(Outputter out) const {
-  print_region(out, "  Main memory :   base : %p\n", link_value(__ksq_heap_start), sys_shared_base);
+  print_region(out, "  Main memory :   base : %p\n", link_symbol_value(__ksq_heap_start), sys_shared_base);
   if (host_.extra_heap_size)
     print_region(out, "  Extra heap :    base : %p\n", host_.extra_heap, host_.extra_heap_size);
   print_region(out, "  Shared memory : base : %p \n", sys_shared_base, sys_shared_size);
 
-  const u64 text = link_value(__ksq_text_end) - link_value(__ksq_image_start),
-            data = link_value(__ksq_data_end) - link_value(__ksq_data_start),
-            zeros = link_value(__ksq_zerofill_end) - link_value(__ksq_zerofill_start);
+  const u64 text = link_symbol_value(__ksq_text_end) - link_symbol_value(__ksq_image_start),
+            data = link_symbol_value(__ksq_data_end) - link_symbol_value(__ksq_data_start),
+            zeros = link_symbol_value(__ksq_zerofill_end) - link_symbol_value(__ksq_zerofill_start);
   out("  TEXT : %zu [%#x] - text %zu, cstring  %zu, const %zu\n", std::size_t{text}, static_cast<u32>(text),
-      std::size_t{link_value(__ksq_text_size)}, std::size_t{0}, std::size_t{link_value(__ksq_const_size)});
+      std::size_t{link_symbol_value(__ksq_text_size)}, std::size_t{0},
+      std::size_t{link_symbol_value(__ksq_const_size)});
   out("  DATA : %zu [%#x] - data %zu, bss %zu, common %zu, noinit %zu\n", std::size_t{data},
-      static_cast<u32>(data), std::size_t{link_value(__ksq_data_size)}, std::size_t{zeros}, std::size_t{0},
-      std::size_t{data - zeros - link_value(__ksq_data_size)});
+      static_cast<u32>(data), std::size_t{link_symbol_value(__ksq_data_size)}, std::size_t{zeros},
+      std::size_t{0}, std::size_t{data - zeros - link_symbol_value(__ksq_data_size)});
 
   print_usage(out, "  Initial heap free space : %zu [%#08x]\n",
               "  Initial heap allocated space : %zu [%#08x]\n", InitialHeapUsed(), InitialHeapSize());

@@ -33,7 +33,7 @@ CPlatformEnvironment::Kernel::Kernel() {
 }
 
 CPlatformEnvironment::Heap::Heap() {
-  const u64 start = link_value(__ksq_data_end);
+  const u64 start = link_symbol_value(__ksq_data_end);
   u64 size = sys_shared_base - start;
   void* const heap = CMMU::WireHeap(reinterpret_cast<void*>(start), &size);
   KSQ_require(_zqmHeapInit(heap, size));

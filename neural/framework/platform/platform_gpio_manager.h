@@ -12,7 +12,7 @@ class CPlatformGPIOManager : public CObject {
 
   u32 Read(u32 index) const { return read_register32(address(index)); }
   void Write(u32 index, u32 value) {
-    order_memory();  // earlier changes of memory must be visible before the host reads the register
+    memory_barrier();  // earlier changes of memory must be visible before the host reads the register
     write_register32(address(index), value);
   }
   void Info(Outputter out) const override;

@@ -64,7 +64,7 @@ KSQ_status DockChannel::start() {
   write(registers, NoticeMask{0}, instance);
   write(registers, Notices{kAll}, instance);
   KSQ_interrupt_attach(
-      line_, [](void* block) { static_cast<DockChannel*>(block)->serve_interrupt(); }, this);
+      line_, [](void* block) { static_cast<DockChannel*>(block)->handle_interrupt(); }, this);
   ignore(KSQ_interrupt_enable(line_));
   return KSQ_ST_OK;
 }
@@ -86,7 +86,7 @@ void DockChannel::enable_notification(u32 channel, bool on) {
   set_bits<NoticeMask>(*this, 1u << 2 * channel, on, displacement(instance_));
 }
 
-void DockChannel::serve_interrupt() {
+void DockChannel::handle_interrupt() {
   const Registers registers(*this);
   const u64 instance = displacement(instance_);
   const auto events = read<Events>(registers, instance);

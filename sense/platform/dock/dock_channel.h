@@ -19,7 +19,7 @@ class DockChannel : public KSQ_dev_handle {
   KSQ_status attach(DockFifo* fifo, u32 channel);
   void enable_events(u32 channel, u32 events, bool on);
   void enable_notification(u32 channel, bool on);
-  void serve_interrupt();
+  void handle_interrupt();
 
   const u32 line_, instance_;  // each processor uses its own instance
   u32 channel_count_ = 0;      // 0 until start() succeeds

@@ -11,9 +11,9 @@ namespace {
 // Returns the words in the image's trace ring, from the oldest.
 std::vector<u32> read_ring(host::Machine& machine) {
   soc::Inspector& inspector = machine.chip.core.inspector;
-  const host::Buffer state = machine.session.variable("_ksq_pulvo_trace", sizeof(PulvoRingPlace));
+  const host::Buffer state = machine.session.variable("_ksq_pulvo_trace", sizeof(PulvoRingState));
   if (state.bytes.empty()) return {};
-  const auto place = state.at<PulvoRingPlace>();
+  const auto place = state.at<PulvoRingState>();
   std::vector<u32> words;
   for (u32 i = 0; i < place.count; ++i) {
     const auto memory = inspector.at(reinterpret_cast<u64>(place.buffer + (place.oldest + i) % place.size));

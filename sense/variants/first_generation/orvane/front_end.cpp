@@ -259,7 +259,7 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
   kick_watchdog();
 }
 
-void OrvaneFrontEnd::serve_request() {
+void OrvaneFrontEnd::handle_request() {
   write_back();
   for (const OrvaneClient& client : clients())
     if (client.on_request) client.on_request();

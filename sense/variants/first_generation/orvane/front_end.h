@@ -79,7 +79,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   void record_queue_level(u32 max_queued, u32 rise) override { errors.record_queue_level(max_queued, rise); }
   void power_cycle() override;
   bool is_idle() const override { return state_ == kIdle; }
-  void serve_request() override;
+  void handle_request() override;
   bool process_next_frame() override;
 
   void process_frame(const OrvaneRawWords& received);

@@ -87,7 +87,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   void record_queue_level(u32 max_queued, u32 rise) override;
   void power_cycle() override;
   bool is_idle() const override { return state_ == kIdle; }
-  void serve_request() override { write_back(); }
+  void handle_request() override { write_back(); }
   bool process_next_frame() override;
 
   void process_frame(const Frame& frame);

@@ -334,7 +334,7 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
   if (!is_direct) kick_watchdog();
 }
 
-void BexiteFrontEnd::serve_request() {
+void BexiteFrontEnd::handle_request() {
   if (state() == kIdle) apply_changes();
   for (const BexiteClient& client : clients())
     if (client.on_request) client.on_request();
