@@ -30,7 +30,7 @@ constexpr Window kAlwaysOnWindows[] = {
 };
 
 // Sequencers 0 to 2 serve an SPI each, 3 and 4 a two-wire bus each. Every sequencer has four interrupt lines.
-constexpr u32 kSequencers = 5, kSpis = 3, kTwoWireBuses = kSequencers - kSpis;
+constexpr u32 kSequencerCount = 5, kSpiCount = 3, kTwoWireBusCount = kSequencerCount - kSpiCount;
 constexpr u64 kPins = kAlwaysOnBlock + 0x8000;
 constexpr u64 sequencer(u32 number) { return kAlwaysOnBlock + 0x2'0000 + 0x4000 * u64{number}; }
 constexpr u64 serial_interface(u32 sequencer) { return kAlwaysOnBlock + 0x4'0000 + 0x4000 * u64{sequencer}; }

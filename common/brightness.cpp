@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-float BrightnessCurve::nits_in(float light) const {
+float BrightnessCurve::nits_at(float light) const {
   if (count == 0) return 0;
   u64 next = 1;
   while (next < count && lux[next] < light) ++next;

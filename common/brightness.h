@@ -9,7 +9,7 @@ struct BrightnessCurve {
   std::array<float, 6> lux{}, nits{};
   u64 count = 0;  // number of points, at most 6
 
-  float nits_in(float light) const;
+  float nits_at(float light) const;
 };
 constexpr BrightnessCurve kDefaultCurve{{0, 30, 530, 4290, 20000}, {2, 16.5f, 85, 500, 500}, 5};
 

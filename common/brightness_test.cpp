@@ -13,8 +13,8 @@ TEST(BrightnessCurve, InterpolatesBetweenItsPoints) {
                {kOne, 100, 7},           {kSteep, 10, 0},
                {kSteep, 11, 2},          {kRising, 5, 2.5f},
                {kRising, -50, 0}};
-  for (const auto& [curve, lux, nits] : cases) EXPECT_FLOAT_EQ(curve.nits_in(lux), nits) << lux;
-  EXPECT_EQ(BrightnessCurve{}.nits_in(3), 0);
+  for (const auto& [curve, lux, nits] : cases) EXPECT_FLOAT_EQ(curve.nits_at(lux), nits) << lux;
+  EXPECT_EQ(BrightnessCurve{}.nits_at(3), 0);
 }
 
 TEST(BrightnessLevel, RisesLogarithmicallyFromDarkestToBrightest) {

@@ -10,7 +10,7 @@ class DecimalDigits {
   unsigned next();
   // Returns how many digits before the decimal point are still to come. At the beginning, this is at least one, because
   // values below 1 begin with a 0.
-  int before_point() const { return digits_before_point_; }
+  int digits_before_point() const { return digits_before_point_; }
 
   // Returns which of the next `count` digits change when the number is rounded to them, with ties to even:
   // - `count`: no digit changes

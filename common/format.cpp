@@ -241,21 +241,21 @@ void Formatter::put_double(double value, bool scientific) {
   int exponent = 0;
   for (; scientific && value < 0x1p-60 && value != 0; value *= 1e16) exponent -= 16;
   DecimalDigits digits(value);
-  int before_point = digits.before_point();
+  int digits_before_point = digits.digits_before_point();
   if (scientific) {
-    exponent += before_point - 1;
+    exponent += digits_before_point - 1;
     for (DecimalDigits rest = digits; value != 0 && rest.next() == 0; digits = rest) --exponent;
-    before_point = 1;
+    digits_before_point = 1;
   }
   const int precision = field_.precision < 0 ? 6 : field_.precision;
-  const int rounded_at = digits.rounded_at(before_point + precision);
-  if (rounded_at < 0) ++(scientific ? exponent : before_point);
+  const int rounded_at = digits.rounded_at(digits_before_point + precision);
+  if (rounded_at < 0) ++(scientific ? exponent : digits_before_point);
 
   const bool point = precision || field_.alternate;
   int exponent_length = 0;
   if (scientific) exponent_length = std::abs(exponent) < 100 ? 4 : 5;
-  const int behind = begin(sign, before_point + point + precision + exponent_length);
-  for (int i = 0; i < before_point + precision; ++i) {
+  const int behind = begin(sign, digits_before_point + point + precision + exponent_length);
+  for (int i = 0; i < digits_before_point + precision; ++i) {
     const unsigned digit = digits.next();
     unsigned rounded = 0;
     if (rounded_at < 0)
@@ -263,7 +263,7 @@ void Formatter::put_double(double value, bool scientific) {
     else if (i <= rounded_at)
       rounded = digit + (i == rounded_at);
     put(static_cast<char>('0' + rounded));
-    if (point && i == before_point - 1) put('.');
+    if (point && i == digits_before_point - 1) put('.');
   }
   if (scientific) put_exponent(exponent);
   fill(' ', behind);

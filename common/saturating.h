@@ -9,7 +9,7 @@ struct Saturating {
 
   void operator++() { count += count != ~u32{0}; }
   // For counters that keep a maximum. Returns by how much the counter has risen.
-  u32 rise_to(u32 level) {
+  u32 raise_to(u32 level) {
     const u32 rise = level > count ? level - count : 0;
     count += rise;
     return rise;

@@ -56,7 +56,7 @@ void DmaEndpoint::cut_piece(u32 cache_line) {
   PageRecord& page = *free_pages_.pop();
   page.owner = segmenting_;
   page.attribute = piece.attribute;
-  page.address = page.slot + entry_.address % kHostPage;
+  page.address = page.slot + entry_.address % kHostPageSize;
   page.physical = entry_.address;
   page.moved = 0;
   page.length = piece.length;

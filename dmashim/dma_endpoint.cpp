@@ -32,7 +32,7 @@ DmaEndpoint::DmaEndpoint(u32 number, ShimChannel& channel, u64 window)
   for (BufferRecord& buffer : buffers_) free_.push(&buffer);
   for (PageRecord& page : pages_) {
     page.slot = window;
-    window += kHostPage;
+    window += kHostPageSize;
     free_pages_.push(&page);
   }
 }
@@ -88,7 +88,7 @@ void DmaEndpoint::apply_configuration() {
 
 // Fills in `buffer` from the descriptor that the host's request refers to. Returns false if the descriptor is invalid.
 // The page count is copied, so that the host cannot change it after the check.
-bool DmaEndpoint::describe(BufferRecord& buffer, HostMessage request) const {
+bool DmaEndpoint::load_buffer(BufferRecord& buffer, HostMessage request) const {
   const u32 unit = request.data, tag = request.tag;
   if (!has_response_slot(index, tag) || !in_segment_list(unit, BufferDescriptor::kUnits)) return false;
   const auto* const descriptor = static_cast<const BufferDescriptor*>(segment_list_unit(unit));
@@ -113,7 +113,8 @@ u32 DmaEndpoint::enqueue(HostMessage request) {
   }
   BufferRecord& buffer = *free_.first();
   const bool configures = state_ == kStateInactive && must_configure_;
-  if (!describe(buffer, request) || (configures && !channel_.accepts(configuration_))) return kBadParameter;
+  if (!load_buffer(buffer, request) || (configures && !channel_.accepts(configuration_)))
+    return kBadParameter;
 
   free_.pop();
   ep_reply(this, request, kAcknowledge);

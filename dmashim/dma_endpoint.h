@@ -27,7 +27,7 @@ class DmaEndpoint final : public HostEndpoint {
   static constexpr u32 kBuffers = 32, kPages = 16;
 
  public:
-  static constexpr u64 kWindowSize = kPages * kHostPage;
+  static constexpr u64 kWindowSize = kPages * kHostPageSize;
 
   // `window`: virtual address range in which the pieces are mapped.
   DmaEndpoint(u32 index, ShimChannel& channel, u64 window);
@@ -53,7 +53,7 @@ class DmaEndpoint final : public HostEndpoint {
   u32 resume(HostMessage request);
   void stop(HostMessage request);
 
-  bool describe(BufferRecord& buffer, HostMessage request) const;
+  bool load_buffer(BufferRecord& buffer, HostMessage request) const;
   void apply_configuration();
   const BufferRecord* buffer_in_progress() const;
   void end_buffers(u32 bytes_unseen);

@@ -5,7 +5,7 @@
 
 struct BufferRecord;
 
-constexpr u32 kHostPage = 4096;
+constexpr u32 kHostPageSize = 4096;
 
 struct PageRecord {
   BufferRecord* owner = nullptr;

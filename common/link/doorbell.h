@@ -17,10 +17,10 @@ class RingDoorbell {
   // Returns the reasons to notify the reader after a record was written.
   [[nodiscard]] Reasons on_record_written(const RingWrite& write) {
     Reasons reasons{};
-    if (!(write.flags & kRingSilently) && coalesced != kNever) {
+    if (!(write.flags & kRingWithoutDoorbell) && coalesced != kNever) {
       ++unannounced_;
       reasons.new_records =
-          coalesced >= 2 ? write.flags & kRingAtOnce || unannounced_ >= coalesced : write.was_empty();
+          coalesced >= 2 ? write.flags & kRingDoorbellNow || unannounced_ >= coalesced : write.was_empty();
     }
     const bool was_above = is_above_;
     is_above_ = threshold_ && write.used() > threshold_;

@@ -27,9 +27,9 @@ struct RingRecord {
   u32 tag;
 };
 
-// Flags of a record for RingDoorbell. kRingSilently: the reader need not be notified of this record. kRingAtOnce: the
+// Flags of a record for RingDoorbell. kRingWithoutDoorbell: the reader need not be notified of this record. kRingDoorbellNow: the
 // reader is notified immediately, even if there is normally one notification for several records.
-enum RingFlag : u32 { kRingSilently = 1 << 0, kRingAtOnce = 1 << 2 };
+enum RingFlag : u32 { kRingWithoutDoorbell = 1 << 0, kRingDoorbellNow = 1 << 2 };
 
 // The state of the ring after a record was written.
 struct RingWrite {

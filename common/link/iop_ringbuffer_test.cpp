@@ -83,7 +83,8 @@ TEST(Ring, HasTheExpectedMemoryLayout) {
     Ring ring(1024, c.layout, c.geometry);
     EXPECT_EQ(ring.word(0), 1024 - c.data);
     EXPECT_EQ(ring.word(4), c.layout << 16 | 6u);
-    ASSERT_EQ(ring.write({std::byte{'a'}, std::byte{'b'}, std::byte{'c'}}, kRingAtOnce), RingStatus::written);
+    ASSERT_EQ(ring.write({std::byte{'a'}, std::byte{'b'}, std::byte{'c'}}, kRingDoorbellNow),
+              RingStatus::written);
     const u32 used = c.geometry.granule == 64 ? 64 : 20;
     EXPECT_EQ(ring.word(c.write_index), used);
     EXPECT_EQ(std::string_view(reinterpret_cast<char*>(&ring.memory[c.data]), 20), c.header);
@@ -287,18 +288,18 @@ struct Rings {
 
 TEST(Doorbell, NotifiesTheReaderIfTheRingWasEmpty) {
   Rings rings;
-  EXPECT_EQ(rings.of({0, 0, 0, kRingAtOnce, 0, 0, 0, 0, 0, 0}), "n-------f-");
+  EXPECT_EQ(rings.of({0, 0, 0, kRingDoorbellNow, 0, 0, 0, 0, 0, 0}), "n-------f-");
   while (rings.ring.read()) rings.ring.release();
-  EXPECT_EQ(rings.of({0, 0, kRingSilently}, true), "nn-");
+  EXPECT_EQ(rings.of({0, 0, kRingWithoutDoorbell}, true), "nn-");
 }
 
 TEST(Doorbell, RingsOnceForSeveralRecords) {
   Rings rings;
   rings.bell.coalesced = 4;
-  EXPECT_EQ(rings.of({0, 0, 0, 0, 0, kRingAtOnce, 0, kRingSilently, 0}, true), "---n-n---");
+  EXPECT_EQ(rings.of({0, 0, 0, 0, 0, kRingDoorbellNow, 0, kRingWithoutDoorbell, 0}, true), "---n-n---");
   EXPECT_TRUE(rings.bell.flush());
   EXPECT_FALSE(rings.bell.flush());
   rings.bell.coalesced = RingDoorbell::kNever;
-  EXPECT_EQ(rings.of({0, kRingAtOnce, 0}, true), "---");
+  EXPECT_EQ(rings.of({0, kRingDoorbellNow, 0}, true), "---");
 }
 }  // namespace

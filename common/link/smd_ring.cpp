@@ -6,8 +6,8 @@
 
 struct SmdRing::Header {
   u32 magic, size;
-  alignas(kLine) u32 write;  // offsets into the data
-  alignas(kLine) u32 read;
+  alignas(kCacheLineSize) u32 write;  // offsets into the data
+  alignas(kCacheLineSize) u32 read;
 };
 
 namespace {
@@ -15,7 +15,9 @@ constexpr u32 kMagic = 0x4356'4C46;
 struct FrameHeader {
   u32 magic, length;  // length of the payload
 };
-constexpr u32 padded(u32 size) { return (size + SmdRing::kLine - 1) & ~(SmdRing::kLine - 1); }
+constexpr u32 padded(u32 size) {
+  return (size + SmdRing::kCacheLineSize - 1) & ~(SmdRing::kCacheLineSize - 1);
+}
 
 // Volatile, since the other side may change the index at any time.
 u32 load(const u32& index) { return *const_cast<const volatile u32*>(&index); }
@@ -24,7 +26,7 @@ u32 load(const u32& index) { return *const_cast<const volatile u32*>(&index); }
 u32 SmdRing::capacity() const { return static_cast<u32>(memory_.size() - sizeof(Header)); }
 
 void SmdRing::begin(std::span<std::byte> memory, bool initialize) {
-  static_assert(sizeof(Header) == 3 * kLine);
+  static_assert(sizeof(Header) == 3 * kCacheLineSize);
   memory_ = memory;
   if (!initialize) return;
   // The cached header may be outdated, since the other side may have written to it.
@@ -37,7 +39,7 @@ u32 SmdRing::free_bytes() const { return capacity() - 1 - used(load(header().rea
 
 // Calls `visit` for each contiguous piece of a range that may wrap around the end of the data.
 template <typename Visit>
-u32 SmdRing::for_each_run(u32 at, u32 size, Visit visit) {
+u32 SmdRing::for_each_contiguous_part(u32 at, u32 size, Visit visit) {
   const u32 first = std::min(size, capacity() - at);
   if (first) visit(static_cast<u32>(sizeof(Header)) + at, 0u, first);
   if (size > first) visit(static_cast<u32>(sizeof(Header)), first, size - first);
@@ -45,14 +47,15 @@ u32 SmdRing::for_each_run(u32 at, u32 size, Visit visit) {
 }
 
 u32 SmdRing::put(u32 at, Part bytes) {
-  return for_each_run(at, static_cast<u32>(bytes.size()), [&](u32 place, u32 done, u32 size) {
+  return for_each_contiguous_part(at, static_cast<u32>(bytes.size()), [&](u32 place, u32 done, u32 size) {
     std::memcpy(&memory_[place], &bytes[done], size);
   });
 }
 
 u32 SmdRing::get(u32 at, std::span<std::byte> to) {
-  return for_each_run(at, static_cast<u32>(to.size()),
-                      [&](u32 place, u32 done, u32 size) { std::memcpy(&to[done], &memory_[place], size); });
+  return for_each_contiguous_part(at, static_cast<u32>(to.size()), [&](u32 place, u32 done, u32 size) {
+    std::memcpy(&to[done], &memory_[place], size);
+  });
 }
 
 bool SmdRing::write(std::span<const Part> parts) {
@@ -60,32 +63,32 @@ bool SmdRing::write(std::span<const Part> parts) {
   u32 message = 0;
   for (const Part part : parts) message += static_cast<u32>(part.size());
   const u32 size = padded(sizeof(FrameHeader) + message), start = header().write;
-  assume(kReadIndex, kLine);
+  assume(kReadIndex, kCacheLineSize);
   const u32 end = load(header().read);
   if (std::max(start, end) >= capacity() || capacity() - 1 - used(end, start) < size) return false;
 
   const FrameHeader head{kMagic, size - static_cast<u32>(sizeof(FrameHeader))};
   u32 at = put(start, std::as_bytes(std::span(&head, 1)));
   for (const Part part : parts) at = put(at, part);
-  constexpr std::byte kPadding[kLine] = {};
+  constexpr std::byte kPadding[kCacheLineSize] = {};
   at = put(at, std::span(kPadding).first(size - sizeof head - message));
-  for_each_run(start, size, [this](u32 place, u32, u32 length) { release(place, length); });
+  for_each_contiguous_part(start, size, [this](u32 place, u32, u32 length) { release(place, length); });
 
   __atomic_store_n(&header().write, at, __ATOMIC_SEQ_CST);
-  release(kWriteIndex, kLine);
-  assume(kReadIndex, kLine);
+  release(kWriteIndex, kCacheLineSize);
+  assume(kReadIndex, kCacheLineSize);
   if (load(header().read) == start) notify_reader();
   return true;
 }
 
 SmdRing::Frame SmdRing::read(std::span<std::byte> to) {
   constexpr u32 kReadIndex = offsetof(Header, read), kWriteIndex = offsetof(Header, write);
-  assume(kWriteIndex, kLine);
+  assume(kWriteIndex, kCacheLineSize);
   const u32 start = header().read, end = __atomic_load_n(&header().write, __ATOMIC_ACQUIRE);
   if (std::max(start, end) >= capacity()) return {Frame::invalid_index, std::max(start, end)};
   const u32 used = this->used(start, end);
   if (used <= sizeof(FrameHeader)) return {Frame::none};
-  for_each_run(start, used, [this](u32 place, u32, u32 length) { assume(place, length); });
+  for_each_contiguous_part(start, used, [this](u32 place, u32, u32 length) { assume(place, length); });
 
   FrameHeader head;
   const u32 at = get(start, std::as_writable_bytes(std::span(&head, 1)));
@@ -94,6 +97,6 @@ SmdRing::Frame SmdRing::read(std::span<std::byte> to) {
   if (head.length > to.size() || head.length > used - sizeof head) return {Frame::too_long, head.length};
   const u32 next = get(at, to.first(head.length));
   __atomic_store_n(&header().read, next, __ATOMIC_SEQ_CST);
-  release(kReadIndex, kLine);
+  release(kReadIndex, kCacheLineSize);
   return {Frame::complete, head.length, to.first(head.length)};
 }

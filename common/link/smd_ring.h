@@ -7,7 +7,7 @@
 
 class SmdRing {
  public:
-  static constexpr u32 kLine = 64;  // size of a cache line
+  static constexpr u32 kCacheLineSize = 64;  // size of a cache line
   using Part = std::span<const std::byte>;
 
   void begin(std::span<std::byte> memory, bool initialize);
@@ -42,7 +42,7 @@ class SmdRing {
   u32 put(u32 at, Part bytes);
   u32 get(u32 at, std::span<std::byte> to);
   template <typename Visit>
-  u32 for_each_run(u32 at, u32 size, Visit visit);
+  u32 for_each_contiguous_part(u32 at, u32 size, Visit visit);
 
   std::span<std::byte> memory_;
 };

@@ -27,7 +27,7 @@ class TestRing final : public SmdRing {
   void notify_reader() override { ++rings; }
 
   Memory& memory_;
-  alignas(kLine) Memory cache_{};
+  alignas(kCacheLineSize) Memory cache_{};
 };
 
 struct SmdRingTest : testing::Test {
@@ -53,7 +53,7 @@ TEST_F(SmdRingTest, KeepsMessagesInOrder) {
     const SmdRing::Frame frame = reader.read(to);
     ASSERT_EQ(frame.state, written.empty() ? SmdRing::Frame::none : SmdRing::Frame::complete);
     if (written.empty()) continue;
-    EXPECT_EQ((frame.message.size() + 8) % SmdRing::kLine, 0u);
+    EXPECT_EQ((frame.message.size() + 8) % SmdRing::kCacheLineSize, 0u);
     EXPECT_TRUE(std::ranges::equal(frame.message.first(written[0].size()), written[0]));
     written.pop_front();
   }

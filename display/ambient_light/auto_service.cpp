@@ -106,7 +106,7 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
   }
   const LockGuard lock(lock_);
   const float previous_lux = std::exchange(lux_, lux);
-  target_nits_ = curves_[kUsedCurve].nits_in(lux);
+  target_nits_ = curves_[kUsedCurve].nits_at(lux);
   delayed_.reset();
   if (is_in_transition_) {
     delayed_ = {lux, is_forced};

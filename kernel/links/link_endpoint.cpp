@@ -98,7 +98,7 @@ RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u3
   return write(transmit_, parts, interface, flags);
 }
 RingStatus LinkEndpoint::send_deferred(std::span<const RingPart> parts, u32 interface) {
-  return write(deferred_, parts, interface, kRingSilently);
+  return write(deferred_, parts, interface, kRingWithoutDoorbell);
 }
 
 RingStatus LinkEndpoint::write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags) {

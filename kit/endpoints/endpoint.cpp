@@ -208,7 +208,7 @@ IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::init
   std::ranges::copy(payload, &parts[1]);
   const auto all = std::span(parts).first(1 + payload.size());
   if (packet.category == PacketCategory::response)
-    return transport_.send_or_queue(all, interface, kRingAtOnce);
+    return transport_.send_or_queue(all, interface, kRingDoorbellNow);
   const bool must_arrive = packet.category == PacketCategory::report && is_session_notification(packet.type);
   return must_arrive ? transport_.send_or_queue(all, interface) : transport_.send(all, interface);
 }

@@ -152,7 +152,7 @@ IoStatus MailboxSharedMemoryEndpoint::try_to_send(std::span<const Bytes> parts, 
   const bool is_stopped = activity() == LinkActivity::stopped;
   if (is_stopped) {
     __atomic_store_n(&has_pending_doorbell_, true, __ATOMIC_RELEASE);
-    flags |= kRingSilently;
+    flags |= kRingWithoutDoorbell;
   }
   return io_status(LinkEndpoint::send(parts, interface, flags));
 }

@@ -154,7 +154,7 @@ void handle_sample(const Packet& message) {
                       .z = payload.z,
                       .tag = payload.tag};
   last_time = time;
-  accel_svc_stats.max_waiting.rise_to(accel_store(sample));
+  accel_svc_stats.max_waiting.raise_to(accel_store(sample));
   if (sample.flags & accel_sample::kOverflow) ++accel_svc_stats.overflows;
   end_second(time);
   ignore(KSQ_semaphore_signal(&work));

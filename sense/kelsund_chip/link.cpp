@@ -49,8 +49,8 @@ void kls_sample_received(const void* payload, u32 length) {
     kelsund_count(kKelsundOverflows);
   static Saturating max_queued;  // since the image started
   const u32 queued = KSQ_queue_count(&frames);
-  kelsund_errors[kKelsundMostQueued].rise_to(queued);
-  kelsund_statistics[kKelsundMostQueued].count += max_queued.rise_to(queued);
+  kelsund_errors[kKelsundMostQueued].raise_to(queued);
+  kelsund_statistics[kKelsundMostQueued].count += max_queued.raise_to(queued);
 }
 
 void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {

@@ -27,7 +27,7 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
       environment(chip, wrist, pins, buses, options.environment),
       chip_(chip) {
   chip.core.add_device(chip::kPins, Pins::kSize, pins);
-  for (u32 number = 0; number < chip::kSequencers; ++number) add_sequencer(number);
+  for (u32 number = 0; number < chip::kSequencerCount; ++number) add_sequencer(number);
   chip.core.add_device(chip::kCommandBus, chip::kCommandBusSize, command_bus);
   chip.core.add_device(chip::kAlwaysOnShim, Shim::kSize, shim);
   chip.core.add_device(chip::kBasebandUart, 0x1000, baseband_uart);
@@ -97,12 +97,12 @@ void HubBoard::connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channe
 
 void HubBoard::add_sequencer(u32 number) {
   const u32 line = chip::sequencer_line(number);
-  const bool has_spi = number < chip::kSpis;
+  const bool has_spi = number < chip::kSpiCount;
   Storage* interface = has_spi ? &serial_interfaces[number] : nullptr;
   Sequencer& sequencer =
       sequencers.emplace_back(chip_, Sequencer::Lines{line, line + 1, line + 2}, interface);
   if (!has_spi) {
-    TwoWireBus& bus = buses[number - chip::kSpis];
+    TwoWireBus& bus = buses[number - chip::kSpiCount];
     interface = &bus_interfaces.emplace_back(chip_, bus, chip::serial_interface_line(number));
     sequencer.connect(bus_interfaces.back());
   }

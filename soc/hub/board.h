@@ -44,8 +44,8 @@ class HubBoard {
   Wrist wrist;
   Pins pins;
   std::deque<Sequencer> sequencers;
-  Storage serial_interfaces[chip::kSpis];
-  TwoWireBus buses[chip::kTwoWireBuses];  // connected to sequencers 3 and 4
+  Storage serial_interfaces[chip::kSpiCount];
+  TwoWireBus buses[chip::kTwoWireBusCount];  // connected to sequencers 3 and 4
   std::deque<CommandBus> bus_interfaces;
   TwoWireBus command_bus_wires;
   CommandBus command_bus;

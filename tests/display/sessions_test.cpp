@@ -68,12 +68,12 @@ TEST(Sessions, AcceptCommandsAnnouncedByMessageInsteadOfDoorbell) {
   const PacketHeaders headers({.category = PacketCategory::command, .type = kGetNamed}, payload.size(), 1, 0,
                               PacketVersion::display);
   const std::array parts{headers.bytes(), display_bytes(payload)};
-  EXPECT_EQ(display.system.link.send(parts, system.interface, kRingSilently), RingStatus::written);
+  EXPECT_EQ(display.system.link.send(parts, system.interface, kRingWithoutDoorbell), RingStatus::written);
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(flags, 0u);
   display.session.mailbox[32].send(0x00A6'0000'0000'0080);
   display.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(flags, 4u);  // kRingAtOnce, which marks answers: the firmware has answered
+  EXPECT_EQ(flags, 4u);  // kRingDoorbellNow, which marks answers: the firmware has answered
 }
 
 TEST(Sessions, StopTheImageOnAnUnsupportedPacketVersion) {

@@ -114,7 +114,7 @@ void LightCrosstalk::on_light_report(void* self, const HMX_report& report) {
 
 void LightCrosstalk::publish_to_display(Bytes reading) {
   const u16 lux = Reader(reading).read<HMX_light_sample>().lux;
-  const float level = brightness_level(curves_[1].nits_in(lux));
+  const float level = brightness_level(curves_[1].nits_at(lux));
   if (!std::exchange(reports_next_, false) && !is_visible_change(last_level_, level)) return;
   last_level_ = level;
   HMX_service_publish_data(record, 0, HMX_get_time(), reading);

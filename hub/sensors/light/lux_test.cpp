@@ -70,7 +70,7 @@ TEST(Brightness, LevelsHavePerceptuallyEqualSteps) {
     float lux, nits, level;
   } cases[] = {{0, 2, 0}, {30, 16.5f, 0.3395f}, {280, 50.75f, 0.5203f}, {25000, 500, 0.8885f}};
   for (const auto& [lux, nits, level] : cases) {
-    EXPECT_FLOAT_EQ(kDefaultCurve.nits_in(lux), nits);
+    EXPECT_FLOAT_EQ(kDefaultCurve.nits_at(lux), nits);
     EXPECT_NEAR(brightness_level(nits), level, 1e-3) << lux;
   }
   const struct {

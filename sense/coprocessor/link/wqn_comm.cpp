@@ -67,7 +67,7 @@ class SharedRing final : public SmdRing {
 
   KSQ_mc_cookie cookie_;
 };
-alignas(SmdRing::kLine) std::byte our_memory[kOwnRingSize], their_memory[kPeerRingSize];
+alignas(SmdRing::kCacheLineSize) std::byte our_memory[kOwnRingSize], their_memory[kPeerRingSize];
 SharedRing rings[2];
 SharedRing &our_ring = rings[0], &their_ring = rings[1];
 _ksq_lock sending;  // protects the ring for sending and the sequence numbers

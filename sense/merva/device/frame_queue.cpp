@@ -22,8 +22,8 @@ bool merva_queue_start() { return KSQ_queue_init(&frames, kRoom, sizeof(merva_fr
 void merva_frame_enqueue(const merva_frame* frame, u32) {
   add(*frame);
   const u32 waiting = KSQ_queue_count(&frames);
-  merva_counters[kMervaMostFrames].rise_to(waiting);
-  merva_statistics.queue_growth += max_waiting.rise_to(waiting);
+  merva_counters[kMervaMostFrames].raise_to(waiting);
+  merva_statistics.queue_growth += max_waiting.raise_to(waiting);
 }
 
 void merva_frames_enqueue(const merva_frame* first, u32 count) { std::for_each_n(first, count, add); }

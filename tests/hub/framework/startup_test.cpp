@@ -83,7 +83,7 @@ TEST_F(HubStart, AddsItsSequencersToTheCrashLog) {
   const host::CrashLog* const log = session.request_crash_log();
   ASSERT_TRUE(log);
   EXPECT_EQ(std::ranges::count(log->other_sections, u32{'Cscm'}, &host::CrashLog::Section::tag),
-            chip::kSequencers);
+            chip::kSequencerCount);
 }
 
 TEST_F(HubStart, ForwardsCrashLogMessagesOfTheSensingCoprocessor) {

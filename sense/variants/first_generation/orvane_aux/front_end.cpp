@@ -319,7 +319,7 @@ void AuxiliaryFrontEnd::process_frame(const Frame& frame) {
 }
 
 void AuxiliaryFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
-  errors.log[kAuxMaxQueued].rise_to(max_queued);
+  errors.log[kAuxMaxQueued].raise_to(max_queued);
   errors.statistics[kAuxMaxQueued].count += rise;
 }
 

@@ -81,8 +81,8 @@ void BexiteFrontEnd::count(Fault fault) {
 }
 
 void BexiteFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
-  _bexite_pri_error_log[kMaxQueued].rise_to(max_queued);
-  bexite_pri_statistic(kMaxQueued).rise_to(max_queued);
+  _bexite_pri_error_log[kMaxQueued].raise_to(max_queued);
+  bexite_pri_statistic(kMaxQueued).raise_to(max_queued);
   bexite_pri_statistic(kQueueRises).count += rise;
 }
 
