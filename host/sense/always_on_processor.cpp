@@ -50,7 +50,7 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
 // When a link shuts down, everything that the coprocessor has requested over it ends.
 void AlwaysOnProcessor::end_requests(u32 link) {
   if (link == kMotionLink) {
-    stream_every(0);
+    set_sample_period(0);
     stream_activity(false);
   }
   if (link == kPowerLink) switch_dma(false);
@@ -61,7 +61,7 @@ void AlwaysOnProcessor::switch_dma(bool on) {
   on_dma_power(on);
 }
 
-void AlwaysOnProcessor::stream_every(u32 period) {
+void AlwaysOnProcessor::set_sample_period(u32 period) {
   period_ = period;
   if (period_)
     next_sample_.set(period_ * soc::kMicrosecond);
@@ -89,7 +89,7 @@ void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
   std::memcpy(words, command->payload.data(), sizeof words);
   answer(kMotionLink, kAcknowledged);
   if (refusal) return;
-  if (words[1] == kReportInterval) stream_every(words[2]);
+  if (words[1] == kReportInterval) set_sample_period(words[2]);
   if (words[1] == kSendsActivity) stream_activity(words[2] != 0);
 }
 

@@ -59,7 +59,7 @@ class AlwaysOnProcessor {
   void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
   void send_sample();
   void send_activity();
-  void stream_every(u32 period);
+  void set_sample_period(u32 period);
   void stream_activity(bool on);
   void end_requests(u32 link);
   void switch_dma(bool on);

@@ -3,13 +3,13 @@
 #include "sense/merva/protocol.h"
 
 namespace host {
-std::optional<CrownTurn> crown_turn(const SensingReport& report) {
+std::optional<CrownTurn> parse_crown_turn(const SensingReport& report) {
   const auto turn = report_as<MervaTurnReport>(report, kMerva, kMervaTurn);
   if (!turn) return std::nullopt;
   return CrownTurn{turn->steps, static_cast<double>(turn->elapsed) / 32768, turn->header.is_held != 0};
 }
 
-std::optional<CrownOrientation> crown_orientation(const SensingReport& report) {
+std::optional<CrownOrientation> parse_crown_orientation(const SensingReport& report) {
   const auto orientation = report_as<MervaOrientationReport>(report, kMerva, kMervaOrientation);
   if (!orientation) return std::nullopt;
   return CrownOrientation{orientation->steps, orientation->duration / 1e3};

@@ -6,21 +6,21 @@
 
 namespace host {
 
-// The contents of the crown's reports. crown_turn() and crown_orientation() return nothing if a report is of another
+// The contents of the crown's reports. parse_crown_turn() and parse_crown_orientation() return nothing if a report is of another
 // kind.
 struct CrownTurn {
   int steps;       // since the previous report; 200 steps are a full turn
   double seconds;  // since the previous report, including any rest before the first step
   bool is_held;    // whether the crown is pressed
 };
-std::optional<CrownTurn> crown_turn(const SensingReport& report);
+std::optional<CrownTurn> parse_crown_turn(const SensingReport& report);
 
 struct CrownOrientation {
   // Number of steps that the crown was turned; the sign gives the direction.
   int steps;
   double duration;  // in seconds
 };
-std::optional<CrownOrientation> crown_orientation(const SensingReport& report);
+std::optional<CrownOrientation> parse_crown_orientation(const SensingReport& report);
 
 // Starts the crown's device and selects what it does. Set the device's properties first.
 enum class CrownUse : u8 { none, turns, orientation, registers };

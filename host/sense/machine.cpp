@@ -40,8 +40,8 @@ std::unique_ptr<soc::TouchController> touch_controller(SensingMachine& machine, 
   const auto call = [&sequencer = machine.sequencer](bool calls) {
     sequencer.set_trigger(kTouchLine, calls);
   };
-  return image == "sensefw_wx72" ? soc::raw_touch_controller(machine.chip, call)
-                                 : soc::clean_touch_controller(machine.chip, call);
+  return image == "sensefw_wx72" ? soc::make_raw_touch_controller(machine.chip, call)
+                                 : soc::make_clean_touch_controller(machine.chip, call);
 }
 std::unique_ptr<soc::FrontEndChip> front_end(soc::ChipInterface& chip, soc::Skin& skin,
                                              std::string_view image) {

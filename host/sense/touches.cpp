@@ -9,7 +9,7 @@
 
 namespace host {
 
-std::optional<Touches> as_touches(const SensingReport& report) {
+std::optional<Touches> parse_touches(const SensingReport& report) {
   Reader reader(std::as_bytes(std::span(report.bytes)));
   const auto header = reader.read<FrameReportHeader>();
   if (report.interface != kTouch || reader.failed()) return std::nullopt;
@@ -24,7 +24,7 @@ std::optional<Touches> as_touches(const SensingReport& report) {
   return reader.failed() ? std::nullopt : std::optional(touches);
 }
 
-std::optional<TouchGesture> as_gesture(const SensingReport& report) {
+std::optional<TouchGesture> parse_gesture(const SensingReport& report) {
   Reader reader(std::as_bytes(std::span(report.bytes)));
   const auto event = reader.read<GestureEvent>();
   if (report.interface != kTouch || reader.failed() || event.report != kGestureReport) return std::nullopt;
@@ -35,7 +35,7 @@ std::optional<TouchGesture> as_gesture(const SensingReport& report) {
                       .duration = event.duration / 1000.0};
 }
 
-std::optional<TouchTraceReport> as_trace(const SensingReport& report) {
+std::optional<TouchTraceReport> parse_trace(const SensingReport& report) {
   constexpr u8 kTrace = 0x54;
   constexpr std::size_t kHead = 4;
   const SensingHost::Bytes& bytes = report.bytes;

@@ -20,7 +20,7 @@ struct Touches {
   std::vector<Contact> contacts;
 };
 // Returns nothing unless this is a contact report or frame report of the touch device.
-std::optional<Touches> as_touches(const SensingReport& report);
+std::optional<Touches> parse_touches(const SensingReport& report);
 
 struct TouchGesture {
   enum Kind : u8 { tap = 8, swipe = 9, hold = 10 } kind;
@@ -28,14 +28,14 @@ struct TouchGesture {
   u8 direction;     // only for swipes: down, up, left, right
   double duration;  // in seconds
 };
-std::optional<TouchGesture> as_gesture(const SensingReport& report);
+std::optional<TouchGesture> parse_gesture(const SensingReport& report);
 
 // Debug data that the firmware sends for a frame, or a piece of a TouchRecord (see touch_record()).
 struct TouchTraceReport {
   u8 id, kind;
   SensingHost::Bytes data;
 };
-std::optional<TouchTraceReport> as_trace(const SensingReport& report);
+std::optional<TouchTraceReport> parse_trace(const SensingReport& report);
 
 // Assembles the record of all contacts from the pieces in `reports`. Returns nothing if pieces are missing.
 template <u32 kRows>
@@ -44,7 +44,7 @@ std::optional<TouchRecord<kRows>> touch_record(std::span<const SensingReport> re
   std::span bytes(reinterpret_cast<u8*>(&record), sizeof record);
   std::size_t known = 0;
   for (const SensingReport& report : reports) {
-    const auto piece = as_trace(report);
+    const auto piece = parse_trace(report);
     if (!piece || piece->id != id || piece->data.size() < 2) continue;
     const std::size_t offset = piece->data[0] | piece->data[1] << 8, size = piece->data.size() - 2;
     if (offset != known || offset + size > bytes.size()) return std::nullopt;

@@ -62,7 +62,7 @@ void Watch::join_sensing() {
 void Watch::handle_report(const SensingReport& report) {
   if (const auto rate = heart_rate(report)) reported.heart_rate = *rate;
   if (const auto contact = report_as<SkinContactReport>(report, kFerrane)) reported.is_worn = contact->result;
-  if (const auto touches = as_touches(report))
+  if (const auto touches = parse_touches(report))
     reported.touches += static_cast<u32>(
         std::ranges::count(touches->contacts, ContactClass::now_accepted, &Contact::contact_class));
 }

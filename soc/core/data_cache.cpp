@@ -21,7 +21,7 @@ constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, with
 // memory already contained zeros. The cache therefore records this pattern as their previous content. No firmware
 // writes it.
 constexpr auto kNotZero = [] {
-  std::array<std::byte, DataCache::kLine> line;
+  std::array<std::byte, DataCache::kLineSize> line;
   u32 word = 1;
   for (std::byte& byte : line) {
     word = word * 747'796'405 + 1;
@@ -29,7 +29,7 @@ constexpr auto kNotZero = [] {
   }
   return line;
 }();
-constexpr std::array<std::byte, DataCache::kLine> kZero{};
+constexpr std::array<std::byte, DataCache::kLineSize> kZero{};
 
 union Control {
   u64 word = 0;
@@ -151,7 +151,7 @@ void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
 void DataCache::bypass_page(u64 offset) {
   Page& page = pages_[offset];
   bool was_dirty = false;
-  for (u64 at = offset; at < offset + kPage; at += kLine) {
+  for (u64 at = offset; at < offset + kPage; at += kLineSize) {
     was_dirty |= is_line_dirty(at);
     maintain_line(Operation::clean, at);
   }
@@ -167,12 +167,12 @@ void DataCache::fill(u64 page, bool is_new) {
   const auto is_filled = [this](u64 at) {
     return std::ranges::any_of(zero_fill_, [at](auto area) { return at >= area.first && at < area.second; });
   };
-  for (u64 at = page; at < page + kPage; at += kLine) {
+  for (u64 at = page; at < page + kPage; at += kLineSize) {
     if (!is_new && is_line_dirty(at)) continue;
-    if (std::memcmp(own_bytes(at), shared_bytes(at), kLine) != 0)
-      std::memcpy(own_bytes(at), shared_bytes(at), kLine);
-    std::memcpy(clean_bytes(at), shared_bytes(at), kLine);
-    if (is_new && is_filled(at)) std::memcpy(clean_bytes(at), kNotZero.data(), kLine);
+    if (std::memcmp(own_bytes(at), shared_bytes(at), kLineSize) != 0)
+      std::memcpy(own_bytes(at), shared_bytes(at), kLineSize);
+    std::memcpy(clean_bytes(at), shared_bytes(at), kLineSize);
+    if (is_new && is_filled(at)) std::memcpy(clean_bytes(at), kNotZero.data(), kLineSize);
   }
 }
 
@@ -199,27 +199,27 @@ void DataCache::restart(bool keeps_lines) {
 }
 
 bool DataCache::is_line_dirty(u64 offset) const {
-  return std::memcmp(own_bytes(offset), clean_bytes(offset), kLine) != 0;
+  return std::memcmp(own_bytes(offset), clean_bytes(offset), kLineSize) != 0;
 }
 
 void DataCache::maintain_line(Operation operation, u64 offset) {
   if (operation != Operation::invalidate && is_line_dirty(offset)) {
-    const bool was_zero = std::memcmp(clean_bytes(offset), kNotZero.data(), kLine) == 0;
-    if (std::memcmp(shared_bytes(offset), was_zero ? kZero.data() : clean_bytes(offset), kLine) != 0)
+    const bool was_zero = std::memcmp(clean_bytes(offset), kNotZero.data(), kLineSize) == 0;
+    if (std::memcmp(shared_bytes(offset), was_zero ? kZero.data() : clean_bytes(offset), kLineSize) != 0)
       on_conflict("the core's line replaces what others wrote",
                   pages_[offset & -kPage].address + offset % kPage);
-    std::memcpy(shared_bytes(offset), own_bytes(offset), kLine);
-    std::memcpy(clean_bytes(offset), own_bytes(offset), kLine);
+    std::memcpy(shared_bytes(offset), own_bytes(offset), kLineSize);
+    std::memcpy(clean_bytes(offset), own_bytes(offset), kLineSize);
   }
   if (operation != Operation::clean) {
-    std::memcpy(own_bytes(offset), shared_bytes(offset), kLine);
-    std::memcpy(clean_bytes(offset), shared_bytes(offset), kLine);
+    std::memcpy(own_bytes(offset), shared_bytes(offset), kLineSize);
+    std::memcpy(clean_bytes(offset), shared_bytes(offset), kLineSize);
   }
 }
 
 void DataCache::maintain_all_lines(Operation operation) {
   for (const u64 page : cached_)
-    for (u64 at = page; at < page + kPage; at += kLine) maintain_line(operation, at);
+    for (u64 at = page; at < page + kPage; at += kLineSize) maintain_line(operation, at);
 }
 
 void DataCache::execute_maintenance() {
@@ -275,7 +275,7 @@ void DataCache::execute_maintenance() {
   const u64 offset = memory_.offset(mapping->address);
   if (!offset) return;
   const auto page = pages_.find(offset & -kPage);
-  if (page != pages_.end() && page->second.is_cached) maintain_line(operation, offset & -kLine);
+  if (page != pages_.end() && page->second.is_cached) maintain_line(operation, offset & -kLineSize);
 }
 
 void DataCache::clean_random_lines() {
@@ -286,7 +286,7 @@ void DataCache::clean_random_lines() {
   };
   if (next() % 8) return;
   const u64 page = cached_[next() % cached_.size()];
-  for (u64 at = page; at < page + kPage; at += kLine)
+  for (u64 at = page; at < page + kPage; at += kLineSize)
     if (next() % 2) maintain_line(Operation::clean, at);
 }
 

@@ -24,7 +24,7 @@ namespace soc {
 
 class DataCache {
  public:
-  static constexpr u64 kLine = 64;
+  static constexpr u64 kLineSize = 64;
   // Returns the value of the environment variable DATA_CACHE. 0 or not set: no cache. 1: a cache. Any other number: a
   // cache that also writes back dirty lines at random times, with this number as the seed.
   static u64 seed_from_environment();

@@ -29,7 +29,7 @@ class Memory {
 
   const SharedMemory& shared_;
   const bool in_pages_;
-  u64 used_ = kFreeOffset, tables_ = 0;
+  u64 used_ = kFreeMemoryOffset, tables_ = 0;
   std::map<u64, std::span<std::byte>> regions_;
 };
 

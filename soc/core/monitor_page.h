@@ -74,6 +74,6 @@ constexpr u64 kMemory = 0x4000'0000;
 constexpr u64 kMonitorOffset = 0x20'0000;  // below it lies the emulator's device tree
 constexpr u64 kMonitorPageOffset = 0x30'0000;
 constexpr u64 kTablesOffset = 0x40'0000;  // stage-2 page tables, written by the PC
-constexpr u64 kFreeOffset = 0x60'0000;
+constexpr u64 kFreeMemoryOffset = 0x60'0000;
 
 }  // namespace soc

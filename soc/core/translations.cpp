@@ -24,7 +24,7 @@ u64 at(const std::vector<u64>& contents, u64 page) { return page < contents.size
 
 Translations::Contents Translations::read_contents() const {
   Contents contents;
-  u64 offset = kFreeOffset;
+  u64 offset = kFreeMemoryOffset;
   for (;;) {
     const std::span<std::byte> touched = memory_.next_accessed(offset);
     if (touched.empty()) return contents;

@@ -23,7 +23,7 @@ class CleanTouchController : public TouchController {
  protected:
   bool may_sleep() const override { return true; }
   Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
-    CleanFrame frame{.number = next_number(),
+    CleanFrame frame{.number = next_sequence_number(),
                      .time = static_cast<u32>(seconds * 1000),
                      .for_host = {1, 2, 3, 4},
                      .position = {},
@@ -88,7 +88,8 @@ class CleanTouchController : public TouchController {
 };
 }  // namespace
 
-std::unique_ptr<TouchController> clean_touch_controller(ChipInterface& chip, TouchController::Call calls) {
+std::unique_ptr<TouchController> make_clean_touch_controller(ChipInterface& chip,
+                                                             TouchController::Call calls) {
   return std::make_unique<CleanTouchController>(chip, std::move(calls));
 }
 

@@ -46,7 +46,7 @@ u64 Dock::read(u64 offset, int width) {
     value |= u64{from_host_.front()} << 8 * i;
     from_host_.pop_front();
   }
-  update_line();
+  update_interrupt_line();
   if (on_space_available) on_space_available();
   return value;
 }
@@ -62,27 +62,27 @@ void Dock::write(u64 offset, int width, u64 value) {
   } else {
     Storage::write(offset, width, value);
   }
-  update_line();
+  update_interrupt_line();
 }
 
 std::vector<u8> Dock::receive(std::size_t max) {
   const auto end = to_host_.begin() + static_cast<std::ptrdiff_t>(std::min(max, to_host_.size()));
   const std::vector<u8> bytes(to_host_.begin(), end);
   to_host_.erase(to_host_.begin(), end);
-  update_line();
+  update_interrupt_line();
   return bytes;
 }
 
 std::size_t Dock::send(std::span<const u8> bytes) {
-  const std::size_t count = std::min(bytes.size(), kSize - from_host_.size());
+  const std::size_t count = std::min(bytes.size(), kFifoSize - from_host_.size());
   from_host_.insert(from_host_.end(), bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(count));
-  update_line();
+  update_interrupt_line();
   return count;
 }
 
 void Dock::notify() {
   is_notified_ = get(kNotifications) & kNotificationsEnabled;
-  update_line();
+  update_interrupt_line();
 }
 
 u32 Dock::events() const {
@@ -94,7 +94,7 @@ u32 Dock::pending_notifications() const {
   return is_notified_ ? kIsNotified & static_cast<u32>(block.get(kNotificationMask)) : 0;
 }
 
-void Dock::update_line() { chip_.set_line(line_, events() | pending_notifications()); }
+void Dock::update_interrupt_line() { chip_.set_line(line_, events() | pending_notifications()); }
 
 u64 Dock::Block::read(u64 offset, int width) {
   switch (offset) {
@@ -108,7 +108,7 @@ u64 Dock::Block::read(u64 offset, int width) {
 void Dock::Block::write(u64 offset, int width, u64 value) {
   if (offset == kPendingNotifications && value & kIsNotified) dock_.is_notified_ = false;
   Storage::write(offset, width, value);
-  dock_.update_line();
+  dock_.update_interrupt_line();
 }
 
 }  // namespace soc

@@ -12,7 +12,7 @@ namespace soc {
 
 class Dock : public Storage {
  public:
-  static constexpr u32 kSize = 2048;  // bytes in each direction
+  static constexpr u32 kFifoSize = 2048;  // bytes in each direction
 
   Dock(ChipInterface& chip, u32 line) : block(*this), chip_(chip), line_(line) {}
 
@@ -21,7 +21,7 @@ class Dock : public Storage {
   void write(u64 offset, int width, u64 value) override;
 
   // The host's end. receive() removes and returns bytes that the firmware has sent; send() adds bytes for the firmware.
-  std::vector<u8> receive(std::size_t max = kSize);
+  std::vector<u8> receive(std::size_t max = kFifoSize);
   std::size_t send(std::span<const u8> bytes);  // returns the number of bytes that fitted
   void notify();
   std::function<void()> on_data;             // called when the first bytes arrive in the empty FIFO
@@ -38,10 +38,10 @@ class Dock : public Storage {
   } block;
 
  private:
-  u32 free_space() const { return kSize - static_cast<u32>(to_host_.size()); }
+  u32 free_space() const { return kFifoSize - static_cast<u32>(to_host_.size()); }
   u32 events() const;
   u32 pending_notifications() const;
-  void update_line();
+  void update_interrupt_line();
 
   ChipInterface& chip_;
   const u32 line_;

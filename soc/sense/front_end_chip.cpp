@@ -57,8 +57,8 @@ void FrontEndChip::select() {
 
 u32 FrontEndChip::exchange(u32 word, u32) {
   if (state_ == State::off) return 0;
-  const u32 low = exchange_half(static_cast<u16>(word));
-  return low | u32{exchange_half(static_cast<u16>(word >> 16))} << 16;
+  const u32 low = exchange_halfword(static_cast<u16>(word));
+  return low | u32{exchange_halfword(static_cast<u16>(word >> 16))} << 16;
 }
 
 // At the end of a transfer, the chip applies all settings of the command list at once.
@@ -68,7 +68,7 @@ void FrontEndChip::deselect() {
   update_run_state();
 }
 
-u16 FrontEndChip::exchange_half(u16 sent) {
+u16 FrontEndChip::exchange_halfword(u16 sent) {
   const bool ignores_command = !answers_.empty() && !accepts_commands_while_answering();
   const u16 answered = next_answer_word();
   sum_answered_ = static_cast<u16>(sum_answered_ + answered);

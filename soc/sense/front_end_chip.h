@@ -66,7 +66,7 @@ class FrontEndChip : public SpiChip {
   std::map<u32, std::vector<u16>> ports_;  // for each port: the words written to it
 
  private:
-  u16 exchange_half(u16 sent);
+  u16 exchange_halfword(u16 sent);
   u16 next_answer_word();
   void receive_word(u16 sent);
   void execute_command(u16 command);

@@ -76,8 +76,8 @@ void Merva::select() {
 }
 
 u32 Merva::exchange(u32 word, u32) {
-  const u32 low = exchange_half(static_cast<u16>(word));
-  return low | u32{exchange_half(static_cast<u16>(word >> 16))} << 16;
+  const u32 low = exchange_halfword(static_cast<u16>(word));
+  return low | u32{exchange_halfword(static_cast<u16>(word >> 16))} << 16;
 }
 
 void Merva::deselect() {
@@ -86,7 +86,7 @@ void Merva::deselect() {
 
 // Exchanges 16 bits. The first answer of a transfer is the status. A transfer may contain several commands; a command
 // that requests a frame need not be the last one.
-u16 Merva::exchange_half(u16 sent) {
+u16 Merva::exchange_halfword(u16 sent) {
   const u16 status = std::exchange(has_begun_, true) ? u16{0} : registers_[kStatus];
   const u16 answer = answered_ < answers_.size() ? answers_[answered_++] : status;
   receive_word(sent);

@@ -33,7 +33,7 @@ class Merva : public SpiChip {
  private:
   static constexpr u32 kRegisters = 16;
 
-  u16 exchange_half(u16 sent);
+  u16 exchange_halfword(u16 sent);
   void receive_word(u16 sent);
   void write(u32 address, u16 value);
   void measure();

@@ -50,9 +50,10 @@ class RawTouchController : public TouchController {
     constexpr double kAtRest = 2000, kShareOfForce = 0.8;
     constexpr u8 kPositions = 4, kForces = 5;
     Bytes packet;
-    append(packet,
-           RawFrameHeader{
-               .number = next_number(), .flags = 0, .images = 2, .time = static_cast<u32>(seconds * 1000)});
+    append(packet, RawFrameHeader{.number = next_sequence_number(),
+                                  .flags = 0,
+                                  .images = 2,
+                                  .time = static_cast<u32>(seconds * 1000)});
     for (const u8 kind : {kPositions, kForces}) {
       const auto values = glass.measure(fingers, kind == kPositions ? 1 : kShareOfForce);
       const u32 question = requests_touch_state ? u32{RawImageHeader::kRequestsTouchState} : 0u;
@@ -143,7 +144,7 @@ class RawTouchController : public TouchController {
 };
 }  // namespace
 
-std::unique_ptr<TouchController> raw_touch_controller(ChipInterface& chip, TouchController::Call calls) {
+std::unique_ptr<TouchController> make_raw_touch_controller(ChipInterface& chip, TouchController::Call calls) {
   return std::make_unique<RawTouchController>(chip, std::move(calls));
 }
 

@@ -58,7 +58,7 @@ class TouchController : public SequencerLink {
   Bytes next();  // removes the next payload; empty if there is none
   // If more data waits, signals it after a pause, in which the firmware processes what it has just read.
   void signal_after_pause();
-  u8 next_number() { return number_++; }
+  u8 next_sequence_number() { return number_++; }
   bool has_data() const { return !is_starting_ && !waiting_.empty(); }
 
  private:
@@ -80,8 +80,9 @@ class TouchController : public SequencerLink {
 };
 
 // A controller whose frames include the values of the untouched glass
-std::unique_ptr<TouchController> raw_touch_controller(ChipInterface& chip, TouchController::Call calls);
+std::unique_ptr<TouchController> make_raw_touch_controller(ChipInterface& chip, TouchController::Call calls);
 // A controller whose frames contain only the effect of touches
-std::unique_ptr<TouchController> clean_touch_controller(ChipInterface& chip, TouchController::Call calls);
+std::unique_ptr<TouchController> make_clean_touch_controller(ChipInterface& chip,
+                                                             TouchController::Call calls);
 
 }  // namespace soc

@@ -41,11 +41,12 @@ struct CrownTest : testing::Test {
     machine.session.boot();
     machine.session.run_until([&] { return host.devices.contains(kMerva); });
     host.on_report = [this](const host::SensingReport& report) {
-      if (const auto turn = host::crown_turn(report)) {
+      if (const auto turn = host::parse_crown_turn(report)) {
         steps += turn->steps;
         seconds += turn->seconds;
       }
-      if (const auto orientation = host::crown_orientation(report)) orientations.push_back(*orientation);
+      if (const auto orientation = host::parse_crown_orientation(report))
+        orientations.push_back(*orientation);
     };
   }
   void use(host::CrownUse use) { ASSERT_EQ(host::use_crown(host, use), IoStatus::ok); }

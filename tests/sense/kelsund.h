@@ -4,12 +4,12 @@
 
 #include "host/sense/machine.h"
 
-struct KelsundWatch {
+struct KelsundFixture {
   using Bytes = host::SensingHost::Bytes;
   static constexpr u8 kMode = 0x00, kErrors = 0x4D;
   enum Mode : u8 { kOff, kStream = 2, kSingle = 3 };
 
-  explicit KelsundWatch(const std::string& image) : machine(image) {}
+  explicit KelsundFixture(const std::string& image) : machine(image) {}
 
   IoStatus set_mode(u8 mode) { return host.set(kKelsund, kMode, {mode}).status; }
   void run() { machine.session.run_for(200 * soc::kMillisecond); }

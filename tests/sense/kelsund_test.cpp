@@ -7,8 +7,8 @@ using Bytes = host::SensingHost::Bytes;
 using host::value_at;
 constexpr u8 kState = 0x52, kEntries = 0x42, kRaw = 0x34;
 
-struct KelsundTest : testing::Test, KelsundWatch {
-  KelsundTest() : KelsundWatch("sensefw_wx72") {
+struct KelsundTest : testing::Test, KelsundFixture {
+  KelsundTest() : KelsundFixture("sensefw_wx72") {
     machine.session.boot();
     machine.session.run_until([&] { return host.devices.contains(kKelsund); });
     EXPECT_EQ(host.trigger(kKelsund), IoStatus::ok);

@@ -309,7 +309,7 @@ inline void ObservedWatch::use_crown() {
   if (!machine_.crown) return;
   int steps = 0;
   host_.on_report = [&](const host::SensingReport& report) {
-    if (const auto turn = host::crown_turn(report)) steps += turn->steps;
+    if (const auto turn = host::parse_crown_turn(report)) steps += turn->steps;
   };
   set(kMerva, 0, {kTurns});
   run_for(500 * soc::kMillisecond);
@@ -326,7 +326,7 @@ inline void ObservedWatch::use_crown() {
 inline void ObservedWatch::use_touch() {
   std::vector<host::Contact> contacts;
   host_.on_report = [&](const host::SensingReport& report) {
-    if (const auto touches = host::as_touches(report))
+    if (const auto touches = host::parse_touches(report))
       contacts.insert(contacts.end(), touches->contacts.begin(), touches->contacts.end());
   };
   machine_.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });

@@ -8,8 +8,8 @@ using Bytes = host::SensingHost::Bytes;
 using host::value_at;
 constexpr u8 kManual = 0x30, kEntries = 0x41, kRaw = 0x32;
 
-struct StreamedKelsundTest : testing::Test, KelsundWatch {
-  StreamedKelsundTest() : KelsundWatch("sensefw_wx74") {}
+struct StreamedKelsundTest : testing::Test, KelsundFixture {
+  StreamedKelsundTest() : KelsundFixture("sensefw_wx74") {}
   void boot() {
     machine.session.boot();
     ASSERT_TRUE(machine.session.run_until([&] { return host.devices.contains(kKelsund); }));
@@ -316,14 +316,14 @@ TEST(Wx76Kelsund, HostCanSetAControlLine) {
 // were measured while the line was high, so they must not have the flag kWithoutLineC.
 TEST(Wx76Kelsund, SamplesContainTheControlLineLevelDuringTheirMeasurement) {
   constexpr u32 kWithoutLineC = 0x40;
-  KelsundWatch watch("sensefw_wx76");
+  KelsundFixture watch("sensefw_wx76");
   watch.machine.session.boot();
   ASSERT_TRUE(watch.machine.session.run_until([&] { return watch.host.devices.contains(kKelsund); }));
   EXPECT_EQ(watch.host.trigger(kKelsund), IoStatus::ok);
   watch.run();
-  ASSERT_EQ(watch.set_mode(KelsundWatch::kStream), IoStatus::ok);
+  ASSERT_EQ(watch.set_mode(KelsundFixture::kStream), IoStatus::ok);
   watch.run();
-  ASSERT_EQ(watch.set_mode(KelsundWatch::kOff), IoStatus::ok);
+  ASSERT_EQ(watch.set_mode(KelsundFixture::kOff), IoStatus::ok);
   watch.run();
   const auto reports = watch.sent(kEntries);
   ASSERT_GE(reports.size(), 2u);

@@ -18,7 +18,7 @@ using Answer = host::SensingHost::Answer;
 std::optional<host::Touches> last_touches(const host::SensingHost& host) {
   std::optional<host::Touches> last;
   for (const host::SensingReport& report : host.reports)
-    if (const auto touches = host::as_touches(report)) last = touches;
+    if (const auto touches = host::parse_touches(report)) last = touches;
   return last;
 }
 
@@ -57,7 +57,7 @@ TEST_P(TouchTest, FollowsAFinger) {
   std::vector<ContactClass> life;
   u32 reports = 0;
   host.on_report = [&](const host::SensingReport& report) {
-    const auto touches = host::as_touches(report);
+    const auto touches = host::parse_touches(report);
     if (!touches || touches->contacts.empty()) return;
     ASSERT_EQ(touches->contacts.size(), 1u);
     const auto [id, contact_class, status, x, y] = touches->contacts[0];
@@ -172,7 +172,7 @@ TEST_P(CleanTouchTest, SendsTouchesTogetherWithTheTouchControllersRawImages) {
   u32 joined = 0;
   Bytes last;
   for (const host::SensingReport& report : host.reports) {
-    const auto touches = host::as_touches(report);
+    const auto touches = host::parse_touches(report);
     if (!touches || touches->contacts.empty()) continue;
     ++joined;
     last = report.bytes;
@@ -227,7 +227,7 @@ TEST(NoisyTouchTest, InterferenceNeitherCausesNorHidesTouches) {
     machine.host.reports.clear();
     machine.session.run_for(1500 * soc::kMillisecond);
     return std::ranges::count_if(machine.host.reports, [&](const host::SensingReport& report) {
-      const auto touches = host::as_touches(report);
+      const auto touches = host::parse_touches(report);
       return touches && touches->contacts.size() != fingers.size();
     });
   };
@@ -262,7 +262,7 @@ TEST_P(CleanTouchTest, TracesTheProcessingStagesOfEachFrame) {
     host.get(kTouch, kTrace);  // any answer also delivers the pending traces
     Bytes last;
     for (const host::SensingReport& report : host.reports)
-      if (const auto trace = host::as_trace(report)) last = trace->data;
+      if (const auto trace = host::parse_trace(report)) last = trace->data;
     EXPECT_EQ(last, (Bytes{static_cast<u8>(stages), static_cast<u8>(stages >> 8), 0, 0}));
   }
 
@@ -325,7 +325,7 @@ struct TouchControllerTest : TouchTest {
       const auto& bytes = report.bytes;
       asked_for_resets += report.interface == kComm && bytes.size() >= 4 &&
                           std::equal(kAsksForReset.begin(), kAsksForReset.end(), bytes.begin());
-      const auto touches = host::as_touches(report);
+      const auto touches = host::parse_touches(report);
       if (!touches) return;
       for (const auto& contact : touches->contacts) {
         ++contacts;
@@ -582,7 +582,7 @@ TEST_P(RawTouchControllerTest, RecalibratesWhenTheHostChangesTheScanMode) {
   machine.session.run_for(200 * soc::kMillisecond);
   host.get(kTouch, kTrace);  // any answer also delivers the pending traces
   EXPECT_TRUE(std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
-    const auto trace = host::as_trace(report);
+    const auto trace = host::parse_trace(report);
     return trace && trace->id == kCover && trace->data[1] == 1;
   }));
 }
@@ -709,7 +709,7 @@ TEST_P(RawTouchControllerTest, RecordingsContainTheTouchModeEvenIfItIsTheDefault
   machine.session.run_for(50 * soc::kMillisecond);
   host.get(kTouch, kOption);  // any answer also delivers the pending traces
   EXPECT_TRUE(std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
-    const auto trace = host::as_trace(report);
+    const auto trace = host::parse_trace(report);
     return trace && trace->id == kModeBlob;
   }));
 }
@@ -730,7 +730,7 @@ TEST_P(RawTouchControllerTest, ControllerRestartPreservesSettingsUnusedByTheFirm
   machine.session.run_for(100 * soc::kMillisecond);
   Bytes mode;
   for (const host::SensingReport& report : host.reports)
-    if (const auto trace = host::as_trace(report); trace && trace->id == kModeBlob) mode = trace->data;
+    if (const auto trace = host::parse_trace(report); trace && trace->id == kModeBlob) mode = trace->data;
   Bytes wanted{0, 0};  // the trace begins with the offset of its data in the mode record
   wanted.insert(wanted.end(), usual.begin(), usual.end());
   wanted.insert(wanted.end(), {7, 8});
@@ -752,7 +752,7 @@ TEST_P(RawTouchControllerTest, ReplaysAFrameThatArrivesWhileARecordingStarts) {
   const auto has_report = [&](auto is_wanted) { return std::ranges::any_of(host.reports, is_wanted); };
   EXPECT_TRUE(has_report([&](const host::SensingReport& report) { return report.bytes == frame; }));
   EXPECT_TRUE(has_report([&](const host::SensingReport& report) {
-    const auto trace = host::as_trace(report);
+    const auto trace = host::parse_trace(report);
     return trace && trace->id == kStateBlob;
   }));
 }
@@ -813,7 +813,7 @@ TEST_P(TouchTest, TouchesContinueAfterTheHostRestoresASavedState) {
   machine.session.run_for(200 * soc::kMillisecond);
   u32 touches = 0;
   for (const host::SensingReport& report : host.reports)
-    if (const auto seen = host::as_touches(report); seen && !seen->contacts.empty()) {
+    if (const auto seen = host::parse_touches(report); seen && !seen->contacts.empty()) {
       ++touches;
       EXPECT_NEAR(seen->contacts[0].x, 10, 1.5);
     }
@@ -861,7 +861,7 @@ TEST_P(GestureTest, GesturesWakeTheDisplay) {
   machine.session.run_for(200 * soc::kMillisecond);
   std::vector<host::TouchGesture> gestures;
   host.on_report = [&](const host::SensingReport& report) {
-    if (const auto gesture = host::as_gesture(report)) gestures.push_back(*gesture);
+    if (const auto gesture = host::parse_gesture(report)) gestures.push_back(*gesture);
   };
   const auto touch = [&](soc::Finger from, soc::Finger to, double duration) {
     const double start = now();

@@ -4,7 +4,7 @@
 
 // Derivatives of the loss of some samples with respect to their sums, where a sum is the total of the trees' outputs.
 struct Gain {
-  static constexpr double kCaution = 1;  // makes the outputs of leaves with few samples smaller
+  static constexpr double kRegularisation = 1;  // makes the outputs of leaves with few samples smaller
 
   double gradient = 0, curvature = 0;
 
@@ -16,6 +16,6 @@ struct Gain {
     gradient += sign * other.gradient;
     curvature += sign * other.curvature;
   }
-  double score() const { return gradient * gradient / (curvature + kCaution); }
-  double best_output() const { return gradient / (curvature + kCaution); }
+  double score() const { return gradient * gradient / (curvature + kRegularisation); }
+  double best_output() const { return gradient / (curvature + kRegularisation); }
 };

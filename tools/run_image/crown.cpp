@@ -46,7 +46,7 @@ void show_crown(host::SensingMachine& machine) {
 
   int steps = 0;
   driver.on_report = [&](const host::SensingReport& report) {
-    if (const auto turn = host::crown_turn(report)) steps += turn->steps;
+    if (const auto turn = host::parse_crown_turn(report)) steps += turn->steps;
   };
   std::cout << "The crown is turned; 200 steps are a turn:\n";
   host::Rows rows{{"", "the crown", "steps", "felt", "frames", "the core is busy"}};

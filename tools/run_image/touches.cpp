@@ -54,7 +54,7 @@ void draw_finger(host::SensingMachine& machine) {
   double last = -1, farthest = 0;
   ContactClass last_class = ContactClass::none;
   driver.on_report = [&](const host::SensingReport& report) {
-    const auto touches = host::as_touches(report);
+    const auto touches = host::parse_touches(report);
     if (!touches || touches->contacts.empty()) return;
     constexpr double kInterval = 0.1;
     const double seconds = touches->seconds - start;
@@ -129,7 +129,7 @@ void show_scenes(host::SensingMachine& machine) {
         [&](double seconds) { return scene.at(std::min((seconds - start) / kDuration, 1.0)); });
     std::map<std::string, std::set<u8>> contacts;
     machine.host.on_report = [&](const host::SensingReport& report) {
-      const auto touches = host::as_touches(report);
+      const auto touches = host::parse_touches(report);
       if (!touches) return;
       for (const host::Contact& contact : touches->contacts)
         contacts[name_of(contact.status)].insert(contact.id);
@@ -162,7 +162,7 @@ void measure_accuracy(host::SensingMachine& machine) {
       machine.session.run_for(80 * soc::kMillisecond);
       double error = -1;
       machine.host.on_report = [&](const host::SensingReport& report) {
-        const auto touches = host::as_touches(report);
+        const auto touches = host::parse_touches(report);
         if (touches && touches->contacts.size() == 1 &&
             touches->contacts[0].contact_class == ContactClass::accepted)
           error = std::hypot(touches->contacts[0].x - x, touches->contacts[0].y - y);

@@ -14,7 +14,7 @@
 namespace {
 constexpr u64 kBlock = 0x1000'0000, kFifo = 0x1100'0000;
 constexpr u32 kLine = 0x1'0035, kReceive = KSQ_XFER_DEV_TO_MEM, kTransmit = KSQ_XFER_MEM_TO_DEV;
-constexpr u32 kSize = soc::Dock::kSize;
+constexpr u32 kSize = soc::Dock::kFifoSize;
 
 class DockTest : public testing::Test {
  protected:
