@@ -10,7 +10,7 @@
 constinit u32 zlk_log_mask = kLogErrors | kLogStart;
 
 namespace {
-constexpr u32 severity(KitLog kind) {
+constexpr u32 severity(KitLogKind kind) {
   switch (kind) {
     case kLogLifecycle: return 7;
     case kLogTree: return 5;
@@ -27,13 +27,13 @@ void write_line(u32 level, const char* format, std::va_list arguments) {
 }
 }  // namespace
 
-void zlk_vlog(KitLog kind, const char* format, std::va_list arguments) {
+void zlk_vlog(KitLogKind kind, const char* format, std::va_list arguments) {
   if (!(zlk_log_mask & kind)) return;
   const bool waits = kind == kLogLifecycle || kind == kLogTree;
   write_line(severity(kind) | (waits ? 0 : KSQ_SYSLOG_DO_NOT_WAIT), format, arguments);
 }
 
-void zlk_log(KitLog kind, const char* format, ...) {
+void zlk_log(KitLogKind kind, const char* format, ...) {
   std::va_list arguments;
   va_start(arguments, format);
   zlk_vlog(kind, format, arguments);

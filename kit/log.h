@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-enum KitLog : u32 {
+enum KitLogKind : u32 {
   kLogLifecycle = 0x02,  // start and end of services and event sources
   kLogTree = 0x08,
   kLogErrors = 0x10,
@@ -15,8 +15,8 @@ extern u32 zlk_log_mask;
 // Adds "[ZLK]" at the beginning. If the log is full, messages of the kinds kLogLifecycle and kLogTree wait for space,
 // so that a host that has requested these kinds receives all of them. Other messages are dropped. zlk_print() always
 // waits for space.
-[[gnu::format(printf, 2, 3)]] void zlk_log(KitLog kind, const char* format, ...);
-void zlk_vlog(KitLog kind, const char* format, std::va_list arguments);
+[[gnu::format(printf, 2, 3)]] void zlk_log(KitLogKind kind, const char* format, ...);
+void zlk_vlog(KitLogKind kind, const char* format, std::va_list arguments);
 [[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // writes lines of the kind kLogStart
 void zlk_log_error(const char* what, u32 status);  // logs a failed operation that returned this status
 

@@ -78,7 +78,7 @@ void LTQBEVServiceEPClient::handleCommand(ZLKEndpointInterface&, const ZLKComman
 // Handles a light sample on another queue, so that the endpoint's thread does not wait.
 void LTQBEVServiceEPClient::handleReport(ZLKEndpointInterface& session, u32 type, u64, Bytes payload) {
   ltq_log(kLtqEvents, "Packet received from BEV: 0x%x, interface: %p", type, static_cast<void*>(&session));
-  getGlobalQueue().enqueue([held = Ref<LTQBEVServiceEPClient>(this), copy = copy_of(payload)] {
+  getGlobalQueue().enqueue([held = Ref<LTQBEVServiceEPClient>(this), copy = copy_bytes(payload)] {
     if (copy.size() == sizeof(LTQ::LightSample)) {
       if (!held->root_) return zlk_log(kLogErrors, "Not connected to LTQRootService. Discarding ALS sample");
       held->root_->handleCommand(LTQ::kLTQCommandBEVALSSample, copy);

@@ -14,4 +14,4 @@ void answer_ping(const ZLKService& client, const ZLKCommand& command, Bytes payl
 // Executes a brightness command and sends the answer.
 void execute(LTQService& root, const ZLKCommand& command, Bytes payload);
 
-inline std::vector<std::byte> copy_of(Bytes bytes) { return {bytes.begin(), bytes.end()}; }
+inline std::vector<std::byte> copy_bytes(Bytes bytes) { return {bytes.begin(), bytes.end()}; }

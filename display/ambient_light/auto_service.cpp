@@ -14,8 +14,8 @@ constexpr std::size_t kUsedCurve = 1;
 BrightnessCurve read_curve(const LTQ::CurveRecord& record) {
   BrightnessCurve curve{};
   curve.count = record.count;
-  std::transform(record.lux, record.lux + record.count, curve.lux.begin(), LTQ::from_fixed);
-  std::transform(record.nits, record.nits + record.count, curve.nits.begin(), LTQ::from_fixed);
+  std::transform(record.lux, record.lux + record.count, curve.lux.begin(), LTQ::fixed_to_float);
+  std::transform(record.nits, record.nits + record.count, curve.nits.begin(), LTQ::fixed_to_float);
   return curve;
 }
 }  // namespace
@@ -56,7 +56,7 @@ void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
   if (!fixed)
     return zlk_log(kLogErrors, "Got malformed debug message to set %s nits. Ignoring",
                    is_target ? "target" : "current");
-  const float nits = LTQ::from_fixed(*fixed);
+  const float nits = LTQ::fixed_to_float(*fixed);
   if (!is_target) return ignix_request(bytes_of(DisplayBrightnessRequest{.nits = nits}));
   const LockGuard lock(lock_);
   target_nits_ = nits;
@@ -66,7 +66,7 @@ void LTQAutoService::set_nits(LTQ::RawData payload, bool is_target) {
 // curves if a new one has too many points.
 void LTQAutoService::set_curves(LTQ::RawData payload) {
   if (payload.size() < sizeof(LTQ::CurveRecord))
-    return report_malformed(sizeof(LTQ::CurveRecord), payload.size());
+    return log_malformed_payload(sizeof(LTQ::CurveRecord), payload.size());
   const std::size_t count = std::min(payload.size() / sizeof(LTQ::CurveRecord), std::size(curves_));
   BrightnessCurve curves[std::size(curves_)];
   Reader reader(payload);
@@ -91,7 +91,7 @@ IoStatus LTQAutoService::setLTQProperty(const ZLKObject& key, ZLKObject* value) 
 }
 
 Ref<ZLKObject> LTQAutoService::copyLTQProperty(const ZLKObject& key) {
-  ltq_log(kLtqEvents, "%s called for key: %s", __func__, text_of(key));
+  ltq_log(kLtqEvents, "%s called for key: %s", __func__, key_text(key));
   const LockGuard lock(lock_);
   if (key.isEqualTo(ZLKString("CurrentBrightness")))
     return ZLKNumber::withNumber(static_cast<u64>(static_cast<s64>(display_nits() * 65536)));
@@ -163,7 +163,7 @@ float LTQAutoService::current_nits() const { return ramp_end_.value_or(display_n
 LTQRamp LTQAutoService::make_ramp(float seconds, const char* name) {
   const float from = display_nits();
   const u64 duration = static_cast<u64>(seconds * 1'000'000);
-  const float frequency = step_rate((target_nits_ - from) / (static_cast<float>(duration) / 1'000'000));
+  const float frequency = ramp_step_rate((target_nits_ - from) / (static_cast<float>(duration) / 1'000'000));
   ltq_log(kLtqEvents, "Ramp: targetNits = %d/1000, currentNits = %d/1000 duration = %llu (us) freq = %d/1000",
           thousandths(target_nits_), thousandths(current_nits()), static_cast<unsigned long long>(duration),
           thousandths(frequency));

@@ -34,7 +34,7 @@ enum CommandType : u32 {
 };
 constexpr u32 kFirstCommand = kLTQCommandDump, kLastCommand = kLTQCommandSetAutoBrightness;
 
-constexpr float from_fixed(s32 value) { return static_cast<float>(value) / 65536; }
+constexpr float fixed_to_float(s32 value) { return static_cast<float>(value) / 65536; }
 
 struct CurveRecord {
   s32 lux[6], nits[6];  // the points of the curve, with 16 fractional bits

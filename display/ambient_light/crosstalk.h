@@ -6,7 +6,7 @@
 
 #include "common/types.h"
 
-struct Crosstalk {
+struct CrosstalkModel {
   u32 count = 0;  // number of parts with a weight
   std::array<float, 6> weights{};
   u32 calibration_dbv = 0;  // brightness value of the panel when the weights were measured

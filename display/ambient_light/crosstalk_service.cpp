@@ -83,10 +83,10 @@ class LTQXTalkService : public LTQService {
   }
 
   void set_weights(const LTQ::LightStatisticsRecord& record) {
-    Crosstalk crosstalk{.calibration_dbv = record.calibration_dbv};
+    CrosstalkModel crosstalk{.calibration_dbv = record.calibration_dbv};
     crosstalk.count = std::min<u32>(record.rectangles_used, static_cast<u32>(crosstalk.weights.size()));
     std::transform(record.weights, record.weights + crosstalk.count, crosstalk.weights.begin(),
-                   LTQ::from_fixed);
+                   LTQ::fixed_to_float);
     ltq_log(kLtqEvents, "ALSSConfig: calDBV: %d, calNits: %d", record.calibration_dbv,
             static_cast<int>(nits_of(record.calibration_dbv)));
     const LockGuard lock(lock_);
@@ -118,7 +118,7 @@ class LTQXTalkService : public LTQService {
   }
 
   void send_crosstalk(const LightFrame& frame) {
-    std::optional<Crosstalk> crosstalk;
+    std::optional<CrosstalkModel> crosstalk;
     {
       const LockGuard lock(lock_);
       crosstalk = crosstalk_;
@@ -138,7 +138,8 @@ class LTQXTalkService : public LTQService {
   BrightnessUtil* brightness_ = nullptr;
   bool is_enabled_ = false;
   _ksq_lock lock_;
-  std::optional<Crosstalk> crosstalk_;  // empty until the host has sent the weights; protected by `lock_`
+  std::optional<CrosstalkModel>
+      crosstalk_;  // empty until the host has sent the weights; protected by `lock_`
 };
 
 namespace {

@@ -21,7 +21,7 @@ class LTQAPServiceEPClient : public ZLKEndpointInterfaceClientBase {
       report_unknown_command(command.type);
       return command.reply(IoStatus::bad_argument);
     }
-    getGlobalQueue().enqueue([this, command, copy = copy_of(payload)] {
+    getGlobalQueue().enqueue([this, command, copy = copy_bytes(payload)] {
       if (const auto root = _ZLKDynamicCast<LTQRootService>(getProvider()))
         return execute(*root, command, copy);
       zlk_log(kLogErrors, "Unable to get provider. Ignoring command");

@@ -42,7 +42,7 @@ float ramp_seconds(float change) {
   return 0;
 }
 
-float step_rate(float nits_per_second) {
+float ramp_step_rate(float nits_per_second) {
   constexpr float kSlowest = 1, kFastest = 20, kLowestRate = 1, kHighestRate = 80;
   constexpr std::size_t kLast = std::size(kRates) - 1;
   const float slope = std::isnan(nits_per_second) ? kSlowest : std::abs(nits_per_second);

@@ -56,17 +56,17 @@ void LTQRootService::remove_always_on_client(const LTQBEVServiceEPClient& client
 }
 
 Ref<ZLKObject> LTQRootService::getProperty(const ZLKObject& key, const ZLKService* requester) const {
-  ltq_log(kLtqCalls, "%s called for key: %s", __func__, text_of(key));
+  ltq_log(kLtqCalls, "%s called for key: %s", __func__, key_text(key));
   const auto all = peers();
   for (const auto& peer : *all)
     if (auto value = static_cast<LTQService&>(*peer).copyLTQProperty(key)) return value;
   ltq_log(kLtqCalls, "%s: property returned NULL from peer services for key: %s, calling super", __func__,
-          text_of(key));
+          key_text(key));
   return LTQService::getProperty(key, requester);
 }
 
 IoStatus LTQRootService::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const ZLKService* requester) {
-  ltq_log(kLtqCalls, "%s called for key: %s", __func__, text_of(*key));
+  ltq_log(kLtqCalls, "%s called for key: %s", __func__, key_text(*key));
   IoStatus status = IoStatus::ok;
   const auto all = peers();
   for (const auto& peer : *all) {
@@ -160,7 +160,7 @@ void LTQRootService::handle_light_sample(LTQ::CommandType command, LTQ::RawData 
   if (command == LTQ::kLTQCommandBEVALSSample) {
     if (const auto sample = read_payload<LTQ::LightSample>(payload)) lux = sample->lux;
   } else if (const auto sample = read_payload<LTQ::HostLightSample>(payload)) {
-    lux = LTQ::from_fixed(sample->lux);
+    lux = LTQ::fixed_to_float(sample->lux);
     is_forced = sample->is_forced;
   }
   if (!lux) return zlk_log(kLogErrors, "ALS data is malformed. Cannot extract lux. Ignoring.");
@@ -174,7 +174,7 @@ void LTQRootService::start_transition(LTQ::RawData payload) {
   LTQAutoService* const service = enabled_auto_service();
   const auto seconds = read_payload<s32>(payload);
   if (!service || !seconds) return;
-  getWorkloop()->runAction([&] { addRamp(service->make_transition(LTQ::from_fixed(*seconds))); });
+  getWorkloop()->runAction([&] { addRamp(service->make_transition(LTQ::fixed_to_float(*seconds))); });
 }
 
 // Returns a dictionary with the state of all brightness services.

@@ -12,16 +12,16 @@ Ref<ZLKObject> LTQService::handleCommand(LTQ::CommandType command, LTQ::RawData)
 }
 
 Ref<ZLKObject> LTQService::copyLTQProperty(const ZLKObject& key) {
-  ltq_log(kLtqEvents, "%s service doesn't support %s", class_name(), text_of(key));
+  ltq_log(kLtqEvents, "%s service doesn't support %s", class_name(), key_text(key));
   return nullptr;
 }
 
-const char* text_of(const ZLKObject& key) {
+const char* key_text(const ZLKObject& key) {
   const auto* const text = _ZLKDynamicCast<ZLKString>(&key);
   return text ? text->getCStringNoCopy() : "?";
 }
 
-void report_malformed(std::size_t expected, std::size_t received) {
+void log_malformed_payload(std::size_t expected, std::size_t received) {
   if (received < expected)
     zlk_log(kLogErrors, "Malformed data. Expecting %zu bytes but got %zu instead", expected, received);
   else

@@ -25,14 +25,14 @@ class LTQService : public ZLKService {
   virtual Ref<ZLKObject> copyLTQProperty(const ZLKObject& key);
 };
 
-const char* text_of(const ZLKObject& key);  // returns the key as text for log messages
+const char* key_text(const ZLKObject& key);  // returns the key as text for log messages
 
-void report_malformed(std::size_t expected, std::size_t received);
+void log_malformed_payload(std::size_t expected, std::size_t received);
 // Returns the payload as a record, or nothing if the payload has a different size.
 template <typename Record>
 std::optional<Record> read_payload(LTQ::RawData payload) {
   if (payload.size() != sizeof(Record)) {
-    report_malformed(sizeof(Record), payload.size());
+    log_malformed_payload(sizeof(Record), payload.size());
     return std::nullopt;
   }
   Record record;

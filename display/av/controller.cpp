@@ -48,9 +48,9 @@ constexpr AVCommand kControllerCommands[] = {
      }>},
 };
 
-u32 word_property(const ZLKService* service, const char* key, u32 otherwise) {
+u32 word_property(const ZLKService* service, const char* key, u32 default_value) {
   const auto data = service ? _ZLKDynamicCast<ZLKData>(service->getPropertyByName(key)) : nullptr;
-  return data && data->getLength() >= sizeof(u32) ? Reader(data->bytes()).read<u32>() : otherwise;
+  return data && data->getLength() >= sizeof(u32) ? Reader(data->bytes()).read<u32>() : default_value;
 }
 }  // namespace
 

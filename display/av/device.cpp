@@ -91,7 +91,7 @@ void PYXAVDevice::publish() {
 
 // --- Steps of a link -------------------------------------------------------------------------------------------------
 
-LinkRecord& PYXAVDevice::with_clock(LinkRecord& link) {
+LinkRecord& PYXAVDevice::with_pixel_clock(LinkRecord& link) {
   if (link.kind == kAvVideo) link.video.timing.pixel_clock = PYXAV::pixelRate(link.video.timing);
   return link;
 }
@@ -108,7 +108,7 @@ IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 c
       if (command == kAvUpdateLink) AV_DETAIL(subject, what, "updating %s link", kind);
       if (command == kAvStopLink) AV_DETAIL(subject, what, "stopping %s link", kind);
       send_to_all(kChildren, message, link.kind);
-      status = step(with_clock(link));
+      status = step(with_pixel_clock(link));
       if (status == IoStatus::ok) send_to_all(kChildren, message + 1, link.kind);
     }
     AV_DETAIL(subject, what, "ret=0x%08x", static_cast<u32>(status));
@@ -150,13 +150,13 @@ IoStatus PYXAVDevice::readEDIDBlock(u32 index, Ref<ZLKData>& data) {
   return status;
 }
 
-InfoFrame* PYXAVDevice::slot_of(u32 type) {
+InfoFrame* PYXAVDevice::info_frame_slot(u32 type) {
   const u32 index = type - InfoFrame::kFirstType;
   return index < InfoFrame::kTypes ? &frames_[index] : nullptr;
 }
 IoStatus PYXAVDevice::setInfoFrame(const InfoFrame& frame) {
   return getWorkloop()->runAction([&] {
-    InfoFrame* const slot = slot_of(frame.type);
+    InfoFrame* const slot = info_frame_slot(frame.type);
     if (!slot) return IoStatus::bad_argument;
     *slot = frame;
     return IoStatus::ok;
@@ -164,7 +164,7 @@ IoStatus PYXAVDevice::setInfoFrame(const InfoFrame& frame) {
 }
 IoStatus PYXAVDevice::clearInfoFrame(const InfoFrame& frame) {
   return getWorkloop()->runAction([&] {
-    InfoFrame* const slot = slot_of(frame.type);
+    InfoFrame* const slot = info_frame_slot(frame.type);
     if (!slot) return IoStatus::bad_argument;
     *slot = {};
     return IoStatus::ok;
@@ -172,7 +172,7 @@ IoStatus PYXAVDevice::clearInfoFrame(const InfoFrame& frame) {
 }
 IoStatus PYXAVDevice::getInfoFrame(InfoFrame& frame) {
   return getWorkloop()->runAction([&] {
-    const InfoFrame* const slot = slot_of(frame.type);
+    const InfoFrame* const slot = info_frame_slot(frame.type);
     if (!slot) return IoStatus::bad_argument;
     if (slot->type != frame.type) return IoStatus::offline;
     frame = *slot;

@@ -55,7 +55,7 @@ void PYXAVRemoteSACController::willTerminate(ZLKService* provider) {
 IoStatus PYXAVRemoteSACController::sendAgilityTable(u32 table, u32 count, const u64* aggressors,
                                                     const u32* noise_widths) {
   constexpr u32 kFirstRow = 3;
-  std::vector<std::byte> bytes(AVRecord::kSlot * (kFirstRow + count));
+  std::vector<std::byte> bytes(AVRecord::kSlotSize * (kFirstRow + count));
   AVRecord fields(bytes);
   fields.set(1, table);
   fields.set(2, count);

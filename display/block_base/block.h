@@ -35,9 +35,9 @@ struct PipeServices {
 
   // Reads a property of the display from the configuration. Returns false and keeps the values if there is none.
   virtual bool read_node_u32_array(const char* name, std::span<u32> values) = 0;
-  u32 read_node(const char* name, u32 otherwise) {
-    read_node_u32_array(name, {&otherwise, 1});
-    return otherwise;
+  u32 read_node(const char* name, u32 default_value) {
+    read_node_u32_array(name, {&default_value, 1});
+    return default_value;
   }
 
   // Returns data that the factory has measured for this display, or nothing.
@@ -49,7 +49,7 @@ struct PipeServices {
   virtual BrightnessLimits get_bright_extrema() { return {}; }
   // Temperature of the device, in degrees (16.16).
   virtual std::optional<s32> read_temperature() { return {}; }
-  virtual void run_mode_changed(bool /*is_normal*/) {}
+  virtual void on_run_mode_changed(bool /*is_normal*/) {}
   // Allows the display's own controller, which shows the frames in normal mode, to access the panel.
   virtual void set_controller_panel_access(bool /*on*/) {}
   // Receives the register writes that dim the layers by one step. Pipes that can apply them to the displayed picture
@@ -120,7 +120,7 @@ class UPBlock : public PropertyOwner {
 
   virtual u32 read_status() { return 0; }  // a status register of the block, for the host
 
-  GXVStatus property_changed(RuntimeProperty, bool is_new) override {
+  GXVStatus on_property_changed(RuntimeProperty, bool is_new) override {
     if (is_new) {
       settings_changed = true;
       pipe.request_kpe();

@@ -46,9 +46,9 @@ bool UPBlock_ABG::is_ready(ActiveRegion&) {
   return !is_available() || (!settings_changed && !(needs_tables_ && is_requested_));
 }
 
-GXVStatus UPBlock_ABG::property_changed(RuntimeProperty id, bool is_new) {
+GXVStatus UPBlock_ABG::on_property_changed(RuntimeProperty id, bool is_new) {
   if (is_new && is_requested_ && !is_available()) return GXV_UNSUPPORTED;
-  return UPBlock::property_changed(id, is_new);
+  return UPBlock::on_property_changed(id, is_new);
 }
 
 }  // namespace GXV

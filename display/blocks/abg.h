@@ -16,7 +16,7 @@ class UPBlock_ABG final : public UPBlock {
   void require_full_program() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
 
  private:
   union Control {

@@ -88,7 +88,7 @@ void UPBlock_Blend_v1::program_curve() {
   program_lut(stream, srgb_decode, kCurve);
 }
 
-u32 UPBlock_Blend_v1::signal_of(u32 component) const {
+u32 UPBlock_Blend_v1::background_signal(u32 component) const {
   if (!has_curve()) return component * 0x1'0101;
   const double signal = source_signal(*curve_, srgb_decode(component / 255.0), curve_scale_);
   return static_cast<u32>(std::clamp(signal, 0.0, 1.0) * 0xFF'FFFF + 0.5);
@@ -99,14 +99,14 @@ void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCr
   if (std::exchange(needs_curve_, false)) program_curve();
   if (crossbar.colour) set_default_colour(*crossbar.colour);
   if (std::exchange(colour_changed_, false))
-    for (u32 i = 0; i < 3; ++i) stream.write(Colour{signal_of(colour_ >> 8 * i & 0xFF)}, 4 * i);
+    for (u32 i = 0; i < 3; ++i) stream.write(Colour{background_signal(colour_ >> 8 * i & 0xFF)}, 4 * i);
 
   const bool is_passthrough = crossbar.is_passthrough();
   const bool is_alone = crossbar.count() == 1 && std::ranges::any_of(crossbar.planes, [](const auto& plane) {
                           return plane.covers_panel;
                         });
   const bool is_bypassed = is_passthrough || (is_alone && !keep_blending);
-  Mixture mixture{.control = (is_bypassed ? kBypassed : 0) | (is_passthrough ? 0 : kDecodes)};
+  BlendSettings mixture{.control = (is_bypassed ? kBypassed : 0) | (is_passthrough ? 0 : kDecodes)};
   for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i)
     mixture.inputs[i] = kNoInput | i | mode_of(crossbar.planes[i], is_bypassed);
   const bool is_new = std::exchange(mixture_, mixture) != mixture;

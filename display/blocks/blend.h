@@ -29,17 +29,17 @@ class UPBlock_Blend_v1 final : public UPBlock {
   bool keep_blending = false;  // blends even a single layer
 
  private:
-  struct Mixture {
+  struct BlendSettings {
     u32 control = 0;
     std::array<u32, LayerCrossbar::kPlanes> inputs{};
-    bool operator==(const Mixture&) const = default;
+    bool operator==(const BlendSettings&) const = default;
   };
 
   bool has_curve() const { return curve_ && curve_->is_active; }
   void program_curve();
-  u32 signal_of(u32 component) const;  // signal of one component of the background colour
+  u32 background_signal(u32 component) const;  // signal of one component of the background colour
 
-  Mixture mixture_;  // the last mixture that was written
+  BlendSettings mixture_;  // the last mixture that was written
   u32 colour_ = 0;
   const DisplayColorState* curve_ = nullptr;
   float curve_scale_ = 1;

@@ -8,7 +8,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kRegisters[UPBlock_Config::kCaptured] = {
+constexpr u32 kRegisters[UPBlock_Config::kCapturedRegisters] = {
     0x46040, 0x46198, 0x46090, 0x46044, 0x46048, 0x4604C, 0x46050, 0x46054, 0x46058, 0x46094,
     0x46098, 0x4609C, 0x460A0, 0x460A4, 0x460A8, 0x460AC, 0x460B0, 0x461D0, 0x46074, 0x46078,
     0x4607C, 0x46080, 0x46084, 0x460DC, 0x46120, 0x46124, 0x46128, 0x4612C, 0x46158, 0x4619C,
@@ -42,7 +42,7 @@ bool UPBlock_Config::did_boot() {
             .trigger_mask = gxv_boot_arg("gxv_trgr", 0),
             .analyser_profile = gxv_boot_arg("gxv_ocla_profile", 0)};
   read_register_trace();
-  for (u32 i = 0; i < kCaptured; ++i) captured_[i] = stream.read<Start>(kRegisters[i]).word;
+  for (u32 i = 0; i < kCapturedRegisters; ++i) captured_[i] = stream.read<Start>(kRegisters[i]).word;
   captured_[kFirst] &= ~3u;
   captured_[kLatencyControl] |= 1;
   stream.write(kRegisters[kLatencyControl], {&captured_[kLatencyControl], 1});
@@ -73,14 +73,14 @@ void UPBlock_Config::read_register_trace() {
 bool UPBlock_Config::did_power_on() {
   require_full_program();
   program_active_size();
-  restore(17, kCaptured);
-  restore(kWithTheFrame, 17);
+  restore_registers(17, kCapturedRegisters);
+  restore_registers(kWithTheFrame, 17);
   if (debug_.stops_on_underrun) stream.write(Stop{kUnderrun});
   if (debug_.stopping_interrupts) {
     stream.write(Stop{kInterrupts});
     stream.write(StoppingInterrupts{debug_.stopping_interrupts});
   }
-  if (debug_.trigger_mask && gxv_boot_args_available()) trigger_on_underruns(debug_.trigger_mask);
+  if (debug_.trigger_mask && gxv_boot_args_available()) trigger_trace_on_underruns(debug_.trigger_mask);
   return true;
 }
 
@@ -89,13 +89,13 @@ void UPBlock_Config::require_full_program() {
   UPBlock::require_full_program();
 }
 
-void UPBlock_Config::restore(u32 first, u32 last) {
+void UPBlock_Config::restore_registers(u32 first, u32 last) {
   for (u32 i = first; i < last; ++i) stream.write(kRegisters[i], {&captured_[i], 1});
 }
 
 GXVStatus UPBlock_Config::program_frame(const SwapRequest&, bool) {
   if (std::exchange(needs_captured_, false)) {
-    restore(0, kWithTheFrame);
+    restore_registers(0, kWithTheFrame);
     program_active_size();
   }
   if (std::exchange(settings_changed, false))

@@ -7,7 +7,7 @@ namespace GXV {
 
 class UPBlock_Config final : public UPBlock {
  public:
-  static constexpr u32 kCaptured = 40;
+  static constexpr u32 kCapturedRegisters = 40;
 
   using UPBlock::UPBlock;
 
@@ -30,10 +30,10 @@ class UPBlock_Config final : public UPBlock {
   void program_active_size();
 
  private:
-  void restore(u32 first, u32 last);
+  void restore_registers(u32 first, u32 last);
   void read_register_trace();
 
-  std::array<u32, kCaptured> captured_{};
+  std::array<u32, kCapturedRegisters> captured_{};
   u32 width_ = 0, height_ = 0;  // size of the processed picture
   bool needs_size_ = false, needs_captured_ = true;
 

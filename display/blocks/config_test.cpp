@@ -19,7 +19,7 @@ bool gxv_get_boot_arg(const char* name, void* out, u32 size) {
   return found != arguments.end();
 }
 
-void GXV::trigger_on_underruns(u32) {}
+void GXV::trigger_trace_on_underruns(u32) {}
 
 namespace {
 struct ConfigurationBlock : testing::Test {

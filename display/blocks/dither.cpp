@@ -60,7 +60,7 @@ u32& UPBlock_Dither_v3::reg_addr(u32 offset) {
 
 // Changes a register and its copy in `banks_`. If the next frame will write all copies to the registers anyway, only
 // the copy is changed.
-void UPBlock_Dither_v3::write_reg(u32 offset, u32 value) {
+void UPBlock_Dither_v3::write_register(u32 offset, u32 value) {
   reg_addr(offset) = value;
   if (!needs_banks_) stream.writeWord(offset, value);
 }
@@ -89,22 +89,22 @@ void UPBlock_Dither_v3::program_control(bool is_enabled) {
   u32 control = reg_addr(kControl) & ~(kEnabled | kNarrow);
   if (!is_wide_) control |= kNarrow;
   if (is_enabled) control |= kEnabled;
-  write_reg(kControl, control);
+  write_register(kControl, control);
   if (!is_enabled) {
     stream.writeWord(kControl, control);  // not delayed until the next frame, unlike the other registers
   } else if (!is_wide_) {
     for (u32 i = 0; i < kUnits; ++i)
       if (const u32 unit = reg_addr(kUnit + i * kUnitDistance); !(unit & kEnabled))
-        write_reg(kUnit + i * kUnitDistance, (unit & ~0x3Bu) | 9);
+        write_register(kUnit + i * kUnitDistance, (unit & ~0x3Bu) | 9);
   }
 }
 
 void UPBlock_Dither_v3::program_modes() {
-  write_reg(kModeA, (reg_addr(kModeA) & ~15u) | (is_wide_ ? 4 : 2));
-  write_reg(kModeB, reg_addr(kModeB) & ~15u);
+  write_register(kModeA, (reg_addr(kModeA) & ~15u) | (is_wide_ ? 4 : 2));
+  write_register(kModeB, reg_addr(kModeB) & ~15u);
   if (is_wide_)
-    write_reg(kOutputFormat,
-              (reg_addr(kOutputFormat) & ~0xFF0Fu) | (panel_bits_ == 8 || panel_bits_ == 10 ? 2 : 0));
+    write_register(kOutputFormat,
+                   (reg_addr(kOutputFormat) & ~0xFF0Fu) | (panel_bits_ == 8 || panel_bits_ == 10 ? 2 : 0));
 }
 
 GXVStatus UPBlock_Dither_v3::program_frame(const SwapRequest&, bool is_passthrough) {
@@ -112,7 +112,7 @@ GXVStatus UPBlock_Dither_v3::program_frame(const SwapRequest&, bool is_passthrou
   if (std::exchange(settings_changed, false) || bypass_changed)
     program_control(is_requested_ && !is_passthrough);
   if (!(reg_addr(kControl) & kEnabled)) return GXV_OK;
-  if (std::exchange(needs_full_program, false)) write_reg(kHold, held);
+  if (std::exchange(needs_full_program, false)) write_register(kHold, held);
   if (std::exchange(needs_modes_, false)) program_modes();
   if (std::exchange(needs_banks_, false))
     for (const Bank& bank : banks_) stream.write(bank.base, bank.words);
@@ -139,11 +139,11 @@ GXVStatus UPBlock_Dither_v3::program_active_region(const ActiveRegion& region) {
     if (table.empty()) return GXV_OK;
     const auto& state =
         table[std::min<std::size_t>(static_cast<u32>(region.aligned.y) / 4, table.size() - 1)];
-    write_reg(kRestartSeed + i * kUnitDistance, state.sequence & 0x7'FFFF);
-    write_reg(kRestartPhase + i * kUnitDistance, (state.value & 0x1F) | u32{state.is_repeated} << 8);
+    write_register(kRestartSeed + i * kUnitDistance, state.sequence & 0x7'FFFF);
+    write_register(kRestartPhase + i * kUnitDistance, (state.value & 0x1F) | u32{state.is_repeated} << 8);
     phases |= (state.phase & 31) << 5 * i;
   }
-  write_reg(kPhases, phases);
+  write_register(kPhases, phases);
   return GXV_OK;
 }
 

@@ -6,7 +6,7 @@
 
 namespace GXV {
 
-void trigger_on_underruns(u32 mask) {
+void trigger_trace_on_underruns(u32 mask) {
   constexpr u64 kAddress = 0x2'1871'8000, kSize = 4096;
   constexpr u32 kEnable = 0, kSource = 0x20, kLock = 0xFB0;  // kSource: six registers, one for each source
   constexpr u32 kKey = 0xC5AC'CE55, kSources = 6;

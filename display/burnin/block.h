@@ -19,7 +19,7 @@ namespace GXV {
 // Returns a completion that runs `function` in the gate, because the burn-in processor calls completions on its own
 // thread.
 template <auto function, typename Owner>
-BicCompletion in_gate(Owner& owner) {
+BicCompletion gated_callback(Owner& owner) {
   return {&owner, [](void* object, const BicResult& result) {
             Owner& self = *static_cast<Owner*>(object);
             static_cast<void>(self.gate().in_gate([&] {
@@ -78,7 +78,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   GXVStatus program_active_region(const ActiveRegion& region) override;
   void frame_done(u32 frame);
   // Called when this swap is displayed; releases the previous maps if the hardware no longer reads them.
-  void release_parked(u32 swap_id);
+  void release_parked_tables(u32 swap_id);
   // Adds the memory traffic of this block for one line of the panel to both sums, `*first` and `*second`. The traffic
   // is the same for all frames, so `record` is ignored. If `accumulate` is false, the previous sums are replaced.
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
@@ -111,7 +111,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   // Called by the host's driver. Some variants of the processor let the host keep the history and calculate the
   // compensation; `first` is not 0 if the driver is ready for this. `second` is ignored. Returns 0.
   u32 forward_query(u64 first, u64 second);
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
 
  private:
   friend class BicTransfers;
@@ -132,7 +132,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   // --- Exposure -----------------------------------------------------------------------------------------------------
   // Adds the wear by the displayed picture. Called before the picture or its conditions change, or (`is_last`) when no
   // more frames are captured.
-  void account_exposure(bool is_last = false);
+  void record_exposure(bool is_last = false);
   void on_frame_added() override;
   bool accepts_frames() const override { return state_ != kHistoryUpdate; }
   u32 trace_state() const override { return state_; }

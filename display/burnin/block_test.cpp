@@ -47,7 +47,7 @@ struct BurnInBlockTest : testing::Test {
   void frame(bool is_passthrough = false) {
     EXPECT_EQ(block.program_frame(*request, is_passthrough), GXV_OK);
     block.frame_done(0);
-    block.release_parked(request->swap.swap_id);
+    block.release_parked_tables(request->swap.swap_id);
   }
   void settle() {
     for (int i = 0; i < 100; ++i) KSQ_thread_yield();

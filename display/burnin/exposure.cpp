@@ -69,7 +69,7 @@ bool BicExposure::is_due_for_update() const {
   const u32 frames = main.count - last_update_frames_;
   const double seconds = main.seconds - last_update_seconds_;
   const double enough = std::min(kMax, 0.8 * static_cast<double>(main.capacity(max_frame_increment_)));
-  return frames && (seconds >= kHour || bic_fill(frames, seconds) >= enough);
+  return frames && (seconds >= kHour || exposed_frames(frames, seconds) >= enough);
 }
 
 void BicExposure::on_update_done(bool is_accepted) {

@@ -21,7 +21,7 @@ MapRows rows_of_map(const Format& format, u32 row_samples, u32 first_row, u32 ro
   const u32 half = format.has_no_half_row ? 0 : shared / 2;
   const u32 last = (start + rows + shared - half - 2) / shared;
   const u32 count = last - first + 1;
-  constexpr u32 kRun = 128;  // number of samples in a run; the map has an entry for each run
-  const u32 row_size = (row_samples + kRun - 1) / kRun * static_cast<u32>(sizeof(u32));
+  constexpr u32 kRunLength = 128;  // number of samples in a run; the map has an entry for each run
+  const u32 row_size = (row_samples + kRunLength - 1) / kRunLength * static_cast<u32>(sizeof(u32));
   return {first * row_size, count * row_size, count};
 }

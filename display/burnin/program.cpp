@@ -32,7 +32,7 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   is_adopting_ = false;
   if (parked_ && dirty_ & kTables) parked_until_ = request.swap.swap_id;
   update_brightness_limits();
-  account_exposure();
+  record_exposure();
   const bool compensates = can_compensate() && !is_passthrough;
   const bool counts = Control{control_}.counts || dirty_ & kCaptures;
   u32 work = kAlways;
@@ -159,7 +159,7 @@ void UPBlock_BICS_v4::program_tables() {
 }
 
 void UPBlock_BICS_v4::set_level(u32 level) {
-  account_exposure();  // the time until now counts with the old level
+  record_exposure();  // the time until now counts with the old level
   level_ = level;
   dirty_ |= kLevel;
   update_gains();

@@ -155,7 +155,7 @@ bool UPBlock_BICS_v4::did_power_on() {
 }
 
 void UPBlock_BICS_v4::did_stop() {
-  account_exposure(true);
+  record_exposure(true);
   // 0 ends the measurement of the wear. It must continue in always-on mode, because the panel keeps its picture.
   if (!pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
   Control control{control_};

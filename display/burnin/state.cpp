@@ -30,8 +30,9 @@ void UPBlock_BICS_v4::begin_next_job() {
 
 void UPBlock_BICS_v4::update_history() {
   set_state(kHistoryUpdate);
-  const GXVStatus status = processor_->request_update(in_gate<&UPBlock_BICS_v4::on_history_updated>(*this),
-                                                      exposure_.main.usage, exposure_.main.sample_bits);
+  const GXVStatus status =
+      processor_->request_update(gated_callback<&UPBlock_BICS_v4::on_history_updated>(*this),
+                                 exposure_.main.usage, exposure_.main.sample_bits);
   if (status != GXV_OK) on_history_updated({status});
 }
 
@@ -51,8 +52,8 @@ void UPBlock_BICS_v4::update_tables() {
   set_state(kBicCompute);
   is_update_requested_ = false;
   next_->invalidate();
-  const GXVStatus status =
-      processor_->request_gain_full(in_gate<&UPBlock_BICS_v4::on_tables_created>(*this), next_->maps());
+  const GXVStatus status = processor_->request_gain_full(
+      gated_callback<&UPBlock_BICS_v4::on_tables_created>(*this), next_->maps());
   if (status != GXV_OK) on_tables_created({status});
 }
 
@@ -77,7 +78,7 @@ void UPBlock_BICS_v4::replace_tables(Ref<BicData> tables) {
   program_tables();
 }
 
-void UPBlock_BICS_v4::release_parked(u32 swap_id) {
+void UPBlock_BICS_v4::release_parked_tables(u32 swap_id) {
   if (!parked_until_ || parked_until_ != swap_id) return;
   parked_ = nullptr;
   parked_until_ = 0;
@@ -105,7 +106,7 @@ u32 UPBlock_BICS_v4::forward_query(u64 first, u64) {
 
 // Adds the last captured frame, which was displayed until now, to the sums. Because this takes long, only one frame in
 // a second is added while the picture moves; this frame represents the others.
-void UPBlock_BICS_v4::account_exposure(bool is_last) {
+void UPBlock_BICS_v4::record_exposure(bool is_last) {
   if (!accounted_until_) return;
   const u64 now = _ksq_timebase_now(), passed = now - accounted_until_;
   const bool has_stood = now - std::exchange(changed_, now) >= second_ / 4;
@@ -116,7 +117,7 @@ void UPBlock_BICS_v4::account_exposure(bool is_last) {
 
 void UPBlock_BICS_v4::frame_done(u32) {
   if (accounted_until_) {
-    account_exposure();
+    record_exposure();
   } else if (statistics_enabled()) {
     accounted_until_ = _ksq_timebase_now();
     // The first picture counts as displayed for long, so that it is added even if the next one follows soon.
@@ -132,7 +133,7 @@ void UPBlock_BICS_v4::on_frame_added() {
   }));
 }
 
-GXVStatus UPBlock_BICS_v4::property_changed(RuntimeProperty id, bool is_new) {
+GXVStatus UPBlock_BICS_v4::on_property_changed(RuntimeProperty id, bool is_new) {
   if (!is_new) return GXV_OK;
   const bool turns_on = pipe.properties.get(id);
   if (id == RuntimeProperty::enableBIC) {

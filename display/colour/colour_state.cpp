@@ -25,14 +25,14 @@ TransferCurve blender_curve(const DisplayColorState& state, float scale) {
   if (!state.source.params) return nullptr;
   TransferCurve curve = make_transfer_curve(state.source);
   if (!curve || !has_destination(state)) return curve;
-  return composed(scaled_power(state.destination->g, scale), std::move(curve));
+  return compose(scaled_power(state.destination->g, scale), std::move(curve));
 }
 
 TransferCurve curve_of(const DisplayColorState& state, StageCurve stage, float scale) {
   switch (stage) {
     case StageCurve::blender: return blender_curve(state, scale);
     case StageCurve::encoding: return output_curve(state, scale);
-    case StageCurve::decoding: return inverse_power(kDisplayRoot);
+    case StageCurve::decoding: return inverse_power(kInverseDisplayGamma);
   }
   return nullptr;
 }

@@ -5,22 +5,22 @@
 
 #include "common/constant_maths.h"
 
-struct PowerTable {
+struct ExponentTable {
   struct Step {
     double limit, power;
   };
   std::array<Step, 12> steps{};
 
-  constexpr explicit PowerTable(double exponent) {
+  constexpr explicit ExponentTable(double exponent) {
     double gap = 1;
     for (Step& step : steps) {
       gap /= 2;
-      step = {with_six_digits(1 - gap), with_six_digits(constant::pow(1 - gap, exponent))};
+      step = {round_to_six_digits(1 - gap), round_to_six_digits(constant::pow(1 - gap, exponent))};
     }
   }
 
  private:
-  static constexpr double with_six_digits(double value) {
+  static constexpr double round_to_six_digits(double value) {
     double scale = 1e6;
     while (value * scale < 1e5) scale *= 10;
     return static_cast<double>(static_cast<long long>(value * scale + 0.5)) / scale;

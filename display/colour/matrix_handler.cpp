@@ -17,7 +17,7 @@ constexpr s64 weaken(s64 value, u32 strength) {  // rounded to the nearest value
 }  // namespace
 
 void MatrixHandler::notify() {
-  for (Listener* const each : listeners_) each->matrix_changed(index_);
+  for (Listener* const each : listeners_) each->on_matrix_changed(index_);
 }
 
 bool MatrixHandler::is_active() const {

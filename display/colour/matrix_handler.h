@@ -10,7 +10,7 @@ class MatrixHandler {
  public:
   class Listener {
    public:
-    virtual void matrix_changed(u32 index) = 0;
+    virtual void on_matrix_changed(u32 index) = 0;
 
    protected:
     ~Listener() = default;
@@ -20,7 +20,7 @@ class MatrixHandler {
 
   u32 index() const { return index_; }
   bool is_active() const;  // returns false if the matrix has no effect on the colours
-  void listen(Listener& listener) { listeners_.push_back(&listener); }
+  void add_listener(Listener& listener) { listeners_.push_back(&listener); }
   void set(const MatrixRecord& matrix);
   MatrixRecord get() const;         // returns the matrix with the current strength applied
   void set_strength(u32 strength);  // `strength` is a 16.16 number, at most 1.0

@@ -49,14 +49,14 @@ TEST(ColourMatrix, NormalizationScalesAllChannelsByTheSameFactor) {
 }
 
 struct Counter : GXV::MatrixHandler::Listener {
-  void matrix_changed(u32 index) override { changes += index; }
+  void on_matrix_changed(u32 index) override { changes += index; }
   u32 changes = 0;
 };
 
 TEST(MatrixHandler, IgnoresNewMatricesWhileTheCurrentOneIsHeld) {
   GXV::MatrixHandler handler(1);
   Counter counter;
-  handler.listen(counter);
+  handler.add_listener(counter);
   MatrixRecord matrix{};
   matrix[3] = 2 * kOne32;
   matrix[12] = 5;

@@ -76,7 +76,7 @@ double find_input(const CurveDescriptor& descriptor, double value) {
   }
 }
 
-TransferCurve composed(TransferCurve outer, TransferCurve inner) {
+TransferCurve compose(TransferCurve outer, TransferCurve inner) {
   return [outer = std::move(outer), inner = std::move(inner)](double x) { return outer(inner(x)); };
 }
 
@@ -89,18 +89,18 @@ TransferCurve inverse_power(float exponent) {
 }
 
 TransferCurve with_toe(TransferCurve inner, float factor) {
-  const double end = 1.0 / factor, height = power(end, kDisplayRoot);
+  const double end = 1.0 / factor, height = power(end, kInverseDisplayGamma);
   return [=, inner = std::move(inner)](double x) {
-    return x < end ? inner(factor * x) * height : power(x, kDisplayRoot);
+    return x < end ? inner(factor * x) * height : power(x, kInverseDisplayGamma);
   };
 }
 
 TransferCurve srgb_with_toe(double scale) {
-  const double height = power(1 / scale, kDisplayRoot);
+  const double height = power(1 / scale, kInverseDisplayGamma);
   return [=](double x) {
     if (x < 0.0031308 / scale) return 12.92 * x * scale * height;
     if (x < 1 / scale) return height * (1.055 * power(scale * x, kSrgbRoot) - 0.055);
-    return power(x, kDisplayRoot);
+    return power(x, kInverseDisplayGamma);
   };
 }
 

@@ -38,11 +38,11 @@ TransferCurve make_transfer_curve(const CurveDescriptor& descriptor);  // the de
 double find_input(const CurveDescriptor& descriptor, double value);
 
 // Returns a curve that applies `inner`, then `outer`.
-TransferCurve composed(TransferCurve outer, TransferCurve inner);
+TransferCurve compose(TransferCurve outer, TransferCurve inner);
 TransferCurve scaled_power(float exponent, float scale);  // a power function of x / scale
 TransferCurve inverse_power(float exponent);
 
-constexpr float kDisplayRoot = 0.45454547f;  // 1 / 2.2, the usual gamma for displays
+constexpr float kInverseDisplayGamma = 0.45454547f;  // 1 / 2.2, the usual gamma for displays
 
 // Returns a gamma curve of 1 / 2.2. Below 1 / factor, `inner` replaces it, so that dark details stay visible.
 TransferCurve with_toe(TransferCurve inner, float factor);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "display/colour/power_table.h"
+#include "display/colour/exponent_table.h"
 
 namespace {
 // Constant of the sRGB curve (IEC 61966-2-1)
@@ -11,8 +11,8 @@ constexpr double kSrgbGamma = 2.4;
 // Constants of the PQ curve (SMPTE ST 2084)
 constexpr double kM1 = 0.1593017578125, kM2 = 78.84375, kC1 = 0.8359375, kC2 = 18.8515625, kC3 = 18.6875;
 
-constexpr PowerTable kSrgbDecode(kSrgbGamma), kSrgbEncode(1 / kSrgbGamma);
-constexpr PowerTable kM1Power(kM1), kM2Power(kM2), kM1Root(1 / kM1), kM2Root(1 / kM2);
+constexpr ExponentTable kSrgbDecode(kSrgbGamma), kSrgbEncode(1 / kSrgbGamma);
+constexpr ExponentTable kM1Power(kM1), kM2Power(kM2), kM1Root(1 / kM1), kM2Root(1 / kM2);
 
 template <typename Curve>
 double mirrored(double x, Curve curve) {
@@ -20,7 +20,7 @@ double mirrored(double x, Curve curve) {
 }
 }  // namespace
 
-double table_pow(const PowerTable& table, double x) {
+double table_pow(const ExponentTable& table, double x) {
   if (x > 1) return 1 / table_pow(table, 1 / x);
   if (x == 0) return 0;
   double result = 1;

@@ -7,5 +7,5 @@ double srgb_encode(double light);
 double pq_eotf(double signal);  // a result of 1.0 means 10,000 nits
 double pq_inverse_eotf(double light);
 
-struct PowerTable;
-double table_pow(const PowerTable& table, double x);  // x must not be negative
+struct ExponentTable;
+double table_pow(const ExponentTable& table, double x);  // x must not be negative

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "display/colour/power_table.h"
+#include "display/colour/exponent_table.h"
 
 namespace {
 TEST(TransferFunctions, FollowTheStandards) {
@@ -30,7 +30,7 @@ TEST(TransferFunctions, FollowTheStandards) {
 }
 
 TEST(TransferFunctions, CalculatePowersFromATable) {
-  constexpr PowerTable kTable(2.4);
+  constexpr ExponentTable kTable(2.4);
   static_assert(kTable.steps[6].limit == 0.992188 && kTable.steps[11].limit == 0.999756);
   EXPECT_EQ(table_pow(kTable, 1), 1);
   EXPECT_EQ(table_pow(kTable, 0), 0);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-const CompensationTable& BacklightCompensator::test_table() const {
+const CompensationTable& BacklightCompensator::table_for_test() const {
   constexpr u32 kOne = 0x1'0000;
   constexpr CompensationTable::Entry kColours[] = {{46 << 16, {0, 0, kOne}}, {598 << 16, {kOne, kOne, kOne}}};
   static const CompensationTable table(kColours);

@@ -15,7 +15,7 @@ class BacklightCompensator final : public TableCompensator {
   GXVStatus get_record(BacklightCompRecord& record);
 
  private:
-  const CompensationTable& test_table() const override;
+  const CompensationTable& table_for_test() const override;
   void changed();
 
   u32 value_ = 0, factor_ = 0x1'0000;

@@ -29,7 +29,7 @@ class DBSRCompensator final : public TableCompensator {
   GXVStatus set_record(const DBSRRecord& record);
 
  private:
-  const CompensationTable& test_table() const override { return *table_; }
+  const CompensationTable& table_for_test() const override { return *table_; }
   u16 code_ = 0;
 };
 
@@ -44,7 +44,7 @@ class DBVVPCompensator final : public TableCompensator {
   void set_code(u16 code, bool is_dimmed_digitally);
 
  private:
-  const CompensationTable& test_table() const override { return *table_; }
+  const CompensationTable& table_for_test() const override { return *table_; }
   std::optional<u16> digital_value_;
   u16 code_ = 0;
   bool is_dimmed_digitally_ = false;

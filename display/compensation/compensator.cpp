@@ -40,7 +40,7 @@ void TableCompensator::use_test_table(bool on) {
   notify(&CompensatorClient::reconfigure);
 }
 
-const CompensationTable& TemperatureCompensator::test_table() const {
+const CompensationTable& TemperatureCompensator::table_for_test() const {
   constexpr Entry kColours[] = {
       {0, {0, kOne, kOne}}, {16 << 16, {kOne, kOne, 0}}, {48 << 16, {0, 0, kOne}}, {0x3F'C000, {kOne, 0, 0}}};
   static const CompensationTable table(kColours);
@@ -52,7 +52,7 @@ bool TemperatureCompensator::load() {
       {1, TableFormat::gains}, {2, TableFormat::ranged}, {3, TableFormat::grid}};
   const bool is_measured = setup_table("display-temp-compensation", kVersions);
   adopt_table();
-  table_changed();
+  on_table_changed();
   return is_measured;
 }
 
@@ -77,10 +77,10 @@ void TemperatureCompensator::adopt_table() {
 void TemperatureCompensator::update(u32 row_key) {
   if (!row_key) return;
   row_key_ = row_key;
-  if (table_->select_row(static_cast<s32>(row_key))) table_changed();
+  if (table_->select_row(static_cast<s32>(row_key))) on_table_changed();
 }
 
-void TemperatureCompensator::matrix_changed(u32) {
+void TemperatureCompensator::on_matrix_changed(u32) {
   normalize();
-  table_changed();
+  on_table_changed();
 }

@@ -49,7 +49,7 @@ class TableCompensator {
   bool is_configured() const { return is_configured_; }  // whether a key to look up in the table was set
   bool is_active() const { return is_configured_ && is_enabled(); }
 
-  const CompensationTable& table() const { return uses_test_table_ ? test_table() : *table_; }
+  const CompensationTable& table() const { return uses_test_table_ ? table_for_test() : *table_; }
   void use_test_table(bool on);
   void attach(CompensatorClient& client);
   void remove_client(CompensatorClient& client);  // necessary if a client is destroyed before the compensator
@@ -57,7 +57,7 @@ class TableCompensator {
  protected:
   ~TableCompensator() = default;
 
-  virtual const CompensationTable& test_table() const = 0;
+  virtual const CompensationTable& table_for_test() const = 0;
 
   // Loads a table that was measured at the factory, from the product data with this name. Without a valid table, the
   // colours stay unchanged.
@@ -81,7 +81,7 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
  public:
   TemperatureCompensator(GXV::PipeServices& pipe, GXV::MatrixHandler& matrix)
       : TableCompensator(pipe), matrix_(matrix) {
-    matrix.listen(*this);
+    matrix.add_listener(*this);
   }
 
   void update(u32 row_key) override;
@@ -94,15 +94,15 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
  protected:
   ~TemperatureCompensator() = default;
 
-  const CompensationTable& test_table() const override;
+  const CompensationTable& table_for_test() const override;
   void replace(std::unique_ptr<CompensationTable> table);
   void normalize() { table_->normalize_by_matrix(matrix_); }
   u32 row_key() const { return row_key_; }
-  virtual void table_changed() { notify(&CompensatorClient::reconfigure); }
+  virtual void on_table_changed() { notify(&CompensatorClient::reconfigure); }
 
  private:
   void adopt_table();  // selects the row of a new table for the current brightness, and normalizes the gains
-  void matrix_changed(u32) override;
+  void on_matrix_changed(u32) override;
 
   bool has_read_temperature_ = false;
   u32 row_key_ = 0;  // the brightness that selects the row of a table; 0: not known yet

@@ -100,7 +100,7 @@ void LateralLeakageHandler::did_boot() {
   pipe_.block_data.add<&Handler::get_status>(36, *this);
 }
 
-GXVStatus LateralLeakageHandler::property_changed(GXV::RuntimeProperty, bool is_new) {
+GXVStatus LateralLeakageHandler::on_property_changed(GXV::RuntimeProperty, bool is_new) {
   if (is_new) select_ranges();
   return GXV_OK;
 }

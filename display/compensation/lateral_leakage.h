@@ -84,7 +84,7 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
   GXVStatus set_configuration(const LeakageRecord& record, GXV::BlockParameters, std::span<u8> stream);
 
  private:
-  GXVStatus property_changed(GXV::RuntimeProperty, bool is_new) override;
+  GXVStatus on_property_changed(GXV::RuntimeProperty, bool is_new) override;
   struct Axis {
     LeakageStatus::Figure figure{};
     s32 (LeakageRecord::*const keys)[LeakageRecord::kMax];

@@ -55,7 +55,7 @@ void PanelCompensation::set_level(u32 nits) {
     each->update(nits);
 }
 
-GXVStatus PanelCompensation::property_changed(Id id, bool) {
+GXVStatus PanelCompensation::on_property_changed(Id id, bool) {
   switch (id) {
     case Id::temperatureCompensationEnable: temperature.set_enabled(has_temperature_); break;
     case Id::brightnessCompensationEnable: backlight.set_enabled(has_backlight_); break;

@@ -25,7 +25,7 @@ class PanelCompensation : GXV::PropertyOwner {
 
  private:
   using Id = GXV::RuntimeProperty;
-  GXVStatus property_changed(Id id, bool is_new) override;
+  GXVStatus on_property_changed(Id id, bool is_new) override;
 
   GXV::PipeServices& pipe_;
   GXV::Property<Id::temperatureCompensationEnable> has_temperature_;

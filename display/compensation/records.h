@@ -38,7 +38,7 @@ struct TempCompRecord {
 static_assert(sizeof(TempCompRecord) == 384);
 
 struct TempComp2DRecord {
-  static constexpr u32 kCells = 18, kBounds = kCells - 1;
+  static constexpr u32 kCellsPerSide = 18, kBounds = kCellsPerSide - 1;
   u32 version;
   u8 parts;
   u8 reserved[3];
@@ -47,7 +47,7 @@ struct TempComp2DRecord {
   u32 count;
   u8 is_active;  // read-only
   u8 reserved2[3];
-  s32 temperatures[kCells][kCells];  // temperatures of the panel's parts, row by row
+  s32 temperatures[kCellsPerSide][kCellsPerSide];  // temperatures of the panel's parts, row by row
   u32 columns[kBounds], rows[kBounds];
 };
 static_assert(sizeof(TempComp2DRecord) == 1788);
@@ -64,13 +64,13 @@ struct BacklightCompRecord {
 static_assert(sizeof(BacklightCompRecord) == 348);
 
 struct UniformityRecord {
-  static constexpr u32 kCells = 18, kBounds = kCells - 1;
+  static constexpr u32 kCellsPerSide = 18, kBounds = kCellsPerSide - 1;
   u32 version, reserved;
   u8 is_enabled;
   u8 reserved2[3];
   u32 values[2];
   u32 columns[kBounds], rows[kBounds];
-  u32 grid[3][kCells][kCells];  // corrections of the panel's parts, by colour and row
+  u32 grid[3][kCellsPerSide][kCellsPerSide];  // corrections of the panel's parts, by colour and row
   u32 reserved3;
 };
 static_assert(sizeof(UniformityRecord) == 4048);

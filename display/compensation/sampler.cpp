@@ -24,7 +24,7 @@ s32 interpolate(std::span<const Point> points, s32 Point::*from, s32 Point::*to,
 
 // Assigns each key of the compensator's table, such as a temperature, to the nearest of the hardware's 17 entries. If
 // two keys are nearest to the same entry, one of them is moved to the next free one.
-void GainSampler::spread(std::span<const s32> keys) {
+void GainSampler::add_points(std::span<const s32> keys) {
   points_.clear();
   if (keys.size() < 2 || keys.size() > kEntries || keys.front() == keys.back()) return;
   std::array<std::optional<s32>, kEntries> places;
@@ -52,7 +52,7 @@ s32 GainSampler::position(s32 key) const {
 }
 
 GainSampler::Words GainSampler::sample(const CompensationTable& table) {
-  spread(table.keys());
+  add_points(table.keys());
   Words words;
   for (u32 i = 0; i < kEntries; ++i) {
     const Gains gains = table.lookup_interpolated(key_at(static_cast<s32>(i * step_)));

@@ -21,7 +21,7 @@ class GainSampler {
   struct Point {
     s32 key, position;
   };
-  void spread(std::span<const s32> keys);
+  void add_points(std::span<const s32> keys);
   s32 key_at(s32 position) const;
 
   u32 step_;

@@ -66,7 +66,7 @@ GXVStatus TemperatureCompensator1D::set_plain(const TempCompRecord& record) {
     auto table = make_table_from_entries(entries, count);
     if (!table) return GXV_ERROR;
     replace(std::move(table));
-    table_changed();
+    on_table_changed();
   }
   if (!(record.parts & kHasTemperatures)) return GXV_OK;
   if (record.version == 1)
@@ -92,7 +92,7 @@ GXVStatus TemperatureCompensator1D::set_grid(const TempCompRecord& record, u32 p
     }
     if (page + 1 == table_->rows()) {
       normalize();
-      table_changed();
+      on_table_changed();
     }
   }
   if (!(record.parts & kHasTemperatures)) return GXV_OK;

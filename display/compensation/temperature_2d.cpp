@@ -35,7 +35,7 @@ void TemperatureCompensator2D::offset_grid() {
     for (s32& cell : row) cell = offset_temperature(cell, middle);
 }
 
-void TemperatureCompensator2D::table_changed() {
+void TemperatureCompensator2D::on_table_changed() {
   const auto middle = [](const Bounds& bounds, u32 size) {
     const auto found = std::ranges::find_if(bounds, [=](u32 bound) { return bound >= size / 2; });
     return static_cast<u32>(found - bounds.begin());
@@ -47,7 +47,7 @@ void TemperatureCompensator2D::table_changed() {
 }
 
 Gains TemperatureCompensator2D::lookup_cell(u32 column, u32 row) const {
-  const s32 temperature = grid_[std::min(row, kCells - 1)][std::min(column, kCells - 1)];
+  const s32 temperature = grid_[std::min(row, kCellsPerSide - 1)][std::min(column, kCellsPerSide - 1)];
   return table().lookup_interpolated(offset_temperature(temperature, centre()));
 }
 
@@ -57,7 +57,7 @@ GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
   record.count = table_->entry_count();
   for (u32 i = 0; i < std::min(record.count, CompensationTable::kMaxEntries); ++i)
     record.entries[i] = table_->entry(i);
-  for (u32 row = 0; row < kCells; ++row) std::ranges::copy(grid_[row], record.temperatures[row]);
+  for (u32 row = 0; row < kCellsPerSide; ++row) std::ranges::copy(grid_[row], record.temperatures[row]);
   std::ranges::copy(columns_, record.columns);
   std::ranges::copy(rows_, record.rows);
   return GXV_OK;
@@ -90,7 +90,8 @@ GXVStatus TemperatureCompensator2D::set_record(const TempComp2DRecord& record) {
     has_axes_ = is_other_form = true;
   }
   if (has_grid) {
-    for (u32 row = 0; row < kCells; ++row) std::ranges::copy(record.temperatures[row], grid_[row].begin());
+    for (u32 row = 0; row < kCellsPerSide; ++row)
+      std::ranges::copy(record.temperatures[row], grid_[row].begin());
     is_configured_ = true;
   }
   if (record.parts & kHasTable) {
@@ -101,7 +102,7 @@ GXVStatus TemperatureCompensator2D::set_record(const TempComp2DRecord& record) {
     is_other_form = true;
   }
   if (is_other_form) {
-    table_changed();
+    on_table_changed();
   } else {
     offset_grid();
     notify(&CompensatorClient::refresh);
@@ -122,7 +123,7 @@ void TemperatureCompensator2D::reset_default_grid(s32 temperature) {
   // These limits are part of the compensation table.
   const auto& [lowest_key, highest_key, lowest, highest, scale] = table().range();
   for (auto& row : record->temperatures)
-    for (u32 column = 0; column < kCells; ++column)
+    for (u32 column = 0; column < kCellsPerSide; ++column)
       row[column] =
           temperature + highest + (lowest - highest) / static_cast<s32>(kBounds) * static_cast<s32>(column);
   static_cast<void>(set_record(*record));

@@ -6,7 +6,7 @@
 
 class TemperatureCompensator2D final : public TemperatureCompensator, public PanelTemperatures {
  public:
-  static constexpr u32 kCells = TempComp2DRecord::kCells, kBounds = TempComp2DRecord::kBounds;
+  static constexpr u32 kCellsPerSide = TempComp2DRecord::kCellsPerSide, kBounds = TempComp2DRecord::kBounds;
 
   using TemperatureCompensator::TemperatureCompensator;
 
@@ -30,12 +30,13 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   };
 
   void set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size, bool warns);
-  void table_changed() override;
+  void on_table_changed() override;
   Centre centre() const;
   s32 offset_temperature(s32 temperature, const Centre& centre) const;
   void offset_grid();
 
-  std::array<std::array<s32, kCells>, kCells> grid_{};  // temperatures of the panel's parts, row by row
+  std::array<std::array<s32, kCellsPerSide>, kCellsPerSide>
+      grid_{};  // temperatures of the panel's parts, row by row
   Bounds columns_{}, rows_{};
   u32 middle_column_ = 0, middle_row_ = 0;
   bool has_axes_ = false;

@@ -6,7 +6,7 @@
 #include "display/library/log.h"
 
 namespace {
-constexpr u32 kCellCount = TempComp2DRecord::kCells * TempComp2DRecord::kCells;
+constexpr u32 kCellCount = TempComp2DRecord::kCellsPerSide * TempComp2DRecord::kCellsPerSide;
 s32 to_fixed(float degrees) { return static_cast<s32>(degrees * 65536); }
 }  // namespace
 
@@ -22,7 +22,7 @@ void TemperatureFeed::start(Mode measured) {
   select_mode();
 }
 
-GXVStatus TemperatureFeed::property_changed(GXV::RuntimeProperty, bool) {
+GXVStatus TemperatureFeed::on_property_changed(GXV::RuntimeProperty, bool) {
   select_mode();
   return GXV_OK;
 }
@@ -37,7 +37,8 @@ void TemperatureFeed::select_mode() {
 void TemperatureFeed::step() {
   constexpr u32 kCallsToGrid = 6;
   if (mode_ == kOff) return;
-  const std::optional<float> degrees = mode_ == kParts || is_fixed_ ? kFixed : thermometer_.read();
+  const std::optional<float> degrees =
+      mode_ == kParts || is_fixed_ ? kTypicalTemperature : thermometer_.read();
   if (!degrees) return;
   if (mode_ != kWhole && ++calls_ == kCallsToGrid) {
     calls_ = 0;
@@ -49,7 +50,7 @@ void TemperatureFeed::step() {
 
 GXVStatus TemperatureFeed::send_temperature(std::optional<float> degrees) {
   if (is_fixed_)
-    degrees = kFixed;
+    degrees = kTypicalTemperature;
   else if (!degrees)
     degrees = thermometer_.read();
   if (!degrees) return GXV_ERROR;
@@ -64,7 +65,7 @@ GXVStatus TemperatureFeed::send_temperature(std::optional<float> degrees) {
 void TemperatureFeed::send_grid() {
   auto record = std::make_unique<TempComp2DRecord>();
   if (is_fixed_)
-    std::ranges::fill_n(&record->temperatures[0][0], kCellCount, to_fixed(kFixed));
+    std::ranges::fill_n(&record->temperatures[0][0], kCellCount, to_fixed(kTypicalTemperature));
   else if (!thermometer_.read_grid(*record))
     return;
   record->version = 1;

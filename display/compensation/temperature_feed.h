@@ -44,10 +44,10 @@ class TemperatureFeed final : GXV::PropertyOwner {
   void send_grid();
 
  private:
-  static constexpr float kFixed = 30;         // typical temperature in degrees, see `is_fixed_`
-  static constexpr s32 kThreshold = 1 << 15;  // smallest change that is sent, in degrees (16.16)
+  static constexpr float kTypicalTemperature = 30;  // typical temperature in degrees, see `is_fixed_`
+  static constexpr s32 kThreshold = 1 << 15;        // smallest change that is sent, in degrees (16.16)
 
-  GXVStatus property_changed(GXV::RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(GXV::RuntimeProperty id, bool is_new) override;
   void select_mode();
 
   GXV::PipeServices& pipe_;

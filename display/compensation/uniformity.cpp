@@ -46,7 +46,7 @@ GXVStatus UniformityCompensator::set(bool enable, Grid grid) {
 // --- For the host -----------------------------------------------------------------------------------------------------
 
 namespace {
-constexpr u32 kCells = UniformityRecord::kCells, kBounds = UniformityRecord::kBounds;
+constexpr u32 kCellsPerSide = UniformityRecord::kCellsPerSide, kBounds = UniformityRecord::kBounds;
 
 // The second page of the host's record. It contains only the bounds, which are not at the same position as in the first
 // page (UniformityRecord).
@@ -98,7 +98,7 @@ GXVStatus UniformityCompensator::get_v1(UniformityRecord& record, u64 page) cons
   std::ranges::copy(grid_.values, record.values);
   copy(grid_.columns.bounds, record.columns);
   copy(grid_.rows.bounds, record.rows);
-  const u32 cells = std::min(grid_.size, kCells);
+  const u32 cells = std::min(grid_.size, kCellsPerSide);
   for (u32 colour = 0; colour < 3; ++colour)
     for (u32 row = 0; row < cells; ++row)
       std::ranges::copy_n(grid_.planes[colour].begin() + row * grid_.size, cells, record.grid[colour][row]);
@@ -116,7 +116,7 @@ GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page
     changed();
     return GXV_OK;
   }
-  Grid grid{.size = kCells,
+  Grid grid{.size = kCellsPerSide,
             .values = {record.values[0], record.values[1]},
             .columns = {first_of(record.columns, kBounds), {}},
             .rows = {first_of(record.rows, kBounds), {}}};

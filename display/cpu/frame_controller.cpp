@@ -58,7 +58,7 @@ void CmdModeMailboxHandler::handle_event(u32 index) {
     Field32<16, 31> figure;
   };
   const u32 place = index * static_cast<u32>(sizeof(u32));
-  read_and_clear_drops(kDrops);
+  read_and_clear_drop_count(kDrops);
   const u64 time = read_time(kTimeHigh, kTimeLow, index);
   const Kind kind{hal().read_data(kKinds + place)};
   const u32 value = hal().read_data(kValues + place);
@@ -84,7 +84,7 @@ void CmdModeMailboxHandler::handle_event(u32 index) {
 void CmdModeMailboxHandler::handle_frame(u32 index) {
   constexpr u32 kTimeHigh = 0x84FC, kTimeLow = 0x857C, kFrames = 0x85FC, kDrops = 0x867C;
   if (!active_callback_) return log_error("%s: m_active_callback is null\n", "activeq_callback_notify_gated");
-  read_and_clear_drops(kDrops);
+  read_and_clear_drop_count(kDrops);
   struct Shown {
     CmdModeMailboxHandler* handler;
     u64 time;
@@ -102,7 +102,7 @@ void CmdModeMailboxHandler::handle_info(u32 index) {
   constexpr u32 kTimeHigh = 0x8E1C, kTimeLow = 0x8E9C, kFrames = 0x8F1C, kFigures = 0x8F9C, kMore = 0x901C,
                 kDrops = 0x909C;
   if (!info_callback_) return;
-  read_and_clear_drops(kDrops);
+  read_and_clear_drop_count(kDrops);
   struct Info {
     CmdModeMailboxHandler* handler;
     u64 time;

@@ -64,7 +64,7 @@ void MailboxHandler::handle_interrupts() {
   const u32 pending = __atomic_exchange_n(&pending_, 0, __ATOMIC_SEQ_CST);
   if (!is_enabled_) return;
   if (pending & MailboxHal::kEmpty) receive();
-  send_waiting();
+  send_pending();
 }
 
 // Queues a message to the processor's inbox. While the inbox is full, no messages are read from the processor's outbox,
@@ -72,7 +72,7 @@ void MailboxHandler::handle_interrupts() {
 
 bool MailboxHandler::send_gated(u32 message) { return is_enabled_ && waiting_.add(message); }
 
-void MailboxHandler::send_waiting() {
+void MailboxHandler::send_pending() {
   MailboxHal inbox = hal_->inbox0();
   for (; !waiting_.is_empty(); waiting_.drop_oldest()) {
     const u32 status = inbox.status();
@@ -95,13 +95,13 @@ void MailboxHandler::receive() {
            [this](u32 message) { outbox_read_callback(message); });
 }
 
-u32 MailboxHandler::read_and_clear_drops(u32 counter) const {
+u32 MailboxHandler::read_and_clear_drop_count(u32 counter) const {
   const u32 drops = hal_->read_data(counter);
   if (drops) hal_->write_data(counter, 0);
   return drops;
 }
 void MailboxHandler::report_drops() {
-  const u32 drops = read_and_clear_drops(memory_.drop_counters);
+  const u32 drops = read_and_clear_drop_count(memory_.drop_counters);
   if (const u32 items = drops & 0xFFFF)
     log_error("%s: %u OutCmdQ items dropped because queue was full\n", "outbox_read_callback", items);
   if (const u32 items = drops >> 16)

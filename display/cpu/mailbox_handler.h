@@ -41,14 +41,14 @@ class MailboxHandler : public RefCounted {
 
   static constexpr u32 kSlots = 128;
   GXV::M3Hal_v1& hal() const { return *hal_; }
-  u32 read_and_clear_drops(u32 counter) const;
+  u32 read_and_clear_drop_count(u32 counter) const;
   // Changes when the outbox is disabled. A message that was received in an earlier generation must be discarded.
   u32 generation() const { return __atomic_load_n(&generation_, __ATOMIC_RELAXED); }
 
  private:
   bool irq_filter();
   void handle_interrupts();
-  void send_waiting();
+  void send_pending();
   void receive();
   void report_drops();
   static bool check_bounds(u32 offset, u32 length);  // position and length of a text, in words

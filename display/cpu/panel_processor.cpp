@@ -31,7 +31,7 @@ GXVStatus PanelProcessor::set_power(bool on) {
   return GXV_OK;
 }
 
-GXVStatus PanelProcessor::property_changed(RuntimeProperty, bool) {
+GXVStatus PanelProcessor::on_property_changed(RuntimeProperty, bool) {
   if (mailboxes_) mailboxes_->prints = logs_;
   return GXV_OK;
 }

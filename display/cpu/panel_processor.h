@@ -14,7 +14,7 @@ class PanelProcessor final : public UPBlock_PCC_v1::Processor, PropertyOwner {
   GXVStatus set_power(bool on) override;
 
  private:
-  GXVStatus property_changed(RuntimeProperty, bool) override;
+  GXVStatus on_property_changed(RuntimeProperty, bool) override;
 
   PCCM3Hal_v1 controller_;
   Ref<PCCMailboxHandler> mailboxes_;

@@ -22,11 +22,11 @@ struct PanelLinkTest : testing::Test, NativeLink {
 TEST_F(PanelLinkTest, StartsAndStops) {
   EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
   EXPECT_TRUE(is_powered && model.is_up());
-  EXPECT_FALSE(model.is_fast());
+  EXPECT_FALSE(model.has_continuous_clock());
   EXPECT_EQ(model.lane_rate(), 906e6);
   for (const PhySetting& setting : kPanelPhy) EXPECT_EQ(model.phy[setting.address], setting.value);
   EXPECT_EQ(link.enableHighSpeedMode(true), IoStatus::ok);
-  EXPECT_TRUE(model.is_fast());
+  EXPECT_TRUE(model.has_continuous_clock());
   EXPECT_THROW(ignore(link.enableInterface(true)), Stopped);
   EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
   EXPECT_FALSE(is_powered || model.is_up());
@@ -81,7 +81,7 @@ TEST_F(PanelLinkTest, UsesTheRegisterQueueAgainAfterARestart) {
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
   EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
   bring_up();
-  EXPECT_TRUE(model.is_fast());
+  EXPECT_TRUE(model.has_continuous_clock());
   EXPECT_EQ(link.sendShortCommand(0x15, 0x53, 0x20), IoStatus::ok);
   EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
 }

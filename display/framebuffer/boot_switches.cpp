@@ -5,8 +5,8 @@
 namespace GXV {
 
 BootSwitches BootSwitches::read() {
-  const auto is_on = [](const char* name, bool otherwise = false) {
-    return gxv_boot_arg(name, otherwise) != 0;
+  const auto is_on = [](const char* name, bool default_value = false) {
+    return gxv_boot_arg(name, default_value) != 0;
   };
   const u32 frames_per_second = gxv_boot_arg("gxv_benchmark_fps", 0);
   return {.panics_on_failure = is_on("gxv_panic_on_boot_failure"),

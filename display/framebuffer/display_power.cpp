@@ -62,7 +62,7 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
     state_ = State::falling_asleep;
     display_.set_asleep(true);
   }
-  if (was_visible && !is_visible) display_.hide();
+  if (was_visible && !is_visible) display_.blank_panel();
   if (has_timings && !had_timings) {
     state_ = is_asleep() ? State::waking : State::dark;
     display_.start_timings();
@@ -70,9 +70,9 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
   if (!has_timings && had_timings) {
     display_.stop_timings();
     state_ = is_asleep() ? State::asleep : State::off;
-    display_.did_stop_timings();
+    display_.on_timings_stopped();
   }
-  if (is_visible && !was_visible) display_.show();
+  if (is_visible && !was_visible) display_.unblank_panel();
   if (has_timings) {
     const bool was_asleep = is_asleep();
     state_ = is_visible ? State::visible : State::dark;

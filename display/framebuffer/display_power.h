@@ -33,13 +33,13 @@ class DisplayPower {
     virtual bool aot_enabled() const = 0;
     virtual void end_pacing() = 0;
     // The steps of a change. Each change calls only the steps that it needs, in this order. Exception:
-    // `set_asleep(false)` is called after `show`.
+    // `set_asleep(false)` is called after `unblank_panel`.
     virtual void set_asleep(bool on) = 0;
-    virtual void hide() = 0;
+    virtual void blank_panel() = 0;
     virtual void start_timings() = 0;
     virtual void stop_timings() = 0;
-    virtual void did_stop_timings() = 0;
-    virtual void show() = 0;
+    virtual void on_timings_stopped() = 0;
+    virtual void unblank_panel() = 0;
     virtual void on_panel_may_light_up() = 0;
     virtual void on_display_state_changed(bool has_timings, bool is_visible) = 0;
     virtual void on_ready_for_next_swap() = 0;  // called when the next swap may begin

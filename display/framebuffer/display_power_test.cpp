@@ -27,7 +27,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   bool aot_enabled() const override { return stays_on; }
   void end_pacing() override { stays_on = false; }
   void set_asleep(bool on) override { steps += on ? "sleep " : "wake "; }
-  void hide() override { steps += "hide "; }
+  void blank_panel() override { steps += "hide "; }
   void start_timings() override {
     EXPECT_TRUE(power.has_timings());
     steps += "start ";
@@ -37,12 +37,12 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
     steps += "stop ";
     if (pause) workloop.commandSleep(this, _ksq_timebase_now() + pause);
   }
-  void did_stop_timings() override {
+  void on_timings_stopped() override {
     EXPECT_FALSE(power.has_timings());
     steps += "stopped ";
     call_host(driver_calls::notify_host_value, false);
   }
-  void show() override { steps += "show "; }
+  void unblank_panel() override { steps += "show "; }
   void on_panel_may_light_up() override { steps += "light "; }
   void on_display_state_changed(bool has_timings, bool is_visible) override {
     told = {has_timings, is_visible};

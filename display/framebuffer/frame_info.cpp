@@ -12,7 +12,7 @@ void FrameInfoBuffer::add(const FrameInfo& info) {
   if (ring_) ring_[written_++ % kMaxRecords] = info;
 }
 
-GXVStatus FrameInfoBuffer::property_changed(RuntimeProperty, bool) {
+GXVStatus FrameInfoBuffer::on_property_changed(RuntimeProperty, bool) {
   return upload_trace(is_wanted_, kFile) == IoStatus::ok ? GXV_OK : GXV_ERROR;
 }
 

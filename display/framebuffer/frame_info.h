@@ -20,7 +20,7 @@ class FrameInfoBuffer final : PropertyOwner {
   IoStatus upload_trace(bool on, const char* name);  // without a name, the records are discarded
 
  private:
-  GXVStatus property_changed(RuntimeProperty, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty, bool is_new) override;
   bool upload(const char* name) const;
   bool upload_frame_info_chunk(u64 first, u32 count) const;
 

@@ -88,7 +88,7 @@ class Gexpo {
   // --- For the pipe -------------------------------------------------------------------------------------------------
   // Returns the content of a layer after this request: that of the request, or the displayed one if the request does
   // not change the layer.
-  const GXV::Layer& layer_after(const GXV::SwapRequest& request, u32 layer) const {
+  const GXV::Layer& layer_after_swap(const GXV::SwapRequest& request, u32 layer) const {
     return request.has(layer) ? request.layers[layer] : displayed().layer(layer);
   }
   const GXV::DisplayedData& displayed() const { return presenter_.displayed; }

@@ -170,7 +170,7 @@ bool Gexpo::drops_immediately(bool can_report) const {
 const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) const {
   if (request.has(layer)) return request.layers[layer];
   if (const Layer* const queued = swap_queue_.last_layer(layer)) return *queued;
-  return presenter_.pending() ? layer_after(*presenter_.pending(), layer) : displayed().layer(layer);
+  return presenter_.pending() ? layer_after_swap(*presenter_.pending(), layer) : displayed().layer(layer);
 }
 
 GXVStatus Gexpo::check_blending_gated(const SwapRequest& request) const {

@@ -30,7 +30,7 @@ Ref<SwapRequest> SwapPresenter::complete_without_frame(Ref<SwapRequest> next, bo
   return surface_complete(is_shown);
 }
 
-Ref<SwapRequest> SwapPresenter::take_unprogrammed_swap() {
+Ref<SwapRequest> SwapPresenter::remove_unprogrammed_swap() {
   return is_programmed() ? nullptr : std::exchange(pending_, nullptr);
 }
 
@@ -92,7 +92,7 @@ Ref<SwapRequest> SwapPresenter::surface_complete(bool is_shown) {
   trace_completion(*request, displayed);
   history_.update_swap_record(*request, is_shown ? kShown : kDropped);
   if (is_shown) {
-    displayed.show(*request);
+    displayed.apply_swap(*request);
   } else {
     request->is_cancelled = true;
     request->layers = {};
@@ -105,8 +105,9 @@ SwapInfos SwapPresenter::notify_swap_done_gated() {
   SwapInfos infos;
   const u32 swap_id = pending_->swap.swap_id;
   const auto report = [&](const FrameRecord& frame) {
-    if (infos.size() == SwapDone::kInfos) {
-      log_error("GXV %s: exhausted SwapInfoBlobV2 count (%u)\n", "notify_swap_done_gated", SwapDone::kInfos);
+    if (infos.size() == SwapDone::kMaxInfos) {
+      log_error("GXV %s: exhausted SwapInfoBlobV2 count (%u)\n", "notify_swap_done_gated",
+                SwapDone::kMaxInfos);
       return;
     }
     if (frame.swap_id != swap_id)

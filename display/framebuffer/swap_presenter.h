@@ -60,7 +60,7 @@ class SwapPresenter {
   bool is_programmed() const { return pending_ && pending_->stage == kProgrammed; }
   void program_pipe_gated();  // programs the pending swap, which must not have reached the pipe yet
   // Returns the pending swap to the caller if it has not reached the pipe yet, otherwise null.
-  Ref<SwapRequest> take_unprogrammed_swap();
+  Ref<SwapRequest> remove_unprogrammed_swap();
   // Returns the swap that the frame belongs to; null if the frame was already reported or given up.
   Ref<SwapRequest> frame_done(u32 frame);
   Ref<SwapRequest> surface_complete(bool is_shown);

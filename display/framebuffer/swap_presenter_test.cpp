@@ -104,7 +104,7 @@ TEST_F(SwapPresenter, GivesUpAFrameAfterThreeFailures) {
   EXPECT_EQ(over, (Pairs{{1, 0}}));
   EXPECT_EQ(full_programs, 3u);
   begin(2);
-  const Ref<SwapRequest> back = workloop.runAction([&] { return presenter.take_unprogrammed_swap(); });
+  const Ref<SwapRequest> back = workloop.runAction([&] { return presenter.remove_unprogrammed_swap(); });
   ASSERT_TRUE(back);
   EXPECT_EQ(back->swap.swap_id, 2u);
   EXPECT_EQ(presenter.pending(), nullptr);

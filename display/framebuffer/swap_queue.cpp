@@ -58,7 +58,7 @@ bool SwapQueue::is_next_due(bool has_times) const {
   return next && next->is_ready() && is_due(*next, has_times);
 }
 
-bool SwapQueue::is_frame(u32 intent) {
+bool SwapQueue::shows_frame(u32 intent) {
   constexpr u32 kFrames = 1 << 0 | 1 << 3 | 1 << 5 | 1 << 6 | 1 << 7 | 1 << 8 | 1 << 9 | 1 << 10 | 1 << 12 |
                           1 << 13 | 1 << 16 | 1 << 17 | 1 << 18 | 1 << 21 | 1 << 22;
   return is_one_of(kFrames, intent);
@@ -159,7 +159,7 @@ SwapRequest* SwapQueue::find_obsolete_swap(u32& frame) const {
   constexpr u32 kKeptIntent = 2;
   SwapRequest* obsolete = nullptr;
   for (SwapRequest& request : *this) {
-    if (is_frame(request.swap.intent)) {
+    if (shows_frame(request.swap.intent)) {
       frame = request.swap.swap_id;
       const u64 soon = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTwoFrames);
       return request.is_ready() && request.swap.presentation_time < soon ? obsolete : nullptr;

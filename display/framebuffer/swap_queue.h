@@ -30,7 +30,7 @@ class SwapQueue : public SwapList {
   // due.
   bool is_next_due(bool has_times) const;
   static bool is_due(const SwapRequest& request, bool has_times);
-  static bool is_frame(u32 intent);  // whether swaps with this intent show a frame
+  static bool shows_frame(u32 intent);  // whether swaps with this intent show a frame
 
   // Cancels a swap. If it is being submitted, it is only marked, and the submission drops it.
   GXVStatus cancel_swap(u32 swap_id);

@@ -6,21 +6,21 @@ void UPInterruptEventSource::start(void* owner, u32 (*action)(void*), KSQ_worklo
   owner_ = owner;
   action_ = action;
   UPEventSource::start(run, this, workloop);
-  attach_line(
+  attach_interrupt(
       line, [](void* source) { static_cast<UPInterruptEventSource*>(source)->trigger(); }, this);
-  set_line_enabled(true);
+  set_interrupt_enabled(true);
 }
 
 void UPInterruptEventSource::trigger() {
   if (filter_ && !filter_(owner_)) return;
-  if (isEnabled()) set_line_enabled(false);
+  if (isEnabled()) set_interrupt_enabled(false);
   ignore(_ksq_event_source_signal(&record_));
 }
 
 u32 UPInterruptEventSource::run(void* source) {
   auto& self = *static_cast<UPInterruptEventSource*>(source);
   self.action_(self.owner_);
-  if (self.isEnabled()) self.set_line_enabled(true);
+  if (self.isEnabled()) self.set_interrupt_enabled(true);
   return false;
 }
 

@@ -37,7 +37,7 @@ class UPEventSource : public Source {
 class UPInterruptEventSource : public UPEventSource {
  public:
   template <auto action, auto filter = nullptr, typename Owner>
-  void init(Owner& owner, KSQ_workloop& workloop, u32 line = kNoLine) {
+  void init(Owner& owner, KSQ_workloop& workloop, u32 line = kNoInterrupt) {
     if constexpr (!std::is_null_pointer_v<decltype(filter)>)
       filter_ = [](void* object) -> bool { return (static_cast<Owner*>(object)->*filter)(); };
     start(&owner, call_member<action, Owner>, workloop, line);

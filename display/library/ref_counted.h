@@ -14,5 +14,5 @@ class RefCounted : public Counted {
   static void track_type(u32 tag, bool increment);
 
  private:
-  void account(bool is_alive) override { track_type(type_tag(), is_alive); }
+  void count_instance(bool is_alive) override { track_type(type_tag(), is_alive); }
 };

@@ -8,13 +8,13 @@
 namespace {
 constinit VelkoPYXSynopsysMIPIDSIController mipi_controller;
 
-constexpr auto kLarge = as_data(kLargePanel), kSmall = as_data(kSmallPanel);
-constexpr auto kLink = as_data(kPanelLink);
-constexpr auto kPhy = as_data(kPanelPhy);
-constexpr auto kReset = as_data(kPanelReset), kClock = as_data(kPanelClock), kVdd = as_data(kPanelVdd),
-               kDvdd = as_data(kPanelDvdd), kVci = as_data(kPanelVci);
-constexpr auto kOpen = as_data(PanelRegister{0xB0, chip::kPanelUnlock}),
-               kClose = as_data(PanelRegister{0xB0, chip::kPanelLock});
+constexpr auto kLarge = to_data(kLargePanel), kSmall = to_data(kSmallPanel);
+constexpr auto kLink = to_data(kPanelLink);
+constexpr auto kPhy = to_data(kPanelPhy);
+constexpr auto kReset = to_data(kPanelReset), kClock = to_data(kPanelClock), kVdd = to_data(kPanelVdd),
+               kDvdd = to_data(kPanelDvdd), kVci = to_data(kPanelVci);
+constexpr auto kOpen = to_data(PanelRegister{0xB0, chip::kPanelUnlock}),
+               kClose = to_data(PanelRegister{0xB0, chip::kPanelLock});
 
 constexpr DataWord kYes(1u), kNo(0u);
 // "NAME-ID-lut" contains the number of a panel's variant, for the panel's name and hexadecimal ID from the loader.

@@ -15,7 +15,7 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
   if (!device || !expert) return false;
   // The host can create the device while the panel has no power. In this case, VelkoPYXMIPIPowerController::switch_on()
   // creates it again, and this service starts then.
-  if (device->getPowerController().supplies().are_off()) return false;
+  if (device->getPowerController().supplies().are_all_off()) return false;
   setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-service"));
   constexpr u64 kStack = 4096;
   command_thread_ = ZLKWorkloop::create("async-mipi-cmd", kStack);
@@ -29,7 +29,7 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
                  std::move(*settings));
   if (!createMIPISACAggressorTables()) return false;
   publish_delays();
-  return expert->panel() != PYXExpert::Panel::unknown || wake_early();
+  return expert->panel() != PYXExpert::Panel::unknown || wake_panel_early();
 }
 
 void VelkoPYXMIPIPanel::publish_delays() {
@@ -41,7 +41,7 @@ void VelkoPYXMIPIPanel::publish_delays() {
 }
 
 // Returns false if the supplies could not be switched on. In this case it is unknown whether there is a panel.
-bool VelkoPYXMIPIPanel::wake_early() {
+bool VelkoPYXMIPIPanel::wake_panel_early() {
   constexpr u32 kEarly = 1;
   const auto run = [&](const char* step, IoStatus (VelkoPYXMIPIPanel::*command)(LinkRecord*, u32, u32)) {
     const IoStatus status = (this->*command)(nullptr, kAvUpstream, kEarly);

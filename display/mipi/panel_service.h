@@ -50,7 +50,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
 
   PYXMIPIDevice& mipi() const { return static_cast<PYXMIPIDevice&>(device()); }
   void publish_delays();
-  bool wake_early();
+  bool wake_panel_early();
   bool requests_low_power(const LinkRecord* link) const;
   IoStatus start_gated(const LinkRecord* link);
   IoStatus stop_gated();

@@ -82,11 +82,11 @@ IoStatus VelkoPYXMIPIPowerController::switch_power(bool on, u64* earliest_light)
 
 // Does nothing if the panel already has power, because panelPowerSequence() would reset it and make it dark.
 IoStatus VelkoPYXMIPIPowerController::switch_on() {
-  if (supplies_.are_on() && controller_->has_device()) return IoStatus::ok;
+  if (supplies_.are_all_on() && controller_->has_device()) return IoStatus::ok;
   IoStatus status = panelPowerSequence(true);
   // The host may have created the device before the supplies were on. Such a device has no panel service, so it is
   // created again.
-  if (supplies_.are_on()) ignore(controller_->setPower(false));
+  if (supplies_.are_all_on()) ignore(controller_->setPower(false));
   if (status == IoStatus::ok) status = controller_->setPower(true);
   if (status != IoStatus::ok || supplies_.last_error() == IoStatus::ok) return status;
   ignore(controller_->setPower(false));  // the panel did not wake up

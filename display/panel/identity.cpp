@@ -42,7 +42,7 @@ IoStatus Panel::readPanelID() {
     identity_ = ZLKData::withBytes(std::as_bytes(std::span(identity)));
     publish(kIdentityProperty, identity);
   }
-  if (settings_.needs_more_identity) read_more_identity();
+  if (settings_.needs_more_identity) read_additional_identity();
   if (settings_.needs_glass_serial && !stored_data(kSerialProperty))
     if (const IoStatus status = read_glass_serial(); status != IoStatus::ok) return status;
   find_colour_index();
@@ -53,7 +53,7 @@ std::span<const u8> Panel::identity() const {
   return identity_ ? bytes_in(*identity_) : std::span<const u8>{};
 }
 
-void Panel::read_more_identity() {
+void Panel::read_additional_identity() {
   constexpr const char* kProperty = "extended-panel-id";
   if (stored_data(kProperty)) return;
   const auto first = identity();

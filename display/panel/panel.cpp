@@ -31,10 +31,10 @@ IoStatus Panel::handleStartLink() {
     std::function<IoStatus()> run;
   } steps[] = {{"enableInterface", [&] { return link_.enableInterface(true); }},
                {"enableDispRefClock", [&] { return lines_.enableDispRefClock(true); }},
-               {"assertReset", [&] { return end_reset(); }},
+               {"assertReset", [&] { return leave_reset(); }},
                {"enableHighSpeedMode", [&] { return link_.enableHighSpeedMode(true); }},
                {"readPanelID", [&] { return readPanelID(); }},
-               {"enableSleepMode", [&] { return end_sleep(); }},
+               {"enableSleepMode", [&] { return leave_sleep(); }},
                {"sramUpdate", [&] { return sramUpdate(settings_.window); }},
                {"enableBrightnessControl", [&] { return enableBrightnessControl(true); }},
                {"enableDisplayMode", [&] { return switch_on(); }},
@@ -45,14 +45,14 @@ IoStatus Panel::handleStartLink() {
   return IoStatus::ok;
 }
 
-IoStatus Panel::end_reset() {
+IoStatus Panel::leave_reset() {
   pause_until(lines_.getResetReleaseTime());
   const IoStatus status = lines_.assertReset(false);
   if (status == IoStatus::ok) pause_milliseconds(6);
   return status;
 }
 
-IoStatus Panel::end_sleep() {
+IoStatus Panel::leave_sleep() {
   pause_milliseconds(1);
   if (const IoStatus status = send(kPanelExitSleep); status != IoStatus::ok) return status;
   sleep_ended_ = pyx_time_now_us();
@@ -82,7 +82,7 @@ void Panel::handleStopLink() {
   ignore(lines_.assertReset(true));
 }
 
-IoStatus Panel::write_access(const PanelRegister& access) {
+IoStatus Panel::write_panel_register(const PanelRegister& access) {
   return send(static_cast<PanelCommand>(access.command), static_cast<u8>(access.parameter));
 }
 

@@ -53,13 +53,13 @@ class Panel {
   const PanelSettings& settings() const { return settings_; }
 
  private:
-  IoStatus end_reset();
-  IoStatus end_sleep();
+  IoStatus leave_reset();
+  IoStatus leave_sleep();
   IoStatus switch_on();
 
   IoStatus readPanelID();
   std::span<const u8> identity() const;  // empty if it is not known yet
-  void read_more_identity();
+  void read_additional_identity();
   IoStatus read_glass_serial();
   void find_colour_index();
   void readDBVVP();
@@ -80,12 +80,12 @@ class Panel {
   template <typename Action>
   IoStatus with_open_registers(Action action) {
     if (!settings_.open_registers) return IoStatus::unsupported;
-    IoStatus status = write_access(*settings_.open_registers);
+    IoStatus status = write_panel_register(*settings_.open_registers);
     if (status == IoStatus::ok) status = action();
-    const IoStatus closed = write_access(*settings_.close_registers);
+    const IoStatus closed = write_panel_register(*settings_.close_registers);
     return status == IoStatus::ok ? closed : status;
   }
-  IoStatus write_access(const PanelRegister& access);
+  IoStatus write_panel_register(const PanelRegister& access);
   // Reads a register of the panel, and appends its content (at most `length` bytes) to `bytes`.
   IoStatus read(PanelCommand address, std::size_t length, std::vector<u8>& bytes);
 

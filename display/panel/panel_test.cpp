@@ -90,7 +90,7 @@ TEST_F(PanelTest, WakesAndStopsThePanelWithTheRequiredCommands) {
   chip.run_for(soc::kMillisecond);
   EXPECT_EQ(sent(),
             "37:2000 14:b100 14:e000 05:1100 14:c400 14:c500 29:2a0000015f 29:2b000001ad 15:5320 05:2900 ");
-  EXPECT_TRUE(panel.is_on() && model.is_fast());
+  EXPECT_TRUE(panel.is_on() && model.has_continuous_clock());
   EXPECT_EQ(panel.window, (soc::MipiPanel::Window{0, 351, 0, 429}));
 
   EXPECT_EQ(driver.setBrightnessLevel(851), IoStatus::ok);
@@ -211,7 +211,7 @@ TEST_F(PanelTest, AppliesPostponedSettingsAfterSelfRefresh) {
   for (const u32 level : {100, 200}) EXPECT_EQ(driver.setBrightnessLevel(level), IoStatus::ok);
   EXPECT_EQ(driver.setVSHValue(60), IoStatus::ok);
   for (int again = 0; again < 2; ++again) EXPECT_EQ(driver.exitPSR(), IoStatus::ok);
-  EXPECT_TRUE(model.is_fast());
+  EXPECT_TRUE(model.has_continuous_clock());
   EXPECT_EQ(controls.get(504), 0u);
   chip.run_for(soc::kMillisecond);
   EXPECT_EQ(panel.brightness(), 200u);

@@ -15,7 +15,9 @@ std::optional<PanelSettings> read_panel_settings(const ZLKService& service, cons
                                                  u64 control_window_size) {
   const auto window = find_window(service, timing);
   if (!window) return std::nullopt;
-  const auto word = [&](const char* key, u32 otherwise) { return find_word(service, key, otherwise); };
+  const auto word = [&](const char* key, u32 default_value) {
+    return find_word(service, key, default_value);
+  };
   const auto flag = [&](const char* key) { return find_flag(service, key); };
   PanelSettings settings{.delays = {.sleep_out_to_display_on = word("sleepout-to-displayon-delay", 53),
                                     .display_on_to_backlight = word("dispon-to-backlight-delay", 16),

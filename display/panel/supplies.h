@@ -33,9 +33,9 @@ class PanelSupplies : public PanelLines {
 
   IoStatus switch_panel(bool on, const std::function<IoStatus(bool on)>& switch_remote);
 
-  bool are_on() const { return are_on_; }  // whether all supplies are on
+  bool are_all_on() const { return are_on_; }  // whether all supplies are on
   // Returns whether the supplies are known to be off. Without the system management controller, their state is unknown.
-  bool are_off() const { return !are_on_ && controller_(); }
+  bool are_all_off() const { return !are_on_ && controller_(); }
   // Returns the last error that occurred while one of the lines was being switched, or `ok` if there was none since the
   // last attempt to switch the supplies on.
   IoStatus last_error() const { return last_error_; }

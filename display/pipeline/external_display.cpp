@@ -102,9 +102,9 @@ GXVStatus ExternalDisplay::change_mode(u32 colour_id, u32 timing_id) {
   pipe_.on_display_lost(true);
   workloop_.commandSleep(&is_changing_mode_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilDark));
   log_error("%s: timingID: %d colorID: %d\n", "set_digital_out_mode_impl", timing_id, colour_id);
-  if (video.set_mode(colour_id, timing_id)) return pipe_.mode_changed();
+  if (video.set_mode(colour_id, timing_id)) return pipe_.on_mode_changed();
   if (old_mode && video.set_mode(old_mode->colour.id, old_mode->timing.id))
-    static_cast<void>(pipe_.mode_changed());
+    static_cast<void>(pipe_.on_mode_changed());
   return GXV_REFUSED;
 }
 

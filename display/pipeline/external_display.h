@@ -19,7 +19,7 @@ class ExternalDisplay {
     // power (DisplayPower::PowerSequence).
     virtual void on_display_lost(bool changes_mode) = 0;
     // Called when the link has a new mode; the display becomes visible again.
-    virtual GXVStatus mode_changed() = 0;
+    virtual GXVStatus on_mode_changed() = 0;
     virtual void removeProperty(const char* name) = 0;
 
    protected:

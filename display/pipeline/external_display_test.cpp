@@ -32,7 +32,7 @@ struct ExternalDisplay : testing::Test, GXV::ExternalDisplay::Pipe {
   }
   VideoInterface& video() override { return *link; }
   void on_display_lost(bool changes_mode) override { steps += changes_mode ? "dark " : "off "; }
-  GXVStatus mode_changed() override {
+  GXVStatus on_mode_changed() override {
     steps += std::to_string(link->chosen->timing.id) + " ";
     display.on_link_ready();
     return GXV_OK;

@@ -145,7 +145,7 @@ void UnifiedPipeline::quiesce(bool is_full) {
   GXV::PYXPowerManager::instance().quiesce(is_full);
 }
 
-void UnifiedPipeline::hold_core(bool on) {
+void UnifiedPipeline::keep_core_awake(bool on) {
   PYXExpert& expert = *PYXExpert::instance();
   ignore(expert.requestPowerAssertion(on, expert));
 }
@@ -161,11 +161,12 @@ GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
 }
 
 void UnifiedPipeline::setup_aot_watcher() {
-  if (!std::exchange(watches_brightness_, true)) properties().listen(RuntimeProperty::brightnessLevel, *this);
+  if (!std::exchange(watches_brightness_, true))
+    properties().add_listener(RuntimeProperty::brightnessLevel, *this);
 }
 
 bool UnifiedPipeline::aot_enabled() const { return pipe_.properties.get(RuntimeProperty::enableAOT); }
-GXVStatus UnifiedPipeline::property_changed(RuntimeProperty, bool) {
+GXVStatus UnifiedPipeline::on_property_changed(RuntimeProperty, bool) {
   if (!is_always_on_ || video_->can_stay_on()) return GXV_OK;
   log_error("GXV: AOT not supported.\n");
   return GXV_UNSUPPORTED;

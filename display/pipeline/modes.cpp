@@ -116,7 +116,7 @@ void UnifiedPipeline::on_display_lost(bool changes_mode) {
   update_power_for_link(changes_mode);
 }
 
-GXVStatus UnifiedPipeline::mode_changed() {
+GXVStatus UnifiedPipeline::on_mode_changed() {
   const GXVStatus status = mode_set_gated();
   link_ready_gated(true);
   return status;

@@ -68,7 +68,7 @@ bool UnifiedPipeline::start_hardware_ignix_gated() {
   power_.controls_power = gxv_boot_arg("gxv_handle_power", 1) != 0;
   boosts_performance_ = gxv_boot_arg("gxv_disp_perf_boost", 1) != 0;
   if (pipe_.is_external_link) setPropertyBool("external", true);
-  const bool was_on = had_display_power();
+  const bool was_on = was_display_powered();
   log_error("GXV: deviceEnabledAtBoot? %d\n", was_on);
   set_device_power(true);
   if (start_hardware_root_ignix(was_on)) return true;

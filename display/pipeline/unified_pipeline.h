@@ -123,7 +123,7 @@ class UnifiedPipeline final : public Gexpo,
   bool is_at_pause_boundary(u32 swap_id) const { return pacing_.is_at_pause_boundary(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
-  bool is_refreshed() const { return timings_enabled_; }  // whether the pipe is refreshing the panel
+  bool is_refreshing_panel() const { return timings_enabled_; }  // whether the pipe is refreshing the panel
   bool is_changing_mode() const { return external_.is_changing_mode(); }
   bool is_panel_ready() const { return video_->is_link_ready(); }
   void set_vsh_value(u32 value);  // sets the panel's supply voltage
@@ -142,8 +142,8 @@ class UnifiedPipeline final : public Gexpo,
   // Returns whether swaps wait for their presentation times. The pipe receives such a frame only shortly before its
   // time, because it can't be withdrawn from the display's controller, and no other frame can overtake it.
   bool frames_have_times() const { return is_always_on_ || pipe_.run_modes().is_normal(); }
-  void retire_next();
-  void begin_next();
+  void retire_next_swap();
+  void begin_next_swap();
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
   void require_full_program() override;
   bool is_discarding_frames() const override { return pipe_.run_modes().run_mode_change_pending(); }
@@ -173,13 +173,13 @@ class UnifiedPipeline final : public Gexpo,
                                        frames_have_times());
   }
   void setup_aot_watcher();
-  void property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }
-  GXVStatus property_changed(GXV::RuntimeProperty, bool) override;
+  void on_property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }
+  GXVStatus on_property_changed(GXV::RuntimeProperty, bool) override;
 
   // --- While the host is asleep (display_sleep.h) --------------------------------------------------------------------
   bool has_new_settings() const override { return pacing_.has_settings(); }
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
-  void hold_core(bool on) override;
+  void keep_core_awake(bool on) override;
   void on_host_power_changed();
 
   // --- Start --------------------------------------------------------------------------------------------------------
@@ -211,11 +211,11 @@ class UnifiedPipeline final : public Gexpo,
   // start one.
   void update_power_for_link(bool has_turn);
   void set_asleep(bool on) override;
-  void hide() override;
+  void blank_panel() override;
   void start_timings() override;
   void stop_timings() override;
-  void did_stop_timings() override;
-  void show() override;
+  void on_timings_stopped() override;
+  void unblank_panel() override;
   void on_panel_may_light_up() override { link_ready_gated(false); }
   void on_display_state_changed(bool has_timings, bool is_visible) override;
   void start_pipe();
@@ -258,7 +258,7 @@ class UnifiedPipeline final : public Gexpo,
   // --- External displays (external_display.h) -----------------------------------------------------------------------
   void on_plugged(bool is_plugged) override;
   void on_display_lost(bool changes_mode) override;
-  GXVStatus mode_changed() override;
+  GXVStatus on_mode_changed() override;
 
   GXV::UPPipe pipe_{*this};
   GXV::Property<GXV::RuntimeProperty::enableAOT> is_always_on_{pipe_.properties, *this, false};

@@ -18,7 +18,7 @@ void copy_boot_arg_token(const char* source, char* destination, int n);
 void store_boot_arg_value(u64 value, void* out, int size);
 
 // Returns the value of a numeric argument, or `otherwise` if there is no such argument.
-inline u32 boot_arg(const char* name, u32 otherwise) {
-  parse_boot_arg(name, &otherwise, sizeof otherwise);
-  return otherwise;
+inline u32 boot_arg(const char* name, u32 default_value) {
+  parse_boot_arg(name, &default_value, sizeof default_value);
+  return default_value;
 }

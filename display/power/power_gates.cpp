@@ -104,7 +104,7 @@ IoStatus set_display_power_gates(bool on) {
 
 // Returns whether the display had power when this image started. If the configuration contains no power domain for the
 // display, returns false if "power-node-split" is set (power_gates.h), and true otherwise.
-bool had_display_power() {
+bool was_display_powered() {
   const auto manager = find_power_manager();
   if (!manager) return true;
   const bool is_in_list = is_split();

@@ -74,7 +74,7 @@ struct [[gnu::packed]] HostSurface {
   u8 reserved6[7];
 
   // Returns whether two surfaces differ only in their identifier, like two buffers that are displayed alternately.
-  bool is_like(const HostSurface& other) const {
+  bool differs_only_in_id(const HostSurface& other) const {
     constexpr std::size_t kId = offsetof(HostSurface, id), kRest = offsetof(HostSurface, record_a);
     return std::memcmp(this, &other, kId) == 0 &&
            std::memcmp(record_a, other.record_a, sizeof other - kRest) == 0;
@@ -96,11 +96,12 @@ struct [[gnu::packed]] HostSurface {
             .size = size,
             .bytes_per_element = bytes_per_element};
   }
-  const SurfaceCompression* compression_of(u32 plane) const {  // returns null if the plane is not compressed
+  const SurfaceCompression* plane_compression(
+      u32 plane) const {  // returns null if the plane is not compressed
     return has_compression && plane < std::size(compression) ? &compression[plane] : nullptr;
   }
   u8 compression_kind(u32 plane) const {
-    const SurfaceCompression* const record = compression_of(plane);
+    const SurfaceCompression* const record = plane_compression(plane);
     return record ? record->kind : u8{SurfaceCompression::kNone};
   }
 };

@@ -29,7 +29,7 @@ struct [[gnu::packed]] Rectangle {
   bool operator==(const Rectangle&) const = default;
 };
 
-constexpr Rectangle common_part(const Rectangle& a, const Rectangle& b) {
+constexpr Rectangle intersection(const Rectangle& a, const Rectangle& b) {
   const s64 left = std::max(a.x, b.x), top = std::max(a.y, b.y);
   const s64 right = std::min(s64{a.x} + a.width, s64{b.x} + b.width);
   const s64 bottom = std::min(s64{a.y} + a.height, s64{b.y} + b.height);
@@ -171,12 +171,12 @@ struct [[gnu::packed]] SwapReport {
 static_assert(sizeof(SwapReport) == 18);
 
 struct [[gnu::packed]] SwapDone {
-  static constexpr u32 kInfos = 8;
+  static constexpr u32 kMaxInfos = 8;
 
   u32 swap_id;
   u8 is_shown;
   SwapReport report;
-  SwapInfoBlobV2 infos[kInfos];
+  SwapInfoBlobV2 infos[kMaxInfos];
   u32 info_count;
   u8 reserved;
 };

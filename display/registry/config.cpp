@@ -11,10 +11,10 @@ std::vector<u8> read_config_data(const char* key) {
   return {bytes, bytes + data->getLength()};
 }
 
-u32 read_config_number(const char* key, const char* entry, u32 otherwise) {
+u32 read_config_number(const char* key, const char* entry, u32 default_value) {
   const auto dictionary = _ZLKDynamicCast<ZLKDictionary>(display_service().searchProperty(ZLKString(key)));
   const auto* const number = dictionary ? _ZLKDynamicCast<ZLKNumber>(dictionary->getObject(entry)) : nullptr;
-  return number ? static_cast<u32>(number->getValue()) : otherwise;
+  return number ? static_cast<u32>(number->getValue()) : default_value;
 }
 
 u32 read_config_u32_array(const char* key, std::span<u32> values) {

@@ -12,4 +12,4 @@ ZLKService& display_service();
 u32 read_config_u32_array(const char* key, std::span<u32> values);
 std::vector<u8> read_config_data(const char* key);  // returns nothing if there is no such key
 // Reads a number from a property that is a dictionary.
-u32 read_config_number(const char* key, const char* entry, u32 otherwise);
+u32 read_config_number(const char* key, const char* entry, u32 default_value);

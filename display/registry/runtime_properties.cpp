@@ -31,7 +31,7 @@ void PropMgr::addProp(PropertyValue& property) {
   propertyChanged(property);
 }
 
-void PropMgr::listen(RuntimeProperty id, PropertyListener& listener) {
+void PropMgr::add_listener(RuntimeProperty id, PropertyListener& listener) {
   if (PropertyValue* const property = find(static_cast<u32>(id)))
     listener.next_ = std::exchange(property->listeners, &listener);
 }
@@ -58,11 +58,11 @@ GXVStatus PropMgr::setProp(u32 id, u32 value) {
 GXVStatus PropMgr::change(PropertyValue& property, u32 value) {
   const u32 before = std::exchange(property.value, value);
   const GXVStatus status =
-      property.owner ? property.owner->property_changed(property.id, value != before) : GXV_OK;
+      property.owner ? property.owner->on_property_changed(property.id, value != before) : GXV_OK;
   if (status != GXV_OK) property.value = before;
   if (value != before)
     for (PropertyListener* each = property.listeners; each; each = each->next_)
-      each->property_set(property.id);
+      each->on_property_set(property.id);
   if (status == GXV_OK) propertyChanged(property);
   return status;
 }

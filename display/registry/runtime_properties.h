@@ -48,7 +48,7 @@ class PropertyOwner {
  public:
   // Called when the property is set. `is_new` is false if the value stays the same. If this function returns an error,
   // the old value is restored.
-  virtual GXVStatus property_changed(RuntimeProperty id, bool is_new) = 0;
+  virtual GXVStatus on_property_changed(RuntimeProperty id, bool is_new) = 0;
 
  protected:
   ~PropertyOwner() = default;
@@ -58,7 +58,7 @@ class PropertyOwner {
 class PropertyListener {
  public:
   // Called after each attempt to change the value, even if the property's owner has refused the change.
-  virtual void property_set(RuntimeProperty id) = 0;
+  virtual void on_property_set(RuntimeProperty id) = 0;
 
  protected:
   ~PropertyListener() = default;
@@ -78,7 +78,7 @@ struct PropertyValue {
 class PropMgr {
  public:
   void addProp(PropertyValue& property);  // does nothing if the property already exists
-  void listen(RuntimeProperty id, PropertyListener& listener);
+  void add_listener(RuntimeProperty id, PropertyListener& listener);
 
   // Returns GXV_UNSUPPORTED if there is no such property.
   template <RuntimePropertyType type>

@@ -46,7 +46,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
     if (type == kAvLinkSwitched) framebuffer.video().on_link_switched();
     if (type != kPYXMessageTypeProperty) return;
     if (const ZLKString* const key = changed_property(argument))
-      framebuffer.pipe().calibration_changed(key->getCStringNoCopy());
+      framebuffer.pipe().on_calibration_changed(key->getCStringNoCopy());
   }
 
   static void handle_headless(UnifiedPipeline& framebuffer, u64 argument) {

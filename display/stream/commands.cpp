@@ -79,11 +79,11 @@ void GXVVelkoRegStmAPIODMA::wait_or_stop(const void* event) {
 
 // --- Free space in the ring ------------------------------------------------------------------------------------------
 
-u32 GXVVelkoRegStmAPIODMA::end_of_space() {
+u32 GXVVelkoRegStmAPIODMA::usable_end() {
   const u32 size = static_cast<u32>(words().size());
   if (pinned_) return size;
   if (state_.is_open && current().wrap) return current().wrap;
-  return engine->packet_version() == 2 && setup_.keeps_whole ? size - kLinkWords : size;
+  return engine->packet_version() == 2 && setup_.keeps_commands_contiguous ? size - kLinkWords : size;
 }
 
 void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
@@ -92,10 +92,10 @@ void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
     // If `get` and `put` are equal, the ring is full if it contains a command, and empty otherwise.
     const bool has_wrapped = !pinned_ && (active_commands() || (state_.is_open && current().wrap));
     const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_wrapped);
-    const u32 end = end_of_space(), limit = is_behind ? state_.get : end;
+    const u32 end = usable_end(), limit = is_behind ? state_.get : end;
     if (state_.put + needed <= limit) return;
     if (!is_behind) {
-      make_space_at_end(needed);
+      wrap_or_grow(needed);
     } else if (state_.is_open && current().wrap && limit == current().start) {
       KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", __func__);
     } else {
@@ -104,7 +104,7 @@ void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
   }
 }
 
-void GXVVelkoRegStmAPIODMA::make_space_at_end(u32 needed) {
+void GXVVelkoRegStmAPIODMA::wrap_or_grow(u32 needed) {
   if (pinned_) {
     IoMemory larger;
     if (!allocate(larger, static_cast<u32>(words().size()) + needed))
@@ -113,7 +113,7 @@ void GXVVelkoRegStmAPIODMA::make_space_at_end(u32 needed) {
     buffer_ = std::move(larger);
     return;
   }
-  if (state_.is_open && setup_.keeps_whole) {
+  if (state_.is_open && setup_.keeps_commands_contiguous) {
     if (engine->packet_version() == 1) return move_to_start();
     if (current().wrap)
       KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", "ensure_pack_room_gated");

@@ -32,7 +32,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
     bool is_generic = false;
     // Whether a command that reaches the end of the ring continues at the start of the ring. Otherwise it ends there,
     // and the remaining writes form another command.
-    bool keeps_whole = false;
+    bool keeps_commands_contiguous = false;
   };
   static Ref<GXVVelkoRegStmAPIODMA> create(Ref<GXVPIODMAManager> engine, Setup setup);
 
@@ -97,9 +97,9 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   u32 active_commands() const { return static_cast<u32>(submitted_ - done_); }
   bool start_pinned(PinnedCommand& command, u32 values, u32 packets);
   PinnedCommand* complete_pinned();
-  u32 end_of_space();
+  u32 usable_end();
   void ensure_pack_room_gated(u32 needed);
-  void make_space_at_end(u32 needed);
+  void wrap_or_grow(u32 needed);
   void move_to_start();
   void check_value_space(u32 count) const;
   void open_command();

@@ -67,7 +67,7 @@ class Executor : public soc::Storage {
 struct Case {
   const char* name;
   u32 version;
-  bool keeps_whole;
+  bool keeps_commands_contiguous;
 };
 class Commands : public testing::TestWithParam<Case> {
  protected:
@@ -82,7 +82,8 @@ TEST_P(Commands, WriteAllRegistersWhereverTheRingWrapsAround) {
   executor.engine = GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}});
   ASSERT_TRUE(executor.engine);
   const auto stream = GXVVelkoRegStmAPIODMA::create(
-      executor.engine, {.words = GXVVelkoRegStmAPIODMA::kMinWords, .keeps_whole = GetParam().keeps_whole});
+      executor.engine, {.words = GXVVelkoRegStmAPIODMA::kMinWords,
+                        .keeps_commands_contiguous = GetParam().keeps_commands_contiguous});
   ASSERT_TRUE(stream);
   executor.buffer = static_cast<u32>(stream->device_address());
   std::mt19937 random{7};

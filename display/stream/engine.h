@@ -18,7 +18,7 @@ class GXVPIODMAManager : public RefCounted {
     RegisterWindow registers;  // the display's registers, already mapped
     u32 engine = 0x4'0000;     // offset of the engine's own registers
     u64 bus_base = 0;          // address of the display's registers on the engine's bus
-    u32 line = GXV::UPInterruptEventSource::kNoLine;
+    u32 line = GXV::UPInterruptEventSource::kNoInterrupt;
     bool has_short_bursts = true;
   };
   // Returns null if the version of the engine is unknown.

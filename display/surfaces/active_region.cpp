@@ -66,7 +66,7 @@ std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const
                         .is_shown = true};
     if (input.is_new) region.selected = i;
   }
-  region.requested = common_part(region.requested, region.planes[region.selected].source);
+  region.requested = intersection(region.requested, region.planes[region.selected].source);
   if (region.requested.is_empty()) return {};
   return region;
 }
@@ -98,7 +98,7 @@ bool map_active_region(ActiveRegion& region) {
   }
   region.margin = area(x, y);
   return std::ranges::all_of(region.planes, [&](const ActiveRegion::Plane& each) {
-    return !each.is_shown || !common_part(each.destination, region.mapped).is_empty();
+    return !each.is_shown || !intersection(each.destination, region.mapped).is_empty();
   });
 }
 

@@ -34,7 +34,7 @@ bool DisplayedData::is_base_of(const SwapRequest& request) const {
   return !request.has_colour() || request.swap.colour == colour_;
 }
 
-void DisplayedData::show(SwapRequest& request) {
+void DisplayedData::apply_swap(SwapRequest& request) {
   const GXVSwap& swap = request.swap;
   for (u32 i = 0; i < kSwapLayers; ++i) {
     if (!request.has(i)) continue;

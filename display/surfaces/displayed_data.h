@@ -20,7 +20,7 @@ class DisplayedData {
   // might not contain everything that changes.
   bool is_base_of(const SwapRequest& request) const;
   // Takes over the surfaces of a request that is now displayed, and releases the previous ones.
-  void show(SwapRequest& request);
+  void apply_swap(SwapRequest& request);
   void clear() { *this = {}; }
 
  private:

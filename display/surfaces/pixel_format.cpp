@@ -162,7 +162,7 @@ const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code) {
   return found != std::end(kFormats) ? found : nullptr;
 }
 
-bool can_be_brighter(const PixelFormatDescriptor& format) {
+bool supports_extended_range(const PixelFormatDescriptor& format) {
   return format.layout == PixelFormatDescriptor::rgb10 || format.layout == PixelFormatDescriptor::rgba16 ||
          format.layout == PixelFormatDescriptor::rgb_and_alpha;
 }

@@ -33,7 +33,7 @@ struct PixelFormatDescriptor {
 const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code);  // returns null if there is no such format
 // Returns whether the format can contain colours that are brighter than white. The result is not valid for surfaces in
 // the panel's colour space.
-bool can_be_brighter(const PixelFormatDescriptor& format);
+bool supports_extended_range(const PixelFormatDescriptor& format);
 // Returns the number of bits per pixel that the hardware reads from one plane of a surface with `planes` planes. Chroma
 // without its own plane is interleaved with luma.
 u32 bits_per_pixel(const PixelFormatDescriptor& format, u32 plane, u32 planes);

@@ -51,7 +51,7 @@ void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record,
 
 bool compute_plane_position(const HostSurface& surface, u32 index, PlanePosition& position) {
   const SurfacePlane plane = surface.plane(index);
-  const SurfaceCompression* const record = surface.compression_of(index);
+  const SurfaceCompression* const record = surface.plane_compression(index);
   if (plane.tiling == SurfacePlane::kCompressed) {
     if (!record || record->kind != SurfaceCompression::kLinear) {
       log_error("KWTC Compressed surface not okay!\n");

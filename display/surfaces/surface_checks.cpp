@@ -72,7 +72,7 @@ bool verify_alignment(const Plane& plane) {
 // Checks the headers of a compressed plane, because the hardware can only read headers of 4 or 8 bytes for each tile.
 bool verify_headers(const Plane& plane) {
   if (plane.tiling != SurfacePlane::kCompressed) return true;
-  const SurfaceCompression* const record = plane.layer.surface->compression_of(plane.index);
+  const SurfaceCompression* const record = plane.layer.surface->plane_compression(plane.index);
   return record && (record->header_bytes == 4 || record->header_bytes == 8) && record->shift < 32;
 }
 
@@ -153,7 +153,7 @@ bool verify_size(const Plane& plane) {
 }
 }  // namespace
 
-bool is_wide(const HostSurface& surface) {
+bool has_wide_pixels(const HostSurface& surface) {
   u64 bits = 0;
   for (u32 i = 0; i < std::min<u32>(surface.planes_in_use(), std::size(surface.planes)); ++i) {
     const SurfacePlane plane = surface.plane(i);

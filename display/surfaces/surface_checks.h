@@ -15,6 +15,6 @@ constexpr char kSurfaceCheck[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(GXV:
 constexpr bool is_turned(const Layer& layer) { return layer.rotation == 1 || layer.rotation == 3; }
 
 bool verify_surface(const Layer& layer, u32 index);  // checks the surface of a visible layer
-bool is_wide(const HostSurface& surface);            // returns whether a pixel has more than 32 bits
+bool has_wide_pixels(const HostSurface& surface);    // returns whether a pixel has more than 32 bits
 
 }  // namespace GXV

@@ -126,7 +126,7 @@ bool verify_kpw_surface(const HostSurface& surface, u32 index) {
     return false;
   }
   if (surface.compression_kind(index) != SurfaceCompression::kGpu) return true;
-  if (!regions_are_aligned(*surface.compression_of(index), __func__)) return false;
+  if (!regions_are_aligned(*surface.plane_compression(index), __func__)) return false;
   const auto [across, down] = gpu_blocks(plane);
   const u64 headers = u64{2} * std::bit_ceil(across) * std::bit_ceil(down);
   if (headers + data <= plane.size) return true;
@@ -136,7 +136,7 @@ bool verify_kpw_surface(const HostSurface& surface, u32 index) {
 
 bool verify_uc_surface(const HostSurface& surface, u32 index) {
   const SurfacePlane plane = surface.plane(index);
-  const SurfaceCompression* const record = surface.compression_of(index);
+  const SurfaceCompression* const record = surface.plane_compression(index);
   const PixelFormatDescriptor* const format = getPixelFormatDescriptor(surface.format);
   if (!format) return false;
   const u32 tile_width = record ? record->tile_width & 0xFF : 0,

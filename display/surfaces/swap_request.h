@@ -44,7 +44,7 @@ struct Layer {
   bool has_same_layout(const Layer& other) const {
     return source == other.source && destination == other.destination && rotation == other.rotation &&
            region_count == other.region_count && regions == other.regions && edges == other.edges &&
-           (surface.get() == other.surface.get() || surface->is_like(*other.surface));
+           (surface.get() == other.surface.get() || surface->differs_only_in_id(*other.surface));
   }
 };
 using Layers = std::array<Layer, kSwapLayers>;

@@ -86,14 +86,14 @@ GXVStatus VSHProcessor::set_phase_gated(u32 phase, u64 value) {
   if (!display_.is_panel_ready()) return GXV_UNSUPPORTED;
   log_error("VSH: Setup VSH Phase %s with value %llu\n", phase < std::size(kNames) ? kNames[phase] : "?",
             static_cast<unsigned long long>(value));
-  if (const GXVStatus status = enter(phase, value); status != GXV_OK) {
+  if (const GXVStatus status = enter_phase(phase, value); status != GXV_OK) {
     log_error("GXV: VSH Phase set failed\n");
     return status;
   }
   return display_.is_panel_ready() ? GXV_OK : GXV_UNSUPPORTED;
 }
 
-GXVStatus VSHProcessor::enter(u32 phase, u64 value) {
+GXVStatus VSHProcessor::enter_phase(u32 phase, u64 value) {
   if (!calibration_ || (display_.has_panel_history() && !is_restored_)) {
     log_error("%s: Need VSH calibration data. Please load\n", "set_phase_gated");
     return GXV_NOT_READY;
@@ -207,7 +207,7 @@ void VSHProcessor::update(float level) {
   std::ranges::rotate(history, history.begin() + 1);
   history.back() = found;
   const auto other = std::ranges::find_if(history, [&](u8 each) { return each != found; });
-  if (other == history.end()) return apply(found);
+  if (other == history.end()) return apply_voltage(found);
   log_error(
       "VSH: History value 0x%x not equal to new calculated value 0x%x. Not applying any change to VSH.\n",
       *other, found);
@@ -247,7 +247,7 @@ void VSHProcessor::check_record() {
     set_vsh_value(first);
 }
 
-void VSHProcessor::apply(u8 value) {
+void VSHProcessor::apply_voltage(u8 value) {
   record_.current = value;
   send_vsh_value(value);
   const s32 change = value - record_.first;

@@ -127,7 +127,7 @@ GXVStatus VSHProcessor::get_aot_record_a(Report& report) {
   return GXV_OK;
 }
 
-GXVStatus VSHProcessor::property_changed(RuntimeProperty, bool) {
+GXVStatus VSHProcessor::on_property_changed(RuntimeProperty, bool) {
   constexpr u32 kHighest = 255;
   if (requested_value_ > kHighest) return GXV_INVALID;
   log_error("VSH: setting value to %d\n", +requested_value_);

@@ -76,10 +76,10 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   // known from the start.
   void reconfigure() override { temperature_changed(); }
   void refresh() override { temperature_changed(); }
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
 
   bool is_measuring() const { return phase_ == kStart || phase_ == kMeasure; }
-  GXVStatus enter(u32 phase, u64 value);
+  GXVStatus enter_phase(u32 phase, u64 value);
   void prepare();
   void start();
   void stop(u64 value);
@@ -87,7 +87,7 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void cancel_measurement();
   void update(float level);
   void check_record();
-  void apply(u8 value);
+  void apply_voltage(u8 value);
 
   PipeServices& pipe_;
   VshDisplay& display_;

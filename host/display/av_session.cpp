@@ -58,7 +58,7 @@ u16 AvSession::begin(const AVRecordHeader& header, const std::function<void(AVRe
 }
 
 AvSession::Answer AvSession::send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill) {
-  auto answer = sessions_.await(begin(header, fill));
+  auto answer = sessions_.await_answer(begin(header, fill));
   if (answer.data.size() >= sizeof header)
     answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof header);
   return {answer.status, std::move(answer.data)};

@@ -24,8 +24,8 @@ bool BurnInHost::wait_until_idle() {
          }) == HostCode();
 }
 
-BurnInHost::Words BurnInHost::read(u32 type, u32 scale) {
-  Words result;
+BurnInHost::ReadResult BurnInHost::read(u32 type, u32 scale) {
+  ReadResult result;
   Chunk record{};
   for (u64 chunk = 0; chunk == 0 || result.words.size() < record.total; ++chunk) {
     do {

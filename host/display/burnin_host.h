@@ -23,14 +23,14 @@ class BurnInHost {
   };
   explicit BurnInHost(Transport transport) : transport_(std::move(transport)) {}
 
-  struct Words {
+  struct ReadResult {
     HostCode code;
     std::vector<u32> words{};
   };
   HostCode send_history(std::span<const u32> words, u32 scale = 1);
-  Words history(u32 scale = 1) { return read(bic_protocol::kHistory, scale); }
+  ReadResult history(u32 scale = 1) { return read(bic_protocol::kHistory, scale); }
   HostCode send_compensation(std::span<const u32> words);
-  Words compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
+  ReadResult compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
 
   bool wait_until_idle();  // returns false if the firmware stays busy
 
@@ -43,7 +43,7 @@ class BurnInHost {
   }
 
  private:
-  Words read(u32 type, u32 scale);
+  ReadResult read(u32 type, u32 scale);
   HostCode write(u32 type, std::span<const u32> words, std::vector<u64> parameters);
   HostCode retry_while_busy(const std::function<HostCode()>& request);
 

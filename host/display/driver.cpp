@@ -186,7 +186,7 @@ void DisplayDriver::start_burn_in(std::span<const u32> history) {
     throw std::runtime_error("the display refuses the panel's history, or does not finish processing it");
 }
 
-void DisplayDriver::renew_compensation() {
+void DisplayDriver::recalculate_compensation() {
   if (link.call(host_calls::request_update) != HostCode() || !burn_in.wait_until_idle())
     throw std::runtime_error("the display does not renew the panel's compensation");
 }

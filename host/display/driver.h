@@ -50,7 +50,7 @@ class DisplayDriver {
   void take_over();         // starts this driver after another one has stopped
   // Starts burn-in compensation with the history of the panel's wear from an earlier run.
   void start_burn_in(std::span<const u32> history = {});
-  void renew_compensation();  // recalculates the burn-in compensation from the current wear
+  void recalculate_compensation();  // recalculates the burn-in compensation from the current wear
   void switch_power(bool on);
   void enable(bool on);  // the panel may keep showing a picture while the display is disabled
   Surface allocate(u32 width, u32 height);  // creates a surface with the format 'BGRA'

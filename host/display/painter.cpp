@@ -171,7 +171,7 @@ SurfaceCompression compress(SurfacePlane& plane) {
 }
 }  // namespace
 
-Surface paint(DisplayDriver& driver, const Canvas& canvas, const Painting& painting) {
+Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& painting) {
   const Format& format = format_of(canvas.format);
   Surface surface = driver.allocate(canvas.width, canvas.height);
   HostSurface& description = surface.description;

@@ -13,7 +13,7 @@ struct Colour {
   float red, green, blue;  // as sRGB values
   float alpha = 1;
 };
-using Painting = std::function<Colour(u32 x, u32 y)>;
+using PixelFunction = std::function<Colour(u32 x, u32 y)>;
 
 struct Canvas {
   u32 format = 'BGRA';
@@ -28,6 +28,6 @@ struct Canvas {
   static constexpr u8 kRec709 = 1, kRec601 = 6, kRec2020 = 9;
 };
 
-Surface paint(DisplayDriver& driver, const Canvas& canvas, const Painting& painting);
+Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& painting);
 
 }  // namespace host

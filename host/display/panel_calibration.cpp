@@ -17,7 +17,7 @@ class BitWriter {
 };
 }  // namespace
 
-std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const StepCode, 8> codes) {
+std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const HuffmanCode, 8> codes) {
   constexpr u32 kMagic = 0x4D47, kValueBits = 15, kPlainRows = 3;
   BitWriter stream;
   stream.add(kMagic, 32);
@@ -25,7 +25,7 @@ std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const StepCode,
     stream.add(kValueBits, 4);
     for (const auto& curve : curves) stream.add(curve[row], kValueBits);
   }
-  for (const StepCode& code : codes) stream.add(code.length - 1, 3);
+  for (const HuffmanCode& code : codes) stream.add(code.length - 1, 3);
   for (u32 row = kPlainRows; row < kPanelCurveEntries; ++row)
     for (const auto& curve : curves) {
       const int step = curve[row] - (2 * curve[row - 1] - curve[row - 2]);

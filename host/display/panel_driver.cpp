@@ -88,7 +88,7 @@ IoStatus PanelDriver::brightness(u16 command, s32 value) {
   return machine_.sessions(kBrightness)["ltqroot-service"].command(command, bytes_of(value)).status;
 }
 
-IoStatus PanelDriver::move_to(double nits, double seconds) {
+IoStatus PanelDriver::ramp_brightness(double nits, double seconds) {
   const auto fixed = [](double value) { return static_cast<s32>(value * 65536); };
   const IoStatus status = brightness(LTQ::kLTQCommandSetTargetNits, fixed(nits));
   return status == IoStatus::ok ? brightness(LTQ::kLTQCommandTransitionRamp, fixed(seconds)) : status;

@@ -4,7 +4,7 @@
 //   host::PanelDriver panel(machine);
 //   panel.set_power(true);
 //   panel.start();
-//   panel.move_to(300, 2);  // nits, in seconds
+//   panel.ramp_brightness(300, 2);  // nits, in seconds
 #pragma once
 #include "display/av/link/link_record.h"
 #include "host/display/machine.h"
@@ -23,7 +23,7 @@ class PanelDriver {
   void sleep();  // stops the services of the panel's link until `wake` is called
   void wake();
 
-  IoStatus move_to(double nits, double seconds);
+  IoStatus ramp_brightness(double nits, double seconds);
   double nits();
 
  private:

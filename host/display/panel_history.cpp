@@ -81,7 +81,7 @@ BicHostReply PanelHistory::gains(const BicHostRequest& request) const {
   for (u32 c = 0; c < 3; ++c) {
     u32 offset = request.offsets[c];
     for (const u32 history : colour(c)) {
-      const double wanted = gain(history, soc::Oled::kLife[c]);
+      const double wanted = gain(history, soc::Oled::kLifetime[c]);
       buffer.at<u16>(offset) = static_cast<u16>(wanted * 2048 + 0.5);
       offset += sizeof(u16);
       reply.highest_gains[c] = std::max(+reply.highest_gains[c], wanted);
@@ -95,7 +95,7 @@ BicHostReply PanelHistory::gains(const BicHostRequest& request) const {
 BimStatistics PanelHistory::statistics() const {
   BimStatistics statistics{};
   for (u32 c = 0; c < 3; ++c) {
-    const auto loss_after = [&](u32 history) { return loss(history, soc::Oled::kLife[c]); };
+    const auto loss_after = [&](u32 history) { return loss(history, soc::Oled::kLifetime[c]); };
     const auto history = colour(c);
     std::vector<u32> sorted(history.begin(), history.end()), lowest(width_, ~0u), highest(width_);
     for (u32 i = 0; i < history.size(); ++i) {

@@ -137,7 +137,7 @@ u16 DisplaySessions::send(u32 interface, Packet packet) {
   return packet.sequence;
 }
 
-DisplayAnswer DisplaySessions::await(u16 number) {
+DisplayAnswer DisplaySessions::await_answer(u16 number) {
   if (!session.run_until([&] { return answers.contains(number); }))
     throw std::runtime_error(
         print("endpoint %u does not answer command %u within a second", link.number, number));
@@ -162,7 +162,7 @@ u16 DisplaySession::begin_command(u16 type, DisplayBytes data, u32 response_size
 }
 
 DisplayAnswer DisplaySession::command(u16 type, DisplayBytes data, u32 response_size) const {
-  return sessions_.await(begin_command(type, data, response_size));
+  return sessions_.await_answer(begin_command(type, data, response_size));
 }
 
 DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 max_answer_size) const {
@@ -175,7 +175,7 @@ DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 max_
                                      .output_size = max_answer_size,
                                      .input_size = static_cast<u32>(data.size())};
   const auto payload = command_payload(bytes_of(locations));
-  DisplayAnswer answer = sessions_.await(sessions_.send(
+  DisplayAnswer answer = sessions_.await_answer(sessions_.send(
       interface, {.category = PacketCategory::command_with_buffers, .type = type, .payload = payload}));
   const auto written = output.bytes.first(Reader(answer.data).read<OutOfLineLocations>().output_size);
   answer.data.assign(written.begin(), written.end());

@@ -69,7 +69,7 @@ class DisplaySessions {
   const std::map<u32, DisplaySession>& all() const { return sessions_; }  // sessions by interface number
 
   u16 send(u32 interface, Packet packet);  // returns the number of the packet, for `await`
-  DisplayAnswer await(u16 number);
+  DisplayAnswer await_answer(u16 number);
 
   Session& session;
   LinkEndpoint link;

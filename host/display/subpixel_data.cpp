@@ -58,8 +58,8 @@ std::vector<u8> SubpixelData::contents() const {
     for (u32 i = 0; i < 3 * kPoints * kPoints; ++i)
       append_big_endian(bytes, value(table, i / kPoints / kPoints, i / kPoints % kPoints, i % kPoints));
   for (u32 colour = 0; colour < 3; ++colour)
-    for (u32 y = 0; y <= height / SpucHeader::kStep; ++y)
-      for (u32 x = 0; x <= width / SpucHeader::kStep; ++x) {
+    for (u32 y = 0; y <= height / SpucHeader::kSampleDistance; ++y)
+      for (u32 x = 0; x <= width / SpucHeader::kSampleDistance; ++x) {
         const s32 value = sample(colour, x, y);
         bytes.push_back(static_cast<u8>(std::abs(value) | (value < 0 ? 0x80 : 0)));
       }
@@ -73,7 +73,8 @@ std::vector<u8> SubpixelData::pack() const {
   bytes.resize(SpucHeader::kIdOffset);
   bytes.insert(bytes.end(), panel_id.begin(), panel_id.end());
   bytes.resize(SpucHeader::kNumbersOffset);
-  if (version == 4) append(bytes, u16{SpucHeader::kStep}, u16{SpucHeader::kStep}, width, height);
+  if (version == 4)
+    append(bytes, u16{SpucHeader::kSampleDistance}, u16{SpucHeader::kSampleDistance}, width, height);
   if (version >= 3) append(bytes, lowest, highest);
   append(bytes, static_cast<u32>(data.size()));
   bytes.insert(bytes.end(), data.begin(), data.end());
@@ -83,7 +84,7 @@ std::vector<u8> SubpixelData::pack() const {
   return bytes;
 }
 
-std::vector<spuc_protocol::Chunk> chunks_of(std::span<const u8> data) {
+std::vector<spuc_protocol::Chunk> split_into_chunks(std::span<const u8> data) {
   std::vector<spuc_protocol::Chunk> chunks;
   const u32 words = static_cast<u32>((data.size() + 3) / 4);
   while (!data.empty()) {

@@ -22,7 +22,7 @@ struct SubpixelData {
   // Returns the drive value for each grey value. `brightness` and `grey` are indices in the arrays above. Data of
   // version 3 and 4 have a second table, which converts drive values back to grey values.
   std::function<u16(u32 table, u32 colour, u32 brightness, u32 grey)> value = [](auto...) { return 0; };
-  // Returns the correction at a sample point, -127 to 127. The points are SpucHeader::kStep subpixels apart.
+  // Returns the correction at a sample point, -127 to 127. The points are SpucHeader::kSampleDistance subpixels apart.
   std::function<s32(u32 colour, u32 x, u32 y)> sample = [](auto...) { return 0; };
 
   std::vector<u8> pack() const;
@@ -31,6 +31,6 @@ struct SubpixelData {
   std::vector<u8> contents() const;
 };
 
-std::vector<spuc_protocol::Chunk> chunks_of(std::span<const u8> data);
+std::vector<spuc_protocol::Chunk> split_into_chunks(std::span<const u8> data);
 
 }  // namespace host

@@ -103,10 +103,11 @@ class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
   KIT_CLASS(ZLKMailboxRemoteSharedMemoryEndpoint, ZLKEndpointImplBase);
 
  public:
-  static constexpr u32 kRing = 16384;
+  static constexpr u32 kRingSize = 16384;
   constexpr explicit ZLKMailboxRemoteSharedMemoryEndpoint(u32 number)
       : ZLKEndpointImplBase(
-            number, {.opening = LinkOpening::awaits_ready, .rings = {.reads = kRing, .writes = kRing}},
+            number,
+            {.opening = LinkOpening::awaits_ready, .rings = {.reads = kRingSize, .writes = kRingSize}},
             PacketVersion::display) {}
 
  private:
@@ -122,7 +123,7 @@ class ZLKMailboxLocalSharedMemoryEndpoint : public ZLKMailboxRemoteSharedMemoryE
   SharedAllocations* shared_allocations() override { return &allocations_; }
 
  private:
-  Ref<SharedAllocation> memory_for_rings(u64 size) override { return SharedAllocation::allocate(size); }
+  Ref<SharedAllocation> allocate_ring_memory(u64 size) override { return SharedAllocation::allocate(size); }
   SharedAllocations allocations_;
 };
 

@@ -29,7 +29,7 @@ bool ZLKEndpointInterface::start(ZLKService* provider) {
 
 void ZLKEndpointInterface::stop(ZLKService* provider) {
   const Statistics& seen = statistics_;
-  ZLK_ASSERT(!has_unanswered(), "inResp == inCmd");
+  ZLK_ASSERT(!has_unanswered_commands(), "inResp == inCmd");
   zlk_log(kLogStart, "[%p:%s] if:%d inCmd:%d inResp:%d outRepErr:%d outCmdErr:%d t:%lld",
           static_cast<void*>(this), name()->getCStringNoCopy(), id_, seen.commands_in, seen.responses_out,
           seen.failed_reports, seen.failed_commands, static_cast<long long>(pyx_time_now_ticks()));
@@ -55,7 +55,7 @@ void ZLKEndpointInterface::didTerminate(ZLKService* provider, bool* defer) {
   withdraw();
   {
     const LockGuard lock(lock_);
-    *defer = waits_for_answers_ = has_unanswered();
+    *defer = waits_for_answers_ = has_unanswered_commands();
   }
   ZLKService::didTerminate(provider, defer);
 }
@@ -320,9 +320,9 @@ void ZLKEndpointInterface::sendResponse(u32 connection, const Packet& packet,
   bool is_last = false;
   {
     const LockGuard lock(lock_);
-    ZLK_ASSERT(has_unanswered(), "inResp < inCmd");
+    ZLK_ASSERT(has_unanswered_commands(), "inResp < inCmd");
     ++statistics_.responses_out;
-    is_last = waits_for_answers_ && !has_unanswered();
+    is_last = waits_for_answers_ && !has_unanswered_commands();
   }
   bool defers = false;
   if (is_last) ZLKService::didTerminate(endpoint_, &defers);

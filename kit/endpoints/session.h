@@ -116,7 +116,7 @@ class ZLKEndpointInterface : public ZLKService {
   IoStatus report(const char* what, IoStatus status) const;  // logs a failure
   IoStatus send_report(u16 type, std::initializer_list<Bytes> payload);
   void sendResponse(u32 connection, const Packet& packet, std::initializer_list<Bytes> data);
-  bool has_unanswered() const { return statistics_.responses_out != statistics_.commands_in; }
+  bool has_unanswered_commands() const { return statistics_.responses_out != statistics_.commands_in; }
   bool write_debug_state(ZLKSerialize& output) const;
   Ref<ZLKEndpointInterfaceClient> client() const;
 

@@ -143,7 +143,7 @@ void MailboxSharedMemoryEndpoint::drop_memory() {
 }
 
 LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
-  own_ = client_.memory_for_rings(size);
+  own_ = client_.allocate_ring_memory(size);
   return own_ ? LinkMemory{own_->address(), own_->bytes} : LinkMemory{};
 }
 

@@ -21,7 +21,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
     virtual void handleMessage(const RingRecord& record) = 0;   // called on the workloop
     virtual void endpointStateChanged(SessionEvent event) = 0;  // called on the dispatch queue "q"
     // Returns memory for the rings; null: the other side provides the memory.
-    virtual Ref<SharedAllocation> memory_for_rings(u64) { return nullptr; }
+    virtual Ref<SharedAllocation> allocate_ring_memory(u64) { return nullptr; }
     // Shortens a message that would not even fit in an empty ring. If it returns false, the message is dropped.
     virtual bool replace_by_error(std::vector<std::byte>& message) const = 0;
 

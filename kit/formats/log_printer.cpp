@@ -79,7 +79,7 @@ bool ZLKLogPrinter::print_tree(const ZLKDictionary& root) {
   while (!levels_.empty()) {
     if (!levels_.back().has_more()) {
       levels_.pop_back();
-      outdent();
+      unindent();
       continue;
     }
     Level& level = levels_.back();
@@ -102,7 +102,7 @@ bool ZLKLogPrinter::print_node(const ZLKDictionary& node) {
   auto* const children = _ZLKDynamicCast<ZLKArray>(node.getObject("children"));
   const bool has_siblings = !levels_.empty() && levels_.back().has_more();
   const bool has_children = children && children->getCount();
-  outdent();
+  unindent();
   zlk_print("%s+-o %s:%p '%s' <state:0x%x retain:%d>", indent_, text(&node, "class"),
             reinterpret_cast<void*>(number("id")), text(properties, "name"),
             static_cast<u32>(number("state")), static_cast<int>(number("retain")));
@@ -112,7 +112,7 @@ bool ZLKLogPrinter::print_node(const ZLKDictionary& node) {
   if (has_children)
     levels_.push_back({children});
   else
-    outdent();
+    unindent();
   return true;
 }
 
@@ -132,7 +132,7 @@ void ZLKLogPrinter::indent(const char* more) {
   if (indent_length_ < sizeof indent_ - 2) std::strcpy(indent_ + indent_length_, more);
   indent_length_ += 2;  // also counted if the text was too long to be added
 }
-void ZLKLogPrinter::outdent() {
+void ZLKLogPrinter::unindent() {
   if (indent_length_ < 2) return;
   indent_length_ -= 2;
   if (indent_length_ < sizeof indent_) indent_[indent_length_] = 0;

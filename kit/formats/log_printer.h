@@ -29,7 +29,7 @@ class ZLKLogPrinter : public ZLKSerialize {
   bool print_node(const ZLKDictionary& node);
   void print_properties(const ZLKDictionary& properties);
   void indent(const char* more);
-  void outdent();
+  void unindent();
 
   char line_[128] = "";  // longer lines would be truncated in the log
   std::size_t length_ = 0;

@@ -19,9 +19,9 @@ struct DataWord {
   u8 size;
 };
 
-// Converts a record to data: {"window", as_data(kWindow)}.
+// Converts a record to data: {"window", to_data(kWindow)}.
 template <typename Record>
-constexpr auto as_data(const Record& record) {
+constexpr auto to_data(const Record& record) {
   return std::bit_cast<std::array<std::byte, sizeof(Record)>>(record);
 }
 

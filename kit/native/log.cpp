@@ -7,8 +7,8 @@
 
 constinit u32 zlk_log_mask = 0;
 
-void zlk_log(KitLog, const char*, ...) {}
-void zlk_vlog(KitLog, const char*, std::va_list) {}
+void zlk_log(KitLogKind, const char*, ...) {}
+void zlk_vlog(KitLogKind, const char*, std::va_list) {}
 void zlk_print(const char*, ...) {}
 void zlk_log_error(const char*, u32) {}
 void ZLKHexDump(const void*, std::size_t, const char*) {}

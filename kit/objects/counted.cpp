@@ -4,6 +4,6 @@
 
 void Counted::end(u32 reference_count) {
   ZLK_ASSERT(reference_count != 0, "reference_count != 0", "RefCounted: reference count underflow");
-  account(false);
+  count_instance(false);
   delete this;
 }

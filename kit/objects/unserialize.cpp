@@ -101,7 +101,7 @@ class PropertyReader {
       case kPropertyNumber: return number_of(tag.size);
       case kPropertySymbol: return symbol_of(read_padded(tag.size));
       case kPropertyString: return string_of(read_padded(tag.size));
-      case kPropertyData: return copy_if_possible(read_padded(tag.size), lacks_memory_);
+      case kPropertyData: return try_to_copy(read_padded(tag.size), lacks_memory_);
       case kPropertyBoolean: return zlk_boolean(tag.size);
       case kPropertyReference: return known_object(tag.size);
     }
@@ -146,7 +146,7 @@ class PropertyReader {
 };
 }  // namespace
 
-Ref<ZLKObject> copy_if_possible(std::span<const std::byte> bytes, bool* lacks_memory) {
+Ref<ZLKObject> try_to_copy(std::span<const std::byte> bytes, bool* lacks_memory) {
   const Ref<ZLKData> data = zlk_has_memory_for(bytes.size()) ? ZLKData::withBytes(bytes) : nullptr;
   if (data && data->getLength() == bytes.size()) return data;
   *lacks_memory = true;

@@ -11,8 +11,8 @@ Ref<ZLKData> find_data(const ZLKService& service, const char* key);  // null if 
 
 // Reads a number that is stored as data of any length up to 4 bytes, or as a number object.
 std::optional<u32> find_word(const ZLKService& service, const char* key);
-inline u32 find_word(const ZLKService& service, const char* key, u32 otherwise) {
-  return find_word(service, key).value_or(otherwise);
+inline u32 find_word(const ZLKService& service, const char* key, u32 default_value) {
+  return find_word(service, key).value_or(default_value);
 }
 inline bool find_flag(const ZLKService& service, const char* key) {
   return find_word(service, key, 0) & 0xFF;

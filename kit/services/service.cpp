@@ -136,7 +136,7 @@ void ZLKService::close(ZLKService& client) {
     was_the_last_to_hold_it = is_ready_to_end();
   }
   log_lifecycle("close by [%s:%p]", client.class_name(), static_cast<void*>(&client));
-  if (was_the_last_to_hold_it) finalize_later();
+  if (was_the_last_to_hold_it) schedule_finalize();
 }
 bool ZLKService::handleOpen(ZLKService& client) {
   log_lifecycle("handleOpen by [%s:%p]", client.class_name(), static_cast<void*>(&client));
@@ -179,9 +179,9 @@ Ref<ZLKDictionary> ZLKService::copyProperties() const {
   const LockGuard lock(lock_);
   return ZLKDictionary::withDictionary(*properties_);
 }
-u64 ZLKService::get_number(const char* name, u64 otherwise) const {
+u64 ZLKService::get_number(const char* name, u64 default_value) const {
   const auto value = _ZLKDynamicCast<ZLKNumber>(getPropertyByName(name));
-  return value ? value->getValue() : otherwise;
+  return value ? value->getValue() : default_value;
 }
 Ref<ZLKString> ZLKService::name() const {
   const auto name = _ZLKDynamicCast<ZLKString>(getPropertyByName("name"));

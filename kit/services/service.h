@@ -106,7 +106,7 @@ class ZLKService : public ZLKObject {
     setPropertyByName(name, ZLKNumber::withNumber(value));
   }
   // Returns a numeric property, or `otherwise` if there is none.
-  u64 get_number(const char* name, u64 otherwise) const;
+  u64 get_number(const char* name, u64 default_value) const;
   // The property "name", or the name of the service's class if the host has removed it.
   Ref<ZLKString> name() const;
 
@@ -130,7 +130,7 @@ class ZLKService : public ZLKObject {
   void remove(Relation relation, ZLKService& service);
   bool is_ready_to_end() const;
   void change_state(u32 set, u32 clear);
-  void finalize_later();
+  void schedule_finalize();
 
   mutable _ksq_lock lock_;  // protects the members below
   Ref<ZLKArray> relations_[3];

@@ -90,7 +90,7 @@ bool ZLKService::is_ready_to_end() const {
   return (state_ & (kEnd | kDeferred | kFinalized)) == kEnd && relations_[kClients]->getCount() == 0;
 }
 
-void ZLKService::finalize_later() {
+void ZLKService::schedule_finalize() {
   getTerminationQueue().enqueue([held = Ref<ZLKService>(this)] { Termination::finalize(*held); });
 }
 
@@ -110,5 +110,5 @@ void ZLKService::didTerminate(ZLKService*, bool* defer) {
     state_ &= ~kDeferred;
     ends_deferral &= is_ready_to_end();
   }
-  if (ends_deferral) finalize_later();
+  if (ends_deferral) schedule_finalize();
 }

@@ -73,7 +73,7 @@ IoStatus VelkoSMC::run(SmcWord command, std::span<const std::byte> data, Take ta
     for (const u32 turn = commands_++; turn != done_;) ignore(workloop->sleep(&done_));
     const auto execute = [&] {
       if (!is_powered()) return IoStatus::not_running;  // the power may have changed while waiting
-      copy_in(data);
+      write_shared_memory(data);
       SmcWord reply;
       if (const IoStatus status = exchange(command, &reply); status != IoStatus::ok) return status;
       constexpr u32 kControllersError = 0xE008'0000;
@@ -106,7 +106,7 @@ IoStatus VelkoSMC::smcReadKey(u32 key, void* buffer, u64* length) {
     const u64 size = reply.length;
     if (size > *length || size > kSmcSharedSize) return IoStatus::bad_argument;
     *length = size;
-    copy_out(reply, {static_cast<std::byte*>(buffer), size});
+    read_shared_memory(reply, {static_cast<std::byte*>(buffer), size});
     return IoStatus::ok;
   });
 }
@@ -121,7 +121,7 @@ IoStatus VelkoSMC::smcWriteReadKey(u32 key, const void* input, u32 input_length,
   command.key = key;
   return run(command, {static_cast<const std::byte*>(input), input_length}, [&](SmcWord reply) {
     if (reply.length != output_length) return IoStatus::bad_argument;
-    copy_out(reply, {static_cast<std::byte*>(output), output_length});
+    read_shared_memory(reply, {static_cast<std::byte*>(output), output_length});
     return IoStatus::ok;
   });
 }
@@ -134,14 +134,14 @@ void VelkoSMC::wait_until_powered() {
 }
 
 // The shared memory only supports access to whole words.
-void VelkoSMC::copy_in(std::span<const std::byte> data) {
+void VelkoSMC::write_shared_memory(std::span<const std::byte> data) {
   for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
     u32 word = 0;
     std::memcpy(&word, &data[at], std::min(sizeof word, data.size() - at));
     write_register32(shared_ + at, word);
   }
 }
-void VelkoSMC::copy_out(SmcWord reply, std::span<std::byte> data) {
+void VelkoSMC::read_shared_memory(SmcWord reply, std::span<std::byte> data) {
   const bool is_short = data.size() <= sizeof(u32);
   for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
     const u32 word = is_short ? static_cast<u32>(+reply.key) : read_register32(shared_ + at);

@@ -45,8 +45,8 @@ class VelkoSMC : public ZLKSMCService {
   IoStatus exchange(SmcWord command, SmcWord* reply);
   bool is_powered() const { return power_state_ > KSQ_POWER_SLEEP; }
   bool map_shared_memory(u64 address);
-  void copy_in(std::span<const std::byte> data);
-  void copy_out(SmcWord reply, std::span<std::byte> data);
+  void write_shared_memory(std::span<const std::byte> data);
+  void read_shared_memory(SmcWord reply, std::span<std::byte> data);
 
   _ZLKEndpoint* endpoint_ = nullptr;
   u64 shared_ = 0;  // address at which the shared memory is mapped

@@ -12,7 +12,7 @@ class ZLKDispatchQueue : public ZLKObject {
 
  public:
   using Work = std::function<void()>;
-  explicit ZLKDispatchQueue(const char* name, u64 stack_size = kKitStack);
+  explicit ZLKDispatchQueue(const char* name, u64 stack_size = kKitStackSize);
   ~ZLKDispatchQueue() override;  // waits for all queued work
 
   void enqueue(Work work) { add(std::move(work), false); }

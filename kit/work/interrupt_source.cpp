@@ -2,7 +2,7 @@
 
 ZLKInterruptEventSource::ZLKInterruptEventSource(Action action, Filter filter, u32 line)
     : ZLKEventSource(std::move(action)), filter_(std::move(filter)) {
-  attach_line(line, handle, this);
+  attach_interrupt(line, handle, this);
 }
 
 void ZLKInterruptEventSource::handle(void* context) {

@@ -3,17 +3,17 @@
 #include "kernel/devices/interrupt_lines.h"
 
 Source::~Source() {
-  if (line_ != kNoLine) _ksq_interrupt_detach(line_);
+  if (line_ != kNoInterrupt) _ksq_interrupt_detach(line_);
   _ksq_timer_event_source_cancel(&record_);
   _ksq_event_source_detach(&record_);
 }
 
-void Source::attach_line(u32 line, KSQ_interrupt_handler handler, void* context) {
+void Source::attach_interrupt(u32 line, KSQ_interrupt_handler handler, void* context) {
   line_ = line;
-  if (line != kNoLine) KSQ_interrupt_attach(line, handler, context);
+  if (line != kNoInterrupt) KSQ_interrupt_attach(line, handler, context);
 }
 
 void Source::set_enabled(bool on) {
   _ksq_event_source_set_enabled(&record_, on);
-  set_line_enabled(on);
+  set_interrupt_enabled(on);
 }

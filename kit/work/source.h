@@ -9,7 +9,7 @@
 
 class Source {
  public:
-  static constexpr u32 kNoLine = 0;
+  static constexpr u32 kNoInterrupt = 0;
 
   Source(const Source&) = delete;
   bool isEnabled() const { return record_.enabled; }
@@ -19,14 +19,14 @@ class Source {
   ~Source();
 
   void init(u32 (*action)(void*), void* context) { _ksq_timer_event_source_init(&record_, action, context); }
-  void attach_line(u32 line, KSQ_interrupt_handler handler, void* context);
+  void attach_interrupt(u32 line, KSQ_interrupt_handler handler, void* context);
   void set_enabled(bool on);  // also enables or disables its interrupt line
-  void set_line_enabled(bool on) const {
-    if (line_ != kNoLine) ignore(on ? KSQ_interrupt_enable(line_) : KSQ_interrupt_disable(line_));
+  void set_interrupt_enabled(bool on) const {
+    if (line_ != kNoInterrupt) ignore(on ? KSQ_interrupt_enable(line_) : KSQ_interrupt_disable(line_));
   }
 
   KSQ_timer_event_source record_{};
 
  private:
-  u32 line_ = kNoLine;
+  u32 line_ = kNoInterrupt;
 };

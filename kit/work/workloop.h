@@ -12,7 +12,7 @@
 
 class ZLKEventSourceBase;
 
-constexpr u64 kKitStack = 16384;
+constexpr u64 kKitStackSize = 16384;
 constexpr u32 kKitPriority = 15;
 
 // Converts a status of the kernel to that of services.
@@ -29,7 +29,8 @@ class ZLKWorkloop : public ZLKObject, public Gate {
   ZLKWorkloop(const char* name, u64 stack_size, u32 priority);
   ~ZLKWorkloop() override { _ksq_workloop_destroy(this); }
   // If the stack size is 0, the calling thread becomes the thread of the workloop and must call `run`.
-  static Ref<ZLKWorkloop> create(const char* name, u64 stack_size = kKitStack, u32 priority = kKitPriority) {
+  static Ref<ZLKWorkloop> create(const char* name, u64 stack_size = kKitStackSize,
+                                 u32 priority = kKitPriority) {
     return make<ZLKWorkloop>(name, stack_size, priority);
   }
 

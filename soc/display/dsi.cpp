@@ -48,7 +48,7 @@ bool DsiLink::is_clock_locked() const {
   return locks && host.get(kPhyPower) == kPhyOn && chip_.now() - clock_started_ >= kLockTime;
 }
 bool DsiLink::is_up() const { return host.get(kPower) & 1 && is_clock_locked(); }
-bool DsiLink::is_fast() const { return is_up() && host.get(kClockLane) & 1; }
+bool DsiLink::has_continuous_clock() const { return is_up() && host.get(kClockLane) & 1; }
 
 double DsiLink::lane_rate() const {
   const u64 pll = clocks.get(kPll), dividers = clocks.get(kDividers);
@@ -78,7 +78,7 @@ void DsiLink::power_off() {
   replayed_.cancel();
   exited_.cancel();
   idle_ = 0;
-  update_line();
+  update_interrupt_lines();
   raise_queue(0);
 }
 
@@ -99,7 +99,7 @@ u64 DsiLink::Host::read(u64 offset, int width) {
     case kStatus1: {
       const u64 status = get(offset);
       set(offset, 0);
-      link.update_line();
+      link.update_interrupt_lines();
       return status;
     }
     default: return Storage::read(offset, width);
@@ -118,7 +118,7 @@ void DsiLink::Host::write(u64 offset, int width, u64 value) {
     return;
   }
   Storage::write(offset, width, value);
-  if (offset == kStatus1 || offset == kMask0 || offset == kMask1) link.update_line();
+  if (offset == kStatus1 || offset == kMask0 || offset == kMask1) link.update_interrupt_lines();
   if (offset == kPacketHeader) link.send(word);
 }
 
@@ -175,10 +175,10 @@ u32 DsiLink::command_status() const {
 
 void DsiLink::raise(u32 status, u32 bits) {
   host.set(status, host.get(status) | bits);
-  update_line();
+  update_interrupt_lines();
 }
 
-void DsiLink::update_line() {
+void DsiLink::update_interrupt_lines() {
   const u64 pending = (host.get(kStatus0) & host.get(kMask0)) | (host.get(kStatus1) & host.get(kMask1));
   chip_.set_line(chip::kDsiHostLine, pending != 0);
 }

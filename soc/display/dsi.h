@@ -22,9 +22,9 @@ class DsiLink {
 
   void power_off();
 
-  bool is_up() const;        // returns whether the clock runs and the lanes are ready
-  bool is_fast() const;      // returns whether the clock also runs between packets
-  double lane_rate() const;  // in bits per second
+  bool is_up() const;                 // returns whether the clock runs and the lanes are ready
+  bool has_continuous_clock() const;  // returns whether the clock also runs between packets
+  double lane_rate() const;           // in bits per second
 
  private:
   struct Host : Storage {
@@ -50,7 +50,7 @@ class DsiLink {
   void finish_read();
   u32 command_status() const;
   void raise(u32 status, u32 bits);
-  void update_line();
+  void update_interrupt_lines();
   void drive_test_pins(u32 offset, u32 value);
   void replay();
   void raise_queue(u32 bits);

@@ -67,7 +67,7 @@ void FrameController::power_off() {
   next_slot_ = next_entry_ = next_event_ = counts_ = 0;
   outbox_.clear();
   reset_registers();
-  update_line();
+  update_interrupt_lines();
 }
 
 // Returns the time on the processor's own clock, which is half a second behind the clock of the display's coprocessor.
@@ -99,7 +99,7 @@ u64 FrameController::read(u64 offset) {
   const u32 message = outbox_.front();
   outbox_.pop_front();
   if (outbox_.empty()) registers_.set(kOutbox, kIsEmpty);
-  update_line();
+  update_interrupt_lines();
   return message;
 }
 
@@ -110,9 +110,10 @@ void FrameController::write(u64 offset, u32 value) {
       registers_.set(offset, value);
       if (value != kRuns) discard_frames();
       return;
-    case kInterruptEnable: registers_.set(offset, value); return update_line();
-    case kInterrupts: return update_line();  // an interrupt stays active as long as its cause exists
-    case kInboxWrite:                        // the firmware has handled the message in this slot
+    case kInterruptEnable: registers_.set(offset, value); return update_interrupt_lines();
+    case kInterrupts:
+      return update_interrupt_lines();  // an interrupt stays active as long as its cause exists
+    case kInboxWrite:                   // the firmware has handled the message in this slot
       if (!(word(kSlots + 4 * value) & kDone))
         throw std::runtime_error("the firmware has returned a slot without handling it");
       return;
@@ -170,7 +171,7 @@ void FrameController::run_command(u64 address, u32 words) {
   }
 }
 
-void FrameController::frame_shown(u32 frame) {
+void FrameController::on_frame_shown(u32 frame) {
   if (!is_normal_) return;
   const u32 entry = std::exchange(next_entry_, (next_entry_ + 1) % 32);
   registers_.set(kShownTimeHigh + 4 * entry, now() >> 32);
@@ -210,10 +211,10 @@ void FrameController::send_command(u32 command) {
   registers_.set(kSlots + 4 * slot, command);
   outbox_.push_back(slot);
   registers_.set(kOutbox, 0);
-  update_line();
+  update_interrupt_lines();
 }
 
-void FrameController::update_line() {
+void FrameController::update_interrupt_lines() {
   const u32 raised = kHasRoom | (outbox_.empty() ? 0 : kNotEmpty);
   registers_.set(kInterrupts, raised);
   chip_.interrupts.set_line(chip::kDisplayControllerLine, raised & word(kInterruptEnable));

@@ -26,7 +26,7 @@ class FrameController {
   void power_off();  // clear the pipe's registers first, because this call sets some of them
 
   bool is_normal() const { return is_normal_; }
-  void frame_shown(u32 frame);
+  void on_frame_shown(u32 frame);
   void send_event(u32 kind, u32 code, u32 value = 0);  // sends the firmware an event
   // Sends the firmware a log line or a fatal error. `place` is the offset of the text in the processor's memory, in
   // words.
@@ -47,7 +47,7 @@ class FrameController {
   void discard_frames() { ++starts_; }  // discards all frames that are not due yet
   void run_command(u64 address, u32 words);
   void send_command(u32 command);
-  void update_line();
+  void update_interrupt_lines();
   u32 word(u64 offset) const { return static_cast<u32>(registers_.get(offset)); }
   u64 now() const;
 

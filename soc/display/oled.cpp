@@ -4,7 +4,9 @@
 
 namespace soc {
 
-float Oled::remaining_light(float age, u32 colour) { return std::exp(-std::pow(age / kLife[colour], 0.6f)); }
+float Oled::remaining_light(float age, u32 colour) {
+  return std::exp(-std::pow(age / kLifetime[colour], 0.6f));
+}
 
 void Oled::show(const Image<Light>& picture, Time now) {
   if (age.pixels.empty()) age = Image<Light>(picture.width, picture.height);
@@ -19,7 +21,7 @@ void Oled::age_until(Time now) {
     if (const Light& light = shown_.pixels[i]; light != before) {
       before = light;
       for (u32 colour = 0; colour < 3; ++colour)
-        more[colour] = seconds * std::pow(light[colour] * nits / kHighest, 1.5f);
+        more[colour] = seconds * std::pow(light[colour] * nits / kMaxNits, 1.5f);
     }
     for (u32 colour = 0; colour < 3; ++colour) age.pixels[i][colour] += more[colour];
   }

@@ -13,8 +13,8 @@ class Oled {
  public:
   // For each colour, the time after which a subpixel has lost 1 - 1/e of its light, in seconds at the highest
   // brightness and 30 degrees.
-  static constexpr Light kLife = {5.0e8f, 6.5e8f, 2.4e8f};
-  static constexpr float kHighest = 1000;  // in nits
+  static constexpr Light kLifetime = {5.0e8f, 6.5e8f, 2.4e8f};
+  static constexpr float kMaxNits = 1000;  // in nits
 
   void show(const Image<Light>& picture, Time now);
   // Ages the subpixels according to the pictures that were shown since the last call. `show` does this, too.

@@ -18,7 +18,7 @@ PanelGrid::Axis PanelGrid::axis(const Storage& registers, u64 place) {
   return axis;
 }
 
-PanelGrid::Place PanelGrid::find(const Axis& axis, u32 position) {
+PanelGrid::Position PanelGrid::find(const Axis& axis, u32 position) {
   u32 point = 0;
   while (point + 2 < kPoints && axis[point + 1] <= position && axis[point + 2] > axis[point + 1]) ++point;
   const u32 width = axis[point + 1] - axis[point];
@@ -27,7 +27,7 @@ PanelGrid::Place PanelGrid::find(const Axis& axis, u32 position) {
 }
 
 float PanelGrid::at(u32 x, u32 y) const {
-  const Place column = find(columns_, x), row = find(rows_, y);
+  const Position column = find(columns_, x), row = find(rows_, y);
   const float* const corner = &values_[row.point * kPoints + column.point];
   const auto across = [&](const float* from) { return from[0] + (from[1] - from[0]) * column.part; };
   return across(corner) + (across(corner + kPoints) - across(corner)) * row.part;

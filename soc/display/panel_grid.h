@@ -18,14 +18,14 @@ class PanelGrid {
   float at(u32 x, u32 y) const;
 
  private:
-  struct Place {  // a position between two points
+  struct Position {  // a position between two points
     u32 point;
     float part;
   };
   using Axis = std::vector<u32>;
 
   static Axis axis(const Storage& registers, u64 place);
-  static Place find(const Axis& axis, u32 position);
+  static Position find(const Axis& axis, u32 position);
 
   Axis columns_, rows_;
   std::vector<float> values_;

@@ -56,10 +56,10 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   }
   compensation.on_register_written(offset);
   if (offset == kPanelSignal) set(kPanelSignalStatus, !(value & 0xF));
-  if (offset == kInterrupts || offset == kInterruptMask) update_line();
+  if (offset == kInterrupts || offset == kInterruptMask) update_interrupt_lines();
   if (offset == kTrigger && value & kTriggered) {
     const Time now = chip_.core.now();
-    chip_.core.at((now / kFrame + 1) * kFrame, [this, losses = power_losses_] {
+    chip_.core.at((now / kFramePeriod + 1) * kFramePeriod, [this, losses = power_losses_] {
       if (losses == power_losses_) start_frame();
     });
   }
@@ -72,7 +72,7 @@ void DisplayPipe::power_off() {
   set(kInterruptMask, mask);
   set(kInterrupts, raised);
   controller.power_off();
-  update_line();
+  update_interrupt_lines();
 }
 
 DisplayPipe::Frame DisplayPipe::frame() const {
@@ -96,14 +96,14 @@ void DisplayPipe::start_frame() {
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
   // shows a wrong picture.
   const u32 index = word(kHardwareFrame) >> 8 & 0xF;
-  chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index, losses = power_losses_] {
+  chip_.core.after(kFramePeriod * 9 / 10, [this, frame = frame(), index, losses = power_losses_] {
     if (losses != power_losses_) return;
     show(frame);
     if (burn_in_.is_on() || panel.ages) update_panel_light(frame);
     if (on_picture) on_picture(picture);
     raise(kFrameDone | (statistics_.count(picture) ? kStatistics : 0) |
           (compensation.end_frame() ? kDimmed : 0));
-    controller.frame_shown(index);
+    controller.on_frame_shown(index);
   });
 }
 
@@ -175,10 +175,10 @@ void DisplayPipe::update_panel_light(const Frame& frame) {
 
 void DisplayPipe::raise(u32 interrupts) {
   set(kInterrupts, get(kInterrupts) | interrupts);
-  update_line();
+  update_interrupt_lines();
 }
 
-void DisplayPipe::update_line() {
+void DisplayPipe::update_interrupt_lines() {
   const u64 raised = get(kInterrupts) & get(kInterruptMask);
   chip_.interrupts.set_line(chip::kDisplayPipeLines[0], raised & ~u64{kWakeUp});
   chip_.interrupts.set_line(chip::kDisplayPipeLines[1], raised & u64{kWakeUp});

@@ -26,7 +26,7 @@ class DisplayPipe : public Storage {
   Chip& chip_;
 
  public:
-  static constexpr Time kFrame = kSecond / 60;
+  static constexpr Time kFramePeriod = kSecond / 60;
 
   explicit DisplayPipe(Chip& chip);
 
@@ -67,7 +67,7 @@ class DisplayPipe : public Storage {
   template <typename Value>
   void update_checksum(u64 block, const Image<Value>& image);
   void update_panel_light(const Frame& frame);
-  void update_line();
+  void update_interrupt_lines();
 
   u32 power_losses_ = 0;  // frames that began before the last loss of power are discarded
   const BurnInUnit burn_in_{*this, chip_.core};

@@ -57,7 +57,7 @@ std::span<const std::byte> SurfacePlaneReader::bytes(u64 place, u64 size) const 
   return memory_.subspan(place, size);
 }
 
-u64 SurfacePlaneReader::place_in_tiles(u32 x, u32 y) const {
+u64 SurfacePlaneReader::tiled_pixel_offset(u32 x, u32 y) const {
   constexpr u32 kRows = 8;
   if (headers_.empty()) throw std::runtime_error("the display pipe reads headers that do not exist");
   const u64 across = layout_.bytes_per_row / layout_.header_bytes,
@@ -66,8 +66,8 @@ u64 SurfacePlaneReader::place_in_tiles(u32 x, u32 y) const {
   return (y / kRows * across + x / width) * bytes + (y % kRows * width + x % width) * element_bytes_;
 }
 
-u64 SurfacePlaneReader::place_of(u32 x, u32 y) const {
-  if (format_.tiling == kRowsOfTiles) return place_in_tiles(x, y);
+u64 SurfacePlaneReader::pixel_offset(u32 x, u32 y) const {
+  if (format_.tiling == kRowsOfTiles) return tiled_pixel_offset(x, y);
   if (format_.tiling < kTwiddled) return u64{y} * layout_.bytes_per_row + u64{x} * element_bytes_;
   if (format_.tiling == kTwiddled)
     return twiddled(x, y, layout_.width_bits, layout_.height_bits) * element_bytes_;
@@ -79,7 +79,7 @@ u64 SurfacePlaneReader::place_of(u32 x, u32 y) const {
 }
 
 Pixel SurfacePlaneReader::read(u32 x, u32 y) const {
-  if (format_.is_rgb) return read_rgb(place_of(x, y));
+  if (format_.is_rgb) return read_rgb(pixel_offset(x, y));
   const u64 row = u64{y} * layout_.bytes_per_row;
   const bool is_mixed =
       format_.definition == k422 && !format_.has_two_planes;  // luma and colour differences alternate

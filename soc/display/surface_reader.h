@@ -45,8 +45,8 @@ class SurfacePlaneReader {
   Pixel read_rgb(u64 place) const;
   // Reads a component; the components of a row follow each other without gaps.
   float component(u64 row, u64 index) const;
-  u64 place_in_tiles(u32 x, u32 y) const;
-  u64 place_of(u32 x, u32 y) const;
+  u64 tiled_pixel_offset(u32 x, u32 y) const;
+  u64 pixel_offset(u32 x, u32 y) const;
   std::span<const std::byte> bytes(u64 place, u64 size) const;
 
   const SurfaceFormat format_;

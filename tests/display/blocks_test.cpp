@@ -249,7 +249,7 @@ TEST_F(PipeBlocks, ApplyTheHostsSettings) {
   };
   for (const auto& [name, change, offset, value] : changes) {
     change();
-    machine.session.run_for(3 * soc::DisplayPipe::kFrame);  // changing a setting triggers a frame
+    machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);  // changing a setting triggers a frame
     EXPECT_EQ(reg(offset), value) << name;
   }
   driver.link.call(host_calls::set_active_size, 100, 200);
@@ -269,7 +269,7 @@ TEST_F(PipeBlocks, MeasureThePicturesBrightnessInAreasThatTheHostDefines) {
   EXPECT_EQ(driver.set_record(kRecord, *record), HostCode());
   set(RuntimeProperty::enableAmbientLightSensorStatistics, true);
   for (const u32 colour : {0u, 0xFF'FFFFu}) show(colour);
-  machine.session.run_for(soc::DisplayPipe::kFrame);
+  machine.session.run_for(soc::DisplayPipe::kFramePeriod);
   EXPECT_EQ(driver.get_record(kRecord, *record), HostCode());
   for (const u32 channel : {1, 2, 3}) EXPECT_EQ(record->sums[channel][0], 300 * kWhite);
   EXPECT_EQ(record->sums[1][1], 320 * kWhite);

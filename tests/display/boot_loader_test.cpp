@@ -132,7 +132,7 @@ TEST_F(WaitForNextPicture, TimesOutWithoutBlockingOtherRequests) {
   EXPECT_EQ(machine.system["system"].get_object(kGetServices).type, kPropertyDictionary);
   EXPECT_LT(machine.chip.now() - start, 50 * soc::kMillisecond);
   EXPECT_FALSE(endpoint.answers.contains(wait));
-  EXPECT_EQ(endpoint.await(wait).status, IoStatus::error);
+  EXPECT_EQ(endpoint.await_answer(wait).status, IoStatus::error);
   EXPECT_NEAR(static_cast<double>(machine.chip.now() - start) / soc::kMillisecond, 100, 5);
 }
 
@@ -235,7 +235,7 @@ BlockAndRecord<Record> of_block(u32 type, const Record& record) {
 }
 
 TEST_F(BootLoaderInterface, ReadsAndWritesRecordsOfThePipesBlocks) {
-  constexpr u32 kUniformity = 19, kRamp = 37, kCells = 2;
+  constexpr u32 kUniformity = 19, kRamp = 37, kCellsPerSide = 2;
   EXPECT_EQ(loader.request(kBootSetBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
             IoStatus::ok);
   const auto ramp = loader.get<BlockAndRecord<DimmingRampRecord>>(
@@ -243,12 +243,12 @@ TEST_F(BootLoaderInterface, ReadsAndWritesRecordsOfThePipesBlocks) {
   EXPECT_EQ(ramp.record.steps_up, 7u);
 
   machine.driver.connect();  // the host's driver provides the memory for the record
-  const host::Buffer grid = machine.session.memory.allocate(3 * kCells * kCells * sizeof(u32));
+  const host::Buffer grid = machine.session.memory.allocate(3 * kCellsPerSide * kCellsPerSide * sizeof(u32));
   const UniformityGridRecord record{.version = UniformityGridRecord::kVersion,
                                     .flags = UniformityGridRecord::kEnabled,
                                     .columns = {100},
                                     .rows = {100},
-                                    .size = kCells,
+                                    .size = kCellsPerSide,
                                     .grid = grid.address,
                                     .grid_size = static_cast<u32>(grid.bytes.size())};
   grid.at<u32>(4) = 1 << 27;

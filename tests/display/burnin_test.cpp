@@ -85,7 +85,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
   // Checks the reports to the host about the light that each colour has lost, for the whole panel and for its regions.
   static void expect_reports(Run& run, const std::vector<u32>& age) {
     host::BurnInHost& burn_in = run.driver.burn_in;
-    run.driver.renew_compensation();
+    run.driver.recalculate_compensation();
     BimRecord wear{};
     TbimRecord parts{};
     EXPECT_EQ(burn_in.report(bic_protocol::kBim, wear), HostCode());
@@ -93,7 +93,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
     EXPECT_EQ(parts.region_count, 15u);
     for (u32 colour = 0; colour < 3; ++colour) {
       const u32 most = *std::max_element(&age[colour * kSamples], &age[colour * kSamples] + kSamples);
-      const double lost = 1 - std::exp(-std::pow(most / 32.0 / soc::Oled::kLife[colour], 0.6));
+      const double lost = 1 - std::exp(-std::pow(most / 32.0 / soc::Oled::kLifetime[colour], 0.6));
       EXPECT_NEAR(wear.statistics.highest[colour], lost * 10'000, 1);
       EXPECT_GT(parts.losses[colour][7].highest, 0);
     }
@@ -126,7 +126,7 @@ TEST_P(PanelAgeing, IsCompensatedAfterTheHistoryWasLoaded) {
   EXPECT_GT(unevenness(run), 0.2f);
   run.driver.start_burn_in(is_at_host() ? host::PanelHistory::seal(history) : history);
   EXPECT_GT(unevenness(run), 0.2f);
-  run.driver.renew_compensation();
+  run.driver.recalculate_compensation();
   run.machine.session.run_for(soc::kSecond);  // loading the history triggers a frame
   EXPECT_LT(unevenness(run), 0.002f);
 

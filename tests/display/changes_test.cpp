@@ -133,7 +133,7 @@ TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
         default: painter.draw();
       }
       if (painter.pick(2))
-        machine.session.run_for(painter.pick(2 * soc::DisplayPipe::kFrame / soc::kMicrosecond) *
+        machine.session.run_for(painter.pick(2 * soc::DisplayPipe::kFramePeriod / soc::kMicrosecond) *
                                 soc::kMicrosecond);
     }
     painter.finish();
@@ -188,7 +188,7 @@ struct Settings : testing::TestWithParam<Disturbance> {
     driver.provider["spuc-data"] = subpixels.pack();
     driver.connect();
     driver.start_burn_in();
-    driver.renew_compensation();
+    driver.recalculate_compensation();
     machine.session.run_for(soc::kSecond);
   }
   u32 pick(u32 count) { return static_cast<u32>(random()) % count; }

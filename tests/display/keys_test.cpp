@@ -36,7 +36,7 @@ class Keys : public testing::Test {
                                      .payload = payload});
   }
   DisplayAnswer send_command(u16 type, u32 key, std::string_view data = "", u32 answer_size = 0) {
-    return sessions.await(send(type, key, data, answer_size));
+    return sessions.await_answer(send(type, key, data, answer_size));
   }
   // Lets the silent controller answer after the host has requested sleep. The image must not sleep before the answer to
   // the active command.
@@ -85,8 +85,8 @@ TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
   EXPECT_EQ(display.system["system"].property("name").text, "system");
 
   sleep_and_wake();
-  EXPECT_EQ(sessions.await(first).data, bytes("ab"));
-  EXPECT_EQ(sessions.await(second).status, IoStatus::not_running);
+  EXPECT_EQ(sessions.await_answer(first).data, bytes("ab"));
+  EXPECT_EQ(sessions.await_answer(second).status, IoStatus::not_running);
   EXPECT_EQ(send_command(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
 }
 
@@ -95,6 +95,6 @@ TEST_F(Keys, SleepWaitsForASingleActiveCommand) {
   const u16 command = send(kReadKey, 'FAN0', "", 4);
   display.session.run_for(soc::kMillisecond);
   sleep_and_wake();
-  EXPECT_EQ(sessions.await(command).data, bytes("ab"));
+  EXPECT_EQ(sessions.await_answer(command).data, bytes("ab"));
 }
 }  // namespace

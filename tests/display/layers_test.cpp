@@ -102,7 +102,7 @@ TEST_F(Layers, AreShownCorrectlyInEveryFormat) {
 
 TEST_F(Layers, ShowTheRightPixelsWhenCroppedAndRotated) {
   std::map<std::pair<u32, u32>, u32> noise;
-  const host::Painting painting = [&](u32 x, u32 y) {
+  const host::PixelFunction painting = [&](u32 x, u32 y) {
     const u32 pixel = noise.try_emplace({x, y}, random() & 0xFF'FFFF).first->second;
     return Colour{static_cast<float>(pixel >> 16) / 255, static_cast<float>(pixel >> 8 & 0xFF) / 255,
                   static_cast<float>(pixel & 0xFF) / 255};

@@ -32,7 +32,7 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
     std::vector<std::byte> payload(sizeof(u32));
     const auto where = bytes_of(locations);
     payload.insert(payload.end(), where.begin(), where.end());
-    const auto answer = sessions.await(sessions.send(
+    const auto answer = sessions.await_answer(sessions.send(
         session.interface,
         {.category = PacketCategory::command_with_buffers, .type = kGetNamed, .payload = payload}));
     EXPECT_EQ(answer.status, IoStatus::ok);
@@ -87,7 +87,7 @@ TEST_F(Lender, ReturnsAnErrorIfThereIsNoMemoryForTheAnswer) {
     for (const auto part : {bytes_of(locations), host::display_bytes("name")})
       payload.insert(payload.end(), part.begin(), part.end());
     EXPECT_EQ(sessions
-                  .await(sessions.send(session.interface, {.category = PacketCategory::command_with_buffers,
+                  .await_answer(sessions.send(session.interface, {.category = PacketCategory::command_with_buffers,
                                                            .type = kGetNamed,
                                                            .payload = payload}))
                   .status,

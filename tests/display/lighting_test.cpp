@@ -59,7 +59,7 @@ TEST(Lighting, PanelShowsAPictureAgainAfterAPowerCycle) {
       const u32 before = display.driver.light_on_count;
       EXPECT_TRUE(display.driver.wait(display.driver.show({{white}})).is_shown);
       EXPECT_TRUE(display.is_white());
-      display.session.run_for(soc::DisplayPipe::kFrame);
+      display.session.run_for(soc::DisplayPipe::kFramePeriod);
       EXPECT_EQ(display.driver.light_on_count, by_host ? 0 : before + 1);
     }
   }

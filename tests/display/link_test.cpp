@@ -152,7 +152,7 @@ TEST(AVLink, AnswersEachOfManySimultaneousCommands) {
   for (u32 i = 0; i < kCommands; ++i) numbers.push_back(controller.begin({.index = kGetUnit, .size = 32}));
   u32 done = 0;
   for (const u16 number : numbers) {
-    const IoStatus status = sessions.await(number).status;
+    const IoStatus status = sessions.await_answer(number).status;
     EXPECT_TRUE(status == IoStatus::ok || status == IoStatus::no_memory);
     done += status == IoStatus::ok;
   }

@@ -17,7 +17,7 @@ struct Pacing : testing::Test {
     driver.registry.allow_normal_mode();
     driver.connect();
     machine.session.run_until([&] { return machine.panel.is_on(); });
-    machine.session.run_for(3 * soc::DisplayPipe::kFrame);
+    machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);
     if (counts_wear) driver.start_burn_in();
     set(GXV::RuntimeProperty::enableNormalMode, true);
     driver.wait(driver.show({}, 100));

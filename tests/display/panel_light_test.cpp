@@ -144,7 +144,7 @@ TEST_F(PanelLight, PanelAndLayersChangeTheirBrightnessInTheSameFrame) {
   }
   ASSERT_TRUE(layers_change && panel_changes);
   EXPECT_LT(std::max(layers_change, panel_changes) - std::min(layers_change, panel_changes),
-            soc::DisplayPipe::kFrame);
+            soc::DisplayPipe::kFramePeriod);
 }
 
 // The parameter `kScale` reduces the layers' signal to one half, which leaves a range for highlights. Unlike
@@ -169,21 +169,22 @@ TEST_F(PanelLight, NormalWhiteIsDimmedToLeaveRoomForHighlights) {
 
 // A uniformity grid that is too large for the host's record is stored in separate memory of the host.
 TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
-  constexpr u32 kUniformity = 19, kCells = 9, kColumn = 50;
+  constexpr u32 kUniformity = 19, kCellsPerSide = 9, kColumn = 50;
   using Record = UniformityGridRecord;
-  const host::Buffer grid = machine.session.memory.allocate(3 * kCells * kCells * sizeof(u32));
+  const host::Buffer grid = machine.session.memory.allocate(3 * kCellsPerSide * kCellsPerSide * sizeof(u32));
   const auto record = std::make_unique<Record>();
   *record = {.version = Record::kVersion,
              .flags = Record::kEnabled,
-             .size = kCells,
+             .size = kCellsPerSide,
              .grid = grid.address,
              .grid_size = static_cast<u32>(grid.bytes.size())};
-  for (u32 i = 0; i < kCells - 1; ++i) record->columns[i] = record->rows[i] = kColumn * (i + 1);
+  for (u32 i = 0; i < kCellsPerSide - 1; ++i) record->columns[i] = record->rows[i] = kColumn * (i + 1);
   const auto cell = [&](u32 colour, u32 i) -> u32& {
-    return grid.at<u32>((colour * kCells * kCells + i) * sizeof(u32));
+    return grid.at<u32>((colour * kCellsPerSide * kCellsPerSide + i) * sizeof(u32));
   };
   for (u32 colour = 0; colour < 3; ++colour)
-    for (u32 i = 0; i < kCells * kCells; ++i) cell(colour, i) = (1 << 28) - (colour ? 0 : i % kCells << 25);
+    for (u32 i = 0; i < kCellsPerSide * kCellsPerSide; ++i)
+      cell(colour, i) = (1 << 28) - (colour ? 0 : i % kCellsPerSide << 25);
   EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode());
   constexpr u32 kIsUsed = static_cast<u32>(GXV::RuntimeProperty::uniformity2D);
   EXPECT_EQ(driver.link.call(host_calls::set_boolean, kIsUsed, true), HostCode());
@@ -244,8 +245,8 @@ TEST_F(PanelLight, EachRegionHasItsOwnCorrection) {
     grid->columns[i] = warmth->columns[i] = kColumn * (i + 1);
     grid->rows[i] = warmth->rows[i] = kRow * (i + 1);
   }
-  for (u32 row = 0; row < UniformityRecord::kCells; ++row)
-    for (u32 column = 0; column < UniformityRecord::kCells; ++column) {
+  for (u32 row = 0; row < UniformityRecord::kCellsPerSide; ++row)
+    for (u32 column = 0; column < UniformityRecord::kCellsPerSide; ++column) {
       for (auto& plane : grid->grid) plane[row][column] = 1 << 28;
       grid->grid[0][row][column] -= column << 23;  // red gets darker towards the right
       // The panel gets warmer towards the bottom, and the correction for warm pixels makes blue darker.

@@ -76,7 +76,7 @@ TEST(Panel, StartsAndStopsItsLinkOnRequest) {
     EXPECT_EQ(panel.stop(), IoStatus::ok);
     EXPECT_FALSE(display.panel.is_on() || display.link.is_up());
     EXPECT_EQ(panel.start(), IoStatus::ok);
-    EXPECT_TRUE(display.panel.is_on() && display.link.is_fast());
+    EXPECT_TRUE(display.panel.is_on() && display.link.has_continuous_clock());
   }
   for (const char* const step : {"enableDispRefClock enable", "enableDispRefClock disable"})
     EXPECT_TRUE(display.session.syslog.has_line(step)) << step;
@@ -155,11 +155,11 @@ TEST(Panel, ChangesItsBrightnessInSmallSteps) {
   Display display;
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
-  EXPECT_EQ(panel.move_to(100, 0), IoStatus::ok);
+  EXPECT_EQ(panel.ramp_brightness(100, 0), IoStatus::ok);
   display.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(display.panel.brightness(), 299u);
   display.panel.packets.clear();
-  EXPECT_EQ(panel.move_to(300, 1), IoStatus::ok);
+  EXPECT_EQ(panel.ramp_brightness(300, 1), IoStatus::ok);
   display.session.run_for(soc::kSecond + 100 * soc::kMillisecond);
   EXPECT_EQ(display.panel.brightness(), 492u);
   EXPECT_NEAR(static_cast<double>(display.panel.packets.size()), 60.6, 1);
@@ -180,7 +180,7 @@ TEST(Panel, HasTheSameBrightnessAfterALinkRestart) {
   const auto is_bright = [&] { return display.panel.brightness() == k300Nits; };
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_EQ(panel.start(), IoStatus::ok);
-  EXPECT_EQ(panel.move_to(300, 0), IoStatus::ok);
+  EXPECT_EQ(panel.ramp_brightness(300, 0), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until(is_bright));
   for (const bool loses_power : {false, true}) {
     EXPECT_EQ(panel.stop(), IoStatus::ok);
@@ -331,7 +331,7 @@ TEST(Panel, StaysOnWhileTheCoprocessorSleeps) {
     display.chip.start(chip::kRam);
     ASSERT_TRUE(display.session.run_until(display.session.is_up));
   }
-  EXPECT_EQ(panel.move_to(500, 0), IoStatus::ok);
+  EXPECT_EQ(panel.ramp_brightness(500, 0), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until([&] { return display.panel.brightness() == 621; }));
 }
 
@@ -348,7 +348,7 @@ TEST(Panel, DisplayServicesRespondWhileThePanelWaitsForPower) {
   EXPECT_EQ(display.system["system"].property("name").text, "system");
   display.controller.delay = 2 * soc::kMillisecond;
   display.controller.set_silent(false);
-  EXPECT_EQ(display.sessions(37).await(number).status, IoStatus::ok);
+  EXPECT_EQ(display.sessions(37).await_answer(number).status, IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
   EXPECT_EQ(display.panel.protocol_errors, std::vector<std::string>());
 }
@@ -360,7 +360,7 @@ TEST(Panel, LeaksNoMemoryWhenTheHostDisconnects) {
   const auto use = [&](soc::Time timeout) {
     EXPECT_EQ(panel.set_power(true), IoStatus::ok);
     EXPECT_EQ(panel.start(), IoStatus::ok);
-    EXPECT_EQ(panel.move_to(500, 0.01), IoStatus::ok);
+    EXPECT_EQ(panel.ramp_brightness(500, 0.01), IoStatus::ok);
     display.session.run_for(timeout);  // then the host disconnects while the brightness is changing
     for (const u32 endpoint : {41, 37}) display.sessions(endpoint).disconnect();
     for (const u32 endpoint : {37, 41}) display.sessions(endpoint).connect();

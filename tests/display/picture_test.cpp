@@ -24,7 +24,7 @@ struct DisplayOutput : testing::Test {
   }
   void wait_for_panel() {
     machine.session.run_until([&] { return machine.panel.is_on(); });
-    machine.session.run_for(3 * soc::DisplayPipe::kFrame);
+    machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);
   }
 
   host::Surface noise(u32 width, u32 height) {
@@ -54,7 +54,7 @@ TEST_F(DisplayOutput, EverySwapIsReportedOnceAndInOrder) {
   std::vector<u32> swaps;
   for (u32 i = 1; i <= 100; ++i) {
     swaps.push_back(driver.show({}, i));
-    machine.session.run_for(random() % (2 * soc::DisplayPipe::kFrame));
+    machine.session.run_for(random() % (2 * soc::DisplayPipe::kFramePeriod));
   }
   driver.wait(swaps.back(), 3 * soc::kSecond);
   soc::Time before = 0;
@@ -73,7 +73,7 @@ TEST_F(DisplayOutput, UnchangedPictureNeedsNoFrame) {
   u32 pictures = 0;
   machine.pipe.on_picture = [&](const soc::Picture&) { ++pictures; };
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
-  machine.session.run_for(3 * soc::DisplayPipe::kFrame);
+  machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);
   EXPECT_EQ(pictures, 0u);
 }
 
@@ -93,7 +93,7 @@ TEST_F(DisplayOutputWithoutPanel, NoSwapIsLostWhenThePowerChanges) {
       driver.switch_power(random() % 2);
     else
       driver.show({});
-    machine.session.run_for(random() % soc::DisplayPipe::kFrame);
+    machine.session.run_for(random() % soc::DisplayPipe::kFramePeriod);
   }
   driver.switch_power(true);
   const u32 last = driver.show({});
@@ -128,7 +128,7 @@ TEST_F(DisplayOutput, SwapsWaitUntilThePanelIsOn) {
     EXPECT_TRUE(is_on());
   }
   host::PanelDriver panel(machine);
-  EXPECT_EQ(panel.move_to(300, 0), IoStatus::ok);
+  EXPECT_EQ(panel.ramp_brightness(300, 0), IoStatus::ok);
   machine.session.run_for(100 * soc::kMillisecond);
   const u32 brightness = machine.panel.brightness();
   EXPECT_GT(brightness, 0u);

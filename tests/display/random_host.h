@@ -66,9 +66,12 @@ class RandomHost : public DisplayMachine {
     }
   }
   void pause() {
-    constexpr soc::Time kMaxSize[] = {30 * soc::kMicrosecond,       soc::kMillisecond,
-                                      soc::DisplayPipe::kFrame,     soc::DisplayPipe::kFrame,
-                                      4 * soc::DisplayPipe::kFrame, soc::kSecond};
+    constexpr soc::Time kMaxSize[] = {30 * soc::kMicrosecond,
+                                      soc::kMillisecond,
+                                      soc::DisplayPipe::kFramePeriod,
+                                      soc::DisplayPipe::kFramePeriod,
+                                      4 * soc::DisplayPipe::kFramePeriod,
+                                      soc::kSecond};
     session.run_for(random_() % kMaxSize[pick(std::size(kMaxSize))]);
   }
 
@@ -212,7 +215,7 @@ class RandomHost : public DisplayMachine {
   }
   void change_brightness() {
     if (!panel_) panel_.emplace(*this);
-    static_cast<void>(panel_->move_to(2 + pick(1000), pick(3000) / 1000.0));
+    static_cast<void>(panel_->ramp_brightness(2 + pick(1000), pick(3000) / 1000.0));
   }
   // Controls the panel directly, without the framebuffer. This can open interfaces of the panel's link, which only
   // `reconnect_panel_sessions` closes. They must be closed before the panel's services can stop.

@@ -86,7 +86,7 @@ TEST_F(RunModes, CanChangeAtAnyMoment) {
       driver.switch_power(random() % 2);
     else
       last = driver.show({}, i + 1);
-    machine.session.run_for(random() % soc::DisplayPipe::kFrame);
+    machine.session.run_for(random() % soc::DisplayPipe::kFramePeriod);
   }
   driver.switch_power(true);
   last = driver.show({}, 1000);
@@ -164,7 +164,7 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
     return HostCode();
   });
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
-  machine.session.run_for(3 * soc::DisplayPipe::kFrame);
+  machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);
   for (int again = 0; again < 2; ++again) {
     EXPECT_EQ(set_normal(true), HostCode());
     EXPECT_TRUE(driver.wait(driver.show({}, 1 + again)).is_shown);
@@ -179,7 +179,7 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   EXPECT_TRUE(driver.wait(driver.show({}, 5)).is_shown);
   EXPECT_EQ(calls, 1u);
   host::PanelDriver panel(machine);
-  EXPECT_EQ(panel.move_to(300, 0), IoStatus::ok);
+  EXPECT_EQ(panel.ramp_brightness(300, 0), IoStatus::ok);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(machine.panel.brightness(), 492u);
   EXPECT_EQ(machine.pipe.get(kBrightnessCode), 492u);
@@ -199,7 +199,7 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
 // The host may also control the panel's link directly, without the framebuffer.
 TEST_F(RunModesWithPanel, HostCanStopTheLinkWhileTheControllerUsesIt) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
-  machine.session.run_for(3 * soc::DisplayPipe::kFrame);
+  machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   host::PanelDriver panel(machine);
@@ -209,7 +209,7 @@ TEST_F(RunModesWithPanel, HostCanStopTheLinkWhileTheControllerUsesIt) {
     EXPECT_FALSE(machine.panel.is_on());
     EXPECT_EQ(panel.start(), IoStatus::ok);
     EXPECT_TRUE(machine.panel.is_on());
-    EXPECT_EQ(panel.move_to(again ? 300 : 100, 0), IoStatus::ok);
+    EXPECT_EQ(panel.ramp_brightness(again ? 300 : 100, 0), IoStatus::ok);
     machine.session.run_for(100 * soc::kMillisecond);
     EXPECT_EQ(machine.panel.brightness(), again ? 492u : 299u);
   }
@@ -324,7 +324,7 @@ TEST_F(RunModes, HostCanReadTheAverageBrightnessOfPictures) {
   const auto expect_added = [&](u32 mean_red, u32 mean_green, const auto& end_picture) {
     const u64 red = report("GEXPORED"), green = report("GEXPOGRN"), frames = report("GEXPOFCC");
     const u64 nits = report("GEXPONIT"), lit_frames = report("GEXPOBLF");
-    machine.session.run_for(9 * soc::DisplayPipe::kFrame);
+    machine.session.run_for(9 * soc::DisplayPipe::kFramePeriod);
     end_picture();
     const u64 passed = report("GEXPOFCC") - frames;
     EXPECT_NEAR(passed, 10, 1);
@@ -415,7 +415,7 @@ TEST_F(RunModes, ShowAFrameAtItsPresentationTime) {
     const host::DisplayDriver::Completion& end = driver.wait(driver.show({}, milliseconds), 2 * soc::kSecond);
     EXPECT_TRUE(end.is_shown);
     EXPECT_GE(end.time, due);
-    EXPECT_LE(end.time, due + 2 * soc::DisplayPipe::kFrame);
+    EXPECT_LE(end.time, due + 2 * soc::DisplayPipe::kFramePeriod);
     EXPECT_EQ(machine.pipe.picture.at(0, 0), milliseconds);
   }
 }

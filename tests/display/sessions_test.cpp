@@ -177,7 +177,7 @@ TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
   for (const OutOfLineLocations& locations : cases) {
     std::string payload(4, 0);
     payload.append(reinterpret_cast<const char*>(&locations), sizeof locations).append("name");
-    const auto answer = display.system.await(
+    const auto answer = display.system.await_answer(
         display.system.send(system.interface, {.category = PacketCategory::command_with_buffers,
                                                .type = kGetNamed,
                                                .payload = display_bytes(payload)}));
@@ -400,7 +400,7 @@ TEST(Sessions, ReturnAnErrorIfAnAnswerExceedsTheRingSize) {
       {.category = PacketCategory::command, .type = kGetPropertyObject, .payload = display_bytes(request)});
   display.session.run_for(10 * soc::kMillisecond);
   display.system.link.set_reading(true);
-  EXPECT_EQ(display.system.await(number).status, IoStatus::no_space);
+  EXPECT_EQ(display.system.await_answer(number).status, IoStatus::no_space);
 }
 
 // The host does not read its ring at first. The ring has space for the first answer, but not for the second one, which
@@ -430,9 +430,9 @@ TEST(Sessions, SendLongAnswersOneAfterAnother) {
     }
     display.session.run_for(10 * soc::kMillisecond);
     sessions.link.set_reading(true);
-    EXPECT_EQ(sessions.await(numbers[0]).data.size(), 9000u);
-    EXPECT_EQ(sessions.await(numbers[1]).data.size(), 9000u);
-    EXPECT_EQ(static_cast<u32>(sessions.await(numbers[2]).status), 0xE000'02DB);
+    EXPECT_EQ(sessions.await_answer(numbers[0]).data.size(), 9000u);
+    EXPECT_EQ(sessions.await_answer(numbers[1]).data.size(), 9000u);
+    EXPECT_EQ(static_cast<u32>(sessions.await_answer(numbers[2]).status), 0xE000'02DB);
     EXPECT_EQ(session.command(kGetNamed, display_bytes("long")).data.size(), 9000u);
   }
 }

@@ -17,7 +17,7 @@ TEST(DisplaySpeed, FrameStaysWithinTheInstructionLimit) {
   const host::Surface surfaces[] = {driver.allocate(396, 484), driver.allocate(396, 484)};
   const auto run = [&](u32 frames) {
     for (u32 i = 0; i < frames; ++i) driver.wait(driver.show({{surfaces[i % 2]}}));
-    machine.session.run_for(2 * soc::DisplayPipe::kFrame);
+    machine.session.run_for(2 * soc::DisplayPipe::kFramePeriod);
   };
   const struct {
     const char* name;
@@ -50,7 +50,7 @@ TEST(DisplaySpeed, BrightnessChangeStaysWithinTheInstructionLimit) {
   machine.session.boot();
   driver.connect();
   driver.start_burn_in();
-  driver.renew_compensation();
+  driver.recalculate_compensation();
   const auto change = [&](u32 frames) {
     for (u32 i = 0; i < frames; ++i) {
       driver.link.call(host_calls::set_fixed, kBrightness, (550 + i) << 16);

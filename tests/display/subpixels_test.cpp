@@ -34,7 +34,7 @@ struct Subpixels : testing::Test {
 
   void send_data() {
     const std::vector<u8> bytes = data.pack();
-    const auto chunks = host::chunks_of(bytes);
+    const auto chunks = host::split_into_chunks(bytes);
     for (u32 i = 0; i < chunks.size(); ++i)
       ASSERT_EQ(driver.set_record(spuc_protocol::kData, chunks[i], {i, 0, bytes.size()}), HostCode()) << i;
     machine.session.run_for(soc::kSecond);

@@ -190,7 +190,7 @@ TEST_F(Television, TransmitterSleepsSoonAfterTheHostClosedVideoAndAudio) {
     audio().command(kClose, 16);
     ASSERT_TRUE(wait_for("pyxav-video-interface-zorc", kMessage));
     video().command(kClose, 16);
-    EXPECT_EQ(sessions(kController).await(sleep).status, IoStatus::ok);
+    EXPECT_EQ(sessions(kController).await_answer(sleep).status, IoStatus::ok);
     EXPECT_LT(chip.now() - start, soc::kSecond / 10);
     session.run_for(10 * soc::kMillisecond);
     EXPECT_FALSE(has_interfaces());

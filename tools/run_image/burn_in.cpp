@@ -43,7 +43,7 @@ void show_burn_in() {
   const double before = unevenness(machine);
   driver.start_burn_in(host::PanelHistory::seal(history));
   const soc::Time busy = machine.chip.core.busy();
-  driver.renew_compensation();
+  driver.recalculate_compensation();
   const soc::Time work = machine.chip.core.busy() - busy;
   machine.session.run_for(soc::kSecond);
   std::cout << print(

@@ -69,7 +69,7 @@ void show_panel() {
   std::cout << "the host moves its brightness, of which the panel has 1023 steps:\n";
   for (const auto& [nits, seconds] : {std::pair{300.0, 0.5}, {1000, 0.5}, {20, 1}}) {
     const soc::Time busy = machine.chip.core.busy();
-    ignore(driver.move_to(nits, seconds));
+    ignore(driver.ramp_brightness(nits, seconds));
     std::string way;
     for (int part = 0; part < 6; ++part) {
       machine.session.run_for(static_cast<soc::Time>(seconds / 5 * soc::kSecond));

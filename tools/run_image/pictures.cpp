@@ -15,7 +15,7 @@ constexpr u32 kSide = 396;
 constexpr Colour kWhite{1, 1, 1}, kRed{1, 0.1f, 0.1f}, kBlack{0, 0, 0};
 
 // Paints a clock face whose hand points at the given second.
-host::Painting face(u32 side, double second) {
+host::PixelFunction face(u32 side, double second) {
   return [=](u32 x, u32 y) {
     const double radius = side / 2.0, angle = second * 2 * std::numbers::pi / 60;
     const double right = (x + 0.5 - radius) / radius, up = (radius - y - 0.5) / radius;

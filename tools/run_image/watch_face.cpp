@@ -50,7 +50,7 @@ class Cells {
 };
 }  // namespace
 
-host::Painting WatchFace::painting() const {
+host::PixelFunction WatchFace::painting() const {
   Cells cells;
   cells.write(2, 0, time, kWhite);
   cells.write(2, 6, "v", kRed);

@@ -19,7 +19,7 @@ enum AVSubject : u32 { kAvLinks = 0, kAvLifecycle = 3, kAvSetters = 5, kAvElemen
 
 u32 getLogLevel(AVClass kind);
 u32 getLogMask(AVClass kind);
-const char* log_key(AVClass kind);
+const char* log_settings_key(AVClass kind);
 // Returns the log settings of a class of services: {"level": number, "masks": one mask for each level}. Only the mask
 // of the current level can differ from 0.
 Ref<ZLKDictionary> getLogSettings(const char* key);  // null if the class is unknown
@@ -31,7 +31,7 @@ class AVLogSettings {
     mask_ = getLogMask(kind);
   }
   bool is_enabled(u32 level) const { return level_ >= level; }
-  bool details(AVSubject subject) const { return level_ >= kAvDetails && mask_ >> subject & 1; }
+  bool logs_details(AVSubject subject) const { return level_ >= kAvDetails && mask_ >> subject & 1; }
 
  private:
   u32 level_ = 0, mask_ = 0;
@@ -47,7 +47,7 @@ class AVLogSettings {
 #define AV_LOG(level, function, ...) \
   (log_.is_enabled(level) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
 #define AV_DETAIL(subject, function, ...) \
-  (log_.details(subject) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
+  (log_.logs_details(subject) ? __PYXAVLogMessage(this, function, nullptr, 0, __VA_ARGS__) : void())
 
 // Logs a message from code that is not a service itself.
 #define AV_LOG_FOR(kind, level, function, ...) \

@@ -4,8 +4,8 @@
 
 namespace {
 template <std::size_t kCount>
-const char* name_of(const char* const (&names)[kCount], u32 value, const char* otherwise = "Unknown") {
-  return value < kCount && names[value] ? names[value] : otherwise;
+const char* name_of(const char* const (&names)[kCount], u32 value, const char* default_value = "Unknown") {
+  return value < kCount && names[value] ? names[value] : default_value;
 }
 }  // namespace
 

@@ -9,7 +9,7 @@ namespace {
 
 class BusSource final : public DisplayID::Source {
  public:
-  BusSource(PYXAVSink& sink, DisplayIdPlace place) : sink_(sink), place_(place) {}
+  BusSource(PYXAVSink& sink, DisplayIdLocation place) : sink_(sink), place_(place) {}
 
   IoStatus read(u32 offset, std::span<u8> to) override {
     constexpr u32 kBesideEdid = 0x50, kOwn = 0x52;
@@ -18,11 +18,11 @@ class BusSource final : public DisplayID::Source {
     TELL("datasource: read %zu bytes => 0x%08x", to.size(), static_cast<u32>(status));
     return status;
   }
-  bool isDirect() const override { return place_ == DisplayIdPlace::own; }
+  bool isDirect() const override { return place_ == DisplayIdLocation::own; }
 
  private:
   PYXAVSink& sink_;
-  const DisplayIdPlace place_;
+  const DisplayIdLocation place_;
 };
 
 class BlockSource final : public DisplayID::Source {
@@ -51,7 +51,7 @@ IoStatus read(PYXAVSink& sink, DisplayID::Source& source) {
 }
 }  // namespace
 
-IoStatus readDisplayID(PYXAVSink& sink, DisplayIdPlace place) {
+IoStatus readDisplayID(PYXAVSink& sink, DisplayIdLocation place) {
   BusSource source(sink, place);
   return read(sink, source);
 }

@@ -2,12 +2,12 @@
 #pragma once
 #include "display/av/edid/edid.h"
 
-constexpr IoStatus kEdidInstead{0xFB47'4000};  // the address contains an EDID instead of a DisplayID
+constexpr IoStatus kFoundEdid{0xFB47'4000};  // the address contains an EDID instead of a DisplayID
 constexpr IoStatus kInvalidDisplayId{0xFB47'4001};
 constexpr IoStatus kShortVendorBlock{0xFB47'4003};
 
 // The DisplayID is read from the EDID's I2C address or from its own one.
-enum class DisplayIdPlace : u8 { beside_edid, own };
+enum class DisplayIdLocation : u8 { beside_edid, own };
 
-IoStatus readDisplayID(PYXAVSink& sink, DisplayIdPlace place);
+IoStatus readDisplayID(PYXAVSink& sink, DisplayIdLocation place);
 IoStatus read_display_id_block(PYXAVSink& sink, EdidBlock block);

@@ -8,7 +8,7 @@
 namespace DisplayID {
 
 u8 Section::expected_checksum() const {
-  return static_cast<u8>(-std::accumulate(bytes.begin(), bytes.begin() + kHeader + length(), 0));
+  return static_cast<u8>(-std::accumulate(bytes.begin(), bytes.begin() + kHeaderSize + length(), 0));
 }
 
 IoStatus Parser::readDisplayID() {
@@ -29,7 +29,7 @@ IoStatus Parser::readDisplayID() {
 IoStatus Parser::read_section(Section& section) {
   const u32 start = offset_;
   for (u32 errors = 1;; ++errors) {
-    if (const IoStatus status = read_once(section); status != IoStatus::ok) return status;
+    if (const IoStatus status = try_to_read_section(section); status != IoStatus::ok) return status;
     const u8 expected = section.expected_checksum();
     if (delegate_.parserDidReadSection(section, expected, section.checksum() == expected))
       return IoStatus::ok;
@@ -38,27 +38,27 @@ IoStatus Parser::read_section(Section& section) {
   }
 }
 
-IoStatus Parser::read_once(Section& section) {
-  constexpr std::array<u8, Section::kHeader> kEdid = {0, 0xFF, 0xFF, 0xFF};
+IoStatus Parser::try_to_read_section(Section& section) {
+  constexpr std::array<u8, Section::kHeaderSize> kEdid = {0, 0xFF, 0xFF, 0xFF};
   section = {};
   const std::span bytes(section.bytes);
-  const auto header = bytes.first<Section::kHeader>();
+  const auto header = bytes.first<Section::kHeaderSize>();
   IoStatus status = source_.read(offset_, header);
   if (status != IoStatus::ok) return status;
-  if (section.version() == 0) return std::ranges::equal(header, kEdid) ? kEdidInstead : kInvalidDisplayId;
+  if (section.version() == 0) return std::ranges::equal(header, kEdid) ? kFoundEdid : kInvalidDisplayId;
   if (section.length() > Section::kMaxSize) {
     delegate_.parserWillFixSectionLength(section, Section::kMaxSize);
     section.bytes[1] = Section::kMaxSize;
   }
   const u32 rest = section.length() + 1;
-  status = source_.read(offset_ + Section::kHeader, bytes.subspan(Section::kHeader, rest));
-  if (status == IoStatus::ok) offset_ += Section::kHeader + rest;
+  status = source_.read(offset_ + Section::kHeaderSize, bytes.subspan(Section::kHeaderSize, rest));
+  if (status == IoStatus::ok) offset_ += Section::kHeaderSize + rest;
   return status;
 }
 
 IoStatus Parser::parse(const Section& section) {
   constexpr u32 kBlockHeader = 3;
-  auto left = std::span(section.bytes).subspan(Section::kHeader, section.length());
+  auto left = std::span(section.bytes).subspan(Section::kHeaderSize, section.length());
   IoStatus status = IoStatus::ok;
   while (left.size() >= kBlockHeader) {
     if (!left[0] && !left[1] && !left[2]) break;

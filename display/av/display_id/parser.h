@@ -20,15 +20,15 @@ class Source {
 };
 
 struct Section {
-  static constexpr u32 kHeader = 4, kMaxSize = 251;
+  static constexpr u32 kHeaderSize = 4, kMaxSize = 251;
 
-  std::array<u8, kHeader + kMaxSize + 1> bytes{};
+  std::array<u8, kHeaderSize + kMaxSize + 1> bytes{};
 
   u8 version() const { return bytes[0]; }
   u32 length() const { return bytes[1]; }  // total length of the blocks
   u8 product_type() const { return bytes[2]; }
   u8 extensions() const { return bytes[3]; }
-  u8 checksum() const { return bytes[kHeader + length()]; }
+  u8 checksum() const { return bytes[kHeaderSize + length()]; }
   u8 expected_checksum() const;
 };
 
@@ -116,7 +116,7 @@ class Parser {
 
  private:
   IoStatus read_section(Section& section);
-  IoStatus read_once(Section& section);
+  IoStatus try_to_read_section(Section& section);
   IoStatus parse(const Section& section);
 
   Source& source_;

@@ -53,10 +53,11 @@ void SinkDelegate::add(const char* kind, const Ref<PYXAVVideoTimingElement>& tim
 namespace {
 // One display needs longer lines than it specifies.
 DisplayID::Timing corrected(const PYXAVSink& sink, const DisplayID::Timing& timing) {
-  constexpr DisplayID::TimingAxis kAcross{2560, 160, 8, 32, true}, kDown{2880, 82, 1, 8, false};
+  constexpr DisplayID::TimingAxis kHorizontal{2560, 160, 8, 32, true}, kVertical{2880, 82, 1, 8, false};
   constexpr u32 kClock = 483'370'000, kNeededClock = 497'610'000, kNeededBlank = 240;
   if (timing.pixel_clock != kClock || timing.is_interlaced || timing.aspect_ratio ||
-      timing.across != kAcross || timing.down != kDown || !sink.attributes.matchesSinkProduct("GSM", 23412))
+      timing.across != kHorizontal || timing.down != kVertical ||
+      !sink.attributes.matchesSinkProduct("GSM", 23412))
     return timing;
   SINK_LOG(sink, kAvSteps, "DisplayID", "R508 2560x2880p60 extra blanking override");
   DisplayID::Timing needed = timing;
@@ -100,7 +101,7 @@ void SinkDelegate::parserDidParseTiming(const Section& section, const DisplayID:
   if (!timing) return;
   const bool is_first = ++sink_.data.display_id_timings == 1 && section.product_type();
   timing->setPreferred(is_first || its.is_preferred,
-                       is_first ? kFirst : kOthers - sink_.data.display_id_timings);
+                       is_first ? kFirstTimingScore : kOtherTimingScore - sink_.data.display_id_timings);
   add("detailed", timing);
 }
 
@@ -114,15 +115,15 @@ void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code, Di
   const auto monitors = monitor_timings();
   TimingRecord record{};
   if (type == Type::dmt && code && code <= monitors.size()) record = timing_record(monitors[code - 1]);
-  if (type == Type::cea) record = television_record(code);
-  if (type == Type::hdmi && code < std::size(kCodesOfHdmi)) record = television_record(kCodesOfHdmi[code]);
+  if (type == Type::cea) record = television_timing(code);
+  if (type == Type::hdmi && code < std::size(kCodesOfHdmi)) record = television_timing(kCodesOfHdmi[code]);
   const bool is_dmt = type == Type::dmt;
   const auto timing = PYXAVVideoTimingElement::initWithData(
       record, {.standard_type = is_dmt ? kMonitor : kTelevision,
                .standard = is_dmt ? TimingOrigin::Standard::dmt : TimingOrigin::Standard::cea});
   if (!timing) return;
   const bool is_first = ++sink_.data.display_id_timings == 1 && section.product_type();
-  timing->setPreferred(is_first, kOthers - sink_.data.display_id_timings);
+  timing->setPreferred(is_first, kOtherTimingScore - sink_.data.display_id_timings);
   TELL("Adding <%s:%d> code based timing for %d x %d @ %d%s", kNames[number], code, timing->active(0),
        timing->active(1), timing->preciseSyncRate(1) >> 16, timing->isInterlaced() ? "i" : "p");
   sink_.addElement(timing);
@@ -138,7 +139,7 @@ void SinkDelegate::parserDidParseTimingFormula(const Section& section, u32 width
   const u32 before = sink_.data.display_id_timings++;
   if (!timing) return;
   const bool is_first = before == 0 && section.product_type();
-  timing->setPreferred(is_preferred || is_first, is_first ? kFirst : kFirst - before);
+  timing->setPreferred(is_preferred || is_first, is_first ? kFirstTimingScore : kFirstTimingScore - before);
   add("calculated", timing);
 }
 
@@ -202,10 +203,10 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
 
 // The block has the content of an EDID extension for televisions, without its header.
 void SinkDelegate::parserDidParseCTADataBlock(const Block& block) {
-  constexpr u32 kHeader = 4, kMaxSize = 123;
+  constexpr u32 kHeaderSize = 4, kMaxSize = 123;
   if (block.length() > kMaxSize) return TELL("no support for CTA data block size > 123");
-  std::array<u8, EdidBlock::extent> extension{0x02, 0x03, static_cast<u8>(block.length() + kHeader)};
-  std::ranges::copy(block.bytes.subspan(3), extension.begin() + kHeader);
+  std::array<u8, EdidBlock::extent> extension{0x02, 0x03, static_cast<u8>(block.length() + kHeaderSize)};
+  std::ranges::copy(block.bytes.subspan(3), extension.begin() + kHeaderSize);
   processEDIDCEA(sink_, extension);
 }
 

@@ -65,7 +65,7 @@ void read_primaries(PYXAVSink& sink, EdidBlock block) {
 void read_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
   constexpr u8 kDepthOf[] = {8, 6, 8, 10, 12, 14, 16, 0};
   SinkData& data = sink.data;
-  ColourAbilities& base = data.base;
+  ColourCapabilities& base = data.base;
   const u32 depth = kDepthOf[input >> 4 & 7];
   base.encodings |= bits_of({kEncodingRgb});
   base.ranges |= bits_of({kRangeFull});
@@ -96,7 +96,7 @@ void read_colours(PYXAVSink& sink, u8 input, u8 feature) {
   SINK_DETAIL(sink, kAvElements, "processEDIDBase",
               "videoInputDef=0x%02x feature=0x%02x digitalVideoInterface=%s", input, feature,
               is_digital ? "YES" : "NO");
-  for (ColourAbilities* const each : {&data.base, &data.cea})
+  for (ColourCapabilities* const each : {&data.base, &data.cea})
     each->colorimetries = (each->colorimetries & ~bits_of({kSRgb, kDefaultRgb})) |
                           bits_of({is_srgb ? u32{kSRgb} : u32{kDefaultRgb}});
   PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DefaultColorSpaceIsSRGB", is_srgb);

@@ -38,7 +38,7 @@ IoStatus read_block(PYXAVSink& sink, u32 index, Block& block) {
         SINK_LOG(sink, kAvFailures, "copyEDID",
                  "EDID had bad checksum blockID=%d checksum=0x%02x retry_count=%u", index,
                  std::accumulate(block.begin(), block.end(), 0u) & 0xFF, attempt);
-        if (sink.log.details(kAvElements))
+        if (sink.log.logs_details(kAvElements))
           __PYXAVLogMessage(sink.port.object(), "copyEDID", block.data(), kBlock, "EDID block %d:", index);
         block[0] = 0;
     }
@@ -105,7 +105,7 @@ void process_blocks(PYXAVSink& sink) {
   assume_old_display(sink, blocks);
   for (std::size_t at = 0; at + kBlock <= blocks.size(); at += kBlock) {
     const EdidBlock block(blocks.data() + at, kBlock);
-    if (sink.log.details(kAvElements))
+    if (sink.log.logs_details(kAvElements))
       __PYXAVLogMessage(sink.port.object(), "processEDID", block.data(), kBlock, "Processing EDID:");
     process_block(sink, block);
     SINK_DETAIL(sink, kAvElements, "processEDID", "Processed EDID offset %d", static_cast<int>(at));
@@ -169,12 +169,12 @@ IoStatus processEDID(PYXAVSink& sink) {
 
   const bool is_display_port = data.port_type == kAvDisplayPort;
   data.is_dual_link = data.port_type == kAvDvi && sink.port.is_dual_link();
-  const IoStatus first = is_display_port ? readDisplayID(sink, DisplayIdPlace::beside_edid) : kEdidInstead;
-  if (first != kEdidInstead)
+  const IoStatus first = is_display_port ? readDisplayID(sink, DisplayIdLocation::beside_edid) : kFoundEdid;
+  if (first != kFoundEdid)
     SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID::Parser::readDisplayID(0) err 0x%08x",
                 static_cast<u32>(first));
   IoStatus status = IoStatus::ok;
-  if (first == kEdidInstead) {
+  if (first == kFoundEdid) {
     status = copyEDID(sink, sink.edid);
     if (status == IoStatus::ok)
       process_blocks(sink);
@@ -184,7 +184,7 @@ IoStatus processEDID(PYXAVSink& sink) {
   if (is_display_port && describes_itself_once(sink.attributes)) {
     SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID readout skipped");
   } else if (is_display_port) {
-    const IoStatus second = readDisplayID(sink, DisplayIdPlace::own);
+    const IoStatus second = readDisplayID(sink, DisplayIdLocation::own);
     SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID::Parser::readDisplayID(1) err 0x%08x",
                 static_cast<u32>(second));
   }

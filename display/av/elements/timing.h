@@ -44,7 +44,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 total(u32 number) const { return axis(number).total; }
   u32 active(u32 number) const { return axis(number).active; }
   u32 preciseSyncRate(u32 number) const { return axis(number).rate; }
-  u32 syncRate(u32 number) const { return PYXAV::rounded_rate(axis(number).rate); }
+  u32 syncRate(u32 number) const { return PYXAV::round_rate(axis(number).rate); }
   u64 activeSize() const { return u64{active(1)} << 32 | active(0); }
   u64 totalSize() const { return u64{total(1)} << 32 | total(0); }
   u32 aspectRatio() const { return record_.aspect_ratio; }  // code from 1 to 8; 0: unknown
@@ -74,8 +74,8 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   u32 preferredPriority() const { return priority_; }  // a larger value is preferred
   bool isPromoted() const { return is_promoted_; }
   u32 validPixelEncodings() const { return isReal() ? encodings_ : ~0u; }
-  bool supports420() const { return validPixelEncodings() & k420; }
-  bool is420Only() const { return validPixelEncodings() == k420; }
+  bool supports420() const { return validPixelEncodings() & kYcbcr420; }
+  bool is420Only() const { return validPixelEncodings() == kYcbcr420; }
 
   const ZLKArray& colorModes() const { return *colours_; }
   void setColorModes(const ZLKArray& colours);  // also discards the data about the previous colour modes
@@ -98,7 +98,7 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   Ref<ZLKDictionary> copyDictionary() const override;
 
  private:
-  static constexpr u32 k420 = 1 << 1, kDefaultEncodings = 0x1FFD;
+  static constexpr u32 kYcbcr420 = 1 << 1, kDefaultEncodings = 0x1FFD;
 
   TimingRecord record_;
   const TimingOrigin origin_;

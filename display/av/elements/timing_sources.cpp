@@ -65,7 +65,7 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithFormula(u32 width,
 Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithCEAShortID(u32 code, bool has_integer_rate) {
   constexpr u32 kCea = 2;
   const TimingOrigin origin{Source::short_code, kCea, Standard::cea, code};
-  TimingRecord timing = television_record(code);
+  TimingRecord timing = television_timing(code);
   auto element = initWithData(timing, origin);
   if (!element || !has_integer_rate || !element->isFractionalRate()) return element;
   timing.pixel_clock = static_cast<u32>((u64{timing.pixel_clock} * 1001 + 500) / 1000);

@@ -29,7 +29,7 @@ void HDMIErrorMonitor::hdmiLinkStatusErrorMonitorOccurred(u64 now) {
       return MONITOR_LOG(kAvFailures, kHere, "hdmiCharacterErrorDetectionReset() ret=0x%08x",
                          static_cast<u32>(status));
     state_ = State::measuring;
-    owner_.check_errors_after(tunables.error_period_ms * kMillisecond);
+    owner_.schedule_error_check(tunables.error_period_ms * kMillisecond);
   } else if (state_ == State::measuring) {
     state_ = State::monitoring;
     check_error_rates(now);
@@ -117,10 +117,10 @@ Ref<ZLKDictionary> HDMIErrorMonitor::copyLinkQuality() const {
 HDMIErrorMonitor::Counts HDMIErrorInjector::next() {
   constexpr u32 kMax = 100;
   HDMIErrorMonitor::Counts counts{};
-  for (u32& count : counts) count = draw() % kMax;
+  for (u32& count : counts) count = next_random() % kMax;
   return counts;
 }
-u32 HDMIErrorInjector::draw() {
+u32 HDMIErrorInjector::next_random() {
   state_ = state_ * 1'103'515'245 + 12'345;
   return state_ >> 16 & 0x7FFF;
 }

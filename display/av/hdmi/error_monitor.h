@@ -21,7 +21,7 @@ class HDMIErrorMonitor {
    public:
     // Resets the counters of transmission errors in the display. Returns false if the display has no such counters.
     virtual bool handleHDMICharacterErrorDetectionReset() { return false; }
-    virtual void check_errors_after(u64 microseconds) = 0;
+    virtual void schedule_error_check(u64 microseconds) = 0;
     virtual void recover_from_errors() = 0;  // restarts the link
 
    protected:
@@ -29,7 +29,7 @@ class HDMIErrorMonitor {
   };
   HDMIErrorMonitor(Owner& owner, const AVLogSettings& log) : owner_(owner), log_(log) {}
 
-  // Starts or ends the measurement; called when the delay of `check_errors_after` is over.
+  // Starts or ends the measurement; called when the delay of `schedule_error_check` is over.
   void hdmiLinkStatusErrorMonitorOccurred(u64 now);
   IoStatus hdmiCharacterErrorDetectionReset(u64 now);
   void hdmiCharacterErrorDetectionUpdate(const Counts& more, u64 now);
@@ -60,10 +60,10 @@ class HDMIErrorMonitor {
 class HDMIErrorInjector {
  public:
   HDMIErrorMonitor::Counts next();
-  u64 next_delay() { return draw() + 1000; }  // returns a time in microseconds
+  u64 next_delay() { return next_random() + 1000; }  // returns a time in microseconds
 
  private:
-  u32 draw();  // returns the next number of the C standard's example random generator
+  u32 next_random();  // returns the next number of the C standard's example random generator
 
   u64 state_ = 1;
 };

@@ -7,7 +7,7 @@
 namespace {
 struct ErrorMonitor : testing::Test, HDMIErrorMonitor::Owner {
   bool handleHDMICharacterErrorDetectionReset() override { return true; }
-  void check_errors_after(u64 microseconds) override { next_check = now + microseconds; }
+  void schedule_error_check(u64 microseconds) override { next_check = now + microseconds; }
   void recover_from_errors() override { ++recoveries; }
 
   AVLogSettings log;

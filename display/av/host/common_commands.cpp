@@ -17,8 +17,8 @@ void refuse_event_log(PYXAVEPClient&, AVRecord& record) {
 
 }  // namespace
 
-std::span<const AVCommand, PYXAVEPClient::kCommonCommands> common_commands() {
-  static constexpr AVCommand kCommands[PYXAVEPClient::kCommonCommands] = {
+std::span<const AVCommand, PYXAVEPClient::kCommonCommandCount> common_commands() {
+  static constexpr AVCommand kCommands[PYXAVEPClient::kCommonCommandCount] = {
       {"ClearEventLog", 32, refuse_event_log<kClear>},
       {"SetEventLogMaxCapacity", 32, refuse_event_log<kSetCapacity>},
       {"SetEventLogCommandMask", 32, refuse_event_log<kSetCommandMask>},

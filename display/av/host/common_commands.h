@@ -3,4 +3,4 @@
 #pragma once
 #include "display/av/host/ep_client.h"
 
-std::span<const AVCommand, PYXAVEPClient::kCommonCommands> common_commands();
+std::span<const AVCommand, PYXAVEPClient::kCommonCommandCount> common_commands();

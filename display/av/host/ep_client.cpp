@@ -91,7 +91,7 @@ void PYXAVEPClient::handleNotification(ZLKEndpointInterface& session, SessionEve
   if (event == SessionEvent::did_disconnect)
     post_to_gate([this] {
       for (const PendingRequest* const request : std::vector(pending_requests_))
-        store_answer(request, IoStatus::offline, {});
+        complete_request(request, IoStatus::offline, {});
       close(*this);  // the disconnected host can't close it any more
     });
   ZLKEndpointInterfaceClientBase::handleNotification(session, event);
@@ -151,8 +151,8 @@ void PYXAVEPClient::execute_queued(Queued& queued) {
 
 const AVCommand* PYXAVEPClient::find(u32 index) const {
   if (has_common_commands_) {
-    if (index < kCommonCommands) return &common_commands()[index];
-    index -= kCommonCommands;
+    if (index < kCommonCommandCount) return &common_commands()[index];
+    index -= kCommonCommandCount;
   }
   return index < commands_.size() ? &commands_[index] : nullptr;
 }
@@ -209,7 +209,7 @@ IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields, u16 f
     const auto record = make_record(index, flags, fields);
     const IoStatus status = session->sendCommand(reinterpret_cast<u64>(&request), kAvRecordPacket, record,
                                                  static_cast<u32>(record.size()));
-    if (status != IoStatus::ok) store_answer(&request, status, {});
+    if (status != IoStatus::ok) complete_request(&request, status, {});
     while (!request.is_answered) ignore(workloop->sleep(&request));
     return request.status;
   });
@@ -218,14 +218,14 @@ IoStatus PYXAVEPClient::sendRecord(u32 index, std::span<std::byte> fields, u16 f
 void PYXAVEPClient::handleResponse(ZLKEndpointInterface&, u64 id, IoStatus status, Bytes data) {
   const Bytes fields = data.subspan(std::min(data.size(), sizeof(AVRecordHeader)));
   post_to_gate([this, id, status, copy = std::vector(fields.begin(), fields.end())] {
-    store_answer(reinterpret_cast<const PendingRequest*>(id), status, copy);
+    complete_request(reinterpret_cast<const PendingRequest*>(id), status, copy);
   });
 }
 
 // Stores the host's answer to a request of the firmware. Runs in the gate. Requests that were cancelled with their
 // session are ignored.
-void PYXAVEPClient::store_answer(const PendingRequest* pending, IoStatus status,
-                                 std::span<const std::byte> fields) {
+void PYXAVEPClient::complete_request(const PendingRequest* pending, IoStatus status,
+                                     std::span<const std::byte> fields) {
   const auto found = std::ranges::find(pending_requests_, pending);
   if (found == pending_requests_.end()) return;
   PendingRequest& request = **found;

@@ -40,7 +40,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
 
  public:
   // Number of commands that clients have in common. The numbers of a client's own commands begin after them.
-  static constexpr u32 kCommonCommands = 8;
+  static constexpr u32 kCommonCommandCount = 8;
 
   // Creates a client below its owner, for the host's session called `name`.
   static bool createStaticClient(ZLKService& owner, Ref<PYXAVEPClient> client, const char* name,
@@ -96,7 +96,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
     bool is_answered = false;
   };
 
-  void store_answer(const PendingRequest* pending, IoStatus status, std::span<const std::byte> fields);
+  void complete_request(const PendingRequest* pending, IoStatus status, std::span<const std::byte> fields);
   void enqueue(Queued queued);
   std::optional<Queued> pop_next();
   void execute_commands();

@@ -24,7 +24,7 @@ static_assert(sizeof(AVRecordHeader) == 64);
 
 class AVRecord {
  public:
-  static constexpr u32 kSlot = 16;
+  static constexpr u32 kSlotSize = 16;
 
   explicit AVRecord(std::span<std::byte> fields) : fields_(fields) {}  // the data after the header
 
@@ -32,20 +32,20 @@ class AVRecord {
   template <typename T>
   T get(u32 slot) const {
     T value{};
-    if (has(slot, sizeof value)) std::memcpy(&value, fields_.data() + slot * kSlot, sizeof value);
+    if (has(slot, sizeof value)) std::memcpy(&value, fields_.data() + slot * kSlotSize, sizeof value);
     return value;
   }
   template <typename T>
   void set(u32 slot, const T& value) {
-    if (has(slot, sizeof value)) std::memcpy(fields_.data() + slot * kSlot, &value, sizeof value);
+    if (has(slot, sizeof value)) std::memcpy(fields_.data() + slot * kSlotSize, &value, sizeof value);
   }
 
   // Returns `length` bytes that begin at a slot, or an empty span if there are fewer.
   std::span<std::byte> data(u32 slot, u64 length) const {
-    return has(slot, length) ? fields_.subspan(slot * kSlot, length) : std::span<std::byte>{};
+    return has(slot, length) ? fields_.subspan(slot * kSlotSize, length) : std::span<std::byte>{};
   }
   bool has(u32 slot, u64 length) const {
-    const u64 start = u64{slot} * kSlot;
+    const u64 start = u64{slot} * kSlotSize;
     return start <= fields_.size() && length <= fields_.size() - start;
   }
 

@@ -57,8 +57,8 @@ class PYXAVAudioInterface final : public PYXAVInterface {
   void set(u32 AudioLinkData::*field, u32 value, u32 direction) {
     if (direction < kAvDirections) links_[direction].audio.*field = value;
   }
-  u32 get(u32 AudioLinkData::*field, u32 direction, u32 otherwise = 0) const {
-    return direction < kAvDirections ? links_[direction].audio.*field : otherwise;
+  u32 get(u32 AudioLinkData::*field, u32 direction, u32 default_value = 0) const {
+    return direction < kAvDirections ? links_[direction].audio.*field : default_value;
   }
   IoStatus runLinkCommand(u32 command, u32 direction);
   IoStatus runLinkCommandInternal(u32 command, u32 direction);

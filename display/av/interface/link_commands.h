@@ -4,7 +4,7 @@
 
 // The record of a link command contains the link, then the direction, then the status.
 template <typename Link>
-constexpr u32 kDirectionSlot = sizeof(Link) / AVRecord::kSlot;
+constexpr u32 kDirectionSlot = sizeof(Link) / AVRecord::kSlotSize;
 template <typename Link>
 constexpr u32 kStatusSlot = kDirectionSlot<Link> + 1;
 

@@ -114,7 +114,7 @@ void LinkData::set_interlaced(bool is_interlaced, u32 direction) {
   TimingRecord& timing = video(direction).timing;
   timing.flags =
       is_interlaced ? timing.flags | TimingRecord::kInterlaced : timing.flags & ~TimingRecord::kInterlaced;
-  mark(kFieldInterlaced, direction);
+  mark_specified(kFieldInterlaced, direction);
   PYXAV::computeTimingRates(timing);
 }
 
@@ -144,5 +144,5 @@ u32 LinkData::get(ColourField field, u32 direction) const {
 void LinkData::set_flag(VideoLinkData::Flag flag, bool on, u32 direction) {
   u8& flags = video(direction).flags;
   flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
-  mark(flag == VideoLinkData::kCompressed ? kFieldCompressed : kFieldVariableRate, direction);
+  mark_specified(flag == VideoLinkData::kCompressed ? kFieldCompressed : kFieldVariableRate, direction);
 }

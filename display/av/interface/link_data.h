@@ -9,7 +9,7 @@ class LinkData {
  public:
   const LinkRecord& record(u32 direction) const { return records_[direction]; }
   LinkRecord& record(u32 direction) { return records_[direction]; }
-  u64 specified(u32 direction) const { return specified_[direction]; }
+  u64 specified_fields(u32 direction) const { return specified_[direction]; }
   void load(u32 direction, const VideoLinkData& link, u64 now);
 
   // Set the timing or colour mode of one section of the link (`direction`), or of all of them (kAvAllDirections). Some
@@ -42,7 +42,7 @@ class LinkData {
   u32 get(ColourField field, u32 direction) const;
 
   void set_flag(VideoLinkData::Flag flag, bool on, u32 direction);
-  void mark(VideoField field, u32 direction) { specified_[direction] |= field_bit(field); }
+  void mark_specified(VideoField field, u32 direction) { specified_[direction] |= field_bit(field); }
 
  private:
   VideoLinkData& video(u32 direction) { return records_[direction].video; }

@@ -34,7 +34,7 @@ TEST(LinkData, UpstreamAndDownstreamLinksHaveSeparateTimings) {
   EXPECT_EQ(links.setTimingElement(timing.get(), kAvAllDirections), IoStatus::ok);
   EXPECT_EQ(links.get(Axis::active, 0, kAvUpstream), 1280u);
   EXPECT_EQ(links.get(Axis::active, 0, kAvDownstream), 640u);
-  EXPECT_EQ(links.specified(kAvIntermediate), 0u);
+  EXPECT_EQ(links.specified_fields(kAvIntermediate), 0u);
   EXPECT_EQ(links.record(kAvIntermediate).video.flags, 0);
 }
 

@@ -135,7 +135,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommand(u32 command, u32 direction)
   if (direction != kAvAllDirections) return runLinkCommandInternal(command, direction);
   IoStatus status = IoStatus::bad_argument;
   for (u32 d = kAvDirections; d-- > 0;) {
-    if (!links_.specified(d)) continue;
+    if (!links_.specified_fields(d)) continue;
     status = runLinkCommandInternal(command, d);
     if (status != IoStatus::ok) break;
   }

@@ -79,7 +79,7 @@ Ref<ZLKDictionary> PYXAV::axisDictionary(const TimingRecord& timing, u32 number)
     u32 value;
   } values[] = {
       {"Total", axis.total},          {"FrontPorch", axis.front_porch}, {"SyncWidth", axis.sync_width},
-      {"BackPorch", axis.back_porch}, {"Active", axis.active},          {"SyncRate", rounded_rate(axis.rate)},
+      {"BackPorch", axis.back_porch}, {"Active", axis.active},          {"SyncRate", round_rate(axis.rate)},
       {"PreciseSyncRate", axis.rate}, {"SyncPolarity", axis.polarity},  {"PixelRepetition", axis.repetition}};
   for (const auto& [key, value] : values) setDictionaryNumber(dictionary.get(), key, value);
   return dictionary;

@@ -169,7 +169,7 @@ IoStatus PYXAVService::restartInterfaces(RestartReason reason) {
   });
 }
 
-void PYXAVService::restart_step() {
+void PYXAVService::continue_restart() {
   AV_LOG(kAvFailures, "restartInterfacesOccurred", "_restartInterfacesState=%d",
          static_cast<int>(restart_state_));
   if (restart_state_ == Restart::scheduled) {

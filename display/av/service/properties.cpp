@@ -47,7 +47,7 @@ void describe(ZLKDictionary& to, const CompressionCapabilities& can) {
 }
 }  // namespace
 
-void PYXAVService::publish_all() {
+void PYXAVService::publish_interfaces() {
   const auto sources = ZLKDictionary::create();
   for (const u32 kind : {kAvAudio, kAvVideo}) {
     const auto directions = ZLKArray::create();

@@ -20,7 +20,7 @@ bool PYXAVService::start(ZLKService* provider) {
   if (!device_) return false;
   SharedService::start(provider);
   power_off_ = PYXAVAsyncEventSource::create([this] { powerOffOccurred(); }, *this, "poweroff");
-  restart_ = PYXAVAsyncEventSource::create([this] { restart_step(); }, *this, "restartIntfc");
+  restart_ = PYXAVAsyncEventSource::create([this] { continue_restart(); }, *this, "restartIntfc");
   event_log_ = createEventLog();
   register_sets_ = ZLKArray::create();
   constexpr u32 kBytes = 1, kDescription = 0x50, kBlock = 0x80;
@@ -35,7 +35,7 @@ bool PYXAVService::start(ZLKService* provider) {
   sink_.assumes_no_audio = find_word(*this, "av-no-virtual-audio", av_tunables().has_no_virtual_audio);
   bool is_started = power_off_ && restart_ && start_hdmi() && handleStart(provider);
   if (is_started) {
-    publish_all();
+    publish_interfaces();
     transmitterIsIdle(false);
     is_started = PYXAVEPClient::createStaticClient(*this, make<PYXAVServiceEPClient>(), "pyxav-service-zorc",
                                                    "pyxav-service-ep", getUnit());
@@ -196,19 +196,19 @@ void PYXAVService::transmitterIsBusy() {
   AV_LOG(kAvSteps, "transmitterIsBusy", "Stopping idle power off timer");
   power_off_->cancel();
 }
-void PYXAVService::power_off_after(u32 milliseconds) {
+void PYXAVService::schedule_power_off(u32 milliseconds) {
   AV_LOG(kAvSteps, "transmitterIsIdle", "Starting idle power off timer (%d ms delay)", milliseconds);
   power_off_->signalAfter(u64{milliseconds} * 1000);
 }
 void PYXAVService::transmitterIsIdle(bool immediately) {
   constexpr u32 kDefault = 10'000;
-  if (!immediately) return power_off_after(kDefault);
+  if (!immediately) return schedule_power_off(kDefault);
   AV_LOG(kAvSteps, "transmitterIsIdle", "Power off immediately");
   powerOffOccurred();
 }
 void PYXAVService::transmitterIsIdleDueToUnplug() {
   constexpr u32 kShort = 300;
-  power_off_after(kShort);
+  schedule_power_off(kShort);
 }
 void PYXAVService::updateIdlePowerOff(bool immediately) {
   if (isTransmitterIdle()) transmitterIsIdle(immediately);

@@ -140,7 +140,7 @@ class PYXAVService : public SharedService,
  private:
   enum class Restart : u32 { idle, scheduled, removing, waiting, adding };
 
-  void publish_all();
+  void publish_interfaces();
   void publish_links();
   void publish_display();
   void publish_hdmi();
@@ -150,7 +150,7 @@ class PYXAVService : public SharedService,
   void notifyRemoved(const SinkTopology& topology) override { device_->notifyRemoved(topology); }
 
   bool start_hdmi();
-  void check_errors_after(u64 microseconds) override { error_checks_->signalAfter(microseconds); }
+  void schedule_error_check(u64 microseconds) override { error_checks_->signalAfter(microseconds); }
   void recover_from_errors() override { ignore(restartInterfaces(kRecovery)); }
   IoStatus replace_hdr_metadata(const Ref<ZLKObject>& metadata);
   IoStatus handle_message(u32 type);
@@ -165,13 +165,13 @@ class PYXAVService : public SharedService,
     removeInterfaces();
     return IoStatus::ok;
   }
-  void restart_step();
+  void continue_restart();
 
   bool isTransmitterIdle() const;
   void transmitterIsBusy();
   void transmitterIsIdle(bool immediately);
   void transmitterIsIdleDueToUnplug();
-  void power_off_after(u32 milliseconds);
+  void schedule_power_off(u32 milliseconds);
   void powerOffOccurred();
 
   Ref<PYXAVDevice> device_;

@@ -59,10 +59,10 @@ void PYXAVSink::add_colour(const ColourRecord& record, u32 standard,
 
 void PYXAVSink::enumerate_colours() {
   SINK_DETAIL(*this, kAvLifecycle, "enumerateColorElements", "Enumerating color elements");
-  ColourAbilities halved = data.cea;
+  ColourCapabilities halved = data.cea;
   halved.encodings &= bits_of({kEncoding420});
   halved.depths = data.cea.depths_420;
-  ColourAbilities whole = data.cea;
+  ColourCapabilities whole = data.cea;
   whole.encodings &= ~bits_of({kEncoding420});
   enumerateColorElements(kMonitor, data.base);
   enumerateColorElements(kTelevision, whole);
@@ -137,7 +137,7 @@ void for_each_bit(u32 set, u32 count, Action action) {
 }
 }  // namespace
 
-void PYXAVSink::enumerateColorElements(u32 standard, const ColourAbilities& abilities) {
+void PYXAVSink::enumerateColorElements(u32 standard, const ColourCapabilities& abilities) {
   const char* const name = standard == kMonitor ? "VESA" : "CEA";
   SINK_DETAIL(*this, kAvLifecycle, "enumerateColorElements", "Enumerating color elements for %s", name);
   u32 transfer_functions = abilities.transfer_functions;

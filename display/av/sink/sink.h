@@ -71,7 +71,7 @@ class PYXAVSink {
   AVLogSettings log;
 
  private:
-  struct Fit {
+  struct CombinationCheck {
     bool is_safe = true;  // whether the link is within the limits of the display
     bool is_compressed = false;
   };
@@ -79,7 +79,7 @@ class PYXAVSink {
   void add_downstream_timing(PYXAVVideoTimingElement& timing);
   void add_converted_colours(const PYXAVVideoColorElement& colour);
   void enumerate_colours();
-  void enumerateColorElements(u32 standard, const ColourAbilities& abilities);
+  void enumerateColorElements(u32 standard, const ColourCapabilities& abilities);
   void enumerate_dolby_vision();
   void enumerate_channel_layouts();
   void add_colour(const ColourRecord& record, u32 standard,
@@ -93,8 +93,9 @@ class PYXAVSink {
   void validateTimingElements();
   void validateAudioElements();
   bool validateVideoMode(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
-                         Fit* fit, u32 direction);
-  bool can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour, Fit& fit);
+                         CombinationCheck* fit, u32 direction);
+  bool can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVideoColorElement& colour,
+                   CombinationCheck& fit);
   bool allColorModesValid(const PYXAVVideoTimingElement& timing, const ZLKArray& colours);
   void limit_dolby_vision(PYXAVVideoTimingElement& timing);
   bool fits_display(const VideoLinkData& link) const;
@@ -106,6 +107,7 @@ class PYXAVSink {
 #define SINK_LOG(sink, level, function, ...)                                                                 \
   ((sink).log.is_enabled(level) ? __PYXAVLogMessage((sink).port.object(), function, nullptr, 0, __VA_ARGS__) \
                                 : void())
-#define SINK_DETAIL(sink, subject, function, ...)                                                           \
-  ((sink).log.details(subject) ? __PYXAVLogMessage((sink).port.object(), function, nullptr, 0, __VA_ARGS__) \
-                               : void())
+#define SINK_DETAIL(sink, subject, function, ...)                                   \
+  ((sink).log.logs_details(subject)                                                 \
+       ? __PYXAVLogMessage((sink).port.object(), function, nullptr, 0, __VA_ARGS__) \
+       : void())

@@ -8,7 +8,7 @@
 #include "display/av/link/topology.h"
 #include "display/av/sink/limits.h"
 
-struct ColourAbilities {  // sets of the numbers in link/colours.h
+struct ColourCapabilities {  // sets of the numbers in link/colours.h
   u32 encodings = 0, ranges = 0, colorimetries = 0;
   u32 depths = 0, depths_420 = 0;
   u32 transfer_functions = 0;
@@ -37,8 +37,8 @@ struct SinkData {
   bool is_dual_link = false;
 
   // Abilities for monitor timings and for television timings; a display can support both.
-  ColourAbilities base, cea;
-  u32 scan_it = 0;  // `ColourAbilities::scan` for preferred timings; 0: same as for other timings
+  ColourCapabilities base, cea;
+  u32 scan_it = 0;  // `ColourCapabilities::scan` for preferred timings; 0: same as for other timings
   DolbyVision dolby;
   SinkLimits limits;
 

@@ -9,7 +9,7 @@ namespace timing_formulas {
 constexpr double kMicro = 1e6;
 constexpr u32 floor(double value) { return static_cast<u32>(value); }
 constexpr u32 round(double value) { return static_cast<u32>(value + 0.5); }
-constexpr u32 floor_to(double value, double step) { return floor(floor(value / step) * step); }
+constexpr u32 round_down_to_step(double value, double step) { return floor(floor(value / step) * step); }
 constexpr u16 narrow(u32 value) { return static_cast<u16>(value); }
 
 constexpr StandardTiming make_timing(u32 rate, double megahertz, u32 width, u32 blank, u32 back, u32 sync,
@@ -22,7 +22,7 @@ constexpr StandardTiming make_timing(u32 rate, double megahertz, u32 width, u32 
 }
 
 // Returns the blank part of a line in percent. It is smaller for longer lines.
-constexpr double blank_share(double line) { return 30 - 300 * line / 1000; }
+constexpr double blanking_percentage(double line) { return 30 - 300 * line / 1000; }
 
 constexpr StandardTiming gtf(u32 width, u32 height, u32 rate) {
   constexpr u32 kSyncLines = 3;
@@ -30,11 +30,11 @@ constexpr StandardTiming gtf(u32 width, u32 height, u32 rate) {
   // Duration of a line in microseconds.
   const double estimate = (kMicro / rate - kSyncAndBack) / (height + 1);
   const u32 lines = height + round(kSyncAndBack / estimate) + 1;
-  const double line = kMicro / rate / lines, share = blank_share(line);
+  const double line = kMicro / rate / lines, share = blanking_percentage(line);
   const u32 blank = round(width * share / (100 - share) / kCells) * 16;
   const u32 sync = round(0.08 * (width + blank) / 8) * 8;
   return make_timing(rate, (width + blank) / line, width, blank, blank / 2, sync, height, 1, kSyncLines,
-                     lines, StandardTiming::kDown);
+                     lines, StandardTiming::kVertical);
 }
 
 // Returns the number of sync lines, which depends on the aspect ratio.
@@ -53,12 +53,12 @@ constexpr StandardTiming cvt(u32 width, u32 height, u32 rate) {
   const u32 sync_lines = cvt_sync_lines(width, height);
   const double line = (kMicro / rate - kSyncAndBack) / (height + kFront);
   const u32 sync_and_back = std::max(floor(kSyncAndBack / line) + 1, sync_lines + kMinBack);
-  const double share = std::max(blank_share(line), kMinShare);
-  const u32 blank = floor_to(width * share / (100 - share), 16);
-  const u32 sync = floor_to(0.08 * (width + blank), 8);
+  const double share = std::max(blanking_percentage(line), kMinShare);
+  const u32 blank = round_down_to_step(width * share / (100 - share), 16);
+  const u32 sync = round_down_to_step(0.08 * (width + blank), 8);
   const double clock = floor((width + blank) / line / kClockStep) * kClockStep;
   return make_timing(rate, clock, width, blank, blank / 2, sync, height, kFront, sync_lines,
-                     height + kFront + sync_and_back, StandardTiming::kDown);
+                     height + kFront + sync_and_back, StandardTiming::kVertical);
 }
 
 constexpr u32 reduced_lines(u32 height, u32 rate, u32 min) {  // returns the number of blank lines
@@ -73,7 +73,7 @@ constexpr StandardTiming cvt_reduced(u32 width, u32 height, u32 rate) {
   const u32 lines = height + reduced_lines(height, rate, kFront + sync_lines + kMinBack);
   const double clock = floor(double(rate) * lines * (width + kBlank) / kMicro / kClockStep) * kClockStep;
   return make_timing(rate, clock, width, kBlank, kBack, kSync, height, kFront, sync_lines, lines,
-                     StandardTiming::kAcross);
+                     StandardTiming::kHorizontal);
 }
 
 constexpr StandardTiming cvt_reduced_v2(u32 width, u32 height, u32 rate) {
@@ -82,6 +82,6 @@ constexpr StandardTiming cvt_reduced_v2(u32 width, u32 height, u32 rate) {
   const u32 lines = height + blank_lines;
   const double clock = floor(double(rate) * lines * (width + kBlank) / 1000) / 1000.0;
   return make_timing(rate, clock, width, kBlank, kBack, kSync, height, blank_lines - kSyncLines - kBackLines,
-                     kSyncLines, lines, StandardTiming::kAcross);
+                     kSyncLines, lines, StandardTiming::kHorizontal);
 }
 }  // namespace timing_formulas

@@ -61,8 +61,8 @@ TimingAxis axis(const StandardTiming::Axis& axis, bool is_positive) {
 
 TimingRecord timing_record(const StandardTiming& timing) {
   TimingRecord record{.flags = timing.flags & StandardTiming::kInterlaced ? TimingRecord::kInterlaced : 0u,
-                      .axes = {axis(timing.across, timing.flags & StandardTiming::kAcross),
-                               axis(timing.down, timing.flags & StandardTiming::kDown)},
+                      .axes = {axis(timing.across, timing.flags & StandardTiming::kHorizontal),
+                               axis(timing.down, timing.flags & StandardTiming::kVertical)},
                       .pixel_clock = timing.clock * 1000,
                       .aspect_ratio = timing.aspect_ratio};
   record.axes[0].repetition = timing.repetition;
@@ -70,7 +70,7 @@ TimingRecord timing_record(const StandardTiming& timing) {
   return record;
 }
 
-TimingRecord television_record(u32 code) {
+TimingRecord television_timing(u32 code) {
   if (code == 0 || code > television_timings().size()) return {};
   const StandardTiming& timing = television_timings()[code - 1];
   TimingRecord record = timing_record(timing);
@@ -93,7 +93,7 @@ Blanking blanking_of(const TimingRecord& timing) {
 
 bool PYXAV::lookupStandardTiming(u32 table, u32 width, u32 height, u32 rate, TimingRecord& timing,
                                  Blanking blanking) {
-  const u32 hertz = rounded_rate(rate) >> 16;
+  const u32 hertz = round_rate(rate) >> 16;
   if (!width || !height || !rate || blanking == Blanking::other) return false;
   for (const StandardTiming& each : timings_of(table)) {
     if (each.across.active != width || each.down.active != height || each.rate != hertz ||

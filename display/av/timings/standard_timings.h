@@ -11,7 +11,7 @@ Blanking blanking_of(const TimingRecord& timing);
 
 TimingRecord timing_record(const StandardTiming& timing);
 // Returns a television timing. Rates of 60 Hz are reduced by 0.1 %.
-TimingRecord television_record(u32 code);  // all zeros if there is none
+TimingRecord television_timing(u32 code);  // all zeros if there is none
 
 namespace PYXAV {
 // Finds a progressive timing by its size and its rate, which is compared in whole Hz. `rate` has 16 fractional bits and

@@ -6,7 +6,12 @@
 #include "common/types.h"
 
 struct StandardTiming {
-  enum Flag : u8 { kAcross = 1, kDown = 2, kBoth = 3, kInterlaced = 4 };  // kAcross and kDown: positive sync
+  enum Flag : u8 {
+    kHorizontal = 1,
+    kVertical = 2,
+    kBoth = 3,
+    kInterlaced = 4
+  };  // kHorizontal and kVertical: positive sync
 
   struct Axis {
     u16 active, front_porch, sync_width, total;

@@ -16,7 +16,7 @@ PanelCurves measured() {
 }
 
 TEST(PanelCalibration, ReadsThePackedCurves) {
-  for (const auto& codes : {std::span(host::kSkewedCodes), std::span(host::kEvenCodes)}) {
+  for (const auto& codes : {std::span(host::kUnequalCodes), std::span(host::kEvenCodes)}) {
     const std::vector<u8> stream = host::pack_curves(measured(), codes);
     PanelCurves curves{};
     ASSERT_TRUE(HuffmanDecoder::decompress(stream, curves));
@@ -27,7 +27,7 @@ TEST(PanelCalibration, ReadsThePackedCurves) {
 }
 
 TEST(PanelCalibration, RejectsInvalidCodeLengths) {
-  host::StepCode too_many[8], too_few[8];
+  host::HuffmanCode too_many[8], too_few[8];
   std::ranges::copy(host::kEvenCodes, too_many);
   std::ranges::copy(host::kEvenCodes, too_few);
   too_many[6].length = too_many[7].length = 2;

@@ -89,7 +89,8 @@ ColourMatrix UPBlock_ColorManager::compute_matrix() const {
 void UPBlock_ColorManager::program_tables(Control control) {
   if (control.encodes && gamma_changed_ && encodes_by_itself()) write_gamma();
   if (control.converts_signal && std::exchange(signal_matrix_changed_, false)) program_signal_matrix();
-  if (control.decodes && std::exchange(degamma_changed_, false)) program_lut(stream, decoding(), kDegamma);
+  if (control.decodes && std::exchange(degamma_changed_, false))
+    program_lut(stream, degamma_curve(), kDegamma);
 }
 
 void UPBlock_ColorManager::program_signal_matrix() {
@@ -103,7 +104,7 @@ void UPBlock_ColorManager::write_gamma() {
   gamma_changed_ = false;
 }
 
-TransferCurve UPBlock_ColorManager::decoding() const {
+TransferCurve UPBlock_ColorManager::degamma_curve() const {
   if (degamma_method_ == kFromCalibration) {
     if (TransferCurve curve = calibration_curve(calibration_)) return curve;
     log_error("%s: Failed to get the cprov lut\n", "compute_degamma");
@@ -120,14 +121,14 @@ bool UPBlock_ColorManager::is_ready(ActiveRegion&) {
 
 u32 UPBlock_ColorManager::read_status() { return stream.read<Status>().word; }
 
-GXVStatus UPBlock_ColorManager::property_changed(RuntimeProperty id, bool is_new) {
+GXVStatus UPBlock_ColorManager::on_property_changed(RuntimeProperty id, bool is_new) {
   if (!is_new) return GXV_OK;
   if (id == RuntimeProperty::blendOutCSCMethod) {
     output_csc_method_changed();
     return GXV_OK;
   }
   degamma_changed_ = true;
-  return UPBlock::property_changed(id, is_new);
+  return UPBlock::on_property_changed(id, is_new);
 }
 
 void UPBlock_ColorManager::register_matrix_handler(MatrixHandler& handler) {
@@ -136,11 +137,11 @@ void UPBlock_ColorManager::register_matrix_handler(MatrixHandler& handler) {
     return;
   }
   if (handler.index() == 2) matrix_handler_ = &handler;
-  handler.listen(*this);
-  matrix_changed(handler.index());
+  handler.add_listener(*this);
+  on_matrix_changed(handler.index());
 }
 
-void UPBlock_ColorManager::matrix_changed(u32 index) {
+void UPBlock_ColorManager::on_matrix_changed(u32 index) {
   matrix_changed_ |= index == 2;
   pipe.request_kpe();
 }

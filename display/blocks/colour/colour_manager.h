@@ -21,7 +21,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
   u32 read_status() override;
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
 
   void register_matrix_handler(MatrixHandler& handler);  // only handlers with index 1 or 2 are accepted
   ColourMatrix compute_matrix() const;  // converts the colours of the blender to those of the panel
@@ -61,12 +61,12 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   Control compute_control() const;
   bool needs_matrix() const;
-  void matrix_changed(u32 index) override;
+  void on_matrix_changed(u32 index) override;
   void program_matrix(Control control);
   void program_tables(Control control);
   void program_signal_matrix();
   void write_gamma();
-  TransferCurve decoding() const;
+  TransferCurve degamma_curve() const;
 
   const CalibrationProvider& calibration_;
   const MatrixHandler* matrix_handler_ = nullptr;

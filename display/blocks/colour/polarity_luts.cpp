@@ -3,18 +3,18 @@
 namespace GXV {
 namespace {
 constexpr u32 kLast = kPanelCurveEntries - 1;
-constexpr u32 kLowTables = PolarityLuts::kSets * PolarityLuts::kTable;
+constexpr u32 kLowTables = PolarityLuts::kSetCount * PolarityLuts::kTableWords;
 
 constexpr u32 high_mask(u32 entry) { return entry == kLast ? 0x7F : 0x3F; }
 }  // namespace
 
 // Returns the position of an entry. Four entries share a word. The last entries of all curves are stored after the
 // table.
-PolarityLuts::Position PolarityLuts::position(u32 set, u32 polarity, u32 channel, u32 entry) {
+PolarityLuts::BytePosition PolarityLuts::position(u32 set, u32 polarity, u32 channel, u32 entry) {
   constexpr u32 kCurve = 64, kCurves = 3, kLastEntries = kPolarities * kCurves * kCurve;
   const u32 curve = polarity * kCurves + channel;
-  if (entry == kLast) return {set * kTable + kLastEntries + curve, 0};
-  return {set * kTable + curve * kCurve + entry / 4, 8 * (entry % 4)};
+  if (entry == kLast) return {set * kTableWords + kLastEntries + curve, 0};
+  return {set * kTableWords + curve * kCurve + entry / 4, 8 * (entry % 4)};
 }
 
 void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
@@ -41,11 +41,11 @@ void PolarityLuts::get(u32 set, u32 polarity, PanelCurves& curves) const {
 }
 
 void PolarityLuts::set_all(const PanelCurves& curves) {
-  for (u32 set = 0; set < kSets; ++set)
+  for (u32 set = 0; set < kSetCount; ++set)
     for (u32 polarity = 0; polarity < kPolarities; ++polarity) this->set(set, polarity, curves);
 }
 
-void make_identity(PanelCurves& curves) {
+void set_identity_curves(PanelCurves& curves) {
   for (auto& curve : curves)
     for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) curve[entry] = static_cast<u16>(64 * entry);
 }

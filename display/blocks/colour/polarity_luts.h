@@ -6,13 +6,13 @@
 
 namespace GXV {
 
-void make_identity(PanelCurves& curves);
+void set_identity_curves(PanelCurves& curves);
 
 class PolarityLuts {
  public:
-  static constexpr u32 kSets = 2, kPolarities = 2;
-  static constexpr u32 kTable = 390;  // size of a table in words
-  using Words = std::array<u32, 2 * kSets * kTable>;
+  static constexpr u32 kSetCount = 2, kPolarities = 2;
+  static constexpr u32 kTableWords = 390;  // size of a table in words
+  using Words = std::array<u32, 2 * kSetCount * kTableWords>;
 
   void set(u32 set, u32 polarity, const PanelCurves& curves);
   void get(u32 set, u32 polarity, PanelCurves& curves) const;
@@ -21,10 +21,10 @@ class PolarityLuts {
   const Words& words() const { return words_; }  // returns the words in the order of the registers
 
  private:
-  struct Position {  // position of an entry's byte
+  struct BytePosition {  // position of an entry's byte
     u32 word, shift;
   };
-  static Position position(u32 set, u32 polarity, u32 channel, u32 entry);
+  static BytePosition position(u32 set, u32 polarity, u32 channel, u32 entry);
 
   Words words_{};  // the upper bits of all sets, then their low bytes
 };

@@ -143,7 +143,7 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
     is_measured = HuffmanDecoder::decompress(std::span(data).subspan(kHeader), *curves);
     if (!is_measured) log_error("%s: PRC Calib Data decode failure\n", __func__);
   }
-  if (!is_measured) make_identity(*curves);
+  if (!is_measured) set_identity_curves(*curves);
   polarity_luts_.set_all(*curves);
   return is_measured;
 }

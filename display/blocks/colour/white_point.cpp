@@ -16,7 +16,7 @@ constexpr AxisRegisters kTemperatureAxes[] = {{0x78050, 0x780D8}, {0x78094, 0x78
 constexpr AxisRegisters kUniformityAxes[] = {{0x782FC, 0x78384}, {0x78340, 0x783C8}};
 constexpr u32 kTemperatureCells = 0x7A000, kUniformityPlanes = 0x7A510, kPlane = 0x510;
 constexpr u32 kUniformityValues = 0x7840C;
-constexpr u32 kCells = 18;
+constexpr u32 kCellsPerSide = 18;
 using Cells = std::vector<u32>;
 
 void write_axis(VelkoRegisterStream& stream, const AxisRegisters& registers, std::span<const u32> bounds) {
@@ -51,15 +51,15 @@ bool UPBlock_WPC_UC::did_boot() {
 }
 
 void UPBlock_WPC_UC::read_back_uniformity() {
-  UniformityCompensator::Grid grid{.size = kCells};
+  UniformityCompensator::Grid grid{.size = kCellsPerSide};
   stream.read(kUniformityValues, grid.values);
   for (const auto& [axis, registers] :
        {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
-    axis->bounds.resize(kCells - 1);
+    axis->bounds.resize(kCellsPerSide - 1);
     stream.read(registers.bounds, axis->bounds);
   }
   for (u32 colour = 0; colour < 3; ++colour) {
-    grid.planes[colour].resize(kCells * kCells);
+    grid.planes[colour].resize(kCellsPerSide * kCellsPerSide);
     stream.read(kUniformityPlanes + colour * kPlane, grid.planes[colour]);
     for (u32& cell : grid.planes[colour]) cell <<= 9;  // converts from 13.19 to 4.28 format
   }
@@ -103,7 +103,7 @@ UPBlock_WPC_UC::Control UPBlock_WPC_UC::compute_control() const {
 
 GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough) {
   if (std::exchange(settings_changed, false)) {
-    refuse_large_grid();
+    log_oversized_grid();
     wanted_.word = compute_control().word;
   }
   const Control control = is_passthrough ? Control{} : wanted_;
@@ -162,8 +162,8 @@ void UPBlock_WPC_UC::program_temperatures() {
   }
   if (!consume_change(kTemperatures)) return;
   Cells cells;
-  for (u32 row = 0; row < kCells; ++row)
-    for (u32 column = 0; column < kCells; ++column)
+  for (u32 row = 0; row < kCellsPerSide; ++row)
+    for (u32 column = 0; column < kCellsPerSide; ++column)
       cells.push_back(static_cast<u32>(temperature_index(panel_.temperatures.cell_temperature(column, row))));
   stream.write(kTemperatureCells, cells);
   stream.write(TemperatureGain{0});
@@ -184,10 +184,10 @@ void UPBlock_WPC_UC::program_backlight() {
 
 // Disables a grid with more cells than the hardware supports. Otherwise the hardware would use the previous content of
 // its grid registers, which may make the picture black.
-void UPBlock_WPC_UC::refuse_large_grid() {
+void UPBlock_WPC_UC::log_oversized_grid() {
   const u32 size = panel_.uniformity.grid().size;
-  if (!panel_.uniformity.is_active() || size <= kCells) return;
-  log_error("GXV Uniformity compensator: Grid size mismatch (%d < %d)\n", kCells, size);
+  if (!panel_.uniformity.is_active() || size <= kCellsPerSide) return;
+  log_error("GXV Uniformity compensator: Grid size mismatch (%d < %d)\n", kCellsPerSide, size);
   panel_.uniformity.set_enabled(false);
 }
 
@@ -204,9 +204,9 @@ void UPBlock_WPC_UC::program_uniformity() {
     stream.write(registers.steps, axis->steps);
   }
   for (u32 colour = 0; colour < 3; ++colour) {
-    Cells cells(kCells * kCells);
+    Cells cells(kCellsPerSide * kCellsPerSide);
     for (u32 i = 0; i < grid.size * grid.size; ++i)
-      cells[i / grid.size * kCells + i % grid.size] =
+      cells[i / grid.size * kCellsPerSide + i % grid.size] =
           static_cast<u32>(convert_fixed_point({13, 19}, grid.planes[colour][i], {4, 28}));
     stream.write(kUniformityPlanes + colour * kPlane, cells);
   }
@@ -239,7 +239,7 @@ GXVStatus UPBlock_WPC_UC::set_host_switch(bool on) {
   return GXV_OK;
 }
 
-GXVStatus UPBlock_WPC_UC::get_record(Record& record) {
+GXVStatus UPBlock_WPC_UC::get_record(WhitePointRecord& record) {
   record = {.version = 4, .control = last_control_, .matrix = with_short_offsets(matrix_words())};
   return GXV_OK;
 }

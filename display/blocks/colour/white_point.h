@@ -35,13 +35,13 @@ class UPBlock_WPC_UC final : public UPBlock {
   MatrixRecord get_matrix_fixed();
   bool get_float_matrix(std::array<double, 9>& matrix) const;  // returns false if there is none
 
-  struct Record {
+  struct WhitePointRecord {
     u32 version, control;
     u8 reserved[516];
     ColourMatrix::Words matrix;
     u8 reserved2[900];
   };
-  GXVStatus get_record(Record& record);
+  GXVStatus get_record(WhitePointRecord& record);
 
   // Stores a switch that the host sets. The switch has no effect on the picture; a change only requests a new frame.
   GXVStatus set_host_switch(bool on);
@@ -90,7 +90,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   void program_temperature();
   void program_temperatures();
   void program_backlight();
-  void refuse_large_grid();
+  void log_oversized_grid();
   void program_uniformity();
   void read_back_uniformity();
   // Returns the position of a temperature in the hardware's table.

@@ -13,7 +13,7 @@ void WPMatrixHandler::register_matrix_handler(MatrixHandler& handler) {
     return;
   }
   (handler.index() == 0 ? primary_ : white_) = &handler;
-  handler.listen(*this);
+  handler.add_listener(*this);
   changed();
 }
 
@@ -38,7 +38,7 @@ const ColourMatrix& WPMatrixHandler::compute() {
   }
   if (has_primary()) matrix_.apply(primary_->get());
   matrix_.normalize();
-  if (has_white()) measure_white();
+  if (has_white()) update_white_brightness();
   if (ends_in_colour_manager()) {
     if (reference_->matrix) {
       matrix_.apply(*reference_->matrix);
@@ -52,7 +52,7 @@ const ColourMatrix& WPMatrixHandler::compute() {
 
 // Calculates the brightness of white after the correction, relative to uncorrected white. The loss caused by the
 // panel's own calibration does not count.
-void WPMatrixHandler::measure_white() {
+void WPMatrixHandler::update_white_brightness() {
   ColourMatrix light = matrix_;
   if (has_primary()) {
     ColourMatrix back;

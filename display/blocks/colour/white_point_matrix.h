@@ -29,13 +29,13 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   const ColourMatrix& compute();
 
  private:
-  void matrix_changed(u32) override { changed(); }
+  void on_matrix_changed(u32) override { changed(); }
   void changed();
   bool ends_in_colour_manager() const { return reference_ && reference_->ends_in_colour_manager(); }
   bool has_scale() const { return scale_ && *scale_ != 0x1'0000; }
   bool has_white() const { return uses_white_ && white_ && white_->is_active(); }
   bool has_primary() const { return primary_ && primary_->is_active(); }
-  void measure_white();
+  void update_white_brightness();
 
   PipeServices& pipe_;
   bool& is_noticed_;

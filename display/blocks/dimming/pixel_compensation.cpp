@@ -81,7 +81,7 @@ u32 UPBlock_PCC_v1::read_status() { return stream.read<FrameCounter>().word; }
 
 // --- Dark surroundings ----------------------------------------------------------------------------------------------
 
-void UPBlock_PCC_v1::use_luma_curve() {
+void UPBlock_PCC_v1::enable_luma_curve() {
   if (!luma_) luma_ = std::make_unique<Luma>();
   build_luma_curve();
 }
@@ -165,14 +165,14 @@ GXVStatus UPBlock_PCC_v1::enable_changed() {
   return GXV_OK;
 }
 
-GXVStatus UPBlock_PCC_v1::property_changed(RuntimeProperty id, bool is_new) {
+GXVStatus UPBlock_PCC_v1::on_property_changed(RuntimeProperty id, bool is_new) {
   if (!is_new) return GXV_OK;
   switch (id) {
     case RuntimeProperty::enablePCC: changes_.contrast = changes_.modulation = 1; return enable_changed();
     case RuntimeProperty::enablePCCTrevane:
     case RuntimeProperty::requestPixelBacklightModulation:
     case RuntimeProperty::pixelBacklightModulationForceState: changes_.modulation = 1; break;
-    case RuntimeProperty::pccLumaGammaFactor: use_luma_curve(); break;
+    case RuntimeProperty::pccLumaGammaFactor: enable_luma_curve(); break;
     default: changes_.contrast = 1;
   }
   pipe.request_kpe();

@@ -50,8 +50,8 @@ class UPBlock_PCC_v1 final : public UPBlock {
   void set_panel_size(u32 width, u32 height);
   void set_dim(u32 backlight);   // nits as a 16.16 number
   void set_gain(float dimming);  // the factor by which the picture was darkened
-  void lock_gain(const bool* is_locked) { gain_lock_ = is_locked; }
-  void use_luma_curve();  // enables a separate curve for dark surroundings
+  void set_gain_lock(const bool* is_locked) { gain_lock_ = is_locked; }
+  void enable_luma_curve();  // enables a separate curve for dark surroundings
 
   // The record that the host reads and writes.
   GXVStatus get_config(PCCConfigRecord& record);
@@ -73,7 +73,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
     Bit32<6> luma_curve;
   };
 
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   GXVStatus enable_changed();
   bool soft_reset();
   void restore_registers();

@@ -106,7 +106,7 @@ TEST_F(PixelCompensation, CompensatesForADimmedPicture) {
     EXPECT_EQ(at(kGain), word) << dimming;
   }
   const bool is_locked = true;
-  block.lock_gain(&is_locked);
+  block.set_gain_lock(&is_locked);
   block.set_gain(0.5f);
   EXPECT_EQ(show(), GXV_OK);
   EXPECT_EQ(at(kGain), 65535u);

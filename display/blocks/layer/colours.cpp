@@ -61,7 +61,7 @@ void write_matrix(const LayerRegisters& registers, const ColourMatrix::Words& wo
 
 u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format) {
   if (!format) return kYcc601FullToRgb;
-  if (can_be_brighter(*format) && !surface.has_panel_gamut()) return kExpandedRange;
+  if (supports_extended_range(*format) && !surface.has_panel_gamut()) return kExpandedRange;
   if (format->is_rgb()) return kNoConversion;
   if (format->colour_class == 2) return kDoubledYccToRgb;
   if (format->packing == Format::passthrough) return kNoConversion;
@@ -88,7 +88,7 @@ bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, 
 }
 
 void LayerColours::invalidate() {
-  conversion_ = gamut_ = kNothing;
+  conversion_ = gamut_ = kUnknown;
   has_decoding_ = has_encoding_ = false;
 }
 

@@ -20,12 +20,12 @@ class LayerColours {
   bool has_new_dimming() const { return part() != programmed_part_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,
                const PixelFormatDescriptor& format);
-  void invalidate_output_matrix() { gamut_ = kNothing; }
+  void invalidate_output_matrix() { gamut_ = kUnknown; }
   // Returns false if no matrix is needed.
   bool program_output_matrix(const LayerRegisters& registers, const HostSurface& surface);
 
  private:
-  static constexpr u32 kNothing = 31;
+  static constexpr u32 kUnknown = 31;
 
   float part() const { return part_ ? *part_ : 1; }
   u32 output_scale(const HostSurface& surface) const;
@@ -33,7 +33,7 @@ class LayerColours {
 
   const float* part_ = nullptr;
   float programmed_part_ = 1;
-  u32 conversion_ = kNothing, gamut_ = kNothing, scale_ = 0;
+  u32 conversion_ = kUnknown, gamut_ = kUnknown, scale_ = 0;
   bool has_decoding_ = false, has_encoding_ = false;
 };
 

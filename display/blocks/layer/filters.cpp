@@ -5,7 +5,7 @@ namespace {
 // Creates a triangular filter. It covers the source elements that are combined to one element of the result. If the
 // picture is not reduced, it covers the two source elements next to the position.
 constexpr ScalerFilter make_filter(double scale, double width) {
-  ScalerFilter filter{.threshold = static_cast<u32>(scale * (1 << FilterBank::kFraction)), .weights = {}};
+  ScalerFilter filter{.threshold = static_cast<u32>(scale * (1 << FilterBank::kFractionBits)), .weights = {}};
   const double reach = scale < 1 ? width / scale : 1;
   for (u32 phase = 0; phase < ScalerFilter::kPhases; ++phase) {
     const double center = ScalerFilter::kTaps / 2 + phase / double{ScalerFilter::kPhases} - 0.5;
@@ -36,11 +36,11 @@ constexpr FilterBank scaler_filters = make_bank(1);
 constexpr FilterBank compressed_filters = make_bank(1.125);  // softer, to hide the edges of tiles
 
 u32 FilterBank::select_filter(u32 source, u32 destination) const {
-  if (source == destination) return kSame;
-  if (source < destination) return kLarger;
-  const u32 scale = static_cast<u32>(((u64{destination} << (kFraction + 1)) / source + 1) / 2);
-  u32 i = kSame + 1;
-  while (i < kSmallest && scale < filters[i].threshold) ++i;
+  if (source == destination) return kUnscaled;
+  if (source < destination) return kEnlarging;
+  const u32 scale = static_cast<u32>(((u64{destination} << (kFractionBits + 1)) / source + 1) / 2);
+  u32 i = kUnscaled + 1;
+  while (i < kStrongestReduction && scale < filters[i].threshold) ++i;
   return i;
 }
 

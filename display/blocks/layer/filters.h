@@ -16,8 +16,8 @@ struct ScalerFilter {
 };
 
 struct FilterBank {
-  static constexpr u32 kLarger = 0, kSame = 1, kSmallest = 8, kFilters = 9;
-  static constexpr u32 kFraction = 20;
+  static constexpr u32 kEnlarging = 0, kUnscaled = 1, kStrongestReduction = 8, kFilters = 9;
+  static constexpr u32 kFractionBits = 20;
 
   u32 select_filter(u32 source, u32 destination) const;
 

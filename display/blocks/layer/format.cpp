@@ -57,14 +57,14 @@ void select_ycc_format(LayerFormat& word, const Format& format) {
 }
 }  // namespace
 
-LayerFormat select_pixel_format(const Layer& layer, const PixelFormatDescriptor& format) {
+LayerFormat make_layer_format(const Layer& layer, const PixelFormatDescriptor& format) {
   const Surface& surface = *layer.surface;
   const u32 rotation = layer.rotation;
   LayerFormat word;
   word.tiling = surface.plane(0).tiling;
   word.is_turned = is_turned(rotation);
-  word.is_mirrored = rotation == kQuarter || rotation == kHalf || rotation == kMirrored;
-  word.is_upside_down = rotation == kQuarter || rotation == kHalf || rotation == kUpsideDown;
+  word.is_mirrored = rotation == kRotated90 || rotation == kRotated180 || rotation == kMirrored;
+  word.is_upside_down = rotation == kRotated90 || rotation == kRotated180 || rotation == kFlippedVertically;
   word.selectors = selectors_of(format);
   word.has_two_planes = surface.planes_in_use() > 1;
   word.is_compressed = surface.compression_kind(0) != SurfaceCompression::kNone;

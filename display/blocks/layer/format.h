@@ -6,11 +6,11 @@
 
 namespace GXV {
 
-// Clockwise rotation or reflection of a layer. kMirrored exchanges left and right, kUpsideDown exchanges top and
+// Clockwise rotation or reflection of a layer. kMirrored exchanges left and right, kFlippedVertically exchanges top and
 // bottom.
-enum Rotation : u32 { kUpright, kQuarter, kHalf, kThreeQuarters, kMirrored, kUpsideDown };
+enum Rotation : u32 { kUpright, kRotated90, kRotated180, kRotated270, kMirrored, kFlippedVertically };
 
-constexpr bool is_turned(u32 rotation) { return rotation == kQuarter || rotation == kThreeQuarters; }
+constexpr bool is_turned(u32 rotation) { return rotation == kRotated90 || rotation == kRotated270; }
 
 union LayerFormat {
   static constexpr u32 offset = 0x5001C;
@@ -29,6 +29,6 @@ union LayerFormat {
   Bit32<30> is_compressed;
 };
 
-LayerFormat select_pixel_format(const Layer& layer, const PixelFormatDescriptor& format);
+LayerFormat make_layer_format(const Layer& layer, const PixelFormatDescriptor& format);
 
 }  // namespace GXV

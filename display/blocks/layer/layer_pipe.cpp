@@ -33,7 +33,7 @@ bool expands_alpha(const HostSurface& surface, const Format& format) {
 }  // namespace
 
 bool UPBlock_GenPipe_v2::did_boot() {
-  for (u32 i = 0; i < kCaptured; ++i)
+  for (u32 i = 0; i < kCapturedCount; ++i)
     stream.read(kCapturedRegisters[i] + registers_.base, {&captured_[i], 1});
   return true;
 }
@@ -87,7 +87,7 @@ GXVStatus UPBlock_GenPipe_v2::program_appearance(const Layer& layer, const Forma
   program_position(layer, format);
   colours_.program(registers_, *layer.surface, format);
   if (std::exchange(needs_captured_, false))
-    for (u32 i = 0; i < kCaptured; ++i) registers_.write(kCapturedRegisters[i], {&captured_[i], 1});
+    for (u32 i = 0; i < kCapturedCount; ++i) registers_.write(kCapturedRegisters[i], {&captured_[i], 1});
   program_edges(layer);
   const LayerControl control{control_of(layer, format)};
   is_unscaled_ = control.is_unscaled;
@@ -112,14 +112,15 @@ u32 UPBlock_GenPipe_v2::control_of(const Layer& layer, const Format& format) con
   control.keeps_planes = scaling.keeps_planes;
   control.keeps_rows = scaling.keeps_rows && format.layout == Format::ycc422 &&
                        surface.planes_in_use() == 2 && !is_turned(layer.rotation);
-  control.is_expanded = format.colour_class == 2 || (can_be_brighter(format) && surface.has_panel_gamut());
+  control.is_expanded =
+      format.colour_class == 2 || (supports_extended_range(format) && surface.has_panel_gamut());
   return control.word;
 }
 
 GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& format) {
   const HostSurface& surface = *layer.surface;
   const u32 planes = std::min<u32>(surface.planes_in_use(), places_.size());
-  const LayerFormat word = select_pixel_format(layer, format);
+  const LayerFormat word = make_layer_format(layer, format);
   registers_.write(FetchMode{0});
   registers_.write(FetchMode{0}, 1);
   registers_.write_twice<FormatMirror>(word);
@@ -154,7 +155,7 @@ GXVStatus UPBlock_GenPipe_v2::program_plane(const HostSurface& surface, u32 inde
   const u8 tiling = surface.plane(index).tiling;
   registers_.write(BytesPerRow{places_[index].bytes_per_row}, index);
   if (surface.compression_kind(index) == SurfaceCompression::kLinear)
-    registers_.write(HeaderControl{header_control(*surface.compression_of(index))}, index);
+    registers_.write(HeaderControl{header_control(*surface.plane_compression(index))}, index);
   if (tiling != SurfacePlane::kTwiddled && tiling != SurfacePlane::kTiled) return GXV_OK;
   if (index) return GXV_ERROR;
   registers_.write(TwiddledSides{twiddled_sides(surface, index)});

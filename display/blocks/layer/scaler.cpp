@@ -15,7 +15,7 @@ using ExpandsAlpha = WordRegister<0x501B8>;
 constexpr u32 kAcrossTable = 0x53818, kDownTable = 0x53C98;
 
 constexpr u32 ratio(u32 from, u32 to) {
-  return to ? static_cast<u32>(((u64{from} << (FilterBank::kFraction + 1)) / to + 1) / 2) : 0;
+  return to ? static_cast<u32>(((u64{from} << (FilterBank::kFractionBits + 1)) / to + 1) / 2) : 0;
 }
 
 // The factor that converts alpha from the extended range of the colours (see `Work::expands_alpha`) to the usual range:
@@ -55,18 +55,19 @@ void LayerScaler::program(const LayerRegisters& registers, const Work& work) {
     registers.write(DownStart{0}, i);
     registers.write(DownStep{ratio(height, destination.height) & ~15u}, i);
   }
-  const Choice choice{.across = bank.select_filter(planes[0].width, destination.width),
-                      .down = bank.select_filter(planes[0].height, destination.height),
-                      .second_across = bank.select_filter(planes[1].width, destination.width),
-                      .second_down = bank.select_filter(planes[1].height, destination.height),
+  const Choice choice{.horizontal = bank.select_filter(planes[0].width, destination.width),
+                      .vertical = bank.select_filter(planes[0].height, destination.height),
+                      .second_horizontal = bank.select_filter(planes[1].width, destination.width),
+                      .second_vertical = bank.select_filter(planes[1].height, destination.height),
                       .is_compressed = is_compressed,
                       .expands_alpha = expands_alpha};
   const bool is_new = is_compressed != loaded_.is_compressed || expands_alpha != loaded_.expands_alpha;
-  if (is_new || choice.across != loaded_.across || choice.second_across != loaded_.second_across)
-    write_table(registers, kAcrossTable, bank.filters[choice.across], nullptr);
-  if (is_new || choice.down != loaded_.down || choice.second_down != loaded_.second_down)
-    write_table(registers, kDownTable, bank.filters[choice.down],
-                expands_alpha ? &bank.filters[choice.second_down] : nullptr);
+  if (is_new || choice.horizontal != loaded_.horizontal ||
+      choice.second_horizontal != loaded_.second_horizontal)
+    write_table(registers, kAcrossTable, bank.filters[choice.horizontal], nullptr);
+  if (is_new || choice.vertical != loaded_.vertical || choice.second_vertical != loaded_.second_vertical)
+    write_table(registers, kDownTable, bank.filters[choice.vertical],
+                expands_alpha ? &bank.filters[choice.second_vertical] : nullptr);
   loaded_ = choice;
 }
 

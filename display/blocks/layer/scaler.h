@@ -24,9 +24,10 @@ class LayerScaler {
   void program(const LayerRegisters& registers, const Work& work);
 
  private:
-  static constexpr u32 kNothing = 10;
+  static constexpr u32 kNoFilter = 10;
   struct Choice {
-    u32 across = kNothing, down = kNothing, second_across = kNothing, second_down = kNothing;
+    u32 horizontal = kNoFilter, vertical = kNoFilter, second_horizontal = kNoFilter,
+        second_vertical = kNoFilter;
     bool is_compressed = false, expands_alpha = false;
   };
 

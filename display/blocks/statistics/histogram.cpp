@@ -86,7 +86,8 @@ void UPBlock_CDFD_v1::get_histogram(PictureHistogram& histogram) const {
 
 // Called for every picture, so it reads as few registers as possible: it stops when all pixels have been counted,
 // because the remaining bins are empty.
-std::array<u64, 3> UPBlock_CDFD_v1::weigh(const std::array<u32, PictureHistogram::kBins>& light) const {
+std::array<u64, 3> UPBlock_CDFD_v1::weighted_sums(
+    const std::array<u32, PictureHistogram::kBins>& light) const {
   constexpr u64 kDistance = kBins[1] - kBins[0];
   static_assert(kBins[2] - kBins[1] == kDistance);
   constexpr u32 kAtOnce = 4;

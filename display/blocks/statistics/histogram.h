@@ -36,7 +36,7 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   // `light` contains the light of each signal value. Returns the total light of each colour in the picture. All numbers
   // have 31 fractional bits.
   static constexpr double kLightOne = 0x1p31;
-  std::array<u64, 3> weigh(const std::array<u32, PictureHistogram::kBins>& light) const;
+  std::array<u64, 3> weighted_sums(const std::array<u32, PictureHistogram::kBins>& light) const;
   std::array<u8, 3> get_stats() const;  // returns the brightness of each colour
 
  private:

@@ -61,9 +61,9 @@ TEST(PictureHistogram, ReadsNoBinsAboveTheBrightestPixel) {
   pipe.registers.set(kGreenBins + 4 * 21, 1);
   pipe.registers.set(kBlueBins + 4 * 20, 100);
   pipe.registers.set(kRedBins + 4 * kAbove, 1);  // not read, as all pixels are in the bins before it
-  EXPECT_EQ(block.weigh(light), (std::array<u64, 3>{0, 99 * 2000 + 21000, 100 * 20000}));
+  EXPECT_EQ(block.weighted_sums(light), (std::array<u64, 3>{0, 99 * 2000 + 21000, 100 * 20000}));
 
   pipe.registers.set(kRedBins, 99);  // one red pixel is missing, so reading continues up to bin `kAbove`
-  EXPECT_EQ(block.weigh(light)[0], 1000 * kAbove);
+  EXPECT_EQ(block.weighted_sums(light)[0], 1000 * kAbove);
 }
 }  // namespace

@@ -55,7 +55,7 @@ bool SPUCBackground::build() {
   set_background_state(kEdtParsed);
   if (!dataset_->parse(data)) return false;
   set_background_state(kKwtcComp);
-  dataset_->encode(data);
+  dataset_->encode_planes(data);
   set_background_state(kDoneKwtcComp);
   return true;
 }

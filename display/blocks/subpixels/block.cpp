@@ -40,14 +40,14 @@ void UPBlock_SPUC_v1::load() {
   background_.set_background_state(SPUCBackground::kIdle);
 }
 
-GXVStatus UPBlock_SPUC_v1::property_changed(RuntimeProperty id, bool is_new) {
+GXVStatus UPBlock_SPUC_v1::on_property_changed(RuntimeProperty id, bool is_new) {
   log_error("GXV SPUC: to_enable %d spuc_enable_req %d programmed.valid %d\n", is_requested_ != is_new,
             +is_requested_, current_ != nullptr);
   if (is_requested_ && !has_data_) {
     log_error("GXV SPUC: Cannot enable - no valid data!\n");
     return GXV_ERROR;
   }
-  return UPBlock::property_changed(id, is_new);
+  return UPBlock::on_property_changed(id, is_new);
 }
 
 // Receives the chunks of a new data set in order. The first chunk starts a new upload.

@@ -18,7 +18,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   bool did_boot() override;
   void load();  // loads the data stored for this panel; needs memory that the host provides
   void will_power_off() override { background_.wait_until_idle(); }
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
 
   // Writes the correction to the hardware with a frame (program.cpp).
   GXVStatus program_frame(const SwapRequest& request, bool is_passthrough) override;

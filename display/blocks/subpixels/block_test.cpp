@@ -48,7 +48,7 @@ struct Subpixels : testing::Test {
   }
   GXVStatus upload(std::span<const u8> bytes) {
     GXVStatus status = GXV_OK;
-    const auto chunks = host::chunks_of(bytes);
+    const auto chunks = host::split_into_chunks(bytes);
     for (u32 i = 0; i < chunks.size() && status == GXV_OK; ++i) status = send(chunks[i], i, bytes.size());
     block.will_power_off();  // waits until the worker has prepared the data
     for (int i = 0; i < 20; ++i) KSQ_thread_yield();
@@ -224,7 +224,7 @@ TEST_F(Subpixels, KeepsReplacedDataUntilTheHardwareHasReleasedThem) {
 
 TEST_F(Subpixels, DiscardsAnUploadIfChunksArriveOutOfOrder) {
   const std::vector<u8> bytes = data.pack();
-  const auto chunks = host::chunks_of(bytes);
+  const auto chunks = host::split_into_chunks(bytes);
   ASSERT_GT(chunks.size(), 2u);
   EXPECT_EQ(send(chunks[0], 0, bytes.size()), GXV_OK);
   EXPECT_EQ(send(chunks[2], 2, bytes.size()), GXV_ERROR);

@@ -44,14 +44,15 @@ GXVStatus check_size(const SpucHeader& header, std::size_t size) {
 // Checks whether the data fits the panel. The first format versions are made for a panel of a fixed size and contain no
 // data for larger panels.
 GXVStatus check_figures(const SpucHeader& header, u32 width, u32 height) {
-  constexpr u32 kStep = SpucHeader::kStep;
+  constexpr u32 kSampleDistance = SpucHeader::kSampleDistance;
   if (header.version >= 3) log_error("%s: MinLum %d, MaxLum %d\n", kCheck, header.lowest, header.highest);
   if (header.columns < width)
     log_error("%s: Format doesn't have enough columns. Got %d, need %d\n", kCheck, header.columns, width);
   else if (header.rows < height)
     log_error("%s: Format doesn't have enough rows. Got %d, need %d\n", kCheck, header.rows, height);
-  else if (header.step_across != kStep || header.step_down != kStep)
-    log_error("%s: Only subsampling of %d (x) x %d (y) supported \n", kCheck, kStep, kStep);
+  else if (header.step_across != kSampleDistance || header.step_down != kSampleDistance)
+    log_error("%s: Only subsampling of %d (x) x %d (y) supported \n", kCheck, kSampleDistance,
+              kSampleDistance);
   else
     return header.lowest > header.highest ? GXV_INVALID : GXV_OK;
   return GXV_ERROR;

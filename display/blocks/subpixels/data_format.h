@@ -8,7 +8,8 @@
 struct SpucHeader {
   static constexpr u32 kKey = 0x4355'5053;  // "SPUC"
   static constexpr u32 kIdOffset = 180, kIdSize = 25, kNumbersOffset = 212, kDigestSize = 16;
-  static constexpr u32 kStep = 2;  // horizontal and vertical distance of the samples in a plane, in subpixels
+  static constexpr u32 kSampleDistance =
+      2;  // horizontal and vertical distance of the samples in a plane, in subpixels
 
   static constexpr u32 size(u32 version) {
     if (version < 3) return 216;
@@ -26,7 +27,7 @@ struct SpucHeader {
 
   u32 version = 0, key = 0;
   std::array<u8, kIdSize> panel_id{};
-  u16 step_across = kStep, step_down = kStep;
+  u16 step_across = kSampleDistance, step_down = kSampleDistance;
   u16 columns = 368, rows = 448;  // size of the panel
   u16 lowest = 0, highest = 0;    // range of brightness in nits; since version 3
   u32 length = 0;                 // size of the compressed data

@@ -10,7 +10,7 @@ namespace {
 // is stored uncompressed.
 constexpr BicMapFormat kFormat{.sample_bits = 8, .raw_interval = 3};
 
-constexpr u32 samples(u32 size) { return size / SpucHeader::kStep + 1; }
+constexpr u32 samples(u32 size) { return size / SpucHeader::kSampleDistance + 1; }
 
 u16 big_endian(const u8* bytes) { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
 
@@ -67,7 +67,7 @@ bool SPUCDataset::parse(std::span<const u8> data) {
   return true;
 }
 
-void SPUCDataset::encode(std::span<const u8> data) {
+void SPUCDataset::encode_planes(std::span<const u8> data) {
   data = data.subspan(SpucData::planes_offset(version));
   for (Plane& plane : planes) {
     const auto sample = [&](u32 x, u32 y) { return sample_of(data[y * source_columns_ + x]); };

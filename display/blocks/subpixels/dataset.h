@@ -17,11 +17,11 @@ struct SPUCDataset {
   SPUCDataset(const SpucHeader& header, u32 width, u32 height);
   bool alloc_planes();  // returns false if memory is exhausted
 
-  u32 data_size() const;                  // size of the data that `parse` expects
-  bool parse(std::span<const u8> data);   // returns false if the data is not valid
-  void encode(std::span<const u8> data);  // converts the samples in `data` to `planes`
+  u32 data_size() const;                         // size of the data that `parse` expects
+  bool parse(std::span<const u8> data);          // returns false if the data is not valid
+  void encode_planes(std::span<const u8> data);  // converts the samples in `data` to `planes`
 
-  bool covers(u32 nits) const { return nits > lowest && nits <= highest; }
+  bool covers_brightness(u32 nits) const { return nits > lowest && nits <= highest; }
 
   const u32 version;
   u32 lowest, highest;      // range of brightness in nits (16.16)

@@ -113,9 +113,9 @@ void UPBlock_SPUC_v1::set_brightness(u32 nits) {
 
 // Returns the data set for the current brightness. If there is none, the previous data set stays in use.
 SPUCDataset* UPBlock_SPUC_v1::select_dataset() const {
-  if (current_ && current_->covers(brightness_)) return current_;
+  if (current_ && current_->covers_brightness(brightness_)) return current_;
   const auto found = std::ranges::find_if(
-      datasets_, [&](const Dataset& each) { return each->is_ready && each->covers(brightness_); });
+      datasets_, [&](const Dataset& each) { return each->is_ready && each->covers_brightness(brightness_); });
   return found == datasets_.end() ? current_ : found->get();
 }
 

@@ -93,8 +93,8 @@ GXVStatus HostAssistedBicProcessor::init_worker(const Command& command) {
 
 // Transfers the history to or from the host. Full and reduced resolution need different calls.
 template <typename Call, typename CoarseCall>
-GXVStatus HostAssistedBicProcessor::pass_history(const char* caller, const Command& command, const Call& call,
-                                                 const CoarseCall& coarse_call) {
+GXVStatus HostAssistedBicProcessor::transfer_history(const char* caller, const Command& command,
+                                                     const Call& call, const CoarseCall& coarse_call) {
   if (!command.scale.is_native() && command.scale != kCoarse) {
     log_error("GXV.UBP %s: Unsupported LTH scaling: %d x %d\n", caller, command.scale.x, command.scale.y);
     return GXV_INVALID;
@@ -106,11 +106,11 @@ GXVStatus HostAssistedBicProcessor::pass_history(const char* caller, const Comma
 }
 
 GXVStatus HostAssistedBicProcessor::do_init(const Command& command) {
-  return pass_history(__func__, command, driver_calls::burn_in_bring, driver_calls::burn_in_bring_coarse);
+  return transfer_history(__func__, command, driver_calls::burn_in_bring, driver_calls::burn_in_bring_coarse);
 }
 
 GXVStatus HostAssistedBicProcessor::do_export(const Command& command) {
-  return pass_history(__func__, command, driver_calls::burn_in_save, driver_calls::burn_in_save_coarse);
+  return transfer_history(__func__, command, driver_calls::burn_in_save, driver_calls::burn_in_save_coarse);
 }
 
 BicResult HostAssistedBicProcessor::export_worker(const Command& command) {

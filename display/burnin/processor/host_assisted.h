@@ -23,8 +23,8 @@ class HostAssistedBicProcessor final : public BICProcessor {
   void verify_tbim_tiles();
   void wait_host_ready();
   template <typename Call, typename CoarseCall>
-  GXVStatus pass_history(const char* caller, const Command& command, const Call& call,
-                         const CoarseCall& coarse_call);
+  GXVStatus transfer_history(const char* caller, const Command& command, const Call& call,
+                             const CoarseCall& coarse_call);
   GXVStatus do_init(const Command& command);
   GXVStatus do_export(const Command& command);
   template <typename Operation>

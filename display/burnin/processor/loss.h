@@ -6,7 +6,7 @@
 
 #include "display/burnin/parameters.h"
 
-constexpr u32 kHighestLoss = 4000;  // in units of 0.01 %
+constexpr u32 kMaxLoss = 4000;  // in units of 0.01 %
 
 enum class BicLossModel { own, common };  // parameters of the colour, or common parameters for all colours
 

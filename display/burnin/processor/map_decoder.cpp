@@ -36,12 +36,12 @@ bool read_codes(const BicMapFormat& format, BitReader& bits, BicRun& codes) {
   codes = {};
   bool counts_zeros = false;
   for (u32 known = 0; known < codes.size();) {
-    const u32 width = bits.read(format.header_bits()) + BicMapFormat::kNarrowest;
+    const u32 width = bits.read(format.header_bits()) + BicMapFormat::kMinTokenBits;
     for (u32 i = 0; i < 4 && known < codes.size(); ++i) {
       const u32 token = bits.read(width);
       if (bits.failed()) return false;
       if (counts_zeros) {
-        known += 4 * token + BicMapFormat::kFewestZeros;
+        known += 4 * token + BicMapFormat::kMinZeroRun;
         counts_zeros = false;
       } else if (token == BicMapFormat::kZeroRun) {
         counts_zeros = true;

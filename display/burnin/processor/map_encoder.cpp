@@ -22,14 +22,14 @@ u32 BitWriter::finish() {
 void BicMapEncoder::add(u32 value) {
   add_to_run(value);
   if (column_ < width_) return;
-  while (column_ % BicMapFormat::kRun) add_to_run(value);
+  while (column_ % BicMapFormat::kRunLength) add_to_run(value);
   column_ = 0;
 }
 
 void BicMapEncoder::add_to_run(u32 value) {
-  const u32 place = column_++ % BicMapFormat::kRun;
+  const u32 place = column_++ % BicMapFormat::kRunLength;
   values_[place] = static_cast<u16>(value);
-  if (place == BicMapFormat::kRun - 1) finish_run();
+  if (place == BicMapFormat::kRunLength - 1) finish_run();
 }
 
 void BicMapEncoder::finish_run() {
@@ -68,8 +68,8 @@ u32 BicMapEncoder::write_coded() {
     const std::span group = std::span(codes).subspan(first, std::min(kGroup, count - first));
     u32 all = 0;
     for (const u32 token : group) all |= token;
-    const u32 width = std::max<u32>(std::bit_width(all), BicMapFormat::kNarrowest);
-    writer_.write(width - BicMapFormat::kNarrowest, format_.header_bits());
+    const u32 width = std::max<u32>(std::bit_width(all), BicMapFormat::kMinTokenBits);
+    writer_.write(width - BicMapFormat::kMinTokenBits, format_.header_bits());
     for (const u32 token : group) writer_.write(token, width);
   }
   return writer_.finish();
@@ -85,7 +85,7 @@ u32 BicMapEncoder::compact(Codes& codes) const {
     const auto end = std::find_if(codes.begin() + read, codes.end(), [](u32 code) { return code; });
     const u32 zeros = static_cast<u32>(end - codes.begin()) - read;
     u32 third = codes[read], fourth = codes[read + 1];
-    if (zeros >= BicMapFormat::kFewestZeros) {
+    if (zeros >= BicMapFormat::kMinZeroRun) {
       const u32 units = (zeros - 2) / 4;
       third = BicMapFormat::kZeroRun;
       fourth = units - 1;

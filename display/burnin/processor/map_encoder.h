@@ -44,7 +44,7 @@ class BicMapEncoder {
   bool fits() const { return fits_; }
 
  private:
-  using Codes = std::array<u16, BicMapFormat::kRun>;
+  using Codes = std::array<u16, BicMapFormat::kRunLength>;
 
   void add_to_run(u32 value);
   void finish_run();
@@ -57,7 +57,7 @@ class BicMapEncoder {
   const std::span<u32> table_;
   const std::span<u8> data_;
   u32 column_ = 0;     // column in the current row
-  u32 run_ = 0;        // index of the current run of samples (BicMapFormat::kRun) in the map
+  u32 run_ = 0;        // index of the current run of samples (BicMapFormat::kRunLength) in the map
   u32 data_size_ = 0;  // size of the data written so far
   bool fits_ = true;
   BitWriter writer_;

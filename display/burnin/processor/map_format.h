@@ -9,7 +9,7 @@
 #include "common/fields.h"
 
 struct BicMapFormat {
-  static constexpr u32 kRun = 128;  // number of samples in a run
+  static constexpr u32 kRunLength = 128;  // number of samples in a run
 
   u32 sample_bits = 10;
   u32 raw_interval = 0;  // every n-th run must be stored uncompressed; 0: none must
@@ -19,14 +19,14 @@ struct BicMapFormat {
   // Returns the size of the header before each group of four differences, in bits.
   constexpr u32 header_bits() const { return sample_bits <= 8 ? 3 : 4; }
   // Returns the size of a run that is stored uncompressed, in bytes.
-  constexpr u32 raw_size() const { return kRun * sample_bits / 8; }
-  static constexpr u32 runs(u32 width) { return (width + kRun - 1) / kRun; }
+  constexpr u32 raw_size() const { return kRunLength * sample_bits / 8; }
+  static constexpr u32 runs(u32 width) { return (width + kRunLength - 1) / kRunLength; }
 
-  static constexpr u32 kNarrowest = 2;  // the smallest width of a group's tokens, in bits
+  static constexpr u32 kMinTokenBits = 2;  // the smallest width of a group's tokens, in bits
   // Token that announces a run of zeros, whose length the next token contains. No difference has this code, because it
   // would mean -0.
   static constexpr u32 kZeroRun = 1;
-  static constexpr u32 kFewestZeros = 6;
+  static constexpr u32 kMinZeroRun = 6;
 };
 
 // The table has an entry for each run.

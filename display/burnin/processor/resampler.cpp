@@ -15,8 +15,8 @@ bool add_row(const BicMapFormat& format, const BicResampling& request, u32 row, 
     BicRun run;
     if (!bic_map_decode_run(format, request.source.table[row * runs + i], request.source.data, run))
       return false;
-    const u32 first = i * BicMapFormat::kRun,
-              end = std::min(first + BicMapFormat::kRun, request.source_width);
+    const u32 first = i * BicMapFormat::kRunLength,
+              end = std::min(first + BicMapFormat::kRunLength, request.source_width);
     for (u32 column = first; column < end; ++column) sums[column / request.scale.x] += run[column - first];
   }
   return true;

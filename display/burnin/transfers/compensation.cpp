@@ -62,8 +62,9 @@ GXVStatus BicTransfers::begin_reading(Chunk& record) {
   sequence_.repeat(0);
   record.retry = 1;
   block_.set_state(UPBlock_BICS_v4::kBicResample);
-  const GXVStatus status = block_.processor_->request_resample(
-      in_gate<&BicTransfers::on_resampled>(*this), source_->maps(), new_->maps(), sequence_.scale, sizes);
+  const GXVStatus status =
+      block_.processor_->request_resample(gated_callback<&BicTransfers::on_resampled>(*this), source_->maps(),
+                                          new_->maps(), sequence_.scale, sizes);
   if (status != GXV_OK) block_.set_state(UPBlock_BICS_v4::kRunning);
   return status;
 }

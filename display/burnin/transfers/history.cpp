@@ -91,7 +91,7 @@ bool BicTransfers::collects_exposure() {
   BicExposure& exposure = block_.exposure_;
   if (collected_ == kNothing && !exposure.is_busy()) {
     collected_ = kPicture;
-    block_.account_exposure(true);
+    block_.record_exposure(true);
   }
   if (collected_ == kPicture && !exposure.is_busy()) {
     collected_ = kSums;
@@ -108,8 +108,8 @@ GXVStatus BicTransfers::begin_export(bool is_migration) {
   }
   history_.invalidate();
   block_.set_state(State::kHistoryExport);
-  const GXVStatus status = block_.processor_->export_saved_history(in_gate<&BicTransfers::on_exported>(*this),
-                                                                   history_, sequence_.scale, is_migration);
+  const GXVStatus status = block_.processor_->export_saved_history(
+      gated_callback<&BicTransfers::on_exported>(*this), history_, sequence_.scale, is_migration);
   if (status != GXV_OK) block_.set_state(State::kRunning);
   return status;
 }
@@ -174,7 +174,7 @@ GXVStatus BicTransfers::on_history_data_available() {
     restore_saved_data(saved ? std::span<const u32>(history_.as<u32>()).subspan(expected, saved)
                              : std::span<const u32>());
   bic_trace(BicTrace::kImport, block_.state_, sequence_.scale.x, sequence_.scale.y);
-  const auto completion = in_gate<&BicTransfers::on_imported>(*this);
+  const auto completion = gated_callback<&BicTransfers::on_imported>(*this);
   const State before = block_.state_;
   const bool had_history = std::exchange(block_.has_history_, true);
   block_.set_state(State::kHistoryImport);

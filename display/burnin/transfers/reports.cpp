@@ -89,12 +89,12 @@ GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32
 
 GXVStatus BicTransfers::get_bim(BimRecord& record) {
   return get_statistics(record, BicTransferKind::bim, State::kBimCompute, [this](BimRecord& output) {
-    return block_.processor_->request_bim(in_gate<&BicTransfers::on_statistics_ready>(*this), output);
+    return block_.processor_->request_bim(gated_callback<&BicTransfers::on_statistics_ready>(*this), output);
   });
 }
 GXVStatus BicTransfers::get_tbim(TbimRecord& record) {
   return get_statistics(record, BicTransferKind::tbim, State::kTbimCompute, [this](TbimRecord& output) {
-    return block_.processor_->request_tbim(in_gate<&BicTransfers::on_statistics_ready>(*this), output);
+    return block_.processor_->request_tbim(gated_callback<&BicTransfers::on_statistics_ready>(*this), output);
   });
 }
 

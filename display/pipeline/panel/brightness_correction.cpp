@@ -11,7 +11,7 @@ BrightnessCorrectionFactor::BrightnessCorrectionFactor(PipeServices& pipe, WPMat
 }
 
 // Limits the host's factors to 1.0, because they must not make the picture brighter.
-GXVStatus BrightnessCorrectionFactor::property_changed(RuntimeProperty, bool) {
+GXVStatus BrightnessCorrectionFactor::on_property_changed(RuntimeProperty, bool) {
   if (first_ > kOne) first_.reset(kOne);
   if (second_ > kOne) second_.reset(kOne);
   recompute();

@@ -15,7 +15,7 @@ class BrightnessCorrectionFactor : PropertyOwner {
  private:
   static constexpr u32 kOne = 0x1'0000;
 
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   void recompute();
 
   PropMgr& properties_;

@@ -26,7 +26,7 @@ void PanelCharge::record_charge(u32 charge) {
   highest_charge_ = std::max(highest_charge_, charge);
 }
 
-GXVStatus PanelCharge::property_changed(RuntimeProperty, bool) {
+GXVStatus PanelCharge::on_property_changed(RuntimeProperty, bool) {
   if (resets_accuracy_) {
     if (pipe_.is_changing_mode()) return GXV_BUSY;
     save_pmu_data(true);

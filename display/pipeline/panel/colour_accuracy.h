@@ -38,7 +38,7 @@ class PanelCharge final : PropertyOwner {
   void record_charge(u32 charge);
 
  private:
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   void save_pmu_data(bool reset);
 
   PipeServices& pipe_;

@@ -13,12 +13,12 @@ DimmingRamp::DimmingRamp(PipeServices& pipe, std::function<void()> changed)
 
 void DimmingRamp::did_boot() {
   is_wanted_.reset(!pipe_.is_lcd);
-  pipe_.properties.listen(RuntimeProperty::blendOutCSCMethod, *this);
+  pipe_.properties.add_listener(RuntimeProperty::blendOutCSCMethod, *this);
   pipe_.block_data.add<&DimmingRamp::get_record, &DimmingRamp::set_record>(37, *this);
   update_high_gray_od();
 }
 
-GXVStatus DimmingRamp::property_changed(RuntimeProperty, bool is_new) {
+GXVStatus DimmingRamp::on_property_changed(RuntimeProperty, bool is_new) {
   if (is_new) update_high_gray_od();
   return GXV_OK;
 }
@@ -48,9 +48,9 @@ void DimmingRamp::set_plain_light(float part) { plain_light_ = to_light_factor(p
 bool DimmingRamp::step() {
   float next = target_;
   if (is_active_ && floor_ > 0) {
-    if (is_falling() && target_ >= floor_)
+    if (is_dimming_down() && target_ >= floor_)
       next = std::max(floor_, gain_ - step_down_);
-    else if (!is_falling() && gain_ < target_)
+    else if (!is_dimming_down() && gain_ < target_)
       next = gain_ + step_up_;
   }
   next = std::min(next, target_);
@@ -60,7 +60,7 @@ bool DimmingRamp::step() {
   return has_moved;
 }
 
-float DimmingRamp::missing_light() const { return is_active_ ? target_ / gain_ : 1; }
+float DimmingRamp::missing_light_factor() const { return is_active_ ? target_ / gain_ : 1; }
 
 GXVStatus DimmingRamp::get_record(DimmingRampRecord& record) {
   const bool has_trend = trend_ >= 1;

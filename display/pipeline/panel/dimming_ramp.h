@@ -28,7 +28,8 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   bool is_active() const { return is_active_; }
   float target() const { return target_; }
   float gain() const { return gain_; }
-  float missing_light() const;  // returns the factor by which the panel must be brighter during the steps
+  float missing_light_factor()
+      const;  // returns the factor by which the panel must be brighter during the steps
   // Returns the factor by which the layers are dimmed; 1: not dimmed. While the dimming is on, this is the gain.
   const float& light() const { return light_; }
 
@@ -36,11 +37,11 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   GXVStatus set_record(const DimmingRampRecord& record);
 
  private:
-  GXVStatus property_changed(RuntimeProperty, bool is_new) override;
-  void property_set(RuntimeProperty) override { update_high_gray_od(); }
+  GXVStatus on_property_changed(RuntimeProperty, bool is_new) override;
+  void on_property_set(RuntimeProperty) override { update_high_gray_od(); }
   void update_high_gray_od();
   float current_light() const { return is_active_ ? gain_ : plain_light_; }
-  bool is_falling() const { return trend_limit_ && (trend_ < 0 || trend_ >= *trend_limit_); }
+  bool is_dimming_down() const { return trend_limit_ && (trend_ < 0 || trend_ >= *trend_limit_); }
 
   PipeServices& pipe_;
   const std::function<void()> changed_;

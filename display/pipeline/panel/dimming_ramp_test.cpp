@@ -29,7 +29,7 @@ TEST_F(DimmingRamp, RestoresFullLayerBrightnessInSteps) {
   EXPECT_TRUE(ramp.step());
   EXPECT_EQ(ramp.gain(), 0.75f);
   EXPECT_EQ(ramp.light(), 0.75f);
-  EXPECT_FLOAT_EQ(ramp.missing_light(), 4.0f / 3);
+  EXPECT_FLOAT_EQ(ramp.missing_light_factor(), 4.0f / 3);
   EXPECT_EQ(run(), std::vector{1.0f});
   ramp.set_target(0.6f);
   EXPECT_EQ(run(), std::vector{0.6f});  // a decrease takes a single step

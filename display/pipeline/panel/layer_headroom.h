@@ -29,7 +29,7 @@ class LayerHeadroom final : MatrixHandler::Listener {
   };
 
   LayerHeadroom(MatrixHandler& picture, const DisplayColorState& curves) : matrix_(picture), curves_(curves) {
-    picture.listen(*this);
+    picture.add_listener(*this);
   }
 
   void attach(Client& client) { clients_.push_back(&client); }
@@ -37,7 +37,7 @@ class LayerHeadroom final : MatrixHandler::Listener {
   const Figures& of(u32 layer) const { return figures_[layer]; }
 
  private:
-  void matrix_changed(u32) override;
+  void on_matrix_changed(u32) override;
   Figures measure(const Surface& surface, const Panel& panel) const;
 
   float signal_of(float light) const;

@@ -58,7 +58,7 @@ void PanelBrightness::rewrite_brightness() {
   update();
 }
 
-GXVStatus PanelBrightness::property_changed(RuntimeProperty id, bool is_new) {
+GXVStatus PanelBrightness::on_property_changed(RuntimeProperty id, bool is_new) {
   switch (id) {
     case RuntimeProperty::brightnessLevel:
       if (is_new || !scale_.level()) brightness_changed(level_);
@@ -154,7 +154,7 @@ void PanelBrightness::apply_edr_scale(float part) {
 }
 
 void PanelBrightness::program_frame() {
-  missing_light_ = dimming_.missing_light();
+  missing_light_ = dimming_.missing_light_factor();
   update();
 }
 

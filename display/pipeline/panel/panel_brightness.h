@@ -58,7 +58,7 @@ class PanelBrightness final : PropertyOwner {
   float gain() const { return dimming_.gain(); }
 
  private:
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   void brightness_changed(u32 nits);
   void show_nits(float nits);
   template <typename Value>
@@ -76,7 +76,7 @@ class PanelBrightness final : PropertyOwner {
   BrightnessCorrectionFactor correction_;
   BrightnessScale scale_;
   DimmingRamp dimming_;
-  // Result of DimmingRamp::missing_light() for the frame that was programmed last; applied when it is displayed.
+  // Result of DimmingRamp::missing_light_factor() for the frame that was programmed last; applied when it is displayed.
   float missing_light_ = 1;
   UPEventMonitor dimming_step_;
   PinnedCommand dimming_command_;  // commands that write the layers' registers for the last dimming step

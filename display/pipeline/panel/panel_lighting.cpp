@@ -11,7 +11,7 @@ void PanelLighting::protect_from_flash(bool is_lit) {
   if (!is_lit) step_ = kDark;
 }
 
-void PanelLighting::enter(Step step, u32 microseconds) {
+void PanelLighting::enter_step(Step step, u32 microseconds) {
   step_ = step;
   next_step_.arm(microseconds);
 }
@@ -25,7 +25,7 @@ void PanelLighting::turn_on(u64 earliest) {
 void PanelLighting::on_link_ready() {
   constexpr u32 kUntilDark = 109'000;  // microseconds until the panel no longer shows old content
   if (step_ <= kPowered)
-    enter(kLinkReady, kUntilDark);
+    enter_step(kLinkReady, kUntilDark);
   else if (step_ == kMayLight || step_ == kSteady)
     update_display_visible();
 }
@@ -57,7 +57,7 @@ void PanelLighting::update_display_visible() {
     }
     panel_.set_display_visible_gated(true);
   }
-  if (step_ == kMayLight) enter(kLit, kUntilSteady);
+  if (step_ == kMayLight) enter_step(kLit, kUntilSteady);
 }
 
 void PanelLighting::turn_off() {

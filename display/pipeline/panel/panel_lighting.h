@@ -45,7 +45,7 @@ class PanelLighting {
  private:
   enum Step : u32 { kDark, kPowered, kLinkReady, kMayLight, kLit, kSteady };
 
-  void enter(Step step, u32 microseconds);
+  void enter_step(Step step, u32 microseconds);
   void flash_protection_step();
   void update_display_visible();
 

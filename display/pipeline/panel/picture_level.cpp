@@ -57,7 +57,7 @@ void PictureLevel::add_window(u64 end) {
 
 void PictureLevel::measure_picture() {
   const u64 pixels = u64{pipe_.width} * pipe_.height;
-  const std::array<u64, 3> light = block_.weigh(light_);
+  const std::array<u64, 3> light = block_.weighted_sums(light_);
   double sum = 0;
   for (u32 i = 0; i < light.size(); ++i) sum += shares_[i] * static_cast<double>(light[i]);
   const double level = pixels ? sum / UPBlock_CDFD_v1::kLightOne / static_cast<double>(pixels) : 0;

@@ -61,7 +61,7 @@ bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
 
 // Called when a calibration has changed. Only triggers an event: the framebuffer may be waiting for this thread, so
 // waiting for the framebuffer's gate here would be a deadlock.
-void UPPipe::calibration_changed(std::string_view key) {
+void UPPipe::on_calibration_changed(std::string_view key) {
   const auto* const found =
       std::ranges::find_if(kCalibrations, [&](const Calibration& each) { return each.has(key); });
   if (found == std::end(kCalibrations)) return;

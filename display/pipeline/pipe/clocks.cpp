@@ -43,7 +43,7 @@ void PipeClocks::updateFrequencies(const Timing* timing) {
               kFunction, Printed{pixel_clock_}, Printed{video_clock_});
     video_clock_ = pixel_clock_ = 0;
   }
-  widest_downscaled_ = kWidestIfUnknown;
+  widest_downscaled_ = kDefaultMaxWidth;
   if (video_clock_) {
     // Dividing both clocks by their common factors of two leaves room for 16 fractional bits.
     const int halvings = std::min(std::countr_zero(video_clock_), std::countr_zero(pixel_clock_));

@@ -24,7 +24,7 @@ TEST(PipeClocks, LimitTheWidthOfVideosThatAreScaledDown) {
     pipe.clocks[1] = video;
     GXV::PipeClocks clocks(pipe);
     clocks.updateFrequencies();
-    EXPECT_EQ(clocks.widest_downscaled(), widest);
+    EXPECT_EQ(clocks.max_downscaled_width(), widest);
     EXPECT_EQ(pipe.properties.get(GXV::RuntimeProperty::clockRatio), ratio);
     EXPECT_EQ(pipe.published["MaxVideoSrcDownscalingWidth"], widest);
   }

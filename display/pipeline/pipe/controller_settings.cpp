@@ -88,7 +88,7 @@ void ControllerSettings::write_ctrl_cmd(u8 first, bool second, u16 third, u8 fou
 
 // In mode `off` the pipe has no power, so its registers are not accessible. The settings are written when the
 // controller starts.
-GXVStatus ControllerSettings::property_changed(RuntimeProperty id, bool) {
+GXVStatus ControllerSettings::on_property_changed(RuntimeProperty id, bool) {
   if (id == RuntimeProperty::aptDefaultGrayValue)
     apt_default_gray_value_changed();
   else if (mode_ == RunMode::off)

@@ -29,7 +29,7 @@ class ControllerSettings final : PropertyOwner {
   static constexpr u32 kEvents = 1 << kBurnInEvent | 1 << kPipeEvent;
 
  private:
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   void apt_events_changed();
   void apt_default_gray_changed();
   void apt_default_gray_value_changed();

@@ -11,7 +11,7 @@ class ControllerSwitches final : PropertyOwner {
   void did_boot();
 
  private:
-  GXVStatus property_changed(RuntimeProperty, bool) override { return GXV_UNSUPPORTED; }
+  GXVStatus on_property_changed(RuntimeProperty, bool) override { return GXV_UNSUPPORTED; }
 
   std::array<PropertyValue, 15> values_{};
 };

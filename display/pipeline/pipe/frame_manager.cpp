@@ -38,7 +38,7 @@ void UPTSQManager::did_boot() {
   switches_.did_boot();
 }
 
-GXVStatus UPTSQManager::property_changed(RuntimeProperty, bool) {
+GXVStatus UPTSQManager::on_property_changed(RuntimeProperty, bool) {
   if (mailboxes_) mailboxes_->prints = logs_;
   return GXV_OK;
 }
@@ -51,7 +51,7 @@ bool UPTSQManager::start_engine() {
   constexpr u32 kWords = 32'768;
   if (!engine_) engine_ = GXVPIODMAManager::create({.registers = pipe_.stream.window()});
   if (engine_ && !commands_)
-    commands_ = GXVVelkoRegStmAPIODMA::create(engine_, {.words = kWords, .keeps_whole = true});
+    commands_ = GXVVelkoRegStmAPIODMA::create(engine_, {.words = kWords, .keeps_commands_contiguous = true});
   if (!commands_) return false;
   engine_->gate.runAction([this] { commands_->reset_gated(); });
   queued_ = 0;

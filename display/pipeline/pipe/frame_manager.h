@@ -45,7 +45,7 @@ class UPTSQManager final : PropertyOwner {
  private:
   void init_mailboxes();
   void listen_to_controller(bool on);
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
 
   PipeServices& pipe_;
   Listener& listener_;

@@ -11,7 +11,8 @@ template <u32 at>
 union InterruptRegister {
   static constexpr u32 offset = at;
   u32 word = 0;
-  Bit32<0> mode_changed;  // handled by the thread that waits for the mode change, not by an interrupt handler
+  Bit32<0>
+      on_mode_changed;  // handled by the thread that waits for the mode change, not by an interrupt handler
   Bit32<3> underrun;
   Bit32<10> frame_done;
   Bit32<11> overflow;
@@ -58,7 +59,7 @@ void UPPipe::set_interrupts_enabled(bool on) {
 bool UPPipe::int_filter() {
   const u64 now = _ksq_timebase_now();
   auto status = stream.read<InterruptStatus>();
-  status.mode_changed = 0;
+  status.on_mode_changed = 0;
   if (status.frame_started && !run_modes_.is_normal()) frame_start_ = now;
   if (status.statistics) picture_level_.on_window_ended(now);
   if (status.word) stream.writeDirect(status);

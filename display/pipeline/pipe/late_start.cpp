@@ -50,7 +50,7 @@ bool UPPipe::start_burn_in() {
   return true;
 }
 
-GXVStatus UPPipe::property_changed(RuntimeProperty, bool is_new) {
+GXVStatus UPPipe::on_property_changed(RuntimeProperty, bool is_new) {
   if (is_new) require_full_program();
   return GXV_OK;
 }

@@ -20,7 +20,7 @@ bool UPPipe::read_limits() {
                                          {"MaxSrcRectTotal", kMaxSourcePixels},
                                          {"MaxSrcBufferWidth", 0x1'0000},
                                          {"MaxSrcBufferHeight", 0x1'0000},
-                                         {"MaxVideoSrcDownscalingWidth", clocks_.widest_downscaled()},
+                                         {"MaxVideoSrcDownscalingWidth", clocks_.max_downscaled_width()},
                                          {"VideoClock", clocks_.video_clock()},
                                          {"PixelClock", clocks_.pixel_clock()},
                                          {"GXVMaxCompressedSizeInBytes", kMaxCompressedSize}});

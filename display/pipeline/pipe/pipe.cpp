@@ -110,7 +110,7 @@ bool UPPipe::did_boot(std::string_view name) {
   burn_in_.attach(vsh_);
   panel_settings_.did_boot();
   // In always-on mode, the pipe needs an additional interrupt, so it is notified when this mode changes.
-  properties.listen(RuntimeProperty::enableAOT, *this);
+  properties.add_listener(RuntimeProperty::enableAOT, *this);
   for (u32 i = 0; i < interrupts_.size(); ++i)
     interrupts_[i].init<&UPPipe::int_handler, &UPPipe::int_filter>(*this, framebuffer_.workloop,
                                                                    display_pipe_lines[i]);

@@ -66,7 +66,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void require_full_program();                         // the next frame must write all registers again
   bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
-  void on_swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
+  void on_swap_shown(u32 swap_id) { burn_in_.release_parked_tables(swap_id); }
   u32 hardware_frame() const;  // returns the frame that the hardware is showing or has shown last
   ScreenSpace get_ideal_screen_space() const;  // returns the colour space in the format of the host's driver
   void frame_presented(u64 time);              // called when a frame is displayed; `time` is in ticks
@@ -117,7 +117,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   UPBlock_Config& configuration() { return config_; }
   UPBlock_Blend_v1& blender() { return blend_; }
   UPBlock_VFTG_v1& timing_block() { return timing_; }
-  void calibration_changed(std::string_view key);  // may be called from any thread
+  void on_calibration_changed(std::string_view key);  // may be called from any thread
   GXVStatus get_headroom(HeadroomRecord& record);
 
   void request_kpe() override;
@@ -133,7 +133,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void publish_brightness_scale(u32 scale) override;
   BrightnessLimits get_bright_extrema() override;
   std::optional<s32> read_temperature() override;
-  void run_mode_changed(bool is_normal) override;
+  void on_run_mode_changed(bool is_normal) override;
   void set_controller_panel_access(bool on) override;
   bool is_changing_mode() const override;
 
@@ -142,7 +142,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
   bool counts_always_on(const SwapRequest& request);
-  GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
+  GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   bool is_panel_ready() const override;
   bool has_panel_history() const override { return burn_in_.can_access_hw(); }
   void set_measurable(bool on) override;
@@ -150,7 +150,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool setup_tunables_base_target(std::string_view name);
   void choose_burn_in();
   bool start_burn_in();
-  void property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
+  void on_property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
   // Calls a function of all blocks. Stops at the first block that fails, and returns false.
   bool for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)());

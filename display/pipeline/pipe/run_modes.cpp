@@ -33,7 +33,7 @@ void RunModes::select_mode() {
   const bool is_usual = allows_normal_ && !pipe_.is_headless && !pipe_.system_type;
   const bool is_wanted = gxv_boot_arg("gxv_force_normal_mode", is_usual) && !is_unavailable_;
   target_ = is_wanted ? RunMode::normal : RunMode::automatic;
-  if (framebuffer_.is_refreshed()) static_cast<void>(set_run_mode_safe(target_));
+  if (framebuffer_.is_refreshing_panel()) static_cast<void>(set_run_mode_safe(target_));
   normal_mode_.set_by_owner(pipe_.properties, target_ == RunMode::normal);
 }
 
@@ -46,7 +46,8 @@ GXVStatus RunModes::apt_normal_mode_changed() {
     return GXV_BUSY;
   }
   const RunMode before = std::exchange(target_, wanted);
-  if (!framebuffer_.is_refreshed()) return GXV_OK;  // the mode is applied when the panel's timings start
+  if (!framebuffer_.is_refreshing_panel())
+    return GXV_OK;  // the mode is applied when the panel's timings start
   log_error("GXV %s: requesting transtition to %s mode\n", __func__, normal_mode_ ? "normal" : "auto");
   const GXVStatus status = set_run_mode_safe(wanted);
   if (status == GXV_OK) return status;
@@ -205,14 +206,14 @@ GXVStatus RunModes::request_normal_mode() {
   if (status == GXV_OK) status = frames_.wait_for_mode_change(true);
   if (status == GXV_OK) {
     log_error("GXV: switch to normal mode succeeded\n");
-    pipe_.run_mode_changed(true);
+    pipe_.on_run_mode_changed(true);
     return status;
   }
   log_error("%s: switch to normal mode failed with 0x%x\n", __func__, status);
   frames_.power_down_M3();
   frames_.release_engine();
   pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
-  pipe_.run_mode_changed(false);
+  pipe_.on_run_mode_changed(false);
   is_unavailable_ = true;
   return status;
 }
@@ -225,7 +226,7 @@ void RunModes::leave_normal() {
   log_error("%s: disabling M3\n", "set_run_mode");
   frames_.power_down_M3();
   frames_.release_engine();
-  pipe_.run_mode_changed(false);
+  pipe_.on_run_mode_changed(false);
 }
 
 void RunModes::stop_ctrl_cpu() {

@@ -65,7 +65,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   void request_reset();
   void reset_display();
 
-  GXVStatus property_changed(RuntimeProperty, bool) override { return apt_normal_mode_changed(); }
+  GXVStatus on_property_changed(RuntimeProperty, bool) override { return apt_normal_mode_changed(); }
   void activeq_callback_gated(u32 frame, u64 time) override;
   void m3_info_callback_gated(const FrameInfo& info) override;
   void m3_event_callback_gated(const ControllerEvent& event) override;

@@ -73,7 +73,7 @@ bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcu
           kMaxSourceHeight);
       return false;
     }
-    region = common_part(region, layer.source);
+    region = intersection(region, layer.source);
   }
   return true;
 }
@@ -153,8 +153,9 @@ bool UPPipe::verify_surfaces(SwapRequest& request) {
   const auto all_shown = [&](auto check) {
     return std::ranges::all_of(shown, [&](Layer* layer) { return check(*layer); });
   };
-  if (!verify_passthrough(shown, forbidden_shortcuts_) ||
-      !all_shown([&](const Layer& layer) { return verify_downscaling(layer, clocks_.widest_downscaled()); }))
+  if (!verify_passthrough(shown, forbidden_shortcuts_) || !all_shown([&](const Layer& layer) {
+        return verify_downscaling(layer, clocks_.max_downscaled_width());
+      }))
     return false;
   if (count > kPlanes) {
     log_error("GXV %s: cannot blend more than %d layers\n", "verify_active_surface_count", kPlanes);
@@ -165,7 +166,7 @@ bool UPPipe::verify_surfaces(SwapRequest& request) {
       }))
     return false;
   if (count > 1 && properties.get(RuntimeProperty::enableAOT) &&
-      !all_shown([](const Layer& layer) { return !is_wide(*layer.surface); })) {
+      !all_shown([](const Layer& layer) { return !has_wide_pixels(*layer.surface); })) {
     log_error("GXV %s: blending with buffers > 32bpp in AOT mode not allowed.", "verify_surfaces");
     return false;
   }

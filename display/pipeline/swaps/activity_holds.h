@@ -8,7 +8,7 @@ namespace GXV {
 
 class ActivityHolds {
  public:
-  enum Reason : u32 { kBrightness, kNearFrames };
+  enum Reason : u32 { kBrightness, kUpcomingFrames };
 
   void take_activity_hold(Reason reason) {
     if (holds_[reason]) return;

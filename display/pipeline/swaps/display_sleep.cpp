@@ -18,27 +18,27 @@ void DisplaySleep::on_swap_completed() {
 void DisplaySleep::update_state() {
   if (!display_.is_host_asleep()) return;
   if (!is_requested_) {
-    hold_core(true);
+    keep_core_awake(true);
     wake_up();
   } else if (!display_.is_swap_pending() && !display_.has_new_settings()) {
     is_asleep_ = true;
     display_.set_enabled(false);
-    hold_core(false);
+    keep_core_awake(false);
   }
 }
 
 void DisplaySleep::on_host_awake() {
   is_requested_ = false;
   wake_up();
-  hold_core(false);  // while the host is awake, the host itself keeps the core awake
+  keep_core_awake(false);  // while the host is awake, the host itself keeps the core awake
 }
 
 void DisplaySleep::wake_up() {
   if (std::exchange(is_asleep_, false)) display_.set_enabled(true);
 }
 
-void DisplaySleep::hold_core(bool on) {
-  if (std::exchange(holds_core_, on) != on) display_.hold_core(on);
+void DisplaySleep::keep_core_awake(bool on) {
+  if (std::exchange(holds_core_, on) != on) display_.keep_core_awake(on);
 }
 
 }  // namespace GXV

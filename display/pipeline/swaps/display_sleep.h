@@ -12,7 +12,7 @@ class DisplaySleep {
     virtual bool is_swap_pending() const = 0;
     virtual bool has_new_settings() const = 0;  // whether there are settings that need another frame
     virtual void set_enabled(bool on) = 0;
-    virtual void hold_core(bool on) = 0;  // keeps the core awake
+    virtual void keep_core_awake(bool on) = 0;  // keeps the core awake
 
    protected:
     ~Display() = default;
@@ -34,7 +34,7 @@ class DisplaySleep {
   void request_sleep(bool on);
   void update_state();
   void wake_up();
-  void hold_core(bool on);
+  void keep_core_awake(bool on);
 
   Display& display_;
   UPInterruptEventSource changed_;

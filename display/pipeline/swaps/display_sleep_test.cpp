@@ -16,7 +16,7 @@ struct DisplaySleep : testing::Test, GXV::DisplaySleep::Display {
   bool is_swap_pending() const override { return has_frame; }
   bool has_new_settings() const override { return has_settings; }
   void set_enabled(bool on) override { is_on = on; }
-  void hold_core(bool on) override { is_held = on; }
+  void keep_core_awake(bool on) override { is_held = on; }
 
   void run(void (GXV::DisplaySleep::*operation)()) {
     workloop.runAction([&] { (sleep.*operation)(); });

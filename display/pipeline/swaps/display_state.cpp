@@ -36,13 +36,13 @@ void UnifiedPipeline::set_asleep(bool on) {
   video_->set_always_on(on);
 }
 
-void UnifiedPipeline::hide() {
+void UnifiedPipeline::blank_panel() {
   pipe_.stop_frame_output();
   if (!power_.is_asleep()) lighting_.turn_off();
   video_->enter_low_power();
 }
 
-void UnifiedPipeline::show() {
+void UnifiedPipeline::unblank_panel() {
   lighting_.turn_on(video_->power_on());
   pipe_.resume_frame_output();
 }
@@ -92,7 +92,7 @@ void UnifiedPipeline::stop_timings() {
   is_pipe_on_ = false;
 }
 
-void UnifiedPipeline::did_stop_timings() {
+void UnifiedPipeline::on_timings_stopped() {
   share_state();
   flush_queued_swaps_gated();
   video_->did_power_off(external_.is_changing_mode());

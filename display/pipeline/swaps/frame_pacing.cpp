@@ -46,7 +46,7 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
     const u64 time = request.swap.presentation_time;
     if (time > estimate + 3 * period) {
       first_after_pause_ = request.swap.swap_id;
-      if (!is_first && keeps_timer) holds_.take_activity_hold(ActivityHolds::kNearFrames);
+      if (!is_first && keeps_timer) holds_.take_activity_hold(ActivityHolds::kUpcomingFrames);
       display_.set_wake_up_time(is_first || keeps_timer ? time : first);
       return;
     }
@@ -63,13 +63,13 @@ void FramePacing::on_host_asleep() {
 }
 
 void FramePacing::on_frame_begins() {
-  if (!display_.aot_enabled()) holds_.release_activity_hold(ActivityHolds::kNearFrames);
+  if (!display_.aot_enabled()) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
 }
 
 void FramePacing::on_frame_shown(u32 swap_id) {
   const bool is_last = swap_id == last_before_pause_;
   if (is_last && display_.is_host_asleep() && !wake_up_.is_armed()) display_.sleep_until_next_frame();
-  if (is_last) holds_.release_activity_hold(ActivityHolds::kNearFrames);
+  if (is_last) holds_.release_activity_hold(ActivityHolds::kUpcomingFrames);
   holds_.release_activity_hold(ActivityHolds::kBrightness);
   if (is_at_pause_boundary(swap_id)) schedule_presentation_wakeup(true);
 }
@@ -78,7 +78,7 @@ void FramePacing::on_frame_shown(u32 swap_id) {
 // follow all queued frames. Wake-up frames, and all frames outside always-on mode, are due immediately.
 u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
   u64 time = _ksq_timebase_now();
-  if (!display_.aot_enabled() || !SwapQueue::is_frame(intent) || intent == kBrightnessWakeUp ||
+  if (!display_.aot_enabled() || !SwapQueue::shows_frame(intent) || intent == kBrightnessWakeUp ||
       intent == kPresentationWakeUp)
     return time;
   const auto follow = [&](const SwapRequest& request) {

@@ -24,7 +24,7 @@ void UnifiedPipeline::swap_begin_gated() {
   if (!pipe_.run_modes().change_gated()) return;
   refresh_digital_out_mode();
   if (pipe_.is_headless) {
-    retire_next();
+    retire_next_swap();
     return;
   }
   if (!can_begin()) return;
@@ -39,20 +39,20 @@ void UnifiedPipeline::swap_begin_gated() {
   if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
   if (presenter_.pending()) return;  // the host has begun another swap while it was notified of dropped ones
   if (!swap_queue_.is_empty() && next_is_ready())
-    begin_next();
+    begin_next_swap();
   else
     pacing_.on_no_frame_ready();
 }
 
 // Without a display, the host's swaps are completed without being shown.
-void UnifiedPipeline::retire_next() {
+void UnifiedPipeline::retire_next_swap() {
   SwapRequest* const next = swap_queue_.first();
   if (!next || presenter_.pending()) return;
   complete_queued_swap(*next, true);
   signal_swap_begin();
 }
 
-void UnifiedPipeline::begin_next() {
+void UnifiedPipeline::begin_next_swap() {
   constexpr u32 kDefault = 1, kFast = 2;
   pacing_.on_frame_begins();
   SwapRequest& next = *swap_queue_.first();
@@ -197,5 +197,5 @@ SwapRequest* UnifiedPipeline::next_to_flush() const {
 
 // Returns the current swap to the queue if it has not reached the pipe yet.
 void UnifiedPipeline::requeue_pending_swap() {
-  if (const Ref<SwapRequest> request = presenter_.take_unprogrammed_swap()) swap_queue_.prepend(request);
+  if (const Ref<SwapRequest> request = presenter_.remove_unprogrammed_swap()) swap_queue_.prepend(request);
 }

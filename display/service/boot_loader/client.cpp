@@ -55,7 +55,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
         __atomic_sub_fetch(&waiting->client.waiting_, 1, __ATOMIC_RELAXED);
       };
       auto waiting = std::make_unique<Waiting>(Waiting{*this, std::move(work)});
-      if (KSQ_thread_create("disp0-wait", run, waiting.get(), nullptr, kKitStack, kKitPriority)) {
+      if (KSQ_thread_create("disp0-wait", run, waiting.get(), nullptr, kKitStackSize, kKitPriority)) {
         static_cast<void>(waiting.release());
         return true;
       }

@@ -19,7 +19,7 @@ void count_display() {
   const host::Surface surfaces[] = {driver.allocate(396, 484), driver.allocate(396, 484)};
   const auto show = [&](u32 frames) {
     for (u32 i = 0; i < frames; ++i) driver.wait(driver.show({{surfaces[i % 2]}}));
-    machine.session.run_for(2 * soc::DisplayPipe::kFrame);
+    machine.session.run_for(2 * soc::DisplayPipe::kFramePeriod);
   };
   show(3);
   Costs costs("dispfw");

@@ -9,8 +9,8 @@ namespace cea {
 using Data = std::span<const u8>;  // data of a block, without its first byte
 
 // `data` must have at least three bytes.
-inline u32 vendor_of(Data data) { return data[2] << 16 | data[1] << 8 | data[0]; }
-constexpr u32 kHdmi = 0x00'0C03, kHdmiForum = 0xC4'5DD8, kDolby = 0x00'D046;
+inline u32 vendor_id(Data data) { return data[2] << 16 | data[1] << 8 | data[0]; }
+constexpr u32 kHdmiVendorId = 0x00'0C03, kHdmiForumVendorId = 0xC4'5DD8, kDolbyVendorId = 0x00'D046;
 
 void read_audio(PYXAVSink& sink, Data data);
 void read_vendor_block(PYXAVSink& sink, Data data);
@@ -18,14 +18,14 @@ void read_speakers(PYXAVSink& sink, Data data);
 void read_dolby_vision(PYXAVSink& sink, Data data);  // `data` begins after the vendor identifier
 
 // Which timings of earlier blocks also support 4:2:0 colours
-struct HalvedColours {
+struct Ycbcr420Timings {
   bool is_known = false;
   Data map;  // one bit for each timing: whether it also supports 4:2:0; empty: all timings do
 };
-void read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved);
+void read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& halved);
 
 // Adds timings by their codes, the most preferred one first. If `only_halved` is true, they support no other encoding
 // than 4:2:0.
-void processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const HalvedColours& halved = {});
+void processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const Ycbcr420Timings& halved = {});
 void processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data);  // `data` begins with the version
 }  // namespace cea

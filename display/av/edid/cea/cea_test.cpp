@@ -108,7 +108,7 @@ TEST_F(EdidExtension, ReadsAllVersionsOfTheDolbyVisionBlock) {
     sink.resetSinkData();
     std::vector<u8> block = {0x01, kVendor[0], kVendor[1], kVendor[2]};
     block.insert(block.end(), each.data.begin(), each.data.end());
-    cea::HalvedColours halved;
+    cea::Ycbcr420Timings halved;
     cea::read_extended_block(sink, block, halved);
     EXPECT_EQ(sink.data.dolby.encodings, each.encodings) << int{each.data[0]};
     EXPECT_NEAR(sink.data.dolby.max_luminance >> 16, each.max_nits, each.max_nits / 500 + 1);

@@ -24,7 +24,7 @@ void read_vendor_video(PYXAVSink& sink, Data data) {
       sink, kAvElements, "processEDIDCEA3",
       "Processing CEA v3 Vendor-Specific Video Data Block (VSVDB). IEEE OUI=%02X-%02X-%02X, length=%d",
       vendor[2], vendor[1], vendor[0], static_cast<int>(data.size()));
-  if (cea::vendor_of(vendor) != cea::kDolby)
+  if (cea::vendor_id(vendor) != cea::kDolbyVendorId)
     return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSVDB with unknown OUI %02X-%02X-%02X",
                        vendor[2], vendor[1], vendor[0]);
   cea::read_dolby_vision(sink, vendor.subspan(3));
@@ -109,7 +109,7 @@ void read_vendor_audio(PYXAVSink& sink, Data data) {
       sink, kAvElements, "processEDIDCEA3",
       "Processing CEA v3 Vendor-Specific Audio Data Block (VSADB). IEEE OUI=%02X-%02X-%02X, length=%d",
       vendor[2], vendor[1], vendor[0], static_cast<int>(data.size()));
-  if (cea::vendor_of(vendor) != cea::kDolby)
+  if (cea::vendor_id(vendor) != cea::kDolbyVendorId)
     return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSADB with unknown OUI %02X-%02X-%02X",
                        vendor[2], vendor[1], vendor[0]);
   const Data its = vendor.subspan(3);
@@ -132,7 +132,7 @@ void read_vendor_audio(PYXAVSink& sink, Data data) {
 }
 }  // namespace
 
-void cea::read_extended_block(PYXAVSink& sink, Data data, HalvedColours& halved) {
+void cea::read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& halved) {
   enum Tag : u8 {
     kVideoCapability = 0,
     kVendorVideo = 1,

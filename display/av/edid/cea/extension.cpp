@@ -29,7 +29,7 @@ class Blocks {
 
  private:
   void read(u32 tag, Data data) {
-    if (sink_.log.details(kAvElements))
+    if (sink_.log.logs_details(kAvElements))
       __PYXAVLogMessage(sink_.port.object(), "processEDIDCEA3", data.data(), data.size(),
                         "Processing CEA v3 Data Block type %d, data[%u]", tag, static_cast<u32>(data.size()));
     switch (tag) {
@@ -54,7 +54,7 @@ class Blocks {
 
   PYXAVSink& sink_;
   std::array<Data, 4> timings_;
-  cea::HalvedColours halved_;
+  cea::Ycbcr420Timings halved_;
 };
 
 // Corrects the data of displays that are known to report wrong abilities.

@@ -25,7 +25,7 @@ void limit_clock(PYXAVSink& sink, u8 value) {
 
 void read_colours(SinkData& data, u8 flags) {
   constexpr u8 k444 = 0x08, k10Bits = 0x10, k12Bits = 0x20, k16Bits = 0x40;
-  ColourAbilities& cea = data.cea;
+  ColourCapabilities& cea = data.cea;
   cea.encodings |= bits_of({kEncodingRgb}) | (flags & k444 ? bits_of({kEncoding444}) : 0);
   cea.depths |= bits_of({kDepth8}) | (flags & k10Bits ? bits_of({kDepth10}) : 0) |
                 (flags & k12Bits ? bits_of({kDepth12}) : 0) | (flags & k16Bits ? bits_of({kDepth16}) : 0);
@@ -119,9 +119,9 @@ void cea::read_vendor_block(PYXAVSink& sink, Data data) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
               "Processing CEA v3 Vendor-Specific Data Block (VSDB). IEEE OUI=%02X-%02X-%02X, length=%d",
               data[2], data[1], data[0], static_cast<int>(data.size()));
-  switch (vendor_of(data)) {
-    case kHdmi: return read_hdmi(sink, data);
-    case kHdmiForum: return processEDIDCEA3HFVSDB(sink, data.subspan(3));
+  switch (vendor_id(data)) {
+    case kHdmiVendorId: return read_hdmi(sink, data);
+    case kHdmiForumVendorId: return processEDIDCEA3HFVSDB(sink, data.subspan(3));
     default:
       SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSDB with unknown OUI %02X-%02X-%02X",
                   data[2], data[1], data[0]);

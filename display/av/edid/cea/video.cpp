@@ -11,7 +11,7 @@ struct VideoCode {  // bit 7 marks native timings, but only for codes up to 64
 };
 }  // namespace
 
-void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const HalvedColours& halved) {
+void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const Ycbcr420Timings& halved) {
   constexpr u32 kMostPreferred = 2000;
   const SinkData& data = sink.data;
   const char* halved_mark = "";
