@@ -23,7 +23,7 @@ u32 pages_in_use(u32 pages, u32 next_taken, const BufferReturned& returned) {
 }
 }  // namespace
 
-void hold_slot(u32 slot) {
+void hold_buffer_slot(u32 slot) {
   write(kpqGpu, HoldBuffer{request(slot, true)});
   force_handshake([] { return read<BufferHeld>(kpqGpu).word & 1; }, kHoldTimeout);
 }
@@ -74,7 +74,7 @@ void kpqBufferStateSync(GpuParameterBuffer& buffer) {
 
 void save_slot_state(GpuParameterBuffer& buffer) {
   const u32 slot = slot_of(buffer);
-  hold_slot(slot);
+  hold_buffer_slot(slot);
   release_slot_hold(slot);
   kpqBufferStateSync(buffer);
   release_slot_hold(slot);

@@ -9,7 +9,7 @@ inline u32 slot_of(const GpuParameterBuffer& buffer) {
 }
 
 // While a slot is held, the GPU neither takes pages from its buffer nor returns any.
-void hold_slot(u32 slot);
+void hold_buffer_slot(u32 slot);
 void release_slot_hold(u32 slot);
 void load_slot(u32 slot);  // makes the GPU read the slot's new state; the slot must be held
 

@@ -79,7 +79,7 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
   const bool has_slot = assign_slot(buffer);
   const u32 slot = slot_of(buffer);
   if (has_slot) {
-    hold_slot(slot);
+    hold_buffer_slot(slot);
     kpqBufferStateSync(buffer);
   }
   // The GPU uses the page list as a ring. The entries from `next_taken` to `next_returned` contain the free pages, the

@@ -33,7 +33,7 @@ void run_scheduling_pass() {
     const LockGuard lock(kpqWorkStateLock);
     if (!kpqSettings.arbitration) kpqArbiterSample(false);
     serve_compute_request();
-    if (kpqCheckTick % kAging == 0) age_time_slices();
+    if (kpqCheckTick % kAging == 0) expire_time_slices();
   }
   if (kpqCheckTick % kAging) enforce_time_slices();
   kpqRecoveryRecheck();
@@ -84,7 +84,7 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   if (is_due(kpqSettings.forced_stop_period)) force_periodic_stops();
   if (is_due(periods.maintenance_period)) maintain();
   if (is_due(kpqSettings.clock_gate_period)) toggle_clock_gate();
-  vary_arbitration(kpqCheckTick);
+  vary_test_shares(kpqCheckTick);
   if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeAtRandom);
   count_idle_passes();
   report(GpuEvent::kCheckEnds);

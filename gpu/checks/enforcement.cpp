@@ -18,7 +18,7 @@ void enforce(DataMaster& master) {
     const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
     if (!account_running(d, instance, *channel.context)) return;
     const ContextSwitch answer = KPQASchedulerContextSwitchRequired(d, channel.level);
-    if (answer == kNothingWaits) return;
+    if (answer == kNothingWaiting) return;
     const GpuTimeSlice* const slice = host_record(channel.context->time_slice);
     if (slice)
       report(GpuEvent::kBudgetExceeded, instance | channel.level << 8 | d << 16, slice->used, slice->budget);
@@ -57,9 +57,9 @@ ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
   u64 in_flight = levels_in_flight(data_master);
   if (data_master == kPixel) in_flight &= ~level_mask(0);
   const u32 running = in_flight ? highest_level(in_flight) : 0;
-  if (running < level) return kMoreUrgentRuns;
+  if (running < level) return kMoreUrgentRunning;
   const ChannelMask ready = (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume) - demoted_channels();
-  return (ready & kpqChannelSets.of(level, data_master)).is_empty() ? kNothingWaits : kOthersWait;
+  return (ready & kpqChannelSets.of(level, data_master)).is_empty() ? kNothingWaiting : kOthersWaiting;
 }
 
 void enforce_time_slices() {
@@ -74,7 +74,8 @@ void limit_compute_time() {
   const auto [entry, is_same] = current_compute_work(last);
   const bool is_stop_requested =
       instance.stop_reason && instance.state == GpuComputeInstance::kRuns && !instance.stop_requested;
-  if (!entry || !is_same || !is_stop_requested || kpqChannels[entry->channel].level != kGpuLevels - 1) {
+  if (!entry || !is_same || !is_stop_requested ||
+      kpqChannels[entry->channel].level != kGpuPriorityLevels - 1) {
     instance.slice_passes = 0;
     return;
   }

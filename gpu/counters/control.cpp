@@ -156,7 +156,7 @@ void stop_counters(const GpuDeviceControlCommand&) {
     // Otherwise work that begins meanwhile would start the counters again.
     kpqCounterSession.is_begun = false;
   }
-  for_each_sampler(kpqHALPerfCtrSourceSamplerStop);
+  for_each_counter_buffer(kpqHALPerfCtrSourceSamplerStop);
   const LockGuard lock(kpqWorkStateLock);
   end_session();
 }

@@ -35,6 +35,6 @@ void postpone_collection() {
 void drop_counters() {
   const LockGuard lock(kpqWorkStateLock);
   report(GpuEvent::kCountersHeld, kpqStateArea->sampling);
-  for_each_sampler(kpqHALPerfCtrSourceSamplerRecovery);
+  for_each_counter_buffer(kpqHALPerfCtrSourceSamplerRecovery);
   end_session();
 }

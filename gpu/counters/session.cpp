@@ -44,7 +44,7 @@ void kpqPerfCtrSessionStart() {
 void kpqPerfCtrSessionPowerOff() {
   if (!kpqStateArea->sampling) return;
   report(GpuEvent::kCountersOff);
-  for_each_sampler(kpqHALPerfCtrSourceSamplerPowerOff);
+  for_each_counter_buffer(kpqHALPerfCtrSourceSamplerPowerOff);
   kpqCounterSession = {};
 }
 

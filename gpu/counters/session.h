@@ -27,7 +27,7 @@ void for_each_source(Visit visit) {
 
 // Calls visit(source, buffer) for all buffers of the session's sources.
 template <typename Visit>
-void for_each_sampler(Visit visit) {
+void for_each_counter_buffer(Visit visit) {
   for_each_source([=](u32 number, const GpuCounterSource& source) {
     for_each_buffer(source, [=](u32 buffer) { visit(number, buffer); });
   });

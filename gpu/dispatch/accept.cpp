@@ -32,7 +32,7 @@ bool kpqChannelAccept(u32 number) {
     entry.state = Entry::kAccepted;
     kpqIdleAccounting(1, channel.level);
     end_idle(channel.data_master);
-    arbitrate_begin(channel);
+    on_channel_work_added(channel);
     count_in_flight(channel, 1);
   }
   if (channel.accepted == channel.made) {

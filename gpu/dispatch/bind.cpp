@@ -30,7 +30,8 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
   if (channel.context) return channel.context == context ? &channel : nullptr;
   const u32 level = context->level, scheduling_class = context->scheduling_class;
   GpuTimeSlice* const time_slice = host_record(context->time_slice);
-  if (!time_slice || level >= kGpuLevels || scheduling_class >= kGpuClasses || data_master >= kDataMasters)
+  if (!time_slice || level >= kGpuPriorityLevels || scheduling_class >= kGpuSchedulingClasses ||
+      data_master >= kDataMasters)
     return nullptr;
   Entry* const entries = channel.entries ? channel.entries : new Entry[kGpuChannelEntries];
   channel = {.completed = first,

@@ -40,7 +40,7 @@ void complete(Channel& channel, DataMaster& master) {
   end_work(channel.data_master);
   master.end_completion(completion, channel);
   end_demotion(channel);
-  arbitrate_end(channel);
+  on_channel_work_completed(channel);
   GpuChannelContext& context = *channel.context;
   if (!context.accepted && !context.submitted) context.busy = 0;
   // A channel that is not idle may hold barriers for work that has not arrived yet. If another context takes over the

@@ -94,7 +94,7 @@ bool process_rings(const HostRings& all) {
   u32 taken[kDataMasters] = {};
   bool has_remaining = false;
 #pragma GCC unroll 4
-  for (u32 level = 0; level < kGpuLevels; ++level) {
+  for (u32 level = 0; level < kGpuPriorityLevels; ++level) {
     if (is_reported(GpuEvent::kRingsRead)) [[unlikely]]
       report_indices(level, all);
     const u32 waiting = all.waiting(level);
@@ -117,7 +117,7 @@ bool accept_and_complete() {
   if ((sets.to_accept | sets.to_complete).is_empty()) return false;
   const LockGuard lock(kpqWorkStateLock);
   bool has_accepted = false;
-  for (u32 level = 0; level < kGpuLevels; ++level) {
+  for (u32 level = 0; level < kGpuPriorityLevels; ++level) {
     if (((sets.to_accept | sets.to_complete) & sets.level[level]).is_empty()) continue;
     for (const u32 d : kDataMasterOrder) {
       const ChannelMask waiting = sets.to_accept & sets.of(level, d);
@@ -147,7 +147,7 @@ void kpqSubmitWork(u32) {
   set_submitting(true);
   const HostRings rings;
   HostWork device_control = rings.device_control();
-  report(GpuEvent::kRingsRead, kGpuLevels, device_control.indices());
+  report(GpuEvent::kRingsRead, kGpuPriorityLevels, device_control.indices());
   kpqServiceMapRequests();
   serve_device_control(device_control);
   bool has_new_work = check_host_words();

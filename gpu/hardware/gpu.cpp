@@ -16,7 +16,7 @@ union UnitControl {
 };
 }  // namespace
 
-void GpuKeptAwake::set(u64 on) {
+void GpuAwakeHold::set(u64 on) {
   write(kpqGpu, UnitSelect{kAllUnits});
   modify<UnitControl>(kpqGpu, [=](UnitControl& control) { control.awake = on; });
 }

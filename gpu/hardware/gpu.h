@@ -66,11 +66,11 @@ bool poll(Condition is_done, u64 microseconds = kNoLimit) {
 }
 
 // Keeps the GPU awake while it has to answer a request, which it could otherwise miss.
-class GpuKeptAwake {
+class GpuAwakeHold {
  public:
-  GpuKeptAwake() { set(1); }
-  ~GpuKeptAwake() { set(0); }
-  GpuKeptAwake(const GpuKeptAwake&) = delete;
+  GpuAwakeHold() { set(1); }
+  ~GpuAwakeHold() { set(0); }
+  GpuAwakeHold(const GpuAwakeHold&) = delete;
 
  private:
   static void set(u64 on);
@@ -78,6 +78,6 @@ class GpuKeptAwake {
 template <typename Condition>
 void force_handshake(Condition is_done, u64 microseconds) {
   if (poll(is_done, microseconds)) return;
-  const GpuKeptAwake guard;
+  const GpuAwakeHold guard;
   poll(is_done);
 }

@@ -39,7 +39,7 @@ void power_up(Power& record) {
 }
 
 void power_down_when_idle(Power& record) {
-  if (record.transition != Power::kGoesOff && record.transition != Power::kOffUntilNeeded)
+  if (record.transition != Power::kTurningOff && record.transition != Power::kOffUntilNeeded)
     kpqPowerHandlePowerDown(record, Power::kOffUntilNeeded, true);
   ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
 }
@@ -47,7 +47,7 @@ void power_down_when_idle(Power& record) {
 void power_down_for_a_part(Power& record) {
   if (record.transition == Power::kOffForAPart) return;
   record.off_requested = 0;
-  if (record.transition == Power::kGoesOff) {
+  if (record.transition == Power::kTurningOff) {
     kpqPowerHandlePowerDown(record, Power::kOffForAPart, false);
     return;
   }
@@ -89,7 +89,7 @@ void change_at_random() {
 
 void power_down_to_sleep(Power& record) {
   switch (record.transition) {
-    case Power::kGoesOff: break;
+    case Power::kTurningOff: break;
     case Power::kOffUntilNeeded: cancel_idle_timer(); [[fallthrough]];
     case Power::kOffForAPart:
       record.transition = Power::kOffToSleep;

@@ -84,7 +84,7 @@ void switch_off_for_a_part(GpuPowerRecord& record) {
     apply_planned_state(record);
     return;
   }
-  record.transition = GpuPowerRecord::kGoesOff;
+  record.transition = GpuPowerRecord::kTurningOff;
   if (record.off_requested) return;
   record.off_requested = 1;
   record.off_requested_in = record.start;

@@ -134,7 +134,7 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
     return;
   }
   const bool is_for_a_part = !stays_off && record.mode == GpuPowerRecord::kPartlyOff &&
-                             record.transition == GpuPowerRecord::kGoesOff;
+                             record.transition == GpuPowerRecord::kTurningOff;
   const u32 off = is_for_a_part ? record.off_ticks : 0;
   record.transition = transition;
   kpqPostEvent(kpqInterrupt, kGpuIsOff);

@@ -34,7 +34,7 @@ union GpuDoorbell {
   u64 word = 0;
   Field64<48, 53> type;
   Field64<0, 1> data_master;  // for kWork
-  Field64<2, 4> level;        // kGpuLevels: commands for the firmware itself (device_control.h)
+  Field64<2, 4> level;        // kGpuPriorityLevels: commands for the firmware itself (device_control.h)
   Field64<0, 43> token;       // for kRecover: the current GpuMapRequests::token
 };
 

@@ -17,9 +17,9 @@ struct [[gnu::packed]] GpuPointer {
 
 enum GpuDataMaster : u32 { kVertex, kPixel, kCompute, kDataMasters };
 constexpr u32 kGpuInstances[kDataMasters] = {2, 3, 1};  // number of instances in the hardware
-constexpr u32 kAllGpuInstances = 7;  // a mask of instances 0 to 2, enough for each data master
-constexpr u32 kGpuLevels = 4;        // number of priority levels; 0 is the most urgent
-constexpr u32 kGpuClasses = 5;       // scheduling classes within a level; 0 is the most urgent
+constexpr u32 kAllGpuInstances = 7;       // a mask of instances 0 to 2, enough for each data master
+constexpr u32 kGpuPriorityLevels = 4;     // number of priority levels; 0 is the most urgent
+constexpr u32 kGpuSchedulingClasses = 5;  // scheduling classes within a level; 0 is the most urgent
 constexpr u32 kGpuChannels = 128, kGpuNoChannel = 128;
 constexpr u32 kGpuChannelEntries = 128;
 constexpr u32 kGpuTranslationContexts = 256;

@@ -15,7 +15,7 @@ void mark_running_work_lost(DataMaster& master) {
     report(GpuEvent::kInstanceReset, master.number, i);
     if (master.waiting >> i & 1)
       kpqIrqPending |= master.instances[i].awaited << i;  // pretend that the awaited interrupt has occurred
-    master.mark_lost(i);
+    master.mark_work_lost(i);
   }
 }
 

@@ -124,7 +124,7 @@ void clear_instances() {
   for (DataMaster* const master : kpqDataMasters)
     for (u32 i = 0; i < kGpuInstances[master->number]; ++i) {
       master->instances[i].entry = nullptr;  // the host may reuse the memory of the work
-      if (master->is_running(i)) master->mark_lost(i);
+      if (master->is_running(i)) master->mark_work_lost(i);
     }
   for (GpuVertexInstance& instance : kpqShared.vertex->instances) instance = {};
   for (GpuPixelInstance& instance : kpqShared.pixel->instances) instance = {};

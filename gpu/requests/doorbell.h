@@ -10,7 +10,7 @@ void hold_doorbells();
 void release_doorbells();
 
 // The number of times that the host has rung for work of each level. The counters wrap around.
-extern volatile u8 kpqKicks[kGpuLevels];
+extern volatile u8 kpqKicks[kGpuPriorityLevels];
 
 // Returns a value that changes when the host rings for work of a more urgent level.
 inline u32 kicks_above(u32 level) {

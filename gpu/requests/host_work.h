@@ -30,7 +30,7 @@ class HostRings {
  public:
   HostRings() {
 #pragma GCC unroll 16
-    for (u32 level = 0; level < kGpuLevels; ++level)
+    for (u32 level = 0; level < kGpuPriorityLevels; ++level)
       for (u32 d = 0; d < kDataMasters; ++d) read_indices(gpu_work_ring(level, d), level, d);
     read_indices(kGpuDeviceControlRing, 0, kDeviceControl);
     memory_barrier();
@@ -55,7 +55,7 @@ class HostRings {
   // compared at once: a byte for each data master, and a fourth one, which level 0 uses for the device-control ring.
   static_assert(kGpuWorkRingEntries == 1 << 8);
   static constexpr u32 kDeviceControl = kDataMasters;
-  using Indices = std::array<std::array<u8, kDataMasters + 1>, kGpuLevels>;
+  using Indices = std::array<std::array<u8, kDataMasters + 1>, kGpuPriorityLevels>;
 
   void read_indices(u32 ring, u32 level, u32 place) {
     const GpuRing& control = *kpqShared.work[ring].control;

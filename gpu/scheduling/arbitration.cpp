@@ -25,7 +25,7 @@ union Shares {
 
 u64 busy[kDataMasters];  // GPU time that each data master has used since the start, in the GPU's units
 // Recent GPU use by the work of each priority level, and the number of samples.
-u32 used[kDataMasters][kGpuLevels], samples;
+u32 used[kDataMasters][kGpuPriorityLevels], samples;
 u8 last_levels[kDataMasters];
 
 void set_shares(u64 vertex, u64 pixel, u64 compute) {
@@ -68,7 +68,7 @@ void kpqArbiterSample(u32 keeps_shares) {
   if (kpqConfiguration.has_energy_counters) return;
   ++samples;
   for (u32 d = 0; d < kDataMasters; ++d) count_use(d);
-  if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasters * kGpuLevels, 0);
+  if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasters * kGpuPriorityLevels, 0);
   if (!keeps_shares && !kpqSettings.arbitration_is_off)
     kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
 }
@@ -120,13 +120,13 @@ void arbitrate(const Channel& channel, u64 begins) {
 }
 }  // namespace
 
-void arbitrate_begin(const Channel& channel) { arbitrate(channel, 1); }
-void arbitrate_end(const Channel& channel) {
+void on_channel_work_added(const Channel& channel) { arbitrate(channel, 1); }
+void on_channel_work_completed(const Channel& channel) {
   count_use(channel.data_master);
   arbitrate(channel, 0);
 }
 
-void vary_arbitration(u32 tick) {
+void vary_test_shares(u32 tick) {
   enum Mode : u32 { kByUse, kByChance, kToSet, kIsSet };
   constexpr u32 kAcknowledged = 2;
   if (kpqSettings.keeps_running == 1) {

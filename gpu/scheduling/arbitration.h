@@ -10,6 +10,6 @@ void kpqArbiterSample(u32 keeps_shares);
 u64 total_usage(u32 data_master);  // total use since the start, up to the last sample
 // The arguments are counts of each data master's work in flight, with 16 bits per priority level.
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute);
-void arbitrate_begin(const Channel& channel);  // call when the channel has new work
-void arbitrate_end(const Channel& channel);    // call when some of the channel's work is completed
-void vary_arbitration(u32 tick);               // for tests: changes the shares as the host has requested
+void on_channel_work_added(const Channel& channel);      // call when the channel has new work
+void on_channel_work_completed(const Channel& channel);  // call when some of the channel's work is completed
+void vary_test_shares(u32 tick);  // for tests: changes the shares as the host has requested

@@ -32,7 +32,7 @@ bool is_drawing_waiting(u32 end_of_levels) {
 }
 
 void preempt_compute(u32 level) {
-  const ChannelMask outranked = levels_from(std::max(level, 1u), kGpuLevels);
+  const ChannelMask outranked = levels_from(std::max(level, 1u), kGpuPriorityLevels);
   kpqSharedTable->scheduler.compute_requested = 1;
   set_parked(kCompute, true);
   set_demoted(demoted_channels() | (kpqChannelSets.data_master[kCompute] & outranked));

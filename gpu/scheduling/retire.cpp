@@ -12,7 +12,7 @@ void kpqStampRetire(DataMaster& master, u32 instance, Retire mode) {
   if (entry.is_being_stopped) --channel.being_stopped;
   entry.is_being_stopped = false;
   master.release(instance);
-  if (mode == Retire::kStops) {
+  if (mode == Retire::kStop) {
     kpqEntryRequeue(entry);
   } else if (restarts) {
     entry.cursor = 0;
@@ -33,6 +33,6 @@ void kpqInstanceRelease(DataMaster& master, u32 instance) {
   Entry& entry = *master.instances[instance].entry;
   kpqAccountDataMaster(master.number, instance, kpqChannels[entry.channel].context);
   entry.cursor = 0;
-  kpqStampRetire(master, instance, Retire::kStops);
+  kpqStampRetire(master, instance, Retire::kStop);
   kpqRunWork();
 }

@@ -2,7 +2,7 @@
 #pragma once
 #include "gpu/work/data_master.h"
 
-enum class Retire { kWritesStamp, kStops };
+enum class Retire { kWriteStamp, kStop };
 // Call when the stream of the instance's entry has ended, or has stopped at a command from which it can continue later.
 void kpqStampRetire(DataMaster& master, u32 instance, Retire mode);
 void kpqEntryRequeue(Entry& entry);

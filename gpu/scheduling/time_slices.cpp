@@ -13,7 +13,7 @@
 
 namespace {
 constexpr u32 kSlots = 128, kGroups = 64;
-constexpr u32 kWeights[kGpuClasses] = {20, 15, 4, 1, 0};
+constexpr u32 kWeights[kGpuSchedulingClasses] = {20, 15, 4, 1, 0};
 
 struct Group {
   u32 identifier, weight, references;  // the group is free if `references` is 0
@@ -154,7 +154,7 @@ void kpqTimeSliceReset(bool full) {
   block = {.budgets_changed = 1, .mark = GpuSchedulerBlock::kSetUp};
 }
 
-void age_time_slices() {
+void expire_time_slices() {
   set_demoted({});
   for (TimeSlice& slice : slices) {
     if (!slice.address) continue;

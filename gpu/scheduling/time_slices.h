@@ -25,4 +25,4 @@ void kpqTimeSliceFree(TimeSlice& slice);
 void kpqTimeSliceReset(bool full);
 
 // Call regularly: frees the slices of idle contexts, and begins a new period for the others.
-void age_time_slices();
+void expire_time_slices();

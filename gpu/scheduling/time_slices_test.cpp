@@ -56,7 +56,7 @@ struct TimeSlices : testing::Test {
 TEST_F(TimeSlices, HigherPriorityContextsGetMoreOfTheirGroupsTime) {
   const Context &first = begin(0, 7, 0), &second = begin(1, 7, 1), &other = begin(2, 8, 0);
   EXPECT_EQ(table_.scheduler.groups, 2u);
-  age_time_slices();
+  expire_time_slices();
   constexpr u32 kTime = 16000 * 8;
   EXPECT_EQ(first.slice.budget, kTime * 20 / (2 * 35));
   EXPECT_EQ(second.slice.budget, kTime * 15 / (2 * 35));
@@ -65,19 +65,19 @@ TEST_F(TimeSlices, HigherPriorityContextsGetMoreOfTheirGroupsTime) {
 
 TEST_F(TimeSlices, BudgetsShrinkWhenAnotherGroupJoins) {
   const Context& first = begin(0, 7);
-  age_time_slices();
+  expire_time_slices();
   const u32 alone = first.slice.budget;
   begin(1, 8);
-  age_time_slices();
+  expire_time_slices();
   EXPECT_EQ(first.slice.budget, alone / 2);
 }
 
 TEST_F(TimeSlices, AreFreedAfterSomeIdleTime) {
   const Context& context = begin(5, 7);
   end(5);
-  for (u32 i = 1; i < GpuTimeSlice::kCountdown; ++i) age_time_slices();
+  for (u32 i = 1; i < GpuTimeSlice::kCountdown; ++i) expire_time_slices();
   EXPECT_NE(context.slice.slot, GpuTimeSlice::kNone);
-  age_time_slices();
+  expire_time_slices();
   EXPECT_EQ(context.slice.slot, GpuTimeSlice::kNone);
   EXPECT_EQ(table_.scheduler.groups, 0u);
 }

@@ -86,6 +86,6 @@ Stream::Next retire(Stream& stream) {
     kpqRunWork();
   }
   stream.advance();  // before kpqStampRetire(), which sets the stream back if the work restarts
-  kpqStampRetire(stream.data_master, stream.instance, Retire::kWritesStamp);
+  kpqStampRetire(stream.data_master, stream.instance, Retire::kWriteStamp);
   return Stream::kReturn;
 }

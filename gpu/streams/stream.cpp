@@ -18,7 +18,7 @@ Stream::Next Stream::stop(s32 resume) {
 
 Stream::Next Stream::defer_begin(s32 resume) {
   entry.cursor += static_cast<u32>(resume);
-  kpqStampRetire(data_master, instance, Retire::kStops);
+  kpqStampRetire(data_master, instance, Retire::kStop);
   return kReturn;
 }
 

@@ -50,7 +50,7 @@ class DataMaster {
   // already being stopped.
   virtual bool stop(u32 instance, u32 reason) = 0;
   // Marks the instance's work as lost after the GPU was restarted. Its stream detects that when it continues.
-  virtual void mark_lost(u32 instance) = 0;
+  virtual void mark_work_lost(u32 instance) = 0;
   virtual void mark_stopped_work_lost(Entry&) {
   }  // marks work as lost that was stopped before the GPU was restarted
   // Returns for each group of instances whether its work makes progress.

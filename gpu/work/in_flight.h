@@ -10,7 +10,7 @@ void count_in_flight(Channel& channel, s32 change);
 u64 levels_in_flight(u32 data_master);
 // Returns a mask for the level's count.
 constexpr u64 level_mask(u32 level) { return u64{0xFFFF} << 16 * level; }
-constexpr u32 kLowestLevel = kGpuLevels - 1;
+constexpr u32 kLowestLevel = kGpuPriorityLevels - 1;
 
 // Returns the most urgent level that has work.
 inline u32 highest_level(u64 in_flight) { return static_cast<u32>(std::countr_zero(in_flight)) / 16; }

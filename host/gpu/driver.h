@@ -40,7 +40,7 @@ class GpuDriver {
     static_assert(sizeof command <= sizeof entry);
     std::memcpy(&entry, &command, sizeof command);
     append_entry(kGpuDeviceControlRing, entry);
-    send_doorbell(kVertex, kGpuLevels);
+    send_doorbell(kVertex, kGpuPriorityLevels);
   }
   GpuSettings settings{};
   void apply_settings();

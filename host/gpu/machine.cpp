@@ -26,7 +26,7 @@ std::string describe_doorbell(bool, u64 word) {
   constexpr const char* kNames[] = {"vertex", "pixel", "compute", "no"};
   switch (bell.type) {
     case GpuDoorbell::kWork:
-      if (bell.level == kGpuLevels) return "commands for the firmware itself";
+      if (bell.level == kGpuPriorityLevels) return "commands for the firmware itself";
       return print("%s work of level %lu", kNames[bell.data_master], +bell.level);
     case GpuDoorbell::kMemory: return "the shared memory has changed";
     case GpuDoorbell::kRecover: return print("requests recovery %lu", +bell.token);

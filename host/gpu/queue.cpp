@@ -14,7 +14,9 @@ constexpr u64 kEntrySize = 72;  // size of the record that the firmware keeps fo
 
 // Returns a mask for the counters of all less urgent levels, which have higher numbers. The firmware keeps a 16-bit
 // counter for each of the four levels.
-constexpr u64 outranked_by(u32 level) { return level + 1 < kGpuLevels ? ~u64{0} << 16 * (level + 1) : 0; }
+constexpr u64 outranked_by(u32 level) {
+  return level + 1 < kGpuPriorityLevels ? ~u64{0} << 16 * (level + 1) : 0;
+}
 }  // namespace
 
 // All records of a work item, stored at the index of its entry.

@@ -9,9 +9,9 @@
 
 namespace soc {
 
-class GpuBank {
+class GpuInstanceBank {
  public:
-  GpuBank(Storage& registers, std::vector<u64> offsets)
+  GpuInstanceBank(Storage& registers, std::vector<u64> offsets)
       : registers_(registers), offsets_(std::move(offsets)) {}
 
   void select_instance(u32 instance) {

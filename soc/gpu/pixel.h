@@ -23,7 +23,7 @@ class GpuPixel {
   struct Instance {
     Instance(GpuPixel& pixel, u32 number);
 
-    GpuStart begin;
+    GpuWorkStart begin;
     Alarm retry;  // retries to return the pages
     GpuJob job;
     u64 identifier = 0;
@@ -37,7 +37,7 @@ class GpuPixel {
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;
-  GpuBank bank_;
+  GpuInstanceBank bank_;
   std::unique_ptr<Instance> instances_[3];
 };
 

@@ -6,9 +6,9 @@
 
 namespace soc {
 
-class GpuStart : public Alarm {
+class GpuWorkStart : public Alarm {
  public:
-  GpuStart(ChipInterface& chip, Storage& registers, u64 kick, u64 buffer, std::function<void()> begin)
+  GpuWorkStart(ChipInterface& chip, Storage& registers, u64 kick, u64 buffer, std::function<void()> begin)
       : Alarm(chip, std::move(begin)), registers_(registers), kick_(kick), buffer_(buffer) {}
 
   // Handles the register writes by which the firmware queries or cancels the start. Returns false for all other writes.

@@ -25,7 +25,7 @@ class GpuVertex {
   struct Instance {
     Instance(GpuVertex& vertex, u32 number);
 
-    GpuStart begin;
+    GpuWorkStart begin;
     Alarm page;
     GpuJob job;
     // kRestored: the next kick resumes stopped work. kStopping: the work stops when its pause ends.
@@ -44,7 +44,7 @@ class GpuVertex {
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;
-  GpuBank bank_;
+  GpuInstanceBank bank_;
   std::unique_ptr<Instance> instances_[2];
 };
 

@@ -41,7 +41,7 @@ bool kpqComputeSliceStop() {
   return true;
 }
 
-void Compute::mark_lost(u32) {
+void Compute::mark_work_lost(u32) {
   GpuComputeInstance& instance = kpqShared.compute->instance;
   instance.state = GpuComputeInstance::kDiscarded;
   instance.stop_reason = 0;

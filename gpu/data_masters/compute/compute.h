@@ -10,7 +10,7 @@ class Compute : public DataMaster {
   bool complete(Channel& channel, Entry& entry) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
-  void mark_lost(u32 instance) override;
+  void mark_work_lost(u32 instance) override;
   std::span<GpuProgress> progress() const override;
 };
 extern Compute kpqCompute;

@@ -122,7 +122,7 @@ bool Pixel::stop(u32 number, u32 reason) {
   return true;
 }
 
-void Pixel::mark_lost(u32 instance) {
+void Pixel::mark_work_lost(u32 instance) {
   kpqShared.pixel->instances[instance].kind = GpuPixelInstance::kDiscarded;
   kpqShared.pixel->instances[instance].context = 0;
 }

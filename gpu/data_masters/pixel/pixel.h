@@ -15,7 +15,7 @@ class Pixel : public DataMaster {
   void select_registers(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
-  void mark_lost(u32 instance) override;
+  void mark_work_lost(u32 instance) override;
   std::span<GpuProgress> progress() const override;
 
   // Requests a partial render for the vertex work of an instance. Returns false if an older request is still pending.

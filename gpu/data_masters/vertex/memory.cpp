@@ -129,7 +129,7 @@ void Vertex::serve_memory_requests() {
 void Vertex::try_resume(const Waiting& waiting) {
   GpuVertexInstance& instance = waiting.instance;
   const GpuParameterBuffer& buffer = waiting.buffer;
-  if (instance.sub_state == GpuVertexInstance::kRendersPart && !(rendering_ >> waiting.number & 1)) {
+  if (instance.sub_state == GpuVertexInstance::kRenderingPart && !(rendering_ >> waiting.number & 1)) {
     select_registers(waiting.number);
     waiting.resume_empty();
     return;
@@ -141,13 +141,13 @@ void Vertex::try_resume(const Waiting& waiting) {
     return;
   select_registers(waiting.number);
   if (waiting.grow()) {
-    withdraw_host_request(waiting.number);
+    cancel_host_request(waiting.number);
     waiting.resume();
     return;
   }
   if (const u32 rendered = buffer.rendered; rendered != instance.rendered) {
     instance.rendered = rendered;
-    withdraw_host_request(waiting.number);
+    cancel_host_request(waiting.number);
     waiting.resume_sampled();
     return;
   }
@@ -156,7 +156,7 @@ void Vertex::try_resume(const Waiting& waiting) {
     return;
   }
   if (request && !is_mine) return;  // the host answers only one request at a time
-  withdraw_host_request(waiting.number);
+  cancel_host_request(waiting.number);
   if (request == GpuPartialRenderAnswer::kResume) {
     waiting.resume_sampled();
     return;
@@ -170,7 +170,7 @@ void Vertex::try_resume(const Waiting& waiting) {
 }
 
 // An instance that continues for any reason withdraws its request to the host, so that another instance can send one.
-void Vertex::withdraw_host_request(u32 number) {
+void Vertex::cancel_host_request(u32 number) {
   if (!kpqShared.vertex->partial_render || requesting_instance_ != number) return;
   kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoRequest;
   kpqPostEvent(kpqInterrupt, kServeVertexMemory);
@@ -200,7 +200,7 @@ void Vertex::begin_partial_render(const Waiting& waiting) {
   save_geometry(waiting.geometry);
   count_pages(waiting.geometry);
   ++waiting.buffer.partial_renders_begun;
-  waiting.instance.sub_state = GpuVertexInstance::kRendersPart;
+  waiting.instance.sub_state = GpuVertexInstance::kRenderingPart;
   rendering_ |= 1 << waiting.number;
   kpqRunWork();
 }

@@ -132,13 +132,13 @@ bool Vertex::stop(u32 number, u32 reason) {
   return true;
 }
 
-void Vertex::mark_lost(u32 number) {
+void Vertex::mark_work_lost(u32 number) {
   GpuVertexInstance& instance = kpqShared.vertex->instances[number];
   const u32 sub_state = instance.sub_state;
   if (sub_state > GpuVertexInstance::kDiscarded)
     KSQ_abort("Unexpected TA sub-state found in Interrupt Post recovery: %u", sub_state);
-  withdraw_host_request(number);
-  if (sub_state == GpuVertexInstance::kRendersPart) kpqPixel.cancel_partial_render(number);
+  cancel_host_request(number);
+  if (sub_state == GpuVertexInstance::kRenderingPart) kpqPixel.cancel_partial_render(number);
   rendering_ &= ~(1 << number);
   instance.state = GpuVertexInstance::kLost;
   instance.sub_state = GpuVertexInstance::kRuns;

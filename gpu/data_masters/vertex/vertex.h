@@ -13,7 +13,7 @@ class Vertex : public DataMaster {
   void select_registers(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
-  void mark_lost(u32 instance) override;
+  void mark_work_lost(u32 instance) override;
   void mark_stopped_work_lost(Entry& entry) override;
   std::span<GpuProgress> progress() const override;
 
@@ -31,7 +31,7 @@ class Vertex : public DataMaster {
   void serve_events();
   void begin_partial_render(const Waiting& waiting);
   void request_host_decision(const Waiting& waiting);
-  void withdraw_host_request(u32 number);
+  void cancel_host_request(u32 number);
   void try_resume(const Waiting& waiting);
 
   u32 rendering_ = 0;            // a bit for each instance that waits for a partial render
