@@ -120,7 +120,7 @@ int CQTXController::CmdProcessor(const Message& message, const HostMemory& buffe
   log_[commands_++ % log_.size()] = {header.id, kStreams};
 
   const Command* const command = find_command(header.id);
-  if (is_dummy(header.id)) {
+  if (is_ignored_command(header.id)) {
     log_command("[%s] CMD = %#04x [%s] : Dummy return success\n");
     header.acknowledgement = kRefused;
   } else {

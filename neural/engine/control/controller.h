@@ -42,7 +42,7 @@ class CQTXController : public CController {
   int CmdProcessor(const Message& command, const HostMemory& buffer, u64& reply) override;
   void CmdProcessed() override;
   Acknowledgement answer(const Command& command, const HostMemory& buffer);
-  bool is_dummy(u32 id) const;  // whether the command is answered without being executed
+  bool is_ignored_command(u32 id) const;  // whether the command is answered without being executed
   // Prints the values. `format` begins with the controller's name, and the command's number and name.
   template <typename... Values>
   void log_command(const char* format, Values... values) const {
@@ -120,7 +120,7 @@ class CQTXController : public CController {
   void log_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const;
 
   // Work that begins only after the command's buffer, which contains the reply, was returned to the host.
-  void end_start();
+  void finish_start();
   void run_call();
   void run_file_check() { files_.CDebugUtilityRPCTest(); }
 
@@ -128,11 +128,11 @@ class CQTXController : public CController {
   // Requested only because hosts expect this request; the memory is not used.
   const HostAllocation command_memory_;
   CurrentCommand current_{};
-  struct Logged {
+  struct LoggedCommand {
     u32 id;
     u64 stream;  // the command's stream; kStreams: none
   };
-  std::array<Logged, 16> log_{};
+  std::array<LoggedCommand, 16> log_{};
   u32 commands_ = 0;
   void (CQTXController::*after_reply_)() = nullptr;
 

@@ -6,7 +6,7 @@
 #include "neural/engine/reports/program_info.h"
 
 // In dummy mode, commands about programs are answered without being executed, to test drivers without an engine.
-bool CQTXController::is_dummy(u32 id) const {
+bool CQTXController::is_ignored_command(u32 id) const {
   return dummy_mode_ && id >= CVRB_CMD_LOAD_PROGRAM && id <= CVRB_CMD_PROCEDURE_CALL;
 }
 

@@ -25,7 +25,7 @@ class CBufferPool : public CObject {
   u64 index = kNotManaged;  // index of the pool in its manager
 
  private:
-  WaitingQueue<CBuffer> free_;
+  BufferWaitQueue<CBuffer> free_;
   u64 lowest_;
 };
 
@@ -53,7 +53,7 @@ class CBufferPoolDynamic : public CBufferPool {
  private:
   void notify_listeners();
 
-  WaitingQueue<CBuffer> empty_;
+  BufferWaitQueue<CBuffer> empty_;
   struct Listener {
     Callback callback;
     void* argument;

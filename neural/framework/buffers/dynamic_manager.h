@@ -71,6 +71,6 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   const u32 message_count_;
   const HostAllocation memory_;
   const std::unique_ptr<bool[]> is_at_host_;  // marks the messages that the host has
-  WaitingQueue<BufferMessage> free_messages_;
+  BufferWaitQueue<BufferMessage> free_messages_;
   const Pooled<CSemaphorePool> lent_, returned_;
 };

@@ -5,9 +5,9 @@
 #include "neural/framework/objects/bounded_queue.h"
 
 template <typename T>
-class WaitingQueue {
+class BufferWaitQueue {
  public:
-  explicit WaitingQueue(u32 capacity) : storage_(new T*[capacity]) {
+  explicit BufferWaitQueue(u32 capacity) : storage_(new T*[capacity]) {
     ignore(zqmQueueInit(&queue_, sizeof(T*), capacity, storage_.get(), 0));
   }
 

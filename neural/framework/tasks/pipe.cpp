@@ -18,11 +18,11 @@ u64 for_buffers(const zqmMsg& message, Action action) {
 }
 }  // namespace
 
-void CPipe::Traffic::count_posted(u64 count) {
+void CPipe::TransferCounts::count_posted(u64 count) {
   const u64 now_in_use = in_use.fetch_add(count) + count;
   watermark = std::max(watermark, now_in_use);
 }
-void CPipe::Traffic::count_removed(u64 count) {
+void CPipe::TransferCounts::count_removed(u64 count) {
   exchanged += count;
   in_use -= count;
 }
@@ -81,7 +81,7 @@ int CPipe::Pend(zqmMsg* message, int milliseconds) {
   return 0;
 }
 
-void CPipe::Traffic::print(Outputter out) const {
+void CPipe::TransferCounts::print(Outputter out) const {
   out("    posted = %zu\n", std::size_t{posted});
   out("    exchanged = %zu\n", std::size_t{exchanged});
   out("    in-use = %zu, watermark = %zu\n", std::size_t{in_use}, std::size_t{watermark});

@@ -21,7 +21,7 @@ class CPipe : public CObject {
   void Info(Outputter out) const override;
 
  private:
-  struct Traffic {
+  struct TransferCounts {
     std::atomic<u64> posted = 0, exchanged = 0;
     u64 watermark = 0;  // protected by the pipe's lock
     std::atomic<u64> in_use = 0;
@@ -38,5 +38,5 @@ class CPipe : public CObject {
   const Pooled<CQueuePool> queue_;
   CObject* consumer_ = nullptr;
   _ksq_semaphore* semaphore_ = nullptr;
-  Traffic messages_, buffers_;
+  TransferCounts messages_, buffers_;
 };

@@ -22,7 +22,7 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
     : CObject(name, parent),
       count_(static_cast<u32>(count)),
       tasks_(new Task[count_]),
-      used_(new Used[count_]()),
+      used_(new EndedThreadTimes[count_]()),
       created_(_ksq_timer_ticks_to_us(_ksq_timebase_now())),
       last_report_(created_),
       ended_{TerminateCallback, this} {
@@ -130,7 +130,7 @@ std::nullptr_t CTaskPool::Terminate(_ksq_thread* thread) {
   const CScopedLock guard(&lock_);
   if (const Task* const task = find(thread)) {
     const Times now = Times::of(task->thread_id);
-    Used& used = used_[task - tasks_.get()];
+    EndedThreadTimes& used = used_[task - tasks_.get()];
     used.ticks += now.ticks[0] - task->start.ticks[0];
     used.microseconds += now.microseconds[0] - task->start.microseconds[0];
   }

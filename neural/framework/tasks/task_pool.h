@@ -52,7 +52,7 @@ class CTaskPool : public CObject {
 
     void set_name(const char* name);
   };
-  struct Used {  // time used by threads that have ended
+  struct EndedThreadTimes {  // time used by threads that have ended
     u64 ticks, microseconds;
   };
 
@@ -68,7 +68,7 @@ class CTaskPool : public CObject {
   const u32 count_;
   // The first entry describes the kernel's terminator thread, which frees ended threads.
   const std::unique_ptr<Task[]> tasks_;
-  const std::unique_ptr<Used[]> used_;
+  const std::unique_ptr<EndedThreadTimes[]> used_;
   Task system_[kSystemTasks];
   const u64 created_;
   u64 last_report_;    // time of the last report, in microseconds
