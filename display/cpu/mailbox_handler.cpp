@@ -100,7 +100,7 @@ u32 MailboxHandler::read_and_clear_drop_count(u32 counter) const {
   if (drops) hal_->write_data(counter, 0);
   return drops;
 }
-void MailboxHandler::report_drops() {
+void MailboxHandler::log_dropped_messages() {
   const u32 drops = read_and_clear_drop_count(memory_.drop_counters);
   if (const u32 items = drops & 0xFFFF)
     log_error("%s: %u OutCmdQ items dropped because queue was full\n", "outbox_read_callback", items);
@@ -109,7 +109,7 @@ void MailboxHandler::report_drops() {
 }
 
 void MailboxHandler::outbox_read_callback(u32 message) {
-  report_drops();
+  log_dropped_messages();
   const u32 index = message % kSlots;
   const Slot slot{hal_->read_data(memory_.slots + index * sizeof(u32))};
   if (slot.command == kFatal || (slot.command == kLogLine && prints)) return print(index, slot);

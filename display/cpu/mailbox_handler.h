@@ -50,7 +50,7 @@ class MailboxHandler : public RefCounted {
   void handle_interrupts();
   void send_pending();
   void receive();
-  void report_drops();
+  void log_dropped_messages();
   static bool check_bounds(u32 offset, u32 length);  // position and length of a text, in words
   void print(u32 index, Slot slot);
   void complete_command(u32 index);

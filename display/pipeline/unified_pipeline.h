@@ -236,7 +236,7 @@ class UnifiedPipeline final : public Gexpo,
   bool has_content() const override;
   bool is_lit_by_host() override;
   void set_display_visible_gated(bool on) override;
-  void on_steady() override { swap_begin_gated(); }
+  void on_light_steady() override { swap_begin_gated(); }
 
   void find_display_size();  // does nothing if the size is already known
 

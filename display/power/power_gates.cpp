@@ -73,7 +73,7 @@ Ref<PMGRService> find_power_manager() {
 }
 }  // namespace
 
-void watch_power_manager() {
+void register_power_manager_callback() {
   zlk_log(kLogStart, "GXV: addNotification( PMGRService, Publish )\n");
   power_manager.watch([] { zlk_log(kLogStart, "GXV: PMGRService published\n"); });
 }

@@ -9,7 +9,7 @@
 
 #include "common/io_status.h"
 
-void watch_power_manager();
+void register_power_manager_callback();
 // Returns an error if the power manager's service is not available yet.
 IoStatus set_display_power_gates(bool on);
 bool was_display_powered();  // returns whether the display had power before this image switched it on

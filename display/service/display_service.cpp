@@ -19,7 +19,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
   constexpr VelkoPYXDisplayService() = default;
 
   bool start(ZLKService* provider) override {
-    watch_power_manager();
+    register_power_manager_callback();
     is_started_ = UnifiedPipeline::instance().init_ignix();
     if (is_started_) {
       PYXIgnixInterface::start();

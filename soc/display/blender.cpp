@@ -16,7 +16,7 @@ Blender::Blender(const Storage& registers) {
   if (decodes_) decoding_ = {registers, kCurves, kKnots, 0x1p24};
 }
 
-Image<Light> Blender::blend(u32 width, u32 height, std::span<const PlacedLayer, kInputs> layers) const {
+Image<Light> Blender::blend(u32 width, u32 height, std::span<const PositionedLayer, kInputs> layers) const {
   Image<Light> blended(width, height, decode(background_));
   for (u32 i = kInputs; i-- > 0;)
     if (has(i) && !layers[i].image.pixels.empty())
@@ -24,7 +24,7 @@ Image<Light> Blender::blend(u32 width, u32 height, std::span<const PlacedLayer, 
   return blended;
 }
 
-void Blender::blend_layer(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const {
+void Blender::blend_layer(const PositionedLayer& layer, Mode mode, Image<Light>& onto) const {
   const Image<Pixel>& image = layer.image;
   Light colour = image.pixels[0].colour, light = decode(colour);
   for (u32 y = 0; y < image.height; ++y)

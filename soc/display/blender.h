@@ -7,7 +7,7 @@
 
 namespace soc {
 
-struct PlacedLayer {
+struct PositionedLayer {
   s32 left, top;
   Image<Pixel> image;
 };
@@ -22,7 +22,7 @@ class Blender {
   // Returns whether the blender converts colours to linear light.
   bool outputs_linear_light() const { return decodes_; }
   // Blends the layers. Those without an image are skipped.
-  Image<Light> blend(u32 width, u32 height, std::span<const PlacedLayer, kInputs> layers) const;
+  Image<Light> blend(u32 width, u32 height, std::span<const PositionedLayer, kInputs> layers) const;
 
  private:
   // How an input is blended: kWeighted: the colours are already multiplied by alpha; kPlain: they are not; kOpaque:
@@ -30,7 +30,7 @@ class Blender {
   enum Mode : u32 { kOff = 0, kWeighted = 1, kPlain = 2, kOpaque = 3 };
 
   Light decode(const Light& colour) const { return decodes_ ? decoding_(colour) : colour; }
-  void blend_layer(const PlacedLayer& layer, Mode mode, Image<Light>& onto) const;
+  void blend_layer(const PositionedLayer& layer, Mode mode, Image<Light>& onto) const;
 
   bool is_bypassed_, decodes_;
   Mode modes_[kInputs];

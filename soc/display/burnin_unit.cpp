@@ -22,14 +22,15 @@ float between(const auto& value_of, float position, u32 last) {
 
 }  // namespace
 
-void BurnInUnit::apply(Image<Light>& picture, const PanelPart& part, bool is_partial) const {
+void BurnInUnit::apply(Image<Light>& picture, const PanelRegion& part, bool is_partial) const {
   for (u32 colour = 0; colour < 3; ++colour) {
     if (control() & 1) compensate(colour, picture, part, is_partial);
     if (control() & 2) count(colour, picture);
   }
 }
 
-void BurnInUnit::compensate(u32 colour, Image<Light>& picture, const PanelPart& part, bool is_partial) const {
+void BurnInUnit::compensate(u32 colour, Image<Light>& picture, const PanelRegion& part,
+                            bool is_partial) const {
   const u32 format = word(0x9'011C + 4 * colour), sample_bits = format >> 9 & 15,
             fraction_bits = format >> 13;
   const PanelMap map({registers_, core_, is_partial}, kMap, colour, sample_bits);

@@ -13,12 +13,12 @@ class BurnInUnit {
   bool is_on() const { return control() != 0; }
   // Processes the part of the picture that is sent to the panel. The rest of the panel keeps the result of earlier
   // frames.
-  void apply(Image<Light>& picture, const PanelPart& part, bool is_partial) const;
+  void apply(Image<Light>& picture, const PanelRegion& part, bool is_partial) const;
 
  private:
   u32 word(u64 offset) const { return static_cast<u32>(registers_.get(offset)); }
   u32 control() const { return word(0x9'0004) & 3; }
-  void compensate(u32 colour, Image<Light>& picture, const PanelPart& part, bool is_partial) const;
+  void compensate(u32 colour, Image<Light>& picture, const PanelRegion& part, bool is_partial) const;
   void count(u32 colour, const Image<Light>& picture) const;
 
   const Storage& registers_;

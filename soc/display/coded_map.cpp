@@ -53,7 +53,7 @@ void read_run(Bits bits, bool is_coded, u32 sample_bits, std::span<u32, kRun> va
 }
 }  // namespace
 
-std::vector<u32> read_coded_map(const CodedMap& map, u32 width, u32 height) {
+std::vector<u32> decode_map(const EncodedMap& map, u32 width, u32 height) {
   std::vector<u32> samples;
   const u32 runs = (width + kRun - 1) / kRun;
   for (u32 run = 0; run < runs * height; ++run) {

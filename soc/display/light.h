@@ -15,7 +15,7 @@ struct Pixel {
   bool operator==(const Pixel&) const = default;
 };
 
-struct PanelPart {
+struct PanelRegion {
   u32 left, top, width, height;
 };
 

@@ -32,20 +32,20 @@ DisplayPipe::DisplayPipe(Chip& chip) : chip_(chip) {
 }
 
 // Throws if the pipe has no power. The interrupt registers are accessible without power, because they wake the core.
-void DisplayPipe::expect_power(u64 offset) const {
+void DisplayPipe::check_power(u64 offset) const {
   if (offset != kInterrupts && offset != kInterruptMask)
     chip_.power_manager.expect_on(chip::kDisplayPipePower);
 }
 
 u64 DisplayPipe::read(u64 offset, int width) {
   offset %= kRegisters;
-  expect_power(offset);
+  check_power(offset);
   return controller.counts(offset) ? controller.read(offset) : Storage::read(offset, width);
 }
 
 void DisplayPipe::write(u64 offset, int width, u64 value) {
   offset %= kRegisters;
-  expect_power(offset);
+  check_power(offset);
   if (controller.owns(offset)) return controller.write(offset, static_cast<u32>(value));
   if (offset == kInterrupts) value = get(kInterrupts) & ~value;
   Storage::write(offset, width, value);
@@ -77,7 +77,7 @@ void DisplayPipe::power_off() {
 
 DisplayPipe::Frame DisplayPipe::frame() const {
   const bool is_partial = word(kPartEnabled) & 1;
-  const auto part = [&](u64 origin, u64 size) -> PanelPart {
+  const auto part = [&](u64 origin, u64 size) -> PanelRegion {
     if (!is_partial) return {0, 0, low(word(kPanelSize)), high(word(kPanelSize))};
     return {high(word(origin)), low(word(origin)), high(word(size)), low(word(size))};
   };
@@ -119,7 +119,7 @@ void DisplayPipe::update_checksum(u64 block, const Image<Value>& image) {
 }
 
 void DisplayPipe::show(const Frame& frame) {
-  PlacedLayer layers[Blender::kInputs];
+  PositionedLayer layers[Blender::kInputs];
   for (u32 i = 0; i < Blender::kInputs; ++i)
     if (const LayerPipe& layer = frame.layers[i]; layer.is_on() && frame.blender.has(i))
       layers[i] = {layer.left(), layer.top(), layer.fetch(chip_.core)};
@@ -159,7 +159,7 @@ void DisplayPipe::update_panel_light(const Frame& frame) {
     }
     return light;
   }();
-  PanelPart part = frame.shown;
+  PanelRegion part = frame.shown;
   if (light_.width != picture.width || light_.height != picture.height) {
     light_ = {picture.width, picture.height};
     part = {0, 0, picture.width, picture.height};

@@ -52,14 +52,14 @@ class DisplayPipe : public Storage {
   struct Frame {
     bool is_partial;
     // `processed` can be larger than `shown`, because filters need the surrounding pixels.
-    PanelPart processed, shown;
+    PanelRegion processed, shown;
     Blender blender;
     ColourStages colours;
     LayerPipe layers[Blender::kInputs];
   };
 
   u32 word(u64 offset) const { return static_cast<u32>(get(offset)); }
-  void expect_power(u64 offset) const;
+  void check_power(u64 offset) const;
   void start_frame();
   Frame frame() const;
   void show(const Frame& frame);

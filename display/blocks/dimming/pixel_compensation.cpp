@@ -9,7 +9,7 @@ namespace GXV {
 
 using namespace compensation_registers;
 
-GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surfaces& shown,
+GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const SurfaceKinds& shown,
                                        bool is_passthrough) {
   if (!is_active()) return GXV_OK;
   const bool on = want_enabled();
@@ -43,7 +43,7 @@ GXVStatus UPBlock_PCC_v1::update_enabled_state(bool on) {
   return GXV_OK;
 }
 
-void UPBlock_PCC_v1::select_modulation(const Surfaces& shown, bool is_passthrough) {
+void UPBlock_PCC_v1::select_modulation(const SurfaceKinds& shown, bool is_passthrough) {
   enum : u32 { kOn = 1, kByPicture = 2 };
   const bool is_video = is_modulation_requested_ && shown.has_video && !shown.has_graphics;
   const bool on = can_modulate() && !is_passthrough &&

@@ -19,7 +19,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
    protected:
     ~Processor() = default;
   };
-  struct Surfaces {  // the kinds of surfaces in a frame
+  struct SurfaceKinds {  // the kinds of surfaces in a frame
     bool has_video = false, has_graphics = false;
   };
 
@@ -33,7 +33,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   void require_full_program() override;
 
   // Programming of frames.
-  GXVStatus program_swap(const SwapRequest& request, const Surfaces& shown, bool is_passthrough);
+  GXVStatus program_swap(const SwapRequest& request, const SurfaceKinds& shown, bool is_passthrough);
   bool is_ready(ActiveRegion&) override;
   u32 int_mask() const override { return is_supported() ? kDimmed : 0; }
   void int_handler(u32, u32) override { update(true); }
@@ -82,7 +82,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   GXVStatus update_enabled_state(bool on);
   void build_luma_curve();
   void program_luma_curve();
-  void select_modulation(const Surfaces& shown, bool is_passthrough);
+  void select_modulation(const SurfaceKinds& shown, bool is_passthrough);
   void update_controls();
   void update(bool from_hardware);
   void report_dim(u32 value);

@@ -43,7 +43,9 @@ struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
     ASSERT_TRUE(block.did_boot());
     ASSERT_TRUE(block.did_power_on() && block.did_program_static());
   }
-  GXVStatus show(GXV::UPBlock_PCC_v1::Surfaces shown = {}) { return block.program_swap({}, shown, false); }
+  GXVStatus show(GXV::UPBlock_PCC_v1::SurfaceKinds shown = {}) {
+    return block.program_swap({}, shown, false);
+  }
   u64 at(u32 offset) const { return hardware.get(offset); }
   bool is_on() const { return at(kControl) & 1; }
 

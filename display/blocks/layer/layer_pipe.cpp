@@ -47,7 +47,7 @@ void UPBlock_GenPipe_v2::require_full_program() {
 
 void UPBlock_GenPipe_v2::did_stop() {
   registers_.write_twice<ControlMirror>(LayerControl{});
-  layer_ = kOff;
+  layer_ = kLayerOff;
 }
 
 GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInput& input) {
@@ -57,7 +57,7 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
     layer_ = kUnknown;
   }
   if (!input.layer) {
-    input.has_new_layout = layer_ != kOff;
+    input.has_new_layout = layer_ != kLayerOff;
     if (input.has_new_layout) did_stop();
     return GXV_OK;
   }
@@ -67,7 +67,7 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   input.is_passthrough = format.packing == Format::passthrough;
   input.is_rgb = format.is_rgb();
 
-  const bool has_new_appearance = layer_ >= kOff || !layer.has_same_layout(programmed_);
+  const bool has_new_appearance = layer_ >= kLayerOff || !layer.has_same_layout(programmed_);
   const bool has_new_dimming = colours_.has_new_dimming();
   input.has_new_layout = has_new_appearance || has_new_dimming || layer_ != input.index;
   if (has_new_appearance) {

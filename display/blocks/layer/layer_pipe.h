@@ -58,7 +58,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   void program_edges(const Layer& layer);
 
   static constexpr u32 kCapturedCount = 5;
-  static constexpr u32 kOff = kSwapLayers, kUnknown = kOff + 1;
+  static constexpr u32 kLayerOff = kSwapLayers, kUnknown = kLayerOff + 1;
 
   const LayerRegisters registers_;
   LayerScaler scaler_;

@@ -109,12 +109,12 @@ GXVStatus BicTransfers::begin_export(bool is_migration) {
   history_.invalidate();
   block_.set_state(State::kHistoryExport);
   const GXVStatus status = block_.processor_->export_saved_history(
-      gated_callback<&BicTransfers::on_exported>(*this), history_, sequence_.scale, is_migration);
+      gated_callback<&BicTransfers::on_history_exported>(*this), history_, sequence_.scale, is_migration);
   if (status != GXV_OK) block_.set_state(State::kRunning);
   return status;
 }
 
-void BicTransfers::on_exported(const BicResult& result) {
+void BicTransfers::on_history_exported(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
   if (result.status == GXV_OK) append_saved_data(history_.as<u32>().subspan(words_for(result.size)));
   block_.set_state(State::kRunning);
@@ -174,7 +174,7 @@ GXVStatus BicTransfers::on_history_data_available() {
     restore_saved_data(saved ? std::span<const u32>(history_.as<u32>()).subspan(expected, saved)
                              : std::span<const u32>());
   bic_trace(BicTrace::kImport, block_.state_, sequence_.scale.x, sequence_.scale.y);
-  const auto completion = gated_callback<&BicTransfers::on_imported>(*this);
+  const auto completion = gated_callback<&BicTransfers::on_history_imported>(*this);
   const State before = block_.state_;
   const bool had_history = std::exchange(block_.has_history_, true);
   block_.set_state(State::kHistoryImport);
@@ -190,7 +190,7 @@ GXVStatus BicTransfers::on_history_data_available() {
   return status;
 }
 
-void BicTransfers::on_imported(const BicResult& result) {
+void BicTransfers::on_history_imported(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
   block_.set_state(State::kRunning);
   if (result.status != GXV_OK) log_error("GXV BICS init failed - LTH reset\n");

@@ -50,11 +50,11 @@ BicSequence::Answer BicTransfers::validate_xfer(const BicSequence::Request& requ
   const auto answer = sequence_.validate_xfer(request);
   if (answer.status == GXV_INVALID) end_transfer();
   if (answer.status == GXV_OK) extend_timeout();
-  if (answer.status == GXV_OK && request.chunk == 0 && request.id == 0) create_key();
+  if (answer.status == GXV_OK && request.chunk == 0 && request.id == 0) derive_key();
   return answer;
 }
 
-void BicTransfers::create_key() {
+void BicTransfers::derive_key() {
   const std::vector<u32> id = panel_id();
   make_bic_digest({}, key_, {reinterpret_cast<const u8*>(id.data()), id.size() * sizeof(u32)});
 }

@@ -35,7 +35,7 @@ class BicTransfers {
   GXVStatus new_bic_xfer_init();
   GXVStatus bic_header_verify(std::span<const u32> words, u32 total);
   GXVStatus receive(std::span<const u32> words, bool is_last);
-  GXVStatus install();
+  GXVStatus install_compensation();
   void build_header();
   void build_stream(BicData& tables, u32 header_size, bool has_magic);
 
@@ -50,9 +50,9 @@ class BicTransfers {
   GXVStatus set_bis_data(const Chunk& record, BlockParameters parameters);
   bool collects_exposure();
   GXVStatus begin_export(bool is_migration);
-  void on_exported(const BicResult& result);
+  void on_history_exported(const BicResult& result);
   GXVStatus on_history_data_available();
-  void on_imported(const BicResult& result);
+  void on_history_imported(const BicResult& result);
 
   // Statistics and reports (reports.cpp)
   GXVStatus get_bim(BimRecord& record);
@@ -66,7 +66,7 @@ class BicTransfers {
   GXVStatus get_panel_id(bic_protocol::PanelIdReport& record);
   std::vector<u8> serial_number();  // returns the serial number of the panel
   std::vector<u32> panel_id();      // the serial number, padded with zeros to whole words
-  void create_key();
+  void derive_key();
 
   BicSequence::Answer validate_xfer(const BicSequence::Request& request);
   void extend_timeout();

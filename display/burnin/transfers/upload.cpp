@@ -117,7 +117,7 @@ GXVStatus BicTransfers::receive(std::span<const u32> words, bool is_last) {
     return GXV_INVALID;
   }
   if (!is_whole) return GXV_OUT_OF_RANGE;
-  return is_last ? install() : GXV_OK;
+  return is_last ? install_compensation() : GXV_OK;
 }
 
 // Uses the compensation maps that the boot loader has left in memory. `image` contains the number of words, followed by
@@ -143,7 +143,7 @@ void BicTransfers::deploy_bic(std::span<const u32> image) {
   end_transfer();
 }
 
-GXVStatus BicTransfers::install() {
+GXVStatus BicTransfers::install_compensation() {
   const Header& header = *header_;
   const std::array<double, 3> ageing =
       header.version == 1 ? std::array{header.common_ageing, header.common_ageing, header.common_ageing}

@@ -33,7 +33,7 @@ void PanelLighting::on_link_ready() {
 void PanelLighting::flash_protection_step() {
   if (step_ == kLit) {
     step_ = kSteady;
-    panel_.on_steady();
+    panel_.on_light_steady();
     return;
   }
   if (step_ == kLinkReady) step_ = kMayLight;

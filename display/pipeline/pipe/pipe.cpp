@@ -43,8 +43,8 @@ using RegionEnable = WordRegister<0x45880>;
 using SecondaryRegionEnable = WordRegister<0x45884>;
 using ActiveSize = PairRegister<0x4802C>;  // height and width
 
-UPBlock_PCC_v1::Surfaces surfaces_of(const LayerCrossbar& crossbar) {
-  UPBlock_PCC_v1::Surfaces shown;
+UPBlock_PCC_v1::SurfaceKinds surfaces_of(const LayerCrossbar& crossbar) {
+  UPBlock_PCC_v1::SurfaceKinds shown;
   for (const PlaneInput& plane : crossbar.planes)
     if (plane.layer) (plane.is_rgb ? shown.has_graphics : shown.has_video) = true;
   return shown;

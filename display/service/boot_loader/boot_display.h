@@ -56,7 +56,7 @@ class BootDisplay {
     return DisplayPreset::read(read_product_data(DisplayPreset::kKey));
   }
   // Returns whether the pixels of all layers of the swap are available.
-  bool has_all_pixels(const GXVSwap& swap) const;
+  bool covers_display(const GXVSwap& swap) const;
   GXVStatus submit(GXVSwap& swap);
   void remove_layer(u32 slot);
 

@@ -3,7 +3,7 @@
 #include "display/library/log.h"
 #include "display/service/boot_loader/boot_display.h"
 
-bool BootDisplay::has_all_pixels(const GXVSwap& swap) const {
+bool BootDisplay::covers_display(const GXVSwap& swap) const {
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (swap.enabled >> i & 1 && !records_.value(swap.surface_ids[i])) return false;
   return true;
@@ -45,7 +45,7 @@ GXVStatus BootDisplay::surface_set(const BootSurface& shown) {
     swap.preset = *last->value;
   }
   GXVStatus status = fill_swap_layer(records_, layer, swap, *surface);
-  if (status == GXV_OK && !has_all_pixels(swap)) status = GXV_ERROR;
+  if (status == GXV_OK && !covers_display(swap)) status = GXV_ERROR;
   if (status == GXV_OK && framebuffer_.swap_start(&id, nullptr) != GXV_OK) {
     log_error("GXV: Swap_start error in Ignix\n");
     status = GXV_ERROR;
@@ -89,7 +89,7 @@ GXVStatus BootDisplay::pyx_swap_timestamp_set(const BootSwapTime& time) {
 }
 
 GXVStatus BootDisplay::pyx_swap_end_set(const BootSwapEnd&) {
-  if (!has_swap_ || !has_all_pixels(swap_)) return GXV_ERROR;
+  if (!has_swap_ || !covers_display(swap_)) return GXV_ERROR;
   has_swap_ = false;
   return submit(swap_);
 }
