@@ -33,9 +33,9 @@ void write_syslog_source(char (&source)[24], const char* file, u32 line) {
 }
 
 bool SyslogRing::format(void* entries, u32 count, u32 text_size) {
-  void* const uses = std::realloc(uses_, count * sizeof(Use));
+  void* const uses = std::realloc(slot_states_, count * sizeof(SlotState));
   if (!uses) return false;
-  uses_ = static_cast<Use*>(uses);
+  slot_states_ = static_cast<SlotState*>(uses);
   entries_ = static_cast<u8*>(entries);
   count_ = count;
   text_size_ = text_size;
@@ -46,7 +46,7 @@ bool SyslogRing::format(void* entries, u32 count, u32 text_size) {
 
 void SyslogRing::invalidate() {
   entries_ = nullptr;
-  std::free(std::exchange(uses_, nullptr));
+  std::free(std::exchange(slot_states_, nullptr));
 }
 
 void SyslogRing::restart(u32 entries) {
@@ -54,8 +54,8 @@ void SyslogRing::restart(u32 entries) {
   read_ = 0;
   write_ = entries;
   written_ += entries;
-  std::fill_n(uses_, count_, unused);
-  std::fill_n(uses_, entries, readable);
+  std::fill_n(slot_states_, count_, unused);
+  std::fill_n(slot_states_, entries, readable);
 }
 
 void SyslogRing::fill(u32 slot, const SyslogLine& line) {
@@ -66,15 +66,15 @@ void SyslogRing::fill(u32 slot, const SyslogLine& line) {
   stored.truncated = ::format(room, text_size_, line.text, *line.arguments) >= static_cast<int>(text_size_);
   entry.reserved = 0;
   entry.level = stored.word;
-  uses_[slot] = readable;
+  slot_states_[slot] = readable;
 }
 
 bool SyslogRing::release(u32 slot) {
   const InterruptsBrieflyOff whole;
-  if (!entries_ || slot >= count_ || uses_[slot] != readable) return false;
-  uses_[slot] = unused;
+  if (!entries_ || slot >= count_ || slot_states_[slot] != readable) return false;
+  slot_states_[slot] = unused;
   (*this)[slot].level = SyslogLevel::kUnused;
   memory_barrier();
-  while (read_ != write_ && uses_[read_] == unused) read_ = next(read_);
+  while (read_ != write_ && slot_states_[read_] == unused) read_ = next(read_);
   return true;
 }

@@ -28,7 +28,7 @@ class SyslogRing {
     const InterruptsBrieflyOff whole;
     const u32 slot = write_, after = next(slot);
     if (after == read_) return std::nullopt;
-    uses_[slot] = being_written;
+    slot_states_[slot] = being_written;
     write_ = after;
     ++written_;
     return slot;
@@ -56,10 +56,10 @@ class SyslogRing {
  private:
   // The reader recognises complete entries by their level words. The writer keeps its own state of each slot, since the
   // reader may overwrite the entries.
-  enum Use : u8 { unused, being_written, readable };
+  enum SlotState : u8 { unused, being_written, readable };
 
   u8* entries_ = nullptr;
-  Use* uses_ = nullptr;  // state of each slot
+  SlotState* slot_states_ = nullptr;  // state of each slot
   u32 count_ = 0;
   u32 text_size_ = 0;
   u32 write_ = 0, read_ = 0;  // these two and `written_` are changed with interrupts masked

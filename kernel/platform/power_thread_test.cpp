@@ -88,8 +88,8 @@ class PowerThreadTest : public testing::Test {
     _ksq_power.state = _ksq_power.entering = KSQ_POWER_OFF;
     _ksq_power.requested = KSQ_POWER_OFF;
     _ksq_power.hosts[0].state = _ksq_power.hosts[0].requested = KSQ_POWER_OFF;
-    _ksq_power.sleep = Sleep{false};
-    _ksq_power.hosts[0].sleep = Sleep{true};
+    _ksq_power.sleep = SleepTracker{false};
+    _ksq_power.hosts[0].sleep = SleepTracker{true};
     _ksq_power_set_platform_mode(KSQ_PLATFORM_IDLE);
     _ksq_power_set_deep_idle_mode(0);
     _ksq_power_set_idle_timeout(0);

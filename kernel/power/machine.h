@@ -11,9 +11,9 @@ struct _ksq_thread;
 
 // Tracks whether the coprocessor, or the host of a route, sleeps. A sleep begins with a state below "nap", and lasts
 // until the state "on" is reached.
-class Sleep {
+class SleepTracker {
  public:
-  explicit constexpr Sleep(bool is_asleep) : is_asleep_(is_asleep) {}
+  explicit constexpr SleepTracker(bool is_asleep) : is_asleep_(is_asleep) {}
 
   KSQ_power_change update(KSQ_power_change change) {
     const bool was_asleep = is_asleep_;
@@ -30,7 +30,7 @@ class Sleep {
 // The host's power state on one mailbox route.
 struct RoutePower {
   u32 state = KSQ_POWER_OFF;
-  Sleep sleep{true};
+  SleepTracker sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
   ManagementRecord* record = nullptr;  // used to tell the host that its change was handled
   PowerCallback primary;               // called twice for each change: before and after `callbacks`
@@ -49,7 +49,7 @@ struct PowerMachine {
   u32 state = KSQ_POWER_OFF;
   u32 entering = KSQ_POWER_OFF;  // the target during a transition, otherwise equal to `state`
   // The image starts awake, so the first change to the state "on" is not reported as the end of a sleep.
-  Sleep sleep{false};
+  SleepTracker sleep{false};
 
   _ksq_lock lock;  // held during complete transitions; protects the callbacks
   PowerCallbacks callbacks;
