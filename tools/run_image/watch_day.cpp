@@ -135,8 +135,9 @@ void Wearer::live(const Part& part) {
   if (watch_.display) show_face();
   const host::Rows rows = compare(part, steps_before);
   std::cout << '\n' << part.time << "  he " << part.what << '\n';
-  print_beside(watch_.display ? WatchFace::draw(watch_.display->pipe.picture) : std::vector<std::string>(),
-               rows);
+  print_beside(
+      watch_.display ? WatchFace::picture_as_text(watch_.display->pipe.picture) : std::vector<std::string>(),
+      rows);
   std::cout << std::flush;
 }
 

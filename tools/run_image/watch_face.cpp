@@ -62,7 +62,7 @@ host::PixelFunction WatchFace::painting() const {
   };
 }
 
-std::vector<std::string> WatchFace::draw(const soc::Picture& panel) {
+std::vector<std::string> WatchFace::picture_as_text(const soc::Picture& panel) {
   constexpr std::string_view kShades = " .:-=+*#%@";
   constexpr u32 kCrown = 3;  // the line at which the crown is drawn
   const std::string edge(kColumns + 2, '-');

@@ -13,5 +13,5 @@ struct WatchFace {
 
   host::PixelFunction painting() const;
   // Draws the panel's picture with the watch's case as text.
-  static std::vector<std::string> draw(const soc::Picture& panel);
+  static std::vector<std::string> picture_as_text(const soc::Picture& panel);
 };

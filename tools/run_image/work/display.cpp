@@ -32,5 +32,5 @@ void count_display() {
   count("a black frame");
   for (const host::Surface& surface : surfaces) paint_all_colours(surface);
   count("a frame of all colours");
-  costs.add_seconds("a second with the same picture", machine);
+  costs.measure_idle("a second with the same picture", machine);
 }

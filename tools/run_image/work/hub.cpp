@@ -17,6 +17,6 @@ void count_hub() {
   for (const auto& [name, way] : days) {
     machine.board.start_movements(way);
     machine.session.run_for(kUntilNoticed);
-    costs.add_seconds(name, machine);
+    costs.measure_idle(name, machine);
   }
 }

@@ -38,9 +38,9 @@ void touch(const char* image, Costs& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
-  costs.add_seconds("a second without anything to sense", machine);
+  costs.measure_idle("a second without anything to sense", machine);
   switch_touch(machine, 0);
-  costs.add_seconds("the same, with touch switched off", machine);
+  costs.measure_idle("the same, with touch switched off", machine);
   switch_touch(machine, 1);
   if (machine.host.devices[kTouch].properties.contains("cal-MtCl"))
     ignore(host::calibrate_touch(machine.host));

@@ -13,7 +13,7 @@ void Costs::add(const char* piece, const soc::SimulationCounters& spent, double 
                    each(spent.reads), each(spent.writes)});
 }
 
-void Costs::add_seconds(const char* what, host::Machine& machine) {
+void Costs::measure_idle(const char* what, host::Machine& machine) {
   constexpr u32 kSeconds = 10;
   const soc::SimulationCounters before = soc::simulation_counters();
   machine.session.run_for(kSeconds * soc::kSecond);

@@ -12,7 +12,7 @@ class Costs {
 
   void add(const char* piece, const soc::SimulationCounters& spent, double pieces = 1);
   // Measures periods in which the host does nothing.
-  void add_seconds(const char* what, host::Machine& machine);
+  void measure_idle(const char* what, host::Machine& machine);
 
  private:
   host::Rows rows_;
