@@ -76,7 +76,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   const chip::Sensing& map = map_for(image);
   chip.core.add_device(map.power_gates, chip::kPowerGatesSize, gates);
   chip.core.add_device(chip::kPoweredDomains, 4, gates.powered);
-  chip.core.add_device(map.dock, chip::kDockSize, dock.block);
+  chip.core.add_device(map.dock, chip::kDockSize, dock.event_registers);
   chip.core.add_device(map.dock + chip::kDockFifo, chip::kDockFifoSize, dock);
   chip.core.add_device(map.dma, map.dma_size, dma);
   chip.core.add_device(chip::kSensingPins, soc::Pins::kSize, pins);
@@ -125,7 +125,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   }
   host.reset_touch_controller = [this] {
     constexpr soc::Time kStartTime = 100 * soc::kMillisecond;
-    touch->restart(kStartTime);
+    touch->reset(kStartTime);
   };
   session.is_up = [this] { return always_on.is_up(); };
   session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);

@@ -98,7 +98,7 @@ void Watch::boot() {
 void Watch::reload(Machine& machine) {
   if (&machine == sensing.get()) {
     sensing->host.reset_connection();
-    sensing->touch->restart(100 * soc::kMillisecond);
+    sensing->touch->reset(100 * soc::kMillisecond);
   }
   if (&machine == display.get()) display->driver.reset_connection();
   if (&machine == &hub)

@@ -6,13 +6,13 @@
 
 template <u32 max_words>
 struct CommandBatch {
-  static constexpr u32 kMax = max_words;
+  static constexpr u32 kMaxWords = max_words;
 
-  u16 words[kMax];
+  u16 words[kMaxWords];
   u32 count;
   _ksq_lock lock;  // protects the words
 
-  u32 free_words() const { return kMax - count; }
+  u32 free_words() const { return kMaxWords - count; }
   std::span<const u16> list() const { return {words, count}; }
   void add(u16 word) { words[count++] = word; }
   // Returns false if the changes do not fit. They are then sent later.

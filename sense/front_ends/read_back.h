@@ -8,13 +8,13 @@
 
 class ReadBack {
  public:
-  static constexpr u32 kMax = 256;
+  static constexpr u32 kMaxWords = 256;
 
   // Calls `read`, which stores `count` values in the given space, and returns its status. Fails at once if there is
   // not enough room.
   template <typename Read>
   CommStatus append(u32 count, Read read) {
-    if (count > kMax - count_) return CommStatus::failed;
+    if (count > kMaxWords - count_) return CommStatus::failed;
     const CommStatus status = read(std::span(words_ + count_, count));
     if (status == CommStatus::ok) count_ += count;
     return status;
@@ -24,6 +24,6 @@ class ReadBack {
   std::span<const u16> pop_values() { return std::span(words_).first(std::exchange(count_, 0)); }
 
  private:
-  u16 words_[kMax] = {};
+  u16 words_[kMaxWords] = {};
   u32 count_ = 0;
 };

@@ -128,7 +128,7 @@ struct FrameKeys {
 constexpr u16 kNoSampleCode = 0xFFFF;
 
 template <u32 samples, u32 motions>
-struct FrameOf {
+struct OpticalFrameData {
   static constexpr u32 kSamples = samples, kMotions = motions;
 
   FrameSection sample_section;
@@ -148,7 +148,7 @@ struct LightPower {
 };
 
 // A frame of the first generation's front end.
-struct OpticalFrame : FrameOf<36, 9> {
+struct OpticalFrame : OpticalFrameData<36, 9> {
   FrameSection temperature_section;
   s32 temperature;  // in 1/128 degree
   FrameSection power_section;
@@ -156,7 +156,7 @@ struct OpticalFrame : FrameOf<36, 9> {
 };
 static_assert(sizeof(OpticalFrame) == 1499);
 
-using SecondOpticalFrame = FrameOf<20, 2>;
+using SecondOpticalFrame = OpticalFrameData<20, 2>;
 static_assert(sizeof(SecondOpticalFrame) == 788);
 #pragma pack(pop)
 

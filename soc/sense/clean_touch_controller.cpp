@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 class CleanTouchController : public TouchController {
  public:
-  CleanTouchController(ChipInterface& chip, Call calls)
+  CleanTouchController(ChipInterface& chip, SignalCallback calls)
       : TouchController(chip, std::move(calls), kCleanRows, 1) {}
 
   Bytes description() const override {
@@ -89,7 +89,7 @@ class CleanTouchController : public TouchController {
 }  // namespace
 
 std::unique_ptr<TouchController> make_clean_touch_controller(ChipInterface& chip,
-                                                             TouchController::Call calls) {
+                                                             TouchController::SignalCallback calls) {
   return std::make_unique<CleanTouchController>(chip, std::move(calls));
 }
 

@@ -88,15 +88,15 @@ void Dock::notify() {
 u32 Dock::events() const {
   const u32 events =
       (free_space() >= get(kMinSpace) ? kHasSpace : 0) | (from_host_.size() >= get(kMinData) ? kHasData : 0);
-  return events & static_cast<u32>(block.get(kEventMask));
+  return events & static_cast<u32>(event_registers.get(kEventMask));
 }
 u32 Dock::pending_notifications() const {
-  return is_notified_ ? kIsNotified & static_cast<u32>(block.get(kNotificationMask)) : 0;
+  return is_notified_ ? kIsNotified & static_cast<u32>(event_registers.get(kNotificationMask)) : 0;
 }
 
 void Dock::update_interrupt_line() { chip_.set_line(line_, events() | pending_notifications()); }
 
-u64 Dock::Block::read(u64 offset, int width) {
+u64 Dock::EventRegisters::read(u64 offset, int width) {
   switch (offset) {
     case kGeometry: return kThreeInstancesWithOneChannel;
     case kEvents: return dock_.events();
@@ -105,7 +105,7 @@ u64 Dock::Block::read(u64 offset, int width) {
   }
 }
 
-void Dock::Block::write(u64 offset, int width, u64 value) {
+void Dock::EventRegisters::write(u64 offset, int width, u64 value) {
   if (offset == kPendingNotifications && value & kIsNotified) dock_.is_notified_ = false;
   Storage::write(offset, width, value);
   dock_.update_interrupt_line();

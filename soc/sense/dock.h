@@ -14,7 +14,7 @@ class Dock : public Storage {
  public:
   static constexpr u32 kFifoSize = 2048;  // bytes in each direction
 
-  Dock(ChipInterface& chip, u32 line) : block(*this), chip_(chip), line_(line) {}
+  Dock(ChipInterface& chip, u32 line) : event_registers(*this), chip_(chip), line_(line) {}
 
   // Register window of the FIFOs
   u64 read(u64 offset, int width) override;
@@ -27,15 +27,15 @@ class Dock : public Storage {
   std::function<void()> on_data;             // called when the first bytes arrive in the empty FIFO
   std::function<void()> on_space_available;  // called when the firmware has read data
 
-  class Block : public Storage {
+  class EventRegisters : public Storage {
    public:
-    explicit Block(Dock& dock) : dock_(dock) {}
+    explicit EventRegisters(Dock& dock) : dock_(dock) {}
     u64 read(u64 offset, int width) override;
     void write(u64 offset, int width, u64 value) override;
 
    private:
     Dock& dock_;
-  } block;
+  } event_registers;
 
  private:
   u32 free_space() const { return kFifoSize - static_cast<u32>(to_host_.size()); }

@@ -24,7 +24,7 @@ ZemblaTransfer transfer_of(std::span<const u8> bytes) {
 
 class RawTouchController : public TouchController {
  public:
-  RawTouchController(ChipInterface& chip, Call calls)
+  RawTouchController(ChipInterface& chip, SignalCallback calls)
       : TouchController(chip, std::move(calls), 8, sizeof(ZemblaTransfer) / sizeof(u32)) {}
 
   Bytes description() const override {
@@ -144,7 +144,8 @@ class RawTouchController : public TouchController {
 };
 }  // namespace
 
-std::unique_ptr<TouchController> make_raw_touch_controller(ChipInterface& chip, TouchController::Call calls) {
+std::unique_ptr<TouchController> make_raw_touch_controller(ChipInterface& chip,
+                                                           TouchController::SignalCallback calls) {
   return std::make_unique<RawTouchController>(chip, std::move(calls));
 }
 

@@ -2,17 +2,17 @@
 
 namespace soc {
 
-TouchController::TouchController(ChipInterface& chip, Call calls, u32 rows, u32 header_words)
+TouchController::TouchController(ChipInterface& chip, SignalCallback calls, u32 rows, u32 header_words)
     : glass{.rows = rows, .columns = 6},
       chip_(chip),
       calls_(std::move(calls)),
       header_words_(header_words),
       alarm_(chip, [this] { scan_glass(); }),
       signal_(chip, [this] { signal(); }) {
-  restart(kPeriod);
+  reset(kPeriod);
 }
 
-void TouchController::restart(Time duration) {
+void TouchController::reset(Time duration) {
   waiting_ = {{0x60, 0x10, 0, 0}};  // announces that the controller has started
   set.clear();
   is_starting_ = true;

@@ -18,14 +18,14 @@ class TouchController : public SequencerLink {
  public:
   using Bytes = std::vector<u8>;
   using Fingers = std::function<std::vector<Finger>(double seconds)>;
-  using Call = std::function<void(bool)>;
+  using SignalCallback = std::function<void(bool)>;
   static constexpr Time kPeriod = kSecond / 60, kSleepDelay = 3 * kSecond;
 
   // Sets the fingers on the glass for all following scans.
   void scan(Fingers fingers) { fingers_ = std::move(fingers); }
   // Lets the controller send `payload`, for example an event, after the frames that already wait.
   void queue_payload(Bytes payload) { waiting_.push_back(std::move(payload)); }
-  void restart(Time duration);            // resets the controller; it announces itself after that time
+  void reset(Time duration);              // resets the controller; it announces itself after that time
   virtual Bytes description() const = 0;  // returns the description of the glass that the firmware reads
 
   void begin() override { sent_.clear(); }
@@ -42,7 +42,7 @@ class TouchController : public SequencerLink {
 
  protected:
   // The first `header_words` words of a transfer describe it.
-  TouchController(ChipInterface& chip, Call calls, u32 rows, u32 header_words);
+  TouchController(ChipInterface& chip, SignalCallback calls, u32 rows, u32 header_words);
 
   // Returns whether the controller stops sending frames after some time without touches and requests. A controller that
   // reports absolute values must return false, because the firmware tracks the values of the untouched glass.
@@ -67,7 +67,7 @@ class TouchController : public SequencerLink {
   void restart_sleep_timer() { sleep_time_ = chip_.now() + kSleepDelay; }
 
   ChipInterface& chip_;
-  const Call calls_;
+  const SignalCallback calls_;
   const u32 header_words_;
   Alarm alarm_, signal_;
   Fingers fingers_ = [](double) { return std::vector<Finger>{}; };
@@ -80,9 +80,10 @@ class TouchController : public SequencerLink {
 };
 
 // A controller whose frames include the values of the untouched glass
-std::unique_ptr<TouchController> make_raw_touch_controller(ChipInterface& chip, TouchController::Call calls);
+std::unique_ptr<TouchController> make_raw_touch_controller(ChipInterface& chip,
+                                                           TouchController::SignalCallback calls);
 // A controller whose frames contain only the effect of touches
 std::unique_ptr<TouchController> make_clean_touch_controller(ChipInterface& chip,
-                                                             TouchController::Call calls);
+                                                             TouchController::SignalCallback calls);
 
 }  // namespace soc

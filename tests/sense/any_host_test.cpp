@@ -121,7 +121,7 @@ class AnyHost {
         machine_.optical_front_end->set_power(false);
         machine_.optical_front_end->set_power(true);
         break;
-      case 3: machine_.touch->restart(random_() % (100 * soc::kMillisecond)); break;
+      case 3: machine_.touch->reset(random_() % (100 * soc::kMillisecond)); break;
       case 4: machine_.skin.reflectance = 0.25 * (random_() % 5); return;
       case 5: machine_.kelsund.wrong_answers = 1; return;
     }

@@ -50,7 +50,7 @@ inline constexpr WatchEvent kWatchEvents[] = {
        machine.kelsund.faults = machine.auxiliary_front_end.faults = static_cast<u16>(1 << bit % 16);
      }},
     {"touch-restarts",
-     [](auto& machine, u64 delay) { machine.touch->restart(delay % (100 * soc::kMillisecond)); }},
+     [](auto& machine, u64 delay) { machine.touch->reset(delay % (100 * soc::kMillisecond)); }},
     {"touch-is-silent", [](auto& machine, u64 on) { machine.touch->is_silent = on & 1; }},
     {"finger",
      [](auto& machine, u64 on) {

@@ -29,7 +29,7 @@ TEST(SensingStart, ConfiguresTheChipForEachModel) {
     host::SensingMachine machine(c.image);
     machine.session.image.patches().set('SOCR', c.revision);
     soc::Storage& window =
-        c.offset < kDockChannel ? machine.chip.window("always-on block") : machine.dock.block;
+        c.offset < kDockChannel ? machine.chip.window("always-on block") : machine.dock.event_registers;
     const u64 offset = c.offset % kDockChannel;
     window.set(offset, c.before);
     machine.session.boot();

@@ -353,7 +353,7 @@ TEST_P(TouchControllerTest, TouchesWorkAgainAfterABriefRestart) {
   machine.touch->queue_payload({0x60, 0x10, 0, 0});
   machine.session.run_for(200 * soc::kMillisecond);
   machine.touch->is_silent = false;
-  machine.touch->restart(100 * soc::kMillisecond);
+  machine.touch->reset(100 * soc::kMillisecond);
   machine.session.run_for(300 * soc::kMillisecond);
   hold_finger();
   machine.session.run_for(300 * soc::kMillisecond);
@@ -364,7 +364,7 @@ TEST_P(TouchControllerTest, TouchesWorkAgainAfterABriefRestart) {
 TEST_P(TouchControllerTest, TouchesWorkIfTheLinkWasOffDuringARestart) {
   constexpr u8 kSetValue = 0xB0, kLinkSwitch = 0xF8;
   expect_touches();
-  machine.touch->restart(10 * soc::kMillisecond);
+  machine.touch->reset(10 * soc::kMillisecond);
   machine.session.run_for(12 * soc::kMillisecond);
   for (const u8 on : {0, 1}) {
     EXPECT_EQ(host.set(kComm, kSetValue, {kTouch, kLinkSwitch, 0, on, 0, 0, 0}).status, IoStatus::ok);
@@ -383,7 +383,7 @@ TEST_P(TouchControllerTest, IsAnnouncedToTheHostAfterEachReset) {
   for (const bool is_silent : {false, true, false}) {
     machine.touch->is_silent = is_silent;  // a silent controller does not send the glass's description
     host.reports.clear();
-    machine.touch->restart(100 * soc::kMillisecond);
+    machine.touch->reset(100 * soc::kMillisecond);
     machine.session.run_for(300 * soc::kMillisecond);
     const bool is_reported = std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
       return report.interface == kTouch && report.bytes == Bytes{0x60, 0x10, 0, 0};
@@ -393,7 +393,7 @@ TEST_P(TouchControllerTest, IsAnnouncedToTheHostAfterEachReset) {
 }
 
 TEST_P(TouchControllerTest, TouchesWorkEvenIfItStartsLate) {
-  machine.touch->restart(3 * soc::kSecond);
+  machine.touch->reset(3 * soc::kSecond);
   if (GetParam() == std::string("sensefw_wx72")) {
     ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
   }
@@ -473,7 +473,7 @@ TEST_P(CleanTouchControllerTest, ReturnsToTheUsualModeWhenRecordingStopsDuringRe
   constexpr u8 kMode = 0xBF, kCapture = 0xA7, kStop = 0;
   expect_touches();
   const Bytes usual = host.get(kTouch, kMode).data;
-  machine.touch->restart(10 * soc::kMillisecond);
+  machine.touch->reset(10 * soc::kMillisecond);
   machine.session.run_for(13 * soc::kMillisecond);
   send(0x80, {kMode, 0x9C, 0x70, 9, 0, 0x9D, 1, 9, 0});
   send(0x80, {kCapture, kStop});
@@ -488,7 +488,7 @@ TEST_P(CleanTouchControllerTest, RecordingCanStartAgainAfterARestart) {
     expect_touches();
     EXPECT_EQ(host.set(kTouch, kCapture, {kStart}).status, IoStatus::ok);
     EXPECT_EQ(host.set(kTouch, kCapture, {kStart}).status, IoStatus::error) << "it is already recording";
-    machine.touch->restart(10 * soc::kMillisecond);
+    machine.touch->reset(10 * soc::kMillisecond);
     machine.session.run_for(100 * soc::kMillisecond);
   }
 }
@@ -724,7 +724,7 @@ TEST_P(RawTouchControllerTest, ControllerRestartPreservesSettingsUnusedByTheFirm
   request.insert(request.end(), usual.size(), 3);
   request.insert(request.end(), {7, 8});
   ASSERT_EQ(host.set(kTouch, kCapture, request).status, IoStatus::ok);
-  machine.touch->restart(100 * soc::kMillisecond);
+  machine.touch->reset(100 * soc::kMillisecond);
   machine.session.run_for(300 * soc::kMillisecond);
   ASSERT_EQ(host.set(kTouch, kCapture, {kDump}).status, IoStatus::ok);
   machine.session.run_for(100 * soc::kMillisecond);
@@ -764,7 +764,7 @@ TEST_P(RawTouchControllerTest, ControllerRestartDiscardsTouchImagesInjectedByThe
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kTestImages, {1}).status, IoStatus::ok);
   ASSERT_EQ(host.set(kTouch, kSelect, {kPattern}).status, IoStatus::ok);
-  machine.touch->restart(100 * soc::kMillisecond);
+  machine.touch->reset(100 * soc::kMillisecond);
   machine.session.run_for(300 * soc::kMillisecond);
   EXPECT_EQ(host.get(kTouch, kTestImages).data, Bytes{0});
   EXPECT_EQ(host.get(kTouch, kSelectedData).status, IoStatus::ok) << "gains, not the pattern";

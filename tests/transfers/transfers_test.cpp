@@ -24,7 +24,7 @@ struct Machine : ProbedMachine {
     chip.core.add_device(kDma, 0x1000, dma);
     chip.core.add_device(kShim, soc::Shim::kSize, shim);
     chip.core.add_device(kDockFifo, 0x1'0000, dock);
-    chip.core.add_device(kDockChannel, 0x1'4000, dock.block);
+    chip.core.add_device(kDockChannel, 0x1'4000, dock.event_registers);
     load();
     run();
   }

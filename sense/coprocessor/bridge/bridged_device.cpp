@@ -63,7 +63,7 @@ u32 wqn_cal_read(u16 selector, comm_iovec* value) {
   return answer.status;
 }
 
-void wqn_state_query() { comm_iface_notify_state(kMerva, wqn_state()); }
+void wqn_state_query() { comm_iface_notify_state(kMerva, wqn_has_failed()); }
 
 void count(bool clears) {
   const u32 argument = clears;

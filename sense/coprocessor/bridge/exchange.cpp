@@ -159,7 +159,7 @@ wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const vo
   return latest_calibration;
 }
 
-bool wqn_state() {
+bool wqn_has_failed() {
   wqn_comm_send(kStateQuery, nullptr, 0);
   return state;
 }

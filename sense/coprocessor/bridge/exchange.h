@@ -13,7 +13,7 @@ void wqn_hid_forward(u8 report, u8* message);  // `message` is replaced by the d
 constexpr u32 kMaxCalibrationSize = sizeof(wqn_cal_msg::data);
 wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const void* data, u32 length);
 
-bool wqn_state();  // returns whether the bridged device has failed
+bool wqn_has_failed();  // returns whether the bridged device has failed
 void wqn_stats_reset();
 void wqn_peer_stats_clear();
 void clear_bridge_times();

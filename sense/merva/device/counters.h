@@ -30,6 +30,6 @@ void merva_count(MervaCounter counter);
 
 // How often the detection of turns has changed from waiting to collecting the crown's steps (`entries`), and back
 // (`returns`).
-extern struct MervaDetectionCounts { u16 entries, returns; } merva_detection_counts;
+extern struct MervaDetectionCounts { u16 starts, ends; } merva_detection_counts;
 
 void merva_counters_clear();

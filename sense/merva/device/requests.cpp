@@ -40,7 +40,7 @@ struct [[gnu::packed]] Detection {
   u16 returns;
 };
 IoStatus read_detection(Writer& answer) {
-  answer.write(Detection{merva_detect_mode, merva_detection_counts.returns});
+  answer.write(Detection{merva_detect_mode, merva_detection_counts.ends});
   return accept_if(merva_settings.run_state == kMervaDetecting);
 }
 IoStatus set_power_saving(std::span<const u8> data) {

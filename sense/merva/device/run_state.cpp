@@ -60,7 +60,7 @@ u32 begin_tracking() {
 void begin_detecting() {
   merva_use = kMervaAwaitsTurns;
   merva_speed_reset();
-  merva_detection_counts.returns = 0;
+  merva_detection_counts.ends = 0;
   merva_set_detect_mode(kMervaWaiting);
 }
 }  // namespace

@@ -26,8 +26,8 @@ constexpr ShownRates kShown[] = {
 IoStatus read_use(Writer& answer) {
   for (const auto [use, first, count] : kShown)
     answer.write(merva_use_statistics[use].rates + first, sizeof(MervaUseStatistics::Rate) * count);
-  answer.write(u32{merva_detection_counts.entries});
-  answer.write(u32{merva_detection_counts.returns});
+  answer.write(u32{merva_detection_counts.starts});
+  answer.write(u32{merva_detection_counts.ends});
   return accept_if(answer.write(merva_counters + kMervaSentDetents, 3 * sizeof *merva_counters));
 }
 void clear_use() {

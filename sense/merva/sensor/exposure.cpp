@@ -41,7 +41,7 @@ u16 merva_exposure_code(u16 value) {
 
 void merva_exposure_begin() {
   merva_exposure_cancel();
-  set_all(merva_exposure.wanted());
+  set_all(merva_exposure.target());
   applied = in_force;
   merva_exposure_word = merva_exposure_code(in_force);
   merva_chip_write_reg(kMervaExposure, merva_exposure_word);
@@ -49,20 +49,20 @@ void merva_exposure_begin() {
 
 void merva_exposure_refresh() {
   merva_exposure_cancel();
-  const u16 code = merva_exposure_code(merva_exposure.wanted());
+  const u16 code = merva_exposure_code(merva_exposure.target());
   if (code == merva_exposure_word) return;
   merva_chip_write_reg(kMervaExposure, code);
-  set_all(merva_exposure.wanted());
+  set_all(merva_exposure.target());
   merva_exposure_word = code;
 }
 
 void merva_exposure_send_with_frame() {
   in_force = pending;
-  const u16 code = merva_exposure_code(merva_exposure.wanted());
+  const u16 code = merva_exposure_code(merva_exposure.target());
   if (code == merva_exposure_word) return merva_exposure_cancel();
   merva_send_with_frame(chip_command(kWriteRegisters, kMervaExposure), code);
   is_sent_with_frame = true;
-  pending = merva_exposure.wanted();
+  pending = merva_exposure.target();
   merva_exposure_word = code;
 }
 

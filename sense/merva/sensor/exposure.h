@@ -12,7 +12,7 @@ struct MervaExposure {
   u8 profile = kMervaCalibratedProfile;
 
   u16 chosen() const { return profiles[profile]; }
-  u16 wanted() const { return chosen() < limit ? chosen() : limit; }
+  u16 target() const { return chosen() < limit ? chosen() : limit; }
 };
 extern MervaExposure merva_exposure;
 

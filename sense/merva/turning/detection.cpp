@@ -125,14 +125,14 @@ void merva_set_detect_mode(MervaDetectMode mode) {
   if (mode == before) return;
   merva_chip_stop(true);
   if (mode == kMervaWaiting) {
-    if (before == kMervaCollecting) ++merva_detection_counts.returns;
+    if (before == kMervaCollecting) ++merva_detection_counts.ends;
     speed_seen = 0;
     is_first_frame = true;
     merva_chip_mode = merva_settings.saves_power ? kMervaBatches : kMervaSingle;
     merva_chip_set_rate(kMervaIdleRate);
   } else {
     if (before == kMervaWaiting) {
-      ++merva_detection_counts.entries;
+      ++merva_detection_counts.starts;
       ++merva_statistics.collections;
     }
     merva_detect_reset();

@@ -17,7 +17,7 @@ void optical_send_container(u32 wake, std::span<const SectionView> sections);
 bool optical_is_container_size(std::size_t bytes);  // returns whether a report with a frame has this size
 
 template <u32 samples, u32 motions>
-std::array<SectionView, 4> common_sections(const FrameOf<samples, motions>& frame) {
+std::array<SectionView, 4> common_sections(const OpticalFrameData<samples, motions>& frame) {
   constexpr u32 kKeyHead = offsetof(FrameKeys<samples>, codes), kKey = sizeof(u16);
   return {{{frame.sample_section, frame.sample, frame.sample_section.count * u32{sizeof frame.sample[0]}},
            {frame.motion_section, frame.motion, frame.motion_section.count * u32{sizeof frame.motion[0]}},
@@ -62,7 +62,8 @@ bool read_keys(Reader& records, FrameKeys<samples>& keys) {
 }
 
 template <u32 samples, u32 motions>
-bool read_common_section(const FrameSection& head, Reader records, FrameOf<samples, motions>& frame) {
+bool read_common_section(const FrameSection& head, Reader records,
+                         OpticalFrameData<samples, motions>& frame) {
   switch (head.kind) {
     case kSampleSection: frame.sample_section = head; return read_records(records, head, frame.sample);
     case kMotionSection: frame.motion_section = head; return read_records(records, head, frame.motion);

@@ -33,7 +33,7 @@ IoStatus run_set(const HidRequest& request, std::span<const u8> data, bool fits)
 }
 
 Answer set(const HidRequest& request, std::span<const u8> data) {
-  const bool fits = data.size() >= request.set.least && data.size() <= request.set.most;
+  const bool fits = data.size() >= request.set.min_size && data.size() <= request.set.max_size;
   const IoStatus status = run_set(request, data, fits);
   const bool keeps_length = request.length == kSetKeepsLength || request.length == kAllKeepLength ||
                             (request.length == kMisfitKeepsLength && !fits) ||

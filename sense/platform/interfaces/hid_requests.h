@@ -23,16 +23,16 @@
 
 struct HidReader {
   IoStatus (*run)(const HidReader& self, Writer& answer) = nullptr;
-  const void* place = nullptr;
+  const void* variable = nullptr;
   u16 size = 0;
   bool refuses_data = false;  // refuses requests that contain data
 };
 
 struct HidWriter {
   IoStatus (*run)(const HidWriter& self, std::span<const u8> data) = nullptr;
-  void* place = nullptr;
-  u16 least = 0, most = 0;             // number of data bytes
-  u32 largest = 0;                     // maximum value
+  void* variable = nullptr;
+  u16 min_size = 0, max_size = 0;      // number of data bytes
+  u32 max_value = 0;                   // maximum value
   IoStatus refusal = IoStatus::error;  // answer to larger values
 };
 
@@ -75,7 +75,7 @@ void answer_hid_request(HidRequest request, hid_msg* message);
 template <typename T>
 constexpr HidReader reads(const T& variable) {
   return {[](const HidReader& self, Writer& answer) {
-            return answer.write(self.place, self.size) ? IoStatus::ok : IoStatus::error;
+            return answer.write(self.variable, self.size) ? IoStatus::ok : IoStatus::error;
           },
           &variable, sizeof(T)};
 }
@@ -89,7 +89,7 @@ constexpr HidReader reads() {
   }};
 }
 
-constexpr HidReader alone(HidReader reader) {
+constexpr HidReader without_data(HidReader reader) {
   reader.refuses_data = true;
   return reader;
 }
@@ -97,7 +97,7 @@ constexpr HidReader alone(HidReader reader) {
 template <typename T>
 constexpr HidWriter writes(T& variable) {
   return {[](const HidWriter& self, std::span<const u8> data) {
-            std::memcpy(self.place, data.data(), data.size());
+            std::memcpy(self.variable, data.data(), data.size());
             return IoStatus::ok;
           },
           &variable, sizeof(T), sizeof(T)};
@@ -108,8 +108,8 @@ constexpr HidWriter writes(T& variable, u32 largest, IoStatus refusal = IoStatus
   return {[](const HidWriter& self, std::span<const u8> data) {
             u32 value = 0;
             std::memcpy(&value, data.data(), sizeof(T));
-            if (value > self.largest) return self.refusal;
-            std::memcpy(self.place, &value, sizeof(T));
+            if (value > self.max_value) return self.refusal;
+            std::memcpy(self.variable, &value, sizeof(T));
             return IoStatus::ok;
           },
           &variable,
@@ -131,7 +131,8 @@ IoStatus write_each(u8* bytes, std::span<const u8> data, auto largest) {
 template <std::size_t n>
 constexpr HidWriter writes_each(u8 (&bytes)[n], u8 largest) {
   return {[](const HidWriter& self, std::span<const u8> data) {
-            return write_each(static_cast<u8*>(self.place), data, [&](std::size_t) { return self.largest; });
+            return write_each(static_cast<u8*>(self.variable), data,
+                              [&](std::size_t) { return self.max_value; });
           },
           bytes, 1, n, largest};
 }
@@ -139,19 +140,19 @@ template <const auto& limits, std::size_t n>  // `limits` contains the maximum v
 constexpr HidWriter writes_each(u8 (&bytes)[n]) {
   static_assert(std::size(limits) == n);
   return {[](const HidWriter& self, std::span<const u8> data) {
-            return write_each(static_cast<u8*>(self.place), data, [](std::size_t i) { return limits[i]; });
+            return write_each(static_cast<u8*>(self.variable), data, [](std::size_t i) { return limits[i]; });
           },
           bytes, 1, n};
 }
 // Separate bytes that form one report. A SET may omit bytes at the end, which then keep their values.
 struct HidByte {
-  u8* place;
-  u8 largest = 1;
+  u8* variable;
+  u8 max_value = 1;
 };
 template <const auto& bytes>
 constexpr HidReader reads_bytes() {
   return {[](const HidReader&, Writer& answer) {
-    for (const HidByte& byte : bytes) answer.write(*byte.place);
+    for (const HidByte& byte : bytes) answer.write(*byte.variable);
     return IoStatus::ok;
   }};
 }
@@ -160,8 +161,8 @@ constexpr HidWriter writes_bytes() {
   return {[](const HidWriter&, std::span<const u8> data) {
             IoStatus status = IoStatus::ok;
             for (std::size_t i = 0; i < data.size(); ++i) {
-              if (data[i] <= bytes[i].largest)
-                *bytes[i].place = data[i];
+              if (data[i] <= bytes[i].max_value)
+                *bytes[i].variable = data[i];
               else
                 status = IoStatus::error;
             }

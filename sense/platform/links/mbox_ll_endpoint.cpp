@@ -87,7 +87,7 @@ void mbox_ll_endpoint::receive_all() {
     else if (is_bell && state() < waits_for_client)
       continue;  // the other side sent this word before it noticed that the link restarts
     else if (!receive(word))
-      refuse(word);
+      stop_on_invalid_word(word);
   }
 }
 
@@ -156,7 +156,7 @@ void mbox_ll_endpoint::on_opened() {
 }
 
 // The other side must follow the order of the protocol; other words stop the image.
-void mbox_ll_endpoint::refuse(LinkWord word) const {
+void mbox_ll_endpoint::stop_on_invalid_word(LinkWord word) const {
   const void* const self = this;
   switch (state()) {
     case waits_for_memory: KSQ_abort("[mbox ll]: mem pool err[epd=%p; cmd=%llx]", self, ull{word.word});

@@ -62,7 +62,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   void on_opened() override;
   bool store_record(u32 interface, std::span<const RingPart> parts);
   void write_stored_record();
-  [[noreturn]] void refuse(LinkWord word) const;
+  [[noreturn]] void stop_on_invalid_word(LinkWord word) const;
 
   SharedPool& pool_;
   const mbox_ll_config& config_;
@@ -73,7 +73,7 @@ class mbox_ll_endpoint final : public LinkConversation {
 
   // A record that could not be written because the other processor had restarted. It is written once the new ring is
   // set up. Protected by `sending_`.
-  struct Kept {
+  struct StoredRecord {
     u32 interface = 0, length = 0;
     std::byte bytes[288];
   } stored_record_;

@@ -58,14 +58,14 @@ IoStatus switch_probe(const ProbeSwitch& wanted) {
 }
 
 constexpr HidRequest kCommonRows[] = {
-    {0xD0, alone(reads<firmware_version>())},
-    {0xD1, alone(reads<zeros<5>>())},
-    {0xD2, alone(reads<zeros<12>>())},
-    {0xD5, alone(reads<power_hold>()), writes<set_power_hold>()},
-    {0xD6, alone(reads<timebase>())},
-    {0xD7, alone(reads<power_statistics>())},
+    {0xD0, without_data(reads<firmware_version>())},
+    {0xD1, without_data(reads<zeros<5>>())},
+    {0xD2, without_data(reads<zeros<12>>())},
+    {0xD5, without_data(reads<power_hold>()), writes<set_power_hold>()},
+    {0xD6, without_data(reads<timebase>())},
+    {0xD7, without_data(reads<power_statistics>())},
     {0xD8, {}, writes<switch_probe>(), nullptr, kSetKeepsLength},
-    {0xD9, alone(reads<text_info>())},
+    {0xD9, without_data(reads<text_info>())},
 };
 template <u8 id>
 void answer(hid_msg* message) {

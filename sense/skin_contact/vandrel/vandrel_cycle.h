@@ -79,7 +79,7 @@ class VandrelCycle {
   using Row = std::array<float, size>;
 
   u32 quota(u16 code) const;
-  bool fills(u16 code) const { return counts_[code] >= quota(code); }
+  bool is_filled(u16 code) const { return counts_[code] >= quota(code); }
   float smooth(u32 channel);
   float filter_pulse(u32 channel);
 

@@ -46,7 +46,7 @@ void find_touches(const CleanFrame& frame) {
   auto& [geometry, grid, memory, screening, large_object, stages] = touch_state;
   TouchContacts& contacts = touch_state.contacts();
   const bool may_show_hand = frame.flags & CleanFrame::kMayShowHand;
-  watch_activity(frame.time, frame.scans, frame.value, contacts.screening);
+  track_activity(frame.time, frame.scans, frame.value, contacts.screening);
   begin_frame(frame.time, memory.record.timing, contacts);
   static TouchFrame images;  // too large for the stack
   images.signal = image_of(grid, frame.position);

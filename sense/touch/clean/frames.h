@@ -19,7 +19,7 @@ struct CleanFrame {
   u32 time;  // in milliseconds
   u8 for_host[4] = {};
   u8 reserved1[2] = {};
-  u8 scans = 0;  // activity of the glass over some time; see watch_activity()
+  u8 scans = 0;  // activity of the glass over some time; see track_activity()
   u8 value = 0;  // activity of the glass in this frame
   u8 flags = 0;
   u8 reserved2 = 0;

@@ -33,7 +33,7 @@ TouchGrid grid_of(const CleanGeometry& geometry) {
   grid.is_clean = true;
   for (s32 row = 0; row < kCleanRows + 2; ++row)
     for (s32 column = 0; column < kCleanColumns + 2; ++column)
-      grid.places[row][column] = {static_cast<s16>(columns[column]), static_cast<s16>(rows[row])};
+      grid.positions[row][column] = {static_cast<s16>(columns[column]), static_cast<s16>(rows[row])};
   const s32 side = margin(geometry.side.scaled());
   grid.least = {static_cast<s16>(columns[1] - side),
                 static_cast<s16>(rows[1] - margin(geometry.top.scaled()))};

@@ -9,7 +9,7 @@ namespace {
 template <typename Visit>
 void for_each_touched(const TouchGrid& grid, const TouchImage& image, const TouchBlob& blob, Visit visit) {
   blob.nodes.for_each([&](Node node) {
-    if (image[node] > 0) visit(grid.place(node), image[node]);
+    if (image[node] > 0) visit(grid.position(node), image[node]);
   });
 }
 

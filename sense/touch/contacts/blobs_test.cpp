@@ -14,7 +14,7 @@ struct BlobsTest : testing::Test {
   BlobsTest() {
     for (s32 row = 0; row < static_cast<s32>(kGridRows); ++row)
       for (s32 column = 0; column < static_cast<s32>(kGridColumns); ++column)
-        grid.places[row][column] = {static_cast<s16>(100 * column), static_cast<s16>(100 * row)};
+        grid.positions[row][column] = {static_cast<s16>(100 * column), static_cast<s16>(100 * row)};
   }
   std::span<TouchBlob> find(std::initializer_list<Drawn> drawing) {
     image = {};
@@ -25,7 +25,7 @@ struct BlobsTest : testing::Test {
   }
 
   void increase_pitch() {
-    for (auto& row : grid.places)
+    for (auto& row : grid.positions)
       for (TouchPosition& place : row) place = {static_cast<s16>(5 * place.x), static_cast<s16>(5 * place.y)};
   }
 

@@ -51,12 +51,12 @@ struct TouchPosition {
 
 struct TouchGrid {
   s32 rows = 0, columns = 0;  // size of the sensor
-  TouchPosition places[kGridRows][kGridColumns] = {};
+  TouchPosition positions[kGridRows][kGridColumns] = {};
   TouchPosition least = {}, most = {};  // limits of the reported positions
   bool is_large = false;                // whether the sensor has the larger one of its two possible sizes
   bool is_clean = false;  // whether the controller has already removed everything except touches
 
-  TouchPosition place(Node node) const { return places[node.row][node.column]; }
+  TouchPosition position(Node node) const { return positions[node.row][node.column]; }
   bool is_outermost(Node node) const {
     return node.row <= 1 || node.row >= rows || node.column <= 1 || node.column >= columns;
   }

@@ -21,7 +21,8 @@ struct ContactsTest : testing::Test {
   ContactsTest() {
     for (s32 row = 0; row < static_cast<s32>(kGridRows); ++row)
       for (s32 column = 0; column < static_cast<s32>(kGridColumns); ++column)
-        grid.places[row][column] = {static_cast<s16>(452 * (column - 1)), static_cast<s16>(452 * (row - 1))};
+        grid.positions[row][column] = {static_cast<s16>(452 * (column - 1)),
+                                       static_cast<s16>(452 * (row - 1))};
     grid.most = {5 * 452, 7 * 452};
     tulvo_state_reset(memory);
   }

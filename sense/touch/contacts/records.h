@@ -137,9 +137,9 @@ static_assert(sizeof(TouchTrack) == 252 && offsetof(TouchTrack, previous_positio
               offsetof(TouchTrack, score) == 248);
 
 constexpr u32 kTracks = 5;  // the first track is never used
-// Values of TouchTrack::age, in frames. A track that has never been used has the age kLongAgo. A new contact can use
-// any track whose age is above kRested.
-constexpr u32 kLongAgo = 5000, kRested = 2;
+// Values of TouchTrack::age, in frames. A track that has never been used has the age kUnusedAge. A new contact can use
+// any track whose age is above kReuseDelay.
+constexpr u32 kUnusedAge = 5000, kReuseDelay = 2;
 
 struct FrameSummary {
   s32 live, previous_live;

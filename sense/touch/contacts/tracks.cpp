@@ -40,7 +40,8 @@ void bind(TouchBlob& blob, TouchTrack& track) {
 // Gives the blob a free track. If the blob is too faint, the track is reset but stays unused.
 void begin_track(TouchBlob& blob, TouchContacts& contacts) {
   const auto tracks = contacts.live_tracks();
-  const auto track = std::ranges::find_if(tracks, [](const TouchTrack& each) { return each.age > kRested; });
+  const auto track =
+      std::ranges::find_if(tracks, [](const TouchTrack& each) { return each.age > kReuseDelay; });
   if (track == tracks.end()) return;
   track->age = track->frames = track->flags = track->slot = 0;
   track->status = ContactStatus::none;
@@ -76,7 +77,7 @@ void tulvo_tracks_reset(TouchContacts& contacts) {
   for (u32 id = 0; id < kTracks; ++id) {
     contacts.tracks[id] = {};
     contacts.tracks[id].id = static_cast<u8>(id);
-    contacts.tracks[id].age = kLongAgo;
+    contacts.tracks[id].age = kUnusedAge;
   }
   contacts.flags = 0;
   contacts.summary = {};

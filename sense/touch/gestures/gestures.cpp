@@ -8,8 +8,8 @@
 namespace {
 // Returns the average distance between the outermost nodes and the edge of the glass.
 s32 margin_of(const TouchGrid& grid) {
-  const TouchPosition first = grid.place({1, 1}), right = grid.place({1, grid.columns}),
-                      last = grid.place({grid.rows, 1});
+  const TouchPosition first = grid.position({1, 1}), right = grid.position({1, grid.columns}),
+                      last = grid.position({grid.rows, 1});
   return (first.x + grid.most.x + grid.most.y + first.y - grid.least.x - right.x - last.y - grid.least.y) / 4;
 }
 

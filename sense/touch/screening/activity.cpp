@@ -3,7 +3,7 @@
 #include <utility>
 
 // Updates whether the glass is busy. While much of it is active, only strong touches count.
-void watch_activity(u32 now, s32 level, s32 value, ScreeningRecord& record) {
+void track_activity(u32 now, s32 level, s32 value, ScreeningRecord& record) {
   constexpr s32 kBusy = 25, kCalm = 11;
   constexpr u32 kShortest = 2001;
   record.activity_level = level;

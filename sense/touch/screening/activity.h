@@ -3,4 +3,4 @@
 #include "sense/touch/contacts/records.h"
 
 // `level` is the activity over some time, `value` that of this frame.
-void watch_activity(u32 now, s32 level, s32 value, ScreeningRecord& record);
+void track_activity(u32 now, s32 level, s32 value, ScreeningRecord& record);

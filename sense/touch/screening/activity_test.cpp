@@ -6,7 +6,7 @@ TEST(TouchActivity, GlassStaysBusyForTwoMoreSeconds) {
   ScreeningRecord record{};
   u32 time = 1000;
   const auto is_busy_after = [&](u32 milliseconds, s32 level) {
-    for (const u32 end = time + milliseconds; time < end;) watch_activity(time += 20, level, 0, record);
+    for (const u32 end = time + milliseconds; time < end;) track_activity(time += 20, level, 0, record);
     return record.is_busy != 0;
   };
   EXPECT_FALSE(is_busy_after(1000, 24));

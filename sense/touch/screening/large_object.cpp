@@ -52,8 +52,8 @@ bool is_large(const ScreeningFrame& frame, const TouchImage& image, bool was_the
     ++object.shape.size;
     all.add(value);
     if (!grid.is_outermost(node)) inner.add(value);
-    x += s64{grid.place(node).x} * value;
-    y += s64{grid.place(node).y} * value;
+    x += s64{grid.position(node).x} * value;
+    y += s64{grid.position(node).y} * value;
   });
   if (!covers(all.touched, 0.57, nodes) || !covers(inner.touched, 0.6, inner_nodes)) return false;
   object.shape.position = {static_cast<s16>(x / all.sum), static_cast<s16>(y / all.sum)};

@@ -141,7 +141,7 @@ void end_frame(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
   const GlassImages& images = touch_state.images;
   const bool is_at_rest = !images.is_suspicious() && touch_state.cover.state == Cover::none &&
-                          images.is_known() && !(contacts.screening.touch_flags & kPresentFlag) &&
+                          images.has_baseline() && !(contacts.screening.touch_flags & kPresentFlag) &&
                           !contacts.screening.activity_level && !(contacts.flags & kLargeObject);
   if (is_at_rest || !(raw.flags & RawImageHeader::kRequestsTouchState)) return;
   ++_tulvo_log.answers;
@@ -174,7 +174,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
       std::ranges::copy(test_images.values[0], images.position.begin());
       std::ranges::copy(test_images.values[1], images.force.begin());
     }
-    watch_activity(raw.header.time, changes.activity.level, changes.activity.now, contacts.screening);
+    track_activity(raw.header.time, changes.activity.level, changes.activity.now, contacts.screening);
     find_touches(raw);
     contacts.screening.touch_flags = tulvo_touch_state_flags_eval(contacts);
     if (contacts.screening.touch_flags) ++images.statistics.touched_frames;

@@ -24,7 +24,9 @@ class Drift {
 
   void reset();
   void discard_frames() { record.images[0].frames = record.images[1].frames = 0; }
-  bool is_known() const { return record.images[0].frames >= kFrames && record.images[1].frames >= kFrames; }
+  bool has_baseline() const {
+    return record.images[0].frames >= kFrames && record.images[1].frames >= kFrames;
+  }
 
   // Subtracts the drift from the values. Sets them to 0 while the initial values are being learned. `pace` limits how
   // fast the drift is tracked; if it is null, the drift remains as it is. Returns whether the drift was updated.

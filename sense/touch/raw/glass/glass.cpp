@@ -10,7 +10,7 @@ s16 beyond(s16 last, s16 before) { return static_cast<s16>(2 * last - before); }
 
 void extend(TouchGrid& grid) {
   const s32 rows = grid.rows, columns = grid.columns;
-  auto& at = grid.places;
+  auto& at = grid.positions;
   for (s32 row = 1; row <= rows; ++row) {
     at[row][0] = {beyond(at[row][1].x, at[row][2].x), at[row][1].y};
     at[row][columns + 1] = {beyond(at[row][columns].x, at[row][columns - 1].x), at[row][columns].y};
@@ -38,12 +38,13 @@ std::optional<TouchGrid> read_glass(std::span<const u8> description) {
   grid.is_large = grid.rows >= 8;
   grid.for_each_node([&](Node node) {
     const auto place = reader.read<GlassNode>();
-    grid.places[node.row][node.column] = {static_cast<s16>(place.x / kUnit),
-                                          static_cast<s16>(place.y / kUnit)};
+    grid.positions[node.row][node.column] = {static_cast<s16>(place.x / kUnit),
+                                             static_cast<s16>(place.y / kUnit)};
   });
   extend(grid);
-  const s16 top = grid.places[1][grid.columns / 2].y, bottom = grid.places[grid.rows][grid.columns / 2].y;
-  const s16 left = grid.places[grid.rows / 2][1].x, right = grid.places[grid.rows / 2][grid.columns].x;
+  const s16 top = grid.positions[1][grid.columns / 2].y,
+            bottom = grid.positions[grid.rows][grid.columns / 2].y;
+  const s16 left = grid.positions[grid.rows / 2][1].x, right = grid.positions[grid.rows / 2][grid.columns].x;
   grid.least = {static_cast<s16>(left - usable(left - head.left / kUnit)),
                 static_cast<s16>(top - usable(top - head.top / kUnit))};
   grid.most = {static_cast<s16>(right + usable(head.right / kUnit - right)),

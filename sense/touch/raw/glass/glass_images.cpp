@@ -14,9 +14,9 @@ void GlassImages::reset(s32 rows, s32 columns, const NodeImage& pattern) {
   needs_new_baseline_ = has_discarded_baseline_ = is_suspicious_ = holds_ = false;
 }
 
-bool GlassImages::is_known() const {
-  return (resting.is_known(kReference) && resting.is_known(kSignal)) ||
-         (resting.is_known(kSecondReference) && resting.is_known(kSecondSignal));
+bool GlassImages::has_baseline() const {
+  return (resting.has_baseline(kReference) && resting.has_baseline(kSignal)) ||
+         (resting.has_baseline(kSecondReference) && resting.has_baseline(kSecondSignal));
 }
 
 // Decides whether the baseline has to be learned again. This is always necessary when kTouchActive changes. It is also
@@ -35,8 +35,8 @@ void GlassImages::subtract_baseline(const RawFrame& frame, const Conditions& con
   changes.learned = resting.add_initial_frame(frame);
   const RawImage reference_image = frame.uses_second_pair ? kSecondReference : kReference;
   const RawImage signal_image = frame.uses_second_pair ? kSecondSignal : kSignal;
-  if (frame.has(reference_image) && frame.has(signal_image) && resting.is_known(reference_image) &&
-      resting.is_known(signal_image)) {
+  if (frame.has(reference_image) && frame.has(signal_image) && resting.has_baseline(reference_image) &&
+      resting.has_baseline(signal_image)) {
     signal = resting.changes(frame, signal_image);
     reference = resting.changes(frame, reference_image);
   }
@@ -100,7 +100,7 @@ void GlassImages::subtract_drift(u32 now, const Conditions& conditions, Changes&
   } else {
     is_suspicious_ = check_baselines(now, positions(), forces(), touch, contacts);
   }
-  contacts.screening.lacks_baselines = !drift.is_known();
+  contacts.screening.lacks_baselines = !drift.has_baseline();
 }
 
 GlassImages::Changes GlassImages::process(const RawFrame& frame, const Conditions& conditions,

@@ -57,7 +57,7 @@ class GlassImages {
   bool has_discarded_baseline() const { return has_discarded_baseline_; }
   // Returns whether the baseline will be discarded in the next frame.
   bool is_suspicious() const { return is_suspicious_; }
-  bool is_known() const;
+  bool has_baseline() const;
 
   NodeValues position = {}, force = {};
   NodeImage reference = {};

@@ -12,7 +12,7 @@ u8 RestingImages::add_initial_frame(const RawFrame& frame) {
   u8 added = 0;
   const auto add_together = [&](std::initializer_list<RawImage> images) {
     for (const RawImage image : images)
-      if (!frame.has(image) || is_known(image)) return;
+      if (!frame.has(image) || has_baseline(image)) return;
     for (const RawImage image : images) {
       add(frame, image);
       added = static_cast<u8>(added | 1 << image);
@@ -34,7 +34,7 @@ void RestingImages::add(const RawFrame& frame, RawImage image) {
 
 NodeImage RestingImages::changes(const RawFrame& frame, RawImage image) const {
   NodeImage changes{};
-  if (!frame.has(image) || !is_known(image)) return changes;
+  if (!frame.has(image) || !has_baseline(image)) return changes;
   const std::span sum = sums_of(record, image);
   for (std::size_t i = 0; i < sum.size(); ++i)
     changes[i] = frame.images[image][i] - static_cast<float>(sum[i] / RestingRecord::kFrames);

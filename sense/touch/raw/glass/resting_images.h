@@ -21,7 +21,7 @@ class RestingImages {
   // Discards the baseline. The next frames become the new one.
   void discard_frames() { std::ranges::fill(record.frames, u8{0}); }
 
-  bool is_known(RawImage image) const { return record.frames[image] >= RestingRecord::kFrames; }
+  bool has_baseline(RawImage image) const { return record.frames[image] >= RestingRecord::kFrames; }
   // Adds the frame to the baseline while that is being learned. Returns a bit for each image that was added.
   u8 add_initial_frame(const RawFrame& frame);
   // Returns the difference from the baseline, or zeros while the baseline is unknown.

@@ -26,9 +26,9 @@ IoStatus get_value(Writer& answer) {
 }
 
 constexpr HidRequest kRows[] = {
-    {0x69, alone(reads<link_status>()), clears<[] {}>()},
+    {0x69, without_data(reads<link_status>()), clears<[] {}>()},
     {0x95, {}, writes<transfer_from_host>()},
-    {0xB1, alone(reads<get_value>()), writes(chosen_value)},
+    {0xB1, without_data(reads<get_value>()), writes(chosen_value)},
     {0xB4, {}, writes<trigger>()},
     {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kMisfitKeepsLength},
 };

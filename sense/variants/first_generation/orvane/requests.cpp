@@ -248,7 +248,7 @@ IoStatus write_registers(std::span<const u8> data) {
 }
 IoStatus read_values(Writer& answer) { return write_read_back(orvane_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
-  if (range.count > ReadBack::kMax) return IoStatus::bad_argument;
+  if (range.count > ReadBack::kMaxWords) return IoStatus::bad_argument;
   if (orvane_pri.batch.count || orvane_pri.apply_pending) return IoStatus::not_ready;
   return ok_or_error(orvane_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_pri_reg_read(to.data(), range.page, range.first, range.count);
