@@ -11,7 +11,7 @@ TEST(ContactEnd, IsNotReportedIfTheHostEndsDetection) {
     ContactDetector detector(settings, {.tune = [] {}, .modulate = [](bool) {}});
     ContactFrame frame{.quality = ContactFrame::kMeasured, .drive = {.current = 10, .gain = 12}};
     detector.arm();
-    for (u32 i = 0; i < 10 && detector.state() != ContactDetector::kChecks; ++i) detector.step(frame);
+    for (u32 i = 0; i < 10 && detector.state() != ContactDetector::kChecking; ++i) detector.step(frame);
     EXPECT_EQ(detector.result(), ContactDetector::kUndecided);
     if (is_ended_by_host) detector.disarm();
     detector.step(frame);
