@@ -55,7 +55,7 @@ void switch_on() {
   const u64 start = microseconds_now();
   power_coprocessor(true);
   coprocessor_outbox.wake();
-  coprocessor_inbox.run_processor();
+  coprocessor_inbox.start_processor();
   while (!control.is_ready) wait_for(control.ready);
   control.longest_start = std::max(control.longest_start, microseconds_now() - start);
   if (!control.has_version) iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kVersionText);

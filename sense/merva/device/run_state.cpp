@@ -51,14 +51,14 @@ void begin_access() {
 }
 
 u32 begin_tracking() {
-  merva_use = kMervaTracksTurns;
+  merva_use = kMervaTrackingTurns;
   merva_chip_mode = kMervaSingle;
   merva_chip_set_rate(merva_rate_for(merva_settings.rate));
   return merva_frame_hook_select(merva_settings.adjusts_exposure);
 }
 
 void begin_detecting() {
-  merva_use = kMervaAwaitsTurns;
+  merva_use = kMervaAwaitingTurns;
   merva_speed_reset();
   merva_detection_counts.ends = 0;
   merva_set_detect_mode(kMervaWaiting);

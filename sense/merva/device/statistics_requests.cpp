@@ -21,7 +21,7 @@ struct ShownRates {
   u8 first, count;  // range of MervaUseStatistics::kRates
 };
 constexpr ShownRates kShown[] = {
-    {kMervaTracksTurns, 1, 5}, {kMervaAwaitsTurns, 0, 1}, {kMervaAwaitsTurns, 2, 4}};
+    {kMervaTrackingTurns, 1, 5}, {kMervaAwaitingTurns, 0, 1}, {kMervaAwaitingTurns, 2, 4}};
 
 IoStatus read_use(Writer& answer) {
   for (const auto [use, first, count] : kShown)

@@ -22,7 +22,7 @@ void merva_count(MervaChipCounter counter);
 bool merva_status_count(u16 status);  // returns false if the status contains no event
 
 // Usage statistics, separately for the two uses: following turns, and waiting for one.
-enum MervaUse : u8 { kMervaTracksTurns, kMervaAwaitsTurns, kMervaUses };
+enum MervaUse : u8 { kMervaTrackingTurns, kMervaAwaitingTurns, kMervaUses };
 extern MervaUse merva_use;
 struct MervaUseStatistics {
   static constexpr u8 kRates[] = {5, 9, 10, 11, 12, 13};

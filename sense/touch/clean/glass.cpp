@@ -35,9 +35,9 @@ TouchGrid grid_of(const CleanGeometry& geometry) {
     for (s32 column = 0; column < kCleanColumns + 2; ++column)
       grid.positions[row][column] = {static_cast<s16>(columns[column]), static_cast<s16>(rows[row])};
   const s32 side = margin(geometry.side.scaled());
-  grid.least = {static_cast<s16>(columns[1] - side),
-                static_cast<s16>(rows[1] - margin(geometry.top.scaled()))};
-  grid.most = {static_cast<s16>(columns[6] + side),
-               static_cast<s16>(rows[7] + margin(geometry.bottom.scaled()))};
+  grid.min_position = {static_cast<s16>(columns[1] - side),
+                       static_cast<s16>(rows[1] - margin(geometry.top.scaled()))};
+  grid.max_position = {static_cast<s16>(columns[6] + side),
+                       static_cast<s16>(rows[7] + margin(geometry.bottom.scaled()))};
   return grid;
 }

@@ -26,7 +26,7 @@ struct ContactStatuses : testing::Test {
     return contacts.live_tracks()[widths.size() - 1].status;
   }
 
-  const TouchGrid grid{.rows = 8, .columns = 6, .least = {0, 0}, .most = {2000, 3000}};
+  const TouchGrid grid{.rows = 8, .columns = 6, .min_position = {0, 0}, .max_position = {2000, 3000}};
   const ContactRules rules{.min_peak = 120,
                            .min_edge_peak = 120,
                            .score = nullptr,

@@ -4,8 +4,8 @@
 #include <utility>
 
 TouchPosition within(const TouchGrid& grid, TouchPosition position) {
-  return {std::clamp(position.x, grid.least.x, grid.most.x),
-          std::clamp(position.y, grid.least.y, grid.most.y)};
+  return {std::clamp(position.x, grid.min_position.x, grid.max_position.x),
+          std::clamp(position.y, grid.min_position.y, grid.max_position.y)};
 }
 
 ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track) {

@@ -16,8 +16,8 @@ struct EdgeRow {
 void tulvo_clamp_to_border(const TouchGrid& grid, TouchBlob& blob, bool is_top) {
   constexpr s16 kBeyond = 45;
   s16& y = blob.position.y;
-  y = is_top ? std::min<s16>(y, static_cast<s16>(grid.least.y - kBeyond))
-             : std::max<s16>(y, static_cast<s16>(grid.most.y + kBeyond));
+  y = is_top ? std::min<s16>(y, static_cast<s16>(grid.min_position.y - kBeyond))
+             : std::max<s16>(y, static_cast<s16>(grid.max_position.y + kBeyond));
 }
 
 void make_faint(TouchBlob& blob, s16 strength) {

@@ -41,7 +41,8 @@ void classify_side_contact(const TouchGrid& grid, u32 now, TouchTrack& track) {
 void classify_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
   using enum ContactClass;
   constexpr u32 kMaxEntryTime = 4999;
-  const bool is_above = track.position.y <= grid.least.y, is_below = track.position.y >= grid.most.y;
+  const bool is_above = track.position.y <= grid.min_position.y,
+             is_below = track.position.y >= grid.max_position.y;
   ContactClass& state = track.contact_class;
   if (track.frames == 1 && state != now_accepted) {
     const bool enters_over_edge = (is_above || is_below) && !is_busy;

@@ -6,7 +6,7 @@ namespace {
 // A contact that begins slightly outside the glass counts as coming from the edge only if the finger came from farther
 // outside. This is estimated from the movement between the contact's first two frames.
 TEST(EdgeOrigin, FastInwardMovementCountsAsComingFromTheEdge) {
-  constexpr TouchGrid kGrid{.rows = 8, .columns = 6, .least = {0, 0}, .most = {2000, 3000}};
+  constexpr TouchGrid kGrid{.rows = 8, .columns = 6, .min_position = {0, 0}, .max_position = {2000, 3000}};
   for (const s16 step : {20, 300}) {
     TouchTrack track{};
     track.start = track.position = {-38, 1500};
@@ -26,7 +26,7 @@ TEST(EdgeOrigin, FastInwardMovementCountsAsComingFromTheEdge) {
 // A finger that comes over the upper edge is accepted at once, but only for five seconds if it stays there.
 TEST(EdgeOrigin, ContactsAreAcceptedAtAnEdgeForFiveSeconds) {
   using enum ContactClass;
-  constexpr TouchGrid kGrid{.rows = 8, .columns = 6, .least = {0, 0}, .most = {2000, 3000}};
+  constexpr TouchGrid kGrid{.rows = 8, .columns = 6, .min_position = {0, 0}, .max_position = {2000, 3000}};
   constexpr u32 kStart = 1000;
   TouchTrack track{};
   track.start = track.position = {1000, -50};

@@ -12,8 +12,8 @@ s16 tulvo_atan2_approx(s32 y, s32 x) {
 
 s16 tulvo_edge_flags(const TouchGrid& grid, TouchPosition position, u16* flags) {
   constexpr s16 kFarOutside = -40;
-  const s32 left = position.x - grid.least.x, right = grid.most.x - position.x;
-  const s32 top = position.y - grid.least.y, bottom = grid.most.y - position.y;
+  const s32 left = position.x - grid.min_position.x, right = grid.max_position.x - position.x;
+  const s32 top = position.y - grid.min_position.y, bottom = grid.max_position.y - position.y;
   const s16 x = static_cast<s16>(std::min(left, right)), y = static_cast<s16>(std::min(top, bottom));
   if (flags) {
     const u32 side = right < left ? kNearRight : kNearLeft, end = top < bottom ? kNearTop : kNearBottom;

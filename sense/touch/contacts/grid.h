@@ -52,8 +52,8 @@ struct TouchPosition {
 struct TouchGrid {
   s32 rows = 0, columns = 0;  // size of the sensor
   TouchPosition positions[kGridRows][kGridColumns] = {};
-  TouchPosition least = {}, most = {};  // limits of the reported positions
-  bool is_large = false;                // whether the sensor has the larger one of its two possible sizes
+  TouchPosition min_position = {}, max_position = {};  // limits of the reported positions
+  bool is_large = false;  // whether the sensor has the larger one of its two possible sizes
   bool is_clean = false;  // whether the controller has already removed everything except touches
 
   TouchPosition position(Node node) const { return positions[node.row][node.column]; }

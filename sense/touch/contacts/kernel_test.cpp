@@ -23,7 +23,7 @@ struct ContactsTest : testing::Test {
       for (s32 column = 0; column < static_cast<s32>(kGridColumns); ++column)
         grid.positions[row][column] = {static_cast<s16>(452 * (column - 1)),
                                        static_cast<s16>(452 * (row - 1))};
-    grid.most = {5 * 452, 7 * 452};
+    grid.max_position = {5 * 452, 7 * 452};
     tulvo_state_reset(memory);
   }
 
@@ -147,7 +147,7 @@ TEST_F(ContactsTest, FindsAFingerThatOnlyTheLastRowDetects) {
   begin_frame(time, memory.record.timing, contacts);
   tulvo_signal_kernel(grid, kRules, frame, memory);
   ASSERT_EQ(touching().size(), 1u);
-  EXPECT_EQ(touching()[0]->position.y, grid.most.y + 45);
+  EXPECT_EQ(touching()[0]->position.y, grid.max_position.y + 45);
   EXPECT_EQ(touching()[0]->strength, 25);
 }
 

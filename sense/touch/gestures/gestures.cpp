@@ -10,7 +10,9 @@ namespace {
 s32 margin_of(const TouchGrid& grid) {
   const TouchPosition first = grid.position({1, 1}), right = grid.position({1, grid.columns}),
                       last = grid.position({grid.rows, 1});
-  return (first.x + grid.most.x + grid.most.y + first.y - grid.least.x - right.x - last.y - grid.least.y) / 4;
+  return (first.x + grid.max_position.x + grid.max_position.y + first.y - grid.min_position.x - right.x -
+          last.y - grid.min_position.y) /
+         4;
 }
 
 // Checks whether a contact has kept a distance from the edges, in multiples of the margin.
@@ -19,8 +21,12 @@ struct Inside {
   const TouchTrack& track;
   double margins;
 
-  bool across() const { return is_between(track.least.x, track.most.x, grid.least.x, grid.most.x); }
-  bool along() const { return is_between(track.least.y, track.most.y, grid.least.y, grid.most.y); }
+  bool across() const {
+    return is_between(track.least.x, track.most.x, grid.min_position.x, grid.max_position.x);
+  }
+  bool along() const {
+    return is_between(track.least.y, track.most.y, grid.min_position.y, grid.max_position.y);
+  }
 
  private:
   bool is_between(s16 least, s16 most, s16 first, s16 last) const {

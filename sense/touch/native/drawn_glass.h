@@ -19,8 +19,8 @@ struct DrawnGlass {
       for (s32 column = 0; column < static_cast<s32>(kGridColumns); ++column)
         grid.positions[row][column] = {static_cast<s16>(452 * (column - 1)),
                                        static_cast<s16>(452 * (row - 1))};
-    grid.least = {-150, -150};
-    grid.most = {5 * 452 + 150, 7 * 452 + 150};
+    grid.min_position = {-150, -150};
+    grid.max_position = {5 * 452 + 150, 7 * 452 + 150};
     tulvo_state_reset(memory);
     TouchKind::tulvo_class_estimate_reset(contacts.screening.estimate);
   }

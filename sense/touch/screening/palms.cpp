@@ -10,7 +10,7 @@ void reset(PalmRecord& palm) { palm = {.min_border_difference = 0x7FFFFFFF}; }
 // Returns whether the touch began in the left or right quarter of the glass while something, such as a palm, rests
 // along that side.
 bool began_at_palm(const ScreeningFrame& frame, const ScreeningRecord& record, const TouchTrack& track) {
-  const s32 left = frame.grid.least.x, width = frame.grid.most.x - left;
+  const s32 left = frame.grid.min_position.x, width = frame.grid.max_position.x - left;
   return (track.start.x < left + width / 4 && record.left_edge.is_on) ||
          (track.start.x > left + 3 * width / 4 && record.right_edge.is_on);
 }

@@ -6,16 +6,17 @@
 namespace {
 bool rests_inside(const ScreeningFrame& frame, const TouchTrack& track) {
   const TouchGrid& grid = frame.grid;
-  const s32 width = grid.most.x - grid.least.x, height = grid.most.y - grid.least.y;
+  const s32 width = grid.max_position.x - grid.min_position.x,
+            height = grid.max_position.y - grid.min_position.y;
   const auto part = [](double share, s32 length) { return static_cast<s32>(share * length); };
   const bool is_first_side = frame.swipe_side == 1;
   const double above = is_first_side ? 0.035 : 0.13, below = is_first_side ? 0.13 : 0.035;
-  return track.least.x > static_cast<s32>(grid.least.x + 0.05 * width) &&
-         track.most.x < static_cast<s32>(grid.most.x - 0.05 * width) &&
+  return track.least.x > static_cast<s32>(grid.min_position.x + 0.05 * width) &&
+         track.most.x < static_cast<s32>(grid.max_position.x - 0.05 * width) &&
          track.most.x < track.least.x + part(0.15, width) &&
          track.most.y < track.least.y + part(0.15, height) &&
-         track.least.y > static_cast<s32>(grid.least.y + above * height) &&
-         track.most.y < static_cast<s32>(grid.most.y - below * height);
+         track.least.y > static_cast<s32>(grid.min_position.y + above * height) &&
+         track.most.y < static_cast<s32>(grid.max_position.y - below * height);
 }
 }  // namespace
 

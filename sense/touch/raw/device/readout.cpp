@@ -79,7 +79,8 @@ std::span<const u8> glass_description() { return std::span(description_bytes).fi
 
 GlassGeometry glass_geometry() {
   const TouchGrid& grid = touch_state.grid;
-  return {grid.most.x - grid.least.x, grid.most.y - grid.least.y, grid.least, grid.most};
+  return {grid.max_position.x - grid.min_position.x, grid.max_position.y - grid.min_position.y,
+          grid.min_position, grid.max_position};
 }
 
 bool read_out_glass() {

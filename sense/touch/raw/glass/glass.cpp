@@ -45,9 +45,9 @@ std::optional<TouchGrid> read_glass(std::span<const u8> description) {
   const s16 top = grid.positions[1][grid.columns / 2].y,
             bottom = grid.positions[grid.rows][grid.columns / 2].y;
   const s16 left = grid.positions[grid.rows / 2][1].x, right = grid.positions[grid.rows / 2][grid.columns].x;
-  grid.least = {static_cast<s16>(left - usable(left - head.left / kUnit)),
-                static_cast<s16>(top - usable(top - head.top / kUnit))};
-  grid.most = {static_cast<s16>(right + usable(head.right / kUnit - right)),
-               static_cast<s16>(bottom + usable(head.bottom / kUnit - bottom))};
+  grid.min_position = {static_cast<s16>(left - usable(left - head.left / kUnit)),
+                       static_cast<s16>(top - usable(top - head.top / kUnit))};
+  grid.max_position = {static_cast<s16>(right + usable(head.right / kUnit - right)),
+                       static_cast<s16>(bottom + usable(head.bottom / kUnit - bottom))};
   return grid;
 }

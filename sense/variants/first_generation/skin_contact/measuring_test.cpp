@@ -38,11 +38,11 @@ TEST(SkinMeasuring, ComputesTheAmplitudeOfModulatedLight) {
 TEST(SkinMeasuring, NewPhotodiodeSelectionAppliesWhenSkinDetectionRestarts) {
   OpticalSample sample{.type = 2, .second_type = 4};
   ferrane_settings.contact.first_photodiode = 1;
-  EXPECT_EQ(measure(sample).quality, ContactFrame::kMeasured);
+  EXPECT_EQ(measure(sample).content, ContactFrame::kMeasured);
   sample.status = kFrameBeginsFerrane;
-  EXPECT_EQ(measure(sample).quality, ContactFrame::kNothing);
+  EXPECT_EQ(measure(sample).content, ContactFrame::kNothing);
   ferrane_settings.contact.first_photodiode = 0;
-  EXPECT_EQ(measure(sample).quality, ContactFrame::kMeasured);
+  EXPECT_EQ(measure(sample).content, ContactFrame::kMeasured);
 }
 
 TEST(SkinMeasuring, StopsTheImageOnImpossibleSamples) {

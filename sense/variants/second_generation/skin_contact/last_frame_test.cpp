@@ -8,8 +8,8 @@
 TEST(ContactEnd, IsNotReportedIfTheHostEndsDetection) {
   for (const bool is_ended_by_host : {false, true}) {
     const ContactSettings settings;
-    ContactDetector detector(settings, {.tune = [] {}, .modulate = [](bool) {}});
-    ContactFrame frame{.quality = ContactFrame::kMeasured, .drive = {.current = 10, .gain = 12}};
+    ContactDetector detector(settings, {.adjust_gain = [] {}, .modulate = [](bool) {}});
+    ContactFrame frame{.content = ContactFrame::kMeasured, .drive = {.current = 10, .gain = 12}};
     detector.arm();
     for (u32 i = 0; i < 10 && detector.state() != ContactDetector::kChecking; ++i) detector.step(frame);
     EXPECT_EQ(detector.result(), ContactDetector::kUndecided);
