@@ -5,7 +5,7 @@
 constexpr u64 kMailbox32Size = 0x60;
 constexpr u32 kMailbox32Depth = 4;
 
-union ProcessorRun {
+union ProcessorControl {
   static constexpr u64 offset = 0x08;
   u32 word = 0;
   Bit32<0> on;

@@ -26,13 +26,13 @@ LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const
 
 void LinkEndpoint::handle_word(LinkWord word) {
   if (word.command == kLinkOwnerHasWritten || word.command == kLinkClientHasWritten) {
-    if (word.value == kRingFillsUp) read_kept();
+    if (word.value == kRingFillsUp) read_stored_records();
     return read_ring();
   }
   if (!receive(word))
     throw std::runtime_error(print("endpoint %u sends a word that its link does not allow in this state: %s",
                                    number, describe_link_word(false, word.word).c_str()));
-  if (word.command == kLinkStarted) read_kept();
+  if (word.command == kLinkStarted) read_stored_records();
 }
 
 RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
@@ -60,7 +60,7 @@ void LinkEndpoint::set_reading(bool on) {
   read_ring();
 }
 
-void LinkEndpoint::read_kept() { read(kept_); }
+void LinkEndpoint::read_stored_records() { read(kept_); }
 
 void LinkEndpoint::read(Ring& ring) {
   for (RingRecord record; is_reading_ && iop_ringbuffer_read(&ring, &record); iop_ringbuffer_release(&ring)) {

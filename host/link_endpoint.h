@@ -27,8 +27,8 @@ class LinkEndpoint : public LinkConversation {
                const RingFormat& format = {}, const LinkMemory& own = {});
 
   RingStatus send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
-  void set_reading(bool on);  // if off, records stay in the ring
-  void read_kept();           // reads the records that the other side kept while this one slept
+  void set_reading(bool on);   // if off, records stay in the ring
+  void read_stored_records();  // reads the records that the other side kept while this one slept
 
   std::function<void(const RingRecord& record)> on_record;
   std::function<void(LinkActivity activity)> on_change;

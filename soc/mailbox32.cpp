@@ -48,7 +48,7 @@ u64 Mailbox32::read(u64 offset, int) {
 
 void Mailbox32::write(u64 offset, int, u64 value) {
   const u32 word = static_cast<u32>(value);
-  if (offset == ProcessorRun::offset && word & 1 && on_run) on_run();
+  if (offset == ProcessorControl::offset && word & 1 && on_run) on_run();
   if (offset == Mailbox32Enabled::offset) enabled_ = word;
   if (offset == Mailbox32Written::offset && inbox.size() < kMailbox32Depth) {
     inbox.push_back(word);

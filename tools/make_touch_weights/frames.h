@@ -20,7 +20,7 @@ class FrameSource {
   std::vector<soc::Finger> touches();
   soc::Finger touch(double min_force, double max_force);
   double magnitude(double least, double most);
-  double between(double least, double most) {
+  double random_between(double least, double most) {
     return std::uniform_real_distribution<double>(least, most)(random_);
   }
 

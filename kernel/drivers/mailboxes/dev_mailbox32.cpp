@@ -63,8 +63,8 @@ KSQ_status Mailbox32::receive(u32* word) {
   return KSQ_ST_OK;
 }
 
-void Mailbox32::run_processor() {
-  ProcessorRun run;
+void Mailbox32::start_processor() {
+  ProcessorControl run;
   run.on = 1;
   hand_over(*this, run);
 }
