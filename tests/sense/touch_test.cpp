@@ -450,19 +450,23 @@ TEST_P(TouchControllerTest, KeepsWorkingWhileTheHostSleeps) {
   EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
 }
 
-// The buffer cannot hold all reports that are created while the host sleeps. The host needs only the final state.
+// The buffer cannot hold all reports that are created while the host sleeps. The host needs only the final state. Some
+// controllers send no more frames three seconds after the finger has left.
 TEST_P(TouchTest, ReportsALiftedFingerToAHostThatSlept) {
   expect_touches();
-  const double leaves = now() + 12;
-  machine.touch->scan([=](double seconds) {
-    return seconds < leaves ? std::vector<soc::Finger>{{10, 15}} : std::vector<soc::Finger>{};
-  });
-  machine.session.run_for(300 * soc::kMillisecond);
-  host.sleep_for(13 * soc::kSecond);
-  machine.session.run_for(14 * soc::kSecond);
-  const auto last = last_touches(host);
-  ASSERT_TRUE(last);
-  EXPECT_TRUE(last->contacts.empty());
+  for (const double duration : {12, 7}) {
+    SCOPED_TRACE(duration);
+    const double leaves = now() + duration;
+    machine.touch->scan([=](double seconds) {
+      return seconds < leaves ? std::vector<soc::Finger>{{10, 15}} : std::vector<soc::Finger>{};
+    });
+    machine.session.run_for(300 * soc::kMillisecond);
+    host.sleep_for(13 * soc::kSecond);
+    machine.session.run_for(14 * soc::kSecond);
+    const auto last = last_touches(host);
+    ASSERT_TRUE(last);
+    EXPECT_TRUE(last->contacts.empty());
+  }
 }
 
 struct CleanTouchControllerTest : TouchControllerTest {};
@@ -895,5 +899,33 @@ TEST(ForwardedTouches, ReachTheHostAsTheControllerSentThem) {
   for (const host::SensingReport& report : machine.host.reports)
     frames += report.interface == kTouch && report.bytes[0] == 0x91 && report.bytes.size() == 198;
   EXPECT_GT(frames, 8u);
+}
+
+// The controller reports contacts only while there are some, so it does not repeat that the last finger was lifted.
+TEST(ForwardedTouches, ReportALiftedFingerToAHostThatSlept) {
+  host::SensingMachine machine("sensefw_wx76");
+  machine.session.boot();
+  machine.session.run_until([&] { return machine.host.devices.contains(kTouch); });
+  ASSERT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
+  machine.session.run_for(5 * soc::kSecond);
+  machine.host.sleep_for(8 * soc::kSecond);
+  const auto report = [&](u8 contacts) {
+    Bytes bytes;
+    soc::append(bytes, FrameReportHeader{.frame_number = 0,
+                                         .time = 0,
+                                         .frame_flags = 0,
+                                         .image_setting = 0,
+                                         .contacts = contacts,
+                                         .flags = 0});
+    bytes.resize(bytes.size() + contacts * sizeof(ReportedContact));
+    machine.touch->queue_payload(bytes);
+    machine.session.run_for(17 * soc::kMillisecond);
+  };
+  for (u32 i = 0; i < 300; ++i) report(1);
+  report(0);
+  machine.session.run_for(4 * soc::kSecond);
+  const auto last = last_touches(machine.host);
+  ASSERT_TRUE(last);
+  EXPECT_TRUE(last->contacts.empty());
 }
 }  // namespace

@@ -12,9 +12,9 @@ _ksq_lock lock;  // protects the list that begins with `pending`: reports that c
 
 bool StateReport::send(const void* report, u32 length, u32 flags) {
   const LockGuard guard(lock);
-  length_ = std::min<u32>(length, sizeof report_);
+  length_ = std::min(length, static_cast<u32>(stored().size()));
   flags_ = flags;
-  std::memcpy(report_, report, length_);
+  std::memcpy(stored().data(), report, length_);
   if (is_pending_) return false;
   if (try_send()) return true;
   is_pending_ = true;

@@ -7,16 +7,20 @@ class StateReport {
  public:
   static constexpr u32 kMaxSize = 24;
 
-  constexpr explicit StateReport(u8 interface = kComm) : interface_(interface) {}
+  // Reports that are longer than kMaxSize need a `buffer`.
+  constexpr explicit StateReport(u8 interface = kComm, std::span<u8> buffer = {})
+      : interface_(interface), buffer_(buffer) {}
 
   // Must be called by a thread. Returns false if there is no room yet; the report is then sent later.
   bool send(const void* report, u32 length, u32 flags);
   static void send_pending();  // called when the host has read the waiting data
 
  private:
-  bool try_send() const { return comm_iface_send(interface_, report_, length_, flags_) == 0; }
+  std::span<u8> stored() { return buffer_.empty() ? std::span<u8>(report_) : buffer_; }
+  bool try_send() { return comm_iface_send(interface_, stored().data(), length_, flags_) == 0; }
 
   const u8 interface_;
+  const std::span<u8> buffer_;
   u8 report_[kMaxSize] = {};
   u32 length_ = 0, flags_ = 0;
   bool is_pending_ = false;

@@ -60,6 +60,7 @@ struct {
   u32 size = 0;  // 0 if no report is stored
   u32 time = 0;
 } stored;
+static_assert(sizeof stored.bytes <= kMaxContactReportSize);
 struct {
   u8 bytes[kMaxContacts * sizeof(ReportedContact)];
   u32 size = 0, time = 0;
@@ -102,8 +103,7 @@ void send(std::span<u8> report, u8 contacts, u32 flags) {
   if (!touch_latch.is_armed) touch_latch.is_reported = header.flags & kLargeObject;
   if (!should_send && !is_latched) return;
   std::memcpy(report.data(), &header, sizeof header);
-  reports.gate.record_attempt(tulvo_iface_xfer(report.data(), static_cast<u32>(report.size()), flags),
-                              header.flags);
+  reports.gate.record_attempt(send_contact_report(report, flags), header.flags);
 }
 
 void tulvo_frame_report_flush() {

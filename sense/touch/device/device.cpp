@@ -8,6 +8,7 @@
 #include "kernel/time/timer.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/probes.h"
+#include "sense/platform/interfaces/state_report.h"
 #include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/startup.h"
 #include "sense/platform/votes.h"
@@ -120,6 +121,14 @@ u32 tulvo_cmd_get_enable(u16 selector, u32* value) {
 
 bool tulvo_iface_xfer(const void* report, u32 length, u32 flags) {
   if (!comm_iface_send(kTouch, report, length, flags)) return true;
+  ++_tulvo_log.failed_sends;
+  return false;
+}
+
+bool send_contact_report(std::span<const u8> report, u32 flags) {
+  static u8 buffer[kMaxContactReportSize];
+  static constinit StateReport latest(kTouch, buffer);
+  if (latest.send(report.data(), static_cast<u32>(report.size()), flags)) return true;
   ++_tulvo_log.failed_sends;
   return false;
 }

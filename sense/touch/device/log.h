@@ -1,5 +1,7 @@
 // Counters for touch frames and reports.
 #pragma once
+#include <span>
+
 #include "common/saturating.h"
 
 extern struct TouchLog {
@@ -10,3 +12,8 @@ extern struct TouchLog {
 } _tulvo_log;
 
 bool tulvo_iface_xfer(const void* report, u32 length, u32 flags);  // sends a report to the host
+
+// Sends the contacts of a frame to the host. If there is no room for the report, returns false and sends it later, unless
+// the report of a newer frame replaces it. After the last finger was lifted, the controller may send no newer frame.
+constexpr u32 kMaxContactReportSize = 704;  // in bytes
+bool send_contact_report(std::span<const u8> report, u32 flags);

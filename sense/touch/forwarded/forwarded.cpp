@@ -1,5 +1,6 @@
 // The touch device of watches whose touch controller finds contacts by itself. Forwards the controller's reports to the
 // host.
+#include "sense/touch/contacts/contact_report.h"
 #include "sense/touch/device/controller.h"
 #include "sense/touch/device/device.h"
 #include "sense/touch/device/kind.h"
@@ -24,7 +25,11 @@ std::span<Saturating> link_statistics() { return statistics_of_link; }
 
 bool read_out_glass() { return true; }
 void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
-  tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
+  const bool has_contacts = packet[0] == kContactReport || packet[0] == kFrameReport;
+  if (has_contacts)
+    send_contact_report(packet, flags);
+  else
+    tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
 }
 void run_host_jobs() {}
 void on_mode_changed(TouchMode) {}

@@ -124,6 +124,7 @@ bool is_requested(const FrameToReport& report, Gesture gesture, bool had_large_o
 
 void report_contacts(const FrameToReport& report, FrameReportHeader header, Gesture gesture) {
   static u8 bytes[sizeof header + kImageAreaSize + kMaxContacts * sizeof(ReportedContact)];
+  static_assert(sizeof bytes <= kMaxContactReportSize);
   Writer writer(bytes);
   writer.write(header);
   if (touch_settings.forwarding & kImages) {
@@ -143,7 +144,7 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
   }
   std::memcpy(bytes, &header, sizeof header);
   if (last.gate.should_send(header.flags, header.contacts, touch_settings.changes) || is_forced) {
-    last.gate.record_attempt(tulvo_iface_xfer(bytes, static_cast<u32>(writer.used()), report.flags),
+    last.gate.record_attempt(send_contact_report(std::span(bytes).first(writer.used()), report.flags),
                              header.flags);
   }
   if (std::exchange(last.begins, false)) last.hides_large_object = true;
