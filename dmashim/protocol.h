@@ -14,6 +14,10 @@
 // has no buffer, a transmitting device gets no data, and the data of a receiving device are lost as soon as the FIFO is
 // full. The firmware does not report this.
 //
+// If the coprocessor sleeps during a transmission, the bytes in the FIFO are lost, except in the always-on shims. The
+// transmission continues after the sleep, and kComplete counts the lost bytes, too. To avoid this, the host has to wait
+// until the device has received everything, or stop the stream, before it requests the sleep.
+//
 // Once configured, a FIFO receives data even while its endpoint has no buffers, so each recording begins with old data.
 // To discard them, the host sends kStop immediately before the first kEnqueue. Only the always-on shims discard old
 // data themselves.
