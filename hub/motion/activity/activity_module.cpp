@@ -159,9 +159,9 @@ void ActivityModule::onCommand(const MotionCommand& command) {
   } else if (const auto* state = command.as<SimulateMotionState>()) {
     QVR_LOG("SimulateMotionState simEnabled=%d simValue=%02x", state->is_on, state->activity);
     activity_->simulate_activity(state->is_on, state->activity);
-  } else if (const auto* doubt = command.as<DoubtSteps>()) {
+  } else if (const auto* doubt = command.as<MarkStepsDoubtful>()) {
     activity_->step_detector.false_steps().treat_steps_as_doubtful(doubt->level);
-  } else if (command.as<ForgetPace>()) {
+  } else if (command.as<ClearPace>()) {
     activity_->clear_pace();
   } else if (const auto* kind = command.as<SimulateMotionStateYouth>()) {
     QVR_LOG("SimulateMotionStateYouth simEnabled=%d simValue=%02x", kind->is_on, kind->kind);
@@ -170,7 +170,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
     QVR_LOG("EnableYouthFitnessMode fEnableYouthFitnessMode=%d ", youth->is_on);
     is_youth_ = youth->is_on;
     attitude_.setEnabled(is_youth_);
-  } else if (const auto* pace = command.as<PaceSession>()) {
+  } else if (const auto* pace = command.as<SetPaceSessionRule>()) {
     activity_->classifier.sessions.configure({pace->window, pace->active, pace->speed});
   } else if (const auto* light = command.as<KeepLightSensorOn>()) {
     light_.setEnabled(light->is_on);

@@ -23,14 +23,14 @@ void QVRActivityClassifier::classify(float stepCount, const PaceHistory& pace, u
 
 void QVRActivityClassifier::classify_epoch() {
   features_ = extractor_.compute();
-  const auto [code, confidence] = decide_activity(features_.tree);
+  const auto [code, confidence] = evaluate_activity_tree(features_.tree);
   const auto [likeliest, posterior] = classes_.classify(features_.mixture, classify_time_);
-  cycling_answer_ = cycling_.add(features_);
+  cycling_result_ = cycling_.add(features_);
 
   tree_confidence_ = confidence;
   group_posterior_ = posterior;
   class_code_ = code == kExercise ? likeliest : code;
-  if (cycling_answer_.is_cycling())
+  if (cycling_result_.is_cycling())
     class_code_ = kCycling;
   else if (class_code_ == kCycling)
     class_code_ = kMoving;

@@ -26,7 +26,7 @@ class QVRActivityClassifier {
   float stepDelta() const { return step_delta_; }
   MotionSubState sub_state() const { return sub_state_; }
   const ActivityFeatures& features() const { return features_; }
-  const CyclingDetector::Answer& cycling() const { return cycling_answer_; }
+  const CyclingDetector::Result& cycling() const { return cycling_result_; }
 
   ActivitySessions sessions;
   TurningStatistics turning;
@@ -46,7 +46,7 @@ class QVRActivityClassifier {
   u64 classify_time_ = 0;
   float step_count_ = 0, step_delta_ = 0;
   ActivityFeatures features_{};
-  CyclingDetector::Answer cycling_answer_{};
+  CyclingDetector::Result cycling_result_{};
   u32 class_code_ = 0;
   float tree_confidence_ = 0, group_posterior_ = 0;
   MotionSubState sub_state_;

@@ -31,7 +31,7 @@ struct [[gnu::packed]] SimulateMotionStateYouth {
   u8 is_on, kind;
 };
 
-struct [[gnu::packed]] ForgetPace {
+struct [[gnu::packed]] ClearPace {
   static constexpr u8 kCode = 33;
   u8 code = kCode;
 };
@@ -43,7 +43,7 @@ struct [[gnu::packed]] EnableYouthFitnessMode {
 };
 
 // The host's own rule for when a walk counts as a workout.
-struct [[gnu::packed]] PaceSession {
+struct [[gnu::packed]] SetPaceSessionRule {
   static constexpr u8 kCode = 38;
   u8 code = kCode;
   u16 window, active;  // in seconds

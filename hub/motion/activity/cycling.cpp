@@ -2,7 +2,7 @@
 
 #include "hub/motion/activity/trained.h"
 
-CyclingDetector::Answer CyclingDetector::add(const ActivityFeatures& f) {
+CyclingDetector::Result CyclingDetector::add(const ActivityFeatures& f) {
   const auto& band = f.band;
   const float probability = static_cast<float>(kTrainedActivity.cycling.probability(cycling_inputs(f)));
 

@@ -24,14 +24,14 @@ constexpr CyclingInputs cycling_inputs(const ActivityFeatures& f) {
 
 class CyclingDetector {
  public:
-  struct Answer {
+  struct Result {
     // The probabilities of cycling: `trees` from this epoch alone, `logistic` from the last eight epochs.
     float trees, logistic;
     bool is_possible;
 
     bool is_cycling() const { return is_possible && logistic > 0.5f && trees > 0.5f; }
   };
-  Answer add(const ActivityFeatures& features);
+  Result add(const ActivityFeatures& features);
 
  private:
   static constexpr u32 kEpochs = 8;

@@ -3,43 +3,43 @@
 namespace {
 using Features = decltype(ActivityFeatures::tree);
 
-ActivityImpression decide_strong(const Features& f) {
+ActivityTreeResult decide_strong(const Features& f) {
   if (f.dominant_bin > 3.5f) return {kExercise, 0.976808f};
   if (f.peak > 2.76531f) return {kExercise, 0.970375f};
   if (f.entropy > 4.37285f) return {kExercise, 0.772416f};
   return {kMoving, 0.625270f};
 }
 
-ActivityImpression decide_irregular(const Features& f) {
+ActivityTreeResult decide_irregular(const Features& f) {
   if (!(f.dominant_bin > 2.5f)) return {kMoving, 0.726189f};
   if (f.peak > 0.301566f) {
     if (f.entropy > 4.43862f) return {kExercise, 0.948110f};
-    return f.dominant_bin > 39.5f ? ActivityImpression{kMoving, 0.814326f}
-                                  : ActivityImpression{kExercise, 0.816373f};
+    return f.dominant_bin > 39.5f ? ActivityTreeResult{kMoving, 0.814326f}
+                                  : ActivityTreeResult{kExercise, 0.816373f};
   }
-  return f.dominant_bin > 34.5f ? ActivityImpression{kMoving, 0.863912f}
-                                : ActivityImpression{kExercise, 0.644766f};
+  return f.dominant_bin > 34.5f ? ActivityTreeResult{kMoving, 0.863912f}
+                                : ActivityTreeResult{kExercise, 0.644766f};
 }
 
-ActivityImpression decide_regular(const Features& f) {
+ActivityTreeResult decide_regular(const Features& f) {
   if (f.dominant_bin > 37.5f) return {kMoving, 0.989423f};
   if (!(f.dominant_bin > 5.5f)) return {kMoving, 0.871459f};
-  return f.entropy > 4.03097f ? ActivityImpression{kExercise, 0.610757f}
-                              : ActivityImpression{kMoving, 0.723907f};
+  return f.entropy > 4.03097f ? ActivityTreeResult{kExercise, 0.610757f}
+                              : ActivityTreeResult{kMoving, 0.723907f};
 }
 
-ActivityImpression decide_without_frequency(const Features& f) {
+ActivityTreeResult decide_without_frequency(const Features& f) {
   if (f.high_band > 5.16137f) {
     if (f.high_band > 8.61992f) return {kExercise, 0.612662f};
-    return f.entropy > 3.96445f ? ActivityImpression{kMoving, 0.685734f}
-                                : ActivityImpression{kExercise, 0.579566f};
+    return f.entropy > 3.96445f ? ActivityTreeResult{kMoving, 0.685734f}
+                                : ActivityTreeResult{kExercise, 0.579566f};
   }
   if (f.high_band > 1.48725f) return {kMoving, f.entropy > 3.81615f ? 0.815115f : 0.569692f};
   return {kMoving, 0.930269f};
 }
 }  // namespace
 
-ActivityImpression decide_activity(const Features& f) {
+ActivityTreeResult evaluate_activity_tree(const Features& f) {
   if (f.deviation < 0.01) return {kStill, 1};
   if (!(f.dominant_bin > 1.5f)) return decide_without_frequency(f);
   if (f.peak > 0.836402f) return decide_strong(f);

@@ -3,8 +3,8 @@
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/activity/features.h"
 
-struct ActivityImpression {
+struct ActivityTreeResult {
   ActivityCode code;  // kExercise stands for any strong or rhythmic movement
   float confidence;
 };
-ActivityImpression decide_activity(const decltype(ActivityFeatures::tree)& features);
+ActivityTreeResult evaluate_activity_tree(const decltype(ActivityFeatures::tree)& features);

@@ -1,6 +1,6 @@
 #include "hub/motion/activity/gaussian_classes.h"
 
-GaussianClasses::Answer GaussianClasses::classify(const Mixture& mixture, u64 now) {
+GaussianClasses::Result GaussianClasses::classify(const Mixture& mixture, u64 now) {
   constexpr float kCertain = 0.99999988f, kDoubt = 1e-7f;
   decay_prior(now);
   last_time_ = now;

@@ -9,11 +9,11 @@ class GaussianClasses {
   static constexpr u32 kClasses = TrainedActivity::kClasses;
   using Mixture = std::array<float, TrainedActivity::kFeatures>;
 
-  struct Answer {
+  struct Result {
     ActivityCode code;
     float posterior;
   };
-  Answer classify(const Mixture& mixture, u64 now);
+  Result classify(const Mixture& mixture, u64 now);
 
   static constexpr Mixture kMeans[kClasses] = {
       {0.03083f, 0.59741f, 4.21214f, 186.240f, 62.0534f, 21.8620f},

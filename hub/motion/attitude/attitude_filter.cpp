@@ -44,10 +44,10 @@ void QVRAttitudeFilter::predict(Vector3 gyro, u64 time) {
   for (u32 i = 0; i < 3; ++i) {
     noise[i] = dt * 1.0966228e-8f + dt * dt * inputs_.biasVariance[i] + square(dt * w[i] * 0.00033f) +
                square(dt * 0.0017f) * (dot(w, w) - w[i] * w[i]);
-    if (std::fabs(w[i]) > kFastestRotation) noise[i] += square(dt * 17.453293f);
+    if (std::fabs(w[i]) > kMaxRotationRate) noise[i] += square(dt * 17.453293f);
   }
   update_time(dt * (0.5f * (inputs_.previousGyro + gyro) - inputs_.bias), noise);
-  if (maxAbsComponent(gyro) > kFastestRotation) average_count_ = 1;
+  if (maxAbsComponent(gyro) > kMaxRotationRate) average_count_ = 1;
 }
 
 void QVRAttitudeFilter::predictQuiescent(Quiescence state, u64 time) {

@@ -10,10 +10,10 @@ using soc::Wrist;
 struct Attitude : testing::Test {
   Attitude() {
     inputs.start();
-    inputs.setGyroInterval(Turned::kInterval);
+    inputs.setGyroInterval(TurnedDevice::kInterval);
   }
   void track(double seconds) {
-    turned.live(seconds, [this](const Turned::Sample& sample) {
+    turned.live(seconds, [this](const TurnedDevice::Sample& sample) {
       filter.predict(sample.rate, sample.time);
       inputs.onGyro(sample.rate, sample.time);
       if (!sample.is_slow) return;
@@ -29,7 +29,7 @@ struct Attitude : testing::Test {
 
   QVRHMXDMInputs inputs;
   QVRAttitudeFilter filter{inputs};
-  Turned turned{inputs};
+  TurnedDevice turned{inputs};
 };
 
 TEST_F(Attitude, StaysAccurateDuringEverydayMovements) {

@@ -13,7 +13,7 @@ void QVRHMXDMContainer::activate() {
 }
 
 void QVRHMXDMContainer::onAccel(const AccelerometerEntry& sample, bool is_moving) {
-  set_event_flag(kStrongAcceleration, maxAbsComponent(sample.acceleration) > kStrongestAcceleration);
+  set_event_flag(kStrongAcceleration, maxAbsComponent(sample.acceleration) > kMaxAcceleration);
   set_event_flag(kCorrectedByGravity, filter_.updateGravity());
   if (client->needs_motion && filter_.isReady())
     client->on_motion({filter_.attitude(), filter_.rotationRate(), filter_.userAcceleration(), sample.time,
@@ -21,7 +21,7 @@ void QVRHMXDMContainer::onAccel(const AccelerometerEntry& sample, bool is_moving
 }
 
 void QVRHMXDMContainer::onGyro(Vector3 rate, u64 time) {
-  set_event_flag(kFastRotation, maxAbsComponent(rate) > kFastestRotation);
+  set_event_flag(kFastRotation, maxAbsComponent(rate) > kMaxRotationRate);
   filter_.predict(rate, time);
 }
 
@@ -37,7 +37,7 @@ void QVRHMXDMContainer::report(u64 time) {
     client->publishReport(bytes_of(device_motion_report(flags_, filter_.attitude(), filter_.rotationRate(),
                                                         filter_.userAcceleration())),
                           time);
-  flags_ &= kLastingFlags;
+  flags_ &= kStateFlags;
 }
 
 HeadingReport QVRHMXDMContainer::heading_report() {

@@ -9,7 +9,7 @@ namespace {
 struct ContainerTest : testing::Test, DeviceMotionClient {
   ContainerTest() {
     inputs.start();
-    inputs.setGyroInterval(Turned::kInterval);
+    inputs.setGyroInterval(TurnedDevice::kInterval);
     container.client = this;
     turned.wear({{soc::Wrist::still, 100}});
     container.activate();
@@ -19,7 +19,7 @@ struct ContainerTest : testing::Test, DeviceMotionClient {
   }
 
   void live(double seconds) {
-    turned.live(seconds, [this](const Turned::Sample& sample) {
+    turned.live(seconds, [this](const TurnedDevice::Sample& sample) {
       container.onGyro(sample.rate + shake, sample.time);
       inputs.onGyro(sample.rate + shake, sample.time);
       container.report(sample.time);
@@ -35,7 +35,7 @@ struct ContainerTest : testing::Test, DeviceMotionClient {
 
   HeadingInputs inputs;
   QVRHMXDMContainer container{inputs};
-  Turned turned{inputs};
+  TurnedDevice turned{inputs};
   Vector3 shake;
   std::vector<std::vector<std::byte>> reports;
 };

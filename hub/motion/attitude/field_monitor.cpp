@@ -6,7 +6,7 @@ void FieldMonitor::restart() {
   disturbance_.reset();
   disturbances_.clear();
   slow_disturbances_.clear();
-  until_slow_ = kEach;
+  until_slow_ = kSlowDecimation;
   tolerance_ = kMinTolerance;
   time_ = quiet_time_ = 0;
   turns_ = is_trusted_ = false;
@@ -44,7 +44,7 @@ FieldMonitor::Swing FieldMonitor::measure_swing() {
   disturbances_.push(newest);
   if (disturbances_.is_full()) swing.fast = newest - disturbances_.at(0);
   if (--until_slow_ == 0) {
-    until_slow_ = kEach;
+    until_slow_ = kSlowDecimation;
     slow_disturbances_.push(newest);
   }
   if (slow_disturbances_.is_full()) {

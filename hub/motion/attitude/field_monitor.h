@@ -23,7 +23,7 @@ class FieldMonitor {
   bool is_consistent(const Swing& swing, float tolerance) const;
 
   static constexpr float kMinTolerance = 0.1f;
-  static constexpr u32 kEach = 10;  // every tenth sample is also added to the slow history
+  static constexpr u32 kSlowDecimation = 10;  // every tenth sample is also added to the slow history
   static constexpr float kB[] = {0.108175f, 0.191674f, 0.108175f}, kA[] = {1, -0.994721f, 0.412711f};
   static constexpr QVRIIRCoefficients kSmooth{kB, kA, 2};
 
@@ -32,7 +32,7 @@ class FieldMonitor {
   QVRIIRFilter<2> disturbance_{kSmooth};
   // The field's disturbance in the last ten samples, and in ten samples at a tenth of the sample rate.
   QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;
-  u32 until_slow_ = kEach;
+  u32 until_slow_ = kSlowDecimation;
 
   float tolerance_ = kMinTolerance;
   u64 time_ = 0, quiet_time_ = 0;

@@ -272,7 +272,7 @@ void QVREmbeddedBiasEstimation::reset_if(bool is_disturbed) {
 // The following functions publish the results.
 
 void QVREmbeddedBiasEstimation::post() {
-  if (disturbances_.prevent_estimation() || !estimator_.is_ready() || gravity_samples_ < kGravitySamples)
+  if (disturbances_.prevents_estimation() || !estimator_.is_ready() || gravity_samples_ < kGravitySamples)
     return;
   const GyroBiasRecord record = make_record();
   if (!(record.coexistence & GyroDisturbances::kCharging)) fallback_ = record;
@@ -321,7 +321,7 @@ void QVREmbeddedBiasEstimation::report_estimation() {
                                          .event = event != ProactiveEstimation::kNone ? event
                                                   : estimator_.has_converged()
                                                       ? ProactiveEstimation::kConverged
-                                                      : ProactiveEstimation::kLearns,
+                                                      : ProactiveEstimation::kLearning,
                                          .interval = static_cast<u16>(gyro_interval_),
                                          .dynamic = reported(estimator_.dynamic_bias()),
                                          .variance = reported(estimator_.variance()),

@@ -40,7 +40,7 @@ bool GyroDisturbances::update_charging() {
   return is_cloaked;
 }
 
-bool GyroDisturbances::was_set(u8 bit, bool on) {
+bool GyroDisturbances::set_disturbance(u8 bit, bool on) {
   const bool was_on = held_ & bit;
   held_ = static_cast<u8>(on ? held_ | bit : held_ & ~bit);
   return was_on && !on;

@@ -13,14 +13,14 @@ class GyroDisturbances {
   bool set_status(const BatteryStatus& battery);
   bool set_status(const ChargeStatus& status);
   bool set_status(const ChargePath& path);
-  bool set_baseband_loading(bool on) { return was_set(kBasebandLoads, on); }
-  bool set_hold(bool on) { return was_set(kHostHolds, on); }
+  bool set_baseband_loading(bool on) { return set_disturbance(kBasebandLoads, on); }
+  bool set_hold(bool on) { return set_disturbance(kHostHolds, on); }
 
   u8 word() const { return static_cast<u8>(held_ | (may_charge_ && !is_cloaked_ ? kCharging : 0)); }
-  bool prevent_estimation() const { return held_; }
+  bool prevents_estimation() const { return held_; }
 
  private:
-  bool was_set(u8 bit, bool on);
+  bool set_disturbance(u8 bit, bool on);
   bool update_may_charge();
   bool update_charging();
 

@@ -6,9 +6,9 @@
 #include "hub/motion/maths/quaternion.h"
 #include "hub/motion/maths/vector_window.h"
 
-constexpr float kFastestRotation = 27.92f;  // the gyroscope's range in radians a second
+constexpr float kMaxRotationRate = 27.92f;  // the gyroscope's range in radians a second
 // A sample with a larger component than this, in g, counts as a strong acceleration (kStrongAcceleration).
-constexpr float kStrongestAcceleration = 6.4f;
+constexpr float kMaxAcceleration = 6.4f;
 
 // Says whether the gyroscope is off because the device rests. `controller` means that QVRHMXDMProvider has switched it
 // off; nothing sets `engine`.

@@ -15,7 +15,7 @@ void ProactiveEstimation::update(u32 activity, bool is_used, u64 now) {
             now - enabled_at_);
     is_on_ = false;
     event_ = reason;
-    if (reason == kWasStill) enabled_at_ = now;
+    if (reason == kStill) enabled_at_ = now;
   } else if (!is_used && is_resting && now - enabled_at_ >= pause_) {
     QVR_LOG("[GBE] runProactiveBiasEstimator(), Off->Enable (%llu)", now);
     is_on_ = true;
@@ -26,9 +26,9 @@ void ProactiveEstimation::update(u32 activity, bool is_used, u64 now) {
 
 ProactiveEstimation::Event ProactiveEstimation::get_stop_reason(bool is_resting, u64 now) const {
   constexpr u64 kMaxInterval = 10'000'001;
-  if (now - enabled_at_ >= kMaxInterval) return kTookTooLong;
-  if (!is_resting) return kWasMoved;
-  return is_still_ ? kWasStill : kNone;
+  if (now - enabled_at_ >= kMaxInterval) return kTimedOut;
+  if (!is_resting) return kMoved;
+  return is_still_ ? kStill : kNone;
 }
 
 void ProactiveEstimation::update_rest_time(bool is_resting, u64 now) {

@@ -5,7 +5,7 @@
 
 class ProactiveEstimation {
  public:
-  enum Event : u8 { kNone = 0, kConverged = 1, kLearns = 2, kWasStill = 3, kWasMoved = 4, kTookTooLong = 5 };
+  enum Event : u8 { kNone = 0, kConverged = 1, kLearning = 2, kStill = 3, kMoved = 4, kTimedOut = 5 };
 
   void set_pause(u16 seconds) { pause_ = seconds == 0xFFFF ? ~u64{0} : seconds * u64{1'000'000}; }
   // Must be called when the bias has been measured at rest, so that the gyroscope can be switched off.

@@ -25,14 +25,14 @@ TEST_F(GyroscopeBiasEstimation, RunsBrieflyWhileTheWearerRests) {
   EXPECT_EQ(live(100, kWalking), 0u);
   EXPECT_EQ(live(100, kResting, true), 0u);  // another client already uses the gyroscope
   EXPECT_EQ(live(850, kResting), 1u);
-  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kWasStill);
+  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kStill);
   EXPECT_EQ(live(900, kResting), 1u);
   EXPECT_TRUE(estimation.is_resting_long());
 }
 
 TEST_F(GyroscopeBiasEstimation, StopsAfterTenSecondsOrOnMovement) {
   EXPECT_EQ(live(100, kResting, false, false), 11u);
-  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kTookTooLong);
+  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kTimedOut);
   live(900, kResting, false, false);
   EXPECT_EQ(live(1, kWalking), 0u);
   estimation.set_pause(0xFFFF);

@@ -111,14 +111,14 @@ void QVRHMXDeviceMotion6::on_bias(const GyroBiasRecord& record) {
 void QVRHMXDeviceMotion6::on_rotation(const GyroscopeEntry& sample) {
   if (mode_ == Mode::off) return;
   const Vector3 rate = kRadians * sample.rate;
-  set_event_flag(kFastRotation, maxAbsComponent(rate) > kFastestRotation);
+  set_event_flag(kFastRotation, maxAbsComponent(rate) > kMaxRotationRate);
   filter_.predict(rate, sample.time);
   inputs_.onGyro(rate, sample.time);
   if (mode_ != Mode::full_rate) return;
   const u16 ready = filter_.isReady() ? kAttitudeReady : 0;
   channels::device_motion.push({filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(),
                                 static_cast<u16>(flags_ | ready), sample.time});
-  flags_ &= kLastingFlags;
+  flags_ &= kStateFlags;
 }
 
 // Processes a sample of the accelerometer. First processes the gyroscope's samples up to the same time, because the
@@ -129,7 +129,7 @@ void QVRHMXDeviceMotion6::on_acceleration(const AccelerometerEntry& sample) {
   inputs_.onAccel(sample.acceleration, sample.time);
   const bool is_moving = detect_motion();
   if (mode_ == Mode::while_moving) switch_gyroscope(is_moving, sample.time);
-  set_event_flag(kStrongAcceleration, maxAbsComponent(sample.acceleration) > kStrongestAcceleration);
+  set_event_flag(kStrongAcceleration, maxAbsComponent(sample.acceleration) > kMaxAcceleration);
   set_event_flag(kCorrectedByGravity, filter_.updateGravity());
   channels::slow_device_motion.push({filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(),
                                      sample.time, inputs_.gyroOffMode != Quiescence::in_motion, is_moving});

@@ -36,7 +36,7 @@ class QVRCompassCalibrator {
     u64 time = 0;
     bool is_one_axis = false;
     Saturation level = Saturation::none;
-    bool has_begun = false;
+    bool motion_has_begun = false;
   };
   using Machine = QVRStateMachine<QVRCompassCalibrator, EventData>;
   static const Machine::Transition kTransitions[20];
@@ -52,14 +52,14 @@ class QVRCompassCalibrator {
   // These functions make the state machine's decisions. They are defined in decisions.cpp.
   bool fits_recent_points(const EventData&) const;
   bool is_strong(const EventData&) const;
-  bool contradicts_on_one_axis(const EventData&) const;
+  bool current_misfits_one_axis_points(const EventData&) const;
   bool is_better_estimate(const EventData&) const;
   bool current_fits_points(const EventData&) const;
   bool is_stale(const EventData&) const;
   bool is_weak_and_stale(const EventData&) const;
   bool axis_has_moved(const EventData&) const;
   bool is_confident_on_one_axis(const EventData&) const;
-  bool has_begun(const EventData& event) const { return event.has_begun; }
+  bool motion_has_begun(const EventData& event) const { return event.motion_has_begun; }
 
   void accept_first(const EventData&);
   void accept_known(const EventData& event) { apply(event.fit); }
@@ -72,7 +72,7 @@ class QVRCompassCalibrator {
   void reset_and_publish(const EventData&);
   void apply(const CompassCalibration& calibration);
   void countReset() { ++resets_; }
-  bool is_disturbed() const { return motion_kind_ && is_on_foot_; }
+  bool is_moving_on_foot() const { return motion_kind_ && is_on_foot_; }
 
   struct Limits {
     float residual;  // in microtesla

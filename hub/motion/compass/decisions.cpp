@@ -13,9 +13,9 @@ constexpr Self::Machine::Transition Self::kTransitions[] = {
     {kUncalibrated, kKnown, kEstimated, nullptr, &Self::accept_known},
     {kEstimated, kFit, kRefining, &Self::fits_recent_points, &Self::promote},
     {kEstimated, kFit, kRefining, &Self::is_strong, &Self::promote},
-    {kEstimated, kFit, kCalibrated, &Self::contradicts_on_one_axis, &Self::accept_one_axis},
+    {kEstimated, kFit, kCalibrated, &Self::current_misfits_one_axis_points, &Self::accept_one_axis},
     {kEstimated, kFit, kEstimated, &Self::is_better_estimate, &Self::accept_first},
-    {kRefining, kMotionChanged, kEstimated, &Self::has_begun, &Self::restart_collection},
+    {kRefining, kMotionChanged, kEstimated, &Self::motion_has_begun, &Self::restart_collection},
     {kRefining, kFit, kRefining, nullptr, &Self::refine},
     {kRefining, kAgreed, kRefining, nullptr, &Self::accept_rescored},
     {kCalibrated, kFit, kRefining, &Self::is_strong, &Self::promote},
@@ -44,19 +44,19 @@ CompassCalibration scored(CompassCalibration fit, CalibrationSource source, floa
 
 bool Self::fits_recent_points(const EventData& event) const {
   constexpr u64 kLong = 3600 * kSecond;
-  return fit_in_motion_at_ && event.time - fit_in_motion_at_ <= kLong && !is_disturbed() &&
+  return fit_in_motion_at_ && event.time - fit_in_motion_at_ <= kLong && !is_moving_on_foot() &&
          mean_deviation(history_.current(), points_, kRecent) < kFits;
 }
 
 bool Self::is_strong(const EventData& event) const {
   const CompassCalibration& fit = event.fit;
-  if (is_disturbed() || event.is_one_axis) return false;
+  if (is_moving_on_foot() || event.is_one_axis) return false;
   return fit.probability >= 0.95f || (fit.probability > history_.current().confidence &&
                                       fit.radius_error < 0.2f && fit.probability >= 0.52f);
 }
 
-bool Self::contradicts_on_one_axis(const EventData& event) const {
-  return event.is_one_axis && is_disturbed() &&
+bool Self::current_misfits_one_axis_points(const EventData& event) const {
+  return event.is_one_axis && is_moving_on_foot() &&
          mean_deviation(history_.current(), points_, points_.count()) >= kFits;
 }
 
@@ -65,7 +65,7 @@ bool Self::is_better_estimate(const EventData& event) const {
 }
 
 bool Self::current_fits_points(const EventData& event) const {
-  return !is_disturbed() && !event.is_one_axis &&
+  return !is_moving_on_foot() && !event.is_one_axis &&
          mean_deviation(history_.current(), points_, kRecent) < kFits;
 }
 

@@ -113,11 +113,11 @@ bool QVRSedentaryAlarm::was_active(u32 standing, u32 steps) const {
   return standing >= threshold_ || steps >= steps_needed_;
 }
 
-void QVRSedentaryAlarm::end_period(u64 now, bool is_won) {
+void QVRSedentaryAlarm::end_period(u64 now, bool reached_goal) {
   clears_window_ = true;
   if (!reschedules_) return;
   period_start_ += static_cast<s64>(period_);
-  if (is_won)
+  if (reached_goal)
     LOG("sedentaryAlarm auto-reschedule won triggered for new periodStartTime,%lld,now,%lld.", period_start_,
         now);
   else

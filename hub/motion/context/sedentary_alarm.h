@@ -51,7 +51,7 @@ class QVRSedentaryAlarm {
   void reset_user_state();
   void count_new_steps(u32 total_steps);
   void update_windows();
-  void end_period(u64 now, bool is_won);
+  void end_period(u64 now, bool reached_goal);
   bool was_active(u32 standing, u32 steps) const;
   std::optional<Alarm> report_alarm(Alarm alarm);
 

@@ -13,7 +13,7 @@
 #include "common/types.h"
 
 namespace motion_trace {
-constexpr u8 kOff = 8;  // machines with this number or a higher one are not traced
+constexpr u8 kUntraced = 8;  // machines with this number or a higher one are not traced
 void transition(u8 number, u32 event, u8 from, u8 to);
 }  // namespace motion_trace
 
@@ -28,14 +28,14 @@ class QVRStateMachine {
     Action action = nullptr;  // null: no action
   };
 
-  constexpr explicit QVRStateMachine(std::span<const Transition> table, u8 trace = motion_trace::kOff)
+  constexpr explicit QVRStateMachine(std::span<const Transition> table, u8 trace = motion_trace::kUntraced)
       : table_(table), trace_(trace) {}
 
   // Handles an event. The state changes before the action runs. Guards and actions must not call handleEvent().
   void handleEvent(Owner& owner, u32 event, const Argument& argument = {}) {
     for (const Transition& row : table_) {
       if (row.from != state_ || row.event != event || (row.guard && !(owner.*row.guard)(argument))) continue;
-      if (trace_ < motion_trace::kOff && row.to != state_)
+      if (trace_ < motion_trace::kUntraced && row.to != state_)
         motion_trace::transition(trace_, event, state_, row.to);
       state_ = row.to;
       if (row.action) (owner.*row.action)(argument);

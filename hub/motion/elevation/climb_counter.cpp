@@ -118,10 +118,10 @@ void QVRClimbCounter::count_climb(const Sample& now) {
       pending_ = 0;
     }
   }
-  settle_pending();
+  count_pending_climb();
 }
 
-void QVRClimbCounter::settle_pending() {
+void QVRClimbCounter::count_pending_climb() {
   constexpr s32 kSettles = 11;
   if (pending_ > 0 && pending_windows_++ >= kSettles) {
     add(pending_);

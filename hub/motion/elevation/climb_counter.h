@@ -25,7 +25,7 @@ class QVRClimbCounter {
   void update_descent(float elevation);
   void update_walk(const Sample& now, u64 period_start);
   void count_climb(const Sample& now);
-  void settle_pending();
+  void count_pending_climb();
   void set_filtered(float elevation) { filtered_ = elevation; }
   void add(float metres) { climbed_total_ += static_cast<u32>(metres * 100); }
 

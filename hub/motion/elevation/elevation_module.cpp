@@ -67,7 +67,7 @@ void ElevationModule::onCommand(const MotionCommand& command) {
     const u8 kind = static_cast<u8>(session->activity);
     estimator_.floors.set_workout(kind, session->kind);
     estimator_.checks_noise = kind;
-  } else if (const auto* doubt = command.as<DoubtSteps>()) {
+  } else if (const auto* doubt = command.as<MarkStepsDoubtful>()) {
     estimator_.floors.set_steps_doubtful(doubt->level);
   } else if (const auto* alarm = command.as<SetAlarm>()) {
     arm(*alarm);

@@ -8,7 +8,7 @@
 constexpr GyroBudget::Machine::Transition GyroBudget::kTransitions[] = {
     {kOff, kWalks, kOn, nullptr, &GyroBudget::turn_on},
     {kOn, kRests, kOff, nullptr, &GyroBudget::turn_off},
-    {kOn, kWalksOn, kCoasting, nullptr, &GyroBudget::coast},
+    {kOn, kStillWalking, kCoasting, nullptr, &GyroBudget::start_coasting},
     {kCoasting, kRests, kOff, nullptr, &GyroBudget::stop_coasting},
     {kOn, kLimit, kOff, nullptr, &GyroBudget::stop_at_limit},
 };
@@ -28,7 +28,7 @@ void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
     else if (!walked(kMany))
       machine_.handleEvent(*this, kRests);
     else if (walked(kAll) >= 100)
-      machine_.handleEvent(*this, kWalksOn);
+      machine_.handleEvent(*this, kStillWalking);
   } else if (state() == kCoasting) {
     if (!walked(kMany)) machine_.handleEvent(*this, kRests);
   } else if (walked(kFew) >= 3 && !runs_for_others && !is_exhausted_) {
@@ -53,18 +53,18 @@ u32 GyroBudget::walked(u32 epochs) const {
   return static_cast<u32>(std::popcount(history_[0] << (64 - epochs)));
 }
 
-void GyroBudget::turn_on(const None&) {
+void GyroBudget::turn_on(const NoData&) {
   QVR_LOG("PGE, turn gyro on, timestamp, %llu", last_epoch_);
   run_start_ = last_epoch_;
 }
 
-void GyroBudget::turn_off(const None&) {
+void GyroBudget::turn_off(const NoData&) {
   QVR_LOG("PGE, turn gyro off, current session cost seconds, %f, total cost seconds, %f, timestamp, %llu",
           run_seconds(), day_seconds_, last_epoch_);
   end_run(false);
 }
 
-void GyroBudget::coast(const None&) {
+void GyroBudget::start_coasting(const NoData&) {
   QVR_LOG(
       "PGE, turn gyro off, walking continuously for epochs, %u, current session cost seconds, %f, total cost "
       "seconds, %f, timestamp, %llu",
@@ -72,13 +72,13 @@ void GyroBudget::coast(const None&) {
   end_run(false);
 }
 
-void GyroBudget::stop_coasting(const None&) {
+void GyroBudget::stop_coasting(const NoData&) {
   QVR_LOG("PGE, turn gyro off from coasting, total cost seconds, %f, timestamp, %llu", day_seconds_,
           last_epoch_);
   clear_history();
 }
 
-void GyroBudget::stop_at_limit(const None&) {
+void GyroBudget::stop_at_limit(const NoData&) {
   constexpr u64 kEpoch = 2'560'000;
   QVR_LOG("PGE, time limit exceeded, turn gyro off, total gyro time seconds, %f, timestamp, %llu",
           day_seconds_, last_epoch_ + kEpoch);

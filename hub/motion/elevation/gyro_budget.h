@@ -24,16 +24,16 @@ class GyroBudget {
   std::optional<Run> consume_run() { return std::exchange(ended_, {}); }
 
  private:
-  enum Event : u8 { kWalks, kRests, kWalksOn, kLimit };
-  struct None {};
-  using Machine = QVRStateMachine<GyroBudget, None>;
+  enum Event : u8 { kWalks, kRests, kStillWalking, kLimit };
+  struct NoData {};
+  using Machine = QVRStateMachine<GyroBudget, NoData>;
   static const Machine::Transition kTransitions[5];
 
-  void turn_on(const None&);
-  void turn_off(const None&);
-  void coast(const None&);
-  void stop_coasting(const None&);
-  void stop_at_limit(const None&);
+  void turn_on(const NoData&);
+  void turn_off(const NoData&);
+  void start_coasting(const NoData&);
+  void stop_coasting(const NoData&);
+  void stop_at_limit(const NoData&);
   void end_run(bool has_exceeded_limit);
   float run_seconds() const { return static_cast<float>(last_epoch_ - run_start_) * 1e-6f; }
 

@@ -16,15 +16,15 @@ constexpr Self::Machine::Transition Self::kTransitions[] = {
     {kAscending, kDescentEvent, kStopped, nullptr, &Self::begin_descent},
 };
 
-void Self::stop(const None&) {
+void Self::stop(const NoData&) {
   is_on_ = false;
   rates_.clear();
 }
-void Self::end_ascent(const None& none) {
+void Self::end_ascent(const NoData& none) {
   stop(none);
   finding_ = kAscentOver;
 }
-void Self::begin_descent(const None& none) {
+void Self::begin_descent(const NoData& none) {
   stop(none);
   finding_ = kDescent;
 }

@@ -18,14 +18,14 @@ class QVRSkiElevationRateTracker {
  private:
   enum State : u8 { kStopped, kAscending, kWaiting };
   enum Event : u8 { kStopEvent, kAscentEvent, kWaitEvent, kAscentOverEvent, kDescentEvent };
-  struct None {};
-  using Machine = QVRStateMachine<QVRSkiElevationRateTracker, None>;
+  struct NoData {};
+  using Machine = QVRStateMachine<QVRSkiElevationRateTracker, NoData>;
   static const Machine::Transition kTransitions[8];
 
-  void start(const None&) { is_on_ = true; }
-  void stop(const None&);
-  void end_ascent(const None&);
-  void begin_descent(const None&);
+  void start(const NoData&) { is_on_ = true; }
+  void stop(const NoData&);
+  void end_ascent(const NoData&);
+  void begin_descent(const NoData&);
 
   void measure(s32 net, u64 second);
   template <typename Condition>

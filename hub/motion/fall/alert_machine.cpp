@@ -10,7 +10,7 @@ u16 evaluations = 0;
 }  // namespace
 
 using Self = FallAlertStateMachine;
-constinit const std::array<Self::Machine::Transition, 21> Self::kRows = {{
+constinit const std::array<Self::Machine::Transition, 21> Self::kTransitions = {{
     {kIdle, kFallDetected, kEvaluating, nullptr, &Self::begin},
 
     {kEvaluating, kEarlyEvaluation, kIdle, &Self::earlyActivitySeen},

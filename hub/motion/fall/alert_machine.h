@@ -67,7 +67,7 @@ class FallAlertStateMachine {
  private:
   using Stillness = PostImpactMonitor::Stillness;
   using Machine = QVRStateMachine<FallAlertStateMachine, Stillness>;
-  static const std::array<Machine::Transition, 21> kRows;
+  static const std::array<Machine::Transition, 21> kTransitions;
 
   void startAlert(const FallImpactRecord& record);
   void report(u64 reason) const {
@@ -95,7 +95,7 @@ class FallAlertStateMachine {
   void cancelPreviousSOS(const Stillness&);
   void logSOSEvent(const Stillness&);
 
-  Machine machine_{kRows};
+  Machine machine_{kTransitions};
   const FallSettings& settings_;
   FallReporter& reporter_;
   FallArbiter& arbiter_;

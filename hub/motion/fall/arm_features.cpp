@@ -25,11 +25,11 @@ void ArmFeatures::describe(FallImpactRecord& impact, float fast_stop) const {
   if (!peak || peak + kSoon >= now) return;
   if (impact.axis_turn == 0 && attitudes_.count() >= 160) describe_axis(impact);
   if (peak + kLater >= now) return;
-  if (impact.stop == kNotYet) impact.stop = verticals_.minFrom(0);
-  if (impact.fast_stop == kNotYet) impact.fast_stop = fast_stop;
+  if (impact.stop == kNotComputed) impact.stop = verticals_.minFrom(0);
+  if (impact.fast_stop == kNotComputed) impact.fast_stop = fast_stop;
   if (!impact.has_tilt()) describe_tilt(tilts_, impact);
   if (impact.turning == 0 && peak + kThen < now) impact.turning = turns_.sum(0, turns_.count()) * kDegrees;
-  if (impact.down_spread == kNotYet && peak + kLast < now && attitudes_.count() >= 380)
+  if (impact.down_spread == kNotComputed && peak + kLast < now && attitudes_.count() >= 380)
     describe_spread(impact);
 }
 

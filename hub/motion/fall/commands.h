@@ -10,7 +10,7 @@ struct [[gnu::packed]] RideAfterImpact {
   float distance;  // distance since the impact, in metres
 };
 
-struct [[gnu::packed]] PauseWorkout {
+struct [[gnu::packed]] WorkoutTransition {
   static constexpr u8 kCode = 44;
   u8 code = kCode;
   u8 transition;  // a QVRHMXFallAlertStateMachineReferee::Transition

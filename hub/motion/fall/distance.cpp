@@ -6,14 +6,14 @@
 #include "hub/motion/maths/altitude.h"
 #include "hub/motion/maths/order.h"
 
-constinit const std::array<FallDistance::Machine::Transition, 7> FallDistance::kRows = {{
+constinit const std::array<FallDistance::Machine::Transition, 7> FallDistance::kTransitions = {{
     {kIdle, kImpact, kSeekingBefore, nullptr, &FallDistance::log_impact},
     {kSeekingBefore, kImpact, kSeekingBefore, nullptr, &FallDistance::log_impact},
     {kSeekingAfter, kImpact, kSeekingBefore, nullptr, &FallDistance::log_impact},
     {kSeekingBefore, kBeforeFound, kSeekingAfter, nullptr, &FallDistance::log_before},
-    {kSeekingBefore, kBeforeFailed, kIdle, nullptr, &FallDistance::fail_before},
-    {kSeekingAfter, kAfterFound, kIdle, nullptr, &FallDistance::succeed},
-    {kSeekingAfter, kAfterFailed, kIdle, nullptr, &FallDistance::fail_after},
+    {kSeekingBefore, kBeforeFailed, kIdle, nullptr, &FallDistance::report_no_altitude_before},
+    {kSeekingAfter, kAfterFound, kIdle, nullptr, &FallDistance::report_distance},
+    {kSeekingAfter, kAfterFailed, kIdle, nullptr, &FallDistance::report_no_altitude_after},
 }};
 
 namespace {
@@ -75,29 +75,29 @@ bool FallDistance::find_after(const PressureHistory& history) {
   return false;
 }
 
-void FallDistance::log_impact(const Nothing&) {
+void FallDistance::log_impact(const NoData&) {
   QVR_LOG("fallDistPeakTS, %llu, impactDetected, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
 }
 
-void FallDistance::log_before(const Nothing&) {
+void FallDistance::log_before(const NoData&) {
   QVR_LOG("fallDistPeakTS, %llu, beforeImpactElev, %f, fallImpactTimestamp, %llu, fallOperatingMode, %u",
           peak_, before_.altitude, u64{impact_.impactTimestamp}, impact_.operatingMode);
 }
 
-void FallDistance::fail_before(const Nothing&) {
+void FallDistance::report_no_altitude_before(const NoData&) {
   QVR_LOG("fallDistPeakTS, %llu, beforeImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
   onDistanceResult({}, {});
 }
 
-void FallDistance::fail_after(const Nothing&) {
+void FallDistance::report_no_altitude_after(const NoData&) {
   QVR_LOG("fallDistPeakTS, %llu, afterImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
   onDistanceResult({}, {});
 }
 
-void FallDistance::succeed(const Nothing&) {
+void FallDistance::report_distance(const NoData&) {
   QVR_LOG(
       "fallDist, %f, peakTS, %llu, beforeImpactElev, %f, AfterImpactElev, %f, fallImpactTimestamp, %llu, "
       "fallOperatingMode, %u",
@@ -106,7 +106,7 @@ void FallDistance::succeed(const Nothing&) {
   onDistanceResult(before_, after_);
 }
 
-void FallDistance::onDistanceResult(const Quiet& before, const Quiet& after) {
+void FallDistance::onDistanceResult(const StableAltitude& before, const StableAltitude& after) {
   impact_.fallDistance = before.altitude - after.altitude;
   host_.send(FallDistanceReport{.sentAt = host_.now(),
                                 .impactTimestamp = impact_.impactTimestamp,

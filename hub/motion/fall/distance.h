@@ -32,27 +32,27 @@ class FallDistance {
  private:
   enum State : u8 { kIdle, kSeekingBefore, kSeekingAfter };
   enum Event : u8 { kImpact, kBeforeFound, kBeforeFailed, kAfterFound, kAfterFailed };
-  struct Quiet {
+  struct StableAltitude {
     u64 time = 0;
     float altitude = std::numeric_limits<float>::quiet_NaN();
   };
-  struct Nothing {};
-  using Machine = QVRStateMachine<FallDistance, Nothing>;
-  static const std::array<Machine::Transition, 7> kRows;
+  struct NoData {};
+  using Machine = QVRStateMachine<FallDistance, NoData>;
+  static const std::array<Machine::Transition, 7> kTransitions;
 
   bool find_before(const PressureHistory& history);
   bool find_after(const PressureHistory& history);
 
-  void log_impact(const Nothing&);
-  void log_before(const Nothing&);
-  void fail_before(const Nothing&);
-  void fail_after(const Nothing&);
-  void succeed(const Nothing&);
-  void onDistanceResult(const Quiet& before, const Quiet& after);
+  void log_impact(const NoData&);
+  void log_before(const NoData&);
+  void report_no_altitude_before(const NoData&);
+  void report_no_altitude_after(const NoData&);
+  void report_distance(const NoData&);
+  void onDistanceResult(const StableAltitude& before, const StableAltitude& after);
 
-  Machine machine_{kRows};
+  Machine machine_{kTransitions};
   FallHost& host_;
   FallImpactRecord& impact_;
   u64 peak_ = 0, examined_until_ = 0;
-  Quiet before_, after_;
+  StableAltitude before_, after_;
 };

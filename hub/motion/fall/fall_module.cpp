@@ -92,7 +92,7 @@ void FallModule::onCommand(const MotionCommand& command) {
     // The session is passed directly instead of through the topic `activity_session`, whose subscribers are called
     // later. Otherwise, a pause command that follows immediately would be handled before the session.
     fall_->onActivitySessionOverride(*session);
-  } else if (const auto* pause = command.as<PauseWorkout>()) {
+  } else if (const auto* pause = command.as<WorkoutTransition>()) {
     fall_->visitWorkoutPauseResumeTransition(pause->transition);
   }
 }

@@ -11,17 +11,17 @@ class HardPeakFinder {
     earlier_ = before_;
     before_ = magnitude;
     before_time_ = time;
-    if (candidate_.magnitude && time > candidate_.time + kClose) {
+    if (candidate_.magnitude && time > candidate_.time + kMinPeakDistance) {
       peaks.push(candidate_);
       candidate_ = {};
     }
   }
 
  private:
-  static constexpr u64 kClose = 100'000;
+  static constexpr u64 kMinPeakDistance = 100'000;
 
   void add_candidate(const HardPeak& peak, QVRRingBuffer<HardPeak, 10>& peaks) {
-    const bool is_another = candidate_.magnitude && peak.time > candidate_.time + kClose;
+    const bool is_another = candidate_.magnitude && peak.time > candidate_.time + kMinPeakDistance;
     if (is_another) peaks.push(candidate_);
     if (is_another || peak.magnitude > candidate_.magnitude) candidate_ = peak;
   }

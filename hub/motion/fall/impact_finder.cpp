@@ -50,7 +50,7 @@ void ImpactFinder::discard_decelerations(u64 before) {
 }
 
 float ImpactFinder::peak_deceleration() const {
-  float least = kNotYet;
+  float least = kNotComputed;
   for (u32 i = 0; i < decelerations_.count(); ++i) least = std::min(least, decelerations_.at(i).least);
   return least;
 }

@@ -9,7 +9,7 @@ class RestLog {
   bool was_active(u64 from, u64 to) const;
 
  private:
-  struct Stretch {
+  struct ActivePeriod {
     u64 start, end;  // the newest stretch has no end yet
     bool is_active;
   };
@@ -18,7 +18,7 @@ class RestLog {
   void set(bool is_active, u64 time);
 
   QVRRingBuffer<Vector3, 4> samples_;
-  QVRRingBuffer<Stretch, 10> stretches_;
+  QVRRingBuffer<ActivePeriod, 10> stretches_;
   u32 until_rest_ = 0;
   bool is_active_ = true;
 };

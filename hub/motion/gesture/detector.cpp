@@ -29,10 +29,10 @@ void QVRGestureDetector::resetRaiseBookkeeping() {
   if (mode_ == kRaisesWhileActive || in_session_) signals_.restart_gyroscope();
 }
 
-void QVRGestureDetector::set_session(bool active) {
+void QVRGestureDetector::set_turning_workout_active(bool active) {
   in_session_ = active;
   if (!active) return;
-  if (mode_ != kRaises) return_to_raises();
+  if (mode_ != kRaises) return_to_raise_mode();
   signals_.restart_gyroscope();
 }
 
@@ -49,7 +49,7 @@ bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
 }
 
 // Selects the mode kRaises. A wrist that is up stays up, so that lowering it is detected in the new mode.
-void QVRGestureDetector::return_to_raises() {
+void QVRGestureDetector::return_to_raise_mode() {
   const bool is_up = mode_ == kRaisesWhileActive && memory_.is_up();
   const GestureType type = memory_.type;
   setMode(kRaises);
@@ -64,7 +64,7 @@ bool QVRGestureDetector::update_mode_for_activity() {
   constexpr u32 kLongEnough = 3;
   const bool is_vigorous = activity.code & kVigorous;
   if (in_session_ ? mode_ != kRaises : mode_ == kRaisesWhileActive && !is_vigorous) {
-    return_to_raises();
+    return_to_raise_mode();
     return true;
   }
   if (mode_ != kRaises || in_session_ || memory_.is_up()) return false;

@@ -32,14 +32,14 @@ class QVRGestureDetector {
   u64 levelSince() const { return memory_.level_since; }
   u64 time() const { return signals_.time; }
   bool is_session_active() const { return in_session_; }
-  void set_session(bool active);
+  void set_turning_workout_active(bool active);
 
   Activity activity;
   BurstMachine bursts;
 
  private:
   GestureMode mode() const { return mode_ > kBursts ? kBursts : static_cast<GestureMode>(mode_); }
-  void return_to_raises();
+  void return_to_raise_mode();
   bool update_mode_for_activity();
   void run_machine();
   GestureType type_of_raise() const;

@@ -131,16 +131,16 @@ TEST(Gestures, EndWhenARunnerLowersTheArm) {
 
 TEST(Gestures, AreDetectedDuringAWorkout) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
-  life.detector->set_session(true);
+  life.detector->set_turning_workout_active(true);
   life.live(4);
   EXPECT_EQ(life.live(1.5).front(), raised);
 }
 
 TEST(Gestures, AreDetectedAsUsualAfterAWorkout) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
-  life.detector->set_session(true);
+  life.detector->set_turning_workout_active(true);
   life.live(2);
-  life.detector->set_session(false);
+  life.detector->set_turning_workout_active(false);
   life.live(2);
   EXPECT_EQ(life.live(1.8), (States{raised, held}));
   EXPECT_EQ(life.detector->type(), GestureType::large);
@@ -153,7 +153,7 @@ TEST(Gestures, BurstModeDetectsAnyMotionAfterTheWearerWasStill) {
   EXPECT_EQ(life.live(5), States());
   EXPECT_EQ(life.live(5), (States{held, none, held, none, held}));
   EXPECT_EQ(life.detector->type(), GestureType::burst);
-  life.detector->set_session(true);
+  life.detector->set_turning_workout_active(true);
   life.detector->setMode(kBursts);
   life.live(0.02);
   EXPECT_EQ(life.detector->selected_mode(), kRaises) << "who works out means something else";

@@ -39,7 +39,7 @@ bool PostureCapture::capture_late() {
   const float lowest = s_.pitches.values().minFrom(0);
   const bool was_low = lowest < -45 && (m_.face_up || m_.posture.pitch > std::min(s_.pitch - 20, -25.f));
   const bool is_dated = was_lowered && m_.saved.raise_confirmed == m_.saved.lowered;
-  if (lowest < s_.pitch - 5 && (was_lowered || was_low) && !is_dated) redate_lowering(since_lowering);
+  if (lowest < s_.pitch - 5 && (was_lowered || was_low) && !is_dated) correct_lowering_time(since_lowering);
   if (!was_lowered || since_lowering <= 200'000 || s_.pitch_change <= 25) return false;
 
   const u32 samples = static_cast<u32>(since_lowering / kSample), n = s_.gravity.count();
@@ -55,7 +55,7 @@ bool PostureCapture::capture_late() {
 
 // Corrects the time at which the arm was lowered: the arm was lowest when the device's y axis pointed down most, that
 // is when gravity's y component was largest.
-void PostureCapture::redate_lowering(u64& since_lowering) {
+void PostureCapture::correct_lowering_time(u64& since_lowering) {
   constexpr u32 kFrom = 40, kAround = 20, kBefore = 10;
   const u32 n = s_.gravity.count(), peak = s_.gravity.argMax(1, kFrom);
   if (s_.gravity.at(peak).y <= 0.275f || peak + kAround >= n) return;

@@ -11,7 +11,7 @@ class PostureCapture {
 
  private:
   bool capture_late();
-  void redate_lowering(u64& since_lowering);
+  void correct_lowering_time(u64& since_lowering);
   bool is_quiet_enough() const;
   bool is_natural_posture() const;
   void capture(Vector3 gravity);

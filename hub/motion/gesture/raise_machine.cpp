@@ -65,14 +65,14 @@ void RaiseMachine::confirm_session_raise() {
 void RaiseMachine::update_hold(const RaiseEvidence& evidence) {
   if (m_.evidence == 0) {
     m_.state = GestureState::abandoned;
-  } else if (static_cast<float>(m_.evidence) > needed_to_hold(evidence)) {
+  } else if (static_cast<float>(m_.evidence) > evidence_needed_to_hold(evidence)) {
     m_.posture.raise_confirmed = m_.saved.raise_confirmed = s_.time;
     m_.state = GestureState::held;
   }
 }
 
 // Returns how much evidence is required for a held gesture. The less clear the raise is, the more evidence is needed.
-float RaiseMachine::needed_to_hold(const RaiseEvidence& evidence) const {
+float RaiseMachine::evidence_needed_to_hold(const RaiseEvidence& evidence) const {
   const float needed = limits_.hold_window * 100;
   if (evidence.is_steady() && m_.evidence > 10) return needed;
   if (m_.posture.kind == ArmPosture::kLevel && m_.posture.gravity.y < 0.2f) return 1.8f * needed;

@@ -16,7 +16,7 @@ class RaiseMachine {
   void raise();
   void confirm_session_raise();
   void update_hold(const RaiseEvidence& evidence);
-  float needed_to_hold(const RaiseEvidence& evidence) const;
+  float evidence_needed_to_hold(const RaiseEvidence& evidence) const;
   bool is_lowered() const;
   bool is_still_raised() const;
 

@@ -31,10 +31,10 @@ class GestureSchedule {
     u64 due;
     u8 state;
   };
-  static constexpr u8 kPlaces = 16;  // one slot always stays free
-  static constexpr u8 following(u8 place) { return (place + 1) % kPlaces; }
-  static constexpr u8 preceding(u8 place) { return (place + kPlaces - 1) % kPlaces; }
+  static constexpr u8 kSlots = 16;  // one slot always stays free
+  static constexpr u8 following(u8 place) { return (place + 1) % kSlots; }
+  static constexpr u8 preceding(u8 place) { return (place + kSlots - 1) % kSlots; }
 
-  std::array<Entry, kPlaces> entries_{};
+  std::array<Entry, kSlots> entries_{};
   u8 read_ = 0, write_ = 0, current_ = 0;
 };

@@ -4,8 +4,9 @@
 
 struct [[gnu::packed]] RecordSensors {
   static constexpr u8 kCode = 18;
-  static constexpr u32 kAsBefore = 1;
+  static constexpr u32 kUnchanged = 1;
   u8 code = kCode;
-  u32 accelerometer = kAsBefore, gyroscope = kAsBefore;  // in samples a second; 0: off, kAsBefore: unchanged
-  u32 pressure = kAsBefore;  // 0: off, kAsBefore: unchanged, other values: records all samples
+  u32 accelerometer = kUnchanged,
+      gyroscope = kUnchanged;  // in samples a second; 0: off, kUnchanged: unchanged
+  u32 pressure = kUnchanged;   // 0: off, kUnchanged: unchanged, other values: records all samples
 };

@@ -7,7 +7,7 @@
 #include "common/types.h"
 
 struct [[gnu::packed]] RecordingReport {
-  static constexpr u32 kPiece = 200;
+  static constexpr u32 kMaxPieceSize = 200;
   u8 code = 25;
   u8 piece;
   u32 block;
@@ -15,7 +15,7 @@ struct [[gnu::packed]] RecordingReport {
   u64 time;  // time of the sample that completed the block, in microseconds
   u8 stream;
   u8 is_last;
-  u8 data[kPiece]{};
+  u8 data[kMaxPieceSize]{};
 };
 static_assert(sizeof(RecordingReport) == 218);
 
@@ -45,9 +45,9 @@ class QVRDeltaEncoder {
   void close(u64 time, Send send) {
     const auto block = close();
     const u32 number = blocks_++;
-    for (u32 at = 0, piece = 0; at < block.size(); at += RecordingReport::kPiece, ++piece) {
+    for (u32 at = 0, piece = 0; at < block.size(); at += RecordingReport::kMaxPieceSize, ++piece) {
       const u32 left = static_cast<u32>(block.size()) - at,
-                length = left < RecordingReport::kPiece ? left : RecordingReport::kPiece;
+                length = left < RecordingReport::kMaxPieceSize ? left : RecordingReport::kMaxPieceSize;
       RecordingReport report{.piece = static_cast<u8>(piece),
                              .block = number,
                              .length = static_cast<u16>(length),

@@ -38,7 +38,7 @@ class RecordingModule final : public QVRMotionModule {
     QVR_LOG("Gyro Buffer sampling,%d", wanted->gyroscope);
     QVR_LOG("Pressure Buffer sampling,%d", wanted->pressure);
     const auto set = [](u32 rate, auto& reader, SampleDivider* thinned) {
-      if (rate == RecordSensors::kAsBefore) return false;
+      if (rate == RecordSensors::kUnchanged) return false;
       if (rate) reader.skipToNewest();
       reader.setEnabled(rate);
       if (thinned) thinned->set_rate(rate);

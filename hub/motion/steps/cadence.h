@@ -40,7 +40,7 @@ class StepCadence {
   // Returns whether the peaks were consistent for several epochs.
   bool consistentPeaks() const { return is_consistent_; }
   float peakThreshold() const { return consistentPeaks() ? 0.1f : 0.15f; }
-  const SpectralPeaks& axis_list() const { return list(std::max(axis_, 0)); }
+  const SpectralPeaks& axis_peaks() const { return list(std::max(axis_, 0)); }
   const QVRSpectralPeakFinder& peaks() const { return peaks_; }
 
   const QVRPeakSummary& sum50() const { return sum50_; }

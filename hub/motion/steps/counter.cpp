@@ -128,7 +128,7 @@ void StepCounter::accept() {
 void StepCounter::adapt_threshold() {
   if (profile_.is_on_foot()) return;
   if (profile_.has_low_arms()) {
-    if (cadence_.axis_list()[0].quality > 0.6f) amplitude_threshold_ = 0.12f;
+    if (cadence_.axis_peaks()[0].quality > 0.6f) amplitude_threshold_ = 0.12f;
     return;
   }
   amplitude_threshold_ =
@@ -186,9 +186,9 @@ u32 StepCounter::steps_of_swing(float expected, bool missed_one, u64 last) const
   const float interval = since_step_;
   if (cadence_.candidate().quality >= 0.55f && expected != 0) {
     const auto is_slow_swing = [&](const QVRSpectralPeak& peak) {
-      return peak.quality > 0.55f && near(peak.frequency, 1 / interval, kSame);
+      return peak.quality > 0.55f && near(peak.frequency, 1 / interval, kSameTolerance);
     };
-    const SpectralPeaks& list = cadence_.axis_list();
+    const SpectralPeaks& list = cadence_.axis_peaks();
     if (1.5f * expected < interval && interval <= 2.5f * expected)
       missed_one = true;
     else if (2.5f * expected < interval && interval < 3.5f * expected)

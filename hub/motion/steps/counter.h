@@ -2,9 +2,9 @@
 // step if it comes at the expected time and after enough other oscillations.
 #pragma once
 #include "hub/motion/activity/front_end.h"
-#include "hub/motion/steps/arm_gate.h"
 #include "hub/motion/steps/cadence.h"
 #include "hub/motion/steps/filters.h"
+#include "hub/motion/steps/wheelchair_stroke_filter.h"
 
 class StepCounter {
  public:
@@ -57,7 +57,7 @@ class StepCounter {
   const StepProfile& profile_;
   StepCadence& cadence_;
 
-  ArmGate arm_gate_;
+  WheelchairStrokeFilter arm_gate_;
   CadenceFilter filter_;
   StrokeFilter strokes_;
   s32 next_ = 0;  // index of the next sample in the window at 50 Hz

@@ -36,7 +36,7 @@ QVRSpectralPeak steps::strongPeak(const SpectralPeaks& list, float reference) {
 QVRSpectralPeak steps::doublePeak(const SpectralPeaks& list, float frequency) {
   if (frequency == 0) return {};
   for (u32 i = 1; i < list.size() && list[i].frequency >= 0.4f; ++i)
-    if (list[i].frequency > frequency && isHalf(frequency, list[i].frequency, kNear)) return list[i];
+    if (list[i].frequency > frequency && isHalf(frequency, list[i].frequency, kNearTolerance)) return list[i];
   return {};
 }
 
@@ -52,7 +52,8 @@ float level_of(const SpectralPeaks& rising, const QVRSpectralPeak& highest,
     if (peak.frequency > limits.highest || peak.frequency < lowest || peak.frequency < previous + kSpacing)
       continue;
     previous = peak.frequency;
-    const bool is_below_clear = highest.quality > kClear && isHalf(peak.frequency, highest.frequency, kNear);
+    const bool is_below_clear =
+        highest.quality > kClear && isHalf(peak.frequency, highest.frequency, kNearTolerance);
     if (!(peak.quality > kClear) && !is_below_clear) continue;
     level += std::sqrt(peak.magnitude);
     if (++count == kMax) break;

@@ -5,7 +5,7 @@ enum State : u8 { kOff, kSettling, kQuiet, kPausing, kActive };
 enum Event : u8 { kStart, kStop, kEpoch };
 }  // namespace
 
-constinit const std::array<QuietWindows::Machine::Transition, 15> QuietWindows::kRows = {{
+constinit const std::array<QuietWindows::Machine::Transition, 15> QuietWindows::kTransitions = {{
     {kOff, kStart, kSettling},
     {kSettling, kEpoch, kActive, &QuietWindows::is_settling_over},
     {kSettling, kStop, kOff},

@@ -86,7 +86,7 @@ TEST(FallDetection, NoticesAPauseRightAfterACyclingWorkoutStarts) {
   machine.session.run_for(10 * soc::kMillisecond);
   motion.reports.clear();
   motion.send(kMotionCommand, bytes_of(ActivitySession{.activity = 4, .kind = 0}));
-  motion.send(kMotionCommand, bytes_of(PauseWorkout{.transition = Referee::kPaused}));
+  motion.send(kMotionCommand, bytes_of(WorkoutTransition{.transition = Referee::kPaused}));
   machine.session.run_for(10 * soc::kMillisecond);
 
   std::string transitions;

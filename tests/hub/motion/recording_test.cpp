@@ -39,7 +39,7 @@ TEST(SensorRecording, ArrivesAtTheRequestedRates) {
   EXPECT_GE(bytes[kTurning], 981u);
   EXPECT_GE(bytes[kPressure], 988u);
 
-  send_command(RecordSensors{.accelerometer = RecordSensors::kAsBefore, .gyroscope = 0, .pressure = 0});
+  send_command(RecordSensors{.accelerometer = RecordSensors::kUnchanged, .gyroscope = 0, .pressure = 0});
   machine.session.run_for(5 * kSecond);
   bytes = bytes_of_streams();
   EXPECT_GE(bytes[kAcceleration], 982u);

@@ -4,7 +4,7 @@
 #include "hub/motion/attitude/inputs.h"
 #include "soc/hub/wrist.h"
 
-class Turned {
+class TurnedDevice {
  public:
   static constexpr u32 kInterval = 5000;
   static constexpr Vector3 kBias{0.02f, -0.01f,
@@ -16,7 +16,7 @@ class Turned {
     bool is_slow;  // the slower sensors (accelerometer and compass) have a sample, too
   };
 
-  explicit Turned(QVRHMXDMInputs& inputs) : inputs_(inputs) {}
+  explicit TurnedDevice(QVRHMXDMInputs& inputs) : inputs_(inputs) {}
 
   void wear(std::vector<soc::Wrist::Phase> phases) {
     wrist_ = soc::Wrist(std::move(phases));

@@ -3,7 +3,7 @@
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
-class ArmGate {
+class WheelchairStrokeFilter {
  public:
   void begin_epoch(bool always_counts) {
     constexpr float kNeverReached = 1.6f;  // in radians; the arm is tilted by at most a right angle (1.571)
