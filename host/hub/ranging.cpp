@@ -17,7 +17,7 @@ void Ranging::open() {
   transport.reports.clear();
   const auto works = [&] {
     for (const HubReport& report : transport.reports)
-      if (report.type == kRadioState && Reader(report.data).read<u32>() == kRadioWorks) return true;
+      if (report.type == kRadioState && Reader(report.data).read<u32>() == kRadioRunning) return true;
     return false;
   };
   if (firmware_.load() != IoStatus::ok || !machine_.session.run_until(works) ||

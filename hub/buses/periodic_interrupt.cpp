@@ -58,7 +58,7 @@ void IOPeriodicIntr::onEvent() {
   is_early_ = std::exchange(will_be_early_, false);
   if (!is_armed_) return;
   has_woken_core_ = HMX_core_has_slept();
-  if (has_woken_core_) share_wakeup();
+  if (has_woken_core_) notify_other_sensors();
   has_frames_ = false;
   if (handler_(context_)) port_->recover(HMXRegisterPort::kStream);
   if (!has_frames_) return;
@@ -66,7 +66,7 @@ void IOPeriodicIntr::onEvent() {
   watch();
 }
 
-void IOPeriodicIntr::share_wakeup() {
+void IOPeriodicIntr::notify_other_sensors() {
   for (IOPeriodicIntr* other = all; other; other = other->next_) {
     if (other == this || other->collected_ == 1) continue;
     other->will_be_early_ = true;

@@ -23,7 +23,7 @@
 #include "hub/framework/run_loops/run_loop.h"
 
 // Returns whether the data consists only of ones, which is what the bus reads if the chip does not answer.
-inline bool is_silence(Bytes bytes) {
+inline bool is_all_ones(Bytes bytes) {
   return std::ranges::all_of(bytes, [](std::byte byte) { return byte == std::byte{0xFF}; });
 }
 
@@ -66,7 +66,7 @@ class IOPeriodicIntr {
   void onEvent();
   void watch();
   void on_silence_timeout();
-  void share_wakeup();
+  void notify_other_sensors();
 
   u32 (*handler_)(void* context) = nullptr;
   u32 (*restart_)(void* context) = nullptr;

@@ -22,7 +22,7 @@ Values push(const std::array<float, size>& weights, std::array<Values, size>& hi
 
 void IIRFilter::init(const FilterDesign& design) {
   const u64 order = design.denominator.size();
-  if (order > kHighestOrder) HMX_assert_fail(order);
+  if (order > kMaxOrder) HMX_assert_fail(order);
   if (design.numerator.size() != order + 1) HMX_assert_fail(design.numerator.size());
   order_ = static_cast<u32>(order);
   settling_ = design.settling;

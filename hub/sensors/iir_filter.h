@@ -22,14 +22,14 @@ class IIRFilter {
   bool has_settled() const { return count_ > settling_; }
 
  private:
-  static constexpr u32 kHighestOrder = 6;
+  static constexpr u32 kMaxOrder = 6;
   using Values [[gnu::vector_size(16)]] = float;  // one element for each stream
 
   u32 order_ = 0, settling_ = 0;
-  std::array<float, kHighestOrder + 1> numerator_{};  // unused coefficients are 0
-  std::array<float, kHighestOrder> denominator_{};
-  std::array<Values, kHighestOrder + 1> inputs_{};  // newest value first
-  std::array<Values, kHighestOrder> outputs_{};
+  std::array<float, kMaxOrder + 1> numerator_{};  // unused coefficients are 0
+  std::array<float, kMaxOrder> denominator_{};
+  std::array<Values, kMaxOrder + 1> inputs_{};  // newest value first
+  std::array<Values, kMaxOrder> outputs_{};
   Values feedback_{};  // contribution of the previous outputs to the next output
   u32 count_ = 0;
 };

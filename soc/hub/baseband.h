@@ -23,7 +23,7 @@ class Baseband {
   void switch_on(bool on = true);
   // Wakes the other side first if it is asleep.
   void send_packet(u8 type, const Payload& payload, u8 flags = 0);
-  void disturb(const Payload& bytes) { send(bytes); }  // sends bytes that are not a frame
+  void send_noise(const Payload& bytes) { send(bytes); }  // sends bytes that are not a frame
 
   // Called for all received frames except link commands.
   std::function<void(u8 type, const Payload& payload)> on_frame;

@@ -60,10 +60,10 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
   switch (options.inertial) {
     case Inertial::none: break;
     case Inertial::bmi284:
-    case Inertial::bmi286: mount(bmi284, 0, {1, 5}, 31); break;
-    case Inertial::bmi284tc: mount(bmi284tc, 0, {1, 5}, 31); break;
+    case Inertial::bmi286: attach_chip(bmi284, 0, {1, 5}, 31); break;
+    case Inertial::bmi284tc: attach_chip(bmi284tc, 0, {1, 5}, 31); break;
     case Inertial::bmi262:
-    case Inertial::bmi282: mount(bmi262, 2, {2, 1}, 122); break;
+    case Inertial::bmi282: attach_chip(bmi262, 2, {2, 1}, 122); break;
   }
 }
 
@@ -77,7 +77,7 @@ void HubBoard::start_movements(std::vector<Wrist::Phase> phases, WatchPlacement 
   wrist = Wrist(std::move(phases), static_cast<double>(chip_.now()) / kSecond, worn);
 }
 
-void HubBoard::mount(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin) {
+void HubBoard::attach_chip(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin) {
   imu = &chip;
   pins.names[pin] = "motion_ready";
   chip.data_ready = [this, pin](bool level) { pins.drive(pin, level); };

@@ -68,7 +68,7 @@ class HubBoard {
  private:
   void play(const AudioProcessor::Frame& frame, Time time);
   void add_sequencer(u32 number);
-  void mount(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin);
+  void attach_chip(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin);
   void connect_trigger(u32 pin, u32 sequencer, u32 line);
   void connect(SpiChip& chip, u32 spi, std::initializer_list<u32> channels);
 

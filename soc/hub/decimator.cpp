@@ -12,7 +12,7 @@ constexpr double kOne = 1 << 23;
 
 u32 Decimator::ratio() const { return (get(kRate) & 0x3FF) + 1; }
 
-void Decimator::restart() {
+void Decimator::load_coefficients() {
   u64 coefficient = kCoefficients;
   for (u32 i = 0; i < stages_.size(); ++i) {
     Stage& stage = stages_[i];

@@ -14,7 +14,7 @@ class Decimator : public Storage {
   using Input = std::function<double()>;  // from -1 to 1
 
   u32 ratio() const;
-  void restart();  // applies the filter coefficients that the driver has written
+  void load_coefficients();  // applies the filter coefficients that the driver has written
   double next(const Input& input);
 
  private:

@@ -34,7 +34,7 @@ void InertialChip::set_watermark_register(u32 value) {
   enable_fifo(runs);
 }
 
-InertialChip::Presence InertialChip::next() {
+InertialChip::NewSamples InertialChip::next() {
   ++periods_;
   return {periods_ % acceleration_divisor_ == 0, has_rotation_ && periods_ % rotation_divisor_ == 0};
 }

@@ -18,7 +18,7 @@ class InertialChip : public FifoChip {
     s16 temperature;
     std::array<s16, 3> acceleration, rotation;
   };
-  struct Presence {
+  struct NewSamples {
     bool acceleration, rotation;
   };
 
@@ -30,7 +30,7 @@ class InertialChip : public FifoChip {
 
   // Returns a sample. The ranges are in g and in degrees a second.
   Sample sample_at(Time now, double acceleration_range, double rotation_range) const;
-  Presence next();  // returns which sensors have a new sample in this period
+  NewSamples next();  // returns which sensors have a new sample in this period
 
   const u32 entry_words_;
 

@@ -118,7 +118,7 @@ void Microphone::Interface::write(u64 offset, int width, u64 value) {
     microphone_.shim_.connect(Shim::receive, chip::kMicrophoneShimChannel, microphone_.output_);
     microphone_.started_ = static_cast<double>(microphone_.chip_.now()) / static_cast<double>(kSecond);
     microphone_.cycles_ = 0;
-    microphone_.decimator_.restart();
+    microphone_.decimator_.load_coefficients();
   }
   Storage::write(offset, width, value);
 }

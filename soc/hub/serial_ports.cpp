@@ -65,7 +65,7 @@ u32 SerialPorts::processor_outputs(u32 port) const {
   return ports_.get(kStep * port + kProcessorOutputs) & 0xFFF;
 }
 
-u32 SerialPorts::in_unit(u32 unit, u64 offset) const {
+u32 SerialPorts::unit_register(u32 unit, u64 offset) const {
   return static_cast<u32>(ports_.get(kStep * (unit / 2) + 0x200 * (unit % 2) + offset));
 }
 
@@ -75,17 +75,17 @@ void SerialPorts::catch_up() {
     const u64 due = (chip_.now() - frames.started) * frames.rate / kSecond;
     for (; frames.count < due; ++frames.count)
       for (u32 unit = 0; unit < kUnits; ++unit) {
-        if (format_of(in_unit(unit, kSenders + 4)).frames == generator + 1) send_frame(unit);
-        if (format_of(in_unit(unit, kReceivers + 8)).frames == generator + 1) receive_frame(unit);
+        if (format_of(unit_register(unit, kSenders + 4)).frames == generator + 1) send_frame(unit);
+        if (format_of(unit_register(unit, kReceivers + 8)).frames == generator + 1) receive_frame(unit);
       }
   }
 }
 
 void SerialPorts::send_frame(u32 number) {
-  if (!(in_unit(number, kSenders) & kOn)) return;
+  if (!(unit_register(number, kSenders) & kOn)) return;
   Unit& unit = units_[number];
   const u32 shift = fifos_.get(kStep * number) & 0x1F;
-  const auto [channels, bits, _] = format_of(in_unit(number, kSenders + 4));
+  const auto [channels, bits, _] = format_of(unit_register(number, kSenders + 4));
   const auto reaches_port = [&](u32 port) {
     return ports_.get(kStep * port + kOutputs) >> number & 1 && ports_.get(kStep * port + kPins) & kDataPin;
   };
@@ -100,11 +100,11 @@ void SerialPorts::send_frame(u32 number) {
 // Receives a frame from the pins or units to which the receiver is connected. Without a connection, it receives
 // silence.
 void SerialPorts::receive_frame(u32 number) {
-  if (!(in_unit(number, kReceivers) & kOn)) return;
+  if (!(unit_register(number, kReceivers) & kOn)) return;
   Unit& unit = units_[number];
   const u32 shift = fifos_.get(kStep * number) >> 8 & 0x1F;
-  const bool is_connected = in_unit(number, kReceivers + 4);
-  const auto [channels, bits, _] = format_of(in_unit(number, kReceivers + 8));
+  const bool is_connected = unit_register(number, kReceivers + 4);
+  const auto [channels, bits, _] = format_of(unit_register(number, kReceivers + 8));
   for (u32 i = 0; i < channels && unit.received.size() < kDepth; ++i) {
     const u32 sample = is_connected ? input(number, unit.received_samples++) : 0;
     unit.received.push_back(sample << (32 - bits) >> shift);

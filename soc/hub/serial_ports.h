@@ -55,7 +55,7 @@ class SerialPorts {
   void catch_up();
   void send_frame(u32 unit);
   void receive_frame(u32 unit);
-  u32 in_unit(u32 unit, u64 offset) const;
+  u32 unit_register(u32 unit, u64 offset) const;
 
   Chip& chip_;
   Ports ports_{*this};

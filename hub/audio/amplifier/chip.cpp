@@ -174,7 +174,7 @@ IoStatus AmplifierChip::enter_low_power() {
   IoStatus status = power_.turn_off();
   if (status == IoStatus::ok) status = write(kBrownOutSoftStart, 0);
   if (status == IoStatus::ok) status = enable_pin_input(kClockPin, true);
-  for (const SequencePlace& sequence : kSequencePlaces)
+  for (const SequenceRegion& sequence : kSequenceRegions)
     if (status == IoStatus::ok && sequence.trigger) status = enable_pin_input(sequence.pin, true);
   return status == IoStatus::ok ? configure_interrupts(false) : status;
 }

@@ -43,7 +43,7 @@ IoStatus check_waveform(const AudioResource& waveform) {
   if (waveform.rate != kRate)
     return node_failure(Failed::condition, "(pcmResource.getSampleRate() == kVelkoBEVAudioSampleRate_48kHz)",
                         IoStatus::unsupported);
-  if (!waveform.frames() || waveform.data.size() + headers_size(waveform) >= kWaveformPlace.size)
+  if (!waveform.frames() || waveform.data.size() + headers_size(waveform) >= kWaveformRegion.size)
     return node_failure(Failed::condition,
                         "(pcmResource.getBufferSize() + headerSizeBytes) < "
                         "mAssetConfig->mPCMAssetConfig[i]->mMaxAllowedSizeBytes",
@@ -57,7 +57,7 @@ IoStatus check_sequence(const AudioResource& sequence) {
                         "(regseqAsset->mVersion == CS35L92RegSeqVersion::kCS35L92RegSeqVersion0)",
                         IoStatus::unsupported);
   const Bytes words = sequence_words(sequence);
-  const bool fits = !words.empty() && words.size() < kSequencePlaces[sequence.descriptor.id].size;
+  const bool fits = !words.empty() && words.size() < kSequenceRegions[sequence.descriptor.id].size;
   return fits ? IoStatus::ok : node_failure(IoStatus::bad_argument);
 }
 
@@ -79,10 +79,10 @@ IoStatus write_headers(const AudioResource& waveform) {
   sound.plays = waveform.silence_between ? 1 : waveform.repeats + 1;
   sound.frames_minus_1 = waveform.frames() - 1;
   samples.sample_bits_minus_1 = waveform.sample_bits - 1;
-  samples.address = kWaveformPlace.address + headers_size(waveform);
+  samples.address = kWaveformRegion.address + headers_size(waveform);
   silence.is_silent = silence.plays = 1;
   silence.frames_minus_1 = waveform.silence_between - 1;
-  u32 address = kWaveformPlace.address;
+  u32 address = kWaveformRegion.address;
   for (u32 repeats = waveform.silence_between ? waveform.repeats : 0; repeats; --repeats) {
     IoStatus status = write_header(address, sound, samples);
     if (status == IoStatus::ok) status = write_header(address + kSegmentSize, silence, {});

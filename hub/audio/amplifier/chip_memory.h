@@ -5,18 +5,18 @@
 #include "hub/audio/assets/store.h"
 
 namespace amplifier {
-struct MemoryPlace {
+struct MemoryRegion {
   u32 address, size;  // both in bytes
 };
-constexpr MemoryPlace kWaveformPlace{kMemory + 0x1000, 6144};
+constexpr MemoryRegion kWaveformRegion{kMemory + 0x1000, 6144};
 
-struct SequencePlace : MemoryPlace {
+struct SequenceRegion : MemoryRegion {
   // Trigger register; 0: the sequence has no trigger and runs whenever AmplifierPower::kTop is switched on.
   u32 trigger = 0;
   u32 options = 0;
   u32 pin = 0;
 };
-constexpr SequencePlace kSequencePlaces[] = {
+constexpr SequenceRegion kSequenceRegions[] = {
     {{kMemory + 0x500, 1024}},
     {{kMemory + 0xC0, 1024}, 0xC018, 1 << 20 | 0x40 << 22, 1},
 };

@@ -82,7 +82,7 @@ IoStatus PeripheralBusDataTransformer::read(Bytes address, std::span<std::byte> 
              {data.size() >= kWord, Failed::condition, "!(inNumberOfWords == 0)"},
              {address.size() == kWord, Failed::condition, "!(inAddressSize != sizeof(AddressType))"}});
   if (status != IoStatus::ok) return status;
-  const u32 first = in_order(Reader(address).read<u32>());
+  const u32 first = to_bus_order(Reader(address).read<u32>());
   data = data.first(data.size() / kWord * kWord);
   status = PeripheralBus::transfer(kIODirectionIn, bytes_of(first), data);
   if (status != IoStatus::ok || !config_.swaps_bytes) return status;
@@ -102,8 +102,8 @@ IoStatus PeripheralBusDataTransformer::write(Bytes address, Bytes data) {
   for (Reader words(data); words.remaining();) {
     u32 chunk[kMaxWords];
     const u32 count = std::min(static_cast<u32>(words.remaining() / kWord), config_.max_words_per_transfer);
-    for (u32& word : std::span(chunk).first(count)) word = in_order(words.read<u32>());
-    const u32 first = in_order(next);
+    for (u32& word : std::span(chunk).first(count)) word = to_bus_order(words.read<u32>());
+    const u32 first = to_bus_order(next);
     const IoStatus written = PeripheralBus::transfer(kIODirectionOut, bytes_of(first),
                                                      std::as_writable_bytes(std::span(chunk).first(count)));
     if (written != IoStatus::ok) return written;

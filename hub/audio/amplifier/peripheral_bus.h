@@ -54,7 +54,7 @@ class PeripheralBusDataTransformer final : public PeripheralBus {
   IoStatus transfer(u32 direction, Bytes address, std::span<std::byte> data) override;
 
  private:
-  u32 in_order(u32 word) const { return config_.swaps_bytes ? __builtin_bswap32(word) : word; }
+  u32 to_bus_order(u32 word) const { return config_.swaps_bytes ? __builtin_bswap32(word) : word; }
   IoStatus read(Bytes address, std::span<std::byte> data);
   IoStatus write(Bytes address, Bytes data);
 

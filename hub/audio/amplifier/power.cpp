@@ -138,7 +138,7 @@ IoStatus AmplifierPower::switch_top(bool on) {
   return status;
 }
 
-IoStatus AmplifierPower::restart_top() {
+IoStatus AmplifierPower::cycle_top_power() {
   if (!top_ || port_) return IoStatus::ok;
   const IoStatus status = switch_top(false);
   return status == IoStatus::ok ? switch_top(true) : status;

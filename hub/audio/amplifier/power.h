@@ -30,7 +30,7 @@ class AmplifierPower {
   IoStatus turn_off();                      // switches all parts off, even if they have users
   // Switches `top` off and on, because the chip runs its stored register sequence only when `top` is switched on. Has
   // no effect while a channel plays.
-  IoStatus restart_top();
+  IoStatus cycle_top_power();
   IoStatus switch_shared(bool on);  // switches all shared parts; switching them off and on clears a fault
 
   void retry();                 // repeats operations that have failed

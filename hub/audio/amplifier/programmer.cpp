@@ -51,7 +51,7 @@ IoStatus AmplifierProgrammer::prepare_waveform(Bytes asset) {
 IoStatus AmplifierProgrammer::prepare_sequence(Bytes asset) {
   AudioResource sequence;
   IoStatus status = read_firmware_data(asset, sequence);
-  if (sequence.descriptor.id >= std::size(kSequencePlaces)) return status;
+  if (sequence.descriptor.id >= std::size(kSequenceRegions)) return status;
   if (status == IoStatus::ok) status = check_sequence(sequence);
   return status == IoStatus::ok ? request_async_programming({true, sequence.descriptor.id}) : status;
 }
@@ -108,13 +108,13 @@ IoStatus AmplifierProgrammer::prepare() {
   holds_asset_ = true;
   written_ = failures_ = 0;
   if (current_.is_sequence) {
-    address_ = kSequencePlaces[current_.number].address;
+    address_ = kSequenceRegions[current_.number].address;
     data_ = sequence_words(resource);
   } else {
     if (resource.silence_before)
       HMX_log(kLogDebug, "%s Asset PreSilenceFrames(%zu) will be ignored", kName,
               size_t{resource.silence_before});
-    address_ = kWaveformPlace.address + headers_size(resource);
+    address_ = kWaveformRegion.address + headers_size(resource);
     data_ = resource.data;
     status = node_failure(Failed::call, "_createWaveformHeader(assetConfigPtr, pcmResource)",
                           write_headers(resource));
@@ -171,7 +171,7 @@ IoStatus AmplifierProgrammer::write_words(u32 first, u32 count) {
 
 IoStatus AmplifierProgrammer::configure_trigger() {
   constexpr u32 kEnable = 1 << 19, kPlace = 0x1FFF, kOptions = 0x3FF7'0000;
-  const SequencePlace& sequence = kSequencePlaces[current_.number];
+  const SequenceRegion& sequence = kSequenceRegions[current_.number];
   const u32 place = (sequence.address - kMemory) / sizeof(u32) & kPlace;
   IoStatus status = IoStatus::ok;
   if (sequence.trigger) {
@@ -182,7 +182,7 @@ IoStatus AmplifierProgrammer::configure_trigger() {
   } else {
     status = change(kStartSequence, kPlace, place);
     power_.has_sequence |= status == IoStatus::ok;
-    if (status == IoStatus::ok) status = power_.restart_top();
+    if (status == IoStatus::ok) status = power_.cycle_top_power();
   }
   if (status == IoStatus::ok) finish_asset();
   return status;

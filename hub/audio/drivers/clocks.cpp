@@ -27,7 +27,7 @@ IoStatus ClockBlock::set_level(u32 level) const {
 }
 
 // Switches the parent on before the block and off after it. If switching the block off fails, it is repeated once.
-IoStatus ClockBlock::switch_between(u32 off, u32 on_level, bool on) {
+IoStatus ClockBlock::switch_level(u32 off, u32 on_level, bool on) {
   return enable_in_order(2, on, [&](u64 step, bool on) {
     if (!step) return record_.parent == Block::none ? IoStatus::ok : ::enable(record_.parent, on);
     if (off == on_level) return IoStatus::ok;
@@ -41,14 +41,14 @@ IoStatus ClockBlock::switch_between(u32 off, u32 on_level, bool on) {
 IoStatus ClockBlock::perform_init() { return record_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
 
 IoStatus ClockBlock::perform_enable(bool on) {
-  return switch_between(clock_users_ ? record_.kind.clocked : 0, record_.kind.on, on);
+  return switch_level(clock_users_ ? record_.kind.clocked : 0, record_.kind.on, on);
 }
 
 IoStatus ClockBlock::clockEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (!record_.kind.clocked) return IoStatus::unsupported;
   return clock_users_.modifyRefCountAndCb(
-      on, [this](bool on) { return switch_between(0, isEnabled() ? 0 : record_.kind.clocked, on); });
+      on, [this](bool on) { return switch_level(0, isEnabled() ? 0 : record_.kind.clocked, on); });
 }
 
 IoStatus ClockBlock::perform_reset() {

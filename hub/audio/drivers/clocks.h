@@ -30,7 +30,7 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
   SoCBusHandler registers() const { return SoCBusHandler(record_.window, record_.offset); }
   IoStatus change(u32 mask, u32 bits) const;
   IoStatus set_level(u32 level) const;
-  IoStatus switch_between(u32 off, u32 on_level, bool on);
+  IoStatus switch_level(u32 off, u32 on_level, bool on);
   IoStatus find_input(const BlockSetting& setting, u32& selector) const;
   IoStatus find_divider(u32 frequency, u32& divider) const;
   IoStatus read_input(const ClockInput*& input, u32& divider) const;

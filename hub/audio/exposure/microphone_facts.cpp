@@ -4,7 +4,7 @@
 #include "hub/audio/microphone/protocol.h"
 #include "hub/audio/service.h"
 
-IoStatus read_microphone_facts(AudioFormat& known_format, MicrophoneInfo& known_info) {
+IoStatus read_microphone_info(AudioFormat& known_format, MicrophoneInfo& known_info) {
   AudioFormat format;
   MicrophoneInfo facts;
   const struct {

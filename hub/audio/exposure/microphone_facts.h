@@ -4,4 +4,4 @@
 #include "hub/audio/graph/node.h"
 
 // If one of the values cannot be read, no value is changed.
-IoStatus read_microphone_facts(AudioFormat& known_format, MicrophoneInfo& known_info);
+IoStatus read_microphone_info(AudioFormat& known_format, MicrophoneInfo& known_info);

@@ -148,7 +148,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
 
   void get_ready() {
     state_ = State::ready;
-    if (read_microphone_facts(format_, microphone_) != IoStatus::ok)
+    if (read_microphone_info(format_, microphone_) != IoStatus::ok)
       return HMX_log(kLogError, "%s::%s EnvSense not ready!! <%s>", kName, "systemReady",
                      exposure_banner.data());
     ignore(engine_.RegisterEnvSenseInfoPriv(*this, microphone_));
@@ -173,7 +173,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   IoStatus configure(const ExposureConfiguration& wanted) {
     if (state_ != State::ready && state_ != State::configured) return refuse("_configure");
     IoStatus status =
-        driver_failure(Failed::call, "_getEnvSenseIOCfg(ioCfg)", read_microphone_facts(format_, microphone_));
+        driver_failure(Failed::call, "_getEnvSenseIOCfg(ioCfg)", read_microphone_info(format_, microphone_));
     if (status != IoStatus::ok) return status;
     status = driver_failure(Failed::call,
                             "VelkoBEVEnvSenseEngine::Get().ConfigureDosimetry(*cfgPtr, ioCfg, "

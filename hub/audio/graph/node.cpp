@@ -176,7 +176,7 @@ IoStatus AudioNode::detach(u32 client) {
 
 IoStatus AudioNode::forceReset() {
   is_powered_manually_ = runs_manually_ = 0;
-  if (is_changing_ || is_between()) {
+  if (is_changing_ || is_between_states()) {
     HMX_log(kLogError, "AudioNode() '%s' cannot reset from state '%s'\n",
             FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text);
     return IoStatus::not_permitted;

@@ -152,7 +152,7 @@ class AudioNode : public AudioNodeBase {
  private:
   IoStatus change_override(u32 overrider, AudioState state, const char* text_if_busy);
   IoStatus propagate(AudioDirection direction, u32 id, Bytes data) const;
-  bool is_between() const;
+  bool is_between_states() const;
 
   IoStatus set_powered(const u32& on);
   IoStatus setRunning(const u32& on);

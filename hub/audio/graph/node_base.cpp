@@ -55,7 +55,7 @@ void AudioNodeBase::set_record(const AudioNodeRecord& place) {
 }
 
 void AudioNodeBase::assign_records() {
-  for (const AudioNodeId place : kAudioPlaces)
+  for (const AudioNodeId place : kAudioNodeIds)
     if (AudioNodeBase* const node = audio_record(place).node()) node->set_record(audio_record(place));
 }
 
@@ -111,7 +111,7 @@ IoStatus AudioNodeBase::handle_set_property(u32 id, Bytes data) {
     return node_failure(Failed::condition, "!(inPropertyDataSize < sizeof(uint32_t))", IoStatus::bad_argument,
                         "_setProperty");
   const NodeProperty* const property = find(id);
-  if (!property) return keep_value(id, data);
+  if (!property) return store_value(id, data);
   return property->set ? property->set(*this, data) : node_property::refuse_access();
 }
 
@@ -126,7 +126,7 @@ IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
   return status;
 }
 
-IoStatus AudioNodeBase::keep_value(u32 id, Bytes data) {
+IoStatus AudioNodeBase::store_value(u32 id, Bytes data) {
   constexpr u32 kMax = 64;
   if (data.size() != sizeof(u32)) return node_property::error_wrong_size(data.size(), sizeof(u32));
   u32* value = find_value(id);
@@ -180,6 +180,6 @@ IoStatus AudioNodeBase::attach(u32 client) {
 IoStatus AudioNodeBase::detach(u32 client) {
   if (!isAttached() || client_ != client)
     return node_failure(Failed::condition, "isAttached()", IoStatus::not_permitted);
-  client_ = kNobody;
+  client_ = kNoClient;
   return IoStatus::ok;
 }

@@ -47,7 +47,7 @@ class AudioNodeBase {
   // Gives one of the host's clients the exclusive right to override the node's state.
   IoStatus attach(u32 client);
   virtual IoStatus detach(u32 client);
-  bool isAttached() const { return client_ != kNobody; }
+  bool isAttached() const { return client_ != kNoClient; }
 
   const AudioNodeRecord* record = nullptr;
 
@@ -81,7 +81,7 @@ class AudioNodeBase {
   const NodeProperty* find(u32 id) const;
   u32* find_value(u32 id) const;
   IoStatus handle_set_property(u32 id, Bytes data);
-  IoStatus keep_value(u32 id, Bytes data);
+  IoStatus store_value(u32 id, Bytes data);
   void notify_listeners(u32 id, Bytes data);
 
   u32 identifier() const { return record->identifier; }
@@ -89,7 +89,7 @@ class AudioNodeBase {
   u32 property_count() const;
   u32 free_values() const { return values_ ? Values::kCount - values_->used : 0; }
 
-  static constexpr u32 kNobody = ~0u;
-  u32 is_attachable_ = 0, client_ = kNobody;
+  static constexpr u32 kNoClient = ~0u;
+  u32 is_attachable_ = 0, client_ = kNoClient;
   Values* values_ = nullptr;  // list of blocks with custom properties, the newest block first
 };

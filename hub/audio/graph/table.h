@@ -99,9 +99,9 @@ class NodeSet {
 };
 
 #define NAME_PLACE(place, ...) AudioNodeId::place,
-constexpr AudioNodeId kAudioPlaces[] = {ALL_AUDIO_NODES(NAME_PLACE)};
+constexpr AudioNodeId kAudioNodeIds[] = {ALL_AUDIO_NODES(NAME_PLACE)};
 #undef NAME_PLACE
-constexpr NodeSet kAllAudioNodes(kAudioPlaces);
+constexpr NodeSet kAllAudioNodes(kAudioNodeIds);
 
 // The chains. A chain's position in this list is its client number at the nodes.
 constexpr AudioNodeId kAudioChains[] = {

@@ -38,7 +38,7 @@ constexpr void average_three_times(std::span<double> taps, u32 ratio) {
 }
 }  // namespace flat_filter_design
 
-constexpr DecimatorFilter flat_filter(const std::array<u8, 3>& ratios) {
+constexpr DecimatorFilter make_flat_filter(const std::array<u8, 3>& ratios) {
   constexpr double kOne = 1 << 23;
   constexpr u8 kSecond = 21;
   DecimatorFilter filter{.ratios = ratios, .sample_bits = 16, .burst = 4};

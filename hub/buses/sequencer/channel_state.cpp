@@ -13,7 +13,7 @@ void ChannelBuffer::release() {
   words_ = {};
 }
 
-void ChannelBuffer::supply(std::span<std::byte> memory) {
+void ChannelBuffer::use_memory(std::span<std::byte> memory) {
   release();
   supplied_ = memory;
 }

@@ -11,7 +11,7 @@ class ChannelBuffer {
   ChannelBuffer(const ChannelBuffer&) = delete;
   ~ChannelBuffer() { release(); }
 
-  void supply(std::span<std::byte> memory);  // without memory, the heap is used again
+  void use_memory(std::span<std::byte> memory);  // without memory, the heap is used again
   // Returns the buffer, filled with 0xCC and cleaned from the cache. Stops the image if there is not enough memory.
   std::span<u32> prepare(u64 bytes);
   void release();

@@ -50,8 +50,8 @@ u32 SequencerController::logDeviceEvent(Sequencer*, u32 channel, void* controlle
 
 void SequencerController::setBuffers(HMXBusChannel& channel, std::span<std::byte> program,
                                      std::span<std::byte> results) {
-  channel.state->program.supply(program);
-  channel.state->results.supply(results);
+  channel.state->program.use_memory(program);
+  channel.state->results.use_memory(results);
 }
 
 void SequencerController::load(HMXBusChannel& channel, HMXSequence sequence, SCMChannelState::Mode mode,

@@ -128,14 +128,14 @@ IoStatus I2CController::execute(const Slot& slot) {
   counters_[kInterrupts] += bus_.interrupts() - interrupts;
   if (KSQ_ST_IS_ERROR(status)) {
     ++counters_[kErrors];
-    return explain(status);
+    return convert_status(status);
   }
   ++counters_[kSuccesses];
   counters_[kBytes] += expected;
   return IoStatus::ok;
 }
 
-IoStatus I2CController::explain(KSQ_status status) {
+IoStatus I2CController::convert_status(KSQ_status status) {
   const u32 events = bus_.events();
   if (status == KSQ_ST_NOT_FOUND) {
     ++counters_[kNoDevice];

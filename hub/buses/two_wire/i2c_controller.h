@@ -47,7 +47,8 @@ class I2CController {
   void serve();
   void switch_power(bool on);
   IoStatus execute(const Slot& slot);
-  IoStatus explain(KSQ_status status);  // converts a status of the kernel to an IoStatus, and counts errors
+  IoStatus convert_status(
+      KSQ_status status);  // converts a status of the kernel to an IoStatus, and counts errors
 
   CommandBus& bus_;
   const char* const name_;

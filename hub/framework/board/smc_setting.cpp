@@ -16,7 +16,7 @@ void SMCSetting::on_response(void* self, IoStatus status, const void*, u64) {
   if (status != IoStatus::no_space && status != IoStatus::timed_out) return;
   SMCSetting& setting = *static_cast<SMCSetting*>(self);
   if (!setting.again_.action) {
-    setting.again_.init<&SMCSetting::send_again>(&setting);
+    setting.again_.init<&SMCSetting::retry_send>(&setting);
     RunLoop::getCurrent().addEventSource(setting.again_);
   }
   setting.again_.after(kSecond);

@@ -20,7 +20,7 @@ class SMCSetting {
 
  private:
   IoStatus send(SMCKeyRequest::Completion completion, void* context) const;
-  void send_again() { ignore(send(on_response, this)); }
+  void retry_send() { ignore(send(on_response, this)); }
   static void on_response(void* self, IoStatus status, const void*, u64);
 
   const u32 key_, length_;

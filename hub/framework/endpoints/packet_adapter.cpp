@@ -107,7 +107,7 @@ void PacketAdapter::Delivered::complete(IoStatus with) {
   if (packet.category == PacketCategory::command) {
     answered = std::as_bytes(std::span(answer).first(size));
   } else {
-    reply.give_back();
+    reply.release_memory();
     reply_place.size = reply_place.address ? static_cast<u32>(size) : 0;
     if (status != IoStatus::ok) reply_place.address = 0;
     answered = bytes_of(reply_place);

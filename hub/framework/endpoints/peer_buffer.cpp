@@ -8,7 +8,7 @@ bool PeerBuffer::map(u64 address, u32 size, u32 flags) {
   return true;
 }
 
-void PeerBuffer::give_back() {
+void PeerBuffer::release_memory() {
   if (!region_.cookie) return;
   KSQ_require(KSQ_mc_release(region_.cookie, true));
   HMX_shared_region_release(region_);

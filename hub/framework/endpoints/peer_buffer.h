@@ -8,10 +8,10 @@ class PeerBuffer {
  public:
   PeerBuffer() = default;
   PeerBuffer(const PeerBuffer&) = delete;
-  ~PeerBuffer() { give_back(); }
+  ~PeerBuffer() { release_memory(); }
 
   [[nodiscard]] bool map(u64 address, u32 size, u32 flags = 0);
-  void give_back();  // writes changes back from the cache and unmaps the memory
+  void release_memory();  // writes changes back from the cache and unmaps the memory
 
   // Returns an empty span until the memory is mapped.
   std::span<std::byte> bytes() const { return {region_.memory, region_.size}; }

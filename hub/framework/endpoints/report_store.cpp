@@ -13,8 +13,8 @@ bool ReportStore::store(const Report& report, std::span<const RingPart> parts) {
   Entry entry{report, 0};
   for (const RingPart part : parts) entry.size += static_cast<u32>(part.size());
   const LockGuard guard(lock_);
-  if (end_ + entry.length() >= kNearlyFull) close_gaps();
-  if (entry.length() > kRoom - end_) return false;
+  if (end_ + entry.length() >= kNearlyFullThreshold) close_gaps();
+  if (entry.length() > kCapacity - end_) return false;
   Entry* const kept = std::construct_at(reinterpret_cast<Entry*>(room_ + end_), entry);
   std::byte* to = kept->payload();
   for (const RingPart part : parts) to = std::ranges::copy(part, to).out;

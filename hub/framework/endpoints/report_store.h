@@ -31,10 +31,10 @@ class ReportStore {
   bool write_reports(HMXEndpoint& endpoint, Target target);
   void remove_reports_of(const HMXEndpoint& endpoint, bool only_answers);
 
-  bool is_nearly_full() const { return end_ >= kNearlyFull; }
+  bool is_nearly_full() const { return end_ >= kNearlyFullThreshold; }
 
  private:
-  static constexpr u32 kRoom = 16384, kNearlyFull = kRoom / 4 * 3;
+  static constexpr u32 kCapacity = 16384, kNearlyFullThreshold = kCapacity / 4 * 3;
 
   struct Entry : Report {
     u32 size;  // size of the report after this header
@@ -57,7 +57,7 @@ class ReportStore {
 
   _ksq_lock lock_;  // protects all members
   u32 end_ = 0, count_ = 0;
-  alignas(Entry) std::byte room_[kRoom] = {};
+  alignas(Entry) std::byte room_[kCapacity] = {};
 };
 
 extern ReportStore report_store;

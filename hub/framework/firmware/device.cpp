@@ -57,7 +57,7 @@ KSQ_status read_segments(KSQFirmwareSource& source, Segments& out) {
 }
 
 const FirmwareIdentity* find_identity(std::span<const std::byte> first) {
-  for (const u32 place : FirmwareIdentity::kPlaces) {
+  for (const u32 place : FirmwareIdentity::kPossibleOffsets) {
     if (place + sizeof(FirmwareIdentity) > first.size()) continue;
     const auto* const identity = reinterpret_cast<const FirmwareIdentity*>(first.data() + place);
     if (identity->tag == FirmwareIdentity::kTag && identity->version == FirmwareIdentity::kVersion)

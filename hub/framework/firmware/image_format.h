@@ -27,10 +27,10 @@ struct FirmwareTableEntry {
 };
 static_assert(sizeof(FirmwareTableEntry) == 32);
 
-// Identification, at one of kPlaces in the first segment. Offsets are relative to the start of that segment.
+// Identification, at one of kPossibleOffsets in the first segment. Offsets are relative to the start of that segment.
 struct FirmwareIdentity {
   static constexpr u32 kTag = firmware_tag("uuid"), kVersion = 4;
-  static constexpr u32 kPlaces[] = {0x20, 0xC0, 0x204, 0xC00, 0x1020, 0x1204, 0x4020, 0x4204};
+  static constexpr u32 kPossibleOffsets[] = {0x20, 0xC0, 0x204, 0xC00, 0x1020, 0x1204, 0x4020, 0x4204};
 
   u32 tag, version;
   u32 name, second_name;  // offsets of the names; 0: no name

@@ -54,7 +54,7 @@ void LogFlusher::setPaused(bool on) {
 }
 
 void LogFlusher::flush() {
-  log_.was_read(__atomic_exchange_n(&host_has_read_, kNoNews, __ATOMIC_RELAXED));
+  log_.confirm_read(__atomic_exchange_n(&host_has_read_, kNoNews, __ATOMIC_RELAXED));
   move_records();
   if (is_paused_ || log_.is_being_read() || !log_.has_unannounced_entries()) return;
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.announce_entries().word, KSQ_WAIT_FOREVER));

@@ -72,7 +72,7 @@ PackedLogWord PersistentLog::announce_entries() {
   return word;
 }
 
-void PersistentLog::was_read(u32 end) {
+void PersistentLog::confirm_read(u32 end) {
   if (end == announced_) read_ = end;
 }
 

@@ -15,7 +15,7 @@ KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return
 
 namespace {
 std::vector<ProfileRecord> take() {
-  std::vector<ProfileRecord> records(ProfileRecords::kRoom);
+  std::vector<ProfileRecord> records(ProfileRecords::kCapacity);
   records.resize(HMX_profile_records.read_records(records));
   return records;
 }

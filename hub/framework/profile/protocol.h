@@ -29,7 +29,7 @@ enum ProfileProperty : u32 {
   kProfileConfiguration = 208,
   kProfileRecords = 209,
   kProfileSession = 210,  // u32, remaining microseconds of the session; at its end the host gets all records
-  kProfileQueue = 212,    // ProfileQueuePlace; reading returns u8, whether there is a queue
+  kProfileQueue = 212,    // ProfileQueueLocation; reading returns u8, whether there is a queue
   kProfileEnabled = 213,
   kProfileSequence = 214,
 };
@@ -44,7 +44,7 @@ enum ProfileCommand : u32 {
   kProfileKeepNewest = 38,       // u32 number of records
 };
 
-struct ProfileQueuePlace {
+struct ProfileQueueLocation {
   u32 is_enabled, size;
   u64 address;
 };

@@ -8,7 +8,7 @@
 
 class ProfileRecords {
  public:
-  static constexpr u32 kRoom = 256;
+  static constexpr u32 kCapacity = 256;
 
   void push(const ProfileRecord& record);
   u32 read_records(std::span<ProfileRecord> out);
@@ -22,6 +22,6 @@ class ProfileRecords {
   void (*filled)() = nullptr;
 
  private:
-  ValueRing<ProfileRecord, kRoom> records_;
+  ValueRing<ProfileRecord, kCapacity> records_;
 };
 extern ProfileRecords HMX_profile_records;

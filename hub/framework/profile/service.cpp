@@ -61,7 +61,7 @@ class ProfileService final : public HMXService {
     u32 count = 0;
     for_all_profilers([&](Profiler&) { ++count; });
     HMX_os_log(kLogDebug, "ProfileService ready; num-profilers=%d [thr=%d, size=%d]", count, threshold_,
-               ProfileRecords::kRoom);
+               ProfileRecords::kCapacity);
     if (const char* const text = HMX_profile_text()) HMX_os_log(kLogDebug, "ProfileService cfg=%s", text);
     apply_own_text(Phase::ready);
   }
@@ -88,7 +88,7 @@ class ProfileService final : public HMXService {
         return IoStatus::ok;
       }
       case kProfileQueue: {
-        const auto place = reader.read<ProfileQueuePlace>();
+        const auto place = reader.read<ProfileQueueLocation>();
         return is_complete(reader) ? use_queue(place) : HMX_failure(IoStatus::bad_argument);
       }
       case kProfileEnabled: {
@@ -211,7 +211,7 @@ class ProfileService final : public HMXService {
     flush();
   }
 
-  IoStatus use_queue(const ProfileQueuePlace& place) {
+  IoStatus use_queue(const ProfileQueueLocation& place) {
     delete std::exchange(host_memory_, nullptr);
     if (!place.is_enabled) {
       start_session(0);
@@ -267,7 +267,7 @@ class ProfileService final : public HMXService {
   u64 session_end_ = kNever;
   PeerBuffer* host_memory_ = nullptr;
   u32 slots_ = 0, next_ = 0;  // number of slots in the host's queue, and the next one to write
-  u32 threshold_ = ProfileRecords::kRoom / 2;
+  u32 threshold_ = ProfileRecords::kCapacity / 2;
   u8 is_enabled_ = false;
 };
 

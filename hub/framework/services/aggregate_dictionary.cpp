@@ -36,7 +36,7 @@ IoStatus AggregateDictionaryExtension::processCommand(u32 code, Bytes data, Writ
     if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
     record(command->kind, static_cast<u8>(key), value);
   }
-  if (command->sends_now || used_ >= kWorthSending) send_entries();
+  if (command->sends_now || used_ >= kSendThreshold) send_entries();
   return IoStatus::ok;
 }
 

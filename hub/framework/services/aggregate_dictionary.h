@@ -19,7 +19,7 @@ class AggregateDictionaryExtension final : public HMXServiceExtension {
   void send_entries();  // sends all entries, if the host has enabled the statistics
 
  private:
-  static constexpr u32 kMaxEntries = 16, kWorthSending = 8;
+  static constexpr u32 kMaxEntries = 16, kSendThreshold = 8;
 
   void record(AggregateEntry::Kind kind, u8 key, u32 value);
 

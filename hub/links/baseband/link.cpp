@@ -13,7 +13,7 @@ void UartBasebandLink::Queue::append(UartBasebandPacket& packet) {
   *last_link_ = &packet;
   last_link_ = &packet.next;
 }
-void UartBasebandLink::Queue::put_first(UartBasebandPacket& packet) {
+void UartBasebandLink::Queue::push_front(UartBasebandPacket& packet) {
   packet.next = first_;
   if (!first_) last_link_ = &packet.next;
   first_ = &packet;
@@ -62,7 +62,7 @@ void UartBasebandLink::send(UartBasebandPacket& packet) {
   }
   queued_.signal();
 }
-void UartBasebandLink::withdraw(UartBasebandPacket& packet) {
+void UartBasebandLink::cancel_packet(UartBasebandPacket& packet) {
   bool has_waited;
   {
     const InterruptsOff off;
@@ -302,7 +302,7 @@ void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
   {
     const InterruptsOff off;
     if (is_urgent)
-      queue_.put_first(*command_);
+      queue_.push_front(*command_);
     else
       queue_.append(*command_);
   }

@@ -45,7 +45,7 @@ class UartBasebandLink final : UartStreamClient {
   void send(UartBasebandPacket& packet);
   // Cancels a packet that is still queued: calls its completion function with `aborted`. Has no effect on other
   // packets.
-  void withdraw(UartBasebandPacket& packet);
+  void cancel_packet(UartBasebandPacket& packet);
 
   IoStatus setProperty(u32 key, u32 value);
   IoStatus getProperty(u32 key, u32* value) const;
@@ -86,7 +86,7 @@ class UartBasebandLink final : UartStreamClient {
    public:
     UartBasebandPacket* first() const { return first_; }
     void append(UartBasebandPacket& packet);
-    void put_first(UartBasebandPacket& packet);
+    void push_front(UartBasebandPacket& packet);
     bool remove(UartBasebandPacket& packet);  // returns false if the packet is not in the queue
     UartBasebandPacket* pop();
 

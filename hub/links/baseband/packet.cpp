@@ -29,7 +29,7 @@ void UartBasebandPacket::append(Bytes data) {
 void UartBasebandPacket::seal(u8 sequence) {
   if (!fits()) HMX_assert_fail(payload_size_);
   sequence_ = sequence;
-  size_ = payload_size_ + kAround;
+  size_ = payload_size_ + kFrameOverhead;
   const BasebandFrame header{
       .type = type_, .length = static_cast<u16>(size_), .flags = is_flagged_, .sequence = sequence};
   std::ranges::copy(bytes_of(header), buffer_.begin());
@@ -88,7 +88,7 @@ UartBasebandPacket::Parsed UartBasebandPacket::parse() {
 }
 
 void UartBasebandPacket::check_frame(const BasebandFrame& header) {
-  if (header.length < kAround || header.length > buffer_.size()) return markInvalid();
+  if (header.length < kFrameOverhead || header.length > buffer_.size()) return markInvalid();
   if (size_ < header.length) return;
   u16 check;
   std::memcpy(&check, buffer_.data() + header.length - sizeof check, sizeof check);
@@ -96,14 +96,14 @@ void UartBasebandPacket::check_frame(const BasebandFrame& header) {
   type_ = header.type;
   is_flagged_ = header.flags & 1;
   sequence_ = header.sequence;
-  payload_size_ = header.length - kAround;
+  payload_size_ = header.length - kFrameOverhead;
   state_ = State::complete;
 }
 
 // Removes the current frame. If it is invalid, only its header is removed, because another frame may begin after it.
 void UartBasebandPacket::consume() {
   if (state_ != State::complete && state_ != State::invalid) HMX_assert_fail(static_cast<u64>(state_));
-  const u64 used = state_ == State::complete ? payload_size_ + kAround : sizeof(BasebandFrame);
+  const u64 used = state_ == State::complete ? payload_size_ + kFrameOverhead : sizeof(BasebandFrame);
   if (used > size_) HMX_assert_fail(used);
   size_ -= used;
   std::memmove(buffer_.data(), buffer_.data() + used, size_);

@@ -24,7 +24,7 @@ class UartBasebandPacket {
 
   void init(u8 type, bool is_flagged);
   void append(Bytes data);
-  bool fits() const { return payload_size_ + kAround <= buffer_.size(); }
+  bool fits() const { return payload_size_ + kFrameOverhead <= buffer_.size(); }
   void seal(u8 sequence);  // completes the frame; nothing can be appended afterwards
   void buildLinkCommand(BasebandCommand command, Bytes prefix, Completion completion);
 
@@ -51,7 +51,7 @@ class UartBasebandPacket {
   UartBasebandPacket* next = nullptr;  // next packet in the link's queue
 
  private:
-  static constexpr u64 kAround = sizeof(BasebandFrame) + BasebandFrame::kCheckSize;
+  static constexpr u64 kFrameOverhead = sizeof(BasebandFrame) + BasebandFrame::kCheckSize;
   enum class State { hunting, collecting, complete, invalid };
 
   BasebandFrame header() const;

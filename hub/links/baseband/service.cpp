@@ -173,8 +173,8 @@ void UartBasebandService::lineChanged() {
 void UartBasebandService::quiesce() {
   link_.setQuiesced(true);
   // Waiting packets are discarded, because they would be outdated when the baseband is switched on again.
-  link_.withdraw(answer_);
-  for (State& state : states_) link_.withdraw(state.packet);
+  link_.cancel_packet(answer_);
+  for (State& state : states_) link_.cancel_packet(state.packet);
   motion_.reply = ranging_.reply = {};
   ++statistics_.quiesces;
   statistics_.last_quiesce = HMX_get_time();

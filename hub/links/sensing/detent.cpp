@@ -135,7 +135,7 @@ void CVLDetent::handle_detent_step(const DetentEvent& step) {
       .id = clicks_++,
       .time = HMX_get_time(),
       .settings = direction,
-      .scales = {scale_for(speed, 0, direction), scale_for(speed, 1, direction)},
+      .scales = {click_gain(speed, 0, direction), click_gain(speed, 1, direction)},
   };
   haptics_->service().run_loop->run([this, click, speed] {
     Writer reply({});
@@ -145,7 +145,7 @@ void CVLDetent::handle_detent_step(const DetentEvent& step) {
   });
 }
 
-u32 CVLDetent::scale_for(u32 speed, u32 channel, Direction direction) const {
+u32 CVLDetent::click_gain(u32 speed, u32 channel, Direction direction) const {
   const auto& [slope, base, low, high] = curves_[channel][direction];
   const u32 counted = std::min(speed, high), beyond = counted > low ? counted - low : 0;
   constexpr float kMax = 32767;

@@ -44,7 +44,7 @@ class CVLDetent final : public HMXService {
   };
   static void trace(TraceEvent event, u32 first, u32 second, u32 third = 0, u32 fourth = 0);
   void handle_detent_step(const DetentEvent& step);
-  u32 scale_for(u32 speed, u32 channel, Direction direction) const;
+  u32 click_gain(u32 speed, u32 channel, Direction direction) const;
 
   ServiceRecord* haptics_ = nullptr;
   u32 steps_ = 0;

@@ -72,10 +72,10 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
 }
 
 // Sends the newest packet again if the baseband service had no space for it. Earlier packets are obsolete.
-void BasebandCoexState::send_again() {
+void BasebandCoexState::retry_send() {
   if (!unsent_) return;
   if (current_)
-    ignore(apply_again());
+    ignore(retry_apply());
   else
     ignore(sendCoexRequest(unsent_));
 }
@@ -137,7 +137,7 @@ bool BasebandCoexState::apply(BasebandCoexRequest& request) {
   RHUNE_LOG("#uwb-bb,sent,transportStatus: %d, c_req_=%p", number_of(status), static_cast<void*>(current_));
   return true;
 }
-IoStatus BasebandCoexState::apply_again() {
+IoStatus BasebandCoexState::retry_apply() {
   IoStatus status;
   if (!activate(*current_, status)) {
     RHUNE_ERROR("#uwb-bb,evt-snd,UNEXPECTED TRANSPORT STATUS.");
@@ -197,7 +197,7 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
     case State::inactive:
       // The unsent packet is obsolete. A release is sent instead of it, because the baseband may already have received
       // and applied an earlier packet with the request.
-      if (unsent_) unsent_ = off(request);
+      if (unsent_) unsent_ = deactivation_packet(request);
       RHUNE_LOG("#uwb-bb,release,req was inactive. success.");
       return true;
     case State::activation_requested:
@@ -206,7 +206,7 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
     case State::active: break;
   }
   request.state = State::deactivation_requested;
-  const IoStatus status = sendCoexRequest(off(request));
+  const IoStatus status = sendCoexRequest(deactivation_packet(request));
   if (status != IoStatus::ok)
     RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", number_of(status));
   return status == IoStatus::ok;
@@ -287,5 +287,5 @@ IoStatus BasebandCoexState::handle_event(bool is_in_band, u8 status) {
     RHUNE_LOG("#uwb-bb,evt,reapplying mitigation as bb forgot about the currently active mitigation");
   else
     RHUNE_LOG("#uwb-bb,evt,sending pending mitigation");
-  return apply_again();
+  return retry_apply();
 }

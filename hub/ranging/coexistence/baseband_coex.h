@@ -38,7 +38,7 @@ class BasebandCoexState {
   u32 requestMitigation(u16 job, u8 priority, CoexRequestPacket packet);
   void releaseMitigation(u16 job, u32 ticket);
   IoStatus handleBasebandCoexPacket(Bytes packet);
-  void send_again();  // must be called some time after `write` has returned IoStatus::busy
+  void retry_send();  // must be called some time after `write` has returned IoStatus::busy
 
  private:
   enum class State : u8 { unallocated, deactivation_requested, inactive, activation_requested, active };
@@ -49,7 +49,7 @@ class BasebandCoexState {
     u32 packet;
     BasebandCoexRequest* preempted;
   };
-  static u32 off(const BasebandCoexRequest& request) {
+  static u32 deactivation_packet(const BasebandCoexRequest& request) {
     CoexRequestPacket packet{request.packet};
     packet.is_on = 0;
     return packet.word;
@@ -58,7 +58,7 @@ class BasebandCoexState {
   bool should_proceed(BasebandCoexRequest& request);
   bool activate(BasebandCoexRequest& request, IoStatus& status);
   bool apply(BasebandCoexRequest& request);
-  IoStatus apply_again();
+  IoStatus retry_apply();
   bool release(u32 ticket);
   bool end(BasebandCoexRequest& request);
   IoStatus sendCoexRequest(u32 packet);

@@ -16,7 +16,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       RHUNE_ERROR("#fira trigger command bad timebase.");
       return IoStatus::error;
     }
-    if (ranges_on()) return IoStatus::ok;
+    if (keeps_ranging()) return IoStatus::ok;
     if (!task()) {
       RHUNE_ERROR("#fira failed to init task for ticket id: %d", request.ticket);
       return IoStatus::error;

@@ -133,7 +133,7 @@ bool BEVGeneralizedRangingJob::is_awaited(const RhuneAdvertisementEvent& event) 
   if (!refusal || !*refusal || !setting_.delegate.isLogVerbose()) return !refusal;
   const char* const what = event.is_received ? "Rx" : "Tx";
   if (*refusal == '.')
-    RHUNE_ERROR("[GR] ignoring BT %s%s%s", what, refusal, name_of_state());
+    RHUNE_ERROR("[GR] ignoring BT %s%s%s", what, refusal, state_name());
   else
     RHUNE_ERROR("[GR] ignoring BT %s%s%d", what, refusal, request.ticket);
   return false;

@@ -47,7 +47,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
 
  private:
   enum class State : u8 { waiting_trigger, starting, running, stopping, stopped };
-  const char* name_of_state() const {
+  const char* state_name() const {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }

@@ -22,7 +22,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
       return IoStatus::ok;
     case kRangeDisable:
       if (state_ != State::stopping)
-        RHUNE_ERROR("[GR] RngDsbl wrong state [%s]. Tkt: %d", name_of_state(), request.ticket);
+        RHUNE_ERROR("[GR] RngDsbl wrong state [%s]. Tkt: %d", state_name(), request.ticket);
       if (!response.status) {
         end_session();
         return IoStatus::ok;

@@ -35,7 +35,7 @@ IoStatus BEVRhuneJob::run(u64 start, u32 uncertainty) {
   return status;
 }
 
-bool BEVRhuneJob::ranges_on() const {
+bool BEVRhuneJob::keeps_ranging() const {
   const RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
   return is_ranging_ && task && !task->is_stopping();
 }

@@ -80,7 +80,7 @@ class BEVRhuneJob {
   RhuneSchedulerTask* task();                // creates a task if the job has none; null: all tasks are in use
   IoStatus run(u64 start, u32 uncertainty);  // runs the job's task, and reports the start to the host
   std::optional<u64> radio_time_in(u64 microseconds);
-  bool ranges_on() const;  // returns whether the session is active and has not been requested to stop
+  bool keeps_ranging() const;  // returns whether the session is active and has not been requested to stop
 
   // These functions are used by several kinds of jobs to handle the radio's messages. `log_prefix` identifies the job's kind
   // in the log. check_stop_response() reports an error to the host if the radio refuses to stop.

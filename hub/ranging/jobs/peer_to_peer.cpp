@@ -21,7 +21,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
       RHUNE_ERROR("BEVRhuneP2PJob trigger command timebase must be Rhune");
       return IoStatus::error;
     }
-    if (ranges_on()) return IoStatus::ok;
+    if (keeps_ranging()) return IoStatus::ok;
     RhuneSchedulerTask* const task = this->task();
     if (!task) {
       RHUNE_ERROR("Failed to init task for ticket id: %d", request.ticket);

@@ -83,7 +83,7 @@ void RhuneService::_fsmEnterState(State state, RadioStatusWord status) {
   const auto& segments = firmware_.segments;
   switch (state) {
     case State::waits_for_firmware:
-      if (!status.has_received) publish_state(kRadioWantsFirmware);
+      if (!status.has_received) publish_state(kRadioNeedsFirmware);
       return;
     case State::first_segment: return send_boot_command(RadioBoot::first_segment, segments[0].parameter);
     case State::first_segment_taken:
@@ -91,7 +91,7 @@ void RhuneService::_fsmEnterState(State state, RadioStatusWord status) {
     case State::second_segment: return send_boot_command(RadioBoot::second_segment, segments[1].parameter);
     case State::starts: return send_boot_command(RadioBoot::start);
     case State::third_segment:
-      publish_state(kRadioLoads);
+      publish_state(kRadioLoading);
       return send_boot_command(RadioBoot::third_segment, segments[2].parameter);
     case State::works: return begin_packets();
     default: return;
@@ -108,7 +108,7 @@ void RhuneService::downloadChunkDone() { client_.programNextChunk(); }
 void RhuneService::begin_packets() {
   host_wake_.disable();
   client_.start_receiving(receive_);
-  publish_state(kRadioWorks);
+  publish_state(kRadioRunning);
 }
 
 bool RhuneService::detectReset() {
@@ -136,7 +136,7 @@ void RhuneService::handleReset() {
     ignore(HMX_failure(IoStatus::error));
   else if (status.stage == 1) {
     state_ = State::waits_for_firmware;
-    publish_state(kRadioWantsFirmware, kWakeFlags);
+    publish_state(kRadioNeedsFirmware, kWakeFlags);
   }
   host_wake_.enable();
 }

@@ -104,7 +104,7 @@ void RhuneService::handleReceivedFrames() {
   }
   if (state_ != State::works) return;
   if (errors >= kMaxErrors) {
-    publish_state(kRadioWantsFirmware, kWakeFlags);
+    publish_state(kRadioNeedsFirmware, kWakeFlags);
     HMX_log(1, "rhune catastrophic error detected (loop err %d)", errors);
     HMX_os_log(kLogError, "rhune catastrophic error detected (loop err %d)", errors);
   } else if (has_reset) {

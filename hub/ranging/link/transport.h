@@ -66,7 +66,7 @@ enum RadioReport : u16 {
   kRadioMonitor = 233,       // u8 direction, u8 route, u8 length, and the packet
   kRadioClient = 234,        // contains RadioClientStatus
 };
-enum RadioState : u32 { kRadioWantsFirmware = 1, kRadioLoads = 2, kRadioWorks = 3 };
+enum RadioState : u32 { kRadioNeedsFirmware = 1, kRadioLoading = 2, kRadioRunning = 3 };
 
 struct RadioTimeSync {  // the times of both clocks at the same moment
   u64 hub;              // in microseconds

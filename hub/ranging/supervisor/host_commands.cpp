@@ -278,7 +278,7 @@ IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
   _resetJobs(false);
   RHUNE_LOG("** LPEMEnableCmd. Mode %u. Bitmasks: tx %u, rx %u, rx sync %u, ch %u", command.mode,
             command.sent, command.received, command.received_sync, command.channels);
-  const IoStatus status = radio_.send_anyway(command, "sendLPEMEnableCommand");
+  const IoStatus status = radio_.send_unchecked(command, "sendLPEMEnableCommand");
   if (status != IoStatus::ok) RHUNE_ERROR("LPEM Enable: failed to send command.");
   return status;
 }

@@ -73,7 +73,7 @@ IoStatus RhuneServiceHandle::send_if_allowed(Bytes message, const char* name) {
   return IoStatus::not_ready;
 }
 
-IoStatus RhuneServiceHandle::send_anyway(Bytes message, const char* name) {
+IoStatus RhuneServiceHandle::send_unchecked(Bytes message, const char* name) {
   if (!_allowedToCommandRhune()) RHUNE_WARNING("%s called but _allowedToCommandRhune() is false", name);
   return sendMessage(message);
 }
@@ -85,12 +85,12 @@ IoStatus RhuneServiceHandle::configureFWSleep(bool is_allowed) {
     u8 is_allowed, one = 1;
     u32 zero = 0;
   } command{.is_allowed = is_allowed};
-  return send_anyway(command, "configureFWSleep");
+  return send_unchecked(command, "configureFWSleep");
 }
 
 IoStatus RhuneServiceHandle::sendRangeDisable(u16 session, bool is_final) {
   RHUNE_LOG("Range disable command. Ses id: %d", session);
-  return send_anyway(RangeDisable{.session = session, .is_final = is_final}, "Send range disable");
+  return send_unchecked(RangeDisable{.session = session, .is_final = is_final}, "Send range disable");
 }
 
 IoStatus RhuneServiceHandle::sendSessionData(u16 session, const SessionData& data) {

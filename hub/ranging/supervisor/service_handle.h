@@ -28,8 +28,8 @@ class RhuneServiceHandle {
   }
   // Queues a message even while the supervisor resets its jobs, but then logs a warning.
   template <typename Message>
-  IoStatus send_anyway(const Message& message, const char* name) {
-    return send_anyway(bytes_of(message), name);
+  IoStatus send_unchecked(const Message& message, const char* name) {
+    return send_unchecked(bytes_of(message), name);
   }
   // During a reset, sendSessionData() and sendGRSubratingCommand() fail; the other two commands are sent.
   IoStatus configureFWSleep(bool is_allowed);
@@ -54,7 +54,7 @@ class RhuneServiceHandle {
  private:
   static constexpr u32 kCommands = 48;
 
-  IoStatus send_anyway(Bytes message, const char* name);
+  IoStatus send_unchecked(Bytes message, const char* name);
   IoStatus reserve(u64 commands);
   IoStatus sendCommandFIFO(RhuneRadioMessageHeader header, Bytes rest);
   IoStatus sendFragmented(RhuneRadioMessageHeader header, Bytes rest);

@@ -26,9 +26,9 @@ void RhuneServiceHandle::handle_state(Bytes payload) {
   if (payload.size() != sizeof state)
     return report_malformed(RangingStatus::malformed_state, RangingDetail::payload_size,
                             static_cast<s64>(payload.size()), sizeof state);
-  if (state > kRadioWorks)
+  if (state > kRadioRunning)
     return report_malformed(RangingStatus::malformed_state, RangingDetail::invalid_type, state);
-  if (state != kRadioWorks) _stopTimeSyncRoutine();
+  if (state != kRadioRunning) _stopTimeSyncRoutine();
   delegate_.onRhuneStateUpdate(state);
 }
 

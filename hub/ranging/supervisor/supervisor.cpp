@@ -42,12 +42,12 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
     VelkoBEVRhuneSupervisor& self = *static_cast<VelkoBEVRhuneSupervisor*>(context);
     if (!self.baseband_) return IoStatus::not_found;
     const IoStatus status = HMX_service_write_data(self.baseband_, 0, packet, self.record->object);
-    if (status == IoStatus::busy) self.coexistence_again_.after(kPause);
+    if (status == IoStatus::busy) self.coexistence_retry_timer_.after(kPause);
     return status;
   };
   coexistence_.init(write, this);
-  coexistence_again_.init<&BasebandCoexState::send_again>(&coexistence_);
-  run_loop.addEventSource(coexistence_again_);
+  coexistence_retry_timer_.init<&BasebandCoexState::retry_send>(&coexistence_);
+  run_loop.addEventSource(coexistence_retry_timer_);
 }
 
 IoStatus VelkoBEVRhuneSupervisor::getReportDescriptor(Writer& out) {
@@ -95,13 +95,13 @@ void VelkoBEVRhuneSupervisor::report_missed_events() {
 
 void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
   RHUNE_DEBUG("BEVRhuneSupervisor::onRhuneStateUpdate (state: %d)", state);
-  is_radio_up_ = state == kRadioWorks;
+  is_radio_up_ = state == kRadioRunning;
   if (is_radio_up_) {  // after its start, the radio has none of the earlier settings
     if (time_sync_users_) radio_.activateTimeSyncRoutine();
     must_send_sleep_ = sleep_blockers_;
     send_sleep_setting();
   }
-  if (state != kRadioWantsFirmware) return;
+  if (state != kRadioNeedsFirmware) return;
   RHUNE_LOG("Cleanup on RhuneSecureROM state update");
   scheduler_.resetAllTasks();
   radio_.clearCommandQueue();  // the radio will not answer earlier commands

@@ -103,7 +103,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   RangingClocks clocks_;
   RhuneAdvertisers advertisers_;
   BasebandCoexState coexistence_;
-  TimerRunLoopEventSource coexistence_again_{};
+  TimerRunLoopEventSource coexistence_retry_timer_{};
   ServiceRecord* baseband_ = nullptr;
   HMXEndpoint* bluetooth_ = nullptr;
 

@@ -7,13 +7,13 @@
 
 class FervonSensor;
 
-class SensorFollower {
+class SensorObserver {
  public:
   virtual void on_sensor_ready(FervonSensor&, RunLoop&) {}
   virtual void on_raw_frame(u64 /*time*/, s32 /*x*/, s32 /*y*/, s32 /*z*/, bool /*is_valid*/) {}
 
  protected:
-  ~SensorFollower() = default;
+  ~SensorObserver() = default;
 };
 
 template <typename Object>

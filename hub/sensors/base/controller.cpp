@@ -86,7 +86,7 @@ bool SensorController::request(Client identity, u32 interval) {
   return true;
 }
 
-u32 SensorController::request_of(Client identity, u32 property) const {
+u32 SensorController::requested_value(Client identity, u32 property) const {
   const SensorClient* const client = find(identity);
   return client ? HMX_bus_param_get(*client, property) : 0;
 }
@@ -102,19 +102,19 @@ u32 SensorController::clientMinimum(u32 property, bool only_streaming) const {
 u32 SensorController::secondaryInterval() {
   if (test_mode == SensorTestMode::silent) return 0;
   if (test_mode == SensorTestMode::host_only)
-    return request_of(counted_client, SensorClient::kSecondaryInterval);
+    return requested_value(counted_client, SensorClient::kSecondaryInterval);
   return clientMinimum(SensorClient::kSecondaryInterval, true);
 }
 
 u32 SensorController::requestedInterval() {
   if (test_mode == SensorTestMode::silent) return 0;
-  if (test_mode == SensorTestMode::host_only) return request_of(counted_client, SensorClient::kInterval);
+  if (test_mode == SensorTestMode::host_only) return requested_value(counted_client, SensorClient::kInterval);
   return clientMinimum(SensorClient::kInterval, true);
 }
 
 u32 SensorController::latency() {
   if (test_mode == SensorTestMode::silent) return 0;
-  if (test_mode == SensorTestMode::host_only) return request_of(counted_client, SensorClient::kLatency);
+  if (test_mode == SensorTestMode::host_only) return requested_value(counted_client, SensorClient::kLatency);
   return latency_of_clients();
 }
 

@@ -85,7 +85,7 @@ class SensorController {
 
   virtual bool isDue(u64 time, bool force = false);
   // Returns true if no client needs this sample. No report is then created.
-  virtual bool is_sample_unneeded(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
+  virtual bool can_skip_sample(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
   // Delivers a report to the clients that are due. If `flags` contains kWakeHost and at least one client is due, all
   // clients that have requested samples receive the report. With `force`, all clients receive it, even those that have
   // not requested samples.
@@ -100,8 +100,8 @@ class SensorController {
   bool request(Client identity,
                u32 interval);  // sets the interval and recalculates when samples are due
   void remove(Client identity);
-  SensorClient* find(Client identity) const;            // null for an unknown client
-  u32 request_of(Client identity, u32 property) const;  // 0 for an unknown client
+  SensorClient* find(Client identity) const;                 // null for an unknown client
+  u32 requested_value(Client identity, u32 property) const;  // 0 for an unknown client
 
   bool has(Flag flag) const { return flags & flag; }
   void set(Flag flag, bool on) { flags = static_cast<u8>(on ? flags | flag : flags & ~flag); }

@@ -41,7 +41,7 @@ u32 FervonSensor::roundInterval(u32 interval) {
 
 void FervonSensor::systemReady(RunLoop& main) {
   controller->init();
-  followers.for_each([&](SensorFollower& follower) { follower.on_sensor_ready(*this, main); });
+  followers.for_each([&](SensorObserver& follower) { follower.on_sensor_ready(*this, main); });
   stages.for_each([&](PipelineConsumer& stage) { pipeline_.append(stage); });
   HMX_pipeline_drop_queued(pipeline_);
   HMX_pipeline_summarize(pipeline_);
@@ -262,8 +262,8 @@ void FervonSensor::announceBatchPeriod(u32 period) {
 // the host has requested.
 void FervonSensor::update_watermark() {
   if (!endpoint) return;
-  const u32 interval = controller->request_of(endpoint, SensorClient::kInterval);
-  const u32 latency = controller->request_of(endpoint, SensorClient::kLatency);
+  const u32 interval = controller->requested_value(endpoint, SensorClient::kInterval);
+  const u32 latency = controller->requested_value(endpoint, SensorClient::kLatency);
   const u32 period = rates.batch_period;
   const u32 watermark = interval && period ? latency / period * period / interval : 0;
   if (std::exchange(host_watermark_, watermark) == watermark) return;

@@ -115,11 +115,11 @@ class FervonSensor : public HMXService {
   void process_stored_events() { run_pipeline({}); }
 
   // `followers` are notified when the sensor is ready, `raw_followers` with each frame of the chip.
-  AttachmentList<SensorFollower> followers, raw_followers;
+  AttachmentList<SensorObserver> followers, raw_followers;
   AttachmentList<PipelineConsumer> stages;
   void keepAttachmentsOf(const void* owner);
   void notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const {
-    raw_followers.for_each([&](SensorFollower& each) { each.on_raw_frame(time, x, y, z, is_valid); });
+    raw_followers.for_each([&](SensorObserver& each) { each.on_raw_frame(time, x, y, z, is_valid); });
   }
 
   // Recalculates and applies the chip's configuration. If a client is given, first sets its interval.

@@ -53,11 +53,12 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kBatchPeriod: return HMX_reply_u32(out, rates.announced_batch_period);
     case kHostRequests:
       return HMX_reply(
-          out, SensorHostRequests{.batch_period = rates.batch_period,
-                                  .latency = rates.latency,
-                                  .host_latency = controller->request_of(endpoint, SensorClient::kLatency),
-                                  .host_interval = controller->request_of(endpoint, SensorClient::kInterval),
-                                  .watermark = host_watermark_});
+          out,
+          SensorHostRequests{.batch_period = rates.batch_period,
+                             .latency = rates.latency,
+                             .host_latency = controller->requested_value(endpoint, SensorClient::kLatency),
+                             .host_interval = controller->requested_value(endpoint, SensorClient::kInterval),
+                             .watermark = host_watermark_});
     case kTestMode: return HMX_reply_u32(out, static_cast<u32>(controller->test_mode));
     case kModeRequest: return HMX_reply_u32(out, controller->modeRequest());
     case kSetting88: return HMX_reply_u32(out, setting88_);

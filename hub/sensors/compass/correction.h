@@ -27,7 +27,7 @@ struct ChargerCorrection {
 };
 
 // Corrects the influence of a current that can flow in both directions, with separate coefficients for each direction.
-struct CurrentCorrection {
+struct ElectricCurrentCorrection {
   u8 mode = 0;  // values above 1 disable the correction
   Field3 negative{}, positive{};
   float input = 0;

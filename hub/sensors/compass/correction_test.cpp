@@ -16,8 +16,8 @@ TEST(CompassCorrectionForElectricCurrent, DependsOnTheDirectionOfTheCurrent) {
   } cases[] = {{0, 2, 10 + 2 * 5}, {1, 2, 10 + 2 * 5}, {1, -2, 10 - 2 * 3}, {1, 0, 10}, {2, 2, 10}};
   for (const auto& [mode, input, x] : cases) {
     Field3 field{10, 0, 0};
-    CurrentCorrection{.mode = mode, .negative = {3, 0, 0}, .positive = {5, 0, 0}, .input = input}.apply(
-        field);
+    ElectricCurrentCorrection{.mode = mode, .negative = {3, 0, 0}, .positive = {5, 0, 0}, .input = input}
+        .apply(field);
     EXPECT_FLOAT_EQ(field[0], x) << int{mode} << ' ' << input;
   }
 }

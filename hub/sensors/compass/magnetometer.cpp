@@ -182,7 +182,7 @@ void Magnetometer::process_frame(const Frame& frame, u64 time) {
     HMX_log(kLogError, "Compass Data Packet valid but compass field invalid");
     return;
   }
-  before_output();
+  update_before_output();
   Axes values;
   const Field3 field = output_mode == OutputMode::processed
                            ? correct(scaled(frame), frame.temperature)
@@ -198,7 +198,7 @@ void Magnetometer::process_frame(const Frame& frame, u64 time) {
 Magnetometer::FrameContent Magnetometer::classify_frame(const Frame& frame) {
   const FrameStatus status{frame.status};
   const FrameContent used = status.has_field ? FrameContent::good : FrameContent::empty;
-  if (frame.marker == kNoFrame || is_silence(bytes_of(frame))) {
+  if (frame.marker == kNoFrame || is_all_ones(bytes_of(frame))) {
     ++counters_.invalid;
     return FrameContent::bad;
   }

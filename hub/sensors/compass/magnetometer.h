@@ -74,7 +74,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   virtual void stop_fifo() = 0;  // must be called before the watermark is changed
   virtual void on_mode_changed(u32 /*interval*/) {}
   virtual Field3 correct(Field3 field, s16 temperature) = 0;
-  virtual void before_output() {}
+  virtual void update_before_output() {}
   virtual void on_bad_frame() { ignore(HMX_failure(IoStatus::error)); }
   virtual void on_good_frame() {}
   virtual Field3 positive_of_mode_0() const { return {}; }
@@ -94,7 +94,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   bool has_coarse_steps_ = false;
   FieldMatrix cross_axis_ = kIdentity3;
   ChargerCorrection charger_;
-  CurrentCorrection current_;
+  ElectricCurrentCorrection current_;
   TemperatureCorrection host_temperature_, chip_temperature_;
   Counters counters_{};
 

@@ -91,13 +91,13 @@ IoStatus Tld3170::wake() {
 IoStatus Tld3170::setEnabled(bool on) {
   if (!on) {
     enter_idle(0xF0);
-    if (battery_) stream_battery(false);
+    if (battery_) subscribe_to_battery(false);
     return IoStatus::ok;
   }
   IoStatus status = initialize();
   if (status == IoStatus::ok) status = begin_measuring();
   if (status != IoStatus::ok) return HMX_failure(status);
-  if (battery_ && is_host_awake()) stream_battery(true);
+  if (battery_ && is_host_awake()) subscribe_to_battery(true);
   discard_for(kStartTime);
   return IoStatus::ok;
 }
@@ -106,8 +106,8 @@ void Tld3170::on_mode_changed(u32) { discard_for(kModeTime); }
 
 // Functions that process samples.
 
-void Tld3170::before_output() {
-  if (battery_ && is_battery_streaming_ != is_host_awake()) stream_battery(!is_battery_streaming_);
+void Tld3170::update_before_output() {
+  if (battery_ && is_battery_streaming_ != is_host_awake()) subscribe_to_battery(!is_battery_streaming_);
 }
 
 Field3 Tld3170::correct(Field3 field, s16 temperature) {
@@ -153,7 +153,7 @@ void Tld3170::read_battery_scale() {
     volts_of_count_ = largest_step / static_cast<float>(full_scale >> kUnusedBits);
 }
 
-void Tld3170::stream_battery(bool on) {
+void Tld3170::subscribe_to_battery(bool on) {
   constexpr std::array<u32, 4> kRequest{31'250, 0, 2'048, 0};
   Writer nothing({});
   const IoStatus status = HMX_service_call(battery_, on ? kAdcStart : kAdcStop,

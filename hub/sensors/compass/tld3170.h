@@ -38,11 +38,11 @@ class Tld3170 final : public Magnetometer {
   void stop_fifo() override { ignore(write(compass::kFifoControl, watermark_ & compass::kWatermarkMask)); }
   void on_mode_changed(u32 interval) override;
   Field3 correct(Field3 field, s16 temperature) override;
-  void before_output() override;
+  void update_before_output() override;
   Field3 positive_of_mode_0() const override { return current_.negative; }
 
   // Functions that correct the samples for the magnetic field that the battery's current causes.
-  void stream_battery(bool on);
+  void subscribe_to_battery(bool on);
   void read_battery_scale();
   IoStatus set_battery_current(Bytes data);
 

@@ -104,14 +104,14 @@ IoStatus FifoImu::restoreRegisters(u32, bool on) {
   return status;
 }
 
-void FifoImu::switch_parts(ImuPower& power, u32 parts) const {
+void FifoImu::set_power_bits(ImuPower& power, u32 parts) const {
   power.on = parts != 0;
   power.gyroscope = parts >> kGyroscope & 1;
 }
 
 IoStatus FifoImu::switch_power(u32 parts) {
   ImuPower power{registers_[model_.power]};
-  switch_parts(power, parts);
+  set_power_bits(power, parts);
   if (const IoStatus status = registers_.write(model_.power, power.word); status != IoStatus::ok)
     return status;
   if (parts) {
@@ -282,7 +282,7 @@ void FifoImu::notify_sample_time(const Drained& drained) {
 
 FifoImu::Entry FifoImu::read_entry(u32 index) const {
   const Bytes bytes = fifo_.entry(index);
-  return is_silence(bytes) ? Entry{.is_padding = true} : decode(bytes);
+  return is_all_ones(bytes) ? Entry{.is_padding = true} : decode(bytes);
 }
 
 // Returns the entries of all waiting frames. The time of a frame is that of its last entry.

@@ -103,7 +103,7 @@ class FifoImu : public HMXImuDriver {
   virtual Entry decode(Bytes entry) const = 0;
   virtual void deliver_entry(const Entry& entry, u64 time, bool is_last) = 0;
   virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // writes the settings that never change
-  virtual void switch_parts(ImuPower& power, u32 parts) const;
+  virtual void set_power_bits(ImuPower& power, u32 parts) const;
   // Returns the interval between two entries of the FIFO, from which the watermark is calculated.
   virtual u32 entry_interval() const { return base_interval_; }
   virtual bool accepts_time_base(const TimeBase::Values& values) const {

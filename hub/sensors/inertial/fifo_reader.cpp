@@ -19,7 +19,7 @@ void FifoReader::expect(u32 interval) {
 
 void FifoReader::update() {
   if (!interrupt_.is_armed()) return;
-  const u32 frames = new_watermark_.is_pending ? 1 : frames_at_once();
+  const u32 frames = new_watermark_.is_pending ? 1 : frames_per_wakeup();
   interrupt_.collect(frames);
   interrupt_.expect(u64{frames} * watermark_ * interval_);
 }

@@ -52,12 +52,12 @@ class FifoReader {
   // Returns whether the number of whole frames in `entries` has changed since the last call.
   bool collect(u32 entries);
   void expect(u32 interval);  // interval between two entries in microseconds
-  u32 collected() const { return frames_at_once() * watermark_; }
+  u32 collected() const { return frames_per_wakeup() * watermark_; }
 
  private:
   // Returns how many frames are collected. They use at most half of the buffer; the rest is for frames that arrive
   // while the core is busy.
-  u32 frames_at_once() const { return std::clamp(wanted_ / watermark_, 1u, layout_.frames / 2); }
+  u32 frames_per_wakeup() const { return std::clamp(wanted_ / watermark_, 1u, layout_.frames / 2); }
   void update();
   u32 frame_size() const { return watermark_ * layout_.entry_size; }
 

@@ -54,7 +54,7 @@ bool AccelController::filter(HMX_motion_sample& sample) {
   return filter_.has_settled();
 }
 
-bool AccelController::is_sample_unneeded(u64 time, const std::array<s32, 3>& values) {
+bool AccelController::can_skip_sample(u64 time, const std::array<s32, 3>& values) {
   if (SensorController::isDue(time)) return false;
   HMX_motion_sample sample{.x = values[0], .y = values[1], .z = values[2]};
   filter(sample);

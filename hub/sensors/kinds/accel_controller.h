@@ -22,7 +22,7 @@ class AccelController : public SensorController {
   u32 requestedInterval() override;
   void on_interval_changed(u32 interval) override;  // uses the filter only if the chip's rate is high enough
   bool isDue(u64, bool) override { return true; }
-  bool is_sample_unneeded(u64 time, const std::array<s32, 3>& values) override;
+  bool can_skip_sample(u64 time, const std::array<s32, 3>& values) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;
 
  private:

@@ -41,9 +41,9 @@ void VelkoImuSensor::perturb(Axes& values, u64& time) const {
 
 // Returns whether the sample can be skipped because no client needs it. Such samples exist because the chip measures
 // more often than the clients have requested, so that its values can be filtered.
-bool VelkoImuSensor::skip_if_unneeded(u64 time, const Axes& values) {
+bool VelkoImuSensor::skip_unneeded_sample(u64 time, const Axes& values) {
   const bool is_examined = has_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
-  if (is_examined || !controller->is_sample_unneeded(time, values)) return false;
+  if (is_examined || !controller->can_skip_sample(time, values)) return false;
   if (component_check) component_check->sampleSeen(time);
   last_sample_time = time;
   return true;

@@ -76,7 +76,7 @@ class VelkoImuSensor : public FervonSensor {
   ~VelkoImuSensor() = default;
 
   void emit_regular(u16 type, u64 time, u32 temperature, const Axes& values) {
-    if (skip_if_unneeded(time, values)) return;
+    if (skip_unneeded_sample(time, values)) return;
     if (uses_pipeline_)
       emitSample(type, time, temperature, values);
     else
@@ -97,7 +97,7 @@ class VelkoImuSensor : public FervonSensor {
   IoStatus apply_orientation_scale(u32 level, u32 full_scale);
   IoStatus set_offsets(Reader data);
   IoStatus reply_calibration(Writer& out);
-  bool skip_if_unneeded(u64 time, const Axes& values);
+  bool skip_unneeded_sample(u64 time, const Axes& values);
   void perturb(Axes& values, u64& time) const;
   void count(const Axes& values, u64 time, bool is_event);
 

@@ -37,10 +37,10 @@ IoStatus Bap482Family::configure(const Request& request) {
     announce_change(request);
     return IoStatus::ok;
   }
-  return apply_wanted();
+  return apply_pending_request();
 }
 
-IoStatus Bap482Family::apply_wanted() {
+IoStatus Bap482Family::apply_pending_request() {
   if (state_ == kRunning) {
     drain();
     frames_.disarm();
@@ -57,7 +57,7 @@ IoStatus Bap482Family::apply_wanted() {
 void Bap482Family::restart() {
   if (state_ == kStopping) return;
   const IoStatus status = wake();
-  ignore(status == IoStatus::ok ? apply_wanted() : HMX_failure(status));
+  ignore(status == IoStatus::ok ? apply_pending_request() : HMX_failure(status));
 }
 
 // Requests the chip to stop measuring. Returns true if it has stopped, or if it does not answer.

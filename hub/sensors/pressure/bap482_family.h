@@ -68,7 +68,7 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   IoStatus configure(const Request& request);
   IoStatus apply(const Request& request);
   void announce_change(const Request& request);
-  IoStatus apply_wanted();
+  IoStatus apply_pending_request();
   void restart();
   bool try_stop();
   void retry();

@@ -80,7 +80,7 @@ TEST_F(Profile, CanWriteToAQueueInTheHostsMemory) {
   const host::Buffer memory = session.memory.allocate(4096);
   auto& queue = memory.at<ProfileQueue>();
   queue.size = 1 << 20;
-  const ProfileQueuePlace place{1, 4096, memory.address};
+  const ProfileQueueLocation place{1, 4096, memory.address};
   EXPECT_EQ(profile.set(kProfileQueue, place), IoStatus::error) << "it says that it is larger than it is";
   queue.size = kSize;
   EXPECT_EQ(profile.set(kProfileQueue, place), IoStatus::ok);
@@ -110,7 +110,7 @@ TEST_F(Profile, HostCanReplaceTheRecordQueueByAShorterOne) {
     const host::Buffer memory = session.memory.allocate(4096);
     auto& queue = memory.at<ProfileQueue>();
     queue.size = slots * u32{sizeof(ProfileRecord)};
-    EXPECT_EQ(profile.set(kProfileQueue, ProfileQueuePlace{1, 4096, memory.address}), IoStatus::ok);
+    EXPECT_EQ(profile.set(kProfileQueue, ProfileQueueLocation{1, 4096, memory.address}), IoStatus::ok);
     mark(slots / 2);
     session.run_for(soc::kMillisecond);
     EXPECT_EQ(queue.written, queue.size / 2);

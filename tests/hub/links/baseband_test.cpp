@@ -189,8 +189,8 @@ TEST_F(BasebandTest, BasebandRequestIsAnsweredDuringOtherTraffic) {
 TEST_F(BasebandTest, DamagedFramesAreCountedAndSkipped) {
   EXPECT_EQ(send(50, {1}), IoStatus::ok);
   run(2);
-  baseband.disturb({'O', 'C', 'P', 50, 12, 0, 0, 1, 1, 1, 1, 1});
-  baseband.disturb({'O', 'C', 'P', 50, 255, 255, 0, 1});
+  baseband.send_noise({'O', 'C', 'P', 50, 12, 0, 0, 1, 1, 1, 1, 1});
+  baseband.send_noise({'O', 'C', 'P', 50, 255, 255, 0, 1});
   baseband.send_packet(kBasebandProbe, Payload(245, 1));
   run(5);
   EXPECT_EQ(frames.back(), Frame(50, {1})) << "four bytes more than a frame can have";

@@ -31,7 +31,7 @@ struct RangingLink : testing::Test {
     run(1);
     ASSERT_EQ(firmware.load(unit_size), IoStatus::ok);
     run(500);
-    ASSERT_EQ(states().back(), u32{kRadioWorks});
+    ASSERT_EQ(states().back(), u32{kRadioRunning});
   }
   IoStatus send_hello() { return send_message(kRadioHello, 8); }
   IoStatus send_message(RadioMessageId command, u8 length) {
@@ -53,7 +53,7 @@ TEST_F(RangingLink, LoadsTheRadiosFirmware) {
   EXPECT_EQ(transport.command(kLoadRadio, bytes_of(RadioFirmware{})).status, IoStatus::unsupported)
       << "nor for an empty one";
   start_radio();
-  EXPECT_EQ(states(), (std::vector<u32>{kRadioWantsFirmware, kRadioLoads, kRadioWorks}));
+  EXPECT_EQ(states(), (std::vector<u32>{kRadioNeedsFirmware, kRadioLoading, kRadioRunning}));
   const auto has_all = [this] {
     return std::ranges::equal(radio.firmware, firmware.segments, [](auto& received, auto& segment) {
       return std::ranges::equal(std::as_bytes(std::span(received)), segment.bytes);
@@ -164,7 +164,7 @@ TEST_F(RangingLink, SevenDamagedPacketsInARowEndTheConnection) {
   radio.write_log("text");
   run(20);
   EXPECT_EQ(count(kRadioError), 7u) << "a gap would be the next error";
-  EXPECT_EQ(states(), std::vector<u32>{kRadioWantsFirmware});
+  EXPECT_EQ(states(), std::vector<u32>{kRadioNeedsFirmware});
   machine.log.fetch();
   run(1);
   EXPECT_TRUE(machine.log.has_line("rhune catastrophic error detected (loop err 7)"));

@@ -130,7 +130,7 @@ IoStatus Connect::perform_enable(bool on) {
   if (const IoStatus status = listen(on); status != IoStatus::ok) return status;
   enable_bit(on);
   if (!on && type() == 'lpdm') stop_pulses();
-  after_switch(on);
+  update_events_after_switch(on);
   return IoStatus::ok;
 }
 

@@ -14,7 +14,7 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
   constexpr DmaPort(u32 number, bool receives)
       : ConfiguredComponent(receives ? numbered('dcr0', 'dr10', number) : numbered('dct0', 'dt10', number),
                             'ldmc'),
-        FifoEvents(place_of(number, receives)),
+        FifoEvents(registers_of(number, receives)),
         number_(number),
         receives_(receives) {}
 
@@ -34,11 +34,11 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
     bool is_enabled = false;
   };
 
-  static constexpr Place place_of(u32 number, bool receives) {
-    const Place place{.status = 0x238 + 4 * number,
-                      .interrupts = 0x26C + 4 * number,
-                      .underflow_bit = static_cast<u8>(receives ? 2 : 3),
-                      .overflow_bit = static_cast<u8>(receives ? 0 : 5)};
+  static constexpr EventRegisters registers_of(u32 number, bool receives) {
+    const EventRegisters place{.status = 0x238 + 4 * number,
+                               .interrupts = 0x26C + 4 * number,
+                               .underflow_bit = static_cast<u8>(receives ? 2 : 3),
+                               .overflow_bit = static_cast<u8>(receives ? 0 : 5)};
     return place;
   }
 

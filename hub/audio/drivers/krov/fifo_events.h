@@ -15,11 +15,11 @@ class FifoEvents : public Link<FifoEvents> {
   enum Event : u32 { underflow = 1, overflow = 2, all_events = 3 };
 
   // Two registers with a bit for each event. They may also contain bits of other FIFOs.
-  struct Place {
+  struct EventRegisters {
     u32 status, interrupts;
     u8 underflow_bit, overflow_bit;
   };
-  constexpr explicit FifoEvents(const Place& place) : place_(place) {}
+  constexpr explicit FifoEvents(const EventRegisters& place) : place_(place) {}
 
   // Returns which of these events have occurred since the last call, or since the FIFO was enabled.
   u32 consume(u32 events);
@@ -31,10 +31,10 @@ class FifoEvents : public Link<FifoEvents> {
  protected:
   ~FifoEvents() = default;
 
-  // listen() must be called before the FIFO is switched on or off, and after_switch() afterwards. `on` is the FIFO's new
+  // listen() must be called before the FIFO is switched on or off, and update_events_after_switch() afterwards. `on` is the FIFO's new
   // state.
   IoStatus listen(bool on, u32 events = all_events);
-  void after_switch(bool on);
+  void update_events_after_switch(bool on);
 
   virtual void on_interrupt_events(u32 /*events*/) {}
 
@@ -42,7 +42,7 @@ class FifoEvents : public Link<FifoEvents> {
   u32 bits_of(u32 events) const;
   u32 read_events() const;
 
-  const Place place_;
+  const EventRegisters place_;
   u32 occurred_ = 0;
   bool is_listening_ = false;
   InterruptStormDetector guard_;

@@ -16,16 +16,16 @@ class InterruptStormDetector {
     u32 storming = 0;
     for (u32 i = 0; i < counts_.size(); ++i) {
       counts_[i] += events >> i & 1;
-      if (counts_[i] - before_[i] >= kMany) storming |= 1u << i;
+      if (counts_[i] - before_[i] >= kStormEvents) storming |= 1u << i;
     }
-    if (!storming || now - start_ <= kShort) return storming;
+    if (!storming || now - start_ <= kStormWindow) return storming;
     restart(now);
     return 0;
   }
 
  private:
-  static constexpr u32 kMany = 4;
-  static constexpr u64 kShort = 50'000;  // in microseconds
+  static constexpr u32 kStormEvents = 4;
+  static constexpr u64 kStormWindow = 50'000;  // in microseconds
 
   std::array<u32, 2> counts_{}, before_{};
   u64 start_ = 0;

@@ -203,7 +203,7 @@ void Bmi262::on_time_base_changed() {
 
 // Functions that control the power and the rates of the chip.
 
-void Bmi262::switch_parts(ImuPower& power, u32 parts) const {
+void Bmi262::set_power_bits(ImuPower& power, u32 parts) const {
   power.gyroscope = parts >> kGyroscope & 1;
   power.on = parts && !power.gyroscope;
 }

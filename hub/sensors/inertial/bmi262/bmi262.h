@@ -38,7 +38,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   IoStatus setUpParts(u32 full_scale);
   u32 period() const;  // period of the chip's clock, which depends on the active parts
 
-  void switch_parts(ImuPower& power, u32 parts) const override;
+  void set_power_bits(ImuPower& power, u32 parts) const override;
   bool accepts_time_base(const TimeBase::Values& values) const override;
   void on_time_base_changed() override;
   // Notifies the sensor's clients of its intervals. Compared with other chips, the two are exchanged: the report
