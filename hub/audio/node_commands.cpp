@@ -128,7 +128,7 @@ constexpr Handler kHandlers[] = {
 };
 }  // namespace
 
-IoStatus handle_node_command(Bytes packet, Writer& out) {
+IoStatus take_node_command(Bytes packet, Writer& out) {
   Reader reader(packet);
   const auto header = reader.read<AudioPacket>();
   if (reader.failed())

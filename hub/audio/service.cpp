@@ -86,7 +86,7 @@ class AudioService final : public HMXService {
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     switch (code) {
-      case kNodeCommand: return handle_node_command(data, out);
+      case kNodeCommand: return take_node_command(data, out);
       case kHapticSignal:
         if (data.empty()) return node_failure(IoStatus::bad_argument);
         return node_failure(Failed::pointer, "hapticsMgr", IoStatus::unsupported);

@@ -54,7 +54,7 @@ IoStatus AmplifierCalibration::store_hall_sensor(Bytes record) {
   return status;
 }
 
-IoStatus AmplifierCalibration::store_variant(Bytes record) {
+IoStatus AmplifierCalibration::take_variant(Bytes record) {
   if (!has_variant_boost || !has_variant_protection)
     return node_failure(Failed::condition, "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride",
                         IoStatus::no_mapping);

@@ -27,7 +27,7 @@ IoStatus AmplifierChip::set_hall_sensor(AmplifierChip& self, Bytes data) {
              : status;
 }
 IoStatus AmplifierChip::set_variant(AmplifierChip& self, Bytes data) {
-  const IoStatus status = self.calibration_.store_variant(data);
+  const IoStatus status = self.calibration_.take_variant(data);
   if (status != IoStatus::ok) return status;
   self.apply_boost();
   if (self.calibration_.has_protection || self.calibration_.is_variant()) self.apply_protection();
