@@ -78,7 +78,7 @@ static_assert(sizeof(UniformityRecord) == 4048);
 // Version 2 of `UniformityRecord`. Its grid may be larger, and is stored in the host's memory, ordered by colour and
 // row.
 struct UniformityGridRecord {
-  static constexpr u32 kVersion = 2, kMaxCells = 64, kBounds = kMaxCells - 1;
+  static constexpr u32 kVersion = 2, kMaxCellsPerSide = 64, kBounds = kMaxCellsPerSide - 1;
   enum Flags : u8 { kEnabled = 1, kSecondOrder = 2, kHasAxes = 4 };
   struct Axis {
     u32 bounds[kBounds];

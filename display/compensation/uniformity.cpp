@@ -34,7 +34,7 @@ void UniformityCompensator::correct_bounds(Axis& axis, u32 size) const {
 GXVStatus UniformityCompensator::set(bool enable, Grid grid) {
   is_enabled_ = enable;
   if (enable) {
-    if (grid.size < 2 || grid.size > kMaxCells) return GXV_INVALID;
+    if (grid.size < 2 || grid.size > kMaxCellsPerSide) return GXV_INVALID;
     correct_bounds(grid.columns, pipe_.width);
     correct_bounds(grid.rows, pipe_.height);
     grid_ = std::move(grid);
@@ -153,7 +153,7 @@ GXVStatus UniformityCompensator::set_v2(const UniformityGridRecord& record, std:
   const bool on = record.flags & Record::kEnabled;
   if (on && record.flags & Record::kSecondOrder) return GXV_UNSUPPORTED;
   if (!on) return set(false, {});
-  if (record.size < 2 || record.size > kMaxCells) return GXV_INVALID;
+  if (record.size < 2 || record.size > kMaxCellsPerSide) return GXV_INVALID;
   const u32 cells = record.size * record.size, bounds = record.size - 1;
   if (buffer.size() < 3 * cells * sizeof(u32)) return GXV_INVALID;
   Grid grid{.size = record.size,

@@ -5,7 +5,7 @@
 
 class UniformityCompensator {
  public:
-  static constexpr u32 kMaxCells = 64;
+  static constexpr u32 kMaxCellsPerSide = 64;
   using Plane = std::vector<u32>;  // the corrections of one colour, row by row (4.28)
   struct Axis {
     std::vector<u32> bounds;  // where each part of the panel ends; there are `Grid::size` - 1 parts

@@ -32,16 +32,17 @@ struct Plane : SurfacePlane {
 // Checks the length of a line in memory, which is the height of a turned source.
 bool verify_length(const Layer& layer) {
   if ((is_turned(layer) ? layer.source.height : layer.source.width) <= kMaxLineSize) return true;
-  log_error("%s: Non-linear format width limited to 4096 pixels \n", kSurfaceCheck);
+  log_error("%s: Non-linear format width limited to 4096 pixels \n", kSurfaceLogPrefix);
   return false;
 }
 
 bool verify_twiddled(const Plane& plane) {
   const Surface& surface = *plane.layer.surface;
   if (surface.planes_in_use() > 1 || !plane.format.is_rgb())
-    log_error("%s: No Twiddled/Tiled support for format %s\n", kSurfaceCheck, CodeText(surface.format).text);
+    log_error("%s: No Twiddled/Tiled support for format %s\n", kSurfaceLogPrefix,
+              CodeText(surface.format).text);
   else if (plane.bytes_per_element != plane.format.size || !verify_kpw_surface(surface, plane.index))
-    log_error("%s: Error with the graphics surface \n", kSurfaceCheck);
+    log_error("%s: Error with the graphics surface \n", kSurfaceLogPrefix);
   else
     return verify_length(plane.layer);
   return false;
@@ -81,13 +82,13 @@ bool verify_rows(const Plane& plane) {
   const u8 compression = surface.compression_kind(plane.index);
   if (compression == SurfaceCompression::kGpu) {
     log_error("%s: Cant have kpw compression without                       tiled/twiddled format %s\n",
-              kSurfaceCheck, CodeText(surface.format).text);
+              kSurfaceLogPrefix, CodeText(surface.format).text);
     return false;
   }
   if (compression == SurfaceCompression::kLinear) {
     if (!verify_length(plane.layer)) return false;
   } else if (is_turned(plane.layer)) {
-    log_error("%s: Rotation not supported for linear mode \n", kSurfaceCheck);
+    log_error("%s: Rotation not supported for linear mode \n", kSurfaceLogPrefix);
     return false;
   }
   if (plane.tiling == SurfacePlane::kCompressedTiles) return verify_uc_surface(surface, plane.index);

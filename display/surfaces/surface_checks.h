@@ -10,7 +10,7 @@ constexpr u32 kMaxSourceWidth = 576, kMaxSourceHeight = 4096,
 
 constexpr u32 kMaxCompressedSize = 0x200'0000;  // size of the largest compressed plane, in bytes
 constexpr u32 kRowAlignment = 64;               // alignment of rows and planes
-constexpr char kSurfaceCheck[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(GXV::SwapRequest *)";
+constexpr char kSurfaceLogPrefix[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(GXV::SwapRequest *)";
 
 constexpr bool is_turned(const Layer& layer) { return layer.rotation == 1 || layer.rotation == 3; }
 

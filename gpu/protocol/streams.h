@@ -143,11 +143,11 @@ struct [[gnu::packed]] GpuPerfCounterCommand {
 };
 static_assert(sizeof(GpuPerfCounterCommand) == 0x14);
 
-struct [[gnu::packed]] GpuFragmentCounterCommand {
+struct [[gnu::packed]] GpuPartialRenderCommand {
   u32 word;
   GpuPointer<GpuPixelWork> work;
 };
-static_assert(sizeof(GpuFragmentCounterCommand) == 0xC);
+static_assert(sizeof(GpuPartialRenderCommand) == 0xC);
 
 struct [[gnu::packed]] GpuRegisterCopy {
   GpuPointer<u64> memory;

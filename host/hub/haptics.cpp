@@ -9,7 +9,7 @@ namespace host {
 
 namespace {
 HubBytes packet_of(std::span<const std::byte> asset) {
-  const AssetPacket packet{.checksum = asset_checksum(asset), .size = asset.size()};
+  const AssetHeader packet{.checksum = asset_checksum(asset), .size = asset.size()};
   return join(bytes_of(packet), asset);
 }
 }  // namespace

@@ -8,7 +8,7 @@ extern const u32 kFirstDmaChannel;  // used by the dock channel; other transfers
 
 // Prepares access to the host's memory after the host has announced the ring for the firmware's packets. Returns false
 // if that fails.
-bool dram_begin();
+bool prepare_host_memory();
 bool dram_is_reachable();  // returns whether the host's memory is accessible now
 // Requests access to the host's memory for a DramClient, or releases it if `on` is 0.
 void dram_vote(u32 client, u32 on);

@@ -59,7 +59,7 @@ class Core {
   }
   // Returns the memory as the firmware currently sees it. This differs from memory() if the core has a data cache.
   std::span<std::byte> own_memory(u64 address, u64 size) const {
-    return cache_ ? cache_->own_view(address, size) : memory(address, size);
+    return cache_ ? cache_->core_view(address, size) : memory(address, size);
   }
   // Call this when a device reads memory: reports lines that the core has not cleaned.
   void check_clean(u64 address, u64 size) const;

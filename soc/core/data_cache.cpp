@@ -93,7 +93,7 @@ std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
   const u64 within = address & ((u64{1} << bits) - 1);
   for (u64 levels = (bits - shift + stride - 1) / stride; levels--;) {
     const u64 at = shift + stride * levels, place = table + (within >> at & ((u64{1} << stride) - 1)) * 8;
-    const auto bytes = own_view(place, 8);
+    const auto bytes = core_view(place, 8);
     Descriptor descriptor;
     if (!bytes.empty()) std::memcpy(&descriptor.word, bytes.data(), 8);
     if (!descriptor.is_valid) return std::nullopt;
@@ -290,7 +290,7 @@ void DataCache::clean_random_lines() {
     if (next() % 2) maintain_line(Operation::clean, at);
 }
 
-std::span<std::byte> DataCache::own_view(u64 address, u64 size) const {
+std::span<std::byte> DataCache::core_view(u64 address, u64 size) const {
   const auto bytes = memory_.find(address, size);
   if (bytes.empty()) return {};
   const u64 offset = memory_.offset(address);

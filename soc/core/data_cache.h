@@ -44,7 +44,7 @@ class DataCache {
   void clean_random_lines();       // writes back some dirty lines at random, unless the seed is 1
 
   // Returns the memory that the core currently sees.
-  std::span<std::byte> own_view(u64 address, u64 size) const;
+  std::span<std::byte> core_view(u64 address, u64 size) const;
   // Returns whether the core has changes that it has not cleaned, so that others would read outdated memory.
   bool is_dirty(u64 address, u64 size) const;
 

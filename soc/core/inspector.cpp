@@ -37,7 +37,7 @@ std::span<std::byte> Inspector::at(u64 address) {
   if (translation.failed) return {};
   const u64 offset = address % kPage;
   const u64 physical = translation.page * kPage + offset;
-  return cache_ ? cache_->own_view(physical, kPage - offset) : memory_.find(physical, kPage - offset);
+  return cache_ ? cache_->core_view(physical, kPage - offset) : memory_.find(physical, kPage - offset);
 }
 
 std::vector<u64> Inspector::call_chain() {

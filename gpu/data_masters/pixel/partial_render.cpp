@@ -132,7 +132,7 @@ void end_partial_render(const Entry& entry, GpuPixelWork& work, u32 instance) {
 }
 
 Stream::Next render_part(Stream& stream) {
-  const auto command = stream.command<GpuFragmentCounterCommand>();
+  const auto command = stream.command<GpuPartialRenderCommand>();
   GpuPixelWork& work = *stream.record(command.work);
   if (stream.word().is_start)
     kpqPixelPartialRender(work, stream.instance);

@@ -4,14 +4,14 @@
 
 #include "common/types.h"
 
-// Property of every node that stores assets. The value is an AssetPacket, followed by the asset.
+// Property of every node that stores assets. The value is an AssetHeader, followed by the asset.
 constexpr u32 kLoadAsset = 201;
-struct AssetPacket {
+struct AssetHeader {
   u32 checksum;
   u32 unused;
   u64 size;
 };
-static_assert(sizeof(AssetPacket) == 16);
+static_assert(sizeof(AssetHeader) == 16);
 
 constexpr u32 asset_checksum(std::span<const std::byte> asset) {
   std::byte sum{};

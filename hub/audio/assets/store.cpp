@@ -34,7 +34,7 @@ constexpr const char* kBaseFailed = "result == 0 ";
 IoStatus unpack_asset(Bytes packet, Bytes& asset) {
   if (packet.empty()) return node_failure(Failed::pointer, "inPropertyData", IoStatus::bad_argument);
   Reader reader(packet);
-  const auto header = reader.read<AssetPacket>();
+  const auto header = reader.read<AssetHeader>();
   asset = reader.read_bytes(header.size);
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   return node_failure(Failed::condition, "!(true)",

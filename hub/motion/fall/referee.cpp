@@ -80,12 +80,12 @@ QVRHMXFallAlertStateMachineReferee::Decision QVRHMXFallAlertStateMachineReferee:
   u32 after = n;  // index of the first transition after the impact
   while (after && transitions_.at(after - 1).time > impact) --after;
   if (after) {
-    const Recorded& before = transitions_.at(after - 1);
+    const CyclingTransition& before = transitions_.at(after - 1);
     if (before.starts()) return kRides;
     if (before.time + kNear >= impact) return kJustStopped;
   }
   if (after == n) return kOff;
-  const Recorded& next = transitions_.at(after);
+  const CyclingTransition& next = transitions_.at(after);
   return next.starts() && next.time < impact + kSoon ? kSoonRides : kOff;
 }
 

@@ -79,7 +79,7 @@ void StepCadence::summarize(float min_quality) {
   use_quarter_rate_ = (profile_.has_low_arms() && has_one_peak) ||
                       (!both_strong_ && sum25_.level > 2 &&
                        (level < 3.6f || (level < 7.2f && isHalf(sum25_.twice.frequency,
-                                                                sum50_.twice.frequency, kNearTolerance))));
+                                                                sum50_.twice.frequency, kNarrowTolerance))));
 
   const bool is_weak = (list(kSum)[0].quality < min_quality && list(kSum)[1].quality < min_quality) ||
                        (sum50_.strong.frequency > 2 && peaks_.peaks50[kSum][1].frequency == 0);
@@ -153,14 +153,14 @@ void StepCadence::store_axis_peaks() {
 
 float StepCadence::highest_step_frequency(const SpectralPeaks& rising) {
   if (rising[1].frequency < min_frequency_)
-    return std::max(high_limit_, rising[0].frequency) + kNearTolerance;
+    return std::max(high_limit_, rising[0].frequency) + kNarrowTolerance;
   if (mode_ == kVeryStrongSteps) return high_limit_;
   const bool is_second_weak =
       rising[1].quality < 0.6f && rising[1].magnitude < 0.4f * list(kSum)[0].magnitude;
   const bool is_third_double = rising[2].frequency > min_frequency_ &&
-                               isHalf(rising[0].frequency, rising[2].frequency, kNearTolerance);
+                               isHalf(rising[0].frequency, rising[2].frequency, kNarrowTolerance);
   const float harmonic = rising[is_third_double && is_second_weak ? 2 : 1].frequency;
-  high_limit_ = std::min(harmonic + kNearTolerance, high_limit_ + 0.4f);
+  high_limit_ = std::min(harmonic + kNarrowTolerance, high_limit_ + 0.4f);
   return high_limit_;
 }
 
@@ -185,7 +185,7 @@ bool StepCadence::choose_axis() {
   has_better_axis_ = axis_ != best_axis_;
   if (has_better_axis_) {
     const float faster = latest_peak(best_axis_).frequency - latest_peak(axis_).frequency;
-    const float factor = faster > kSameTolerance ? 1.25f : faster < -kSameTolerance ? 0.75f : 1;
+    const float factor = faster > kWideTolerance ? 1.25f : faster < -kWideTolerance ? 0.75f : 1;
     has_new_axis_ = axis_ < 0 ||
                     factor * latest_peak(best_axis_).magnitude / latest_peak(axis_).magnitude > 1.35f ||
                     factor * axisMagnitude(best_axis_) / axisMagnitude(axis_) > 1.2f;
@@ -276,15 +276,15 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
   if (peak.frequency > 0.5f * min_frequency_ &&
       isHalf(peak.frequency, latest_peak(axis_).frequency, 0.17857143f))
     return kOneStep;
-  if (peak.frequency < 2.5f * min_frequency_ || !near(peak.frequency, candidate_.frequency, kNearTolerance))
+  if (peak.frequency < 2.5f * min_frequency_ || !near(peak.frequency, candidate_.frequency, kNarrowTolerance))
     return kNone;
 
   const auto is_odd_harmonic = [&](const QVRSpectralPeak& other) {
     const bool is_other = !sameFrequency(peak.frequency, other.frequency) &&
                           other.frequency >= min_frequency_ && other.frequency >= peak.frequency &&
                           !isHalf(peak.frequency, other.frequency, 0.29761904f);
-    const bool is_between = near(other.frequency, 1.5f * peak.frequency, kNearTolerance) ||
-                            near(other.frequency, 2.5f * peak.frequency, kNearTolerance);
+    const bool is_between = near(other.frequency, 1.5f * peak.frequency, kNarrowTolerance) ||
+                            near(other.frequency, 2.5f * peak.frequency, kNarrowTolerance);
     return is_other && is_between && other.magnitude > 0.3f * peak.magnitude && other.quality > 0.5f;
   };
   return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kEachSwing : kNone;
@@ -298,7 +298,7 @@ StepCadence::Result StepCadence::classify_by_history() const {
   const QVRSpectralPeak *now = nullptr, *before = nullptr, *on_axis = nullptr;
   for (u32 k = 0; k < 3; ++k) {
     const auto find_near = [&](const QVRSpectralPeak& peak, float min_quality, const QVRSpectralPeak*& last) {
-      if (near(frequency, peak.frequency, kNearTolerance) && peak.quality >= min_quality) last = &peak;
+      if (near(frequency, peak.frequency, kNarrowTolerance) && peak.quality >= min_quality) last = &peak;
     };
     find_near(peaks_.peaks50[kSum][k], 0.55f, now);
     find_near(previous_top_peaks_[kSum][k], 0.55f, before);
@@ -312,7 +312,7 @@ StepCadence::Result StepCadence::classify_by_history() const {
 StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
   for (const QVRSpectralPeak& peak : list) {
     if (peak.quality < 0.5f || !sameFrequency(2 * candidate_.frequency, peak.frequency)) continue;
-    if (peak.frequency > high_limit_ || !isHalf(latest_peak(axis_).frequency, peak.frequency, kSameTolerance))
+    if (peak.frequency > high_limit_ || !isHalf(latest_peak(axis_).frequency, peak.frequency, kWideTolerance))
       return kNone;
     if (!use_quarter_rate_ && !is_strong_for(peak.frequency)) return kNone;
     harmonic_ratio_ = latest_peak(axis_).magnitude / peak.magnitude;

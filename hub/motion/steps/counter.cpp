@@ -186,7 +186,7 @@ u32 StepCounter::steps_of_swing(float expected, bool missed_one, u64 last) const
   const float interval = since_step_;
   if (cadence_.candidate().quality >= 0.55f && expected != 0) {
     const auto is_slow_swing = [&](const QVRSpectralPeak& peak) {
-      return peak.quality > 0.55f && near(peak.frequency, 1 / interval, kSameTolerance);
+      return peak.quality > 0.55f && near(peak.frequency, 1 / interval, kWideTolerance);
     };
     const SpectralPeaks& list = cadence_.axis_peaks();
     if (1.5f * expected < interval && interval <= 2.5f * expected)

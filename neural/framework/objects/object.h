@@ -44,7 +44,7 @@ class CObjectTree : public CDebugBase {
 
   CObject* object() const { return object_; }  // null for the root
   CObjectTree* parent() const { return parent_; }
-  u64 children() const { return children_; }
+  u64 child_count() const { return children_; }
   CObjectTree* Child(int n) const;
   // Returns the first node below this one for which `compare` returns 0. Parents are visited before their children.
   CObjectTree* Match(int (*compare)(CObject*, void*), void* user);
@@ -87,7 +87,7 @@ class CObject : public CDebugBase {
   const char* name() const { return name_; }
   Text<32> NameAppend(const char* suffix) const;
   Text<32> NameAppend(const char* suffix, int number) const;
-  int ChildTot() const { return static_cast<int>(node_.children()); }
+  int ChildTot() const { return static_cast<int>(node_.child_count()); }
   CObject* Child(int n) const;
 
   static CObject* GetByName(const char* name);

@@ -25,7 +25,7 @@ IoStatus set_host_ring(const HostRing& ring) {
   constexpr u32 kSmallest = 16;  // the indices and a few words
   if (ring.size < kSmallest) return IoStatus::error;
   tl_scm_remote_configure(ring.base, ring.size);
-  return dram_begin() ? IoStatus::ok : IoStatus::error;
+  return prepare_host_memory() ? IoStatus::ok : IoStatus::error;
 }
 IoStatus get_host_ring(Writer& answer) {
   const auto [base, size, threshold] = tl_scm_remote_location();

@@ -15,11 +15,11 @@ bool still_fits(u32 signal, const ContactChecks::Drive& drive) {
   return limits.min_per_gain ? signal >= limits.min_per_gain * drive.gain : fits(signal, drive);
 }
 
-// Calculates limits for the variation of the light by the pulse; see ContactLimits::Share. No limit exceeds `gain`,
+// Calculates limits for the variation of the light by the pulse; see ContactLimits::PulseLimit. No limit exceeds `gain`,
 // which is proportional to the front end's gain.
 struct Variation {
   s64 level, gain;
-  s64 squared(const ContactLimits::Share& share) const {
+  s64 squared(const ContactLimits::PulseLimit& share) const {
     const s64 limit = std::min(level < share.floor ? s64{share.low} : level / share.divisor, gain);
     return limit * limit;
   }

@@ -28,5 +28,5 @@ void dram_vote(u32 client, u32 on) {
   dram.votes[client] = on;
 }
 
-bool dram_begin() { return true; }
+bool prepare_host_memory() { return true; }
 bool dram_is_reachable() { return true; }

@@ -21,7 +21,7 @@ namespace {
 u32 votes[kDmaPowerClients], on_count;
 _ksq_lock vote_lock;  // protects the votes; also held while waiting for the answer
 _ksq_semaphore answered;
-bool has_begun;  // dram_begin() has prepared the access to the host's memory
+bool has_begun;  // prepare_host_memory() has prepared the access to the host's memory
 bool is_linked;  // the link has been open at least once
 
 _ksq_lock request_lock;  // guards the flags below
@@ -109,7 +109,7 @@ void change_power(bool on) {
 }
 }  // namespace
 
-bool dram_begin() {
+bool prepare_host_memory() {
   if (KSQ_dev_map_registers(&host_path) != KSQ_ST_OK) return false;
   dma_power_statistics = {};
   constexpr u32 kMaxAnswerSize = 256;

@@ -22,18 +22,18 @@ u32 mbox_tl_send_hst_cmd(u32, u16, std::span<const std::byte> request) {
   return 0;
 }
 
-// The thread that sends data to the host may run between the announcement of the host's ring and dram_begin().
+// The thread that sends data to the host may run between the announcement of the host's ring and prepare_host_memory().
 TEST(DmaPower, HostMemoryIsNotAccessedBeforeItIsPrepared) {
   native_start_threads();
   EXPECT_FALSE(dram_is_reachable());
-  ASSERT_TRUE(dram_begin());
+  ASSERT_TRUE(prepare_host_memory());
   EXPECT_TRUE(dram_is_reachable());
 }
 
 // When the always-on processor restarts, it has lost the earlier request.
 TEST(DmaPower, IsRequestedAgainAfterTheLinkHasRestarted) {
   native_start_threads();
-  ASSERT_TRUE(dram_begin());
+  ASSERT_TRUE(prepare_host_memory());
   gp_dma_power_request(kDockVote, 1);
   EXPECT_EQ(requests, std::vector{true});
   client.on_closed();
