@@ -131,8 +131,9 @@ u32 SensorController::latency_of_clients() {
 // Returns how long samples for a client may wait. A sleeping host reads its samples later anyway.
 u32 SensorController::max_latency_of(const SensorClient& client) const {
   constexpr u32 kMaxDelayWhileAsleep = 80'000;
-  const bool sleeps = host_sleeps && (client.is_host_process || client.identity == counted_client);
-  return std::max(client.max_latency(), sleeps ? kMaxDelayWhileAsleep : 0);
+  const u32 latency = client.max_latency();
+  if (!host_sleeps || latency >= kMaxDelayWhileAsleep) return latency;
+  return client.is_host_process || client.identity == counted_client ? kMaxDelayWhileAsleep : latency;
 }
 SensorClient& SensorController::lowest_latency_client() const {
   return *std::ranges::min_element(known_clients(), {},

@@ -24,10 +24,10 @@ void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is
   if (!shouldEmit(when)) return;
   const bool is_due = controller->isDue(when);
   const bool detects = !has_motion_hardware_ && motion_.is_on;
-  const bool is_shared = sharing_processes_ && !controller->host_sleeps;
+  const bool is_shared = sharing_processes_;
   const Axes values = is_due || detects || is_shared ? convertSample(counts, 1000) : Axes{};
   if (is_due) emit_regular(kAccelerationSample, when, temperature, values);
-  if (is_shared) write_shared_memory(when, temperature, values);
+  if (is_shared && !controller->host_sleeps) write_shared_memory(when, temperature, values);
   if (detects) detect_motion(when, temperature, values);
   if (is_last_of_batch) check_latency(when);
 }
