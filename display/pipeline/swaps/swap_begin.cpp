@@ -10,11 +10,15 @@ using GXV::SwapRequest;
 
 // Returns whether a frame can be shown now. Writes the missing conditions to the trace, one bit for each.
 bool UnifiedPipeline::can_begin() const {
-  const bool conditions[] = {
-      power_.level() != 0,         has_timings(),        timings_enabled_,       !power_.is_changing(),
-      lighting_.is_light_steady(), pipe_.takes_frames(), video_->is_link_ready()};
-  u32 missing = 0;
-  for (u32 i = 0; i < std::size(conditions); ++i) missing |= u32{!conditions[i]} << i;
+  u32 missing = 0, count = 0;
+  const auto require = [&](bool condition) { missing |= u32{!condition} << count++; };
+  require(power_.level() != 0);
+  require(has_timings());
+  require(timings_enabled_);
+  require(!power_.is_changing());
+  require(lighting_.is_light_steady());
+  require(pipe_.takes_frames());
+  require(video_->is_link_ready());
   if (missing) trace(TraceCode::frames_blocked, missing);
   return !missing;
 }
