@@ -260,6 +260,8 @@ void BexiteFrontEnd::bexite_pri_start() {
   bexite_regs.set(kBexiteRun, 1);
   bexite_pri_burst_clear();
   write_settings();
+  // The host may have requested the stop just before the state changed. There was nothing to stop then.
+  if (is_direct && !is_light_requested()) apply_is_due_ = true;
 }
 
 // Waits until a frame confirms the stop. If `kTimeout` frames arrive without this confirmation, the chip is assumed to
