@@ -25,7 +25,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
 
   // Changes the mode as soon as no frame is being shown.
   GXVStatus set_run_mode_safe(RunMode target);
-  GXVStatus reset_and_set_mode(RunMode target);  // gives up frames that the controller will never complete
+  GXVStatus reset_and_set_mode(RunMode target);  // discards frames that the controller will never complete
   bool run_mode_change_pending() const { return is_changing_; }
   GXVStatus ready_for_run_mode_change();
   bool change_gated();  // performs a requested change of the mode; returns false if no swap may begin yet

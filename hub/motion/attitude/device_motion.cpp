@@ -27,7 +27,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   // A sleeping host gets no results. Until it wakes, the provider only continues to follow the attitude.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     is_host_awake_ = on;
-    device_motion_provider.set_max_latency(on || needs_fast_motion ? kAtOnce : kDefaultTimeout);
+    device_motion_provider.set_max_latency(on || needs_fast_motion ? kAtOnce : kDefaultMaxLatency);
   }
 
   void publishReport(Bytes report, u64 time) override;

@@ -46,7 +46,7 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
   // need every sample at once.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     is_host_awake_ = on;
-    motion_.set_max_latency(on ? kAtOnce : kDefaultTimeout);
+    motion_.set_max_latency(on ? kAtOnce : kDefaultMaxLatency);
   }
 
  private:

@@ -62,7 +62,7 @@ u32 QVREventGroupWatcher::pendingCount() const {
 
 u32 QVREventGroupWatcher::max_latency() const {
   const LockGuard guard(group_.lock);
-  u32 least = kDefaultTimeout;
+  u32 least = kDefaultMaxLatency;
   for (const QVREvent* event = group_.events; event; event = event->next_)
     if (event->active_) least = std::min(least, event->max_latency_);
   return least;

@@ -19,9 +19,9 @@
 class QVREvent;
 class QVREventGroupWatcher;
 
-// The latency that subscribers accept, in microseconds. Most algorithms use kDefaultTimeout: this delay does not
+// The latency that subscribers accept, in microseconds. Most algorithms use kDefaultMaxLatency: this delay does not
 // affect them, because they evaluate several seconds at a time.
-constexpr u32 kAtOnce = 0, kDefaultTimeout = 80'000;
+constexpr u32 kAtOnce = 0, kDefaultMaxLatency = 80'000;
 
 // The common base of topics and channels.
 struct QVREventGroup {
@@ -57,7 +57,7 @@ class QVREvent {
   void handle() { source_.action(source_.context); }
 
  protected:
-  constexpr QVREvent(QVREventGroup& group, void* payload, u32 size, u32 max_latency = kDefaultTimeout)
+  constexpr QVREvent(QVREventGroup& group, void* payload, u32 size, u32 max_latency = kDefaultMaxLatency)
       : group_(group), payload_(payload), size_(size), max_latency_(max_latency) {}
   void attach(u32 (*handler)(void* event), void* object, RunLoop* run_loop);
 
@@ -85,7 +85,7 @@ class QVREvent {
 // A subscription that keeps the producer running, but receives none of its results.
 class Demand : public QVREvent {
  public:
-  constexpr explicit Demand(QVREventGroup& group, u32 max_latency = kDefaultTimeout)
+  constexpr explicit Demand(QVREventGroup& group, u32 max_latency = kDefaultMaxLatency)
       : QVREvent(group, nullptr, 0, max_latency) {}
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);
@@ -185,7 +185,7 @@ class QVREventChannel : public QVREventGroup {
 template <typename Entry>
 class ChannelReader : public QVREvent {
  public:
-  constexpr explicit ChannelReader(QVREventChannel<Entry>& channel, u32 max_latency = kDefaultTimeout)
+  constexpr explicit ChannelReader(QVREventChannel<Entry>& channel, u32 max_latency = kDefaultMaxLatency)
       : QVREvent(channel, nullptr, 0, max_latency) {}
 
   // Sets the handler. It is called for each entry. A handler without a parameter is called once for all new entries,
@@ -241,7 +241,7 @@ class ChannelReader : public QVREvent {
 template <typename First, typename Second, typename HandleFirst, typename HandleSecond>
 void merge_by_time(ChannelReader<First>& first, ChannelReader<Second>& second, HandleFirst handle_first,
                    HandleSecond handle_second) {
-  const u64 now = HMX_get_time(), old = now - std::min<u64>(now, 3 * kDefaultTimeout);
+  const u64 now = HMX_get_time(), old = now - std::min<u64>(now, 3 * kDefaultMaxLatency);
   First a;
   Second b;
   for (;;) {

@@ -28,7 +28,7 @@ class CompassFeed final : public QVRMotionModule {
   }
 
   void choose_max_latency() {
-    constexpr u32 kInterval = 10'000, kUntilOthersWake = 2 * kDefaultTimeout;
+    constexpr u32 kInterval = 10'000, kUntilOthersWake = 2 * kDefaultMaxLatency;
     ignore(compass_.request_samples(kInterval,
                                     watcher_.pendingCount() ? watcher_.max_latency() : kUntilOthersWake));
   }

@@ -13,7 +13,7 @@ class QVRGyroFeed final : public QVRMotionModule {
     if (gyroscope_.registerDataCallback(on_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
       return;
     ignore(gyroscope_.setProperty(kClientActive, false));
-    ignore(gyroscope_.request_samples(kInterval, kDefaultTimeout));
+    ignore(gyroscope_.request_samples(kInterval, kDefaultMaxLatency));
     switch_gyroscope();
     interval_.attach<&QVRGyroFeed::on_interval>(this, HMX_main_runloop);
     interval_.signal();
