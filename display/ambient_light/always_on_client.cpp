@@ -72,7 +72,7 @@ void LTQBEVServiceEPClient::handleCommand(ZLKEndpointInterface&, const ZLKComman
   if (command.type == LTQ::kLTQCommandPing) return answer_ping(*this, command, payload);
   if (!is_brightness_command(command.type)) return report_unknown_command(command.type);
   if (!root_) return zlk_log(kLogErrors, "Unable to get provider. Ignoring command");
-  execute(*root_, command, payload);
+  execute_command(*root_, command, payload);
 }
 
 // Handles a light sample on another queue, so that the endpoint's thread does not wait.

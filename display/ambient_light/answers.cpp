@@ -13,7 +13,7 @@ void answer_ping(const ZLKService& client, const ZLKCommand& command, Bytes payl
   command.reply(IoStatus::ok, payload);
 }
 
-void execute(LTQService& root, const ZLKCommand& command, Bytes payload) {
+void execute_command(LTQService& root, const ZLKCommand& command, Bytes payload) {
   const auto type = static_cast<LTQ::CommandType>(command.type);
   ZLK_ASSERT(root.respondsToCommand(type), "provider->respondsToCommand(cmd)",
              "LTQRootService should respond to all commands or forward them appropriately");

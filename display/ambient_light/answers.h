@@ -12,6 +12,6 @@ void report_unknown_command(u32 type);
 
 void answer_ping(const ZLKService& client, const ZLKCommand& command, Bytes payload);
 // Executes a brightness command and sends the answer.
-void execute(LTQService& root, const ZLKCommand& command, Bytes payload);
+void execute_command(LTQService& root, const ZLKCommand& command, Bytes payload);
 
 inline std::vector<std::byte> copy_bytes(Bytes bytes) { return {bytes.begin(), bytes.end()}; }

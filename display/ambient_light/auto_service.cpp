@@ -9,7 +9,7 @@
 #include "kit/services/driver.h"
 
 namespace {
-constexpr std::size_t kUsedCurve = 1;
+constexpr std::size_t kActiveCurveIndex = 1;
 
 BrightnessCurve read_curve(const LTQ::CurveRecord& record) {
   BrightnessCurve curve{};
@@ -106,7 +106,7 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
   }
   const LockGuard lock(lock_);
   const float previous_lux = std::exchange(lux_, lux);
-  target_nits_ = curves_[kUsedCurve].nits_at(lux);
+  target_nits_ = curves_[kActiveCurveIndex].nits_at(lux);
   delayed_.reset();
   if (is_in_transition_) {
     delayed_ = {lux, is_forced};
@@ -125,7 +125,7 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
 }
 
 // The always-on processor reports each change of the light only once, so a sample must not be lost.
-std::optional<LTQRamp> LTQAutoService::evaluate_delayed() {
+std::optional<LTQRamp> LTQAutoService::evaluate_delayed_sample() {
   std::optional<Sample> sample;
   {
     const LockGuard lock(lock_);

@@ -23,7 +23,7 @@ class LTQAutoService : public LTQService {
   // brightness does not change.
   std::optional<LTQRamp> evaluate(float lux, bool is_forced);
   // Evaluates the last sample that has arrived during a transition, if the transition has ended.
-  std::optional<LTQRamp> evaluate_delayed();
+  std::optional<LTQRamp> evaluate_delayed_sample();
   LTQRamp make_transition(float seconds);
   void reset_ramp();                // stops the current ramp
   bool has_automatic_ramp() const;  // whether a ramp is running because the ambient light has changed

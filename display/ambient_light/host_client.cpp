@@ -23,7 +23,7 @@ class LTQAPServiceEPClient : public ZLKEndpointInterfaceClientBase {
     }
     getGlobalQueue().enqueue([this, command, copy = copy_bytes(payload)] {
       if (const auto root = _ZLKDynamicCast<LTQRootService>(getProvider()))
-        return execute(*root, command, copy);
+        return execute_command(*root, command, copy);
       zlk_log(kLogErrors, "Unable to get provider. Ignoring command");
     });
   }
@@ -31,9 +31,9 @@ class LTQAPServiceEPClient : public ZLKEndpointInterfaceClientBase {
 
 namespace {
 constinit LTQAPServiceEPClient client;
-constexpr Property kClient[] = {{"endpoint", Node::ltq_endpoint}};
+constexpr Property kClientProperties[] = {{"endpoint", Node::ltq_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_host_client_driver =
-    static_service(client, Node::ltq_root_client, "ltqrootservice-zorc", Node::ltq_root, kClient);
+    static_service(client, Node::ltq_root_client, "ltqrootservice-zorc", Node::ltq_root, kClientProperties);

@@ -10,12 +10,12 @@ namespace {
 struct DurationPoint {
   float change, seconds;
 };
-constexpr DurationPoint kDurations[] = {{-100, 5},      {-1, 5},   {-0.3f, 5}, {-0.2f, 1.5f}, {-0.1f, 1},
-                                        {-0.04f, 0.5f}, {0, 5},    {0.04f, 5}, {0.1f, 1.5f},  {0.2f, 1},
-                                        {0.3f, 0.75f},  {1, 0.1f}, {100, 0.1f}};
+constexpr DurationPoint kRampDurations[] = {{-100, 5},      {-1, 5},   {-0.3f, 5}, {-0.2f, 1.5f}, {-0.1f, 1},
+                                            {-0.04f, 0.5f}, {0, 5},    {0.04f, 5}, {0.1f, 1.5f},  {0.2f, 1},
+                                            {0.3f, 0.75f},  {1, 0.1f}, {100, 0.1f}};
 
 // Steps per second of a ramp, for slopes from 1 to 20 nits per second.
-constexpr float kRates[96] = {
+constexpr float kStepRates[96] = {
     10,       23.1151f, 32.8785f, 38.396f,  41.8532f, 44.2608f, 46.3086f, 48.197f,  49.0344f, 49.8113f,
     50.5881f, 51.3649f, 51.8875f, 52.2172f, 52.5469f, 52.8766f, 53.2063f, 53.536f,  53.8657f, 54.1955f,
     54.5252f, 54.8549f, 55.0995f, 55.2772f, 55.4549f, 55.6327f, 55.8104f, 55.9881f, 56.1658f, 56.3436f,
@@ -27,30 +27,30 @@ constexpr float kRates[96] = {
     60.1439f, 60.19f,   60.2361f, 60.2822f, 60.3283f, 60.3744f, 60.4205f, 60.4666f, 60.5128f, 60.5589f,
     60.605f,  60.6511f, 60.6972f, 60.7433f, 60.7894f, 60.8355f};
 
-float between(float x, float x0, float y0, float x1, float y1) {
+float interpolate(float x, float x0, float y0, float x1, float y1) {
   return y0 + (x - x0) * (y1 - y0) / (x1 - x0);
 }
 }  // namespace
 
 float ramp_seconds(float change) {
-  if (change < kDurations[0].change) return kDurations[0].seconds;
-  for (std::size_t i = 1; i < std::size(kDurations); ++i) {
-    const auto &before = kDurations[i - 1], &after = kDurations[i];
+  if (change < kRampDurations[0].change) return kRampDurations[0].seconds;
+  for (std::size_t i = 1; i < std::size(kRampDurations); ++i) {
+    const auto &before = kRampDurations[i - 1], &after = kRampDurations[i];
     if (change <= after.change)
-      return between(change, before.change, before.seconds, after.change, after.seconds);
+      return interpolate(change, before.change, before.seconds, after.change, after.seconds);
   }
   return 0;
 }
 
 float ramp_step_rate(float nits_per_second) {
   constexpr float kSlowest = 1, kFastest = 20, kLowestRate = 1, kHighestRate = 80;
-  constexpr std::size_t kLast = std::size(kRates) - 1;
+  constexpr std::size_t kLast = std::size(kStepRates) - 1;
   const float slope = std::isnan(nits_per_second) ? kSlowest : std::abs(nits_per_second);
   const float place = (std::clamp(slope, kSlowest, kFastest) - kSlowest) / kFastest * kLast;
   const std::size_t index = static_cast<std::size_t>(place);
-  const float rate = index == kLast ? kRates[kLast]
-                                    : kRates[index] + (place - static_cast<float>(index)) *
-                                                          (kRates[index + 1] - kRates[index]);
+  const float rate = index == kLast ? kStepRates[kLast]
+                                    : kStepRates[index] + (place - static_cast<float>(index)) *
+                                                              (kStepRates[index + 1] - kStepRates[index]);
   return std::clamp(rate, kLowestRate, kHighestRate);
 }
 

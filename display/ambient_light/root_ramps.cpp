@@ -48,7 +48,7 @@ void LTQRootService::step() {
   if (display_nits() != shown_nits_ && auto_service_->has_automatic_ramp()) return end_ramps();
   ramps_.step(pyx_time_now_us());
   if (auto* const service = enabled_auto_service())
-    if (auto ramp = service->evaluate_delayed()) addRamp(std::move(*ramp));
+    if (auto ramp = service->evaluate_delayed_sample()) addRamp(std::move(*ramp));
   if (ramps_.is_empty()) hold_power(false);
 }
 

@@ -23,32 +23,32 @@ void write_boolean(AVRecord& record, Get get) {
 }
 
 constexpr AVCommand kControllerCommands[] = {
-    {"SetPower", 32, av_command<[](PYXAVController& it, AVRecord& record) {
+    {"SetPower", 32, handle_av_command<[](PYXAVController& it, AVRecord& record) {
        record.set(0, it.setPower(record.get<u64>(1) != 0));
      }>},
-    {"GetPower", 32, av_command<[](PYXAVController& it, AVRecord& record) {
+    {"GetPower", 32, handle_av_command<[](PYXAVController& it, AVRecord& record) {
        write_boolean(record, [&](bool& on) { return it.getPower(on); });
      }>},
     {"WakeDisplay", 16,
-     av_command<[](PYXAVController& it, AVRecord& record) { record.set(0, it.wakeDisplay()); }>},
+     handle_av_command<[](PYXAVController& it, AVRecord& record) { record.set(0, it.wakeDisplay()); }>},
     {"SleepDisplay", 16,
-     av_command<[](PYXAVController& it, AVRecord& record) { record.set(0, it.sleepDisplay()); }>},
-    {"ForceHotPlugDetect", 16, av_command<[](PYXAVController& it, AVRecord& record) {
+     handle_av_command<[](PYXAVController& it, AVRecord& record) { record.set(0, it.sleepDisplay()); }>},
+    {"ForceHotPlugDetect", 16, handle_av_command<[](PYXAVController& it, AVRecord& record) {
        it.forceHotPlugDetect();
        record.set(0, IoStatus::ok);
      }>},
-    {"SetVirtualDeviceMode", 32, av_command<[](PYXAVController& it, AVRecord& record) {
+    {"SetVirtualDeviceMode", 32, handle_av_command<[](PYXAVController& it, AVRecord& record) {
        record.set(0, it.setVirtualDeviceMode(record.get<u64>(1) != 0));
      }>},
-    {"GetParticipatesPowerManagement", 32, av_command<[](PYXAVController& it, AVRecord& record) {
+    {"GetParticipatesPowerManagement", 32, handle_av_command<[](PYXAVController& it, AVRecord& record) {
        write_boolean(record, [&](bool& value) { return it.getParticipatesPowerManagement(value); });
      }>},
-    {"GetDefaultPowerState", 32, av_command<[](PYXAVController& it, AVRecord& record) {
+    {"GetDefaultPowerState", 32, handle_av_command<[](PYXAVController& it, AVRecord& record) {
        write_boolean(record, [&](bool& on) { return it.getDefaultPowerState(on); });
      }>},
 };
 
-u32 word_property(const ZLKService* service, const char* key, u32 default_value) {
+u32 read_u32_property(const ZLKService* service, const char* key, u32 default_value) {
   const auto data = service ? _ZLKDynamicCast<ZLKData>(service->getPropertyByName(key)) : nullptr;
   return data && data->getLength() >= sizeof(u32) ? Reader(data->bytes()).read<u32>() : default_value;
 }
@@ -68,7 +68,7 @@ bool PYXAVController::start(ZLKService* provider) {
   ZLKService::start(provider);
   event_log_ = createEventLog();
   register_sets_ = ZLKArray::create();
-  has_control_ = boot_arg("hdmi_cec_enabled", word_property(provider, "hdmi_cec_enabled", 0));
+  has_control_ = boot_arg("hdmi_cec_enabled", read_u32_property(provider, "hdmi_cec_enabled", 0));
   publish();
   if (!handleStart(provider) || !openAuxiliaryProviders()) return false;
   read_audio_limits(provider);
@@ -101,7 +101,7 @@ void PYXAVController::read_audio_limits(const ZLKService* provider) {
                 {"av_min_sample_size_lpcm", sample_size_.min}, {"av_max_sample_size_lpcm", sample_size_.max},
                 {"av_min_channel_count_lpcm", channels_.min},  {"av_max_channel_count_lpcm", channels_.max}};
   for (const auto& [key, limit] : limits) {
-    limit = word_property(provider, key, limit);
+    limit = read_u32_property(provider, key, limit);
     if (const u32 requested = boot_arg(key, 0)) limit = requested;
     setNumberProperty(key, limit);
   }
@@ -213,7 +213,8 @@ void PYXAVController::removeAllDevices() {
 
 // --- Sleep and wake-up of the display --------------------------------------------------------------------------------
 
-void PYXAVController::change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command) {
+void PYXAVController::set_display_asleep(bool is_asleep, std::initializer_list<AVMessage> messages,
+                                         u32 command) {
   getWorkloop()->runAction([&] {
     is_asleep_ = is_asleep;
     for (const AVMessage message : messages) send_to_all(kChildren, message, 0);
@@ -221,11 +222,12 @@ void PYXAVController::change_display(bool is_asleep, std::initializer_list<AVMes
   });
 }
 IoStatus PYXAVController::sleepDisplay() {
-  change_display(true, {kAvWillSleepDisplay, kAvSleepDisplay, kAvDidSleepDisplay}, kAvSleepDisplayCommand);
+  set_display_asleep(true, {kAvWillSleepDisplay, kAvSleepDisplay, kAvDidSleepDisplay},
+                     kAvSleepDisplayCommand);
   return IoStatus::ok;
 }
 IoStatus PYXAVController::wakeDisplay() {
-  change_display(false, {kAvWillWakeDisplay, kAvWakeDisplay, kAvDidWakeDisplay}, kAvWakeDisplayCommand);
+  set_display_asleep(false, {kAvWillWakeDisplay, kAvWakeDisplay, kAvDidWakeDisplay}, kAvWakeDisplayCommand);
   return IoStatus::ok;
 }
 IoStatus PYXAVController::getDisplayAsleep(bool& is_asleep) {

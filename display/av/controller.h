@@ -108,7 +108,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   const char* find_exceeded_limit(const AudioLinkData& link) const;
   void publish();
   void notify(AVMessage message, PYXAVDevice& device);
-  void change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command);
+  void set_display_asleep(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command);
 
   struct {
     u32 max, min;

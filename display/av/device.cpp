@@ -16,11 +16,11 @@ class PYXAVDeviceEPClient final : public PYXAVEPClient {
 
 namespace {
 constexpr AVCommand kDeviceCommands[] = {
-    {"ReadI2C", 64, av_command<read_i2c<PYXAVDevice>>},
-    {"WriteI2C", 64, av_command<write_i2c<PYXAVDevice>>},
+    {"ReadI2C", 64, handle_av_command<read_i2c<PYXAVDevice>>},
+    {"WriteI2C", 64, handle_av_command<write_i2c<PYXAVDevice>>},
     {},
     {},
-    {"GetLinkData", 304, av_command<[](PYXAVDevice& device, AVRecord& record) {
+    {"GetLinkData", 304, handle_av_command<[](PYXAVDevice& device, AVRecord& record) {
        LinkRecord link = record.get<LinkRecord>(0);
        record.set(17, device.getLinkData(record.get<u32>(18), link));
        record.set(0, link);
@@ -91,7 +91,7 @@ void PYXAVDevice::publish() {
 
 // --- Steps of a link -------------------------------------------------------------------------------------------------
 
-LinkRecord& PYXAVDevice::with_pixel_clock(LinkRecord& link) {
+LinkRecord& PYXAVDevice::update_pixel_clock(LinkRecord& link) {
   if (link.kind == kAvVideo) link.video.timing.pixel_clock = PYXAV::pixelRate(link.video.timing);
   return link;
 }
@@ -108,7 +108,7 @@ IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 c
       if (command == kAvUpdateLink) AV_DETAIL(subject, what, "updating %s link", kind);
       if (command == kAvStopLink) AV_DETAIL(subject, what, "stopping %s link", kind);
       send_to_all(kChildren, message, link.kind);
-      status = step(with_pixel_clock(link));
+      status = step(update_pixel_clock(link));
       if (status == IoStatus::ok) send_to_all(kChildren, message + 1, link.kind);
     }
     AV_DETAIL(subject, what, "ret=0x%08x", static_cast<u32>(status));

@@ -14,15 +14,17 @@ class PYXAVDevice : public SharedService, public PYXAVDelegate, public RegisterS
   // Forwards messages to the child services.
   void message(u32 type, u64 argument, ZLKService& sender) override;
 
-  IoStatus validateLink(LinkRecord& link) { return controller_->validateLink(*this, with_pixel_clock(link)); }
-  IoStatus prepareLink(LinkRecord& link) { return controller_->prepareLink(*this, with_pixel_clock(link)); }
+  IoStatus validateLink(LinkRecord& link) {
+    return controller_->validateLink(*this, update_pixel_clock(link));
+  }
+  IoStatus prepareLink(LinkRecord& link) { return controller_->prepareLink(*this, update_pixel_clock(link)); }
   IoStatus startLink(LinkRecord& link);
   IoStatus didStartLink(LinkRecord& link);
   IoStatus updateLink(LinkRecord& link);
   IoStatus willStopLink(LinkRecord& link);
   IoStatus stopLink(LinkRecord& link);
   IoStatus stopLinkIfNeeded(LinkRecord& link) {
-    return controller_->stopLinkIfNeeded(*this, with_pixel_clock(link));
+    return controller_->stopLinkIfNeeded(*this, update_pixel_clock(link));
   }
 
   bool getLinkStatus(u32 kind) const { return controller_->getLinkStatus(*this, kind); }
@@ -78,7 +80,7 @@ class PYXAVDevice : public SharedService, public PYXAVDelegate, public RegisterS
   virtual bool handleStart(ZLKService* provider) = 0;
 
  private:
-  static LinkRecord& with_pixel_clock(LinkRecord& link);
+  static LinkRecord& update_pixel_clock(LinkRecord& link);
   template <typename Step>
   IoStatus run(const char* what, LinkRecord& link, u32 message, u32 command, Step step);
   InfoFrame* info_frame_slot(u32 type);

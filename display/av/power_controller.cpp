@@ -38,7 +38,7 @@ class PYXAVPowerControllerEPClient final : public PYXAVEPClient {
 
 namespace {
 constexpr AVCommand kPowerCommands[] = {
-    {"SetDevicePower", 32, av_command<[](VelkoPYXAVPowerController& controller, AVRecord& record) {
+    {"SetDevicePower", 32, handle_av_command<[](VelkoPYXAVPowerController& controller, AVRecord& record) {
        record.set(0, controller.setPower(record.get<u32>(1) != 0));
      }>}};
 }

@@ -12,10 +12,11 @@ class PYXAVRemoteSACControllerEPClient final : public PYXAVEPClient {
 
 namespace {
 constexpr AVCommand kSacCommands[] = {
-    {"SelectSACAggressorIndex", 0x30, av_command<[](PYXAVRemoteSACController& controller, AVRecord& record) {
+    {"SelectSACAggressorIndex", 0x30,
+     handle_av_command<[](PYXAVRemoteSACController& controller, AVRecord& record) {
        record.set(0, controller.selectSACAggressorIndex(record.get<u32>(1), record.get<u32>(2)));
      }>},
-    {"BootComplete", 0x10, av_command<[](PYXAVRemoteSACController& controller, AVRecord& record) {
+    {"BootComplete", 0x10, handle_av_command<[](PYXAVRemoteSACController& controller, AVRecord& record) {
        controller.handleBootComplete();
        record.set(0, IoStatus::ok);
      }>}};
@@ -59,12 +60,12 @@ IoStatus PYXAVRemoteSACController::sendAgilityTable(u32 table, u32 count, const 
   AVRecord fields(bytes);
   fields.set(1, table);
   fields.set(2, count);
-  struct Row {
+  struct AgilityRow {
     u64 aggressor;
     u32 noise_width;
     u32 unused;
   };
-  for (u32 i = 0; i < count; ++i) fields.set(kFirstRow + i, Row{aggressors[i], noise_widths[i], 0});
+  for (u32 i = 0; i < count; ++i) fields.set(kFirstRow + i, AgilityRow{aggressors[i], noise_widths[i], 0});
   const IoStatus status = client_->sendRecord(0, bytes, count ? AVRecordHeader::kVariable : 0);
   return status == IoStatus::ok ? fields.get<IoStatus>(0) : status;
 }

@@ -15,8 +15,8 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   void willTerminate(ZLKService* provider) override;
 
   virtual IoStatus selectSACAggressorIndex(u32 table, u32 row) = 0;
-  virtual void handleBootComplete() { ++hosts_; }  // called when the host has started
-  bool isBootComplete() const { return hosts_ != 0; }
+  virtual void handleBootComplete() { ++host_start_count_; }  // called when the host has started
+  bool isBootComplete() const { return host_start_count_ != 0; }
   // Called each time the host opens its session with this controller; the calling thread must not wait.
   virtual void on_host_connected() {}
 
@@ -32,12 +32,12 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   // receives the frequency at which the link disturbs radios (`aggressors`) and the width of this noise, in Hz.
   IoStatus sendAgilityTable(u32 table, u32 count, const u64* aggressors, const u32* noise_widths);
 
-  u32 hosts() const { return hosts_; }  // how often the host has started
+  u32 host_start_count() const { return host_start_count_; }  // how often the host has started
 
   AVLogSettings log_;
 
  private:
   Ref<PYXAVEPClient> client_;
   Ref<ZLKServiceNotification> published_, terminated_;
-  u32 hosts_ = 0;  // how often the host has started; protected by the gate
+  u32 host_start_count_ = 0;  // how often the host has started; protected by the gate
 };

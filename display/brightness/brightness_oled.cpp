@@ -14,11 +14,11 @@
 namespace {
 struct CalibrationKey {
   const char* name;
-  std::size_t place;
+  std::size_t offset;
   bool is_required = false;
   const char* kind = "uint32_t";
 };
-constexpr CalibrationKey kKeys[] = {
+constexpr CalibrationKey kCalibrationKeys[] = {
     {"LmaxProduct", offsetof(OledCalibration, max_nits), true, "IOFixed"},
     {"LmidProduct", offsetof(OledCalibration, mid_nits), true, "IOFixed"},
     {"LminProduct", offsetof(OledCalibration, min_nits), true, "IOFixed"},
@@ -32,7 +32,7 @@ constexpr CalibrationKey kKeys[] = {
     {"plc-dbv-threshold", offsetof(OledCalibration, peak_thresholds.dbv)},
 };
 
-int whole(s32 fixed) { return fixed / 65536; }
+int fixed_to_int(s32 fixed) { return fixed / 65536; }
 }  // namespace
 
 bool BrightnessUtil::processWhitepointCorrectionTable2(u32, u32*, u32) {
@@ -41,11 +41,12 @@ bool BrightnessUtil::processWhitepointCorrectionTable2(u32, u32*, u32) {
 }
 
 bool BrightnessOLED::start(ZLKService* provider) {
-  const auto calibration = read_node();
+  const auto calibration = read_node_calibration();
   set_calibration(calibration);
   if (calibration) {
     ltq_log(kLtqEvents, "Backlight calibration: dbvMin = %d, dbvMax = %d, panelGamma = %d, nitsMax = %d",
-            calibration->dbv_min, calibration->dbv_max, calibration->gamma, whole(calibration->max_nits));
+            calibration->dbv_min, calibration->dbv_max, calibration->gamma,
+            fixed_to_int(calibration->max_nits));
     exportBacklightCalibration();
     u8 limits = calibration->limits_peaks != 0;
     parse_boot_arg("ltq_plc_enabled_on_pyx", &limits, sizeof limits);
@@ -58,14 +59,14 @@ bool BrightnessOLED::start(ZLKService* provider) {
   return ZLKService::start(provider);
 }
 
-std::optional<OledCalibration> BrightnessOLED::read_node() const {
+std::optional<OledCalibration> BrightnessOLED::read_node_calibration() const {
   OledCalibration calibration{};
   u32 missing = 0;
-  for (const CalibrationKey& key : kKeys) {
+  for (const CalibrationKey& key : kCalibrationKeys) {
     const auto value = getPropertyByName(key.name);
     const auto* const data = _ZLKDynamicCast<ZLKData>(value.get());
     if (data && data->getLength() == sizeof(u32)) {
-      std::memcpy(reinterpret_cast<std::byte*>(&calibration) + key.place, data->getBytesNoCopy(),
+      std::memcpy(reinterpret_cast<std::byte*>(&calibration) + key.offset, data->getBytesNoCopy(),
                   sizeof(u32));
       continue;
     }
@@ -118,7 +119,7 @@ u32 BrightnessOLED::nitsToDBV(float nits) {
     return kNoDBV;
   }
   ltq_log(kLtqEvents, "%d nits / 10000 = %d dbv, maxNits: %d", static_cast<int>(nits * 10000), dbv,
-          whole(known->max_nits));
+          fixed_to_int(known->max_nits));
   last_nits_ = nits;
   report(nits, dbv);
   return dbv;
@@ -162,21 +163,22 @@ template <typename Value>
 constexpr DataWord word(Value value) {
   return DataWord(static_cast<u32>(value));
 }
-constexpr const OledCalibration& kPanel = kBuiltInCalibration;
-constexpr Property kProperties[] = {{"LmaxProduct", word(kPanel.max_nits)},
-                                    {"LmidProduct", word(kPanel.mid_nits)},
-                                    {"LminProduct", word(kPanel.min_nits)},
-                                    {"max-nit-value", word(kPanel.max_nits)},
-                                    {"DBVMin", word(kPanel.dbv_min)},
-                                    {"DBVMax", word(kPanel.dbv_max)},
-                                    {"hardware-dbv-max", word(kPanel.hardware_dbv_max)},
-                                    {"panel-gamma", word(kPanel.gamma)},
-                                    {"plc-enabled", word(kPanel.limits_peaks)},
-                                    {"plc-lv-threshold", word(kPanel.peak_thresholds.light)},
-                                    {"plc-activate-threshold", word(kPanel.peak_thresholds.activation)},
-                                    {"plc-dbv-threshold", word(kPanel.peak_thresholds.dbv)}};
+constexpr const OledCalibration& kPanelCalibration = kBuiltInCalibration;
+constexpr Property kBrightnessProperties[] = {
+    {"LmaxProduct", word(kPanelCalibration.max_nits)},
+    {"LmidProduct", word(kPanelCalibration.mid_nits)},
+    {"LminProduct", word(kPanelCalibration.min_nits)},
+    {"max-nit-value", word(kPanelCalibration.max_nits)},
+    {"DBVMin", word(kPanelCalibration.dbv_min)},
+    {"DBVMax", word(kPanelCalibration.dbv_max)},
+    {"hardware-dbv-max", word(kPanelCalibration.hardware_dbv_max)},
+    {"panel-gamma", word(kPanelCalibration.gamma)},
+    {"plc-enabled", word(kPanelCalibration.limits_peaks)},
+    {"plc-lv-threshold", word(kPanelCalibration.peak_thresholds.light)},
+    {"plc-activate-threshold", word(kPanelCalibration.peak_thresholds.activation)},
+    {"plc-dbv-threshold", word(kPanelCalibration.peak_thresholds.dbv)}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord brightness_driver =
-    static_service(service, Node::brightness, "brightness-service", Node::platform_expert, kProperties);
+ZLKDriverRecord brightness_driver = static_service(service, Node::brightness, "brightness-service",
+                                                   Node::platform_expert, kBrightnessProperties);

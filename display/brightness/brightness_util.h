@@ -15,7 +15,7 @@ class BrightnessUtil : public ZLKService {
   virtual float dbvToNits(u32 /*dbv*/) { return 0; }
   // Set the brightness of displays that are not controlled by a brightness value (DBV).
   virtual IoStatus set_nits(float) { return IoStatus::ok; }
-  virtual IoStatus set_current(u32 /*setting*/) { return IoStatus::unsupported; }
+  virtual IoStatus set_panel_current(u32 /*setting*/) { return IoStatus::unsupported; }
   virtual float getLastNits() const { return 0; }  // the last brightness that was converted
   virtual bool processWhitepointCorrectionTable2(u32 version, u32* words, u32 count);
 };

@@ -3,7 +3,7 @@
 #include "display/platform/boot_args.h"
 
 namespace {
-u32 chosen_level() {
+u32 configured_log_level() {
   static constinit u32 level = ~0u;  // set by the first log message; two threads would set the same value
   if (level == ~0u) {
     level = boot_arg("ltq_pyx_log_level", 0);
@@ -13,8 +13,8 @@ u32 chosen_level() {
 }
 }  // namespace
 
-void ltq_log(LtqDetail detail, const char* format, ...) {
-  if (chosen_level() < detail) return;
+void ltq_log(LtqLogLevel detail, const char* format, ...) {
+  if (configured_log_level() < detail) return;
   std::va_list arguments;
   va_start(arguments, format);
   zlk_vlog(kLogTree, format, arguments);

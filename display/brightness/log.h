@@ -3,7 +3,7 @@
 #pragma once
 #include "kit/log.h"
 
-enum LtqDetail : u32 { kLtqEvents = 1, kLtqCalls = 3 };
+enum LtqLogLevel : u32 { kLtqEvents = 1, kLtqCalls = 3 };
 
 constexpr int thousandths(float value) { return static_cast<int>(value * 1000); }  // used to print fractions
-[[gnu::format(printf, 2, 3)]] void ltq_log(LtqDetail detail, const char* format, ...);
+[[gnu::format(printf, 2, 3)]] void ltq_log(LtqLogLevel detail, const char* format, ...);

@@ -6,10 +6,10 @@
 #include "display/expert/platform_expert.h"
 
 namespace {
-constexpr const char *kMeasured = "OLED-backlight-calibration",
-                     *kWhitePoints = "display-backlight-compensation";
+constexpr const char *kMeasuredKey = "OLED-backlight-calibration",
+                     *kWhitePointsKey = "display-backlight-compensation";
 
-Ref<ZLKData> stored(const char* key, const char* function) {
+Ref<ZLKData> read_stored_data(const char* key, const char* function) {
   const auto data = _ZLKDynamicCast<ZLKData>(PYXExpert::instance()->getPropertyByName(key));
   if (data)
     ltq_log(kLtqEvents, "%s: %s length=%zu\n", function, key, std::size_t{data->getLength()});
@@ -22,21 +22,21 @@ Ref<ZLKData> stored(const char* key, const char* function) {
 void BrightnessOLED::message(u32 type, u64 argument, ZLKService&) {
   const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr;
   if (!key) return;
-  if (key->isEqualToCString(kMeasured)) {
+  if (key->isEqualToCString(kMeasuredKey)) {
     const LockGuard lock(reload_lock_);
     loadCalibration();
-  } else if (key->isEqualToCString(kWhitePoints)) {
+  } else if (key->isEqualToCString(kWhitePointsKey)) {
     const LockGuard lock(reload_lock_);
     loadAndExportWhitepointCorrectionTable2();
   }
 }
 
 void BrightnessOLED::loadCalibration() {
-  const auto data = stored(kMeasured, __func__);
+  const auto data = read_stored_data(kMeasuredKey, __func__);
   if (!data || data->getLength() == 0) return;
   auto known = calibration();
   const auto measured = read_measured_brightness(data->bytes());
-  if (!known || !measured) return zlk_log(kLogErrors, "%s: %s is not used", __func__, kMeasured);
+  if (!known || !measured) return zlk_log(kLogErrors, "%s: %s is not used", __func__, kMeasuredKey);
   ltq_log(kLtqEvents, "%s: Original maxNits= %u maxDBV= %u minNits= %u \n", __func__, known->max_nits / 65536,
           known->dbv_max, known->min_nits / 65536);
   known->max_nits = measured->max_nits;
@@ -49,7 +49,7 @@ void BrightnessOLED::loadCalibration() {
 }
 
 void BrightnessOLED::loadAndExportWhitepointCorrectionTable2() {
-  const auto data = stored(kWhitePoints, __func__);
+  const auto data = read_stored_data(kWhitePointsKey, __func__);
   if (!data) return exportWhitepointCorrectionTable2({});
   if (data->getLength() == 0) return;
   auto words = read_big_endian_words(data->bytes());

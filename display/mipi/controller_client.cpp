@@ -54,10 +54,10 @@ void write_long(Controller& controller, AVRecord& record) {
              controller.link().sendLongCommand(record.get<u8>(kWriteType), std::span(bytes).first(length)));
 }
 
-constexpr AVCommand kCommands[] = {{"MIPIShortRead", 0x80, av_command<read_short>},
-                                   {"MIPILongRead", 0x80, av_command<read_long>},
-                                   {"MIPIShortWrite", 0x50, av_command<write_short>},
-                                   {"MIPILongWrite", 0x50, av_command<write_long>}};
+constexpr AVCommand kCommands[] = {{"MIPIShortRead", 0x80, handle_av_command<read_short>},
+                                   {"MIPILongRead", 0x80, handle_av_command<read_long>},
+                                   {"MIPIShortWrite", 0x50, handle_av_command<write_short>},
+                                   {"MIPILongWrite", 0x50, handle_av_command<write_long>}};
 }  // namespace
 
 bool PYXMIPIControllerEPClient::start(ZLKService* provider) {

@@ -75,7 +75,7 @@ void SacController::reselect_aggressors(VelkoPYXMIPIPanel& display) {
 // received. If this fails, they are sent when the host connects again or the panel gets power again.
 void SacController::send_agility_tables() {
   // The number of the current host; another host may start while this function runs.
-  const u32 host = hosts();
+  const u32 host = host_start_count();
   for (u32 i = 0; i < choices_.size(); ++i) {
     if (choices_[i].sent_to_host == host) continue;
     const auto& table = aggressor_table(*tables_, i);

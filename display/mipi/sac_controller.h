@@ -36,7 +36,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   Ref<ZLKArray> tables_;  // tables of data rates; null until a panel has provided them
   struct Choice {
     u32 row;  // the row that the host has selected; if equal to the table's number of rows, no row was selected
-    // The value of hosts() when the table was last sent to the host. hosts() counts the host's starts.
+    // The value of host_start_count() when the table was last sent to the host. host_start_count() counts the host's starts.
     u32 sent_to_host = 0;
   };
   std::vector<Choice> choices_;  // one for each table of rates

@@ -29,11 +29,11 @@ std::array<u32, 3> component_order(u32 encoding) {
 // Logs unknown values of the link's colour mode. The pipe then uses the usual values.
 void check_colour(const VideoColour& colour) {
   constexpr const char* kFunction = "videointerface_set_color_gated";
-  constexpr u32 kCoefficients = bits_of({kBt601, kBt709, kBt2020Ycc, kDolbyColorimetry});
-  const bool is_known = colour.encoding < kEncodings, has_range = colour.range < kRanges;
+  constexpr u32 kCoefficients = bit_mask({kBt601, kBt709, kBt2020Ycc, kDolbyColorimetry});
+  const bool is_known = colour.encoding < kEncodingCount, has_range = colour.range < kRangeCount;
   if (!is_known)
     log_error("GXV %s: unknown color space (%d), defaulting to RGB\n", kFunction, colour.encoding);
-  if (!is_known || has_bit(bits_of({kEncodingRgb, 13, 14}), colour.encoding)) {
+  if (!is_known || has_bit(bit_mask({kEncodingRgb, 13, 14}), colour.encoding)) {
     if (!has_range) log_error("GXV %s: unknown dynamic range (%d), using full\n", kFunction, colour.range);
     return;
   }
@@ -41,7 +41,7 @@ void check_colour(const VideoColour& colour) {
       colour.encoding == kEncodingDolbyHdmi)
     return;
   if (!has_range) log_error("%s: unknown dynamic range (%d), using full\n", kFunction, colour.range);
-  if (colour.colorimetry >= kColorimetries || !has_bit(kCoefficients, colour.colorimetry))
+  if (colour.colorimetry >= kColorimetryCount || !has_bit(kCoefficients, colour.colorimetry))
     log_error("%s: unknown color coefficient (%d), using 709\n", kFunction, colour.colorimetry);
 }
 }  // namespace

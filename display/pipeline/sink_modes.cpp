@@ -33,10 +33,10 @@ Ref<ZLKArray> usable_timings(const ZLKArray& timings, u32 widest, u32 highest) {
 
 Ref<ZLKArray> usable_colours(const ZLKArray& colours) {
   constexpr u32 kEncodingsOfPipe =
-      bits_of({kEncodingRgb, kEncoding444, kEncodingDolbyHdmi, kEncoding422DisplayPort, kEncoding422Hdmi,
-               kEncodingDolby422DisplayPort, kEncodingDolby422Hdmi});
+      bit_mask({kEncodingRgb, kEncoding444, kEncodingDolbyHdmi, kEncoding422DisplayPort, kEncoding422Hdmi,
+                kEncodingDolby422DisplayPort, kEncodingDolby422Hdmi});
   return usable<PYXAVVideoColorElement>(colours, "color", [](const PYXAVVideoColorElement& colour) {
-    return colour.pixelEncoding() < kEncodings && has_bit(kEncodingsOfPipe, colour.pixelEncoding());
+    return colour.pixelEncoding() < kEncodingCount && has_bit(kEncodingsOfPipe, colour.pixelEncoding());
   });
 }
 

@@ -13,7 +13,7 @@ class SlowLight final : public BrightnessUtil {
   bool start(ZLKService* provider) override { return registerService(), BrightnessUtil::start(provider); }
   u32 nitsToDBV(float nits) override { return pause_milliseconds(100), static_cast<u32>(nits); }
   IoStatus set_nits(float nits) override { return log_value("nits", static_cast<u32>(nits)); }
-  IoStatus set_current(u32 setting) override { return log_value("current", setting); }
+  IoStatus set_panel_current(u32 setting) override { return log_value("current", setting); }
 
  private:
   static IoStatus log_value(const char* what, u32 value) {

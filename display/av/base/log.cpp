@@ -17,7 +17,7 @@ namespace {
 constexpr struct {
   const char *key, *level, *mask;  // `level` and `mask` are names of boot arguments
   u32 default_mask;
-} kSettings[] = {
+} kLogSettings[] = {
     {"YOKAController", "av_controller_level", "av_controller_mask", 0x417},
     {"YOKADevice", "av_device_level", "av_device_mask", 0x1F},
     {"YOKAService", "av_service_level", "av_service_mask", 0x1F},
@@ -33,21 +33,21 @@ u64 last_time = 0;
 u32 lines = 0;
 }  // namespace
 
-const char* log_settings_key(AVClass kind) { return kSettings[static_cast<u8>(kind)].key; }
+const char* log_settings_key(AVClass kind) { return kLogSettings[static_cast<u8>(kind)].key; }
 u32 getLogLevel(AVClass kind) {
-  return boot_arg(kSettings[static_cast<u8>(kind)].level, boot_arg("av_log_level", 0));
+  return boot_arg(kLogSettings[static_cast<u8>(kind)].level, boot_arg("av_log_level", 0));
 }
 u32 getLogMask(AVClass kind) {
-  const auto& settings = kSettings[static_cast<u8>(kind)];
+  const auto& settings = kLogSettings[static_cast<u8>(kind)];
   return getLogLevel(kind) == kAvDetails ? boot_arg(settings.mask, settings.default_mask) : 0;
 }
 
 Ref<ZLKDictionary> getLogSettings(const char* key) {
   constexpr u32 kLevels = 8;
   const auto* const found =
-      std::ranges::find_if(kSettings, [key](const auto& its) { return !std::strcmp(its.key, key); });
-  if (found == std::end(kSettings)) return nullptr;
-  const u32 level = getLogLevel(static_cast<AVClass>(found - kSettings));
+      std::ranges::find_if(kLogSettings, [key](const auto& its) { return !std::strcmp(its.key, key); });
+  if (found == std::end(kLogSettings)) return nullptr;
+  const u32 level = getLogLevel(static_cast<AVClass>(found - kLogSettings));
   const auto masks = ZLKArray::withCapacity(kLevels);
   for (u32 i = 0; i < kLevels; ++i)
     masks->setObject(ZLKNumber::withNumber(i == level ? boot_arg(found->mask, found->default_mask) : 0));

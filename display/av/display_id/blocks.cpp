@@ -7,7 +7,7 @@ namespace DisplayID {
 namespace {
 
 // The vendor identifier of this system's own displays
-constexpr std::array<u8, 3> kOwnVendor = {0x56, 0x4C, 0x4B};
+constexpr std::array<u8, 3> kOwnVendorId = {0x56, 0x4C, 0x4B};
 
 struct Context {
   const Section& section;
@@ -34,19 +34,19 @@ IoStatus parse_product(const Context& context) {
   return IoStatus::ok;
 }
 
-IoStatus parse_parameters(const Context& context) {
+IoStatus parse_display_parameters(const Context& context) {
   context.delegate.parserDidParseDisplayParametersDataBlock(context.block.word(7), context.block.word(9));
   return IoStatus::ok;
 }
 
-TimingAxis read_axis(const Block& block, u32 at) {  // each field contains the value minus 1
+TimingAxis read_axis(const Block& block, u32 offset) {  // each field contains the value minus 1
   constexpr u32 kPositive = 0x8000;
-  const u32 offset = block.word(at + 4);
-  return {.active = block.word(at) + 1,
-          .blank = block.word(at + 2) + 1,
-          .sync_offset = (offset & ~kPositive) + 1,
-          .sync_width = block.word(at + 6) + 1,
-          .is_positive = (offset & kPositive) != 0};
+  const u32 porch_word = block.word(offset + 4);
+  return {.active = block.word(offset) + 1,
+          .blank = block.word(offset + 2) + 1,
+          .sync_offset = (porch_word & ~kPositive) + 1,
+          .sync_width = block.word(offset + 6) + 1,
+          .is_positive = (porch_word & kPositive) != 0};
 }
 
 template <u32 kClockUnit>
@@ -67,9 +67,9 @@ IoStatus parse_timings(const Context& context) {
   return IoStatus::ok;
 }
 
-template <CodeType kType>
-IoStatus parse_codes(const Context& context) {
-  constexpr u32 kLength = kType == CodeType::dmt ? 10 : 8;
+template <TimingCodeType kType>
+IoStatus parse_timing_codes(const Context& context) {
+  constexpr u32 kLength = kType == TimingCodeType::dmt ? 10 : 8;
   if (context.block.length() != kLength) return kInvalidDisplayId;
   const auto bits = context.block.bytes.subspan(3);
   for (u32 i = 0; i < bits.size() * 8; ++i)
@@ -101,12 +101,12 @@ IoStatus parse_tile(const Context& context) {
   return IoStatus::ok;
 }
 
-IoStatus parse_container(const Context& context) {
+IoStatus parse_container_id(const Context& context) {
   context.delegate.parserDidParseContainerIDDataBlock(context.block.bytes.subspan<3, 16>());
   return IoStatus::ok;
 }
 
-IoStatus parse_cta(const Context& context) {
+IoStatus parse_cta_block(const Context& context) {
   context.delegate.parserDidParseCTADataBlock(context.block);
   return IoStatus::ok;
 }
@@ -119,12 +119,12 @@ u32 read_luminance(u32 value) {
   return exponent < 4 ? whole >> (4 - exponent) : whole << (exponent - 4);
 }
 
-IoStatus parse_vendor(const Context& context) {
+IoStatus parse_vendor_block(const Context& context) {
   constexpr u32 kNothing = 4, kBacklight = 16;
   constexpr u8 kDisplay = 5, kFirstVersion = 1;
   const Block& block = context.block;
   const auto& b = block.bytes;
-  const bool is_own = block.vendor() == kOwnVendor;
+  const bool is_own = block.vendor() == kOwnVendorId;
   if (is_own && block.length() == kNothing) return kInvalidDisplayId;
   if (!is_own || b[6] != kDisplay || block.length() < 6 || b[8] != kFirstVersion) {
     context.delegate.parserDidParseVendorSpecificDataBlock(block);
@@ -150,18 +150,18 @@ void parse_block(const Section& section, const Block& block, Delegate& delegate,
     IoStatus too_short = kInvalidDisplayId;
   } kParsers[] = {{0, 12, parse_product},
                   {32, 12, parse_product},
-                  {1, 8, parse_parameters},
-                  {33, 8, parse_parameters},
+                  {1, 8, parse_display_parameters},
+                  {33, 8, parse_display_parameters},
                   {3, 20, parse_timings<10'000>},
                   {34, 20, parse_timings<1000>},
-                  {7, 0, parse_codes<CodeType::dmt>},
-                  {8, 0, parse_codes<CodeType::cea>},
+                  {7, 0, parse_timing_codes<TimingCodeType::dmt>},
+                  {8, 0, parse_timing_codes<TimingCodeType::cea>},
                   {18, 22, parse_tile},
                   {40, 22, parse_tile},
-                  {41, 16, parse_container},
-                  {126, 4, parse_vendor, kShortVendorBlock},
-                  {127, 4, parse_vendor, kShortVendorBlock},
-                  {129, 0, parse_cta}};
+                  {41, 16, parse_container_id},
+                  {126, 4, parse_vendor_block, kShortVendorBlock},
+                  {127, 4, parse_vendor_block, kShortVendorBlock},
+                  {129, 0, parse_cta_block}};
   const auto* const parser =
       std::ranges::find(kParsers, block.tag(), [](const auto& row) { return row.tag; });
   if (parser == std::end(kParsers)) return;

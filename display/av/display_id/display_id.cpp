@@ -5,35 +5,36 @@
 #include "display/av/display_id/sink_delegate.h"
 
 namespace {
-#define TELL(...) SINK_LOG(sink_, kAvSteps, "DisplayID", __VA_ARGS__)
+#define LOG_SOURCE(...) SINK_LOG(sink_, kAvSteps, "DisplayID", __VA_ARGS__)
 
-class BusSource final : public DisplayID::Source {
+class I2cSource final : public DisplayID::Source {
  public:
-  BusSource(PYXAVSink& sink, DisplayIdLocation place) : sink_(sink), place_(place) {}
+  I2cSource(PYXAVSink& sink, DisplayIdLocation location) : sink_(sink), location_(location) {}
 
   IoStatus read(u32 offset, std::span<u8> to) override {
     constexpr u32 kBesideEdid = 0x50, kOwn = 0x52;
     const IoStatus status =
         sink_.port.readI2C(isDirect() ? kOwn : kBesideEdid, offset, std::as_writable_bytes(to));
-    TELL("datasource: read %zu bytes => 0x%08x", to.size(), static_cast<u32>(status));
+    LOG_SOURCE("datasource: read %zu bytes => 0x%08x", to.size(), static_cast<u32>(status));
     return status;
   }
-  bool isDirect() const override { return place_ == DisplayIdLocation::own; }
+  bool isDirect() const override { return location_ == DisplayIdLocation::own_address; }
 
  private:
   PYXAVSink& sink_;
-  const DisplayIdLocation place_;
+  const DisplayIdLocation location_;
 };
 
-class BlockSource final : public DisplayID::Source {
+class EdidBlockSource final : public DisplayID::Source {
  public:
-  BlockSource(PYXAVSink& sink, EdidBlock block) : sink_(sink), bytes_(block.subspan<1, 126>()) {}
+  EdidBlockSource(PYXAVSink& sink, EdidBlock block) : sink_(sink), bytes_(block.subspan<1, 126>()) {}
 
   IoStatus read(u32 offset, std::span<u8> to) override {
     const bool fits = offset < bytes_.size() && to.size() <= bytes_.size() - offset;
     const IoStatus status = fits ? IoStatus::ok : IoStatus::bad_argument;
     if (fits) std::ranges::copy(bytes_.subspan(offset, to.size()), to.begin());
-    TELL("datasource: read %zu bytes at offset %u => 0x%08x", to.size(), offset, static_cast<u32>(status));
+    LOG_SOURCE("datasource: read %zu bytes at offset %u => 0x%08x", to.size(), offset,
+               static_cast<u32>(status));
     return status;
   }
   bool isDirect() const override { return false; }
@@ -43,7 +44,7 @@ class BlockSource final : public DisplayID::Source {
   const std::span<const u8> bytes_;
 };
 
-#undef TELL
+#undef LOG_SOURCE
 
 IoStatus read(PYXAVSink& sink, DisplayID::Source& source) {
   SinkDelegate delegate(sink);
@@ -51,11 +52,11 @@ IoStatus read(PYXAVSink& sink, DisplayID::Source& source) {
 }
 }  // namespace
 
-IoStatus readDisplayID(PYXAVSink& sink, DisplayIdLocation place) {
-  BusSource source(sink, place);
+IoStatus readDisplayID(PYXAVSink& sink, DisplayIdLocation location) {
+  I2cSource source(sink, location);
   return read(sink, source);
 }
 IoStatus read_display_id_block(PYXAVSink& sink, EdidBlock block) {
-  BlockSource source(sink, block);
+  EdidBlockSource source(sink, block);
   return read(sink, source);
 }

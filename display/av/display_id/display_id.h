@@ -7,7 +7,7 @@ constexpr IoStatus kInvalidDisplayId{0xFB47'4001};
 constexpr IoStatus kShortVendorBlock{0xFB47'4003};
 
 // The DisplayID is read from the EDID's I2C address or from its own one.
-enum class DisplayIdLocation : u8 { beside_edid, own };
+enum class DisplayIdLocation : u8 { edid_address, own_address };
 
-IoStatus readDisplayID(PYXAVSink& sink, DisplayIdLocation place);
+IoStatus readDisplayID(PYXAVSink& sink, DisplayIdLocation location);
 IoStatus read_display_id_block(PYXAVSink& sink, EdidBlock block);

@@ -23,7 +23,7 @@ const Bytes kTiming = {3,    0,    20,  // 1920 x 1200 at 60 Hz
 struct DisplayId : testing::Test, NativeDisplay {
   DisplayId() : NativeDisplay(kAvDisplayPort) { sink.resetSinkData(); }
   Bytes& memory = memories[0x52];
-  IoStatus read() { return readDisplayID(sink, DisplayIdLocation::own); }
+  IoStatus read() { return readDisplayID(sink, DisplayIdLocation::own_address); }
 };
 
 TEST_F(DisplayId, ReadsTimingsAndProduct) {
@@ -59,10 +59,10 @@ TEST_F(DisplayId, IsReadTwiceIfTheChecksumIsWrong) {
   EXPECT_EQ(reads, 2 * 3u);
   memories[0x50] = memory;
   reads = 0;
-  EXPECT_EQ(readDisplayID(sink, DisplayIdLocation::beside_edid), kInvalidDisplayId);
+  EXPECT_EQ(readDisplayID(sink, DisplayIdLocation::edid_address), kInvalidDisplayId);
   EXPECT_EQ(reads, 2 * 10u);
   memories[0x50] = Bytes(built_in_edid(true).begin(), built_in_edid(true).end());
-  EXPECT_EQ(readDisplayID(sink, DisplayIdLocation::beside_edid), kFoundEdid);
+  EXPECT_EQ(readDisplayID(sink, DisplayIdLocation::edid_address), kFoundEdid);
   EXPECT_TRUE(sink.all.empty());
 }
 

@@ -15,7 +15,7 @@ IoStatus Parser::readDisplayID() {
   Section base;
   IoStatus status = read_section(base);
   if (status == IoStatus::ok) status = parse(base);
-  for (u32 i = 0; status == IoStatus::ok && i < base.extensions(); ++i) {
+  for (u32 i = 0; status == IoStatus::ok && i < base.extension_count(); ++i) {
     Section extension;
     status = read_section(extension);
     if (status == kInvalidDisplayId)

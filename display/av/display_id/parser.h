@@ -27,7 +27,7 @@ struct Section {
   u8 version() const { return bytes[0]; }
   u32 length() const { return bytes[1]; }  // total length of the blocks
   u8 product_type() const { return bytes[2]; }
-  u8 extensions() const { return bytes[3]; }
+  u8 extension_count() const { return bytes[3]; }
   u8 checksum() const { return bytes[kHeaderSize + length()]; }
   u8 expected_checksum() const;
 };
@@ -66,12 +66,12 @@ struct Product {
 };
 
 struct Tile {
-  struct Pair {
+  struct AxisPair {
     u32 across, down;
   };
   bool has_single_enclosure, has_bezels;
   u32 behaviour_of_several, behaviour_of_one;
-  Pair tiles, location, size;
+  AxisPair tiles, location, size;
   std::array<u16, 4> bezels;
   std::array<u8, 3> vendor;
   u32 product, serial;
@@ -82,7 +82,7 @@ struct Backlight {                   // fixed-point numbers with 16 fractional b
   u32 min_dimming, max_dimming, min_contrast, max_contrast;
 };
 
-enum class CodeType : u32 { dmt = 0, cea = 1, hdmi = 2 };
+enum class TimingCodeType : u32 { dmt = 0, cea = 1, hdmi = 2 };
 
 class Delegate {
  public:
@@ -94,7 +94,7 @@ class Delegate {
   virtual bool parserDidReadBlock(const Section&, const Block& block) = 0;
 
   virtual void parserDidParseTiming(const Section&, const Timing& timing) = 0;
-  virtual void parserDidParseTimingCode(const Section&, u32 code, CodeType type) = 0;
+  virtual void parserDidParseTimingCode(const Section&, u32 code, TimingCodeType type) = 0;
   virtual void parserDidParseTimingFormula(const Section&, u32 width, u32 height, u32 rate, bool is_preferred,
                                            bool is_fractional, u32 formula) = 0;
   virtual void parserDidParseProductIdentificationDataBlock(const Section&, const Product& product) = 0;

@@ -19,7 +19,7 @@ bool SinkDelegate::parserDidReadSection(const Section& section, u8 expected_chec
     TELL(
         "delegate: %s base section, version %u.%u, product type %u, %u extensions, checksum 0x%02X "
         "(expected 0x%02X)",
-        state, major, minor, section.product_type(), section.extensions(), section.checksum(),
+        state, major, minor, section.product_type(), section.extension_count(), section.checksum(),
         expected_checksum);
   else
     TELL("delegate: %s extension section, version %u.%u, checksum 0x%02X (expected 0x%02X)", state, major,
@@ -52,7 +52,7 @@ void SinkDelegate::add(const char* kind, const Ref<PYXAVVideoTimingElement>& tim
 
 namespace {
 // One display needs longer lines than it specifies.
-DisplayID::Timing corrected(const PYXAVSink& sink, const DisplayID::Timing& timing) {
+DisplayID::Timing correct_timing(const PYXAVSink& sink, const DisplayID::Timing& timing) {
   constexpr DisplayID::TimingAxis kHorizontal{2560, 160, 8, 32, true}, kVertical{2880, 82, 1, 8, false};
   constexpr u32 kClock = 483'370'000, kNeededClock = 497'610'000, kNeededBlank = 240;
   if (timing.pixel_clock != kClock || timing.is_interlaced || timing.aspect_ratio ||
@@ -70,7 +70,7 @@ DisplayID::Timing corrected(const PYXAVSink& sink, const DisplayID::Timing& timi
 void SinkDelegate::parserDidParseTiming(const Section& section, const DisplayID::Timing& parsed) {
   constexpr u8 kAspectRatios[] = {0, 9, 10, 11, 13, 14, 15, 16, 17};
   constexpr u32 kMonitor = 1;
-  const DisplayID::Timing its = corrected(sink_, parsed);
+  const DisplayID::Timing its = correct_timing(sink_, parsed);
   TELL("delegate: timing %lluHz %s aspect %u preferred %d: H %u/%u/%u/%u%c V %u/%u/%u/%u%c",
        static_cast<unsigned long long>(its.pixel_clock), its.is_interlaced ? "i" : "p", its.aspect_ratio,
        its.is_preferred, its.across.active, its.across.blank, its.across.sync_offset, its.across.sync_width,
@@ -105,8 +105,9 @@ void SinkDelegate::parserDidParseTiming(const Section& section, const DisplayID:
   add("detailed", timing);
 }
 
-void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code, DisplayID::CodeType type) {
-  using Type = DisplayID::CodeType;
+void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code,
+                                            DisplayID::TimingCodeType type) {
+  using Type = DisplayID::TimingCodeType;
   constexpr const char* kNames[] = {"DMT", "CEA", "HDMI"};
   constexpr u8 kCodesOfHdmi[] = {0, 95, 94, 93, 98};
   constexpr u32 kMonitor = 1, kTelevision = 2;
@@ -177,7 +178,9 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
                                                                const DisplayID::Tile& tile) {
   constexpr u8 kFirstVersion = 18;
   constexpr u32 kFillsDisplay = 2;
-  const auto pair = [](const DisplayID::Tile::Pair& its) { return SinkTopology::Pair{its.across, its.down}; };
+  const auto pair = [](const DisplayID::Tile::AxisPair& its) {
+    return SinkTopology::AxisPair{its.across, its.down};
+  };
   TELL("delegate: tiled topology %s: enclosure %d bezels %d behaviour %u/%u tiles %ux%u at %u,%u size %ux%u",
        block.tag() == kFirstVersion ? "v1" : "v2", tile.has_single_enclosure, tile.has_bezels,
        tile.behaviour_of_several, tile.behaviour_of_one, tile.tiles.across, tile.tiles.down,
@@ -186,7 +189,7 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
   topology.flags |= SinkTopology::kTiled;
   topology.tile_flags = (tile.has_single_enclosure ? SinkTopology::kSingleEnclosure : 0u) |
                         (tile.has_bezels ? SinkTopology::kHasBezels : 0u) |
-                        (tile.behaviour_of_one == kFillsDisplay ? SinkTopology::kFillsAlone : 0u);
+                        (tile.behaviour_of_one == kFillsDisplay ? SinkTopology::kFillsDisplayAlone : 0u);
   topology.bezels = tile.bezels;
   topology.tile_size = pair(tile.size);
   topology.tiles = pair(tile.tiles);

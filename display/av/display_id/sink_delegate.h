@@ -16,7 +16,7 @@ class SinkDelegate final : public DisplayID::Delegate {
 
   void parserDidParseTiming(const DisplayID::Section& section, const DisplayID::Timing& timing) override;
   void parserDidParseTimingCode(const DisplayID::Section& section, u32 code,
-                                DisplayID::CodeType type) override;
+                                DisplayID::TimingCodeType type) override;
   void parserDidParseTimingFormula(const DisplayID::Section& section, u32 width, u32 height, u32 rate,
                                    bool is_preferred, bool is_fractional, u32 formula) override;
   void parserDidParseProductIdentificationDataBlock(const DisplayID::Section& section,

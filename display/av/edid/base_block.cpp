@@ -31,20 +31,20 @@ void read_identity(PYXAVSink& sink, EdidBlock block) {
 }
 
 // Returns the rounded quotient with 16 fractional bits.
-constexpr u32 ratio_of(u32 width, u32 height) { return ((width << 16) + height / 2) / height; }
+constexpr u32 aspect_ratio(u32 width, u32 height) { return ((width << 16) + height / 2) / height; }
 
 // Reads the size in centimetres. If only the width or only the height is set, the value encodes the aspect ratio
 // instead: the side that is set is (value + 99) % as long as the other one.
-void read_size(PYXAVSink& sink, u32 width, u32 height) {
+void read_screen_size(PYXAVSink& sink, u32 width, u32 height) {
   constexpr u32 kHundred = 100, kMin = 99;
   if (!width && !height) return;
   u32 ratio;
   if (width && height)
-    ratio = ratio_of(width, height);
+    ratio = aspect_ratio(width, height);
   else if (width)
-    ratio = ratio_of(width + kMin, kHundred);
+    ratio = aspect_ratio(width + kMin, kHundred);
   else
-    ratio = ratio_of(kHundred, height + kMin);
+    ratio = aspect_ratio(kHundred, height + kMin);
   ZLKDictionary* const to = sink.attributes.display.get();
   PYXAV::setDictionaryNumber(to, "AspectRatio", aspect_ratio_code(ratio));
   PYXAV::setDictionaryNumber(to, "PreciseAspectRatio", ratio);
@@ -67,18 +67,18 @@ void read_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
   SinkData& data = sink.data;
   ColourCapabilities& base = data.base;
   const u32 depth = kDepthOf[input >> 4 & 7];
-  base.encodings |= bits_of({kEncodingRgb});
-  base.ranges |= bits_of({kRangeFull});
+  base.encodings |= bit_mask({kEncodingRgb});
+  base.ranges |= bit_mask({kRangeFull});
   const bool names_encodings = data.edid_version == 1 && data.edid_revision > 3 && feature & 0x18;
   if (names_encodings && (data.sink_type == kAvHdmi || data.sink_type == kAvDisplayPort)) {
-    base.colorimetries |= bits_of({kBt601, kBt709});
-    if (feature & 0x08) base.encodings |= bits_of({kEncoding444});
+    base.colorimetries |= bit_mask({kBt601, kBt709});
+    if (feature & 0x08) base.encodings |= bit_mask({kEncoding444});
     if (feature & 0x10) {
-      base.encodings |= bits_of({kEncoding422, kEncoding422DisplayPort});
-      if (sink.port.supportsHDMITunneling()) base.encodings |= bits_of({kEncoding422Hdmi});
+      base.encodings |= bit_mask({kEncoding422, kEncoding422DisplayPort});
+      if (sink.port.supportsHDMITunneling()) base.encodings |= bit_mask({kEncoding422Hdmi});
     }
   }
-  for (u32 i = 0; i < kDepths; ++i)
+  for (u32 i = 0; i < kDepthCount; ++i)
     if (kDepthBits[i] >= std::min<u32>(depth, 8) && kDepthBits[i] <= depth) base.depths |= 1u << i;
 }
 
@@ -90,15 +90,15 @@ void read_interface(SinkData& data, u8 type) {
   data.sink_type = type <= kLastOfHdmi ? u32{kAvDvi} : data.is_display_port ? u32{kAvDisplayPort} : kOther;
 }
 
-void read_colours(PYXAVSink& sink, u8 input, u8 feature) {
+void read_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
   SinkData& data = sink.data;
   const bool is_digital = input & 0x80, is_srgb = feature & 0x04;
   SINK_DETAIL(sink, kAvElements, "processEDIDBase",
               "videoInputDef=0x%02x feature=0x%02x digitalVideoInterface=%s", input, feature,
               is_digital ? "YES" : "NO");
   for (ColourCapabilities* const each : {&data.base, &data.cea})
-    each->colorimetries = (each->colorimetries & ~bits_of({kSRgb, kDefaultRgb})) |
-                          bits_of({is_srgb ? u32{kSRgb} : u32{kDefaultRgb}});
+    each->colorimetries = (each->colorimetries & ~bit_mask({kSRgb, kDefaultRgb})) |
+                          bit_mask({is_srgb ? u32{kSRgb} : u32{kDefaultRgb}});
   PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "DefaultColorSpaceIsSRGB", is_srgb);
   if (is_digital && data.sink_type != kAvVga) {
     read_digital_colours(sink, input, feature);
@@ -110,9 +110,9 @@ void read_colours(PYXAVSink& sink, u8 input, u8 feature) {
     SINK_LOG(sink, kAvNotices, "processEDIDBase",
              "unexpected displayType=%u for analog connection: assuming RGB capable\n", type);
   data.sink_type = kAvVga;
-  data.base.encodings |= bits_of({kEncodingRgb});
-  data.base.ranges |= bits_of({kRangeFull});
-  data.base.depths |= bits_of({kDepth8});
+  data.base.encodings |= bit_mask({kEncodingRgb});
+  data.base.ranges |= bit_mask({kRangeFull});
+  data.base.depths |= bit_mask({kDepth8});
 }
 
 void read_features(PYXAVSink& sink, u8 feature) {
@@ -143,9 +143,9 @@ void processEDIDBase(PYXAVSink& sink, EdidBlock block) {
   data.edid_revision = block[19];
   data.base.scan = data.cea.scan = kShowsBorders;
   read_identity(sink, block);
-  read_size(sink, block[21], block[22]);
+  read_screen_size(sink, block[21], block[22]);
   read_primaries(sink, block);
-  read_colours(sink, block[20], block[24]);
+  read_colour_formats(sink, block[20], block[24]);
   read_features(sink, block[24]);
   add_established_timings(sink, block.subspan<35, 3>());
   add_standard_timings(sink, block.subspan<38, kStandardCodes>());

@@ -7,9 +7,9 @@
 #include "display/av/display_id/display_id.h"
 
 namespace {
-constexpr u32 kBlock = EdidBlock::extent, kCountAt = 126;
-constexpr u32 kAddress = 0x50;  // I2C address of the EDID
-using Block = std::array<u8, kBlock>;
+constexpr u32 kBlockSize = EdidBlock::extent, kExtensionCountOffset = 126;
+constexpr u32 kEdidI2cAddress = 0x50;  // I2C address of the EDID
+using Block = std::array<u8, kBlockSize>;
 
 enum class BlockState { good, all_zeros, wrong_sum };
 BlockState check_block(const Block& block) {
@@ -22,7 +22,7 @@ IoStatus read_block(PYXAVSink& sink, u32 index, Block& block) {
   constexpr u32 kAttempts = 3;
   for (u32 attempt = 0; attempt < kAttempts; ++attempt) {
     const IoStatus status =
-        sink.port.readI2C(kAddress, index * kBlock, std::as_writable_bytes(std::span(block)));
+        sink.port.readI2C(kEdidI2cAddress, index * kBlockSize, std::as_writable_bytes(std::span(block)));
     if (status != IoStatus::ok) {
       SINK_LOG(sink, kAvFailures, "copyEDID", "Failed to read EDID blockID=%d ret=0x%08x, %s", index,
                static_cast<u32>(status), index ? "skipping" : "aborting");
@@ -39,7 +39,8 @@ IoStatus read_block(PYXAVSink& sink, u32 index, Block& block) {
                  "EDID had bad checksum blockID=%d checksum=0x%02x retry_count=%u", index,
                  std::accumulate(block.begin(), block.end(), 0u) & 0xFF, attempt);
         if (sink.log.logs_details(kAvElements))
-          __PYXAVLogMessage(sink.port.object(), "copyEDID", block.data(), kBlock, "EDID block %d:", index);
+          __PYXAVLogMessage(sink.port.object(), "copyEDID", block.data(), kBlockSize,
+                            "EDID block %d:", index);
         block[0] = 0;
     }
   }
@@ -56,7 +57,7 @@ IoStatus copyEDID(PYXAVSink& sink, Ref<ZLKData>& edid) {
     const IoStatus status = read_block(sink, index, block);
     if (index == 0) {
       if (status != IoStatus::ok) return status;
-      count += block[kCountAt];
+      count += block[kExtensionCountOffset];
     } else if (status != IoStatus::ok) {
       block.fill(kNothing);
       block[0] = 0;
@@ -68,14 +69,14 @@ IoStatus copyEDID(PYXAVSink& sink, Ref<ZLKData>& edid) {
 }
 
 namespace {
-bool is_base(EdidBlock block) {
+bool is_base_block(EdidBlock block) {
   constexpr u8 kHeader[] = {0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0};
   return std::ranges::equal(block.first<std::size(kHeader)>(), kHeader);
 }
 
 void process_block(PYXAVSink& sink, EdidBlock block) {
   constexpr u8 kCea = 0x02, kTimings = 0x10, kInterface = 0x40, kDisplayId = 0x70;
-  if (is_base(block)) return processEDIDBase(sink, block);
+  if (is_base_block(block)) return processEDIDBase(sink, block);
   switch (block[0]) {
     case kCea: return processEDIDCEA(sink, block);
     case kTimings: return process_timing_extension(sink, block);
@@ -90,8 +91,8 @@ void process_block(PYXAVSink& sink, EdidBlock block) {
 
 // Treats a display on an HDMI port as DVI until a block of its EDID contains HDMI data. If a block could not be read,
 // it may have contained these data, so the display is treated as HDMI from the beginning.
-void assume_old_display(PYXAVSink& sink, std::span<const u8> blocks) {
-  for (std::size_t at = kBlock; at < blocks.size(); at += kBlock)
+void assume_dvi(PYXAVSink& sink, std::span<const u8> blocks) {
+  for (std::size_t at = kBlockSize; at < blocks.size(); at += kBlockSize)
     if (blocks[at] == 0) return;
   if (sink.data.port_type == kAvHdmi) sink.data.sink_type = kAvDvi;
 }
@@ -102,11 +103,11 @@ void process_blocks(PYXAVSink& sink) {
   sink.attributes.publishObject("EDID", sink.edid);
   sink.enumerateBasicColorElements(data.sink_type, true);
   sink.enumerateBasicTimingElements(data.sink_type, true);
-  assume_old_display(sink, blocks);
-  for (std::size_t at = 0; at + kBlock <= blocks.size(); at += kBlock) {
-    const EdidBlock block(blocks.data() + at, kBlock);
+  assume_dvi(sink, blocks);
+  for (std::size_t at = 0; at + kBlockSize <= blocks.size(); at += kBlockSize) {
+    const EdidBlock block(blocks.data() + at, kBlockSize);
     if (sink.log.logs_details(kAvElements))
-      __PYXAVLogMessage(sink.port.object(), "processEDID", block.data(), kBlock, "Processing EDID:");
+      __PYXAVLogMessage(sink.port.object(), "processEDID", block.data(), kBlockSize, "Processing EDID:");
     process_block(sink, block);
     SINK_DETAIL(sink, kAvElements, "processEDID", "Processed EDID offset %d", static_cast<int>(at));
   }
@@ -116,8 +117,8 @@ void process_blocks(PYXAVSink& sink) {
   PYXAV::setDictionaryBoolean(sink.attributes.display.get(), "HasHDMILegacyEDID", is_legacy);
   if (data.limits.pixel_clock)
     PYXAV::setDictionaryNumber(sink.attributes.video.get(), "MaxPixelClock", data.limits.pixel_clock);
-  if (!data.selects_rgb_range) data.dolby.encodings &= ~bits_of({kEncodingDolbyHdmi});
-  if (!data.selects_ycc_range) data.dolby.encodings &= ~bits_of({kEncodingDolby});
+  if (!data.selects_rgb_range) data.dolby.encodings &= ~bit_mask({kEncodingDolbyHdmi});
+  if (!data.selects_ycc_range) data.dolby.encodings &= ~bit_mask({kEncodingDolby});
   sink.enumerateBasicAudioElements(data.sink_type, true);
   if (data.has_physical_address) sink.port.setPhysicalAddress(data.physical_address);
 }
@@ -146,7 +147,7 @@ void find_native_size(PYXAVSink& sink) {
 }
 
 // Returns whether the separate DisplayID of this display must not be read after its EDID, because reading it fails.
-bool describes_itself_once(const SinkAttributes& attributes) {
+bool must_skip_display_id(const SinkAttributes& attributes) {
   return attributes.matchesSinkProduct("VLV", 0x91A8) || attributes.matchesSinkProduct("HLR", 0xAA02);
 }
 }  // namespace
@@ -162,14 +163,14 @@ IoStatus processEDID(PYXAVSink& sink) {
   SINK_DETAIL(sink, kAvLifecycle, "processEDID",
               "Downstream port type is %s; initial downstream sink type is %s",
               PYXAV::link_type_name(data.port_type), PYXAV::link_type_name(data.sink_type));
-  data.base.colorimetries = bits_of({kSRgb});
-  data.cea.colorimetries = bits_of({kSRgb, kBt601});
+  data.base.colorimetries = bit_mask({kSRgb});
+  data.cea.colorimetries = bit_mask({kSRgb, kBt601});
   data.limits.tmds_clock_divisor = 1;
   sink.port.publish("MaxTMDSClockDivisor", ZLKNumber::withNumber(1));
 
   const bool is_display_port = data.port_type == kAvDisplayPort;
   data.is_dual_link = data.port_type == kAvDvi && sink.port.is_dual_link();
-  const IoStatus first = is_display_port ? readDisplayID(sink, DisplayIdLocation::beside_edid) : kFoundEdid;
+  const IoStatus first = is_display_port ? readDisplayID(sink, DisplayIdLocation::edid_address) : kFoundEdid;
   if (first != kFoundEdid)
     SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID::Parser::readDisplayID(0) err 0x%08x",
                 static_cast<u32>(first));
@@ -181,10 +182,10 @@ IoStatus processEDID(PYXAVSink& sink) {
     else
       SINK_LOG(sink, kAvFailures, "processEDID", "copyEDID failure, ret=0x%08x", static_cast<u32>(status));
   }
-  if (is_display_port && describes_itself_once(sink.attributes)) {
+  if (is_display_port && must_skip_display_id(sink.attributes)) {
     SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID readout skipped");
   } else if (is_display_port) {
-    const IoStatus second = readDisplayID(sink, DisplayIdLocation::own);
+    const IoStatus second = readDisplayID(sink, DisplayIdLocation::own_address);
     SINK_DETAIL(sink, kAvLifecycle, "processEDID", "DisplayID::Parser::readDisplayID(1) err 0x%08x",
                 static_cast<u32>(second));
   }

@@ -5,23 +5,23 @@
 #include "display/av/base/dictionary.h"
 
 namespace {
-constexpr u32 kStereo = 2, kDefaultSize = 16, kDefaultRate = 48'000;
+constexpr u32 kStereoChannels = 2, kDefaultSampleSize = 16, kDefaultSampleRate = 48'000;
 
 // Returns whether the format is sent over the link at a higher sample rate than its own.
-bool is_packed(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }
+bool has_higher_link_rate(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }
 
-u32 default_channels(const AudioLinkData& link) {
-  if (is_packed(link.format)) return 8;
+u32 default_channel_count(const AudioLinkData& link) {
+  if (has_higher_link_rate(link.format)) return 8;
   if (link.format == kAvLinearPcm) return link.channels;
   return link.format == kAvAc3 ? 6 : 0;
 }
 
 // Returns the sample rate of the link for audio with the sample rate `rate`, or 0 if the format does not support
 // `rate`.
-u32 link_rate(u32 format, u32 rate) {
+u32 link_sample_rate(u32 format, u32 rate) {
   constexpr u32 kMaxRate = 0x3FFF'FFFF;
   constexpr u32 kHighest = 768'000, kHighestOfDiscs = 705'600;
-  if (!is_packed(format)) return rate;
+  if (!has_higher_link_rate(format)) return rate;
   if (format < kAvTrueHdMat1) return (rate & kMaxRate) * 4;
   switch (rate) {
     case 48'000:
@@ -37,8 +37,8 @@ u32 link_rate(u32 format, u32 rate) {
 
 Ref<PYXAVAudioElement> PYXAVAudioElement::createAudioElement(const AudioLinkData& link, u32 stream_rate,
                                                              u32 max_channels, bool is_virtual) {
-  if (!max_channels) max_channels = default_channels(link);
-  if (!stream_rate) stream_rate = is_packed(link.format) ? link.sample_rate / 4 : link.sample_rate;
+  if (!max_channels) max_channels = default_channel_count(link);
+  if (!stream_rate) stream_rate = has_higher_link_rate(link.format) ? link.sample_rate / 4 : link.sample_rate;
   auto element = make<PYXAVAudioElement>(link, stream_rate, max_channels);
   element->set_virtual(is_virtual);
   return element;
@@ -46,29 +46,33 @@ Ref<PYXAVAudioElement> PYXAVAudioElement::createAudioElement(const AudioLinkData
 
 Ref<PYXAVAudioElement> PYXAVAudioElement::createCompressedAudioElement(u32 format, u32 rate, u32 max_channels,
                                                                        bool is_virtual) {
-  const u32 of_link = link_rate(format, rate);
+  const u32 of_link = link_sample_rate(format, rate);
   if (!of_link) return nullptr;
-  return createAudioElement(
-      {.format = format, .channels = kStereo, .sample_size = kDefaultSize, .sample_rate = of_link}, rate,
-      max_channels, is_virtual);
+  return createAudioElement({.format = format,
+                             .channels = kStereoChannels,
+                             .sample_size = kDefaultSampleSize,
+                             .sample_rate = of_link},
+                            rate, max_channels, is_virtual);
 }
 
 Ref<ZLKArray> PYXAVAudioElement::createBasicAudioElements(bool is_virtual) {
   auto elements = ZLKArray::create();
-  for (const u32 rate : {kDefaultRate, 44'100u, 32'000u}) {
-    elements->setObject(createAudioElement(
-        {.format = kAvLinearPcm, .channels = kStereo, .sample_size = kDefaultSize, .sample_rate = rate}, rate,
-        kStereo, is_virtual));
+  for (const u32 rate : {kDefaultSampleRate, 44'100u, 32'000u}) {
+    elements->setObject(createAudioElement({.format = kAvLinearPcm,
+                                            .channels = kStereoChannels,
+                                            .sample_size = kDefaultSampleSize,
+                                            .sample_rate = rate},
+                                           rate, kStereoChannels, is_virtual));
     if (is_virtual) break;
   }
   return elements;
 }
 
 Ref<ZLKArray> PYXAVAudioElement::createVirtualCompressedAudio(u32 format) {
-  if (format != kAvAc3 && !is_packed(format)) return nullptr;
+  if (format != kAvAc3 && !has_higher_link_rate(format)) return nullptr;
   auto elements = ZLKArray::create();
-  elements->setObject(
-      createCompressedAudioElement(format, kDefaultRate, is_packed(format) ? 8 : 6, /*is_virtual=*/true));
+  elements->setObject(createCompressedAudioElement(
+      format, kDefaultSampleRate, has_higher_link_rate(format) ? 8 : 6, /*is_virtual=*/true));
   return elements;
 }
 

@@ -55,7 +55,7 @@ constexpr struct {
   u8 bit;
   u8 speakers[2];  // a single speaker has no second entry
   u8 channels[2];
-} kPlaces[] = {
+} kSpeakerGroups[] = {
     {0, {kFrontLeft, kFrontRight}, {0, 1}},
     {1, {kLowFrequencies}, {2, 2}},
     {2, {kFrontCentre}, {3, 3}},
@@ -77,7 +77,7 @@ ChannelLayoutRecord layout_of(u32 allocation) {
     ++layout.active_channels;
     if (layout.channels <= channel) layout.channels = channel + 1u;
   };
-  for (const auto& [bit, pair, channels] : kPlaces) {
+  for (const auto& [bit, pair, channels] : kSpeakerGroups) {
     if (!(speakers >> bit & 1)) continue;
     const bool is_pair = pair[1] != kNone;
     place(is_pair || layout.speakers[channels[0]] == kNone ? channels[0] : channels[1], pair[0]);

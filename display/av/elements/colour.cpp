@@ -6,7 +6,7 @@
 #include "display/av/base/dictionary.h"
 
 namespace {
-constexpr u32 kStep = 1000, kMin = 999;
+constexpr u32 kScoreStep = 1000, kScoreOffset = 999;
 
 bool are_equal(const ZLKObject* a, const ZLKObject* b) { return a == b || (a && b && a->isEqualTo(*b)); }
 bool are_equal(const ColourRecord& a, const ColourRecord& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
@@ -15,22 +15,22 @@ bool are_equal(const ColourRecord& a, const ColourRecord& b) { return std::memcm
 u32 colour_score(const ColourRecord& colour) {
   constexpr struct {
     u32 bits, score;
-  } kDepths[] = {{6, 0}, {8, 200}, {10, 400}, {12, 600}, {14, 200}, {16, 800}};
-  constexpr u8 kEncodings[] = {40, 0, 20, 30, 100, 90, 10, 10, 60, 50, 50, 70, 80};
-  constexpr u8 kColorimetries[] = {1, 2, 5, 5, 3, 4, 7, 7, 0, 7, 2, 8, 8, 4, 6, 6};
+  } kDepthScores[] = {{6, 0}, {8, 200}, {10, 400}, {12, 600}, {14, 200}, {16, 800}};
+  constexpr u8 kEncodingScores[] = {40, 0, 20, 30, 100, 90, 10, 10, 60, 50, 50, 70, 80};
+  constexpr u8 kColorimetryScores[] = {1, 2, 5, 5, 3, 4, 7, 7, 0, 7, 2, 8, 8, 4, 6, 6};
   constexpr u32 kOtherDepth = 200;
 
-  const auto* const depth = std::ranges::find(kDepths, colour.depth, [](auto& row) { return row.bits; });
-  u32 score = depth == std::end(kDepths) ? kOtherDepth : depth->score;
-  if (colour.encoding < std::size(kEncodings)) score += kEncodings[colour.encoding];
-  if (colour.colorimetry < std::size(kColorimetries)) score += kColorimetries[colour.colorimetry];
+  const auto* const depth = std::ranges::find(kDepthScores, colour.depth, [](auto& row) { return row.bits; });
+  u32 score = depth == std::end(kDepthScores) ? kOtherDepth : depth->score;
+  if (colour.encoding < std::size(kEncodingScores)) score += kEncodingScores[colour.encoding];
+  if (colour.colorimetry < std::size(kColorimetryScores)) score += kColorimetryScores[colour.colorimetry];
   return score;
 }
 
 PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 standard,
                                                Characteristics characteristics)
     : record_(record), standard_(standard), characteristics_(std::move(characteristics)) {
-  set_score(colour_score(record) * kStep + kMin);
+  set_score(colour_score(record) * kScoreStep + kScoreOffset);
 }
 
 // Sets `element`, the colour mode to which the link converts this one for the display. The score of this mode then
@@ -39,7 +39,8 @@ PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 s
 void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
   downstream_ = element.get() == this ? nullptr : std::move(element);
   const u32 own = colour_score(record_);
-  set_score(downstream_ && downstream_->isReal() ? own + downstream_->score() - kMin : own * kStep + kMin);
+  set_score(downstream_ && downstream_->isReal() ? own + downstream_->score() - kScoreOffset
+                                                 : own * kScoreStep + kScoreOffset);
 }
 
 bool PYXAVVideoColorElement::isEqual(const ZLKObject& object, bool compares_virtual) const {

@@ -14,38 +14,39 @@ constexpr struct {
                     {3200, 1800, 25}, {3440, 1440, 26}, {3840, 1600, 27}, {3840, 2160, 28}, {3840, 2400, 15},
                     {4096, 2160, 29}, {4096, 2304, 29}, {5120, 2160, 30}, {5120, 2880, 30}};
 
-u32 group_of(const PYXAVVideoTimingElement& timing) {  // returns the resolution class, or 0 if there is none
+u32 resolution_class(
+    const PYXAVVideoTimingElement& timing) {  // returns the resolution class, or 0 if there is none
   for (const auto& [width, height, group] : kResolutions)
     if (timing.active(0) == width && timing.active(1) == height) return group;
   return 0;
 }
 }  // namespace
 
-template <typename Fits>
-bool PYXAVElementArray::has(Fits fits) const {
+template <typename Matches>
+bool PYXAVElementArray::has_matching(Matches matches) const {
   bool is_found = false;
   iterateObjects([&](ZLKObject& object) {
     const auto* const timing = _ZLKDynamicCast<PYXAVVideoTimingElement>(&object);
-    is_found = timing && fits(*timing);
+    is_found = timing && matches(*timing);
     return is_found;
   });
   return is_found;
 }
 
 bool PYXAVElementArray::hasSameRefreshRate(const PYXAVVideoTimingElement& timing) const {
-  return has([&](auto& its) { return its.syncRate(1) == timing.syncRate(1); });
+  return has_matching([&](auto& its) { return its.syncRate(1) == timing.syncRate(1); });
 }
 bool PYXAVElementArray::hasSameAspectRatio(const PYXAVVideoTimingElement& timing) const {
-  return has([&](auto& its) { return its.aspectRatio() == timing.aspectRatio(); });
+  return has_matching([&](auto& its) { return its.aspectRatio() == timing.aspectRatio(); });
 }
 bool PYXAVElementArray::hasSameActiveSize(const PYXAVVideoTimingElement& timing) const {
-  return has(
+  return has_matching(
       [&](auto& its) { return its.active(0) == timing.active(0) && its.active(1) == timing.active(1); });
 }
 bool PYXAVElementArray::hasSameResolutionClass(const PYXAVVideoTimingElement& timing) const {
-  const u32 group = group_of(timing);
-  return group && has([&](auto& its) { return group_of(its) == group; });
+  const u32 group = resolution_class(timing);
+  return group && has_matching([&](auto& its) { return resolution_class(its) == group; });
 }
 bool PYXAVElementArray::hasSlowerElement(const PYXAVVideoTimingElement& timing) const {
-  return has([&](auto& its) { return its.activePixelRate() < timing.activePixelRate(); });
+  return has_matching([&](auto& its) { return its.activePixelRate() < timing.activePixelRate(); });
 }

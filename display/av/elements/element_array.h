@@ -14,6 +14,6 @@ class PYXAVElementArray : public ZLKArray {
   bool hasSlowerElement(const PYXAVVideoTimingElement& timing) const;
 
  private:
-  template <typename Fits>
-  bool has(Fits fits) const;
+  template <typename Matches>
+  bool has_matching(Matches matches) const;
 };

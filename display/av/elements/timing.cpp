@@ -90,14 +90,14 @@ bool has_id(const ZLKArray& ids, const ZLKObject& element) {
   return ids.containsObject(ZLKNumber(static_cast<const PYXAVVideoColorElement&>(element).id()));
 }
 // Returns the identifiers of those colour modes in `colours` whose identifiers are also in `ids`.
-Ref<ZLKArray> ids_among(const ZLKArray& colours, const ZLKArray& ids) {
+Ref<ZLKArray> intersect_ids(const ZLKArray& colours, const ZLKArray& ids) {
   const auto kept = ZLKArray::create();
   for (const auto& colour : colours)
     if (has_id(ids, *colour))
       PYXAV::appendNumber64(kept.get(), static_cast<const PYXAVVideoColorElement&>(*colour).id());
   return kept;
 }
-Ref<ZLKArray> joined(const ZLKArray& first, const ZLKArray& second) {
+Ref<ZLKArray> concatenate(const ZLKArray& first, const ZLKArray& second) {
   auto all = ZLKArray::withArray(first);
   for (const auto& object : second) all->setObject(object);
   return all;
@@ -109,16 +109,16 @@ bool PYXAVVideoTimingElement::requiresDSC(const PYXAVVideoColorElement& colour) 
 }
 
 void PYXAVVideoTimingElement::setColorModes(const ZLKArray& colours) {
-  unsafe_colours_ = ids_among(colours, *unsafe_colours_);
-  compressed_colours_ = ids_among(colours, *compressed_colours_);
+  unsafe_colours_ = intersect_ids(colours, *unsafe_colours_);
+  compressed_colours_ = intersect_ids(colours, *compressed_colours_);
   colours_ = ZLKArray::withArray(colours);
 }
 
 void PYXAVVideoTimingElement::mergeFrom(const PYXAVVideoTimingElement& other) {
   encodings_ |= other.encodings_;
   if (colours_.get() == other.colours_.get()) return;
-  unsafe_colours_ = joined(*unsafe_colours_, *other.unsafe_colours_);
-  setColorModes(*joined(*colours_, *other.colours_));
+  unsafe_colours_ = concatenate(*unsafe_colours_, *other.unsafe_colours_);
+  setColorModes(*concatenate(*colours_, *other.colours_));
 }
 
 bool PYXAVVideoTimingElement::removeColorModesOf(const PYXAVVideoTimingElement& other) {

@@ -11,7 +11,7 @@
   (log_.is_enabled(level) ? __PYXAVLogMessage(nullptr, function, nullptr, 0, __VA_ARGS__) : void())
 
 namespace {
-u64 rate_of(u32 count, u64 elapsed) { return elapsed ? count * kSecond / elapsed : 0; }
+u64 events_per_second(u32 count, u64 elapsed) { return elapsed ? count * kSecond / elapsed : 0; }
 }  // namespace
 
 const char* HDMIErrorMonitor::state_name() const {
@@ -48,7 +48,7 @@ void HDMIErrorMonitor::check_error_rates(u64 now) {
   MONITOR_LOG(kAvSteps, kHere, "last CED error(s) occurred %u ms ago", static_cast<u32>(age));
   if (age >= av_tunables().min_stable_ms) return;
   for (u32 channel = 0; channel < kChannels; ++channel) {
-    const u64 rate = rate_of(counts_[channel], now - reset_);
+    const u64 rate = events_per_second(counts_[channel], now - reset_);
     MONITOR_LOG(kAvSteps, kHere, "channel %u error rate = %llu errors/sec", channel,
                 static_cast<unsigned long long>(rate));
     if (rate > av_tunables().max_errors) hdmiCharacterErrorRateThresholdExceeded(channel, rate);
@@ -95,7 +95,7 @@ s32 HDMIErrorMonitor::getLinkQuality(u64 now) {
   if (!window_start_ || window_start_ > now) return kNoWindow;
   s32 quality = kGood;
   for (u32 channel = 0; channel < kChannels; ++channel) {
-    const u64 rate = rate_of(window_counts_[channel], now - window_start_);
+    const u64 rate = events_per_second(window_counts_[channel], now - window_start_);
     MONITOR_LOG(kAvSteps, "getLinkQualityGated", "channel %u error rate = %llu errors/sec\n", channel,
                 static_cast<unsigned long long>(rate));
     if (window_counts_[channel]) quality = std::min(quality, rate > kMany ? kBad : kFair);

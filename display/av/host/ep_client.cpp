@@ -48,12 +48,12 @@ void PYXAVEPClient::willTerminate(ZLKService* provider) {
 void PYXAVEPClient::stop(ZLKService* provider) {
   command_event_->disable();
   getWorkloop()->removeEventSource(*gate_actions_);
-  std::deque<Queued> remaining;
+  std::deque<QueuedRecord> remaining;
   {
     const LockGuard lock(queue_lock_);
     remaining.swap(queue_);
   }
-  for (const Queued& queued : remaining)
+  for (const QueuedRecord& queued : remaining)
     if (queued.command) queued.command->reply(IoStatus::offline, queued.payload->bytes());
   ZLKEndpointInterfaceClientBase::stop(provider);
 }
@@ -104,7 +104,7 @@ void PYXAVEPClient::handleReport(ZLKEndpointInterface& session, u32 type, u64, B
   if (type == kAvRecordPacket) enqueue({{}, &session, ZLKMutableData::withBytes(payload)});
 }
 
-void PYXAVEPClient::enqueue(Queued queued) {
+void PYXAVEPClient::enqueue(QueuedRecord queued) {
   constexpr std::size_t kMaxSize = 32;
   if (queued.payload) {
     const LockGuard lock(queue_lock_);
@@ -117,8 +117,8 @@ void PYXAVEPClient::enqueue(Queued queued) {
   if (queued.command) queued.command->reply(IoStatus::no_memory);
 }
 
-std::optional<PYXAVEPClient::Queued> PYXAVEPClient::pop_next() {
-  std::optional<Queued> first;
+std::optional<PYXAVEPClient::QueuedRecord> PYXAVEPClient::pop_next_record() {
+  std::optional<QueuedRecord> first;
   const LockGuard lock(queue_lock_);
   if (queue_.empty()) return first;
   first.emplace(std::move(queue_.front()));
@@ -130,18 +130,18 @@ std::optional<PYXAVEPClient::Queued> PYXAVEPClient::pop_next() {
 // the service open.
 void PYXAVEPClient::execute_commands() {
   Ref<ZLKEndpointInterface> user;
-  while (auto queued = pop_next()) {
+  while (auto queued = pop_next_record()) {
     if (queued->session.get() != user.get()) {
       if (user) close(*user);
       user = queued->session;
       open(*user);
     }
-    execute_queued(*queued);
+    execute_queued_record(*queued);
   }
   if (user) close(*user);
 }
 
-void PYXAVEPClient::execute_queued(Queued& queued) {
+void PYXAVEPClient::execute_queued_record(QueuedRecord& queued) {
   if (queued.command && queued.command->type != kAvRecordPacket)
     return ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command,
                                                          queued.payload->bytes());

@@ -2,7 +2,7 @@
 // service's gate, on a separate thread. Each command is an entry in a table of the class:
 //
 //   constexpr AVCommand kCommands[] = {
-//       {"SetPower", 32, av_command<[](PYXAVController& controller, AVRecord& record) {
+//       {"SetPower", 32, handle_av_command<[](PYXAVController& controller, AVRecord& record) {
 //          record.set(0, controller.setPower(record.get<u64>(1) != 0));
 //        }>},
 //   };
@@ -85,7 +85,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   bool startClient(ZLKService* provider, std::span<const AVCommand> commands, PYXAVDelegate& delegate,
                    bool has_common_commands);
 
-  struct Queued {
+  struct QueuedRecord {
     std::optional<ZLKCommand> command;  // none: a report
     Ref<ZLKEndpointInterface> session;
     Ref<ZLKMutableData> payload;  // null if memory was exhausted
@@ -97,10 +97,10 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   };
 
   void complete_request(const PendingRequest* pending, IoStatus status, std::span<const std::byte> fields);
-  void enqueue(Queued queued);
-  std::optional<Queued> pop_next();
+  void enqueue(QueuedRecord queued);
+  std::optional<QueuedRecord> pop_next_record();
   void execute_commands();
-  void execute_queued(Queued& queued);
+  void execute_queued_record(QueuedRecord& queued);
   const AVCommand* verifyCommand(std::span<const std::byte> record) const;
   IoStatus execute(std::span<std::byte> record);
   const AVCommand* find(u32 index) const;
@@ -118,7 +118,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
 
   _ksq_lock queue_lock_;
   // Commands and reports from the host that wait for execution; protected by `queue_lock_`.
-  std::deque<Queued> queue_;
+  std::deque<QueuedRecord> queue_;
 };
 
 template <typename Owner>
@@ -126,6 +126,6 @@ void execute_for_owner(void (*action)(Owner&, AVRecord&), const PYXAVEPClient& c
   action(static_cast<Owner&>(client.owner()), record);
 }
 template <auto action>
-void av_command(PYXAVEPClient& client, AVRecord& record) {
+void handle_av_command(PYXAVEPClient& client, AVRecord& record) {
   execute_for_owner(+action, client, record);
 }

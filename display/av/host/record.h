@@ -32,19 +32,19 @@ class AVRecord {
   template <typename T>
   T get(u32 slot) const {
     T value{};
-    if (has(slot, sizeof value)) std::memcpy(&value, fields_.data() + slot * kSlotSize, sizeof value);
+    if (has_data(slot, sizeof value)) std::memcpy(&value, fields_.data() + slot * kSlotSize, sizeof value);
     return value;
   }
   template <typename T>
   void set(u32 slot, const T& value) {
-    if (has(slot, sizeof value)) std::memcpy(fields_.data() + slot * kSlotSize, &value, sizeof value);
+    if (has_data(slot, sizeof value)) std::memcpy(fields_.data() + slot * kSlotSize, &value, sizeof value);
   }
 
   // Returns `length` bytes that begin at a slot, or an empty span if there are fewer.
   std::span<std::byte> data(u32 slot, u64 length) const {
-    return has(slot, length) ? fields_.subspan(slot * kSlotSize, length) : std::span<std::byte>{};
+    return has_data(slot, length) ? fields_.subspan(slot * kSlotSize, length) : std::span<std::byte>{};
   }
-  bool has(u32 slot, u64 length) const {
+  bool has_data(u32 slot, u64 length) const {
     const u64 start = u64{slot} * kSlotSize;
     return start <= fields_.size() && length <= fields_.size() - start;
   }

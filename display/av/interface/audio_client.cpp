@@ -6,32 +6,32 @@
 
 namespace {
 template <auto object>
-constexpr auto copy = av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
+constexpr auto copy = handle_av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
   PYXAVEPClient::replyWithObject(record, (interface.*object)());
 }>;
 
 constexpr AVCommand kAudioCommands[] = {
-    {"PrepareLinkWithData", 64, link_step<&PYXAVAudioInterface::prepareLinkWithData>},
-    {"StartLinkWithData", 64, link_step<&PYXAVAudioInterface::startLinkWithData>},
-    {"DidStartLinkWithData", 64, link_step<&PYXAVAudioInterface::didStartLinkWithData>},
-    {"WillStopLinkWithData", 64, link_step<&PYXAVAudioInterface::willStopLinkWithData>},
-    {"StopLinkWithData", 64, link_step<&PYXAVAudioInterface::stopLinkWithData>},
-    {"CompleteLinkWithData", 64, link_step<&PYXAVAudioInterface::completeLinkWithData>},
-    {"GetLinkData", 64, av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
+    {"PrepareLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::prepareLinkWithData>},
+    {"StartLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::startLinkWithData>},
+    {"DidStartLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::didStartLinkWithData>},
+    {"WillStopLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::willStopLinkWithData>},
+    {"StopLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::stopLinkWithData>},
+    {"CompleteLinkWithData", 64, handle_link_step<&PYXAVAudioInterface::completeLinkWithData>},
+    {"GetLinkData", 64, handle_av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
        auto link = record.get<AudioLinkData>(0);
        record.set(2, interface.loadLinkData(link, record.get<u8>(3)));
        record.set(0, link);
      }>},
-    {"GetLinkStatus", 64, av_command<get_link_status>},
-    {"GetTransport", 48, av_command<get_transport>},
-    {"GetPortID", 16, av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
+    {"GetLinkStatus", 64, handle_av_command<get_link_status>},
+    {"GetTransport", 48, handle_av_command<get_transport>},
+    {"GetPortID", 16, handle_av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
        record.set(0, interface.getPortID());
      }>},
     {"CopyElements", 48, copy<&PYXAVAudioInterface::elements>},
     {"CopyChannelLayoutElements", 48, copy<&PYXAVAudioInterface::channel_layout_elements>},
     {"CopyProductAttributes", 48, copy<&PYXAVAudioInterface::product_attributes>},
     {"CopyEDIDUUID", 48, copy<&PYXAVAudioInterface::edid_uuid>},
-    {"GetDataLatency", 64, av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
+    {"GetDataLatency", 64, handle_av_command<[](PYXAVAudioInterface& interface, AVRecord& record) {
        record.set(1, interface.getDataLatency(record.get<AudioLinkData>(2)));
        record.set(0, IoStatus::ok);
      }>},

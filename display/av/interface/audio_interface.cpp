@@ -29,12 +29,12 @@ bool PYXAVAudioInterface::handleStart() {
 u32 PYXAVAudioInterface::getPortID() const { return service_->getPortID(); }
 
 IoStatus PYXAVAudioInterface::runLinkCommand(u32 command, u32 direction) {
-  if (direction != kAvAllDirections) return run_for_direction(command, direction);
+  if (direction != kAvAllDirections) return run_command_for_direction(command, direction);
   IoStatus status = IoStatus::ok;
   for (u32 d = kAvDirections; d-- > 0 && status == IoStatus::ok;) status = runLinkCommandInternal(command, d);
   return status;
 }
-IoStatus PYXAVAudioInterface::run_for_direction(u32 command, u32 direction) {
+IoStatus PYXAVAudioInterface::run_command_for_direction(u32 command, u32 direction) {
   return direction < kAvDirections ? runLinkCommandInternal(command, direction) : IoStatus::bad_argument;
 }
 
@@ -45,7 +45,7 @@ IoStatus PYXAVAudioInterface::runLinkCommandInternal(u32 command, u32 direction)
     link.time = start;
     link.kind = kAvAudio;
   }
-  const IoStatus status = run_step(command, link, direction);
+  const IoStatus status = run_link_step(command, link, direction);
   AV_DETAIL(kAvLinks, "runLinkCommandInternal", "command=%s source=%s ret=0x%08x time=%lld ms",
             PYXAV::link_command_name(command), PYXAV::direction_name(direction), static_cast<u32>(status),
             static_cast<long long>((pyx_time_now_us() - start) / kMillisecond));
@@ -59,25 +59,25 @@ IoStatus PYXAVAudioInterface::prepareLinkWithData(const AudioLinkData& link, u32
   links_[direction].audio = link;
   return runLinkCommandInternal(kAvPrepareLink, direction);
 }
-IoStatus PYXAVAudioInterface::run_prepared(u32 command, const AudioLinkData& link, u32 direction) {
+IoStatus PYXAVAudioInterface::run_command_if_prepared(u32 command, const AudioLinkData& link, u32 direction) {
   if (direction >= kAvDirections || PYXAV::compareAudioLinkData(link, links_[direction].audio))
     return IoStatus::bad_argument;
   return runLinkCommandInternal(command, direction);
 }
 IoStatus PYXAVAudioInterface::startLinkWithData(const AudioLinkData& link, u32 direction) {
-  return run_prepared(kAvStartLink, link, direction);
+  return run_command_if_prepared(kAvStartLink, link, direction);
 }
 IoStatus PYXAVAudioInterface::didStartLinkWithData(const AudioLinkData& link, u32 direction) {
-  return run_prepared(kAvDidStartLink, link, direction);
+  return run_command_if_prepared(kAvDidStartLink, link, direction);
 }
 IoStatus PYXAVAudioInterface::willStopLinkWithData(const AudioLinkData&, u32 direction) {
-  return run_for_direction(kAvWillStopLink, direction);
+  return run_command_for_direction(kAvWillStopLink, direction);
 }
 IoStatus PYXAVAudioInterface::stopLinkWithData(const AudioLinkData&, u32 direction) {
-  return run_for_direction(kAvStopLink, direction);
+  return run_command_for_direction(kAvStopLink, direction);
 }
 IoStatus PYXAVAudioInterface::completeLinkWithData(const AudioLinkData&, u32 direction) {
-  return run_for_direction(kAvCompleteLink, direction);
+  return run_command_for_direction(kAvCompleteLink, direction);
 }
 
 u32 PYXAVAudioInterface::getDirectionDataLatency(u32 direction) const {

@@ -62,8 +62,8 @@ class PYXAVAudioInterface final : public PYXAVInterface {
   }
   IoStatus runLinkCommand(u32 command, u32 direction);
   IoStatus runLinkCommandInternal(u32 command, u32 direction);
-  IoStatus run_prepared(u32 command, const AudioLinkData& link, u32 direction);
-  IoStatus run_for_direction(u32 command, u32 direction);
+  IoStatus run_command_if_prepared(u32 command, const AudioLinkData& link, u32 direction);
+  IoStatus run_command_for_direction(u32 command, u32 direction);
 
   std::array<LinkRecord, kAvDirections> links_{};
   Ref<ZLKObject> elements_, layouts_, product_, edid_uuid_;

@@ -1,7 +1,7 @@
 #include "display/av/interface/link_data.h"
 
 namespace {
-constexpr u64 kCompression = field_bit(kFieldCompressed) | kCompressionFields;
+constexpr u64 kAllCompressionFields = field_bit(kFieldCompressed) | kCompressionFields;
 }
 
 void LinkData::load(u32 direction, const VideoLinkData& link, u64 now) {
@@ -23,7 +23,7 @@ void LinkData::reset(u64 fields, u32 direction) {
   } else {
     link.colour = {};
   }
-  specified_[direction] &= ~(fields | kCompression);
+  specified_[direction] &= ~(fields | kAllCompressionFields);
 }
 
 IoStatus LinkData::setTimingElement(const PYXAVVideoTimingElement* element, u32 direction) {
@@ -52,7 +52,7 @@ IoStatus LinkData::setColorElement(const PYXAVVideoColorElement* element, u32 di
   return IoStatus::ok;
 }
 
-u8 LinkData::copy_missing(u32 direction) {
+u8 LinkData::copy_missing_fields(u32 direction) {
   u8 filled = 0;
   if (direction == kAvUpstream) return filled;
   const VideoLinkData& first = video(kAvUpstream);
@@ -83,7 +83,8 @@ void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
   if (axis > 1 || direction >= kAvDirections) return;
   TimingRecord& timing = video(direction).timing;
   timing.axes[axis].*field_member(field) = value;
-  specified_[direction] |= field_bit((axis ? kFieldVertical : kFieldHorizontal) + static_cast<u8>(field));
+  specified_[direction] |=
+      field_bit((axis ? kFieldVerticalTotal : kFieldHorizontalTotal) + static_cast<u8>(field));
   switch (field) {
     case AxisField::polarity: return;
     case AxisField::rate: return set_rate(axis, value, timing);
@@ -125,20 +126,20 @@ u32 LinkData::get(AxisField field, u32 axis, u32 direction) const {
 }
 
 namespace {
-constexpr u32 ColourRecord::*kColourPlaces[] = {&ColourRecord::depth, &ColourRecord::encoding,
-                                                &ColourRecord::range, &ColourRecord::colorimetry};
+constexpr u32 ColourRecord::*kColourMembers[] = {&ColourRecord::depth, &ColourRecord::encoding,
+                                                 &ColourRecord::range, &ColourRecord::colorimetry};
 }
 
 void LinkData::set(ColourField field, u32 value, u32 direction) {
   if (direction >= kAvDirections) return;
   const u8 number = static_cast<u8>(field);
-  video(direction).colour.*kColourPlaces[number] = value;
+  video(direction).colour.*kColourMembers[number] = value;
   specified_[direction] |= field_bit(kFieldDepth + number);
 }
 u32 LinkData::get(ColourField field, u32 direction) const {
   constexpr u32 kUnknownColorimetry = 10;
   if (direction >= kAvDirections) return field == ColourField::colorimetry ? kUnknownColorimetry : 0;
-  return records_[direction].video.colour.*kColourPlaces[static_cast<u8>(field)];
+  return records_[direction].video.colour.*kColourMembers[static_cast<u8>(field)];
 }
 
 void LinkData::set_flag(VideoLinkData::Flag flag, bool on, u32 direction) {

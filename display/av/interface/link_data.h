@@ -20,8 +20,8 @@ class LinkData {
 
   // Copies the timing and the colour mode of the first section to a later section, unless fields of them were set for
   // the later section. Returns what was copied.
-  enum Filled : u8 { kTiming = 1, kColour = 2 };
-  u8 copy_missing(u32 direction);
+  enum CopiedParts : u8 { kTiming = 1, kColour = 2 };
+  u8 copy_missing_fields(u32 direction);
 
   enum class AxisField : u8 {
     total,

@@ -17,8 +17,8 @@ TEST(LinkData, DownstreamLinkCopiesItsMissingTimingFromUpstream) {
   EXPECT_EQ(links.setTimingElement(nullptr, kAvUpstream), IoStatus::bad_argument);
   const auto deep = PYXAVVideoColorElement::createColorElement({.depth = 12}, 1);
   EXPECT_EQ(links.setColorElement(deep.get(), kAvDownstream), IoStatus::ok);
-  EXPECT_EQ(links.copy_missing(kAvDownstream), LinkData::kTiming);
-  EXPECT_EQ(links.copy_missing(kAvDownstream), 0);
+  EXPECT_EQ(links.copy_missing_fields(kAvDownstream), LinkData::kTiming);
+  EXPECT_EQ(links.copy_missing_fields(kAvDownstream), 0);
   EXPECT_EQ(links.get(Axis::active, 0, kAvDownstream), 1280u);
   EXPECT_EQ(links.get(LinkData::ColourField::depth, kAvDownstream), 12u);
   EXPECT_EQ(links.get(LinkData::ColourField::depth, kAvUpstream), 0u);

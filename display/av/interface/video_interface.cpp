@@ -149,7 +149,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
     if (direction >= kAvDirections || !supportsDirection(direction)) return IoStatus::bad_argument;
     LinkRecord& record = links_.record(direction);
     if (command == kAvPrepareLink) {
-      const u8 filled = links_.copy_missing(direction);
+      const u8 filled = links_.copy_missing_fields(direction);
       if (filled & LinkData::kTiming)
         AV_DETAIL(kAvLinks, "prepareLink", "%s timing data unspecified, using upstream values",
                   PYXAV::direction_name(direction));
@@ -160,7 +160,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
       record.kind = kAvVideo;
       set_tile_number(record.video);
     }
-    return run_step(command, record, direction);
+    return run_link_step(command, record, direction);
   };
   const IoStatus status = run();
   if (command == kAvStartLink || command == kAvStopLink) send_to_all(kClients, kAvLinkSwitched, kAvVideo);
@@ -177,14 +177,16 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
 // If a display consists of several tiles, writes the number of the tile to the link identifier.
 void PYXAVAbstractVideoInterface::set_tile_number(VideoLinkData& link) const {
   const SinkTopology* const tiles = getTileRecord();
-  const SinkTopology::Pair* const location = getTileLocation();
+  const SinkTopology::AxisPair* const location = getTileLocation();
   if (!tiles || !location) return;
   const u32 number = location->across + tiles->tiles.across * location->down;
   link.id = (link.id & ~VideoLinkData::kLinkId) | (number & VideoLinkData::kLinkId);
 }
 
 namespace {
-u32 fraction_of(u32 sixteenths) { return (sixteenths & 15) * 1000 >> 4; }  // returns thousandths
+u32 sixteenths_to_thousandths(u32 sixteenths) {
+  return (sixteenths & 15) * 1000 >> 4;
+}  // returns thousandths
 }  // namespace
 
 IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u32 direction) {
@@ -198,8 +200,8 @@ IoStatus PYXAVAbstractVideoInterface::prepareLinkWithData(VideoLinkData& link, u
   AV_LOG(kAvSteps, "prepareLink", "Video attr dsc enable in link data from %d to %d", link.flags & kFlag,
          own.flags & kFlag);
   AV_LOG(kAvSteps, "prepareLink", "Video attr dsc bpp in link data from %u.%03u to %u.%03u",
-         link.bits_per_pixel >> 4, fraction_of(link.bits_per_pixel), own.bits_per_pixel >> 4,
-         fraction_of(own.bits_per_pixel));
+         link.bits_per_pixel >> 4, sixteenths_to_thousandths(link.bits_per_pixel), own.bits_per_pixel >> 4,
+         sixteenths_to_thousandths(own.bits_per_pixel));
   link.flags = static_cast<u8>((link.flags & ~kFlag) | (own.flags & kFlag));
   link.bits_per_pixel = own.bits_per_pixel;
   return IoStatus::ok;

@@ -19,12 +19,12 @@ enum AVEncoding : u32 {
   kEncodingDolby444 = 11,
   kEncodingDolbyRgb = 12,
   // GRGB subpixels that are transmitted as 4:2:2. The names contain the colour of even lines.
-  kEncodingEvenBlue = 13,
-  kEncodingEvenRed = 14,
-  kEncodings = 15,
+  kEncodingGrgbEvenBlue = 13,
+  kEncodingGrgbEvenRed = 14,
+  kEncodingCount = 15,
 };
 
-enum AVRange : u32 { kRangeFull = 0, kRangeLimited = 1, kRanges = 2 };
+enum AVRange : u32 { kRangeFull = 0, kRangeLimited = 1, kRangeCount = 2 };
 
 enum AVColorimetry : u32 {
   kBt601 = 0,
@@ -40,16 +40,16 @@ enum AVColorimetry : u32 {
   kSRgb = 10,
   kAdobeRgb = 13,
   kDefaultRgb = 16,
-  kColorimetries = 17,
+  kColorimetryCount = 17,
 };
 
-enum AVTransferFunction : u32 { kSdr = 0, kHdrGamma = 1, kPq = 2, kHlg = 3, kTransferFunctions = 4 };
+enum AVTransferFunction : u32 { kSdr = 0, kHdrGamma = 1, kPq = 2, kHlg = 3, kTransferFunctionCount = 4 };
 
 // A set of depths has a bit for the index of each depth, not for its number of bits.
-enum AVDepth : u32 { kDepth6 = 0, kDepth8 = 1, kDepth10 = 2, kDepth12 = 3, kDepth16 = 4, kDepths = 5 };
-constexpr u8 kDepthBits[kDepths] = {6, 8, 10, 12, 16};
+enum AVDepth : u32 { kDepth6 = 0, kDepth8 = 1, kDepth10 = 2, kDepth12 = 3, kDepth16 = 4, kDepthCount = 5 };
+constexpr u8 kDepthBits[kDepthCount] = {6, 8, 10, 12, 16};
 
-constexpr u32 bits_of(std::initializer_list<u32> numbers) {
+constexpr u32 bit_mask(std::initializer_list<u32> numbers) {
   u32 bits = 0;
   for (const u32 number : numbers) bits |= 1u << number;
   return bits;

@@ -34,14 +34,15 @@ const char* name_of(const char* const (&names)[kCount], u32 value) {
 }
 
 Ref<ZLKDictionary> colour_dictionary(const ColourRecord& colour) {
-  constexpr const char* kRanges[] = {"Full", "Limited"};
-  constexpr const char* kTransferFunctions[] = {"Traditional gamma (SDR)", "Traditional gamma (HDR)",
-                                                "SMPTE ST 2084 (PQ)", "BT.2100 HLG"};
+  constexpr const char* kRangeNames[] = {"Full", "Limited"};
+  constexpr const char* kTransferFunctionNames[] = {"Traditional gamma (SDR)", "Traditional gamma (HDR)",
+                                                    "SMPTE ST 2084 (PQ)", "BT.2100 HLG"};
   const auto dictionary = ZLKDictionary::create();
   PYXAV::setDictionaryNumber(dictionary.get(), "Depth", colour.depth);
   PYXAV::setDictionaryString(dictionary.get(), "PixelEncoding", PYXAV::pixel_encoding_name(colour.encoding));
-  PYXAV::setDictionaryString(dictionary.get(), "DynamicRange", name_of(kRanges, colour.range));
-  PYXAV::setDictionaryString(dictionary.get(), "EOTF", name_of(kTransferFunctions, colour.transfer_function));
+  PYXAV::setDictionaryString(dictionary.get(), "DynamicRange", name_of(kRangeNames, colour.range));
+  PYXAV::setDictionaryString(dictionary.get(), "EOTF",
+                             name_of(kTransferFunctionNames, colour.transfer_function));
   PYXAV::setDictionaryString(dictionary.get(), "Colorimetry", PYXAV::colorimetry_name(colour.colorimetry));
   return dictionary;
 }

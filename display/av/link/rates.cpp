@@ -37,8 +37,8 @@ u64 PYXAV::linkCharacterRate(const VideoLinkData& link) {
       case kEncodingDolbyRgb: return depth * 3;
       case kEncoding420: return depth * 3 / 2;
       case kEncoding422:
-      case kEncodingEvenBlue:
-      case kEncodingEvenRed: return depth * 2;
+      case kEncodingGrgbEvenBlue:
+      case kEncodingGrgbEvenRed: return depth * 2;
       default: return kWholePixel;
     }
   };

@@ -6,20 +6,21 @@
 #include "kit/objects/unserialize.h"
 
 namespace {
-// Slots of AVRecord. A link command has the LinkRecord, then `kDirection`, `kOptions` and `kLinkStatus`. An info frame
-// command has the InfoFrame, then `kFrameFlag` and `kFrameStatus`.
-constexpr u32 kDirection = 17, kOptions = 18, kLinkStatus = 19;
-constexpr u32 kFrameFlag = 3, kFrameStatus = 4;
+// Slots of AVRecord. A link command has the LinkRecord, then `kDirectionSlot`, `kOptionsSlot` and `kLinkStatusSlot`. An info frame
+// command has the InfoFrame, then `kFrameFlagSlot` and `kFrameStatusSlot`.
+constexpr u32 kDirectionSlot = 17, kOptionsSlot = 18, kLinkStatusSlot = 19;
+constexpr u32 kFrameFlagSlot = 3, kFrameStatusSlot = 4;
 
 template <auto step>
 void run(PYXAVService& service, AVRecord& record) {
   LinkRecord link = record.get<LinkRecord>(0);
-  const IoStatus status = (service.*step)(&link, record.get<u8>(kDirection), record.get<u32>(kOptions));
-  record.set(kLinkStatus, status);
+  const IoStatus status =
+      (service.*step)(&link, record.get<u8>(kDirectionSlot), record.get<u32>(kOptionsSlot));
+  record.set(kLinkStatusSlot, status);
 }
 
 // Refuses to set HDR metadata, which only the video interface supports.
-void refuse_metadata(PYXAVService&, AVRecord& record) {
+void refuse_hdr_metadata(PYXAVService&, AVRecord& record) {
   const auto object = ZLKUnserializeBinary(record.data(2, record.get<u32>(1)));
   const bool is_plausible = _ZLKDynamicCast<ZLKDictionary>(object) || object.get() == ZLKFalse();
   if (is_plausible) zlk_log(kLogStart, "%s not enabled!", "handleSetHDRStaticMetadata");
@@ -29,20 +30,20 @@ void refuse_metadata(PYXAVService&, AVRecord& record) {
 }
 
 constexpr AVCommand kCommands[] = {
-    {"SetVirtualEDIDMode", 32, av_command<[](PYXAVService& service, AVRecord& record) {
+    {"SetVirtualEDIDMode", 32, handle_av_command<[](PYXAVService& service, AVRecord& record) {
        const u32 length = record.get<u32>(1);
        const auto edid = record.data(2, length);
        if (edid.size() == length)  // otherwise the record is too short for the EDID
          service.setVirtualEDIDMode(record.get<u8>(0), length ? ZLKData::withBytes(edid) : nullptr);
      }>},
-    {"CopyEDID", 48, av_command<[](PYXAVService& service, AVRecord& record) {
+    {"CopyEDID", 48, handle_av_command<[](PYXAVService& service, AVRecord& record) {
        PYXAVEPClient::replyWithObject(record, service.getEDID());
      }>},
-    {"CopyPhysicalAddress", 48, av_command<[](PYXAVService& service, AVRecord& record) {
+    {"CopyPhysicalAddress", 48, handle_av_command<[](PYXAVService& service, AVRecord& record) {
        PYXAVEPClient::replyWithObject(record, service.getPhysicalAddressData());
      }>},
-    {"ReadI2C", 64, av_command<read_i2c<PYXAVService>>},
-    {"WriteI2C", 64, av_command<write_i2c<PYXAVService>>},
+    {"ReadI2C", 64, handle_av_command<read_i2c<PYXAVService>>},
+    {"WriteI2C", 64, handle_av_command<write_i2c<PYXAVService>>},
     {},
     {},
     {},
@@ -50,16 +51,18 @@ constexpr AVCommand kCommands[] = {
     {},
     {},
     {},
-    {"StartInfoFrame", 80, av_command<[](PYXAVService& service, AVRecord& record) {
-       record.set(kFrameStatus, service.startInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlag)));
+    {"StartInfoFrame", 80, handle_av_command<[](PYXAVService& service, AVRecord& record) {
+       record.set(kFrameStatusSlot,
+                  service.startInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlagSlot)));
      }>},
-    {"StopInfoFrame", 80, av_command<[](PYXAVService& service, AVRecord& record) {
-       record.set(kFrameStatus, service.stopInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlag)));
+    {"StopInfoFrame", 80, handle_av_command<[](PYXAVService& service, AVRecord& record) {
+       record.set(kFrameStatusSlot,
+                  service.stopInfoFrame(record.get<InfoFrame>(0), record.get<u8>(kFrameFlagSlot)));
      }>},
-    {"SetHDRStaticMetadata", 32, av_command<refuse_metadata>},
-    {"StartLink", 320, av_command<run<&PYXAVService::startLink>>},
-    {"StopLink", 320, av_command<run<&PYXAVService::stopLink>>},
-    {"GetLinkData", 320, av_command<[](PYXAVService& service, AVRecord& record) {
+    {"SetHDRStaticMetadata", 32, handle_av_command<refuse_hdr_metadata>},
+    {"StartLink", 320, handle_av_command<run<&PYXAVService::startLink>>},
+    {"StopLink", 320, handle_av_command<run<&PYXAVService::stopLink>>},
+    {"GetLinkData", 320, handle_av_command<[](PYXAVService& service, AVRecord& record) {
        LinkRecord link = record.get<LinkRecord>(0);
        const IoStatus status = service.getLinkData(record.get<u32>(18), link, record.get<u8>(19));
        record.set(0, link);

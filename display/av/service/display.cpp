@@ -40,7 +40,7 @@ const SinkTopology* PYXAVService::getTileRecord() const {
 
 // --- HDMI ------------------------------------------------------------------------------------------------------------
 
-bool PYXAVService::start_hdmi() {
+bool PYXAVService::start_error_monitor() {
   if (getTransport() != kAvHdmi && getTransport() != kAvDisplayPort) return true;
   error_checks_ = PYXAVAsyncEventSource::create(
       [this] { errors_.hdmiLinkStatusErrorMonitorOccurred(pyx_time_now_us()); }, *this, "hdmiErrorMonitor");

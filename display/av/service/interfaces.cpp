@@ -9,7 +9,7 @@ Ref<PYXAVInterface> PYXAVService::copyInterface(u32 kind) const {
   return getWorkloop()->runAction([&] { return interfaces_[kind]; });
 }
 
-void PYXAVService::wait_for_changes() {
+void PYXAVService::wait_for_interface_changes() {
   const auto workloop = getWorkloop();
   while (are_changing_) ignore(workloop->sleep(&are_changing_));
 }
@@ -17,7 +17,7 @@ void PYXAVService::wait_for_changes() {
 // Runs a change of the interfaces in the gate. Other changes wait until this one has ended.
 template <typename Change>
 IoStatus PYXAVService::change_interfaces(Change change) {
-  wait_for_changes();
+  wait_for_interface_changes();
   are_changing_ = true;
   const IoStatus status = change();
   are_changing_ = false;
@@ -87,7 +87,7 @@ void PYXAVService::handleRemoveInterfaces() {
   AV_DETAIL(kAvLifecycle, "handleRemoveInterfaces", "terminating interfaces");
   removeInterface(kAvAudio);
   removeInterface(kAvVideo);
-  if (restart_state_ == Restart::idle)
+  if (restart_state_ == RestartState::idle)
     transmitterIsIdleDueToUnplug();
   else
     transmitterIsIdle(false);
@@ -96,11 +96,11 @@ void PYXAVService::handleRemoveInterfaces() {
 
 void PYXAVService::removeInterfaces() {
   getWorkloop()->runAction([this] {
-    if (restart_state_ == Restart::scheduled || restart_state_ == Restart::waiting) {
+    if (restart_state_ == RestartState::scheduled || restart_state_ == RestartState::waiting) {
       restart_->cancel();
-      restart_state_ = Restart::idle;
+      restart_state_ = RestartState::idle;
     }
-    wait_for_changes();
+    wait_for_interface_changes();
     if (!interfaces_[kAvVideo] && !interfaces_[kAvAudio]) return;
     ignore(change_interfaces([this] {
       handleRemoveInterfaces();
@@ -153,12 +153,12 @@ IoStatus PYXAVService::restartInterfaces(RestartReason reason) {
     if (reason == kNoReason) {
       AV_LOG(kAvFailures, "restartInterfacesGated", "Invalid restartInterfaces reason");
       status = IoStatus::bad_argument;
-    } else if (restart_state_ != Restart::idle) {
+    } else if (restart_state_ != RestartState::idle) {
       AV_LOG(kAvFailures, "restartInterfacesGated",
              "already restarting interfaces (_restartInterfacesState=%d)", static_cast<int>(restart_state_));
       status = IoStatus::busy;
     } else {
-      restart_state_ = Restart::scheduled;
+      restart_state_ = RestartState::scheduled;
       restart_reason_ = reason;
       restart_->signal();
     }
@@ -172,15 +172,15 @@ IoStatus PYXAVService::restartInterfaces(RestartReason reason) {
 void PYXAVService::continue_restart() {
   AV_LOG(kAvFailures, "restartInterfacesOccurred", "_restartInterfacesState=%d",
          static_cast<int>(restart_state_));
-  if (restart_state_ == Restart::scheduled) {
-    restart_state_ = Restart::removing;
+  if (restart_state_ == RestartState::scheduled) {
+    restart_state_ = RestartState::removing;
     removeInterfaces();
-    restart_state_ = Restart::waiting;
+    restart_state_ = RestartState::waiting;
     restart_->signalAfter(u64{av_tunables().restart_dark_ms} * 1000);
-  } else if (restart_state_ == Restart::waiting) {
-    restart_state_ = Restart::adding;
+  } else if (restart_state_ == RestartState::waiting) {
+    restart_state_ = RestartState::adding;
     addInterfaces();
-    restart_state_ = Restart::idle;
+    restart_state_ = RestartState::idle;
   } else {
     AV_LOG(kAvFailures, "restartInterfacesOccurred", "unexpected _restartInterfacesState=%d",
            static_cast<int>(restart_state_));

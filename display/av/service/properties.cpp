@@ -8,7 +8,7 @@ Ref<ZLKString> text(const char* name) { return ZLKString::withCStringNoCopy(name
 
 // Returns an object that creates its dictionary whenever the host reads it.
 template <typename Fill>
-Ref<ZLKObject> computed(Fill fill) {
+Ref<ZLKObject> make_computed_dictionary(Fill fill) {
   return ZLKSerializer::withCallback([fill](ZLKSerialize& output) {
     const auto dictionary = ZLKDictionary::create();
     fill(*dictionary);
@@ -16,7 +16,7 @@ Ref<ZLKObject> computed(Fill fill) {
   });
 }
 
-void describe(ZLKDictionary& to, const CompressionCapabilities& can) {
+void describe_compression(ZLKDictionary& to, const CompressionCapabilities& can) {
   constexpr struct {
     const char* key;
     u8 bit;
@@ -75,8 +75,9 @@ void PYXAVService::publish_interfaces() {
     }
   };
   setPropertyByName("RestartInterfacesReason", ZLKSerializer::withCallback(write_restart_reason));
-  setPropertyByName("DSCCapabilities",
-                    computed([this](ZLKDictionary& to) { describe(to, getDSCCapabilities(false)); }));
+  setPropertyByName("DSCCapabilities", make_computed_dictionary([this](ZLKDictionary& to) {
+                      describe_compression(to, getDSCCapabilities(false));
+                    }));
   publish_links();
   publish_display();
   publish_hdmi();
@@ -136,7 +137,7 @@ void PYXAVService::publish_hdmi() {
 }
 
 void PYXAVService::publish_links() {
-  setPropertyByName("Link", computed([this](ZLKDictionary& to) {
+  setPropertyByName("Link", make_computed_dictionary([this](ZLKDictionary& to) {
                       for (u32 direction = 0; direction < kAvDirections; ++direction) {
                         const auto links = ZLKDictionary::create();
                         LinkRecord link{.video = {}};
@@ -147,7 +148,7 @@ void PYXAVService::publish_links() {
                         to.setObject(PYXAV::direction_name(direction), links);
                       }
                     }));
-  setPropertyByName("InfoFrames", computed([this](ZLKDictionary& to) {
+  setPropertyByName("InfoFrames", make_computed_dictionary([this](ZLKDictionary& to) {
                       for (u32 direction = 0; direction < kAvDirections; ++direction) {
                         const auto get = [&](InfoFrame& frame) { return getInfoFrame(frame, direction); };
                         to.setObject(PYXAV::direction_name(direction), PYXAV::info_frames_dictionary(get));

@@ -33,7 +33,7 @@ bool PYXAVService::start(ZLKService* provider) {
                    });
   sink_.data.port_type = sink_.data.sink_type = getTransport();
   sink_.assumes_no_audio = find_word(*this, "av-no-virtual-audio", av_tunables().has_no_virtual_audio);
-  bool is_started = power_off_ && restart_ && start_hdmi() && handleStart(provider);
+  bool is_started = power_off_ && restart_ && start_error_monitor() && handleStart(provider);
   if (is_started) {
     publish_interfaces();
     transmitterIsIdle(false);
@@ -54,14 +54,14 @@ void PYXAVService::stop(ZLKService* provider) {
   handleStop();
   for (const auto& source : {power_off_, restart_, error_checks_, error_injection_})
     if (source) source->disable();
-  restart_state_ = Restart::idle;
+  restart_state_ = RestartState::idle;
   interfaces_ = {};
   SharedService::stop(provider);
 }
 
 void PYXAVService::willTerminate(ZLKService* provider) {
   restart_->cancel();
-  restart_state_ = Restart::idle;
+  restart_state_ = RestartState::idle;
   SharedService::willTerminate(provider);
 }
 

@@ -138,7 +138,7 @@ class PYXAVService : public SharedService,
   HDMIErrorMonitor errors_{*this, log_};
 
  private:
-  enum class Restart : u32 { idle, scheduled, removing, waiting, adding };
+  enum class RestartState : u32 { idle, scheduled, removing, waiting, adding };
 
   void publish_interfaces();
   void publish_links();
@@ -149,13 +149,13 @@ class PYXAVService : public SharedService,
   void publish(const char* key, Ref<ZLKObject> value) override;
   void notifyRemoved(const SinkTopology& topology) override { device_->notifyRemoved(topology); }
 
-  bool start_hdmi();
+  bool start_error_monitor();
   void schedule_error_check(u64 microseconds) override { error_checks_->signalAfter(microseconds); }
   void recover_from_errors() override { ignore(restartInterfaces(kRecovery)); }
   IoStatus replace_hdr_metadata(const Ref<ZLKObject>& metadata);
   IoStatus handle_message(u32 type);
 
-  void wait_for_changes();
+  void wait_for_interface_changes();
   template <typename Change>
   IoStatus change_interfaces(Change change);
   void removeInterface(u32 kind);
@@ -186,6 +186,6 @@ class PYXAVService : public SharedService,
   u8 virtual_edid_mode_ = 0;
   bool has_probed_scdc_ = false, has_scdc_ = false;
   bool are_changing_ = false;  // whether interfaces are being added or removed
-  Restart restart_state_ = Restart::idle;
+  RestartState restart_state_ = RestartState::idle;
   RestartReason restart_reason_ = kNoReason;
 };

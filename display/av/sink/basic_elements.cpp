@@ -2,12 +2,12 @@
 #include "display/av/sink/sink.h"
 
 namespace {
-u32 place_of_depth(u32 bits) {
-  for (u32 i = 0; i < kDepths; ++i)
+u32 depth_index(u32 bits) {
+  for (u32 i = 0; i < kDepthCount; ++i)
     if (kDepthBits[i] == bits) return i;
   return kDepth8;
 }
-const char* virtual_mark(bool is_virtual) { return is_virtual ? "virtual " : ""; }
+const char* virtual_prefix(bool is_virtual) { return is_virtual ? "virtual " : ""; }
 }  // namespace
 
 void PYXAVSink::enumerateBasicColorElements(u32 link_type, bool is_virtual) {
@@ -23,14 +23,14 @@ void PYXAVSink::enumerateBasicColorElements(u32 link_type, bool is_virtual) {
   };
   constexpr u32 kSure = 2, kMonitor = 1, kTelevision = 2;
   SINK_DETAIL(*this, kAvLifecycle, "enumerateBasicColorElements", "Setting basic %scolor elements for %s",
-              virtual_mark(is_virtual), PYXAV::link_type_name(link_type));
+              virtual_prefix(is_virtual), PYXAV::link_type_name(link_type));
   for (u32 i = 0; i < std::size(kColours); ++i) {
     ColourRecord record = kColours[i];
     if ((record.encoding != kEncodingRgb && link_type != kAvDisplayPort && link_type != kAvHdmi) ||
         (record.encoding == kEncoding422Hdmi && !port.supportsHDMITunneling()) ||
         (record.transfer_function != kSdr && !isInfoFrameSupported(kDynamicRangeFrame)))
       continue;
-    record.flags = isDSCSupportedForColor(record.encoding, place_of_depth(record.depth), kAvUpstream);
+    record.flags = isDSCSupportedForColor(record.encoding, depth_index(record.depth), kAvUpstream);
     const auto element = PYXAVVideoColorElement::createColorElement(
         record, record.range == kRangeLimited ? kTelevision : kMonitor);
     element->set_virtual(is_virtual || i >= kSure);
@@ -42,24 +42,24 @@ namespace {
 constexpr struct {
   u16 width, height;
   Blanking blanking = Blanking::normal;
-} kSizes[] = {{640, 480},
-              {800, 600},
-              {1024, 768},
-              {1280, 720},
-              {1280, 768},
-              {1280, 1024},
-              {1400, 1050},
-              {1680, 1050},
-              {1600, 1200},
-              {1920, 1080},
-              {1920, 1200},
-              {2048, 1536},
-              {2560, 1440},
-              {2560, 1600},
-              {3840, 2160},
-              {4096, 2160, Blanking::reduced_v2},
-              {5120, 2160, Blanking::reduced_v2},
-              {5120, 2880, Blanking::reduced}};
+} kMonitorSizes[] = {{640, 480},
+                     {800, 600},
+                     {1024, 768},
+                     {1280, 720},
+                     {1280, 768},
+                     {1280, 1024},
+                     {1400, 1050},
+                     {1680, 1050},
+                     {1600, 1200},
+                     {1920, 1080},
+                     {1920, 1200},
+                     {2048, 1536},
+                     {2560, 1440},
+                     {2560, 1600},
+                     {3840, 2160},
+                     {4096, 2160, Blanking::reduced_v2},
+                     {5120, 2160, Blanking::reduced_v2},
+                     {5120, 2880, Blanking::reduced}};
 
 void add_monitor_timings(PYXAVSink& sink, u32 link_type, bool is_virtual) {
   using Timing = PYXAVVideoTimingElement;
@@ -69,13 +69,13 @@ void add_monitor_timings(PYXAVSink& sink, u32 link_type, bool is_virtual) {
     Timing::Standard standard;
     u32 sizes;
   } kPasses[] = {{Timing::Source::standard_code, Timing::Standard::dmt, 12},
-                 {Timing::Source::formula, Timing::Standard::cvt, std::size(kSizes)}};
+                 {Timing::Source::formula, Timing::Standard::cvt, std::size(kMonitorSizes)}};
   u32 fastest = sink.data.is_dual_link ? 2 * kSingleLink : kSingleLink;
   if (link_type == kAvDisplayPort) fastest = ~0u;
   for (const auto& [source, standard, sizes] : kPasses)
     for (const u32 hertz : {50, 60})
       for (u32 i = 0; i < sizes; ++i) {
-        const auto& [width, height, blanking] = kSizes[i];
+        const auto& [width, height, blanking] = kMonitorSizes[i];
         const auto timing = Timing::initWithFormula(width, height, hertz << 16, source, standard, blanking);
         if (!timing || timing->pixelClock() > fastest) continue;
         timing->set_virtual(is_virtual || i >= kSure);
@@ -97,7 +97,7 @@ void add_television_timing(PYXAVSink& sink, u32 code, bool is_virtual) {
 
 void PYXAVSink::enumerateBasicTimingElements(u32 link_type, bool is_virtual) {
   SINK_DETAIL(*this, kAvLifecycle, "enumerateBasicTimingElements", "Setting basic %stiming elements for %s",
-              virtual_mark(is_virtual), PYXAV::link_type_name(link_type));
+              virtual_prefix(is_virtual), PYXAV::link_type_name(link_type));
   if (link_type <= kAvDvi) add_monitor_timings(*this, link_type, is_virtual);
   if (link_type != kAvHdmi) return;
   for (const u32 code : {3, 4, 17, 19}) add_television_timing(*this, code, is_virtual);

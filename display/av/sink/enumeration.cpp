@@ -8,7 +8,7 @@ namespace {
 constexpr u32 kMonitor = 1, kTelevision = 2;  // the standard that a colour mode belongs to
 
 // The EDID of one display contains wrong rates for its timings.
-void add_timings_of_vorendal(PYXAVSink& sink) {
+void add_corrected_timings(PYXAVSink& sink) {
   constexpr struct {
     u32 lines, front_porch, rate, clock;
   } kTimings[] = {{1124, 30, 0x3B'F0A0, 134'745'000},
@@ -35,7 +35,7 @@ void PYXAVSink::enumerateElements() {
   topology.flags |= SinkTopology::kEnumerated;
   port.notifyRemoved(topology);
   if (edid) {
-    if (attributes.matchesSinkProduct("VLK", 0xAE2D)) add_timings_of_vorendal(*this);
+    if (attributes.matchesSinkProduct("VLK", 0xAE2D)) add_corrected_timings(*this);
   } else {
     SINK_DETAIL(*this, kAvLifecycle, "enumerateElements",
                 "Enumerating basic elements due to EDID read errors.");
@@ -60,10 +60,10 @@ void PYXAVSink::add_colour(const ColourRecord& record, u32 standard,
 void PYXAVSink::enumerate_colours() {
   SINK_DETAIL(*this, kAvLifecycle, "enumerateColorElements", "Enumerating color elements");
   ColourCapabilities halved = data.cea;
-  halved.encodings &= bits_of({kEncoding420});
+  halved.encodings &= bit_mask({kEncoding420});
   halved.depths = data.cea.depths_420;
   ColourCapabilities whole = data.cea;
-  whole.encodings &= ~bits_of({kEncoding420});
+  whole.encodings &= ~bit_mask({kEncoding420});
   enumerateColorElements(kMonitor, data.base);
   enumerateColorElements(kTelevision, whole);
   enumerateColorElements(kTelevision, halved);
@@ -75,49 +75,49 @@ class ColourRules {
  public:
   explicit ColourRules(PYXAVSink& sink) : sink_(sink) {}
 
-  // Returns the depth that is used with an encoding, or kDepths if the encoding can't be used.
-  u32 depth_of(u32 encoding, u32 depth, u32 transfer_function) const {
+  // Returns the depth that is used with an encoding, or kDepthCount if the encoding can't be used.
+  u32 usable_depth(u32 encoding, u32 depth, u32 transfer_function) const {
     const u32 link = sink_.data.sink_type;
     const bool is_digital = link == kAvHdmi || link == kAvDisplayPort;
     const bool is_deep_enough = depth >= (transfer_function >= kPq ? kDepth10 : kDepth6);
-    if (encoding == kEncodingRgb) return is_deep_enough ? depth : kDepths;
+    if (encoding == kEncodingRgb) return is_deep_enough ? depth : kDepthCount;
     if (is_dolby(encoding)) {
       SINK_LOG(sink_, kAvFailures, "enumerateColorElements", "Unexpected Dolby Vision encoding %s",
                PYXAV::pixel_encoding_name(encoding));
-      return kDepths;
+      return kDepthCount;
     }
-    if (!is_digital) return kDepths;
+    if (!is_digital) return kDepthCount;
     if (encoding == kEncoding422Hdmi && !sink_.port.supportsHDMITunneling()) {
       SINK_DETAIL(sink_, kAvLifecycle, "enumerateColorElements", "Skipping YCbCr422T_HDMI");
-      return kDepths;
+      return kDepthCount;
     }
     if (is_422(encoding)) {
       // HDMI always sends 4:2:2 with 12 bits, whichever depth the display reports. To add this mode only once, it is
       // added when `depth` is 8 bits.
-      if (link == kAvHdmi) return depth == kDepth8 ? kDepth12 : kDepths;
-      if (encoding != kEncoding422) return depth == kDepth12 ? depth : kDepths;
+      if (link == kAvHdmi) return depth == kDepth8 ? kDepth12 : kDepthCount;
+      if (encoding != kEncoding422) return depth == kDepth12 ? depth : kDepthCount;
     }
-    return is_deep_enough ? depth : kDepths;
+    return is_deep_enough ? depth : kDepthCount;
   }
 
-  static bool has_range(u32 encoding, u32 range) { return !is_ycc(encoding) || range == kRangeLimited; }
+  static bool supports_range(u32 encoding, u32 range) { return !is_ycc(encoding) || range == kRangeLimited; }
 
-  bool has_colorimetry(u32 encoding, u32 depth, u32 transfer_function, u32 colorimetry) const {
-    constexpr u32 kWide = bits_of({kBt2020ConstantYcc, kBt2020Ycc, kBt2020Rgb});
-    constexpr u32 kNarrow = 0x3F | bits_of({kSRgb, kAdobeRgb});
+  bool supports_colorimetry(u32 encoding, u32 depth, u32 transfer_function, u32 colorimetry) const {
+    constexpr u32 kWide = bit_mask({kBt2020ConstantYcc, kBt2020Ycc, kBt2020Rgb});
+    constexpr u32 kNarrow = 0x3F | bit_mask({kSRgb, kAdobeRgb});
     if (has_bit(kWide, colorimetry) && depth < kDepth10) return false;
     if (filters_uncommon_ && transfer_function != kSdr && has_bit(kNarrow, colorimetry)) return false;
     if (encoding == kEncodingRgb) return colorimetry > kDolbyColorimetry;
     return is_ycc(encoding) && colorimetry < kDolbyColorimetry;
   }
 
-  bool is_common(u32 transfer_function, u32 depth) const {
+  bool is_common_depth(u32 transfer_function, u32 depth) const {
     return !filters_uncommon_ || transfer_function != kSdr || depth < kDepth12;
   }
 
  private:
   static bool is_422(u32 encoding) {
-    return has_bit(bits_of({kEncoding422, kEncoding422DisplayPort, kEncoding422Hdmi}), encoding);
+    return has_bit(bit_mask({kEncoding422, kEncoding422DisplayPort, kEncoding422Hdmi}), encoding);
   }
   static bool is_ycc(u32 encoding) {
     return is_422(encoding) || encoding == kEncoding420 || encoding == kEncoding444;
@@ -144,7 +144,7 @@ void PYXAVSink::enumerateColorElements(u32 standard, const ColourCapabilities& a
   if (!transfer_functions) {
     SINK_LOG(*this, kAvProgress, "enumerateColorElements",
              "%s: No specific EOTF support indicated; assuming traditional gamma (SDR)", name);
-    transfer_functions = bits_of({kSdr});
+    transfer_functions = bit_mask({kSdr});
   }
   const PYXAVVideoColorElement::Characteristics normal{
       .luminance = attributes.dictionary("Luminance"),
@@ -154,16 +154,16 @@ void PYXAVSink::enumerateColorElements(u32 standard, const ColourCapabilities& a
   with_own_primaries.white_point = attributes.dictionary("DefaultWhitePoint");
 
   const ColourRules rules(*this);
-  for_each_bit(transfer_functions, kTransferFunctions, [&](u32 transfer) {
-    for_each_bit(abilities.depths, kDepths, [&](u32 named_depth) {
-      if (!rules.is_common(transfer, named_depth)) return;
-      for_each_bit(abilities.encodings, kEncodings, [&](u32 encoding) {
-        const u32 depth = rules.depth_of(encoding, named_depth, transfer);
-        if (depth == kDepths) return;
-        for_each_bit(abilities.ranges, kRanges, [&](u32 range) {
-          if (!rules.has_range(encoding, range)) return;
-          for_each_bit(abilities.colorimetries, kColorimetries, [&](u32 colorimetry) {
-            if (rules.has_colorimetry(encoding, depth, transfer, colorimetry))
+  for_each_bit(transfer_functions, kTransferFunctionCount, [&](u32 transfer) {
+    for_each_bit(abilities.depths, kDepthCount, [&](u32 named_depth) {
+      if (!rules.is_common_depth(transfer, named_depth)) return;
+      for_each_bit(abilities.encodings, kEncodingCount, [&](u32 encoding) {
+        const u32 depth = rules.usable_depth(encoding, named_depth, transfer);
+        if (depth == kDepthCount) return;
+        for_each_bit(abilities.ranges, kRangeCount, [&](u32 range) {
+          if (!rules.supports_range(encoding, range)) return;
+          for_each_bit(abilities.colorimetries, kColorimetryCount, [&](u32 colorimetry) {
+            if (rules.supports_colorimetry(encoding, depth, transfer, colorimetry))
               add_colour({.depth = kDepthBits[depth],
                           .encoding = encoding,
                           .range = range,

@@ -35,7 +35,7 @@ enum ScoreFlag : u32 {
   kFromTelevision = 0x01,
   kFromDescriptor = 0x02,
   kSameRate = 0x04,
-  kSameShape = 0x08,
+  kSameAspectRatio = 0x08,
   kPreferred = 0x10,
   kPromoted = 0x20,
 };
@@ -58,11 +58,11 @@ void PYXAVSink::rank(PYXAVVideoTimingElement& timing) {
              has_class = preferred_timings->hasSameResolutionClass(timing),
              is_faster = preferred_timings->hasSlowerElement(timing);
   u32 flags = (is_own_cea && is_digital ? kFromTelevision : 0u) | (has_rate ? kSameRate : 0u) |
-              (has_shape ? kSameShape : 0u);
+              (has_shape ? kSameAspectRatio : 0u);
 
   const auto promote = [&](u32 more = 0) {
     timing.setPromoted(true);
-    flags |= kPromoted | kSameShape | more;
+    flags |= kPromoted | kSameAspectRatio | more;
   };
   if (timing.isPreferred()) {
     flags |= kPreferred;

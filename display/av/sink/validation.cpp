@@ -56,7 +56,7 @@ bool PYXAVSink::can_combine(const PYXAVVideoTimingElement& timing, const PYXAVVi
     return is_display_port || (is_hdmi && origin.source == TimingOrigin::Source::short_code &&
                                std::ranges::find(kCodes, origin.short_code) != std::end(kCodes));
   };
-  if (encoding >= kEncodings || !has_bit(last_timing.validPixelEncodings(), encoding)) return false;
+  if (encoding >= kEncodingCount || !has_bit(last_timing.validPixelEncodings(), encoding)) return false;
   switch (encoding) {
     case kEncodingRgb:
       if (last_colour.dynamicRange() == kRangeLimited && !last_timing.isCEATiming()) return false;

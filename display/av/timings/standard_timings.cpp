@@ -39,7 +39,7 @@ constexpr auto kCvtTimings = [] {
   return timings;
 }();
 
-std::span<const StandardTiming> timings_of(u32 table) {
+std::span<const StandardTiming> standard_timings_of(u32 table) {
   switch (static_cast<TimingTable>(table)) {
     case TimingTable::dmt: return monitor_timings();
     case TimingTable::gtf: return kGtfTimings;
@@ -61,8 +61,8 @@ TimingAxis axis(const StandardTiming::Axis& axis, bool is_positive) {
 
 TimingRecord timing_record(const StandardTiming& timing) {
   TimingRecord record{.flags = timing.flags & StandardTiming::kInterlaced ? TimingRecord::kInterlaced : 0u,
-                      .axes = {axis(timing.across, timing.flags & StandardTiming::kHorizontal),
-                               axis(timing.down, timing.flags & StandardTiming::kVertical)},
+                      .axes = {axis(timing.across, timing.flags & StandardTiming::kPositiveHSync),
+                               axis(timing.down, timing.flags & StandardTiming::kPositiveVSync)},
                       .pixel_clock = timing.clock * 1000,
                       .aspect_ratio = timing.aspect_ratio};
   record.axes[0].repetition = timing.repetition;
@@ -82,7 +82,7 @@ TimingRecord television_timing(u32 code) {
   return record;
 }
 
-Blanking blanking_of(const TimingRecord& timing) {
+Blanking classify_blanking(const TimingRecord& timing) {
   const auto& [across, down] = timing.axes;
   if (across.polarity == down.polarity) return Blanking::normal;
   if (!across.polarity) return down.sync_width >= 8 ? Blanking::other : Blanking::normal;
@@ -95,12 +95,12 @@ bool PYXAV::lookupStandardTiming(u32 table, u32 width, u32 height, u32 rate, Tim
                                  Blanking blanking) {
   const u32 hertz = round_rate(rate) >> 16;
   if (!width || !height || !rate || blanking == Blanking::other) return false;
-  for (const StandardTiming& each : timings_of(table)) {
+  for (const StandardTiming& each : standard_timings_of(table)) {
     if (each.across.active != width || each.down.active != height || each.rate != hertz ||
         each.flags & StandardTiming::kInterlaced)
       continue;
     const TimingRecord record = timing_record(each);
-    if (blanking != Blanking::any && blanking_of(record) != blanking) continue;
+    if (blanking != Blanking::any && classify_blanking(record) != blanking) continue;
     timing = record;
     timing.axes[1].rate = rate;
     return true;

@@ -7,11 +7,11 @@
 
 struct StandardTiming {
   enum Flag : u8 {
-    kHorizontal = 1,
-    kVertical = 2,
-    kBoth = 3,
+    kPositiveHSync = 1,
+    kPositiveVSync = 2,
+    kPositiveSyncs = 3,
     kInterlaced = 4
-  };  // kHorizontal and kVertical: positive sync
+  };  // HSync and VSync: the polarity of the sync pulses is positive
 
   struct Axis {
     u16 active, front_porch, sync_width, total;

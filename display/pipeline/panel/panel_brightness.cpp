@@ -118,7 +118,7 @@ void PanelBrightness::update_panel() {
   if (!level) return;
   if (const auto code = brightness_code(level->nits, level->picture)) {
     on_brightness_code_changed(*code);
-    show_brightness_code(*code);
+    set_panel_brightness_code(*code);
   }
 }
 

@@ -4,7 +4,7 @@
 namespace {
 constexpr u32 kRates[] = {32'000, 44'100, 48'000, 88'200, 96'000, 176'400, 192'000};
 
-void add_plain(ZLKArray& to, u32 rate, u8 sizes, u32 max_channels) {
+void add_pcm_formats(ZLKArray& to, u32 rate, u8 sizes, u32 max_channels) {
   constexpr u8 kSizes[] = {16, 20, 24};
   for (u32 i = 0; i < std::size(kSizes); ++i)
     for (u32 channels = 2; channels <= max_channels && sizes >> i & 1; ++channels)
@@ -13,14 +13,14 @@ void add_plain(ZLKArray& to, u32 rate, u8 sizes, u32 max_channels) {
           channels, false));
 }
 
-void add_formats(ZLKArray& to, u32 code, u32 rate, u8 details, u32 channels) {
+void add_audio_formats(ZLKArray& to, u32 code, u32 rate, u8 details, u32 channels) {
   constexpr u32 kLinearPcm = 1, kAc3 = 2, kEac3 = 10, kMat = 12;
   const auto add = [&](u32 format) {
     if (auto element = PYXAVAudioElement::createCompressedAudioElement(format, rate, channels, false))
       to.setObject(element);
   };
   switch (code) {
-    case kLinearPcm: return add_plain(to, rate, details, channels);
+    case kLinearPcm: return add_pcm_formats(to, rate, details, channels);
     case kAc3: return add(kAvAc3);
     case kEac3:
       add(kAvEac3);
@@ -46,7 +46,7 @@ void cea::read_audio(PYXAVSink& sink, Data data) {
     const auto elements = ZLKArray::create();
     for (u32 i = std::size(kRates); i-- > 0;)
       if (data[1] >> i & 1)
-        add_formats(*elements, data[0] >> 3 & 0x0F, kRates[i], data[2], (data[0] & 7u) + 1);
+        add_audio_formats(*elements, data[0] >> 3 & 0x0F, kRates[i], data[2], (data[0] & 7u) + 1);
     sink.addElements(*elements);
   }
 }

@@ -22,10 +22,11 @@ struct Ycbcr420Timings {
   bool is_known = false;
   Data map;  // one bit for each timing: whether it also supports 4:2:0; empty: all timings do
 };
-void read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& halved);
+void read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& ycbcr420);
 
-// Adds timings by their codes, the most preferred one first. If `only_halved` is true, they support no other encoding
+// Adds timings by their codes, the most preferred one first. If `only_ycbcr420` is true, they support no other encoding
 // than 4:2:0.
-void processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const Ycbcr420Timings& halved = {});
+void processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_ycbcr420,
+                          const Ycbcr420Timings& ycbcr420 = {});
 void processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data);  // `data` begins with the version
 }  // namespace cea

@@ -7,26 +7,26 @@
 
 namespace {
 using cea::Data;
-constexpr u64 kDolbyHdmiFrame = info_frame_kind(0x81, 24, 0x03'0C00),
-              kDolbyFrame = info_frame_kind(0x81, 27, 0x46'D000);
+constexpr u64 kDolbyHdmiInfoFrame = info_frame_kind(0x81, 24, 0x03'0C00),
+              kDolbyInfoFrame = info_frame_kind(0x81, 27, 0x46'D000);
 constexpr Chromaticity kD65{0x500D, 0x5439};
-constexpr u32 kNit = 1 << 16;
+constexpr u32 kOneNit = 1 << 16;
 
-u32 luminance(double signal) {  // converts a signal by the PQ curve of HDR pictures
+u32 pq_to_luminance(double signal) {  // converts a signal by the PQ curve of HDR pictures
   constexpr double kMax = 10'000;
-  return static_cast<u32>(pq_eotf(signal) * kMax * kNit + 0.5);
+  return static_cast<u32>(pq_eotf(signal) * kMax * kOneNit + 0.5);
 }
 
-bool needs(PYXAVSink& sink, u64 frame) {
+bool supports_frame(PYXAVSink& sink, u64 frame) {
   if (sink.isInfoFrameSupported(frame)) return true;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3VSVDB",
-              frame == kDolbyHdmiFrame ? "H14b Dolby VSIF Not Supported." : "Dolby VSIF Not Supported.");
+              frame == kDolbyHdmiInfoFrame ? "H14b Dolby VSIF Not Supported." : "Dolby VSIF Not Supported.");
   return false;
 }
 
-u32 own_encodings(const PYXAVSink& sink) {
-  u32 encodings = bits_of({kEncodingDolby422, kEncodingDolby422DisplayPort});
-  if (sink.port.supportsHDMITunneling()) encodings |= bits_of({kEncodingDolby422Hdmi});
+u32 dolby_422_encodings(const PYXAVSink& sink) {
+  u32 encodings = bit_mask({kEncodingDolby422, kEncodingDolby422DisplayPort});
+  if (sink.port.supportsHDMITunneling()) encodings |= bit_mask({kEncodingDolby422Hdmi});
   return encodings;
 }
 
@@ -36,13 +36,13 @@ u32 own_encodings(const PYXAVSink& sink) {
 u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4); }
 
 // Returns a 16-bit coordinate: constant upper bits, then the bits that the block contains, then eight zero bits.
-u32 high(u32 upper, u32 bits) { return upper | bits << 8; }
+u32 make_coordinate(u32 upper, u32 bits) { return upper | bits << 8; }
 
 bool read_version_0(PYXAVSink& sink, Data b) {
-  if (!needs(sink, kDolbyHdmiFrame)) return false;
+  if (!supports_frame(sink, kDolbyHdmiInfoFrame)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = false;
-  its.encodings |= bits_of({kEncodingDolbyHdmi});
+  its.encodings |= bit_mask({kEncodingDolbyHdmi});
   its.dims_globally = b[0] & 4;
   its.supports_2160p60 = b[0] >> 1 & 1;
   its.has_422 = b[0] & 1;
@@ -54,8 +54,8 @@ bool read_version_0(PYXAVSink& sink, Data b) {
   its.blue = point(7);
   its.white = point(10);
   constexpr double kMax = 4095;
-  its.min_luminance = luminance((b[13] >> 4 | b[14] << 4) / kMax);
-  its.max_luminance = luminance(((b[13] & 0x0F) | b[15] << 4) / kMax);
+  its.min_luminance = pq_to_luminance((b[13] >> 4 | b[14] << 4) / kMax);
+  its.max_luminance = pq_to_luminance(((b[13] & 0x0F) | b[15] << 4) / kMax);
   its.version = b[16];
   return true;
 }
@@ -63,26 +63,26 @@ bool read_version_0(PYXAVSink& sink, Data b) {
 bool read_version_1(PYXAVSink& sink, Data b) {
   DolbyVision& its = sink.data.dolby;
   const bool is_plain = b.size() == 3 || !(b[3] & 3);
-  if (!needs(sink, is_plain ? kDolbyHdmiFrame : kDolbyFrame)) return false;
+  if (!supports_frame(sink, is_plain ? kDolbyHdmiInfoFrame : kDolbyInfoFrame)) return false;
   its.has_own_info_frame = !is_plain;
-  its.encodings |= bits_of({kEncodingDolbyHdmi}) | (is_plain ? 0 : own_encodings(sink));
+  its.encodings |= bit_mask({kEncodingDolbyHdmi}) | (is_plain ? 0 : dolby_422_encodings(sink));
   its.version = mapping_version(b[0]);
   its.supports_2160p60 = b[0] >> 1 & 1;
   its.has_422 = b[0] & 1;
   its.dims_globally = b[1] & 1;
-  its.max_luminance = (100 + 50u * (b[1] >> 1)) * kNit;
+  its.max_luminance = (100 + 50u * (b[1] >> 1)) * kOneNit;
   const u32 min = b[2] >> 1;
-  its.min_luminance = min * min * kNit / (127 * 127);
+  its.min_luminance = min * min * kOneNit / (127 * 127);
   if (b.size() == 7) {
     const u32 red_y = (b[4] & 1u) | (b[5] & 1u) << 1 | (b[6] & 7u) << 2;
-    its.red = {high(0xA000, b[6] >> 3), high(0x4000, red_y)};
-    its.green = {high(0, b[4] >> 1), high(0x8000, b[5] >> 1)};
-    its.blue = {high(0x2000, b[3] >> 5), high(0x0800, b[3] >> 2 & 7)};
+    its.red = {make_coordinate(0xA000, b[6] >> 3), make_coordinate(0x4000, red_y)};
+    its.green = {make_coordinate(0, b[4] >> 1), make_coordinate(0x8000, b[5] >> 1)};
+    its.blue = {make_coordinate(0x2000, b[3] >> 5), make_coordinate(0x0800, b[3] >> 2 & 7)};
     its.white = kD65;
   } else if (b.size() > 9) {
-    its.red = {high(0, b[4]), high(0, b[5])};
-    its.green = {high(0, b[6]), high(0, b[7])};
-    its.blue = {high(0, b[8]), high(0, b[9])};
+    its.red = {make_coordinate(0, b[4]), make_coordinate(0, b[5])};
+    its.green = {make_coordinate(0, b[6]), make_coordinate(0, b[7])};
+    its.blue = {make_coordinate(0, b[8]), make_coordinate(0, b[9])};
     its.white = kD65;
   } else {
     constexpr u32 kDciP3 = 14;
@@ -92,27 +92,27 @@ bool read_version_1(PYXAVSink& sink, Data b) {
 }
 
 bool read_version_2(PYXAVSink& sink, Data b) {
-  if (!needs(sink, kDolbyFrame)) return false;
+  if (!supports_frame(sink, kDolbyInfoFrame)) return false;
   DolbyVision& its = sink.data.dolby;
   its.has_own_info_frame = true;
-  its.encodings |= own_encodings(sink);
+  its.encodings |= dolby_422_encodings(sink);
   its.version = mapping_version(b[0]);
   its.supports_2160p60 = 2;
   its.controls_backlight = b[0] & 2;
   its.has_422 = b[0] & 1;
   its.dims_globally = b[1] & 4;
   constexpr double kMax = 4095;
-  its.min_luminance = luminance(20 * (b[1] >> 3) / kMax);
-  its.max_luminance = luminance((65 * (b[2] >> 3) + 2055) / kMax);
-  its.min_backlight = 25u * ((b[1] & 3) + 1) * kNit;
-  if (b[2] & 1) its.encodings |= bits_of({kEncodingDolby444, kEncodingDolbyRgb});
-  if (b[2] & 2) its.encodings |= bits_of({kEncodingDolbyHdmi});
+  its.min_luminance = pq_to_luminance(20 * (b[1] >> 3) / kMax);
+  its.max_luminance = pq_to_luminance((65 * (b[2] >> 3) + 2055) / kMax);
+  its.min_backlight = 25u * ((b[1] & 3) + 1) * kOneNit;
+  if (b[2] & 1) its.encodings |= bit_mask({kEncodingDolby444, kEncodingDolbyRgb});
+  if (b[2] & 2) its.encodings |= bit_mask({kEncodingDolbyHdmi});
   const u32 depth = (b[3] & 1u) << 1 | (b[4] & 1u);
-  if (depth == 1) its.depths |= bits_of({kDepth10});
-  if (depth == 2) its.depths |= bits_of({kDepth12});
-  its.red = {high(0xA000, b[5] >> 3), high(0x4000, b[6] >> 3)};
-  its.green = {high(0, b[3] >> 1), high(0x8000, b[4] >> 1)};
-  its.blue = {high(0x2000, b[5] & 7), high(0x0800, b[6] & 7)};
+  if (depth == 1) its.depths |= bit_mask({kDepth10});
+  if (depth == 2) its.depths |= bit_mask({kDepth12});
+  its.red = {make_coordinate(0xA000, b[5] >> 3), make_coordinate(0x4000, b[6] >> 3)};
+  its.green = {make_coordinate(0, b[3] >> 1), make_coordinate(0x8000, b[4] >> 1)};
+  its.blue = {make_coordinate(0x2000, b[5] & 7), make_coordinate(0x0800, b[6] & 7)};
   its.white = kD65;
   return true;
 }

@@ -98,9 +98,9 @@ void read_hdr(PYXAVSink& sink, Data data) {
   read_luminances(sink, data);
 }
 
-void allow_halved(SinkData& data) {
-  data.cea.encodings |= bits_of({kEncoding420});
-  data.cea.depths_420 |= bits_of({kDepth8});
+void allow_ycbcr420(SinkData& data) {
+  data.cea.encodings |= bit_mask({kEncoding420});
+  data.cea.depths_420 |= bit_mask({kDepth8});
 }
 
 void read_vendor_audio(PYXAVSink& sink, Data data) {
@@ -132,14 +132,14 @@ void read_vendor_audio(PYXAVSink& sink, Data data) {
 }
 }  // namespace
 
-void cea::read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& halved) {
+void cea::read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& ycbcr420) {
   enum Tag : u8 {
     kVideoCapability = 0,
     kVendorVideo = 1,
     kColorimetry = 5,
     kHdrStaticMetadata = 6,
-    kHalvedVideo = 14,
-    kHalvedMap = 15,
+    kYcbcr420Video = 14,
+    kYcbcr420Map = 15,
     kVendorAudio = 17,
   };
   if (data.empty()) return;
@@ -160,15 +160,15 @@ void cea::read_extended_block(PYXAVSink& sink, Data data, Ycbcr420Timings& halve
       if (data.size() >= reader.min) reader.read(sink, data);
       return;
     }
-  if (tag == kHalvedVideo) {
-    allow_halved(sink.data);
+  if (tag == kYcbcr420Video) {
+    allow_ycbcr420(sink.data);
     return processEDIDCEA3Video(sink, data.subspan(1), true);
   }
-  if (tag == kHalvedMap) {
+  if (tag == kYcbcr420Map) {
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3",
                 "Processing CEA v3 YCbCr 4:2:0 Capability Map Data Block (Y420CMDB)");
-    allow_halved(sink.data);
-    halved = {true, data.subspan(1)};
+    allow_ycbcr420(sink.data);
+    ycbcr420 = {true, data.subspan(1)};
     return;
   }
   SINK_LOG(sink, kAvNotices, "processEDIDCEA3", "ignoring unsupported CEA data block with extended tag %u",

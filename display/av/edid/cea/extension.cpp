@@ -9,9 +9,9 @@ using cea::Data;
 enum Tag : u8 { kAudio = 1, kVideo = 2, kVendor = 3, kSpeakers = 4, kTransferCurve = 5, kExtended = 7 };
 
 // Collects the timings of all blocks and adds them at the end, because later blocks contain more data about them.
-class Blocks {
+class DataBlockReader {
  public:
-  explicit Blocks(PYXAVSink& sink) : sink_(sink) {}
+  explicit DataBlockReader(PYXAVSink& sink) : sink_(sink) {}
 
   bool read(Data blocks) {  // returns false if a block exceeds the extension
     for (u32 at = 0; at < blocks.size();) {
@@ -24,7 +24,7 @@ class Blocks {
   }
   void add_timings() {
     for (const Data codes : timings_)
-      if (!codes.empty()) cea::processEDIDCEA3Video(sink_, codes, false, halved_);
+      if (!codes.empty()) cea::processEDIDCEA3Video(sink_, codes, false, ycbcr420_);
   }
 
  private:
@@ -37,7 +37,7 @@ class Blocks {
       case kVideo: return defer(data);
       case kVendor: return cea::read_vendor_block(sink_, data);
       case kSpeakers: return cea::read_speakers(sink_, data);
-      case kExtended: return cea::read_extended_block(sink_, data, halved_);
+      case kExtended: return cea::read_extended_block(sink_, data, ycbcr420_);
       case kTransferCurve:
         return SINK_LOG(sink_, kAvNotices, "processEDIDCEA3",
                         "ignoring unsupported CEA data block with tag %u", tag);
@@ -54,11 +54,11 @@ class Blocks {
 
   PYXAVSink& sink_;
   std::array<Data, 4> timings_;
-  cea::Ycbcr420Timings halved_;
+  cea::Ycbcr420Timings ycbcr420_;
 };
 
 // Corrects the data of displays that are known to report wrong abilities.
-void correct_display(PYXAVSink& sink) {
+void apply_display_quirks(PYXAVSink& sink) {
   constexpr u32 kHighestOfHdmi = 340'000'000;
   constexpr u8 kFastHdmi[] = {0x01, 0x78, 0x80, 0x03};
   SinkData& data = sink.data;
@@ -86,32 +86,32 @@ void read_descriptors(PYXAVSink& sink, EdidBlock block) {
     processEDIDDetailed(sink, EdidDescriptor(block.data() + at, EdidDescriptor::extent), kTelevision, false);
 }
 
-void read_flags(PYXAVSink& sink, u8 flags) {
+void read_extension_flags(PYXAVSink& sink, u8 flags) {
   constexpr u32 kShowsBorders = 2;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA2", "Processing CEA Extension v2: detailedFlags=0x%08x",
               flags);
   SinkData& data = sink.data;
   data.native_timings = flags & 0x0F;
-  data.cea.encodings |= bits_of({kEncodingRgb});
+  data.cea.encodings |= bit_mask({kEncodingRgb});
   if (flags & 0x10) {
-    data.cea.encodings |= bits_of({kEncoding422, kEncoding422DisplayPort});
-    if (sink.port.supportsHDMITunneling()) data.cea.encodings |= bits_of({kEncoding422Hdmi});
+    data.cea.encodings |= bit_mask({kEncoding422, kEncoding422DisplayPort});
+    if (sink.port.supportsHDMITunneling()) data.cea.encodings |= bit_mask({kEncoding422Hdmi});
   }
-  if (flags & 0x20) data.cea.encodings |= bits_of({kEncoding444});
+  if (flags & 0x20) data.cea.encodings |= bit_mask({kEncoding444});
   if (flags & 0x40) sink.addElements(*PYXAVAudioElement::createBasicAudioElements(false));
   if (flags & 0x80) data.base.scan = kShowsBorders;
-  data.cea.depths |= bits_of({kDepth8});
-  data.cea.ranges |= bits_of({kRangeFull, kRangeLimited});
-  data.cea.colorimetries |= bits_of({kBt601, kBt709});
+  data.cea.depths |= bit_mask({kDepth8});
+  data.cea.ranges |= bit_mask({kRangeFull, kRangeLimited});
+  data.cea.colorimetries |= bit_mask({kBt601, kBt709});
 }
 
-void read_blocks(PYXAVSink& sink, EdidBlock block) {
+void read_data_blocks(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kFirst = 4;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA Extension v3");
   const u32 end = block[2];
   if (end <= kFirst || end > block.size()) return;
-  Blocks blocks(sink);
-  if (blocks.read(Data(block).subspan(kFirst, end - kFirst))) correct_display(sink);
+  DataBlockReader blocks(sink);
+  if (blocks.read(Data(block).subspan(kFirst, end - kFirst))) apply_display_quirks(sink);
   blocks.add_timings();
 }
 }  // namespace
@@ -125,7 +125,7 @@ void processEDIDCEA(PYXAVSink& sink, EdidBlock block) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA", "Processing CEA Extension");
   const u8 revision = block[1];
   if (revision == 0 || revision > 3) return;
-  if (revision == 3) read_blocks(sink, block);
-  if (revision >= 2) read_flags(sink, block[3]);
+  if (revision == 3) read_data_blocks(sink, block);
+  if (revision >= 2) read_extension_flags(sink, block[3]);
   read_descriptors(sink, block);
 }

@@ -4,10 +4,10 @@
 #include "display/av/edid/cea/blocks.h"
 
 namespace {
-constexpr u64 kHdmiFrame = info_frame_kind(0x81, 5, 0x03'0C00);
+constexpr u64 kHdmiInfoFrame = info_frame_kind(0x81, 5, 0x03'0C00);
 constexpr u32 kClockUnit = 5'000'000;
 
-void limit_clock(PYXAVSink& sink, u8 value) {
+void read_max_clock(PYXAVSink& sink, u8 value) {
   constexpr u32 kMin = 165'000'000, kMax = 340'000'000;
   u32 clock = value * kClockUnit;
   if (clock && clock < kMin) {
@@ -26,12 +26,12 @@ void limit_clock(PYXAVSink& sink, u8 value) {
 void read_colours(SinkData& data, u8 flags) {
   constexpr u8 k444 = 0x08, k10Bits = 0x10, k12Bits = 0x20, k16Bits = 0x40;
   ColourCapabilities& cea = data.cea;
-  cea.encodings |= bits_of({kEncodingRgb}) | (flags & k444 ? bits_of({kEncoding444}) : 0);
-  cea.depths |= bits_of({kDepth8}) | (flags & k10Bits ? bits_of({kDepth10}) : 0) |
-                (flags & k12Bits ? bits_of({kDepth12}) : 0) | (flags & k16Bits ? bits_of({kDepth16}) : 0);
-  cea.ranges |= bits_of({kRangeFull, kRangeLimited});
-  cea.colorimetries = (cea.colorimetries & ~bits_of({kDefaultRgb})) | bits_of({kBt601, kBt709, kSRgb});
-  data.base.colorimetries = (data.base.colorimetries & ~bits_of({kDefaultRgb})) | bits_of({kSRgb});
+  cea.encodings |= bit_mask({kEncodingRgb}) | (flags & k444 ? bit_mask({kEncoding444}) : 0);
+  cea.depths |= bit_mask({kDepth8}) | (flags & k10Bits ? bit_mask({kDepth10}) : 0) |
+                (flags & k12Bits ? bit_mask({kDepth12}) : 0) | (flags & k16Bits ? bit_mask({kDepth16}) : 0);
+  cea.ranges |= bit_mask({kRangeFull, kRangeLimited});
+  cea.colorimetries = (cea.colorimetries & ~bit_mask({kDefaultRgb})) | bit_mask({kBt601, kBt709, kSRgb});
+  data.base.colorimetries = (data.base.colorimetries & ~bit_mask({kDefaultRgb})) | bit_mask({kSRgb});
 }
 
 void publish_latency(PYXAVSink& sink, const char* key, const char* interlaced_key, u8 value) {
@@ -58,7 +58,7 @@ void add_large_timings(PYXAVSink& sink, cea::Data codes) {
 }
 
 // Reads the optional fields: latencies and large timings. A field whose flag is not set takes no space.
-void read_presence(PYXAVSink& sink, cea::Data data) {
+void read_optional_fields(PYXAVSink& sink, cea::Data data) {
   constexpr u8 kLatency = 0x80, kInterlacedLatency = 0x40, kVideo = 0x20;
   constexpr u32 kPresence = 7;
   const u8 flags = data[kPresence];
@@ -75,14 +75,14 @@ void read_presence(PYXAVSink& sink, cea::Data data) {
   if (flags & kLatency && !read_pair(false)) return;
   if (flags & kInterlacedLatency && !read_pair(true)) return;
   if (!(flags & kVideo)) return;
-  if (!sink.isInfoFrameSupported(kHdmiFrame))
+  if (!sink.isInfoFrameSupported(kHdmiInfoFrame))
     return SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "H14b VSIF Not Supported.");
   if (data.size() < at + 2) return;
   const u32 count = data[at + 1] >> 5;
   if (data.size() >= at + 2 + count) add_large_timings(sink, data.subspan(at + 2, count));
 }
 
-void read_hdmi(PYXAVSink& sink, cea::Data data) {
+void read_hdmi_block(PYXAVSink& sink, cea::Data data) {
   SinkData& its = sink.data;
   its.has_hdmi_block = true;
   if (data.size() < 5) return;
@@ -91,8 +91,8 @@ void read_hdmi(PYXAVSink& sink, cea::Data data) {
   its.physical_address = static_cast<u16>(data[3] << 8 | data[4]);
   its.has_physical_address = true;
   if (data.size() >= 6) read_colours(its, data[5]);
-  if (data.size() >= 7) limit_clock(sink, data[6]);
-  if (data.size() >= 8) read_presence(sink, data);
+  if (data.size() >= 7) read_max_clock(sink, data[6]);
+  if (data.size() >= 8) read_optional_fields(sink, data);
 }
 }  // namespace
 
@@ -120,7 +120,7 @@ void cea::read_vendor_block(PYXAVSink& sink, Data data) {
               "Processing CEA v3 Vendor-Specific Data Block (VSDB). IEEE OUI=%02X-%02X-%02X, length=%d",
               data[2], data[1], data[0], static_cast<int>(data.size()));
   switch (vendor_id(data)) {
-    case kHdmiVendorId: return read_hdmi(sink, data);
+    case kHdmiVendorId: return read_hdmi_block(sink, data);
     case kHdmiForumVendorId: return processEDIDCEA3HFVSDB(sink, data.subspan(3));
     default:
       SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Ignoring VSDB with unknown OUI %02X-%02X-%02X",

@@ -11,16 +11,17 @@ struct VideoCode {  // bit 7 marks native timings, but only for codes up to 64
 };
 }  // namespace
 
-void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, const Ycbcr420Timings& halved) {
+void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_ycbcr420,
+                               const Ycbcr420Timings& ycbcr420) {
   constexpr u32 kMostPreferred = 2000;
   const SinkData& data = sink.data;
   const char* halved_mark = "";
-  if (only_halved)
+  if (only_ycbcr420)
     halved_mark = " (420 only)";
-  else if (halved.is_known)
+  else if (ycbcr420.is_known)
     halved_mark = " (420 capable)";
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Processing CEA v3 %sVideo Data Block (%sVDB)",
-              only_halved ? "YCbCr 4:2:0 " : "", only_halved ? "Y420" : "");
+              only_ycbcr420 ? "YCbCr 4:2:0 " : "", only_ycbcr420 ? "Y420" : "");
   u32 priority = kMostPreferred;
   for (u32 i = 0; i < codes.size(); ++i) {
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3Video", "Processing CEA Short Video Descriptor %d", i);
@@ -28,13 +29,13 @@ void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_halved, co
     const auto [code, is_native] = VideoCode(codes[i]);
     const auto timing = PYXAVVideoTimingElement::initWithCEAShortID(code, false);
     if (!timing) continue;
-    if (only_halved) {
-      timing->setValidPixelEncodings(bits_of({kEncoding420}));
+    if (only_ycbcr420) {
+      timing->setValidPixelEncodings(bit_mask({kEncoding420}));
     } else {
       if (is_native || i < data.native_timings || (data.cea_extensions == 1 && i == 0))
         timing->setPreferred(true, priority--);
-      if (halved.is_known && (halved.map.empty() || i / 8 < halved.map.size()))
-        timing->setValidPixelEncoding(kEncoding420, halved.map.empty() || halved.map[i / 8] >> i % 8 & 1);
+      if (ycbcr420.is_known && (ycbcr420.map.empty() || i / 8 < ycbcr420.map.size()))
+        timing->setValidPixelEncoding(kEncoding420, ycbcr420.map.empty() || ycbcr420.map[i / 8] >> i % 8 & 1);
     }
     sink.addElement(timing);
     const bool is_slowed = timing->isFractionalRate();
