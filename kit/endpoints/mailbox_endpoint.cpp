@@ -2,6 +2,7 @@
 
 #include "kernel/assert.h"
 #include "kernel/devices/KSQ_device_methods.h"
+#include "kernel/drivers/mailboxes/mailbox.h"
 #include "kit/log.h"
 
 bool _ZLKMailboxEndpoint::start(ZLKService* provider) {
@@ -17,6 +18,8 @@ void _ZLKMailboxEndpoint::open_route() {
   table_[0] = {record_.endpoint, record_.queue_depth, 0, record_.name};
   for (KSQ_dev_handle* const device : {&record_.inbox, &record_.outbox})
     KSQ_require(_ksq_dev_control(device, KSQ_DEV_INIT));
+  // Discards answers to commands that were sent before a restart of this image.
+  KSQ_require(_ksq_dev_control(&record_.inbox, KSQ_MAILBOX_DRAIN));
   KSQ_require(_ksq_mbi_route_create(&route_, table_, &record_.outbox, &record_.inbox));
   KSQ_require(_ksq_mbi_route_set_enabled(route_, true));
   KSQ_require(KSQ_mbi_log_create(route_, kLoggedMessages));

@@ -1,5 +1,6 @@
 // needs: images/dispfw
-// How the host's boot arguments and boot records affect the start of the display image.
+// How the host's boot arguments and boot records affect the start of the display image, and what happens if the host
+// restarts it.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"
@@ -49,5 +50,28 @@ TEST(DisplayStart, AllocatesTheRequestedTraceBuffers) {
 
 TEST(DisplayStart, UsesTheMemoryThatTheHostProvides) {
   EXPECT_EQ(memory_after_start("").total, memory_after_start("", 8 << 20).total + (8 << 20));
+}
+
+// The registers around the core keep their content, so the answer to the previous run arrives at the new one.
+TEST(DisplayStart, SucceedsWhileTheManagementControllerAnswersThePreviousRun) {
+  const struct [[gnu::packed]] {
+    BootRequestHeader header{kBootSetPower, sizeof(BootRequestHeader) + sizeof(BootPower)};
+    BootPower power{true};
+  } request;
+  for (u32 count = 1; count <= 4; ++count) {
+    SCOPED_TRACE(count);
+    host::DisplayMachine machine;
+    machine.chip.core.busy_limit = 5 * soc::kMillisecond;
+    host::DisplaySessions& sessions = machine.sessions(35);
+    machine.session.boot();
+    sessions.connect();
+    machine.controller.commands.clear();
+    sessions["disp0-service"].begin_command(kBootRequestPacket, bytes_of(request), 1024);
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.controller.commands.size() == count; }));
+    machine.session.boot();
+    sessions.connect();
+    EXPECT_EQ(machine.boot_loader.start_display(), IoStatus::ok);
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
+  }
 }
 }  // namespace

@@ -64,6 +64,9 @@ KSQ_status Mailbox::map() {
   layout_ = MailboxLayout::of(kind, index, remote);
   static_cast<RegisterWindow&>(*this) = window;
   if (remote) return KSQ_ST_OK;
+  // After a restart of the image, links of its previous run may still request interrupts, which only the mailbox can
+  // mask. Without a handler, they would never end. The host's mailbox starts first, so it masks those of all links.
+  if (!index) registers().mask(~0u);
   const auto callback = [](void* self, const KSQ_power_change& change) {
     static_cast<Mailbox*>(self)->power_changed(change);
   };
