@@ -79,7 +79,7 @@ class LTQXTalkService : public LTQService {
     }
     set_weights(record);
     als_function(kLightConfigure, reinterpret_cast<u64>(&settings), 0);
-    als_function(kLightCall, reinterpret_cast<u64>(&_handleALSStats), reinterpret_cast<u64>(this));
+    als_function(kLightSetCallback, reinterpret_cast<u64>(&_handleALSStats), reinterpret_cast<u64>(this));
   }
 
   void set_weights(const LTQ::LightStatisticsRecord& record) {

@@ -22,7 +22,7 @@ struct BrightnessLimits {  // limits of the panel's brightness, measured at the 
 
 enum SystemType : u32 {
   kDefaultSystem = 0,
-  kFreshSystem = 1,  // keeps no settings of the boot loader
+  kSystemWithoutBootSettings = 1,  // keeps no settings of the boot loader
   // The display's role in the configuration marks it as secondary. By default, the panel then never uses normal mode,
   // in which the display's own controller shows the frames.
   kSecondarySystem = 2
@@ -35,7 +35,7 @@ struct PipeServices {
 
   // Reads a property of the display from the configuration. Returns false and keeps the values if there is none.
   virtual bool read_node_u32_array(const char* name, std::span<u32> values) = 0;
-  u32 read_node(const char* name, u32 default_value) {
+  u32 read_node_u32(const char* name, u32 default_value) {
     read_node_u32_array(name, {&default_value, 1});
     return default_value;
   }

@@ -2,15 +2,15 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kSmallTable = 0xA001C, kLargeTable = 0xA0200;
+constexpr u32 kSmallTableRegister = 0xA001C, kLargeTableRegister = 0xA0200;
 }  // namespace
 
 bool UPBlock_ABG::did_boot() {
   if (pipe.is_bypassed || pipe.is_headless) return true;
-  tables_ = std::make_unique<Tables>();
+  tables_ = std::make_unique<SavedTables>();
   tables_->control = stream.read<Control>().word;
-  stream.read(kSmallTable, tables_->small);
-  stream.read(kLargeTable, tables_->large);
+  stream.read(kSmallTableRegister, tables_->small);
+  stream.read(kLargeTableRegister, tables_->large);
   is_requested_.reset(true);
   return true;
 }
@@ -36,8 +36,8 @@ GXVStatus UPBlock_ABG::program_frame(const SwapRequest&, bool is_passthrough) {
   control.enabled = enables;
   stream.write(control);
   if (enables && std::exchange(needs_tables_, false)) {
-    stream.write(kSmallTable, tables_->small);
-    stream.writeDirect(kLargeTable, tables_->large);
+    stream.write(kSmallTableRegister, tables_->small);
+    stream.writeDirect(kLargeTableRegister, tables_->large);
   }
   return GXV_OK;
 }

@@ -24,14 +24,14 @@ class UPBlock_ABG final : public UPBlock {
     u32 word = 0;
     Bit32<0> enabled;
   };
-  struct Tables {
+  struct SavedTables {
     u32 control;
     std::array<u32, 108> small;
     std::array<u32, 3072> large;
   };
   bool is_available() const { return !pipe.is_bypassed && !pipe.is_headless && tables_; }
 
-  std::unique_ptr<Tables> tables_;
+  std::unique_ptr<SavedTables> tables_;
   Property<RuntimeProperty::enableABG> is_requested_{pipe.properties, *this, false};
   bool is_enabled_ = false;
   bool needs_tables_ = true;

@@ -8,36 +8,39 @@
 namespace GXV {
 namespace {
 using BlendControl = WordRegister<0x60004>;
-using Colour = WordRegister<0x60008>;      // blue; the registers for green and red follow
-using BlendInput = WordRegister<0x60014>;  // the registers of the other inputs follow
-using BlendHold = WordRegister<0x63034>;
-using Counter = WordRegister<0x63038>;
+using BackgroundColour = WordRegister<0x60008>;  // blue; the registers for green and red follow
+using BlendInput = WordRegister<0x60014>;        // the registers of the other inputs follow
+using BlendHoldControl = WordRegister<0x63034>;
+using FrameCounter = WordRegister<0x63038>;
 
-constexpr u32 kBypassed = 1, kDecodes = 16;
-constexpr u32 kNoInput = 0x3FFF'FC00;
+constexpr u32 kBypassBit = 1, kDecodeBit = 16;
+constexpr u32 kInputDefaults = 0x3FFF'FC00;
 enum InputMode : u32 {
   kOff = 0,
-  kWeighted = 0x10,  // the colours are already multiplied by alpha
-  kPlain = 0x20,
-  kNoAlpha = 0x30
+  kPremultipliedAlpha = 0x10,  // the colours are already multiplied by alpha
+  kStraightAlpha = 0x20,
+  kOpaque = 0x30
 };
 
-constexpr LutKnot kKnots[] = {{0, 0}, {0x400, 0x10'0000}, {0x401, 0x12'0000}};
-constexpr LutLayout kCurve{
-    .samples = 1026, .knots = kKnots, .full_scale = 0x100'0000, .output_bits = 24, .table_register = 0x6001C};
+constexpr LutKnot kDegammaKnots[] = {{0, 0}, {0x400, 0x10'0000}, {0x401, 0x12'0000}};
+constexpr LutLayout kDegammaLayout{.samples = 1026,
+                                   .knots = kDegammaKnots,
+                                   .full_scale = 0x100'0000,
+                                   .output_bits = 24,
+                                   .table_register = 0x6001C};
 
-InputMode mode_of(const PlaneInput& input, bool is_bypassed) {
+InputMode input_mode(const PlaneInput& input, bool is_bypassed) {
   if (!input.layer) return kOff;
-  if (is_bypassed || !input.is_rgb) return kWeighted;
+  if (is_bypassed || !input.is_rgb) return kPremultipliedAlpha;
   const HostSurface& surface = *input.layer->surface;
-  if (!hasAlpha(getPixelFormatDescriptor(surface.format))) return kNoAlpha;
-  return surface.alpha_mode ? kPlain : kWeighted;
+  if (!hasAlpha(getPixelFormatDescriptor(surface.format))) return kOpaque;
+  return surface.alpha_mode ? kStraightAlpha : kPremultipliedAlpha;
 }
 }  // namespace
 
 bool UPBlock_Blend_v1::did_boot() {
   keep_blending = false;
-  set_default_colour(pipe.read_node("display-default-color", 0));
+  set_default_colour(pipe.read_node_u32("display-default-color", 0));
   return true;
 }
 
@@ -47,9 +50,9 @@ void UPBlock_Blend_v1::require_full_program() {
 }
 
 void UPBlock_Blend_v1::did_stop() {
-  for (u32 i = 0; i < 3; ++i) stream.write(Colour{0}, 4 * i);
+  for (u32 i = 0; i < 3; ++i) stream.write(BackgroundColour{0}, 4 * i);
   stream.write(BlendControl{0});
-  for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i) stream.write(BlendInput{kNoInput | i}, 4 * i);
+  for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i) stream.write(BlendInput{kInputDefaults | i}, 4 * i);
   colour_changed_ = needs_full_program = true;
 }
 
@@ -66,7 +69,7 @@ bool UPBlock_Blend_v1::is_ready(ActiveRegion& region) {
   return active == 1;
 }
 
-u32 UPBlock_Blend_v1::read_status() { return stream.read<Counter>().word; }
+u32 UPBlock_Blend_v1::read_status() { return stream.read<FrameCounter>().word; }
 
 void UPBlock_Blend_v1::set_default_colour(u32 colour) {
   if (colour == colour_) return;
@@ -82,10 +85,10 @@ void UPBlock_Blend_v1::set_curve_scale(float scale) {
 void UPBlock_Blend_v1::program_curve() {
   colour_changed_ = true;
   if (has_curve()) {
-    if (program_curve_lut(*curve_, stream, StageCurve::blender, kCurve, curve_scale_)) return;
+    if (program_curve_lut(*curve_, stream, StageCurve::blender, kDegammaLayout, curve_scale_)) return;
     log_error("%s: failed to set dst curve\n", "program_degamma");
   }
-  program_lut(stream, srgb_decode, kCurve);
+  program_lut(stream, srgb_decode, kDegammaLayout);
 }
 
 u32 UPBlock_Blend_v1::background_signal(u32 component) const {
@@ -99,19 +102,20 @@ void UPBlock_Blend_v1::program_degamma(const SwapRequest& request, const LayerCr
   if (std::exchange(needs_curve_, false)) program_curve();
   if (crossbar.colour) set_default_colour(*crossbar.colour);
   if (std::exchange(colour_changed_, false))
-    for (u32 i = 0; i < 3; ++i) stream.write(Colour{background_signal(colour_ >> 8 * i & 0xFF)}, 4 * i);
+    for (u32 i = 0; i < 3; ++i)
+      stream.write(BackgroundColour{background_signal(colour_ >> 8 * i & 0xFF)}, 4 * i);
 
   const bool is_passthrough = crossbar.is_passthrough();
   const bool is_alone = crossbar.count() == 1 && std::ranges::any_of(crossbar.planes, [](const auto& plane) {
                           return plane.covers_panel;
                         });
   const bool is_bypassed = is_passthrough || (is_alone && !keep_blending);
-  BlendSettings mixture{.control = (is_bypassed ? kBypassed : 0) | (is_passthrough ? 0 : kDecodes)};
+  BlendSettings mixture{.control = (is_bypassed ? kBypassBit : 0) | (is_passthrough ? 0 : kDecodeBit)};
   for (u32 i = 0; i < LayerCrossbar::kPlanes; ++i)
-    mixture.inputs[i] = kNoInput | i | mode_of(crossbar.planes[i], is_bypassed);
+    mixture.inputs[i] = kInputDefaults | i | input_mode(crossbar.planes[i], is_bypassed);
   const bool is_new = std::exchange(mixture_, mixture) != mixture;
   if (!is_new && !needs_full_program) return;
-  if (std::exchange(needs_full_program, false)) stream.write(BlendHold{held});
+  if (std::exchange(needs_full_program, false)) stream.write(BlendHoldControl{held});
   stream.write(BlendInput::offset, mixture.inputs);
   stream.write(BlendControl{mixture.control});
 }

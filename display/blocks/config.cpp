@@ -8,30 +8,31 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kRegisters[UPBlock_Config::kCapturedRegisters] = {
+constexpr u32 kCapturedRegisterOffsets[UPBlock_Config::kCapturedRegisters] = {
     0x46040, 0x46198, 0x46090, 0x46044, 0x46048, 0x4604C, 0x46050, 0x46054, 0x46058, 0x46094,
     0x46098, 0x4609C, 0x460A0, 0x460A4, 0x460A8, 0x460AC, 0x460B0, 0x461D0, 0x46074, 0x46078,
     0x4607C, 0x46080, 0x46084, 0x460DC, 0x46120, 0x46124, 0x46128, 0x4612C, 0x46158, 0x4619C,
     0x461A0, 0x461A4, 0x461A8, 0x460C4, 0x461B4, 0x460CC, 0x461D4, 0x4629C, 0x462A4, 0x462A8};
-constexpr u32 kWithTheFrame = 2;  // the first registers are written by the next frame instead of at power-on
-constexpr u32 kFirst = 0, kPriorityControl = 2, kLatencyControl = 28;
+constexpr u32 kWrittenWithFrameCount =
+    2;  // the first registers are written by the next frame instead of at power-on
+constexpr u32 kFirstIndex = 0, kPriorityControlIndex = 2, kLatencyControlIndex = 28;
 
 using Start = WordRegister<0>;
 using ProcessedSize = PairRegister<0x4603C>;  // width and height
-constexpr u32 kNobodysSize = 0x20'0020;
-using Hold = WordRegister<0x46130>;
+constexpr u32 kSizeAfterReset = 0x20'0020;
+using HoldControl = WordRegister<0x46130>;
 using Status = WordRegister<0x46134>;
 using Stop = WordRegister<0x46138>;
 enum StopReason : u32 { kUnderrun = 1, kInterrupts = 2 };
-using StoppingInterrupts = WordRegister<0x45834>;
+using StopInterruptMask = WordRegister<0x45834>;
 using QosDebug = WordRegister<0x46140>;  // the firmware writes the same value to the next register
 
 // The first of four registers for the part of the panel that is updated: its position and size with the margin for the
 // filters, then both without the margin
-constexpr u32 kMarginOrigin = 0x462B4;
+constexpr u32 kUpdateRegionRegister = 0x462B4;
 
 // The first of four registers that contain the pipe's current position in the frame
-using Columns = WordRegister<0x460B4>;
+using CurrentPosition = WordRegister<0x460B4>;
 }  // namespace
 
 bool UPBlock_Config::did_boot() {
@@ -42,12 +43,14 @@ bool UPBlock_Config::did_boot() {
             .trigger_mask = gxv_boot_arg("gxv_trgr", 0),
             .analyser_profile = gxv_boot_arg("gxv_ocla_profile", 0)};
   read_register_trace();
-  for (u32 i = 0; i < kCapturedRegisters; ++i) captured_[i] = stream.read<Start>(kRegisters[i]).word;
-  captured_[kFirst] &= ~3u;
-  captured_[kLatencyControl] |= 1;
-  stream.write(kRegisters[kLatencyControl], {&captured_[kLatencyControl], 1});
-  if (stream.read<ProcessedSize>().word == kNobodysSize) stream.write(ProcessedSize(pipe.width, pipe.height));
-  qos_debug_.reset(captured_[kPriorityControl] >> 2 & 1);
+  for (u32 i = 0; i < kCapturedRegisters; ++i)
+    captured_[i] = stream.read<Start>(kCapturedRegisterOffsets[i]).word;
+  captured_[kFirstIndex] &= ~3u;
+  captured_[kLatencyControlIndex] |= 1;
+  stream.write(kCapturedRegisterOffsets[kLatencyControlIndex], {&captured_[kLatencyControlIndex], 1});
+  if (stream.read<ProcessedSize>().word == kSizeAfterReset)
+    stream.write(ProcessedSize(pipe.width, pipe.height));
+  qos_debug_.reset(captured_[kPriorityControlIndex] >> 2 & 1);
   return true;
 }
 
@@ -74,11 +77,11 @@ bool UPBlock_Config::did_power_on() {
   require_full_program();
   program_active_size();
   restore_registers(17, kCapturedRegisters);
-  restore_registers(kWithTheFrame, 17);
+  restore_registers(kWrittenWithFrameCount, 17);
   if (debug_.stops_on_underrun) stream.write(Stop{kUnderrun});
   if (debug_.stopping_interrupts) {
     stream.write(Stop{kInterrupts});
-    stream.write(StoppingInterrupts{debug_.stopping_interrupts});
+    stream.write(StopInterruptMask{debug_.stopping_interrupts});
   }
   if (debug_.trigger_mask && gxv_boot_args_available()) trigger_trace_on_underruns(debug_.trigger_mask);
   return true;
@@ -90,17 +93,17 @@ void UPBlock_Config::require_full_program() {
 }
 
 void UPBlock_Config::restore_registers(u32 first, u32 last) {
-  for (u32 i = first; i < last; ++i) stream.write(kRegisters[i], {&captured_[i], 1});
+  for (u32 i = first; i < last; ++i) stream.write(kCapturedRegisterOffsets[i], {&captured_[i], 1});
 }
 
 GXVStatus UPBlock_Config::program_frame(const SwapRequest&, bool) {
   if (std::exchange(needs_captured_, false)) {
-    restore_registers(0, kWithTheFrame);
+    restore_registers(0, kWrittenWithFrameCount);
     program_active_size();
   }
   if (std::exchange(settings_changed, false))
     for (const u32 next : {0, 4}) stream.write(QosDebug{qos_debug_}, next);
-  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  if (std::exchange(needs_full_program, false)) stream.write(HoldControl{held});
   return GXV_OK;
 }
 
@@ -109,7 +112,7 @@ GXVStatus UPBlock_Config::program_active_region(const ActiveRegion& region) {
   const Rectangle &margin = region.margin, &aligned = region.aligned;
   const u32 words[] = {pair(margin.x, margin.y), pair(margin.width, margin.height),
                        pair(aligned.x, aligned.y), pair(aligned.width, aligned.height)};
-  stream.write(kMarginOrigin, words);
+  stream.write(kUpdateRegionRegister, words);
   return GXV_OK;
 }
 
@@ -117,7 +120,7 @@ u32 UPBlock_Config::read_config_status() const { return stream.read<Status>().wo
 
 bool UPBlock_Config::read_counters(std::array<u32, 4>& counters) const {
   std::array<u32, 4> words;
-  stream.read(Columns::offset, words);
+  stream.read(CurrentPosition::offset, words);
   counters = {words[3] & 0xFFFF, words[0], words[1], words[2]};
   return true;
 }

@@ -7,14 +7,15 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kPhases = 0x8'0000, kControl = 0x8'0004, kSize = 0x8'000C, kModeA = 0x8'0010, kModeB = 0x8'0014,
-              kHold = 0x8'0018, kStatus = 0x8'001C, kOutputFormat = 0x8'1000;
+constexpr u32 kPhasesRegister = 0x8'0000, kControlRegister = 0x8'0004, kSizeRegister = 0x8'000C,
+              kModeARegister = 0x8'0010, kModeBRegister = 0x8'0014, kHoldRegister = 0x8'0018,
+              kStatusRegister = 0x8'001C, kOutputFormatRegister = 0x8'1000;
 // Registers of unit 0. Those of unit 1 have an offset of 0x1000.
-constexpr u32 kUnit = 0x8'2000, kPeriod = 0x8'247C, kSeed = 0x8'2480, kRestartSeed = 0x8'25B4,
-              kRestartPhase = 0x8'25B8;
-constexpr u32 kUnitDistance = 0x1000;
-constexpr u32 kEnabled = 1, kNarrow = 2;  // bits of the control word
-constexpr u32 kWidePanel = 577;
+constexpr u32 kUnitControlRegister = 0x8'2000, kPeriodRegister = 0x8'247C, kSeedRegister = 0x8'2480,
+              kRestartSeedRegister = 0x8'25B4, kRestartPhaseRegister = 0x8'25B8;
+constexpr u32 kUnitStride = 0x1000;
+constexpr u32 kEnabledBit = 1, kNarrowPanelBit = 2;  // bits of the control word
+constexpr u32 kMinWidePanelWidth = 577;
 
 // Returns the phase after `phase`, for a value of the sequence that equals the previous one. Other values are their own
 // phase.
@@ -52,7 +53,7 @@ std::vector<DitherSequence::State> DitherSequence::table(u32 sequence, u32 perio
 }
 
 u32& UPBlock_Dither_v3::reg_addr(u32 offset) {
-  for (Bank& bank : banks_)
+  for (RegisterBank& bank : banks_)
     if (offset >= bank.base && offset < bank.base + 4 * bank.words.size())
       return bank.words[(offset - bank.base) / 4];
   KSQ_abort("%s: Illegal offset %X", __func__, offset);
@@ -66,12 +67,13 @@ void UPBlock_Dither_v3::write_register(u32 offset, u32 value) {
 }
 
 bool UPBlock_Dither_v3::did_boot() {
-  panel_bits_ = pipe.read_node("display-panel-bit-depth", 8);
-  for (Bank& bank : banks_) stream.read(bank.base, bank.words);
-  is_wide_ = (reg_addr(kSize) & 0xFFFF) >= kWidePanel || pipe.is_external_link;
+  panel_bits_ = pipe.read_node_u32("display-panel-bit-depth", 8);
+  for (RegisterBank& bank : banks_) stream.read(bank.base, bank.words);
+  is_wide_ = (reg_addr(kSizeRegister) & 0xFFFF) >= kMinWidePanelWidth || pipe.is_external_link;
   for (u32 i = 0; i < kUnits; ++i) {
-    const u32 unit = i * kUnitDistance, period = reg_addr(kPeriod + unit), seed = reg_addr(kSeed + unit);
-    const bool is_known = i && period == reg_addr(kPeriod) && seed == reg_addr(kSeed);
+    const u32 unit = i * kUnitStride, period = reg_addr(kPeriodRegister + unit),
+              seed = reg_addr(kSeedRegister + unit);
+    const bool is_known = i && period == reg_addr(kPeriodRegister) && seed == reg_addr(kSeedRegister);
     if (is_known)  // both units usually have the same settings, and calculating a table takes long
       tables_[i] = tables_[0];
     else if (period)
@@ -86,37 +88,38 @@ void UPBlock_Dither_v3::require_full_program() {
 }
 
 void UPBlock_Dither_v3::program_control(bool is_enabled) {
-  u32 control = reg_addr(kControl) & ~(kEnabled | kNarrow);
-  if (!is_wide_) control |= kNarrow;
-  if (is_enabled) control |= kEnabled;
-  write_register(kControl, control);
+  u32 control = reg_addr(kControlRegister) & ~(kEnabledBit | kNarrowPanelBit);
+  if (!is_wide_) control |= kNarrowPanelBit;
+  if (is_enabled) control |= kEnabledBit;
+  write_register(kControlRegister, control);
   if (!is_enabled) {
-    stream.writeWord(kControl, control);  // not delayed until the next frame, unlike the other registers
+    stream.writeWord(kControlRegister,
+                     control);  // not delayed until the next frame, unlike the other registers
   } else if (!is_wide_) {
     for (u32 i = 0; i < kUnits; ++i)
-      if (const u32 unit = reg_addr(kUnit + i * kUnitDistance); !(unit & kEnabled))
-        write_register(kUnit + i * kUnitDistance, (unit & ~0x3Bu) | 9);
+      if (const u32 unit = reg_addr(kUnitControlRegister + i * kUnitStride); !(unit & kEnabledBit))
+        write_register(kUnitControlRegister + i * kUnitStride, (unit & ~0x3Bu) | 9);
   }
 }
 
 void UPBlock_Dither_v3::program_modes() {
-  write_register(kModeA, (reg_addr(kModeA) & ~15u) | (is_wide_ ? 4 : 2));
-  write_register(kModeB, reg_addr(kModeB) & ~15u);
+  write_register(kModeARegister, (reg_addr(kModeARegister) & ~15u) | (is_wide_ ? 4 : 2));
+  write_register(kModeBRegister, reg_addr(kModeBRegister) & ~15u);
   if (is_wide_)
-    write_register(kOutputFormat,
-                   (reg_addr(kOutputFormat) & ~0xFF0Fu) | (panel_bits_ == 8 || panel_bits_ == 10 ? 2 : 0));
+    write_register(kOutputFormatRegister, (reg_addr(kOutputFormatRegister) & ~0xFF0Fu) |
+                                              (panel_bits_ == 8 || panel_bits_ == 10 ? 2 : 0));
 }
 
 GXVStatus UPBlock_Dither_v3::program_frame(const SwapRequest&, bool is_passthrough) {
   const bool bypass_changed = std::exchange(was_bypassed_, is_passthrough) != is_passthrough;
   if (std::exchange(settings_changed, false) || bypass_changed)
     program_control(is_requested_ && !is_passthrough);
-  if (!(reg_addr(kControl) & kEnabled)) return GXV_OK;
-  if (std::exchange(needs_full_program, false)) write_register(kHold, held);
+  if (!(reg_addr(kControlRegister) & kEnabledBit)) return GXV_OK;
+  if (std::exchange(needs_full_program, false)) write_register(kHoldRegister, held);
   if (std::exchange(needs_modes_, false)) program_modes();
   if (std::exchange(needs_banks_, false))
-    for (const Bank& bank : banks_) stream.write(bank.base, bank.words);
-  if (std::exchange(needs_size_, false)) stream.write(kSize, {&reg_addr(kSize), 1});
+    for (const RegisterBank& bank : banks_) stream.write(bank.base, bank.words);
+  if (std::exchange(needs_size_, false)) stream.write(kSizeRegister, {&reg_addr(kSizeRegister), 1});
   return GXV_OK;
 }
 
@@ -126,9 +129,9 @@ bool UPBlock_Dither_v3::is_ready(ActiveRegion& region) {
   if (std::ranges::any_of(tables_, [](const auto& table) { return table.empty(); })) return false;
   if (is_wide_) return true;
   region.is_aligned_to_four = true;
-  constexpr u32 kBusy = kEnabled | 4;
+  constexpr u32 kBusy = kEnabledBit | 4;
   for (u32 i = 0; i < kUnits; ++i)
-    if ((reg_addr(kUnit + i * kUnitDistance) & kBusy) == kBusy) return false;
+    if ((reg_addr(kUnitControlRegister + i * kUnitStride) & kBusy) == kBusy) return false;
   return true;
 }
 
@@ -139,23 +142,24 @@ GXVStatus UPBlock_Dither_v3::program_active_region(const ActiveRegion& region) {
     if (table.empty()) return GXV_OK;
     const auto& state =
         table[std::min<std::size_t>(static_cast<u32>(region.aligned.y) / 4, table.size() - 1)];
-    write_register(kRestartSeed + i * kUnitDistance, state.sequence & 0x7'FFFF);
-    write_register(kRestartPhase + i * kUnitDistance, (state.value & 0x1F) | u32{state.is_repeated} << 8);
+    write_register(kRestartSeedRegister + i * kUnitStride, state.sequence & 0x7'FFFF);
+    write_register(kRestartPhaseRegister + i * kUnitStride,
+                   (state.value & 0x1F) | u32{state.is_repeated} << 8);
     phases |= (state.phase & 31) << 5 * i;
   }
-  write_register(kPhases, phases);
+  write_register(kPhasesRegister, phases);
   return GXV_OK;
 }
 
-u32 UPBlock_Dither_v3::read_status() { return stream.read<WordRegister<kStatus>>().word; }
+u32 UPBlock_Dither_v3::read_status() { return stream.read<WordRegister<kStatusRegister>>().word; }
 
 void UPBlock_Dither_v3::set_size(u32 width, u32 height) {
-  reg_addr(kSize) = (width & 0xFFFF) | height << 16;
+  reg_addr(kSizeRegister) = (width & 0xFFFF) | height << 16;
   needs_size_ = true;
 }
 
 u32 UPBlock_Dither_v3::read_out_depth() const {
-  const u32 width = reg_addr(kModeB) & 7;
+  const u32 width = reg_addr(kModeBRegister) & 7;
   if (width % 2 == 0) return 14 - width;
   log_error("%s: unexpected value 0x%x found in DitherOutWidth", __func__, width);
   return 0;

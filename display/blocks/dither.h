@@ -37,7 +37,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
 
  private:
   static constexpr u32 kUnits = 2;
-  struct Bank {
+  struct RegisterBank {
     u32 base;
     std::vector<u32> words;
   };
@@ -48,10 +48,10 @@ class UPBlock_Dither_v3 final : public UPBlock {
   void program_control(bool is_enabled);
   void program_modes();
 
-  std::array<Bank, 4> banks_{{{0x8'0000, std::vector<u32>(8)},
-                              {0x8'2000, std::vector<u32>(367)},
-                              {0x8'3000, std::vector<u32>(367)},
-                              {0x8'1000, std::vector<u32>(33)}}};
+  std::array<RegisterBank, 4> banks_{{{0x8'0000, std::vector<u32>(8)},
+                                      {0x8'2000, std::vector<u32>(367)},
+                                      {0x8'3000, std::vector<u32>(367)},
+                                      {0x8'1000, std::vector<u32>(33)}}};
   std::array<std::vector<DitherSequence::State>, kUnits> tables_;
   Property<RuntimeProperty::enableDither> is_requested_{pipe.properties, *this, default_enabled()};
   u32 panel_bits_ = 8;

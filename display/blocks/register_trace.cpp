@@ -5,8 +5,8 @@
 
 namespace GXV {
 namespace {
-constexpr const char* kFilters[] = {"gxv_piotr_f0", "gxv_piotr_f1", "gxv_piotr_f2", "gxv_piotr_f3"};
-constexpr const char* kMasks[] = {"gxv_piotr_m0", "gxv_piotr_m1", "gxv_piotr_m2", "gxv_piotr_m3"};
+constexpr const char* kFilterArguments[] = {"gxv_piotr_f0", "gxv_piotr_f1", "gxv_piotr_f2", "gxv_piotr_f3"};
+constexpr const char* kMaskArguments[] = {"gxv_piotr_m0", "gxv_piotr_m1", "gxv_piotr_m2", "gxv_piotr_m3"};
 }  // namespace
 
 template <typename Read>
@@ -25,8 +25,8 @@ bool RegisterTrace::read(Read read) {
         figures[i] |= figure;
       }
   };
-  read_all(found.filters, "gxv_piotr_f_all", kFilters);
-  read_all(found.masks, "gxv_piotr_m_all", kMasks);
+  read_all(found.filters, "gxv_piotr_f_all", kFilterArguments);
+  read_all(found.masks, "gxv_piotr_m_all", kMaskArguments);
   if (is_found) *this = found;
   return is_found;
 }

@@ -35,8 +35,8 @@ class UPBlock_SWMPR final {
   PipeServices& pipe_;
   DBSRCompensator source_lines_;
   DBVVPCompensator voltage_;
-  CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbsr_changed> source_line_changes_{*this};
-  CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbvvp_changed> voltage_changes_{*this};
+  CompensatorClientAdapter<UPBlock_SWMPR, &UPBlock_SWMPR::dbsr_changed> source_line_changes_{*this};
+  CompensatorClientAdapter<UPBlock_SWMPR, &UPBlock_SWMPR::dbvvp_changed> voltage_changes_{*this};
   u32 temperature_ = 0;  // in degrees; bit 7: negative
   bool is_enabled_ = false;
   // Whether the host was asked to call its platform function "function-swmpr_enable". This is necessary only once,

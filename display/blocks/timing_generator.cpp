@@ -18,13 +18,13 @@ union Control {
   Bit32<30> runs;
   Bit32<31> enabled;
 };
-constexpr u32 kInitialControl = 1 << 17, kStrobes = 3 << 14;
+constexpr u32 kInitialControl = 1 << 17, kStrobeBits = 3 << 14;
 
 // The upper half of these four registers contains the vertical value, the lower half the horizontal one.
 using ActiveSize = PairRegister<0x4802C>;
-using BlankAfter = PairRegister<0x48030>;
-using BlankSync = PairRegister<0x48034>;
-using BlankBefore = PairRegister<0x48038>;
+using FrontPorch = PairRegister<0x48030>;
+using SyncWidth = PairRegister<0x48034>;
+using BackPorch = PairRegister<0x48038>;
 
 using HostControl = WordRegister<0x48000>;
 using ModeFields = WordRegister<0x48028>;
@@ -33,7 +33,7 @@ using Green = WordRegister<0x480BC>;
 using Red = WordRegister<0x480B8>;
 using ColourMode = WordRegister<0x480C4>;
 using TeLine = WordRegister<0x48050>;  // the line at which the panel sends its tearing-effect signal
-constexpr u32 kColourOffsets = 0x480AC;
+constexpr u32 kColourOffsetsRegister = 0x480AC;
 using Subframes = WordRegister<0x48828>;
 union TeControl {
   static constexpr u32 offset = 0x4882C;
@@ -48,27 +48,27 @@ union TeStatus {
 };
 
 using RegionSize = PairRegister<0x48840>;
-using RegionBlankAfter = WordRegister<0x48844>;
-using RegionBlankSync = WordRegister<0x48848>;
-using RegionBlankBefore = WordRegister<0x4884C>;
+using RegionFrontPorch = WordRegister<0x48844>;
+using RegionSyncWidth = WordRegister<0x48848>;
+using RegionBackPorch = WordRegister<0x4884C>;
 using RegionEnable = WordRegister<0x48860>;
-using RegionPlace = PairRegister<0x48864>;
+using RegionOrigin = PairRegister<0x48864>;
 using MappedSize = PairRegister<0x48868>;
 }  // namespace
 
 bool UPBlock_VFTG_v1::did_boot() {
   control_ = kInitialControl;
   is_running_ = read_running_timings(timings_);
-  if (is_running_) control_ = stream.read<Control>().word & ~kStrobes;
+  if (is_running_) control_ = stream.read<Control>().word & ~kStrobeBits;
   return true;
 }
 
 bool UPBlock_VFTG_v1::read_running_timings(DisplayTimings& timings) const {
   if (!stream.read<TeControl>().runs) return false;
   const auto active = stream.read<ActiveSize>();
-  const auto before = stream.read<BlankBefore>();
-  const auto after = stream.read<BlankAfter>();
-  const auto sync = stream.read<BlankSync>();
+  const auto before = stream.read<BackPorch>();
+  const auto after = stream.read<FrontPorch>();
+  const auto sync = stream.read<SyncWidth>();
   timings = {{active.low, before.low, after.low, sync.low},
              {active.high, before.high, after.high, sync.high},
              DisplayTimings::kRunning};
@@ -101,7 +101,7 @@ bool UPBlock_VFTG_v1::get_active_size(u32* width, u32* height) const {
 }
 
 bool UPBlock_VFTG_v1::find_timings() {
-  const bool is_fresh = pipe.system_type == kFreshSystem;
+  const bool is_fresh = pipe.system_type == kSystemWithoutBootSettings;
   if (pipe.is_headless || (is_running_ && !is_fresh)) return true;
   if (!timings_.horizontal.active || is_fresh) {
     if (!get_default_timings(timings_)) {
@@ -109,14 +109,14 @@ bool UPBlock_VFTG_v1::find_timings() {
       return false;
     }
     log_error("GXV %s: timings not set; reading 'display-timing-info' from origin %u\n", "did_power_on",
-              timings_.origin);
+              timings_.source);
   }
   needs_timings_ = true;
   pipe.request_kpe();
   return true;
 }
 
-void UPBlock_VFTG_v1::adopt_panel_signal() {
+void UPBlock_VFTG_v1::use_tearing_effect_signal() {
   if (std::exchange(has_panel_signal_, true)) return;
   te_control_ = is_running_ ? (stream.read<TeControl>().word & ~0x37Fu) | 0x111 : 0x111;
   stream.writeDirect(TeControl{te_control_});
@@ -127,7 +127,7 @@ bool UPBlock_VFTG_v1::did_power_on() {
   if (!find_timings()) return false;
   program_colour();
   stream.writeDirect(Subframes{active_subframes()});
-  adopt_panel_signal();
+  use_tearing_effect_signal();
   Control control{control_};
   control.is_powered = 1;
   control_ = control.word;
@@ -145,9 +145,9 @@ void UPBlock_VFTG_v1::will_power_off() {
 void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
   if (is_running_) log_error("GXV WARNING: %s() called after timings were started.\n", __func__);
   timings_ = timings;
-  if (timings.origin == DisplayTimings::kLink) {
+  if (timings.source == DisplayTimings::kLink) {
     timings_.horizontal.active += h_offset_;
-    timings_.horizontal.blank_after -= h_offset_;
+    timings_.horizontal.front_porch -= h_offset_;
   }
   needs_timings_ = true;
   pipe.request_kpe();
@@ -156,14 +156,14 @@ void UPBlock_VFTG_v1::set_timings(const DisplayTimings& timings) {
 // Writes the timings, except those of a built-in panel, which are already set by the tunables.
 void UPBlock_VFTG_v1::program_timings() {
   if (!std::exchange(needs_timings_, false)) return;
-  const auto& [h, v, origin] = timings_;
-  if (origin != DisplayTimings::kBuiltIn) {
-    stream.writeDirect(BlankSync(v.blank_sync, h.blank_sync));
-    stream.writeDirect(BlankAfter(v.blank_after, h.blank_after));
+  const auto& [h, v, source] = timings_;
+  if (source != DisplayTimings::kBuiltIn) {
+    stream.writeDirect(SyncWidth(v.sync_width, h.sync_width));
+    stream.writeDirect(FrontPorch(v.front_porch, h.front_porch));
     stream.writeDirect(ActiveSize(v.active, h.active));
-    stream.writeDirect(BlankBefore(v.blank_before, h.blank_before));
+    stream.writeDirect(BackPorch(v.back_porch, h.back_porch));
   }
-  stream.writeDirect(Control{control_ | kStrobes});
+  stream.writeDirect(Control{control_ | kStrobeBits});
   stream.writeDirect(TeControl{te_control_});
 }
 
@@ -230,7 +230,8 @@ void UPBlock_VFTG_v1::program_now() {
   if (needs_colour_) program_colour();
   if (std::exchange(needs_mode_fields_, false))
     stream.writeDirect(ModeFields{mode_fields_[0] << 8 | mode_fields_[1] << 10 | mode_fields_[2] << 12});
-  if (std::exchange(needs_colour_offsets_, false)) stream.writeDirect(kColourOffsets, std::array<u32, 3>{});
+  if (std::exchange(needs_colour_offsets_, false))
+    stream.writeDirect(kColourOffsetsRegister, std::array<u32, 3>{});
   latch();
 }
 
@@ -249,17 +250,17 @@ GXVStatus UPBlock_VFTG_v1::program_frame(const SwapRequest&, bool) {
 // of the blanking.
 GXVStatus UPBlock_VFTG_v1::program_active_region(const ActiveRegion& region) {
   const Rectangle &margin = region.margin, &mapped = region.mapped;
-  const u32 after = stream.read<BlankAfter>().word, before = stream.read<BlankBefore>().word;
+  const u32 after = stream.read<FrontPorch>().word, before = stream.read<BackPorch>().word;
   const u32 left = static_cast<u32>(margin.x), right = timings_.horizontal.active - left - margin.width;
   const auto widen = [](u32 word, u32 columns) { return (word & 0xFFFF'0000) | ((word + columns) & 0xFFFF); };
   stream.write(RegionSize(margin.height, margin.width));
-  stream.write(RegionBlankAfter{widen(after, right)});
-  stream.write(RegionBlankSync{stream.read<BlankSync>().word});
-  stream.write(RegionBlankBefore{widen(before, left)});
+  stream.write(RegionFrontPorch{widen(after, right)});
+  stream.write(RegionSyncWidth{stream.read<SyncWidth>().word});
+  stream.write(RegionBackPorch{widen(before, left)});
   stream.write(RegionEnable{1});
-  stream.write(RegionPlace(static_cast<u32>(mapped.y), static_cast<u32>(mapped.x)));
+  stream.write(RegionOrigin(static_cast<u32>(mapped.y), static_cast<u32>(mapped.x)));
   stream.write(MappedSize(mapped.height, mapped.width));
-  stream.write(Control{control_ | kStrobes});
+  stream.write(Control{control_ | kStrobeBits});
   return GXV_OK;
 }
 

@@ -5,19 +5,19 @@
 namespace GXV {
 
 struct DisplayTimings {
-  enum Origin : u32 { kNone = 0, kRunning = 1, kBuiltIn = 2, kConfiguration = 3, kLink = 4 };
+  enum Source : u32 { kNone = 0, kRunning = 1, kBuiltIn = 2, kConfiguration = 3, kLink = 4 };
   struct Axis {
-    u32 active, blank_before, blank_after, blank_sync;
+    u32 active, back_porch, front_porch, sync_width;
   };
   Axis horizontal, vertical;
-  Origin origin;
+  Source source;
 };
 
 class UPBlock_VFTG_v1 final : public UPBlock {
  public:
   using UPBlock::UPBlock;
 
-  void select(const PanelType& panel) { panel_ = &panel; }
+  void select_panel(const PanelType& panel) { panel_ = &panel; }
 
   bool did_boot() override;
   bool did_power_on() override;
@@ -51,7 +51,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   bool read_running_timings(DisplayTimings& timings) const;
   bool get_default_timings(DisplayTimings& timings) const;
   bool find_timings();
-  void adopt_panel_signal();
+  void use_tearing_effect_signal();
   void program_timings();
   void program_colour();
 

@@ -31,7 +31,7 @@ TEST(Timings, AreReadFromHardwareThatIsAlreadyRunning) {
     SCOPED_TRACE(name);
     NativePipe other;
     GXV::UPBlock_VFTG_v1 generator(other);
-    if (panel) generator.select(*panel);
+    if (panel) generator.select_panel(*panel);
     other.registers.set(kTe, running);
     other.registers.set(kActive, 200 << 16 | 300);
     other.node["display-timing-info"] = {configured, 1, 1, 1, 9, 1, 1, 1};
@@ -62,7 +62,7 @@ TEST_F(TimingGenerator, EnablesTheTearingEffectSignalOnlyWhileRunning) {
 // Only the first power-on sets up the panel's tearing-effect signal. Later ones must keep the host's settings.
 TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
   constexpr u32 kModes = 0x48028, kSoftware = 0x40;
-  block.select(GXV::kPanelTypes[3]);
+  block.select_panel(GXV::kPanelTypes[3]);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
   pipe.registers.set(kTeStatus, 1);
@@ -93,7 +93,7 @@ TEST_F(TimingGenerator, HorizontalOffsetReplacesBlankingWithVisibleColumns) {
 
 TEST_F(TimingGenerator, SetsTheHardwareEnableBitForSecondaryDisplays) {
   pipe.system_type = GXV::kSecondarySystem;
-  block.select(GXV::kPanelTypes[3]);
+  block.select_panel(GXV::kPanelTypes[3]);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
   EXPECT_TRUE(block.set_running(true));
@@ -101,7 +101,7 @@ TEST_F(TimingGenerator, SetsTheHardwareEnableBitForSecondaryDisplays) {
 }
 
 TEST_F(TimingGenerator, PartialUpdatesKeepTheLengthOfTheLines) {
-  block.select(GXV::kPanelTypes[3]);
+  block.select_panel(GXV::kPanelTypes[3]);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
   pipe.registers.set(0x48030, 49 << 16 | 128);

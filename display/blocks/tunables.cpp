@@ -12,7 +12,7 @@ namespace {
 // Register values that depend on the panel.
 enum PanelValue : u8 { kNone, kPanelSize, kBlanking, kProcessedSize, kPriorities };
 
-constexpr u32 value_for(const PanelType& panel, PanelValue value) {
+constexpr u32 panel_value_for(const PanelType& panel, PanelValue value) {
   switch (value) {
     case kPanelSize: return panel.height << 16 | panel.width;
     case kBlanking: return panel.blank_height << 16 | panel.blank_width;
@@ -23,7 +23,7 @@ constexpr u32 value_for(const PanelType& panel, PanelValue value) {
 }
 
 // Returns a mask of panel generations.
-constexpr u8 generations(auto... numbers) { return static_cast<u8>(((1 << numbers) | ...)); }
+constexpr u8 generation_mask(auto... numbers) { return static_cast<u8>(((1 << numbers) | ...)); }
 
 struct Tunable {
   u32 offset;
@@ -32,10 +32,10 @@ struct Tunable {
   PanelValue panel_value = kNone;  // replaces `value`
   u8 unused_by = 0;                // mask of the panel generations for which the register is not written
 
-  constexpr bool is_for(const PanelType& panel) const { return !(unused_by >> panel.generation & 1); }
+  constexpr bool applies_to(const PanelType& panel) const { return !(unused_by >> panel.generation & 1); }
 };
 constexpr Tunable run(u32 offset, u16 words) { return {.offset = offset, .words = words}; }
-constexpr Tunable of_panel(u32 offset, PanelValue value, u8 unused_by = 0) {
+constexpr Tunable make_panel_tunable(u32 offset, PanelValue value, u8 unused_by = 0) {
   return {.offset = offset, .panel_value = value, .unused_by = unused_by};
 }
 
@@ -49,13 +49,13 @@ constexpr Tunable kTunables[] = {
     {0x45010, 0x15},
     {0x4585C, 0x15},
     // Configuration block (config.h)
-    of_panel(0x4603C, kProcessedSize),
+    make_panel_tunable(0x4603C, kProcessedSize),
     {0x46040, kConfigurationTunable},
     run(0x46044, 3),
     run(0x46050, 3),
     run(0x46074, 4),
     {0x46084},
-    of_panel(0x46090, kPriorities),
+    make_panel_tunable(0x46090, kPriorities),
     run(0x46094, 4),
     run(0x460A4, 4),
     {0x460C4},
@@ -77,8 +77,8 @@ constexpr Tunable kTunables[] = {
     {0x462A4},
     {0x462A8},
     // Timing generator
-    of_panel(0x4802C, kPanelSize),
-    of_panel(0x48030, kBlanking),
+    make_panel_tunable(0x4802C, kPanelSize),
+    make_panel_tunable(0x48030, kBlanking),
     {0x48034, 0x10008},
     {0x48038, 0x10008},
     {0x480E0},
@@ -90,17 +90,17 @@ constexpr Tunable kTunables[] = {
     {0x5818C},
     // White point and curves
     {0x78008},
-    of_panel(0x7800C, kPanelSize, generations(3, 4)),
+    make_panel_tunable(0x7800C, kPanelSize, generation_mask(3, 4)),
     {0x7804C},
     {0x78418},
     {0x7C004, 8},
     {0x7C008},
-    of_panel(0x7C00C, kPanelSize),
+    make_panel_tunable(0x7C00C, kPanelSize),
     {0x7C124},
     // Dither
     {0x80004, 2},
     {0x80008},
-    of_panel(0x8000C, kPanelSize),
+    make_panel_tunable(0x8000C, kPanelSize),
     {0x80010},
     {0x80014},
     {0x80018},
@@ -120,11 +120,11 @@ constexpr Tunable kTunables[] = {
     {0x835B0},
     // Burn-in, ambient light and subpixels
     {0x90100},
-    of_panel(0x90104, kPanelSize),
+    make_panel_tunable(0x90104, kPanelSize),
     run(0x90158, 3),
     run(0x90188, 3),
     {0x90700},
-    of_panel(0x90704, kPanelSize),
+    make_panel_tunable(0x90704, kPanelSize),
     run(0x90F18, 3),
     {0x94004, 4},
     run(0x940C8, 3),
@@ -135,15 +135,15 @@ constexpr Tunable kTunables[] = {
     // Pixel compensation
     {0xB0004},
     {0xB0010},
-    of_panel(0xB0014, kPanelSize),
+    make_panel_tunable(0xB0014, kPanelSize),
     {0xB0028, 0x3800},
     {0xB0200},
-    of_panel(0xB0204, kPanelSize),
-    of_panel(0xB0208, kPanelSize),
+    make_panel_tunable(0xB0204, kPanelSize),
+    make_panel_tunable(0xB0208, kPanelSize),
     {0xB020C},
     {0xB0300},
-    of_panel(0xB0304, kPanelSize),
-    of_panel(0xB0308, kPanelSize),
+    make_panel_tunable(0xB0304, kPanelSize),
+    make_panel_tunable(0xB0308, kPanelSize),
     {0xB030C},
     {0xB0310},
     {0xB0C00},
@@ -153,15 +153,15 @@ constexpr Tunable kTunables[] = {
     run(0xB1100, 15),
     run(0xB1400, 128),
     {0xB1600},
-    {.offset = 0xB1800, .unused_by = generations(3)},
-    of_panel(0xB1804, kPanelSize, generations(2, 3, 4)),
-    {.offset = 0xB1808, .unused_by = generations(2)},
-    {.offset = 0xB180C, .unused_by = generations(2)},
+    {.offset = 0xB1800, .unused_by = generation_mask(3)},
+    make_panel_tunable(0xB1804, kPanelSize, generation_mask(2, 3, 4)),
+    {.offset = 0xB1808, .unused_by = generation_mask(2)},
+    {.offset = 0xB180C, .unused_by = generation_mask(2)},
 };
 static_assert(std::ranges::is_sorted(kTunables, {}, &Tunable::offset));
 }  // namespace
 
-bool UPBlock_Tunables_v1::select(std::string_view name) {
+bool UPBlock_Tunables_v1::select_panel(std::string_view name) {
   const auto* const found =
       std::ranges::find_if(kPanelTypes, [&](const PanelType& panel) { return panel.name.starts_with(name); });
   if (found == std::end(kPanelTypes)) return false;
@@ -179,9 +179,9 @@ u32 UPBlock_Tunables_v1::write_tunables() {
   u32 count = 0;
   std::array<u32, kAtOnce> words;
   for (const Tunable& tunable : kTunables) {
-    if (!tunable.is_for(panel())) continue;
+    if (!tunable.applies_to(panel())) continue;
     count += tunable.words;
-    words.fill(tunable.panel_value ? value_for(panel(), tunable.panel_value) : tunable.value);
+    words.fill(tunable.panel_value ? panel_value_for(panel(), tunable.panel_value) : tunable.value);
     for (u32 written = 0; written < tunable.words; written += kAtOnce)
       stream_.writeDirect(tunable.offset + written * sizeof(u32),
                           std::span(words).first(std::min(kAtOnce, tunable.words - written)));

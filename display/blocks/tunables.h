@@ -13,7 +13,7 @@ class UPBlock_Tunables_v1 {
   explicit UPBlock_Tunables_v1(VelkoRegisterStream& stream) : stream_(stream) {}
 
   // Finds the panel by the beginning of its name; returns false if it is not supported.
-  bool select(std::string_view name);
+  bool select_panel(std::string_view name);
   const PanelType& panel() const { return *panel_; }
   // Returns the panel's number in the hardware documentation and in the log.
   u32 panel_number() const { return static_cast<u32>(panel_ - kPanelTypes) + 1; }

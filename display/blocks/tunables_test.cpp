@@ -17,12 +17,12 @@ TEST(Tunables, WrittenValuesMatchTheSelectedPanel) {
     SCOPED_TRACE(name);
     NativePipe pipe;
     GXV::UPBlock_Tunables_v1 tunables(pipe.stream);
-    ASSERT_TRUE(tunables.select(name));
+    ASSERT_TRUE(tunables.select_panel(name));
     EXPECT_EQ(tunables.panel_number(), panel);
     EXPECT_EQ(tunables.write_tunables(), words);
     EXPECT_EQ(pipe.registers.get(0x4802C + VelkoRegisterStream::kImmediate), size);
   }
   NativePipe pipe;
-  EXPECT_FALSE(GXV::UPBlock_Tunables_v1(pipe.stream).select("Television"));
+  EXPECT_FALSE(GXV::UPBlock_Tunables_v1(pipe.stream).select_panel("Television"));
 }
 }  // namespace

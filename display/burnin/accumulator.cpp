@@ -92,7 +92,7 @@ void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weigh
   seconds += for_seconds;
 }
 
-u32 BicAccumulator::highest(u32 channel) const {
+u32 BicAccumulator::highest_sum(u32 channel) const {
   if (!count) return 0;
   return std::ranges::max(samples<u16>(channel));
 }

@@ -31,7 +31,7 @@ class BicAccumulator {
   bool is_full(double max_frame_increment) const {
     return exposed_frames(count, seconds) >= static_cast<double>(capacity(max_frame_increment));
   }
-  u32 highest(u32 channel) const;  // the highest sample of a colour
+  u32 highest_sum(u32 channel) const;  // the highest sample of a colour
 
   BicUsage usage;
   u32 count = 0;       // number of frames in the sums

@@ -135,7 +135,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void record_exposure(bool is_last = false);
   void on_frame_added() override;
   bool accepts_frames() const override { return state_ != kHistoryUpdate; }
-  u32 trace_state() const override { return state_; }
+  u32 state_for_trace() const override { return state_; }
 
   // --- State --------------------------------------------------------------------------------------------------------
   void begin_next_job();

@@ -237,7 +237,7 @@ TEST_F(BurnInBlockTest, CompensatesForTheWearInTheHistory) {
     const auto entries = native_io_memory(reg(0x90140 + 4 * c)),
                data = native_io_memory(reg(0x90170 + 4 * c));
     const u32* const table = reinterpret_cast<const u32*>(entries.data());
-    BicRun run;
+    BicSampleRun run;
     for (u32 i = 0; i < kSamples; i += 53) {
       const u32 x = i % kWidth, y = i / kWidth;
       ASSERT_TRUE(bic_map_decode_run({}, table[2 * y + x / 128], data.first(reg(0x9017C + 4 * c)), run));
@@ -444,7 +444,7 @@ TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
 TEST_F(BurnInBlockTest, RefusesUnsupportedRequests) {
   burn_in.send_history({});
   bic_protocol::Chunk chunk{};
-  EXPECT_EQ(burn_in.report(bic_protocol::kHistory, chunk, {bic_protocol::kMigration, 1, 1, 0}),
+  EXPECT_EQ(burn_in.report(bic_protocol::kHistory, chunk, {bic_protocol::kMigrationFlag, 1, 1, 0}),
             HostCode(GXV_UNSUPPORTED));
   EXPECT_EQ(burn_in.history().code, HostCode());
   EXPECT_FALSE(block.set_processor(nullptr));

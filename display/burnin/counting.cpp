@@ -8,8 +8,8 @@ using namespace bic_registers;
 
 namespace {
 template <typename Each, std::size_t count>
-void write_each(VelkoRegisterStream& stream, u32 offset, u32 distance,
-                const std::array<Each, count>& tables) {
+void write_tables(VelkoRegisterStream& stream, u32 offset, u32 distance,
+                  const std::array<Each, count>& tables) {
   for (u32 i = 0; i < count; ++i) stream.write(offset + i * distance, tables[i]);
 }
 }  // namespace
@@ -49,7 +49,7 @@ void UPBlock_BICS_v4::program_statistics() {
   const u32 shift = levels_.statistics_shift;
   stream.write(StatisticsShift{shift});
   if (std::exchange(written_.light_shift, shift) != shift)
-    write_each(stream, kLightTables, 0x104, bic_light_table(*params_, 1u << shift));
+    write_tables(stream, kLightTables, 0x104, bic_light_table(*params_, 1u << shift));
 }
 
 void UPBlock_BICS_v4::write_temperatures() {
@@ -62,8 +62,8 @@ void UPBlock_BICS_v4::write_temperatures() {
   stream.write(kRowBounds, grid.axes[1].bounds);
   stream.write(kRowSlopes, grid.axes[1].slopes);
   for (u32 row = 0; row < grid.rows.size(); ++row)
-    stream.write(kTemperatureGrid + row * kGridRow, grid.rows[row]);
-  write_each(stream, kTemperatureTables, kTemperatureTable, grid.tables);
+    stream.write(kTemperatureGrid + row * kGridRowStride, grid.rows[row]);
+  write_tables(stream, kTemperatureTables, kTemperatureTableStride, grid.tables);
 }
 
 void UPBlock_BICS_v4::attach_temperature_2d(const PanelTemperatures* parts) {

@@ -25,7 +25,7 @@ GXVStatus BicExposure::alloc_main(bool is_wide) {
 GXVStatus BicExposure::start_bis_accum(double seconds) {
   if (!main.is_allocated()) return GXV_NOT_READY;
   if (__atomic_exchange_n(&is_busy_, true, __ATOMIC_ACQ_REL)) {
-    if (owner_.trace_state())
+    if (owner_.state_for_trace())
       log_error("GXV BICS %s: BIS buffer lost (overlapping BIS processing)\n", __func__);
     return GXV_NOT_READY;
   }
@@ -44,7 +44,7 @@ void BicExposure::add_frame(double seconds, const Weights& weights) {
   if (is_free && !main.is_full(max_frame_increment_)) {
     const TracedScope traced(TraceCode::wear_begins, main.count, static_cast<u64>(missed_));
     main.add(captures, weights, std::exchange(missed_, 0));
-  } else if (owner_.trace_state()) {
+  } else if (owner_.state_for_trace()) {
     log_error("GXV BICS %s: BIS buffer lost (accum buffer %s)\n", __func__, is_free ? "full" : "busy");
   }
   add_to_sbim(seconds, weights);
@@ -95,16 +95,16 @@ GXVStatus BicExposure::set_sbim_enabled(bool on) {
 
 GXVStatus BicExposure::get_sbim_ungated(SbimRecord& record, bool resets) {
   const LockGuard guard(sbim_lock_);
-  bic_trace(BicTrace::kSbimRequest, owner_.trace_state(), sbim_.is_allocated(), sbim_.count);
+  bic_trace(BicTrace::kSbimRequest, owner_.state_for_trace(), sbim_.is_allocated(), sbim_.count);
   const GXVStatus status = sbim_.is_allocated() ? GXV_OK : GXV_TOO_LATE;
-  bic_trace(BicTrace::kSbimDone, owner_.trace_state(), status);
+  bic_trace(BicTrace::kSbimDone, owner_.state_for_trace(), status);
   if (status != GXV_OK) {
     log_error("GXV %s: SBIM not enabled\n", __func__);
     return status;
   }
   record = {};
   for (u32 channel = 0; channel < record.highest.size(); ++channel)
-    record.highest[channel] = sbim_.highest(channel);
+    record.highest[channel] = sbim_.highest_sum(channel);
   record.duration = _ksq_timer_ticks_to_us(last_sbim_time_ - first_sbim_time_);
   if (resets) {
     sbim_.reset();

@@ -14,7 +14,7 @@ class BicExposure {
     // Returns whether frames may be added to the sums in `BicExposure::main`; false while the processor reads these
     // sums.
     virtual bool accepts_frames() const = 0;
-    virtual u32 trace_state() const = 0;
+    virtual u32 state_for_trace() const = 0;
 
    protected:
     ~Owner() = default;

@@ -5,7 +5,7 @@
 #include <span>
 
 namespace {
-float value_at(const BicParams::Curve& curve, double level) {
+float interpolate_curve(const BicParams::Curve& curve, double level) {
   const double place = level * 65536;
   u32 i = 0;
   while (i < curve.levels.size() - 1 && curve.levels[i + 1] <= place) ++i;
@@ -16,15 +16,16 @@ float value_at(const BicParams::Curve& curve, double level) {
 
 float dimming_factor(const BicParams& params, double level) {
   const auto [constant, slope] = params.level_factors;
-  if (!constant) return value_at(params.level_factor, level);
+  if (!constant) return interpolate_curve(params.level_factor, level);
   return constant + slope * static_cast<float>(level);
 }
 float level_coefficient(const BicParams& params, double level) {
-  return params.level_coefficient ? params.level_coefficient : value_at(params.level_coefficients, level);
+  return params.level_coefficient ? params.level_coefficient
+                                  : interpolate_curve(params.level_coefficients, level);
 }
 
 // Returns the smallest shift that reduces the value to at most 1, but not more than `most`.
-u32 shift_for(double value, u32 most) {
+u32 required_shift(double value, u32 most) {
   if (value <= 1) return 0;
   return std::min(static_cast<u32>(std::ceil(std::log2(value))), most);
 }
@@ -46,7 +47,7 @@ BicLevels BicLevels::at(const BicParams& params, double level, double offset) {
   levels.band_level = light / levels.band_value;
   levels.reference = coefficient * light;
   levels.statistics_shift =
-      shift_for(levels.band_level * ((params.slope - offset) * coefficient * level + 1), 3);
+      required_shift(levels.band_level * ((params.slope - offset) * coefficient * level + 1), 3);
   return levels;
 }
 

@@ -13,7 +13,7 @@ struct MapRows {
 // panel rows. `format` is the register that contains the size of the groups, and the position of the panel's first row
 // in its group.
 template <typename Format>
-MapRows rows_of_map(const Format& format, u32 row_samples, u32 first_row, u32 rows) {
+MapRows find_map_rows(const Format& format, u32 row_samples, u32 first_row, u32 rows) {
   const u32 code = format.y_code;
   const u32 phase = format.row_phase == 2 && code == 1 ? 1 : +format.row_phase;
   const u32 shared = 1u << code;  // number of panel rows for a row of samples

@@ -30,12 +30,13 @@ constexpr BicParams panel(u32 id) {
       .picture_share = {1.0f / 3, 1.0f / 3, 1.0f / 3}};
 }
 
-constexpr BicParams kPanels[] = {panel(30), panel(29), panel(31), panel(32), panel(33), panel(58), panel(59)};
+constexpr BicParams kPanelParameters[] = {panel(30), panel(29), panel(31), panel(32),
+                                          panel(33), panel(58), panel(59)};
 }  // namespace
 
 const BicParams& bics_params(u32 id) {
-  const auto* const found = std::ranges::find(kPanels, id, &BicParams::id);
-  if (found != std::end(kPanels)) return *found;
+  const auto* const found = std::ranges::find(kPanelParameters, id, &BicParams::id);
+  if (found != std::end(kPanelParameters)) return *found;
   log_error("GXV %s Warning: Unexpected parameter set id (%d)\n", __func__, id);
-  return kPanels[0];
+  return kPanelParameters[0];
 }

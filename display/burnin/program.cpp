@@ -118,14 +118,14 @@ void UPBlock_BICS_v4::write_gains() {
 }
 
 void UPBlock_BICS_v4::write_exposure_tables(u32 shift) {
-  std::array<u32, kExposureEntries> table;
+  std::array<u32, kExposureTableSize> table;
   for (u32 i = 0; i < 3; ++i) {
     for (u32 k = 0; k < table.size(); ++k) {
       const float level = static_cast<float>(k << shift) / 128;
       table[k] =
           static_cast<u32>(std::floor(std::ldexp(exposure_factor(params_->exposure[i], level), 18) + 0.5f));
     }
-    stream.write(kExposureTables + i * 4 * kExposureEntries, table);
+    stream.write(kExposureTables + i * 4 * kExposureTableSize, table);
   }
 }
 
@@ -196,10 +196,10 @@ GXVStatus UPBlock_BICS_v4::program_active_region(const ActiveRegion& region) {
   const u32 first_row = static_cast<u32>(region.margin.y), rows = region.margin.height;
   for (u32 i = 0; i < 3; ++i) {
     const u32 across = bic_samples_across(pipe.width, current_->scales[i].x);
-    const auto [first, entries, count] = rows_of_map(ChannelFormat{formats_[i]}, across, first_row, rows);
-    stream.write(FirstEntries{first}, 4 * i);
-    stream.write(EntriesOfRows{entries}, 4 * i);
-    stream.write(GeometryOfRows(count, across), 4 * i);
+    const auto [first, entries, count] = find_map_rows(ChannelFormat{formats_[i]}, across, first_row, rows);
+    stream.write(FirstRowEntry{first}, 4 * i);
+    stream.write(RowEntryCount{entries}, 4 * i);
+    stream.write(RowDimensions(count, across), 4 * i);
   }
   return GXV_OK;
 }

@@ -39,7 +39,7 @@ struct Chunk {
 };
 static_assert(sizeof(Chunk) == 4028);
 // Flag in the number of the chunk: the history comes from another device.
-constexpr u32 kMigration = 1u << 30;
+constexpr u32 kMigrationFlag = 1u << 30;
 
 // Compensation is a stream of words: `kMagic`, this header, the identifier of the panel, the entries of each colour's
 // map, the data of the maps, and a `checksum` of everything before it.

@@ -40,13 +40,13 @@ using DataSize = WordRegister<0x9017C>;
 using TunablesB = WordRegister<0x90188>;
 using TunablesC = WordRegister<0x90F18>;
 using Dimming = WordRegister<0x90828>;
-constexpr u32 kExposureTables = 0x91000, kExposureEntries = 129;
+constexpr u32 kExposureTables = 0x91000, kExposureTableSize = 129;
 
 // The part of the compensation map that the hardware reads when a frame updates only some rows of the panel. The first
 // two registers select the entries of these rows in the map's table: their position and size, both in bytes.
-using FirstEntries = WordRegister<0x90ED0>;
-using EntriesOfRows = WordRegister<0x90EDC>;
-using GeometryOfRows = PairRegister<0x90EE8>;  // number of rows of samples, and samples in each row
+using FirstRowEntry = WordRegister<0x90ED0>;
+using RowEntryCount = WordRegister<0x90EDC>;
+using RowDimensions = PairRegister<0x90EE8>;  // number of rows of samples, and samples in each row
 
 // Statistics
 using Statistics = WordRegister<0x90700>;
@@ -60,8 +60,8 @@ using StatisticsShift = WordRegister<0x9082C>;
 using CaptureAddress = WordRegister<0x90830>;
 using CaptureSize = WordRegister<0x9083C>;
 using StatisticsMode = WordRegister<0x90848>;
-constexpr u32 kTemperatureGrid = 0x92000, kGridRow = 0x48;
-constexpr u32 kTemperatureTables = 0x92510, kTemperatureTable = 0x84;
+constexpr u32 kTemperatureGrid = 0x92000, kGridRowStride = 0x48;
+constexpr u32 kTemperatureTables = 0x92510, kTemperatureTableStride = 0x84;
 constexpr u32 kLightTables = 0x9269C;
 
 // Converts a value to a fixed-point number for a register with `bits` bits.

@@ -11,7 +11,7 @@ enum class BicTable { data, entries };  // the samples of a map, and the positio
 constexpr u32 buf_size(u32 width, u32 height, BicTable table, u32 sample_bits) {
   constexpr u32 kAlignment = 128;
   const auto round_up = [](u32 size) { return (size + kAlignment - 1) / kAlignment * kAlignment; };
-  if (table == BicTable::entries) return round_up(height * BicMapFormat::runs(width) * sizeof(u32));
+  if (table == BicTable::entries) return round_up(height * BicMapFormat::run_count(width) * sizeof(u32));
   return round_up((sample_bits * width + 7) / 8) * height;
 }
 

@@ -4,7 +4,7 @@
 #include <cmath>
 
 namespace {
-BicTemperatureGrid::Axis axis_up_to(std::span<const u32> bounds, u32 size) {
+BicTemperatureGrid::Axis clip_axis(std::span<const u32> bounds, u32 size) {
   BicTemperatureGrid::Axis axis;
   u32 before = 0;
   for (const u32 bound : bounds.empty() ? std::span<const u32>(&size, 1) : bounds) {
@@ -25,8 +25,8 @@ float value_at(const std::array<u32, 33>& table, float place) {
   return from + (place - static_cast<float>(index)) * (to - from);
 }
 
-struct AllOne final : PanelTemperatures {
-  explicit AllOne(s32 temperature) : temperature(temperature) {}
+struct UniformTemperature final : PanelTemperatures {
+  explicit UniformTemperature(s32 temperature) : temperature(temperature) {}
   std::span<const u32> axis(u32) const override { return {}; }
   s32 cell_temperature(u32, u32) const override { return temperature; }
   const s32 temperature;
@@ -37,7 +37,7 @@ BicTemperatureGrid BicTemperatureGrid::of(const BicTemperatureTable& table, u32 
                                           const PanelTemperatures& parts) {
   constexpr double kRange = 255 << 14;  // the highest code, 255, with 14 additional bits
   BicTemperatureGrid grid;
-  grid.axes = {axis_up_to(parts.axis(0), width), axis_up_to(parts.axis(1), height)};
+  grid.axes = {clip_axis(parts.axis(0), width), clip_axis(parts.axis(1), height)};
   const u32 columns = static_cast<u32>(grid.axes[0].bounds.size()) + 1;
   const u32 rows = static_cast<u32>(grid.axes[1].bounds.size()) + 1;
   s32 lowest = parts.cell_temperature(0, 0), highest = lowest;
@@ -64,5 +64,5 @@ BicTemperatureGrid BicTemperatureGrid::of(const BicTemperatureTable& table, u32 
 
 BicTemperatureGrid BicTemperatureGrid::of(const BicTemperatureTable& table, u32 width, u32 height,
                                           s32 temperature) {
-  return of(table, width, height, AllOne(temperature));
+  return of(table, width, height, UniformTemperature(temperature));
 }

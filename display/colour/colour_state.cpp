@@ -10,8 +10,8 @@ TransferCurve output_curve(const DisplayColorState& state, float scale) {
   if (!state.output.params) return nullptr;
   TransferCurve curve = make_transfer_curve(state.output);
   if (!curve) return nullptr;
-  if (!state.curves_without_toe) curve = with_toe(std::move(curve), 1 / scale);
-  return state.contrast != 0 ? with_contrast(std::move(curve), state.contrast) : curve;
+  if (!state.curves_without_toe) curve = add_linear_toe(std::move(curve), 1 / scale);
+  return state.contrast != 0 ? add_contrast(std::move(curve), state.contrast) : curve;
 }
 
 double source_signal(const DisplayColorState& state, double light, float scale) {
@@ -28,7 +28,7 @@ TransferCurve blender_curve(const DisplayColorState& state, float scale) {
   return compose(scaled_power(state.destination->g, scale), std::move(curve));
 }
 
-TransferCurve curve_of(const DisplayColorState& state, StageCurve stage, float scale) {
+TransferCurve stage_curve(const DisplayColorState& state, StageCurve stage, float scale) {
   switch (stage) {
     case StageCurve::blender: return blender_curve(state, scale);
     case StageCurve::encoding: return output_curve(state, scale);
@@ -40,5 +40,5 @@ TransferCurve curve_of(const DisplayColorState& state, StageCurve stage, float s
 
 bool program_curve_lut(const DisplayColorState& state, VelkoRegisterStream& stream, StageCurve stage,
                        const LutLayout& layout, float scale) {
-  return state.is_active && program_lut(stream, curve_of(state, stage, scale), layout);
+  return state.is_active && program_lut(stream, stage_curve(state, stage, scale), layout);
 }

@@ -39,7 +39,7 @@ enum ColourConversion : u32 {
   kToPanel = 28,  // converts from P3 to the colours of the panel; set by the pipe
   kRgbToLms = 29,
   kLmsToIpt = 30,
-  kConversions
+  kConversionCount
 };
 
 const ConversionSet& get_CSC(u32 conversion);

@@ -4,20 +4,20 @@
 
 namespace {
 constexpr u64 magnitude(s64 value) { return value < 0 ? -static_cast<u64>(value) : static_cast<u64>(value); }
-constexpr s64 with_sign(u64 value, bool is_negative) {
+constexpr s64 apply_sign(u64 value, bool is_negative) {
   return static_cast<s64>(is_negative ? -value : value);
 }
-constexpr bool is_whole(s64 value) { return static_cast<u32>(value) == 0; }
+constexpr bool is_integer(s64 value) { return static_cast<u32>(value) == 0; }
 }  // namespace
 
 s64 fixed_mul_32_32(s64 a, s64 b) {
-  if (is_whole(b)) return static_cast<s64>(static_cast<u64>(a) * static_cast<u64>(b >> 32));
+  if (is_integer(b)) return static_cast<s64>(static_cast<u64>(a) * static_cast<u64>(b >> 32));
   const auto product = static_cast<unsigned __int128>(magnitude(a)) * magnitude(b);
-  return with_sign(static_cast<u64>(product >> 32), (a < 0) != (b < 0));
+  return apply_sign(static_cast<u64>(product >> 32), (a < 0) != (b < 0));
 }
 
 s64 fixed_div_32_32(s64 a, s64 b) {
-  if (is_whole(b)) return b ? with_sign(magnitude(a) / magnitude(b >> 32), (a < 0) != (b < 0)) : 0;
+  if (is_integer(b)) return b ? apply_sign(magnitude(a) / magnitude(b >> 32), (a < 0) != (b < 0)) : 0;
   // Calculates one bit at a time, because the processor can't divide larger numbers. `rest` is the remainder,
   // `quotient` the result so far.
   const u64 divisor = magnitude(b);
@@ -29,7 +29,7 @@ s64 fixed_div_32_32(s64 a, s64 b) {
     if (fits) rest -= divisor;
     quotient = quotient << 1 | fits;
   }
-  return with_sign(quotient, (a < 0) != (b < 0));
+  return apply_sign(quotient, (a < 0) != (b < 0));
 }
 
 u64 convert_fixed_point(FixedFormat to, u64 value, FixedFormat from) {

@@ -8,7 +8,7 @@ TransferCurve scaled_gamma(const GammaScaleState& state) {
   const float ratio = static_cast<float>(state.numerator) / static_cast<float>(state.denominator);
   const float max = 1 / state.factor;
   const float scale = state.is_scaled ? std::min(std::max(ratio, 1.0f), max) : max;
-  return srgb_with_toe(scale);
+  return srgb_with_linear_toe(scale);
 }
 
 DegammaTable build_degamma_table(const std::array<float, 3>& scale, bool is_linear) {

@@ -30,7 +30,7 @@ class NestedReader {
 
 struct Curvelet {
   // The function of the piece. A piece of any other kind returns its input.
-  enum Kind : u32 { kPolynomial = 1, kPower = 2, kSrgbEncode = 3, kSrgbDecode = 4 };
+  enum Function : u32 { kPolynomial = 1, kPower = 2, kSrgbEncode = 3, kSrgbDecode = 4 };
 
   double start;  // the lowest input that this piece is used for
   u32 kind;

@@ -8,7 +8,7 @@ constexpr FixedFormat k32_32{32, 32};
 constexpr s32 multiply(s32 a, s32 b) {  // rounded to the nearest value
   return static_cast<s32>(((s64{a} * b >> 23) + 1) >> 1);
 }
-s32 from(u64 value, FixedFormat format) {
+s32 to_matrix_format(u64 value, FixedFormat format) {
   return static_cast<s32>(static_cast<u32>(convert_fixed_point(kMatrixFormat, value, format)));
 }
 constexpr s64 to_32_32(s32 value) { return s64{value} << 8; }
@@ -16,7 +16,7 @@ constexpr s64 to_32_32(s32 value) { return s64{value} << 8; }
 
 void ColourMatrix::scale_rows(std::span<const u64, 3> factors, FixedFormat format) {
   for (u32 i = 0; i < 3; ++i)
-    for (s32& value : rows_[i]) value = multiply(value, from(factors[i], format));
+    for (s32& value : rows_[i]) value = multiply(value, to_matrix_format(factors[i], format));
   is_applied_ = true;
 }
 
@@ -25,14 +25,15 @@ void ColourMatrix::concatenate(std::span<const u64, 9> matrix, FixedFormat forma
   for (u32 row = 0; row < 3; ++row)
     for (u32 column = 0; column < 4; ++column) {
       s32 sum = 0;
-      for (u32 i = 0; i < 3; ++i) sum += multiply(from(matrix[3 * row + i], format), before[i][column]);
+      for (u32 i = 0; i < 3; ++i)
+        sum += multiply(to_matrix_format(matrix[3 * row + i], format), before[i][column]);
       rows_[row][column] = sum;
     }
   is_applied_ = true;
 }
 
 void ColourMatrix::add_offsets(std::span<const u64, 3> offsets, FixedFormat format) {
-  for (u32 i = 0; i < 3; ++i) (is_applied_ ? rows_[i][3] : pre_[i]) += from(offsets[i], format);
+  for (u32 i = 0; i < 3; ++i) (is_applied_ ? rows_[i][3] : pre_[i]) += to_matrix_format(offsets[i], format);
 }
 
 void ColourMatrix::apply(const MatrixRecord& record) {
@@ -70,10 +71,10 @@ bool ColourMatrix::invert() {
   if (!matrix_invert(inverse, inverse)) return false;
   for (u32 i = 0; i < 3; ++i) {
     for (u32 column = 0; column < 3; ++column)
-      rows_[i][column] = from(static_cast<u64>(inverse[3 * i + column]), k32_32);
-    const s32 pre = pre_[i];
+      rows_[i][column] = to_matrix_format(static_cast<u64>(inverse[3 * i + column]), k32_32);
+    const s32 pre_offset = pre_[i];
     pre_[i] = -rows_[i][3];
-    rows_[i][3] = -pre;
+    rows_[i][3] = -pre_offset;
   }
   return true;
 }
@@ -98,14 +99,15 @@ MatrixRecord ColourMatrix::record() const {
   return record;
 }
 
-ColourMatrix::Words ColourMatrix::words(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const {
+ColourMatrix::Words ColourMatrix::words(FixedFormat pre_offset, FixedFormat coefficients,
+                                        FixedFormat post_offset) const {
   const auto to = [](FixedFormat format, s32 value) {
     return static_cast<u32>(convert_fixed_point(format, static_cast<u32>(value), kMatrixFormat));
   };
   Words words;
   for (u32 i = 0; i < 3; ++i) {
-    words[i] = to(pre, pre_[i]);
-    words[12 + i] = to(post, rows_[i][3]);
+    words[i] = to(pre_offset, pre_[i]);
+    words[12 + i] = to(post_offset, rows_[i][3]);
     for (u32 column = 0; column < 3; ++column) words[3 + 3 * i + column] = to(coefficients, rows_[i][column]);
   }
   return words;

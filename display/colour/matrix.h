@@ -13,8 +13,8 @@ class ColourMatrix {
   static constexpr s32 kOne = 1 << 24;
 
   s32 coefficient(u32 row, u32 column) const { return rows_[row][column]; }
-  s32 pre(u32 i) const { return pre_[i]; }
-  s32 post(u32 i) const { return rows_[i][3]; }
+  s32 pre_offset(u32 i) const { return pre_[i]; }
+  s32 post_offset(u32 i) const { return rows_[i][3]; }
 
   void scale_rows(std::span<const u64, 3> factors, FixedFormat format);
   void concatenate(std::span<const u64, 9> matrix, FixedFormat format);  // `matrix` is applied after this one
@@ -34,7 +34,7 @@ class ColourMatrix {
  private:
   std::array<std::array<s32, 4>, 3> rows_{{{kOne, 0, 0, 0}, {0, kOne, 0, 0}, {0, 0, kOne, 0}}};
   std::array<s32, 3> pre_{};
-  // Whether coefficients were applied. Later offsets must not be multiplied by them, so `add_offsets` adds to `post`
-  // instead of `pre`.
+  // Whether coefficients were applied. Later offsets must not be multiplied by them, so `add_offsets` adds to the
+  // post-offset instead of the pre-offset.
   bool is_applied_ = false;
 };

@@ -10,7 +10,8 @@ namespace GXV {
 namespace {
 constexpr u32 kFullStrength = 0x1'0000;
 
-constexpr s64 weaken(s64 value, u32 strength) {  // rounded to the nearest value, halves away from 0
+constexpr s64 scale_by_strength(s64 value,
+                                u32 strength) {  // rounded to the nearest value, halves away from 0
   const __int128 product = static_cast<__int128>(value) * strength;
   return static_cast<s64>((product + (product < 0 ? -0x8000 : 0x8000)) / 0x1'0000);
 }
@@ -45,7 +46,7 @@ MatrixRecord MatrixHandler::get() const {
     matrix = {};
     for (const u32 diagonal : {3, 7, 11}) matrix[diagonal] = s64{strength_} << 16;
   } else if (strength_ != kFullStrength) {
-    for (u32 i = 3; i < 12; ++i) matrix[i] = weaken(matrix[i], strength_);
+    for (u32 i = 3; i < 12; ++i) matrix[i] = scale_by_strength(matrix[i], strength_);
   }
   return matrix;
 }

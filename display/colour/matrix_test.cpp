@@ -23,18 +23,18 @@ TEST(ColourMatrix, OffsetsAndMatricesApplyInTheOrderAdded) {
   ColourMatrix matrix;
   const std::array<u64, 3> offsets{0x8000, 0, 0xFFFF'0000};
   matrix.add_offsets(offsets, k16_16);
-  EXPECT_EQ(matrix.pre(0), kOne / 2);
-  EXPECT_EQ(matrix.pre(2), -kOne);
+  EXPECT_EQ(matrix.pre_offset(0), kOne / 2);
+  EXPECT_EQ(matrix.pre_offset(2), -kOne);
   matrix.concatenate(figures({2, 0, 0, 0, 1, 0, 0, 0, 0.5}), k16_16);
   matrix.add_offsets(offsets, k16_16);
-  EXPECT_EQ(matrix.pre(0), kOne / 2);
-  EXPECT_EQ(matrix.post(0), kOne / 2);
+  EXPECT_EQ(matrix.pre_offset(0), kOne / 2);
+  EXPECT_EQ(matrix.post_offset(0), kOne / 2);
   EXPECT_EQ(matrix.coefficient(0, 0), 2 * kOne);
 
   const ColourMatrix before = matrix;
   ASSERT_TRUE(matrix.invert());
   EXPECT_EQ(matrix.coefficient(2, 2), 2 * kOne);
-  EXPECT_EQ(matrix.pre(0), -kOne / 2);
+  EXPECT_EQ(matrix.pre_offset(0), -kOne / 2);
   ASSERT_TRUE(matrix.invert());
   EXPECT_EQ(matrix.record(), before.record());
 }

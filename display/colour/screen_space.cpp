@@ -10,8 +10,8 @@ constexpr std::array kP3ToSrgb{1.2249401808, -0.2249401808, 0.0,           -0.04
 constexpr std::array kSrgbToP3{0.8224619627, 0.1775380373, 0.0,          0.0331941992, 0.9668058157,
                                0.0,          0.0170826316, 0.0723974407, 0.9105199575};
 
-void convert(ScreenSpace space, ColourMatrix& matrix, const std::array<double, 9>& coefficients,
-             const char* name, bool& has_complained) {
+void apply_conversion(ScreenSpace space, ColourMatrix& matrix, const std::array<double, 9>& coefficients,
+                      const char* name, bool& has_complained) {
   if (space == kDisplayP3Space) matrix.apply(coefficients);
   if (space == kUnknownSpace && !std::exchange(has_complained, true))
     log_error("GXV %s: Could not determine ideal screen space; assuming sRGB\n", name);
@@ -20,10 +20,10 @@ void convert(ScreenSpace space, ColourMatrix& matrix, const std::array<double, 9
 
 void ISS_to_sRGB(ScreenSpace space, ColourMatrix& matrix) {
   static constinit bool has_complained = false;
-  convert(space, matrix, kP3ToSrgb, __func__, has_complained);
+  apply_conversion(space, matrix, kP3ToSrgb, __func__, has_complained);
 }
 
 void sRGB_to_ideal(ScreenSpace space, ColourMatrix& matrix) {
   static constinit bool has_complained = false;
-  convert(space, matrix, kSrgbToP3, __func__, has_complained);
+  apply_conversion(space, matrix, kSrgbToP3, __func__, has_complained);
 }

@@ -6,12 +6,12 @@
 #include "display/colour/transfer_functions.h"
 
 namespace {
-constexpr float kSrgbRoot = 0.41666666f;  // the exponent 1 / 2.4
+constexpr float kSrgbEncodingExponent = 0.41666666f;  // the exponent 1 / 2.4
 
 double power(double x, float exponent) { return std::pow(static_cast<float>(x), exponent); }
 
 // A power function above a threshold and a line below it
-struct Piecewise {
+struct PowerWithToe {
   double operator()(double x) const {
     return x < threshold ? slope * x + below : power(double{params.a} * x + params.b, params.g) + above;
   }
@@ -20,7 +20,7 @@ struct Piecewise {
 };
 
 // Interpolates linearly between the entries, and extrapolates at both ends.
-struct Table {
+struct TableCurve {
   double operator()(double x) const {
     const double position = entries * x;
     const u32 index = position > 0 ? static_cast<u32>(position) : 0;
@@ -43,15 +43,16 @@ TransferCurve make_transfer_curve(const CurveDescriptor& descriptor) {
   const CurveParams& params = *descriptor.params;
   switch (params.type) {
     case kPowerCurve: return [g = params.g](double x) { return power(x, g); };
-    case kZeroToeCurve: return Piecewise{params, -params.b / params.a, 0, 0, 0};
-    case kFlatToeCurve: return Piecewise{params, -params.b / params.a, 0, params.c, 0};
-    case kLinearToeCurve: return Piecewise{params, params.d, params.c, 0, 0};
-    case kOffsetToeCurve: return Piecewise{params, params.d, params.c, params.f, params.e};
+    case kZeroToeCurve: return PowerWithToe{params, -params.b / params.a, 0, 0, 0};
+    case kFlatToeCurve: return PowerWithToe{params, -params.b / params.a, 0, params.c, 0};
+    case kLinearToeCurve: return PowerWithToe{params, params.d, params.c, 0, 0};
+    case kOffsetToeCurve: return PowerWithToe{params, params.d, params.c, params.f, params.e};
     case kPqEncodingCurve: return pq_inverse_eotf;
     case kPqDecodingCurve: return pq_eotf;
     case kTableCurve:
-      return descriptor.table && params.entries >= 2 ? TransferCurve(Table{descriptor.table, params.entries})
-                                                     : nullptr;
+      return descriptor.table && params.entries >= 2
+                 ? TransferCurve(TableCurve{descriptor.table, params.entries})
+                 : nullptr;
     default: return nullptr;
   }
 }
@@ -70,8 +71,9 @@ double find_input(const CurveDescriptor& descriptor, double value) {
     case kPqEncodingCurve: return pq_eotf(value);
     case kPqDecodingCurve: return pq_inverse_eotf(value);
     case kTableCurve:
-      return descriptor.table && params.entries >= 2 ? Table{descriptor.table, params.entries}.find(value)
-                                                     : 0;
+      return descriptor.table && params.entries >= 2
+                 ? TableCurve{descriptor.table, params.entries}.find(value)
+                 : 0;
     default: return 0;
   }
 }
@@ -88,23 +90,23 @@ TransferCurve inverse_power(float exponent) {
   return [root = 1 / exponent](double x) { return power(x, root); };
 }
 
-TransferCurve with_toe(TransferCurve inner, float factor) {
+TransferCurve add_linear_toe(TransferCurve inner, float factor) {
   const double end = 1.0 / factor, height = power(end, kInverseDisplayGamma);
   return [=, inner = std::move(inner)](double x) {
     return x < end ? inner(factor * x) * height : power(x, kInverseDisplayGamma);
   };
 }
 
-TransferCurve srgb_with_toe(double scale) {
+TransferCurve srgb_with_linear_toe(double scale) {
   const double height = power(1 / scale, kInverseDisplayGamma);
   return [=](double x) {
     if (x < 0.0031308 / scale) return 12.92 * x * scale * height;
-    if (x < 1 / scale) return height * (1.055 * power(scale * x, kSrgbRoot) - 0.055);
+    if (x < 1 / scale) return height * (1.055 * power(scale * x, kSrgbEncodingExponent) - 0.055);
     return power(x, kInverseDisplayGamma);
   };
 }
 
-TransferCurve with_contrast(TransferCurve inner, float strength) {
+TransferCurve add_contrast(TransferCurve inner, float strength) {
   const double first = inner(0), last = inner(1), margin = (last - first) * (strength * 0.5f);
   const double low = first + margin, high = last - margin;
   return [=, inner = std::move(inner)](double x) {

@@ -45,9 +45,9 @@ TransferCurve inverse_power(float exponent);
 constexpr float kInverseDisplayGamma = 0.45454547f;  // 1 / 2.2, the usual gamma for displays
 
 // Returns a gamma curve of 1 / 2.2. Below 1 / factor, `inner` replaces it, so that dark details stay visible.
-TransferCurve with_toe(TransferCurve inner, float factor);
-// As `with_toe`, with sRGB below 1 / scale.
-TransferCurve srgb_with_toe(double scale);
+TransferCurve add_linear_toe(TransferCurve inner, float factor);
+// As `add_linear_toe`, with sRGB below 1 / scale.
+TransferCurve srgb_with_linear_toe(double scale);
 
 // Increases the contrast of `inner` by cutting off the part `strength` of its range, half of this part at each end.
-TransferCurve with_contrast(TransferCurve inner, float strength);
+TransferCurve add_contrast(TransferCurve inner, float strength);

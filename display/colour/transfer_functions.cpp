@@ -9,13 +9,14 @@ namespace {
 // Constant of the sRGB curve (IEC 61966-2-1)
 constexpr double kSrgbGamma = 2.4;
 // Constants of the PQ curve (SMPTE ST 2084)
-constexpr double kM1 = 0.1593017578125, kM2 = 78.84375, kC1 = 0.8359375, kC2 = 18.8515625, kC3 = 18.6875;
+constexpr double kPqM1 = 0.1593017578125, kPqM2 = 78.84375, kPqC1 = 0.8359375, kPqC2 = 18.8515625,
+                 kPqC3 = 18.6875;
 
-constexpr ExponentTable kSrgbDecode(kSrgbGamma), kSrgbEncode(1 / kSrgbGamma);
-constexpr ExponentTable kM1Power(kM1), kM2Power(kM2), kM1Root(1 / kM1), kM2Root(1 / kM2);
+constexpr ExponentTable kSrgbDecodingTable(kSrgbGamma), kSrgbEncodingTable(1 / kSrgbGamma);
+constexpr ExponentTable kPqM1Power(kPqM1), kPqM2Power(kPqM2), kPqM1Root(1 / kPqM1), kPqM2Root(1 / kPqM2);
 
 template <typename Curve>
-double mirrored(double x, Curve curve) {
+double evaluate_odd_function(double x, Curve curve) {
   return x < 0 ? -curve(-x) : curve(x);
 }
 }  // namespace
@@ -35,26 +36,27 @@ double table_pow(const ExponentTable& table, double x) {
 }
 
 double srgb_decode(double signal) {
-  return mirrored(signal, [](double x) {
-    return x <= 0.04045 ? x / 12.92 : table_pow(kSrgbDecode, (x + 0.055) / 1.055);
+  return evaluate_odd_function(signal, [](double x) {
+    return x <= 0.04045 ? x / 12.92 : table_pow(kSrgbDecodingTable, (x + 0.055) / 1.055);
   });
 }
 
 double srgb_encode(double light) {
-  return mirrored(
-      light, [](double x) { return x < 0.0031308 ? 12.92 * x : 1.055 * table_pow(kSrgbEncode, x) - 0.055; });
+  return evaluate_odd_function(light, [](double x) {
+    return x < 0.0031308 ? 12.92 * x : 1.055 * table_pow(kSrgbEncodingTable, x) - 0.055;
+  });
 }
 
 double pq_eotf(double signal) {
-  return mirrored(signal, [](double x) {
-    const double v = table_pow(kM2Root, std::min(x, 1.0));
-    return v <= kC1 ? 0 : table_pow(kM1Root, (v - kC1) / (kC2 - kC3 * v));
+  return evaluate_odd_function(signal, [](double x) {
+    const double v = table_pow(kPqM2Root, std::min(x, 1.0));
+    return v <= kPqC1 ? 0 : table_pow(kPqM1Root, (v - kPqC1) / (kPqC2 - kPqC3 * v));
   });
 }
 
 double pq_inverse_eotf(double light) {
-  return mirrored(light, [](double x) {
-    const double v = table_pow(kM1Power, x);
-    return table_pow(kM2Power, (kC1 + kC2 * v) / (1 + kC3 * v));
+  return evaluate_odd_function(light, [](double x) {
+    const double v = table_pow(kPqM1Power, x);
+    return table_pow(kPqM2Power, (kPqC1 + kPqC2 * v) / (1 + kPqC3 * v));
   });
 }

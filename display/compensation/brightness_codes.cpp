@@ -5,13 +5,13 @@
 #include "display/library/log.h"
 
 namespace {
-constexpr s32 kHighestCode = 1023;
-constexpr TableVersion kVersions[] = {{1, TableFormat::figures}};
+constexpr s32 kMaxBrightnessCode = 1023;
+constexpr TableVersion kTableVersions[] = {{1, TableFormat::single_values}};
 using Entry = CompensationTable::Entry;
 
 std::unique_ptr<CompensationTable> line(u32 darkest, u32 brightest) {
   return std::make_unique<CompensationTable>(
-      std::array{Entry{0, {darkest, 0, 0}}, Entry{kHighestCode, {brightest, 0, 0}}});
+      std::array{Entry{0, {darkest, 0, 0}}, Entry{kMaxBrightnessCode, {brightest, 0, 0}}});
 }
 }  // namespace
 
@@ -21,7 +21,8 @@ DBSRCompensator::DBSRCompensator(GXV::PipeServices& pipe) : TableCompensator(pip
 }
 
 void DBSRCompensator::load() {
-  if (auto table = new_from_data(pipe_.read_product_data("dbsr-lut"), kVersions)) table_ = std::move(table);
+  if (auto table = new_from_data(pipe_.read_product_data("dbsr-lut"), kTableVersions))
+    table_ = std::move(table);
 }
 
 u16 DBSRCompensator::value() const {
@@ -59,15 +60,15 @@ GXVStatus DBSRCompensator::set_record(const DBSRRecord& record) {
 }
 
 namespace {
-std::unique_ptr<CompensationTable> usual_voltages() {
+std::unique_ptr<CompensationTable> default_voltage_table() {
   constexpr u32 kDark = 17, kBright = 10;
   return line(kDark, kBright);
 }
 
 // The factory's table contains either voltages or numbers from 1 to 4, which stand for the panel's four voltages in
 // `levels`. Replaces the numbers by these voltages. Returns null if the table has too many entries.
-std::unique_ptr<CompensationTable> with_voltages(std::unique_ptr<CompensationTable> table,
-                                                 const std::array<u32, 4>& levels) {
+std::unique_ptr<CompensationTable> convert_to_voltages(std::unique_ptr<CompensationTable> table,
+                                                       const std::array<u32, 4>& levels) {
   std::array<Entry, CompensationTable::kMaxEntries> entries;
   const u32 count = table->entry_count();
   if (count > entries.size()) return nullptr;
@@ -82,7 +83,7 @@ std::unique_ptr<CompensationTable> with_voltages(std::unique_ptr<CompensationTab
 }  // namespace
 
 DBVVPCompensator::DBVVPCompensator(GXV::PipeServices& pipe) : TableCompensator(pipe) {
-  table_ = usual_voltages();
+  table_ = default_voltage_table();
 }
 
 void DBVVPCompensator::load() {
@@ -96,12 +97,12 @@ void DBVVPCompensator::load() {
     if (!level.empty()) levels[i] = level[0];
     if (i == 3 && !level.empty()) digital_value_ = level[0];
   }
-  auto table = new_from_data(pipe_.read_provider_data(kTable), kVersions);
-  if (table && has_levels) table = with_voltages(std::move(table), levels);
+  auto table = new_from_data(pipe_.read_provider_data(kTable), kTableVersions);
+  if (table && has_levels) table = convert_to_voltages(std::move(table), levels);
   if (!table)
     log_error("GXV: GXV %s: Could not find table '%s' in registry. Using default table.\n",
               "setup_panel_table", kTable);
-  table_ = table ? std::move(table) : usual_voltages();
+  table_ = table ? std::move(table) : default_voltage_table();
 }
 
 u16 DBVVPCompensator::value() const {

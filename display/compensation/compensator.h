@@ -17,9 +17,9 @@ class CompensatorClient {
 // Forwards the notifications of one compensator to two functions of `Owner`. An owner that follows several compensators
 // has one such object for each of them, with different functions.
 template <typename Owner, void (Owner::*reconfigured)(), void (Owner::*refreshed)() = reconfigured>
-class CompensatorCalls final : public CompensatorClient {
+class CompensatorClientAdapter final : public CompensatorClient {
  public:
-  explicit CompensatorCalls(Owner& owner) : owner_(owner) {}
+  explicit CompensatorClientAdapter(Owner& owner) : owner_(owner) {}
   void reconfigure() override { (owner_.*reconfigured)(); }
   void refresh() override { (owner_.*refreshed)(); }
 
@@ -28,7 +28,7 @@ class CompensatorCalls final : public CompensatorClient {
 };
 
 // The formats of compensation tables. Each property has its own version numbers, which are mapped to these formats.
-enum class TableFormat : u8 { gains, ranged, grid, figures };
+enum class TableFormat : u8 { gains, gains_with_range, grid, single_values };
 struct TableVersion {
   u32 version;
   TableFormat format;

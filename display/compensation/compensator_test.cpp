@@ -47,10 +47,10 @@ TEST(TemperatureCompensator, UsesTheHostsTemperatureOnlyUntilThePanelsIsKnown) {
   GXV::MatrixHandler matrix{0};
   TemperatureCompensator1D compensator(pipe, matrix);
   compensator.read_temperature();
-  EXPECT_EQ(compensator.average(), 20 << 16);
+  EXPECT_EQ(compensator.average_temperature(), 20 << 16);
   compensator.set_temperature(30 << 16);
   compensator.read_temperature();
-  EXPECT_EQ(compensator.average(), 30 << 16);
+  EXPECT_EQ(compensator.average_temperature(), 30 << 16);
 }
 
 // The factory's table may have more columns than a record of the host, so the host cannot replace a row of such a

@@ -5,10 +5,10 @@
 #include "display/library/log.h"
 
 namespace {
-constexpr u32 kTag = 'CLUT';
+constexpr u32 kStreamTag = 'CLUT';
 constexpr u16 kStreamVersion = 1;
 
-u16 read_half(NestedReader& stream) {
+u16 read_u16(NestedReader& stream) {
   const u32 low = stream.read_byte();
   return static_cast<u16>(low | u32{stream.read_byte()} << 8);
 }
@@ -53,7 +53,7 @@ bool LeakageConfiguration::read(std::span<const u8> bytes) {
   const auto read_each = [&](u32 count, auto& to, const auto& read_one) {
     for (u32 i = 0; i < count && !stream.is_exhausted(); ++i) to.push_back(read_one());
   };
-  const auto half = [&] { return read_half(stream); };
+  const auto half = [&] { return read_u16(stream); };
   const auto word = [&] { return stream.read_word(); };
 
   read_each(half(), curve_sets, [&] {
@@ -70,9 +70,9 @@ bool LeakageConfiguration::read(std::span<const u8> bytes) {
     return entry;
   });
   read_each(half(), grids, [&] {
-    std::vector<Cell> grid;
+    std::vector<GridCell> grid;
     read_each(kCells, grid, [&] {
-      Cell cell;
+      GridCell cell;
       std::ranges::generate(cell.words, word);
       cell.last = half();
       return cell;
@@ -109,8 +109,8 @@ GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, 
                                                    std::span<u8> stream) {
   constexpr u32 kHeader = 6;
   NestedReader header(stream);
-  if (record.version != 1 || stream.size() < kHeader || header.read_word() != kTag ||
-      read_half(header) != kStreamVersion)
+  if (record.version != 1 || stream.size() < kHeader || header.read_word() != kStreamTag ||
+      read_u16(header) != kStreamVersion)
     return GXV_INVALID;
   configuration_ = nullptr;
   const u32 levels = record.level_count;
@@ -140,7 +140,7 @@ void LateralLeakageHandler::select_ranges() {
 void LateralLeakageHandler::select_range(Axis& axis) {
   const LeakageRecord& record = configuration_->record;
   const std::span keys((record.*axis.keys), record.*axis.count);
-  LeakageStatus::Figure& figure = axis.figure;
+  LeakageStatus::RangeStatus& figure = axis.figure;
   u32 index = 0;
   while (index + 2 < keys.size() && keys[index + 1] <= figure.last) ++index;
   figure.key = figure.low = keys[index];

@@ -26,7 +26,7 @@ static_assert(sizeof(LeakageRecord) == 360);
 struct LeakageStatus {
   // The latest brightness or temperature, and the range that contains it. The ranges lie between neighbouring `levels`
   // or `temperatures` of the host's record.
-  struct Figure {
+  struct RangeStatus {
     s32 last, low, high;  // the latest value, and both ends of its range (16.16)
     u32 figure;           // the host's table entry for this range
     s32 key;
@@ -35,7 +35,7 @@ struct LeakageStatus {
   u32 version;
   u8 is_enabled, is_configured;
   u8 reserved[2];
-  Figure brightness, temperature;
+  RangeStatus brightness, temperature;
   // `factor` is the product of the factors for brightness and temperature. `figure` is a copy of
   // `LeakageRecord::figure`, which has no other use.
   u32 factor, figure;
@@ -48,7 +48,7 @@ struct LeakageConfiguration {
     std::vector<u32> values;
     std::vector<u16> more_values;
   };
-  struct Cell {
+  struct GridCell {
     std::array<u32, 8> words;
     u16 last;
   };
@@ -59,7 +59,7 @@ struct LeakageConfiguration {
   u32 reference = 0;  // index of the reference level, counted from 1
   std::vector<CurveSet> curve_sets;
   std::vector<std::array<u16, 6>> entries;
-  std::vector<std::vector<Cell>> grids;
+  std::vector<std::vector<GridCell>> grids;
   std::vector<Curve> curves;
 
   // Reads the curves and further tables from the host's stream. Returns false if the stream does not match `record`.
@@ -86,7 +86,7 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
  private:
   GXVStatus on_property_changed(GXV::RuntimeProperty, bool is_new) override;
   struct Axis {
-    LeakageStatus::Figure figure{};
+    LeakageStatus::RangeStatus figure{};
     s32 (LeakageRecord::*const keys)[LeakageRecord::kMax];
     u16 LeakageRecord::*const count;
     const u32 table;

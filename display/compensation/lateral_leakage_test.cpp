@@ -117,7 +117,8 @@ TEST_F(LateralLeakage, ReportsTheTwoLevelsNextToTheCurrentBrightness) {
   handler.set_temperature(99 * kOne);
   // A curve of an unknown kind is the identity.
   EXPECT_EQ(configure(tables().add(u16{1}).add(u16{1}).add(u8{9})), GXV_OK);
-  const auto expect = [&](const LeakageStatus::Figure& figure, const LeakageStatus::Figure& expected) {
+  const auto expect = [&](const LeakageStatus::RangeStatus& figure,
+                          const LeakageStatus::RangeStatus& expected) {
     EXPECT_EQ(std::memcmp(&figure, &expected, sizeof figure), 0) << figure.last / kOne;
   };
   expect(status().brightness, {25 * kOne, 20 * kOne, 30 * kOne, 55, 20 * kOne, 0x8000});

@@ -16,7 +16,7 @@ PanelCompensation::PanelCompensation(GXV::PipeServices& pipe, GXV::MatrixHandler
 
 void PanelCompensation::did_boot() {
   constexpr u32 kByParts = 2;  // value of the property if the parts of the panel are compensated separately
-  const bool is_by_parts = pipe_.read_node("temperature-compensation", 0) == kByParts;
+  const bool is_by_parts = pipe_.read_node_u32("temperature-compensation", 0) == kByParts;
   has_temperature_.reset(!is_by_parts);
   has_temperatures_.reset(is_by_parts);
   has_temperatures_too_.reset(is_by_parts);

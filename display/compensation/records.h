@@ -6,7 +6,7 @@
 
 using CompensationEntries = CompensationTable::Entry[CompensationTable::kMaxEntries];
 
-enum CompensationParts : u8 { kHasTable = 1, kHasTemperatures = 2, kHasAxes = 4 };
+enum CompensationFlags : u8 { kHasTable = 1, kHasTemperatures = 2, kHasAxes = 4 };
 
 // In versions 3 and 4, the table has several rows. Each request of the host reads or writes one row, whose number is a
 // parameter of the request.

@@ -5,15 +5,16 @@
 #include <utility>
 
 namespace {
-constexpr u32 kLast = GainSampler::kEntries - 1;
-constexpr u32 to_13_19(u32 gain) { return gain << 3; }
+constexpr u32 kLastEntry = GainSampler::kEntries - 1;
+constexpr u32 gain_to_13_19(u32 gain) { return gain << 3; }
 
-template <typename Point>
-s32 interpolate(std::span<const Point> points, s32 Point::*from, s32 Point::*to, s32 value) {
+template <typename KeyPosition>
+s32 interpolate(std::span<const KeyPosition> points, s32 KeyPosition::*from, s32 KeyPosition::*to,
+                s32 value) {
   if (points.empty()) return value;
   u32 next = 1;
   while (next + 1 < points.size() && points[next].*from < value) ++next;
-  const Point &low = points[next - 1], &high = points[next];
+  const KeyPosition &low = points[next - 1], &high = points[next];
   if (value <= low.*from) return low.*to;
   if (value >= high.*from) return high.*to;
   const double part =
@@ -28,12 +29,12 @@ void GainSampler::add_points(std::span<const s32> keys) {
   points_.clear();
   if (keys.size() < 2 || keys.size() > kEntries || keys.front() == keys.back()) return;
   std::array<std::optional<s32>, kEntries> places;
-  const double scale = kLast / (static_cast<double>(keys.back()) - keys.front());
+  const double scale = kLastEntry / (static_cast<double>(keys.back()) - keys.front());
   for (const s32 key : keys) {
     const auto place = static_cast<u32>(std::lround(scale * (static_cast<double>(key) - keys.front())));
     if (!places[place])
       places[place] = key;
-    else if (place < kLast && !places[place + 1])
+    else if (place < kLastEntry && !places[place + 1])
       places[place + 1] = key;
     else if (place > 0 && !places[place - 1])
       places[place - 1] = std::exchange(places[place], key);
@@ -44,19 +45,19 @@ void GainSampler::add_points(std::span<const s32> keys) {
     if (places[i]) points_.push_back({*places[i], static_cast<s32>(i * step_)});
 }
 
-s32 GainSampler::key_at(s32 position) const {
-  return interpolate(std::span(points_), &Point::position, &Point::key, position);
+s32 GainSampler::position_to_key(s32 position) const {
+  return interpolate(std::span(points_), &KeyPosition::position, &KeyPosition::key, position);
 }
 s32 GainSampler::position(s32 key) const {
-  return interpolate(std::span(points_), &Point::key, &Point::position, key);
+  return interpolate(std::span(points_), &KeyPosition::key, &KeyPosition::position, key);
 }
 
 GainSampler::Words GainSampler::sample(const CompensationTable& table) {
   add_points(table.keys());
   Words words;
   for (u32 i = 0; i < kEntries; ++i) {
-    const Gains gains = table.lookup_interpolated(key_at(static_cast<s32>(i * step_)));
-    for (u32 colour = 0; colour < 3; ++colour) words[colour * kEntries + i] = to_13_19(gains[colour]);
+    const Gains gains = table.lookup_interpolated(position_to_key(static_cast<s32>(i * step_)));
+    for (u32 colour = 0; colour < 3; ++colour) words[colour * kEntries + i] = gain_to_13_19(gains[colour]);
   }
   return words;
 }

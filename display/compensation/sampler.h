@@ -18,14 +18,14 @@ class GainSampler {
   s32 position(s32 key) const;
 
  private:
-  struct Point {
+  struct KeyPosition {
     s32 key, position;
   };
   void add_points(std::span<const s32> keys);
-  s32 key_at(s32 position) const;
+  s32 position_to_key(s32 position) const;
 
   u32 step_;
   // Keys of the compensator's table, such as temperatures, and their positions in the hardware's table; empty: each
   // position is equal to its key.
-  std::vector<Point> points_;
+  std::vector<KeyPosition> points_;
 };

@@ -96,7 +96,7 @@ void CompensationTable::normalize_by_matrix(const GXV::MatrixHandler& matrix) {
 }
 
 std::span<const CompensationTable::Entry> used_entries(HostEntries entries, u32 count) {
-  if (count > entries.size() || !CompensationTable::is_table(entries.first(count))) return {};
+  if (count > entries.size() || !CompensationTable::is_valid_table(entries.first(count))) return {};
   return entries.first(count);
 }
 

@@ -27,7 +27,7 @@ class CompensationTable {
   static constexpr u32 kMaxEntries = 20, kMaxRows = 1000;  // limits for tables of the host
 
   // A table needs at least one entry, and the entries must be sorted by key. Two entries with the same key form a step.
-  static bool is_table(std::span<const Entry> entries) {
+  static bool is_valid_table(std::span<const Entry> entries) {
     return !entries.empty() && std::ranges::is_sorted(entries, {}, &Entry::key);
   }
 

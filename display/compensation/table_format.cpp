@@ -11,7 +11,7 @@ using Table = std::unique_ptr<CompensationTable>;
 using Entry = CompensationTable::Entry;
 
 // Accepts both byte orders. The version shows which one is used.
-std::vector<u32> words_of(std::span<const u8> data) {
+std::vector<u32> to_native_words(std::span<const u8> data) {
   std::vector<u32> words(data.size() / sizeof(u32));
   std::memcpy(words.data(), data.data(), words.size() * sizeof(u32));
   if ((words[0] & 0xFFFF) == 0)
@@ -19,11 +19,13 @@ std::vector<u32> words_of(std::span<const u8> data) {
   return words;
 }
 
-u32 from_2_30(u32 value) { return static_cast<u32>((s64{static_cast<s32>(value)} + (1 << 13)) >> 14); }
-Gains gains_2_30(Words words) { return {from_2_30(words[0]), from_2_30(words[1]), from_2_30(words[2])}; }
+u32 from_2_30_format(u32 value) { return static_cast<u32>((s64{static_cast<s32>(value)} + (1 << 13)) >> 14); }
+Gains read_2_30_gains(Words words) {
+  return {from_2_30_format(words[0]), from_2_30_format(words[1]), from_2_30_format(words[2])};
+}
 
 Table make_table(std::span<const Entry> entries) {
-  return CompensationTable::is_table(entries) ? std::make_unique<CompensationTable>(entries) : nullptr;
+  return CompensationTable::is_valid_table(entries) ? std::make_unique<CompensationTable>(entries) : nullptr;
 }
 
 Table read_gains(Words words) {
@@ -34,7 +36,7 @@ Table read_gains(Words words) {
   return make_table(entries);
 }
 
-Table read_figures(Words words) {
+Table read_single_values(Words words) {
   if (words.empty() || words.size() % 2) return nullptr;
   std::vector<Entry> entries;
   for (; !words.empty(); words = words.subspan(2))
@@ -53,8 +55,9 @@ Table read_ranged(Words words) {
   const CompensationTable::Range range = read_range(words);
   std::vector<Entry> entries;
   for (words = words.subspan(kRangeWords); !words.empty(); words = words.subspan(4))
-    entries.push_back({static_cast<s32>(words[0]), gains_2_30(words.subspan(1))});
-  return CompensationTable::is_table(entries) ? std::make_unique<CompensationTable>(entries, range) : nullptr;
+    entries.push_back({static_cast<s32>(words[0]), read_2_30_gains(words.subspan(1))});
+  return CompensationTable::is_valid_table(entries) ? std::make_unique<CompensationTable>(entries, range)
+                                                    : nullptr;
 }
 
 Table read_grid(Words words) {
@@ -66,11 +69,11 @@ Table read_grid(Words words) {
     return nullptr;
   std::vector<Entry> entries(columns);
   for (u32 i = 0; i < columns; ++i) entries[i].key = static_cast<s32>(words[kHeader + i]);
-  if (!CompensationTable::is_table(entries)) return nullptr;
+  if (!CompensationTable::is_valid_table(entries)) return nullptr;
   auto table = std::make_unique<CompensationTable>(entries, static_cast<u32>(rows), read_range(words));
   words = words.subspan(kHeader + columns);
   for (u32 row = 0; row < rows; ++row, words = words.subspan(1 + 3 * columns)) {
-    for (u32 i = 0; i < columns; ++i) entries[i].gains = gains_2_30(words.subspan(1 + 3 * i));
+    for (u32 i = 0; i < columns; ++i) entries[i].gains = read_2_30_gains(words.subspan(1 + 3 * i));
     table->set_grid_row(row, static_cast<s32>(words[0]), entries);
   }
   return table;
@@ -80,15 +83,15 @@ Table read_grid(Words words) {
 Table TableCompensator::new_from_data(std::span<const u8> data, std::span<const TableVersion> versions) {
   constexpr u32 kMin = 20;
   if (data.size() < kMin || data.size() % sizeof(u32)) return nullptr;
-  const std::vector<u32> words = words_of(data);
+  const std::vector<u32> words = to_native_words(data);
   const auto found = std::ranges::find(versions, words[0], &TableVersion::version);
   if (found == versions.end()) return nullptr;
   const Words content = Words(words).subspan(1);
   switch (found->format) {
     case TableFormat::gains: return read_gains(content);
-    case TableFormat::ranged: return read_ranged(content);
+    case TableFormat::gains_with_range: return read_ranged(content);
     case TableFormat::grid: return read_grid(content);
-    case TableFormat::figures: return read_figures(content);
+    case TableFormat::single_values: return read_single_values(content);
   }
   log_error("GXV %s: Unsupported temperature format\n", __func__);
   return nullptr;

@@ -7,8 +7,10 @@
 
 namespace {
 constexpr u32 kOne = 0x1'0000;
-constexpr TableVersion kVersions[] = {
-    {1, TableFormat::gains}, {2, TableFormat::ranged}, {3, TableFormat::grid}, {4, TableFormat::figures}};
+constexpr TableVersion kVersions[] = {{1, TableFormat::gains},
+                                      {2, TableFormat::gains_with_range},
+                                      {3, TableFormat::grid},
+                                      {4, TableFormat::single_values}};
 
 std::unique_ptr<CompensationTable> read(std::vector<u32> words, bool is_swapped = false) {
   if (is_swapped)
@@ -25,11 +27,11 @@ TEST(CompensationTable, LoadsAllFourFormatsOfFactoryData) {
     EXPECT_EQ(table->entry(1).key, 20);
     EXPECT_EQ(table->entry(1).gains, (Gains{4, 5, 6}));
   }
-  const auto ranged = read({2, 5, 50, 0x8000, 9, 8, 0, 10, 1u << 30, 1u << 29, 3u << 29});
-  ASSERT_TRUE(ranged);
-  EXPECT_EQ(ranged->entry(0).gains, (Gains{kOne, kOne / 2, kOne * 3 / 2}));
-  EXPECT_EQ(ranged->range().highest_value, 9);
-  EXPECT_EQ(ranged->range().scale, 0x8000u);
+  const auto gains_with_range = read({2, 5, 50, 0x8000, 9, 8, 0, 10, 1u << 30, 1u << 29, 3u << 29});
+  ASSERT_TRUE(gains_with_range);
+  EXPECT_EQ(gains_with_range->entry(0).gains, (Gains{kOne, kOne / 2, kOne * 3 / 2}));
+  EXPECT_EQ(gains_with_range->range().highest_value, 9);
+  EXPECT_EQ(gains_with_range->range().scale, 0x8000u);
 
   std::vector<u32> grid{3, 0, 99, kOne, 0, 0, 0, 2, 2, 10, 20};
   for (const u32 row : {100u, 200u}) {
@@ -64,7 +66,7 @@ TEST(CompensationTable, InterpolatesBetweenItsKeys) {
 TEST(CompensationTable, AllowsTwoEntriesWithTheSameKey) {
   constexpr CompensationTable::Entry kEntries[] = {
       {0, {1, 0, 0}}, {0, {2, 0, 0}}, {9, {2, 0, 0}}, {9, {3, 0, 0}}};
-  ASSERT_TRUE(CompensationTable::is_table(kEntries));
+  ASSERT_TRUE(CompensationTable::is_valid_table(kEntries));
   const CompensationTable table(kEntries);
   for (const auto& [key, gain] : {std::pair(0, 1u), {1, 2}, {9, 2}, {10, 3}})
     EXPECT_EQ(table.lookup_interpolated(key)[0], gain) << key;

@@ -14,7 +14,7 @@ void TemperatureCompensator1D::set_region_temperatures(const Temperatures& tempe
     pipe_.publish("InitialPanelTemperature", static_cast<u32>(temperatures[0]));
 }
 
-s32 TemperatureCompensator1D::average() const {
+s32 TemperatureCompensator1D::average_temperature() const {
   return static_cast<s32>(std::accumulate(temperatures_.begin(), temperatures_.end(), s64{0}) / 4);
 }
 
@@ -51,16 +51,16 @@ GXVStatus TemperatureCompensator1D::get_record(TempCompRecord& record, GXV::Bloc
 }
 
 GXVStatus TemperatureCompensator1D::set_record(const TempCompRecord& record, GXV::BlockParameters page) {
-  if (record.version >= 1 && record.version <= 2) return set_plain(record);
+  if (record.version >= 1 && record.version <= 2) return set_single_row(record);
   if (record.version >= 3 && record.version <= 4) {
     const u64 row = page.empty() ? 0 : page[0];
-    return row < CompensationTable::kMaxRows ? set_grid(record, static_cast<u32>(row)) : GXV_INVALID;
+    return row < CompensationTable::kMaxRows ? set_grid_row(record, static_cast<u32>(row)) : GXV_INVALID;
   }
   log_error("GXV %s: unsupported struct version: %u\n", "set", record.version);
   return GXV_INVALID;
 }
 
-GXVStatus TemperatureCompensator1D::set_plain(const TempCompRecord& record) {
+GXVStatus TemperatureCompensator1D::set_single_row(const TempCompRecord& record) {
   const auto& [entries, count, reserved, temperatures, reserved2] = record.plain;
   if (record.parts & kHasTable) {
     auto table = make_table_from_entries(entries, count);
@@ -76,7 +76,7 @@ GXVStatus TemperatureCompensator1D::set_plain(const TempCompRecord& record) {
   return GXV_OK;
 }
 
-GXVStatus TemperatureCompensator1D::set_grid(const TempCompRecord& record, u32 page) {
+GXVStatus TemperatureCompensator1D::set_grid_row(const TempCompRecord& record, u32 page) {
   const auto& grid = record.grid;
   if (record.parts & kHasTable) {
     if (page == 0) {

@@ -13,7 +13,7 @@ class TemperatureCompensator1D final : public TemperatureCompensator {
   }
   void set_region_temperatures(const Temperatures& temperatures);
   const Temperatures& temperatures() const { return temperatures_; }
-  s32 average() const;
+  s32 average_temperature() const;
   Temperatures clamped_temperatures() const;  // returns the temperatures, limited to the range of the table
   Gains lookup_region(u32 region) const { return table().lookup_interpolated(temperatures_[region]); }
 
@@ -22,8 +22,8 @@ class TemperatureCompensator1D final : public TemperatureCompensator {
   GXVStatus set_record(const TempCompRecord& record, GXV::BlockParameters page);
 
  private:
-  GXVStatus set_plain(const TempCompRecord& record);
-  GXVStatus set_grid(const TempCompRecord& record, u32 page);
+  GXVStatus set_single_row(const TempCompRecord& record);
+  GXVStatus set_grid_row(const TempCompRecord& record, u32 page);
 
   Temperatures temperatures_{};
   bool is_published_ = false;

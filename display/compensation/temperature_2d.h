@@ -32,8 +32,8 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   void set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size, bool warns);
   void on_table_changed() override;
   Centre centre() const;
-  s32 offset_temperature(s32 temperature, const Centre& centre) const;
-  void offset_grid();
+  s32 table_temperature(s32 temperature, const Centre& centre) const;
+  void convert_grid();
 
   std::array<std::array<s32, kCellsPerSide>, kCellsPerSide>
       grid_{};  // temperatures of the panel's parts, row by row

@@ -38,14 +38,14 @@ void TemperatureFeed::step() {
   constexpr u32 kCallsToGrid = 6;
   if (mode_ == kOff) return;
   const std::optional<float> degrees =
-      mode_ == kParts || is_fixed_ ? kTypicalTemperature : thermometer_.read();
+      mode_ == kPanelParts || is_fixed_ ? kTypicalTemperature : thermometer_.read();
   if (!degrees) return;
-  if (mode_ != kWhole && ++calls_ == kCallsToGrid) {
+  if (mode_ != kWholePanel && ++calls_ == kCallsToGrid) {
     calls_ = 0;
     send_grid();
     thermometer_.acknowledge_grid();
   }
-  if (mode_ != kParts) static_cast<void>(send_temperature(degrees));
+  if (mode_ != kPanelParts) static_cast<void>(send_temperature(degrees));
 }
 
 GXVStatus TemperatureFeed::send_temperature(std::optional<float> degrees) {

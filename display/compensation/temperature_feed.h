@@ -29,7 +29,7 @@ class DeviceThermometer final : public PanelThermometer {
 class TemperatureFeed final : GXV::PropertyOwner {
  public:
   static constexpr u32 kPeriod = 1'000'000;  // time between two calls of `step`, in microseconds
-  enum Mode : u32 { kOff, kWhole, kParts, kBoth };
+  enum Mode : u32 { kOff, kWholePanel, kPanelParts, kBoth };
 
   TemperatureFeed(GXV::PipeServices& pipe, PanelThermometer& thermometer, TemperatureCompensator1D& whole,
                   TemperatureCompensator2D& parts)

@@ -28,7 +28,7 @@ struct TemperatureFeedTest : testing::Test {
     pipe.width = 396;
     pipe.height = 484;
   }
-  s32 average() const { return whole.average() / kDegree; }
+  s32 average() const { return whole.average_temperature() / kDegree; }
   s32 warmest() const { return parts.cell_temperature(9, 9) / kDegree; }
 
   NativePipe pipe;
@@ -44,8 +44,9 @@ TEST_F(TemperatureFeedTest, SendsTheMeasuredTemperatures) {
     TemperatureFeed::Mode mode;
     s32 average;
     int grids;
-  } kModes[] = {
-      {TemperatureFeed::kWhole, 20, 0}, {TemperatureFeed::kParts, 0, 2}, {TemperatureFeed::kBoth, 20, 2}};
+  } kModes[] = {{TemperatureFeed::kWholePanel, 20, 0},
+                {TemperatureFeed::kPanelParts, 0, 2},
+                {TemperatureFeed::kBoth, 20, 2}};
   for (const auto& [mode, average, grids] : kModes) {
     Thermometer own;
     TemperatureCompensator1D whole{pipe, matrix};
@@ -54,7 +55,7 @@ TEST_F(TemperatureFeedTest, SendsTheMeasuredTemperatures) {
     TemperatureFeed feed(pipe_of_its_own, own, whole, parts);
     feed.start(mode);
     for (int i = 0; i < 12; ++i) feed.step();
-    EXPECT_EQ(whole.average() / kDegree, average) << mode;
+    EXPECT_EQ(whole.average_temperature() / kDegree, average) << mode;
     EXPECT_EQ(own.grids, grids) << mode;
     EXPECT_EQ(parts.is_active(), grids > 0) << mode;
   }

@@ -55,7 +55,7 @@ struct BoundsPage {
   u32 rows[kBounds], columns[kBounds];
 };
 
-GXVStatus refuse_page(const char* operation) {
+GXVStatus report_illegal_page(const char* operation) {
   log_error("GXV %s: Illegal page number\n", operation);
   return GXV_ERROR;
 }
@@ -64,7 +64,7 @@ GXVStatus refuse_page(const char* operation) {
 void copy(const std::vector<u32>& from, std::span<u32> to) {
   std::ranges::copy_n(from.begin(), static_cast<s64>(std::min(from.size(), to.size())), to.begin());
 }
-std::vector<u32> first_of(std::span<const u32> figures, u32 count) {
+std::vector<u32> first_values(std::span<const u32> figures, u32 count) {
   return {figures.begin(), figures.begin() + count};
 }
 }  // namespace
@@ -85,7 +85,7 @@ GXVStatus UniformityCompensator::set_record(const UniformityRecord& record, GXV:
 }
 
 GXVStatus UniformityCompensator::get_v1(UniformityRecord& record, u64 page) const {
-  if (page > 1) return refuse_page(__func__);
+  if (page > 1) return report_illegal_page(__func__);
   record = {.version = 1};
   if (page == 1) {
     if (!is_enabled_) return GXV_OK;
@@ -106,11 +106,11 @@ GXVStatus UniformityCompensator::get_v1(UniformityRecord& record, u64 page) cons
 }
 
 GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page) {
-  if (page > 1) return refuse_page(__func__);
+  if (page > 1) return report_illegal_page(__func__);
   if (page == 1) {
     const auto& bounds = reinterpret_cast<const BoundsPage&>(record);
-    grid_.columns.bounds = first_of(bounds.columns, kBounds);
-    grid_.rows.bounds = first_of(bounds.rows, kBounds);
+    grid_.columns.bounds = first_values(bounds.columns, kBounds);
+    grid_.rows.bounds = first_values(bounds.rows, kBounds);
     correct_bounds(grid_.columns, pipe_.width);
     correct_bounds(grid_.rows, pipe_.height);
     changed();
@@ -118,8 +118,8 @@ GXVStatus UniformityCompensator::set_v1(const UniformityRecord& record, u64 page
   }
   Grid grid{.size = kCellsPerSide,
             .values = {record.values[0], record.values[1]},
-            .columns = {first_of(record.columns, kBounds), {}},
-            .rows = {first_of(record.rows, kBounds), {}}};
+            .columns = {first_values(record.columns, kBounds), {}},
+            .rows = {first_values(record.rows, kBounds), {}}};
   for (u32 colour = 0; colour < 3; ++colour)
     for (const auto& row : record.grid[colour])
       grid.planes[colour].insert(grid.planes[colour].end(), std::begin(row), std::end(row));
@@ -158,8 +158,8 @@ GXVStatus UniformityCompensator::set_v2(const UniformityGridRecord& record, std:
   if (buffer.size() < 3 * cells * sizeof(u32)) return GXV_INVALID;
   Grid grid{.size = record.size,
             .values = {record.values[0], record.values[1]},
-            .columns = {first_of(record.columns, bounds), {}},
-            .rows = {first_of(record.rows, bounds), {}}};
+            .columns = {first_values(record.columns, bounds), {}},
+            .rows = {first_values(record.rows, bounds), {}}};
   for (u32 colour = 0; colour < 3; ++colour) {
     grid.planes[colour].resize(cells);
     std::memcpy(grid.planes[colour].data(), buffer.data() + colour * cells * sizeof(u32),
@@ -169,7 +169,7 @@ GXVStatus UniformityCompensator::set_v2(const UniformityGridRecord& record, std:
   if (status != GXV_OK || !(record.flags & Record::kHasAxes)) return status;
   for (const auto& [from, axis] :
        {std::pair(&record.column_axis, &grid_.columns), {&record.row_axis, &grid_.rows}}) {
-    axis->bounds = first_of(from->bounds, bounds);
+    axis->bounds = first_values(from->bounds, bounds);
     std::ranges::copy_n(from->steps, std::min<u32>(bounds, std::size(from->steps)), axis->steps.begin());
   }
   changed();

@@ -26,15 +26,15 @@ union RunControl {
 };
 
 // Placeholders of the right size, filled with zeros. The real programs have not been written yet.
-constexpr M3Hal_v1::Chunk kFrameInstructions{nullptr, 0xBCF}, kFrameData{nullptr, 0x506},
+constexpr M3Hal_v1::ProgramSegment kFrameInstructions{nullptr, 0xBCF}, kFrameData{nullptr, 0x506},
     kPanelInstructions{nullptr, 0x6EA}, kPanelData{nullptr, 0xDD7};
-constexpr M3Hal_v1::descriptor kFrames{
+constexpr M3Hal_v1::descriptor kFrameProcessor{
     "APT", 0x1'0000, 0x307, {0, 0x2000, {&kFrameInstructions, 1}}, {0x8000, 0x2000, {&kFrameData, 1}}};
-constexpr M3Hal_v1::descriptor kPanel{"PCC",
-                                      0xD'4000,
-                                      0x307,
-                                      {0xC'4000, 0x2000, {&kPanelInstructions, 1}},
-                                      {0xC'C000, 0x2000, {&kPanelData, 1}}};
+constexpr M3Hal_v1::descriptor kPanelProcessor{"PCC",
+                                               0xD'4000,
+                                               0x307,
+                                               {0xC'4000, 0x2000, {&kPanelInstructions, 1}},
+                                               {0xC'C000, 0x2000, {&kPanelData, 1}}};
 
 u32 read_register(const VelkoRegisterStream& stream, u32 offset) {
   u32 value = 0;
@@ -56,8 +56,8 @@ void MailboxHal::write_control(u32 value) {
   stream_.writeWordDirect(registers_ + kControl, value | kAlways);
 }
 
-APTM3Hal_v1::APTM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kFrames, stream) {}
-PCCM3Hal_v1::PCCM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kPanel, stream) {}
+APTM3Hal_v1::APTM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kFrameProcessor, stream) {}
+PCCM3Hal_v1::PCCM3Hal_v1(VelkoRegisterStream& stream) : M3Hal_v1(kPanelProcessor, stream) {}
 
 u32 M3Hal_v1::read_data(u32 offset) const { return read_register(stream_, offset); }
 
@@ -79,10 +79,11 @@ void M3Hal_v1::clear(u32 offset, u32 words) {
 }
 
 void M3Hal_v1::clear_mems() {
-  for (const Memory& memory : {settings_.instructions, settings_.data}) clear(memory.offset, memory.words);
+  for (const ProgramMemory& memory : {settings_.instructions, settings_.data})
+    clear(memory.offset, memory.words);
 }
 
-void M3Hal_v1::load(const Memory& memory, char kind) {
+void M3Hal_v1::load(const ProgramMemory& memory, char kind) {
   u32 place = memory.offset;
   for (const auto& [words, count] : memory.program) {
     if (words)

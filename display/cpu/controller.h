@@ -24,19 +24,19 @@ class MailboxHal {
 
 class M3Hal_v1 {
  public:
-  struct Chunk {       // a part of a program
-    const u32* words;  // null: zeros
+  struct ProgramSegment {  // a part of a program
+    const u32* words;      // null: zeros
     u32 count;
   };
-  struct Memory {
+  struct ProgramMemory {
     u32 offset, words;
-    std::span<const Chunk> program;
+    std::span<const ProgramSegment> program;
   };
   struct descriptor {
     const char* name;
     u32 registers;
     u32 version;
-    Memory instructions, data;
+    ProgramMemory instructions, data;
   };
 
   M3Hal_v1(const descriptor& settings, VelkoRegisterStream& stream) : settings_(settings), stream_(stream) {}
@@ -61,7 +61,7 @@ class M3Hal_v1 {
 
   u32 read_word(u32 offset) const { return read_data(settings_.registers + offset); }
   void write_word(u32 offset, u32 value) { write_data(settings_.registers + offset, value); }
-  void load(const Memory& memory, char kind);
+  void load(const ProgramMemory& memory, char kind);
   void clear(u32 offset, u32 words);
 
   const descriptor& settings_;

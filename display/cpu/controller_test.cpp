@@ -16,7 +16,8 @@ struct DisplayProcessor : testing::Test {
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;
   const u32 start[2] = {1, 2}, end[1] = {3};
-  const M3Hal_v1::Chunk instructions[3] = {{start, 2}, {nullptr, 300}, {end, 1}}, data[1] = {{end, 1}};
+  const M3Hal_v1::ProgramSegment instructions[3] = {{start, 2}, {nullptr, 300}, {end, 1}},
+                                 data[1] = {{end, 1}};
   const M3Hal_v1::descriptor settings{"TEST", 0x1'0000, 7, {0, 0x400, instructions}, {0x8000, 0x400, data}};
   M3Hal_v1 processor{settings, stream};
 };

@@ -7,20 +7,20 @@ namespace GXV {
 
 namespace {
 template <typename Callback>
-void set_once(Callback& place, Callback callback, const char* kind) {
+void set_callback_once(Callback& place, Callback callback, const char* kind) {
   if (place) return log_error("GXV: can't change %s handler if it's set already\n", kind);
   place = std::move(callback);
 }
 }  // namespace
 
 void CmdModeMailboxHandler::set_event_callback(EventCallback callback) {
-  set_once(event_callback_, std::move(callback), "event");
+  set_callback_once(event_callback_, std::move(callback), "event");
 }
-void CmdModeMailboxHandler::set_info_callback(InfoCallback callback) {
-  set_once(info_callback_, std::move(callback), "info");
+void CmdModeMailboxHandler::set_info_callback(FrameInfoCallback callback) {
+  set_callback_once(info_callback_, std::move(callback), "info");
 }
-void CmdModeMailboxHandler::set_active_callback(ActiveCallback callback) {
-  set_once(active_callback_, std::move(callback), "active");
+void CmdModeMailboxHandler::set_active_callback(FrameActiveCallback callback) {
+  set_callback_once(active_callback_, std::move(callback), "active");
 }
 
 void CmdModeMailboxHandler::outbox_read_callback(u32 message) {
@@ -32,8 +32,8 @@ void CmdModeMailboxHandler::message_sent(u32 message) { trace(TraceCode::control
 bool CmdModeMailboxHandler::handle_command(Slot slot) {
   switch (slot.command) {
     case kEvent: handle_event(slot.entry); return true;
-    case kActive: handle_frame(slot.entry); return true;
-    case kInfo: handle_info(slot.entry); return true;
+    case kFrameActive: handle_frame(slot.entry); return true;
+    case kFrameInfo: handle_frame_info(slot.entry); return true;
     default: return false;
   }
 }
@@ -51,7 +51,7 @@ void CmdModeMailboxHandler::post(const Action& action) {
 void CmdModeMailboxHandler::handle_event(u32 index) {
   constexpr u32 kTimeHigh = 0x8684, kTimeLow = 0x8704, kKinds = 0x8784, kFigures = 0x8804, kValues = 0x8884,
                 kDrops = 0x8904;
-  union Kind {
+  union EventKind {
     u32 word = 0;
     Field32<0, 4> kind;
     Field32<8, 15> code;
@@ -60,45 +60,45 @@ void CmdModeMailboxHandler::handle_event(u32 index) {
   const u32 place = index * static_cast<u32>(sizeof(u32));
   read_and_clear_drop_count(kDrops);
   const u64 time = read_time(kTimeHigh, kTimeLow, index);
-  const Kind kind{hal().read_data(kKinds + place)};
+  const EventKind kind{hal().read_data(kKinds + place)};
   const u32 value = hal().read_data(kValues + place);
   const u64 local = time + static_cast<u64>(__atomic_load_n(&time_offset_, __ATOMIC_RELAXED));
   const u32 event = kind.code | kind.kind << 16, figures = hal().read_data(kFigures + place);
   const u64 now = _ksq_timebase_now();
   trace(TraceCode::controller_event, event, local >> 32, static_cast<u32>(local), value);
   trace(TraceCode::controller_event_received, event, now >> 32, static_cast<u32>(now), 0);
-  trace(TraceCode::controller_event_figures, event, u32{kind.figure}, figures >> 16 & 0xFF, figures & 0xFFFF);
+  trace(TraceCode::controller_event_values, event, u32{kind.figure}, figures >> 16 & 0xFF, figures & 0xFFFF);
   if (!(kinds_ >> kind.kind & 1) || !event_callback_) return;
-  struct Event {
+  struct PendingEvent {
     CmdModeMailboxHandler* handler;
     u64 time;
-    u32 kind, value, generation;
+    u32 kind, value, outbox_generation;
     void operator()() const {
-      if (generation != handler->generation()) return;
+      if (outbox_generation != handler->outbox_generation()) return;
       handler->event_callback_({time, kind >> 8, kind & 0xFF, value});
     }
   };
-  post(Event{this, time, kind.kind << 8 | kind.code, value, generation()});
+  post(PendingEvent{this, time, kind.kind << 8 | kind.code, value, outbox_generation()});
 }
 
 void CmdModeMailboxHandler::handle_frame(u32 index) {
   constexpr u32 kTimeHigh = 0x84FC, kTimeLow = 0x857C, kFrames = 0x85FC, kDrops = 0x867C;
   if (!active_callback_) return log_error("%s: m_active_callback is null\n", "activeq_callback_notify_gated");
   read_and_clear_drop_count(kDrops);
-  struct Shown {
+  struct ShownFrame {
     CmdModeMailboxHandler* handler;
     u64 time;
-    u32 frame, generation;
+    u32 frame, outbox_generation;
     void operator()() const {
-      if (generation != handler->generation()) return;
+      if (outbox_generation != handler->outbox_generation()) return;
       handler->active_callback_(frame, time);
     }
   };
   const u32 frame = hal().read_data(kFrames + index * static_cast<u32>(sizeof(u32))) & 0xF;
-  post(Shown{this, read_time(kTimeHigh, kTimeLow, index), frame, generation()});
+  post(ShownFrame{this, read_time(kTimeHigh, kTimeLow, index), frame, outbox_generation()});
 }
 
-void CmdModeMailboxHandler::handle_info(u32 index) {
+void CmdModeMailboxHandler::handle_frame_info(u32 index) {
   constexpr u32 kTimeHigh = 0x8E1C, kTimeLow = 0x8E9C, kFrames = 0x8F1C, kFigures = 0x8F9C, kMore = 0x901C,
                 kDrops = 0x909C;
   if (!info_callback_) return;

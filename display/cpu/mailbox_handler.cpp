@@ -64,7 +64,7 @@ void MailboxHandler::handle_interrupts() {
   const u32 pending = __atomic_exchange_n(&pending_, 0, __ATOMIC_SEQ_CST);
   if (!is_enabled_) return;
   if (pending & MailboxHal::kEmpty) receive();
-  send_pending();
+  send_pending_messages();
 }
 
 // Queues a message to the processor's inbox. While the inbox is full, no messages are read from the processor's outbox,
@@ -72,7 +72,7 @@ void MailboxHandler::handle_interrupts() {
 
 bool MailboxHandler::send_gated(u32 message) { return is_enabled_ && waiting_.add(message); }
 
-void MailboxHandler::send_pending() {
+void MailboxHandler::send_pending_messages() {
   MailboxHal inbox = hal_->inbox0();
   for (; !waiting_.is_empty(); waiting_.drop_oldest()) {
     const u32 status = inbox.status();

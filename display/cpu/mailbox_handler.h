@@ -16,8 +16,8 @@ class MailboxHandler : public RefCounted {
   void set_outbox_enabled_gated(bool on);  // when off, the processor's messages are not passed on
 
  protected:
-  enum Command : u32 { kEvent = 0, kActive = 1, kInfo = 2, kLogLine = 3, kFatal = 4 };
-  struct Memory {
+  enum Command : u32 { kEvent = 0, kFrameActive = 1, kFrameInfo = 2, kLogLine = 3, kFatal = 4 };
+  struct MemoryLayout {
     u32 slots, texts, drop_counters;
     const char* firmware;  // the name that is used in logs
   };
@@ -31,7 +31,7 @@ class MailboxHandler : public RefCounted {
     Field32<15, 21> length;
   };
 
-  explicit MailboxHandler(const Memory& memory) : memory_(memory) {}
+  explicit MailboxHandler(const MemoryLayout& memory) : memory_(memory) {}
   ~MailboxHandler() override = default;
 
   virtual void outbox_read_callback(u32 message);
@@ -43,12 +43,12 @@ class MailboxHandler : public RefCounted {
   GXV::M3Hal_v1& hal() const { return *hal_; }
   u32 read_and_clear_drop_count(u32 counter) const;
   // Changes when the outbox is disabled. A message that was received in an earlier generation must be discarded.
-  u32 generation() const { return __atomic_load_n(&generation_, __ATOMIC_RELAXED); }
+  u32 outbox_generation() const { return __atomic_load_n(&generation_, __ATOMIC_RELAXED); }
 
  private:
   bool irq_filter();
   void handle_interrupts();
-  void send_pending();
+  void send_pending_messages();
   void receive();
   void log_dropped_messages();
   static bool check_bounds(u32 offset, u32 length);  // position and length of a text, in words
@@ -57,7 +57,7 @@ class MailboxHandler : public RefCounted {
   bool send_gated(u32 message);
   void enable_interrupts(u32 mask);
 
-  const Memory memory_;
+  const MemoryLayout memory_;
   GXV::M3Hal_v1* hal_ = nullptr;
   GXV::UPInterruptEventSource interrupt_;
   bool is_enabled_ = false, reads_outbox_ = true;

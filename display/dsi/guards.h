@@ -24,11 +24,11 @@ class PanelLink::Transaction {
   PanelLink& link_;
 };
 
-class PanelLink::Use {
+class PanelLink::UseGuard {
  public:
-  explicit Use(PanelLink& link) : link_(link) { ++link_.users_; }
-  ~Use() { --link_.users_; }
-  Use(const Use&) = delete;
+  explicit UseGuard(PanelLink& link) : link_(link) { ++link_.users_; }
+  ~UseGuard() { --link_.users_; }
+  UseGuard(const UseGuard&) = delete;
 
  private:
   PanelLink& link_;

@@ -21,21 +21,21 @@ IoStatus PanelLink::enableInterface(bool enable) {
   return workloop_->runAction([&] {
     if (is_up_ == enable) ZLKPanic("Duplicate _enableInterfaceGated");
     if (enable)
-      bring_up();
+      bring_up_link();
     else
-      bring_down();
+      bring_down_link();
     return IoStatus::ok;
   });
 }
 
-void PanelLink::apply_host(std::initializer_list<u32> offsets) const {
+void PanelLink::write_host_registers(std::initializer_list<u32> offsets) const {
   for (const u32 offset : offsets) write_host(offset, images_[mode_].host[offset]);
 }
-void PanelLink::apply_phy(std::initializer_list<u32> offsets) const {
+void PanelLink::write_phy_registers(std::initializer_list<u32> offsets) const {
   for (const u32 offset : offsets) write_phy(offset, images_[mode_].phy[offset]);
 }
 
-void PanelLink::bring_up() {
+void PanelLink::bring_up_link() {
   hardware_.owner->set_link_power(true);
   if (!std::exchange(has_images_, true)) prepare_registers();
   program();
@@ -44,7 +44,7 @@ void PanelLink::bring_up() {
     write(hardware_.host, DsiTestControl{clear});
     wait(1);
   }
-  for (const PhySetting& setting : configuration_.phy) set_lane(setting);
+  for (const PhySetting& setting : configuration_.phy) set_phy_register(setting);
   for (const u32 power : {4, 5, 7}) {
     wait(30);
     write_host(kDsiPhyPower, power);
@@ -75,27 +75,27 @@ void PanelLink::prepare_registers() {
 
 void PanelLink::program() {
   constexpr u32 kClockOff = 0x8000'0000;
-  apply_host({kDsiChannel, kDsi3D});
+  write_host_registers({kDsiChannel, kDsi3D});
   write_phy(kPhyStart, kClockOff);
-  apply_host({kDsiPixelFormat, 0x114});
-  apply_phy({kPhyPixelFormat, 0x10});
-  apply_host({kDsiClocks, kDsiPackets, kDsiPolarities, kDsiSlowCommands, kDsiVideo, kDsiLineSize,
-              kDsiSyncTime, kDsiBackPorchTime, kDsiLineTime, kDsiSyncLines, kDsiBackPorchLines,
-              kDsiActiveLines, kDsiFrontPorchLines, 0xD0, 0xD4, 0x104, 0x108, 0x120});
+  write_host_registers({kDsiPixelFormat, 0x114});
+  write_phy_registers({kPhyPixelFormat, 0x10});
+  write_host_registers({kDsiClocks, kDsiPackets, kDsiPolarities, kDsiSlowCommands, kDsiVideo, kDsiLineSize,
+                        kDsiSyncTime, kDsiBackPorchTime, kDsiLineTime, kDsiSyncLines, kDsiBackPorchLines,
+                        kDsiActiveLines, kDsiFrontPorchLines, 0xD0, 0xD4, 0x104, 0x108, 0x120});
   write_host(kDsiClockLane, 0);
-  apply_host({kDsiDataLaneTimes, kDsiClockLaneTimes, 0xF4, kDsiLanes});
-  if (configuration_.modes[mode_].link->maps_lanes) apply_phy({kPhyLaneMap});
-  apply_host({0xEC, kDsiCommandSize, 0xE4, 0xE8, 0xE0});
+  write_host_registers({kDsiDataLaneTimes, kDsiClockLaneTimes, 0xF4, kDsiLanes});
+  if (configuration_.modes[mode_].link->maps_lanes) write_phy_registers({kPhyLaneMap});
+  write_host_registers({0xEC, kDsiCommandSize, 0xE4, 0xE8, 0xE0});
   DsiClockLane lane;
   lane.is_automatic = +DsiClockLane{images_[mode_].host[kDsiClockLane]}.is_automatic;
   write(hardware_.host, lane);
-  apply_host({kDsiCommands, kDsiFastReadTimeout, kDsiFastWriteTimeout, kDsiSlowReadTimeout,
-              kDsiSlowWriteTimeout, kDsiTurnaroundTimeout});
+  write_host_registers({kDsiCommandMode, kDsiFastReadTimeout, kDsiFastWriteTimeout, kDsiSlowReadTimeout,
+                        kDsiSlowWriteTimeout, kDsiTurnaroundTimeout});
 }
 
 // Sets a register of the lanes through their test pins, which accept an address at the falling edge of the clock and
 // data at the rising edge. Address 0 selects the page.
-void PanelLink::set_lane(const PhySetting& setting) {
+void PanelLink::set_phy_register(const PhySetting& setting) {
   const auto set_clock = [this](bool on) {
     modify<DsiTestControl>(hardware_.host, [on](DsiTestControl& control) { control.clock = on; });
   };
@@ -128,11 +128,11 @@ u32 PanelLink::start_clock() {
   constexpr u32 kPllOff = 0x9000'3000, kPllOn = 0x9200'3000, kWithoutPll = 0x9500'3000, kCalibrates = 4,
                 kUpdates = 0x0800'0000;
   constexpr u32 kPllSettle = 30, kPlainSettle = 5;
-  const u32 start = images_[mode_].phy[kPhyStart] & PllStart::kMask;
+  const u32 start = images_[mode_].phy[kPhyStart] & PllStartValue::kMask;
   if (!PhyPll{images_[mode_].phy[kPhyPll]}.is_set()) {
     write_host(kDsiPower, 1);
     write_host(kDsiPhyPower, 4);
-    write_phy(kPhyStart, PllStart::value(start) | kWithoutPll);
+    write_phy(kPhyStart, PllStartValue::value(start) | kWithoutPll);
     return kPlainSettle;
   }
   write_phy(kPhyStart, kPllOff);
@@ -141,16 +141,16 @@ u32 PanelLink::start_clock() {
   write_phy(kPhyStart, start | kPllOn);
   write_phy(kPhyStart, start | kPllOn | kCalibrates);
   poll_until([this] { return !(read_register32(hardware_.phy.base + kPhyStart) & kCalibrates); });
-  apply_phy({kPhyDividers});
-  if (configuration_.version == 4) apply_phy({0x68, 0x6C});
-  apply_phy({kPhyPll});
+  write_phy_registers({kPhyDividers});
+  if (configuration_.version == 4) write_phy_registers({0x68, 0x6C});
+  write_phy_registers({kPhyPll});
   wait(5);
   write_phy(kPhyStart, start | kPllOn | kUpdates);
   wait(1);
   write_phy(kPhyStart, start | kPllOn);
   wait(1);
   if (is_agile_) {
-    apply_phy({0x28});
+    write_phy_registers({0x28});
     write_phy(kPhyStart, read_register32(hardware_.phy.base + kPhyStart) & 0xEFFF'CFFF);
     write_phy(kPhyRetune, read_register32(hardware_.phy.base + kPhyRetune) & ~4u);
   }
@@ -170,7 +170,7 @@ void PanelLink::start_lanes(u32 settle) {
              "wait for stop state timeout");
 }
 
-void PanelLink::bring_down() {
+void PanelLink::bring_down_link() {
   set_link_up(false);
   write(hardware_.host, DsiTestControl{1});
   wait(1);
@@ -187,16 +187,16 @@ void PanelLink::bring_down() {
 void PanelLink::set_link_up(bool is_up) {
   is_up_ = is_up;
   if (configuration_.has_partial_updates || configuration_.has_queue || configuration_.panics_on_error) {
-    if (is_up) write_masks(true);
+    if (is_up) write_interrupt_masks(true);
     hardware_.owner->set_link_interrupts(is_up);
-    if (!is_up) write_masks(false);
+    if (!is_up) write_interrupt_masks(false);
   }
   is_frame_idle_ = true;
   ZLKWorkloop::wakeup(&is_frame_idle_, true);
 }
 
-void PanelLink::write_masks(bool on) {
-  if (on) return apply_host({kDsiMask0, kDsiMask1});
+void PanelLink::write_interrupt_masks(bool on) {
+  if (on) return write_host_registers({kDsiMask0, kDsiMask1});
   write_host(kDsiMask0, 0);
   write_host(kDsiMask1, 0);
 }

@@ -77,23 +77,23 @@ class PanelLink {
 
  private:
   class Transaction;
-  class Use;
+  class UseGuard;
 
   // The functions below run in the gate.
-  void bring_up();
+  void bring_up_link();
   void prepare_registers();
   void program();
-  void set_lane(const PhySetting& setting);
+  void set_phy_register(const PhySetting& setting);
   u32 start_clock();  // returns the time until the clock is stable
   void start_lanes(u32 settle);
-  void bring_down();
+  void bring_down_link();
   void set_link_up(bool is_up);
-  void write_masks(bool on);
+  void write_interrupt_masks(bool on);
 
   void write_host(u32 offset, u32 value) const { write_register32(hardware_.host.base + offset, value); }
   void write_phy(u32 offset, u32 value) const { write_register32(hardware_.phy.base + offset, value); }
-  void apply_host(std::initializer_list<u32> offsets) const;
-  void apply_phy(std::initializer_list<u32> offsets) const;
+  void write_host_registers(std::initializer_list<u32> offsets) const;
+  void write_phy_registers(std::initializer_list<u32> offsets) const;
 
   IoStatus send_short(u8 type, u8 first, u8 second);
   IoStatus send_long(u8 type, std::span<const u8> data);
@@ -103,13 +103,13 @@ class PanelLink {
   IoStatus receive(u8 type, const u8* parameters, u32 attempts, ReadAnswer read_answer);
   void drain_answers();
   IoStatus await_answer(u32 attempts);
-  void await_command();
+  void wait_for_command_done();
 
   IoStatus commit_queue();
   IoStatus switch_queue(bool enable);
   template <typename Select, typename Command, typename OnTimeout>
-  IoStatus run_queue(Select select, Command command, bool& is_done, OnTimeout on_timeout);
-  void check_queue(bool is_on) const;
+  IoStatus run_queue_command(Select select, Command command, bool& is_done, OnTimeout on_timeout);
+  void check_queue_state(bool is_on) const;
   // Offset of the queue's event registers, which depends on the version of the hardware.
   u64 queue_events() const;
 

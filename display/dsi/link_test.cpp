@@ -8,12 +8,12 @@
 namespace {
 struct PanelLinkTest : testing::Test, NativeLink {
   PanelLinkTest() {
-    power_panel();
+    power_on_panel();
     panel.set(soc::MipiPanel::clock, true);
     panel.set(soc::MipiPanel::reset, false);
     chip.run_for(10 * soc::kMillisecond);
   }
-  void bring_up() {
+  void bring_up_link() {
     EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
     EXPECT_EQ(link.enableHighSpeedMode(true), IoStatus::ok);
   }
@@ -24,7 +24,7 @@ TEST_F(PanelLinkTest, StartsAndStops) {
   EXPECT_TRUE(is_powered && model.is_up());
   EXPECT_FALSE(model.has_continuous_clock());
   EXPECT_EQ(model.lane_rate(), 906e6);
-  for (const PhySetting& setting : kPanelPhy) EXPECT_EQ(model.phy[setting.address], setting.value);
+  for (const PhySetting& setting : kPanelPhySettings) EXPECT_EQ(model.phy[setting.address], setting.value);
   EXPECT_EQ(link.enableHighSpeedMode(true), IoStatus::ok);
   EXPECT_TRUE(model.has_continuous_clock());
   EXPECT_THROW(ignore(link.enableInterface(true)), Stopped);
@@ -38,7 +38,7 @@ TEST_F(PanelLinkTest, UsesAnotherTimingInLowPowerMode) {
   for (const bool is_low_power : {true, false}) {
     EXPECT_EQ(link.enableLPM(is_low_power), IoStatus::ok);
     EXPECT_EQ(link.enableInterface(true), IoStatus::ok);
-    EXPECT_EQ(model.host.get(kColumns), is_low_power ? kLargePanel.columns : kSmallPanel.columns);
+    EXPECT_EQ(model.host.get(kColumns), is_low_power ? kLargePanelTiming.columns : kSmallPanelTiming.columns);
     EXPECT_THROW(ignore(link.enableLPM(!is_low_power)), Stopped);
     EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
   }
@@ -53,7 +53,7 @@ TEST_F(PanelLinkTest, TransfersPacketsWithAndWithoutTheRegisterQueue) {
   EXPECT_EQ(link.sendShortCommand(0x05, 0x11, 0), IoStatus::not_running);
   u8 answer[2] = {0xB1};
   EXPECT_EQ(link.receiveShortCommand(0x14, answer), IoStatus::not_running);
-  bring_up();
+  bring_up_link();
   for (const bool uses_queue : {false, true}) {
     SCOPED_TRACE(uses_queue);
     if (uses_queue) {
@@ -77,17 +77,17 @@ TEST_F(PanelLinkTest, TransfersPacketsWithAndWithoutTheRegisterQueue) {
 
 // The register queue of the link loses its settings when the link is switched off.
 TEST_F(PanelLinkTest, UsesTheRegisterQueueAgainAfterARestart) {
-  bring_up();
+  bring_up_link();
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
   EXPECT_EQ(link.enableInterface(false), IoStatus::ok);
-  bring_up();
+  bring_up_link();
   EXPECT_TRUE(model.has_continuous_clock());
   EXPECT_EQ(link.sendShortCommand(0x15, 0x53, 0x20), IoStatus::ok);
   EXPECT_EQ(link.enableSWMPR(false), IoStatus::ok);
 }
 
 TEST_F(PanelLinkTest, ReadsShortAndLongAnswers) {
-  bring_up();
+  bring_up_link();
   // Enables the register queue, which the link must not use while it reads an answer.
   EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
   u8 pair[2] = {0xB1};
@@ -113,7 +113,7 @@ TEST_F(PanelLinkTest, ReadsShortAndLongAnswers) {
 }
 
 TEST_F(PanelLinkTest, ReportsWhyAnAnswerIsMissing) {
-  bring_up();
+  bring_up_link();
   u8 buffer[2] = {0xB1};
   model.errors = 1 << 5;
   EXPECT_EQ(link.receiveShortCommand(0x14, buffer), IoStatus::device_error);
@@ -126,7 +126,7 @@ TEST_F(PanelLinkTest, ReportsWhyAnAnswerIsMissing) {
 
 // An answer that is late or damaged must not be returned for a later request.
 TEST_F(PanelLinkTest, NeverReturnsAnAnswerToAnEarlierRequest) {
-  bring_up();
+  bring_up_link();
   EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
   const auto ask = [&](u8 address, std::vector<u8>& answer) {
     answer = {address, 0, 0, 0};
@@ -147,7 +147,7 @@ TEST_F(PanelLinkTest, NeverReturnsAnAnswerToAnEarlierRequest) {
 }
 
 TEST_F(PanelLinkTest, ShortReadsTimeOutLaterThanLongReads) {
-  bring_up();
+  bring_up_link();
   EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
   panel.answer_delay = 200 * soc::kMillisecond;
   u8 buffer[4] = {0xB1};
@@ -162,7 +162,7 @@ TEST_F(PanelLinkTest, CanChangeItsClockWhileItIsActive) {
   native_register_accesses = 0;
   EXPECT_EQ(link.pulseClockLane(), IoStatus::error);
   EXPECT_EQ(native_register_accesses, 0u);  // the registers have no power yet
-  bring_up();
+  bring_up_link();
   EXPECT_EQ(link.setPLLFreq(2, 451, 0), IoStatus::not_ready);
   link.set_agile(true);
   EXPECT_EQ(link.setPLLFreq(2, 451, 0), IoStatus::ok);

@@ -8,7 +8,7 @@
 
 namespace {
 constexpr u64 kAttemptTimeout = 17'000;  // time to wait for an answer, in microseconds
-constexpr u32 kLongAttempts = 5, kShortAttempts = kHardwareTimeout / kAttemptTimeout;
+constexpr u32 kLongReadAttempts = 5, kShortReadAttempts = kHardwareTimeout / kAttemptTimeout;
 }  // namespace
 
 IoStatus PanelLink::sendShortCommand(u8 type, u8 first, u8 second) {
@@ -31,8 +31,8 @@ IoStatus PanelLink::send_short(u8 type, u8 first, u8 second) {
     AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "Sending command while MIPI is off");
     return report("ShortCommand", IoStatus::not_running);
   }
-  const Use use(*this);
-  if (uses_queue_) check_queue(true);
+  const UseGuard use(*this);
+  if (uses_queue_) check_queue_state(true);
   DsiPacketHeader header;
   header.type = type;
   header.first = first;
@@ -44,7 +44,7 @@ IoStatus PanelLink::send_short(u8 type, u8 first, u8 second) {
 }
 
 IoStatus PanelLink::send_long(u8 type, std::span<const u8> data) {
-  const Use use(*this);
+  const UseGuard use(*this);
   if (is_up_)
     for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
       u32 word = 0;
@@ -59,7 +59,7 @@ IoStatus PanelLink::send_long(u8 type, std::span<const u8> data) {
 
 IoStatus PanelLink::receiveShortCommand(u8 type, u8* buffer) {
   const Transaction transaction(*this);
-  return report("receive short command", receive(type, buffer, kShortAttempts, [&] {
+  return report("receive short command", receive(type, buffer, kShortReadAttempts, [&] {
                   const u32 answer = read_register32(hardware_.host.base + kDsiPayload);
                   std::memcpy(buffer, &answer, 2);
                 }));
@@ -67,7 +67,7 @@ IoStatus PanelLink::receiveShortCommand(u8 type, u8* buffer) {
 
 IoStatus PanelLink::receiveLongCommand(u8 type, u8* buffer, std::size_t* length) {
   const Transaction transaction(*this);
-  return report("receive long command", receive(type, buffer, kLongAttempts, [&] {
+  return report("receive long command", receive(type, buffer, kLongReadAttempts, [&] {
                   const std::size_t capacity = *length;
                   std::size_t stored = 0;
                   while (!read<DsiCommandStatus>(hardware_.host).has_no_answer) {
@@ -88,10 +88,10 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, ReadAns
       AV_LOG_FOR(AVClass::controller, kAvFailures, "receive", "Receive command while MIPI is off");
       return IoStatus::not_running;
     }
-    const Use use(*this);
+    const UseGuard use(*this);
     const bool used_queue = uses_queue_;
     if (used_queue) ignore(switch_queue(false));
-    if (configuration_.has_queue) check_queue(false);
+    if (configuration_.has_queue) check_queue_state(false);
     drain_answers();
     is_command_done_ = false;
     write(hardware_.host, DsiStatus{0x1FFF});
@@ -113,7 +113,7 @@ void PanelLink::drain_answers() {
 IoStatus PanelLink::await_answer(u32 attempts) {
   _ksq_delay_ticks(10);
   for (u32 attempt = 0; attempt < attempts; ++attempt) {
-    await_command();
+    wait_for_command_done();
     const DsiStatus status{errors_};
     if (status.errors) {
       AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "mipi cmd error 0x%x", errors_);
@@ -129,7 +129,7 @@ IoStatus PanelLink::await_answer(u32 attempts) {
   return IoStatus::timed_out;
 }
 
-void PanelLink::await_command() {
+void PanelLink::wait_for_command_done() {
   const u64 start = pyx_time_now_us();
   for (;; _ksq_delay_ticks(1)) {
     const auto commands = read<DsiCommandStatus>(hardware_.host);

@@ -21,7 +21,7 @@ constexpr int kTimeoutSeconds = kHardwareTimeout / 1'000'000;
 
 u64 PanelLink::queue_events() const { return configuration_.version == 4 ? 0x3F88 - 0x44 : 0; }
 
-void PanelLink::check_queue(bool is_on) const {
+void PanelLink::check_queue_state(bool is_on) const {
   const u32 state = read<DsiQueueEnable>(hardware_.queue).word;
   if ((state != 0) != is_on)
     stop("Inconsistent state _swmprEnabled %d, kSWMPR_ENABLE 0x%x", uses_queue_, state);
@@ -34,7 +34,7 @@ IoStatus PanelLink::enableSWMPR(bool enable) {
 
 IoStatus PanelLink::switch_queue(bool enable) {
   ZLK_ASSERT(is_up_, "getLinkStatus()");
-  const Use use(*this);
+  const UseGuard use(*this);
   if (!configuration_.has_queue) {
     AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "SWMPR not supported");
     return report("enable SWMPR", IoStatus::unsupported);
@@ -49,8 +49,8 @@ IoStatus PanelLink::switch_queue(bool enable) {
     const auto on_timeout = [](u32 events) {
       stop("Timing out on DMM Exit. Waited %d s. kSWMPR_INTERRUPT:0x%x", kTimeoutSeconds, events);
     };
-    status = report("isDMMExited", run_queue([](auto& events) { events.exited = true; }, DsiQueueExit{1},
-                                             has_exited_, on_timeout));
+    status = report("isDMMExited", run_queue_command([](auto& events) { events.exited = true; },
+                                                     DsiQueueExit{1}, has_exited_, on_timeout));
     write(hardware_.queue, DsiQueueEnable{0});
     read<DsiQueueEnable>(hardware_.queue);
   }
@@ -63,15 +63,16 @@ IoStatus PanelLink::commit_queue() {
     stop("Timing out on commit. Waited %d s. kSWMPR_INTERRUPT(0x%x):0x%x", kTimeoutSeconds,
          static_cast<u32>(DsiQueueStatus::offset + queue_events()), events);
   };
-  const IoStatus status = report("isCommitDone", run_queue([](auto& events) { events.committed = true; },
-                                                           DsiQueueCommit{1}, has_committed_, on_timeout));
+  const IoStatus status =
+      report("isCommitDone", run_queue_command([](auto& events) { events.committed = true; },
+                                               DsiQueueCommit{1}, has_committed_, on_timeout));
   read<DsiQueueState>(hardware_.queue);
   return status;
 }
 
 // Starts an operation and sleeps until its interrupt arrives.
 template <typename Select, typename Command, typename OnTimeout>
-IoStatus PanelLink::run_queue(Select select, Command command, bool& is_done, OnTimeout on_timeout) {
+IoStatus PanelLink::run_queue_command(Select select, Command command, bool& is_done, OnTimeout on_timeout) {
   DsiQueueStatus event;
   select(event);
   write(hardware_.queue, event, queue_events());

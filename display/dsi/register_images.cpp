@@ -4,7 +4,7 @@
 #include "kit/log.h"
 
 namespace {
-constexpr u64 kNanoseconds = 1'000'000'000;
+constexpr u64 kNanosecondsPerSecond = 1'000'000'000;
 
 constexpr u64 divide_up(u64 dividend, u64 divisor) { return (dividend + divisor - 1) / divisor; }
 
@@ -18,8 +18,8 @@ u32 colour_coding(u32 bits_per_pixel) {
   }
 }
 
-struct Derived {
-  Derived(const DisplayTiming& timing, const LinkSettings& settings)
+struct DerivedTiming {
+  DerivedTiming(const DisplayTiming& timing, const LinkSettings& settings)
       : columns(round_to_even(timing.columns + timing.more_columns)),
         all_columns(timing.front_porch + columns + timing.sync + timing.back_porch),
         pixel_rate(timing.pixel_clock / timing.pixels_per_clock),
@@ -30,9 +30,9 @@ struct Derived {
   // Returns how many lines it takes to send the longest command (256 bytes). In that many lines at the end of a frame,
   // no command may begin.
   u32 lines_without_commands(const LinkSettings& settings) const {
-    const u64 byte_time = divide_up(kNanoseconds, byte_clock);
+    const u64 byte_time = divide_up(kNanosecondsPerSecond, byte_clock);
     // Duration of a pixel in picoseconds.
-    const u64 pixel_time = divide_up(kNanoseconds, divide_up(pixel_rate, 1000));
+    const u64 pixel_time = divide_up(kNanosecondsPerSecond, divide_up(pixel_rate, 1000));
     const u64 line_time = divide_up(pixel_time * all_columns, 1000);
     const u64 slow_byte = byte_time * settings.escape_divider;
     const u64 lost = 24 * slow_byte + (4 + settings.data_to_fast + settings.data_to_slow) * byte_time;
@@ -44,8 +44,9 @@ struct Derived {
   const u64 byte_clock;
 };
 
-void set_timing(RegisterImage<kDsiHostEnd>& host, const DisplayTiming& timing, const LinkSettings& settings) {
-  const Derived derived(timing, settings);
+void set_timing(RegisterImage<kDsiRegistersSize>& host, const DisplayTiming& timing,
+                const LinkSettings& settings) {
+  const DerivedTiming derived(timing, settings);
   host[kDsiLineSize] = derived.columns;
   host[kDsiSyncTime] = derived.byte_clocks(timing.sync);
   host[kDsiBackPorchTime] = derived.byte_clocks(timing.back_porch);
@@ -58,7 +59,7 @@ void set_timing(RegisterImage<kDsiHostEnd>& host, const DisplayTiming& timing, c
   if (timing.is_command_mode == 1) host[kDsiCommandSize] = derived.columns;
 }
 
-void set_automatic_clock(RegisterImage<kDsiHostEnd>& host, const LinkSettings& settings,
+void set_automatic_clock(RegisterImage<kDsiRegistersSize>& host, const LinkSettings& settings,
                          const DsiRegisters& now) {
   DsiClockLane lane{now.host[kDsiClockLane]};
   lane.is_automatic = true;
@@ -98,7 +99,7 @@ DsiRegisters make_registers(const DisplayTiming& timing, const LinkSettings& set
   host[kDsiPixelFormat] = coding;
   host[kDsiPackets] = 0x1C | (settings.ends_transmissions != 0);
   host[kDsiVideo] = 0x0100'BF03;
-  host[kDsiCommands] = 0x010F'7F00;
+  host[kDsiCommandMode] = 0x010F'7F00;
   set_timing(host, timing, settings);
   host[kDsiSlowReadTimeout] = settings.read_timeout;
   host[kDsiTurnaroundTimeout] = settings.turnaround_timeout;
@@ -123,7 +124,7 @@ DsiRegisters make_registers(const DisplayTiming& timing, const LinkSettings& set
     phy[0x10] = settings.phy_pixel_format[1];
   }
   phy[0x28] = settings.phy_0x28 & 0xFFFF;
-  phy[kPhyStart] = (now.phy[kPhyStart] & ~PllStart::kMask) | PllStart::word(settings.pll_start);
+  phy[kPhyStart] = (now.phy[kPhyStart] & ~PllStartValue::kMask) | PllStartValue::word(settings.pll_start);
   phy[kPhyPll] = pll_word(settings);
   phy[kPhyDividers] = (settings.pll_output & 0x3F) | (settings.pll_dividers[0] & 3) << 6 |
                       (settings.pll_dividers[1] & 0x7F) << 8 | (settings.pll_dividers[2] & 0x3F) << 16 |

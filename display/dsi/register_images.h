@@ -16,8 +16,8 @@ class RegisterImage {
 };
 
 struct DsiRegisters {
-  RegisterImage<kDsiHostEnd> host;
-  RegisterImage<kPhyEnd> phy;
+  RegisterImage<kDsiRegistersSize> host;
+  RegisterImage<kPhyRegistersSize> phy;
 };
 
 // Returns the register values for these settings. `now` contains the current values, because some bits must not change.

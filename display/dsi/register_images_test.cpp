@@ -7,8 +7,8 @@
 
 namespace {
 TEST(DsiRegisters, MatchTheBuiltInPanel) {
-  EXPECT_EQ(lane_rate(kPanelLink), 906'000'000u);
-  const DsiRegisters registers = make_registers(kSmallPanel, kPanelLink, {});
+  EXPECT_EQ(lane_rate(kPanelLinkSettings), 906'000'000u);
+  const DsiRegisters registers = make_registers(kSmallPanelTiming, kPanelLinkSettings, {});
   const struct {
     u32 offset, value;
   } host[] = {{0x08, 0x106},       {0x10, 5},           {0x2C, 0x1D},   {0x38, 0x0100'BF03},
@@ -27,7 +27,7 @@ TEST(DsiRegisters, KeepUnrelatedBits) {
   now.host[0xD0] = 7;
   now.host[kDsiClockLane] = 1;
   now.phy[kPhyStart] = 0xFFFF'FFFF;
-  const DsiRegisters registers = make_registers(kSmallPanel, kPanelLink, now);
+  const DsiRegisters registers = make_registers(kSmallPanelTiming, kPanelLinkSettings, now);
   EXPECT_EQ(registers.host[0xD0], 7u);
   EXPECT_EQ(registers.host[kDsiClockLane], 3u);
   EXPECT_EQ(registers.phy[kPhyStart], 0xFFFF'F69F);
@@ -35,12 +35,12 @@ TEST(DsiRegisters, KeepUnrelatedBits) {
 
 TEST(DsiRegisters, EncodeTheColourDepth) {
   for (const auto& [depth, coding] : {std::pair{16u, 0u}, {18, 3}, {24, 5}, {30, 9}}) {
-    DisplayTiming timing = kSmallPanel;
+    DisplayTiming timing = kSmallPanelTiming;
     timing.bits_per_pixel = depth;
-    EXPECT_EQ(make_registers(timing, kPanelLink, {}).host[kDsiPixelFormat], coding);
+    EXPECT_EQ(make_registers(timing, kPanelLinkSettings, {}).host[kDsiPixelFormat], coding);
   }
-  DisplayTiming timing = kSmallPanel;
+  DisplayTiming timing = kSmallPanelTiming;
   timing.bits_per_pixel = 20;
-  EXPECT_THROW(make_registers(timing, kPanelLink, {}), Stopped);
+  EXPECT_THROW(make_registers(timing, kPanelLinkSettings, {}), Stopped);
 }
 }  // namespace

@@ -22,7 +22,7 @@ enum DsiHostOffset : u32 {
   kDsiFrontPorchLines = 0x5C,
   kDsiActiveLines = 0x60,
   kDsiCommandSize = 0x64,
-  kDsiCommands = 0x68,
+  kDsiCommandMode = 0x68,
   kDsiHeader = 0x6C,
   kDsiPayload = 0x70,
   kDsiFastReadTimeout = 0x7C,
@@ -41,7 +41,7 @@ enum DsiHostOffset : u32 {
   kDsiStatus1 = 0xC0,
   kDsiMask0 = 0xC4,
   kDsiMask1 = 0xC8,
-  kDsiHostEnd = 0x124,
+  kDsiRegistersSize = 0x124,
 };
 
 enum DsiPhyOffset : u32 {
@@ -52,11 +52,11 @@ enum DsiPhyOffset : u32 {
   kPhyStart = 0x34,
   kPhyPll = 0x38,
   kPhyDividers = 0x54,
-  kPhyEnd = 0x70,
+  kPhyRegistersSize = 0x70,
 };
 
 // The start value of the PLL has seven bits. The lower six are stored from bit 4 on, and the highest one in bit 11.
-struct PllStart {
+struct PllStartValue {
   static constexpr u32 kMask = 0xBF0;
   static constexpr u32 word(u32 value) { return (value & 0x3F) << 4 | (value >> 6 & 1) << 11; }
   static constexpr u32 value(u32 word) { return (word >> 4 & 0x3F) | (word >> 11 & 1) << 6; }
@@ -102,7 +102,7 @@ union DsiClockLane {
 };
 
 union DsiCommandSettings {
-  static constexpr u32 offset = kDsiCommands;
+  static constexpr u32 offset = kDsiCommandMode;
   u32 word = 0;
   Bit32<19> is_slow_for_pictures;
 };

@@ -16,13 +16,13 @@ class PYXExpertZ7740 : public PYXExpert {
 namespace {
 constinit PYXExpertZ7740 chip_expert;
 
-constexpr Property kVideoClock[] = {{"pipe-idx", 0},
-                                    {"vid-clk-freq", 24'000'000},
-                                    {"vid-clk-div", 2},
-                                    {"vid-ref-source", 7},
-                                    {"vid-flags", 0}};
-constexpr Property kTiming[] = {{"vid-clk-config", kVideoClock}};
-constexpr Property kLink[] = {{"timing", kTiming}};
+constexpr Property kVideoClockProperties[] = {{"pipe-idx", 0},
+                                              {"vid-clk-freq", 24'000'000},
+                                              {"vid-clk-div", 2},
+                                              {"vid-ref-source", 7},
+                                              {"vid-flags", 0}};
+constexpr Property kTimingProperties[] = {{"vid-clk-config", kVideoClockProperties}};
+constexpr Property kLinkProperties[] = {{"timing", kTimingProperties}};
 
 // The rates of the panel's link. The host selects one that does not disturb the radios.
 struct LinkRate {
@@ -37,13 +37,14 @@ struct LinkRate {
   Property row[6];
 };
 constexpr LinkRate kRates[] = {{2, 451}, {4, 756}, {2, 452}, {0, 151}, {2, 455}, {0, 152}};
-constexpr Property kRows[] = {{"", kRates[0].row}, {"", kRates[1].row}, {"", kRates[2].row},
-                              {"", kRates[3].row}, {"", kRates[4].row}, {"", kRates[5].row}};
-constexpr Property kModes[] = {{"", PropertyList{kRows}}};  // one table for each video mode
+constexpr Property kRateRows[] = {{"", kRates[0].row}, {"", kRates[1].row}, {"", kRates[2].row},
+                                  {"", kRates[3].row}, {"", kRates[4].row}, {"", kRates[5].row}};
+constexpr Property kModeTables[] = {{"", PropertyList{kRateRows}}};  // one table for each video mode
 
-constexpr Property kPanel[] = {{"vid-link-data", kLink}, {"agile-clocking-data", PropertyList{kModes}}};
-constexpr Property kPanels[] = {{"DispTargetWx72", StoredTable{kPanel}},
-                                {"DispTargetWx71", StoredTable{kPanel}}};
+constexpr Property kPanelProperties[] = {{"vid-link-data", kLinkProperties},
+                                         {"agile-clocking-data", PropertyList{kModeTables}}};
+constexpr Property kPanels[] = {{"DispTargetWx72", StoredTable{kPanelProperties}},
+                                {"DispTargetWx71", StoredTable{kPanelProperties}}};
 
 constexpr Property kProperties[] = {{"support-power-manage", DataWord(u8{1})},
                                     {"s2r-threshold", DataWord(1000u)},

@@ -14,13 +14,13 @@ class PYXExpertEPClient : public ZLKEndpointInterfaceClientBase {
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     switch (command.type) {
       case kExpertPing: return command.reply(IoStatus::ok, payload);
-      case kExpertBootStage: return command.reply(change_stage(payload));
+      case kExpertBootStage: return command.reply(change_boot_stage(payload));
       default: return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     }
   }
 
  private:
-  IoStatus change_stage(Bytes payload) const {
+  IoStatus change_boot_stage(Bytes payload) const {
     const auto expert = _ZLKDynamicCast<PYXExpert>(getProvider());
     if (!expert || payload.size() != sizeof(u32)) return IoStatus::bad_argument;
     return expert->handleStageTransition(Reader(payload).read<u32>());
@@ -30,10 +30,11 @@ class PYXExpertEPClient : public ZLKEndpointInterfaceClientBase {
 namespace {
 constinit PYXExpertEPClient client;
 
-constexpr Property kSession[] = {{"interface-id", 0}};
-constexpr Property kClient[] = {{"endpoint", Node::platform_expert_endpoint}, {"ep-if-properties", kSession}};
+constexpr Property kSessionProperties[] = {{"interface-id", 0}};
+constexpr Property kClientProperties[] = {{"endpoint", Node::platform_expert_endpoint},
+                                          {"ep-if-properties", kSessionProperties}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord pyx_expert_client_driver =
-    static_service(client, Node::platform_expert_client, "pyxexpert-zorc", Node::platform_expert, kClient);
+ZLKDriverRecord pyx_expert_client_driver = static_service(
+    client, Node::platform_expert_client, "pyxexpert-zorc", Node::platform_expert, kClientProperties);

@@ -1,15 +1,15 @@
 #include "display/expert/eeprom.h"
 
 namespace {
-enum Holder : u8 { kBoth, kOnlyVersion2, kTembrelPanels };
+enum FieldPresence : u8 { kAllVersions, kOnlyVersion2, kTembrelPanels };
 
-struct Place {
+struct EepromField {
   u8 offset, length;
   const char* key;
-  Holder holder = kBoth;
+  FieldPresence presence = kAllVersions;
 };
 
-constexpr Place kPlaces[] = {
+constexpr EepromField kPlaces[] = {
     {42, 8, "apt-version-control", kOnlyVersion2},
     {50, 4, "dcvrr-a", kOnlyVersion2},
     {54, 4, "dcvrr-b", kOnlyVersion2},
@@ -29,10 +29,10 @@ constexpr Place kPlaces[] = {
     {41, 1, "tembrel-sf-blue", kTembrelPanels},
 };
 
-bool is_there(Holder holder, std::span<const std::byte> record) {
+bool has_field(FieldPresence presence, std::span<const std::byte> record) {
   constexpr std::size_t kPanelKind = 5;
-  if (holder == kOnlyVersion2) return eeprom_version(record) == 2;
-  if (holder == kTembrelPanels) return (record[kPanelKind] & std::byte{0xFE}) == std::byte{0x60};
+  if (presence == kOnlyVersion2) return eeprom_version(record) == 2;
+  if (presence == kTembrelPanels) return (record[kPanelKind] & std::byte{0xFE}) == std::byte{0x60};
   return true;
 }
 }  // namespace
@@ -47,8 +47,8 @@ u32 eeprom_version(std::span<const std::byte> record) {
 bool for_each_eeprom_field(std::span<const std::byte> record, const EepromFieldHandler& handle) {
   constexpr std::size_t kHeader = 8;
   if (record.size() < kHeader) return false;
-  for (const Place& place : kPlaces) {
-    if (!is_there(place.holder, record)) continue;
+  for (const EepromField& place : kPlaces) {
+    if (!has_field(place.presence, record)) continue;
     if (place.offset + place.length > record.size()) return false;
     if (!handle(place.key, record.subspan(place.offset, place.length))) return false;
   }

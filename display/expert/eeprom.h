@@ -7,7 +7,7 @@
 
 #include "common/types.h"
 
-constexpr u32 kLatestEeprom = 2;
+constexpr u32 kLatestEepromVersion = 2;
 
 u32 eeprom_version(std::span<const std::byte> record);
 

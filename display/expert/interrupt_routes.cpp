@@ -23,17 +23,17 @@ union CommsMask {
   u32 word = 0;
 };
 
-bool is_group(u32 group) { return group >= kFirstGroup && group <= kLastGroup; }
+bool is_valid_group(u32 group) { return group >= kFirstGroup && group <= kLastGroup; }
 
 template <typename Register>
-void change(const Registers& registers, u32 mask, bool set, u64 displacement = 0) {
+void change_mask_bits(const Registers& registers, u32 mask, bool set, u64 displacement = 0) {
   modify<Register>(
       registers, [&](Register& value) { value.word = set ? value.word | mask : value.word & ~mask; },
       displacement);
 }
 }  // namespace
 
-void PYXExpert::open_comms() {
+void PYXExpert::map_comms_window() {
   constexpr u32 kLastPipe = 8;
   const u32 pipe = role().pipe;
   if (pipe > kLastPipe) ZLKPanic("Failed to initialize PYX Comms");
@@ -43,13 +43,13 @@ void PYXExpert::open_comms() {
 }
 
 IoStatus PYXExpert::setInterruptRoute(u32 group, u32 mask, bool set) {
-  if (!is_group(group)) return IoStatus::bad_argument;
-  change<RouteMask>(*comms_, mask, set, group * kGroupStride);
+  if (!is_valid_group(group)) return IoStatus::bad_argument;
+  change_mask_bits<RouteMask>(*comms_, mask, set, group * kGroupStride);
   return IoStatus::ok;
 }
 
 IoStatus PYXExpert::getInterruptRoute(u32 group, u32* mask, u32* status) const {
-  if (!is_group(group) || (!mask && !status)) return IoStatus::bad_argument;
+  if (!is_valid_group(group) || (!mask && !status)) return IoStatus::bad_argument;
   if (status) *status = read<RouteStatus>(*comms_, group * kGroupStride).word;
   if (mask) *mask = read<RouteMask>(*comms_, group * kGroupStride).word;
   return IoStatus::ok;
@@ -61,7 +61,7 @@ IoStatus PYXExpert::setCommsFlag() {
 }
 
 IoStatus PYXExpert::updateCommsMask(u32 mask, bool set) {
-  change<CommsMask>(*comms_, mask, set);
+  change_mask_bits<CommsMask>(*comms_, mask, set);
   return IoStatus::ok;
 }
 

@@ -26,9 +26,9 @@ bool PYXExpert::handleStart(ZLKService* provider) {
   const auto tag = display_patch_timing_tag.read();
   timing_tag_ = ZLKString::withCStringLength(tag.data(), strnlen(tag.data(), tag.size()));
   display_targets_ = _ZLKDynamicCast<ZLKDictionary>(getPropertyByName("DisplayTargets"));
-  open_comms();
+  map_comms_window();
   publish_role(*provider);
-  start_power();
+  start_power_management();
   KSQ_mgmt_wait_for_services();
   log_role();  // the host can read the log now
   return true;
@@ -66,8 +66,8 @@ Ref<ZLKDictionary> PYXExpert::getDisplayTimingForTag(const ZLKString& tag) const
 }
 
 void PYXExpert::set_headless(bool is_headless) {
-  if (panel_ != Panel::unknown) return;
-  panel_ = is_headless ? Panel::absent : Panel::present;
+  if (panel_ != PanelPresence::unknown) return;
+  panel_ = is_headless ? PanelPresence::absent : PanelPresence::present;
   zlk_log(kLogTree, "setHeadless = %u", is_headless);
   if (is_headless) send_to_all(kChildren, kPYXMessageTypeHeadless, 1);
 }

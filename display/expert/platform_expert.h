@@ -52,8 +52,8 @@ class PYXExpert : public ZLKPlatformExpert {
   Ref<ZLKDictionary> getDisplayTimingForTag(const ZLKString& tag) const;
 
   // Whether there is a panel. The first call of `set_headless` determines this; later calls are ignored.
-  enum class Panel : u8 { unknown, present, absent };
-  Panel panel() const { return panel_; }
+  enum class PanelPresence : u8 { unknown, present, absent };
+  PanelPresence panel() const { return panel_; }
   void set_headless(bool is_headless);
 
   // Access the registers that select which interrupts reach this coprocessor (groups 2 to 7), and the flag and mask for
@@ -80,19 +80,19 @@ class PYXExpert : public ZLKPlatformExpert {
   virtual bool handlePrePowerEnable();
 
  private:
-  void open_comms();
+  void map_comms_window();
   void publish_role(ZLKService& provider);
   void log_role() const;
   void export_eeprom();
 
-  void start_power();
+  void start_power_management();
   void handle_host_power_change(const KSQ_power_change& change);
-  void choose_mode();
+  void choose_platform_mode();
 
   KSQ_dev_handle* comms_ = nullptr;
   Ref<ZLKString> timing_tag_;
   Ref<ZLKDictionary> display_targets_;  // possible panels, as they were known at the start
-  Panel panel_ = Panel::unknown;
+  PanelPresence panel_ = PanelPresence::unknown;
   bool is_power_managed_ = false;
 
   // The members below are protected by the workloop.

@@ -16,7 +16,7 @@
 namespace {
 // Platform mode while a service needs the coprocessor. The kernel idles as in KSQ_PLATFORM_IDLE, but the power trace
 // shows this value instead of 0.
-constexpr u32 kRetention = 1;
+constexpr u32 kRetentionMode = 1;
 
 union WakeTimerLow {
   static constexpr u64 offset = 0;
@@ -40,11 +40,11 @@ u64 threshold(const ZLKService& service, const char* milliseconds) {
 
 bool PYXExpert::handlePrePowerEnable() { return KSQ_dev_map_registers(&wake_timer_window) == KSQ_ST_OK; }
 
-void PYXExpert::start_power() {
+void PYXExpert::start_power_management() {
   setWorkloop(ZLKWorkloop::create("pyxexpert"));
   is_power_managed_ = find_flag(*this, "support-power-manage") && role().location == 0;
   display_uses_power_hook = is_power_managed_;
-  if (find_flag(*this, "support-retention-default")) policy_.mode_in_use = kRetention;
+  if (find_flag(*this, "support-retention-default")) policy_.mode_in_use = kRetentionMode;
   if (is_power_managed_) {
     policy_.sleep_threshold = threshold(*this, "s2r-threshold");
     policy_.gate_threshold = threshold(*this, "pg-threshold");
@@ -79,12 +79,12 @@ IoStatus PYXExpert::requestPowerAssertion(bool hold, ZLKService& service) {
       if (held == power_clients_.end()) return IoStatus::bad_argument;
       power_clients_.erase(held);
     }
-    choose_mode();
+    choose_platform_mode();
     return IoStatus::ok;
   });
 }
 
-void PYXExpert::choose_mode() {
+void PYXExpert::choose_platform_mode() {
   const u32 mode = power_clients_.empty()
                        ? policy_.idle_mode(_ksq_timer_ticks_to_us(wake_deadline_), pyx_time_now_us())
                        : policy_.mode_in_use;

@@ -11,9 +11,9 @@
 #include "kit/objects/serialize.h"
 
 namespace {
-using Figures = std::initializer_list<std::pair<const char*, u64>>;
+using NamedValues = std::initializer_list<std::pair<const char*, u64>>;
 
-void add_figures(ZLKDictionary& to, Figures figures) {
+void add_values(ZLKDictionary& to, NamedValues figures) {
   for (const auto& [name, value] : figures) to.setObject(name, ZLKNumber::withNumber(value));
 }
 
@@ -23,24 +23,24 @@ Ref<ZLKDictionary> describe_layer(const GXV::Layer& layer) {
   const auto description = ZLKDictionary::create();
   const auto &from = layer.source, &to = layer.destination;
   const auto coordinate = [](s32 value) { return static_cast<u32>(value); };
-  add_figures(*description, {{"src_buffer_Id", +layer.surface->id},
-                             {"src_stride", +layer.surface->plane(0).bytes_per_row},
-                             {"src_x", coordinate(from.x)},
-                             {"src_y", coordinate(from.y)},
-                             {"src_width", +from.width},
-                             {"src_height", +from.height},
-                             {"dst_x", coordinate(to.x)},
-                             {"dst_y", coordinate(to.y)},
-                             {"dst_width", +to.width},
-                             {"dst_height", +to.height},
-                             {"format", +layer.surface->format}});
+  add_values(*description, {{"src_buffer_Id", +layer.surface->id},
+                            {"src_stride", +layer.surface->plane(0).bytes_per_row},
+                            {"src_x", coordinate(from.x)},
+                            {"src_y", coordinate(from.y)},
+                            {"src_width", +from.width},
+                            {"src_height", +from.height},
+                            {"dst_x", coordinate(to.x)},
+                            {"dst_y", coordinate(to.y)},
+                            {"dst_width", +to.width},
+                            {"dst_height", +to.height},
+                            {"format", +layer.surface->format}});
   return description;
 }
 }  // namespace
 
 namespace GXV {
 
-Ref<ZLKDictionary> describe_displayed(const DisplayedData& displayed) {
+Ref<ZLKDictionary> describe_displayed_layers(const DisplayedData& displayed) {
   const auto description = ZLKDictionary::create();
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (const Layer& layer = displayed.layer(i); layer.surface)
@@ -53,12 +53,12 @@ Ref<ZLKDictionary> describe_swap(const SwapRequest& request) {
   for (u32 i = 0; i < kSwapLayers; ++i) {
     if (!request.layers[i].surface) continue;
     const auto layer = describe_layer(request.layers[i]);
-    add_figures(*layer, {{"rotation", request.layers[i].rotation}});
+    add_values(*layer, {{"rotation", request.layers[i].rotation}});
     description->setObject(kLayerKeys[i], layer);
   }
   const GXVSwap& swap = request.swap;
-  add_figures(*description,
-              {{"enabled", +swap.enabled}, {"completed", +swap.completed}, {"swapId", +swap.swap_id}});
+  add_values(*description,
+             {{"enabled", +swap.enabled}, {"completed", +swap.completed}, {"swapId", +swap.swap_id}});
   return description;
 }
 
@@ -78,23 +78,23 @@ Ref<ZLKDictionary> describe_history(const SwapHistory& history) {
     const auto layers = ZLKArray::create();
     for (const SwapHistoryRecord::Layer& layer : record.layers) {
       const auto description = ZLKDictionary::create();
-      add_figures(*description, {{"Last Swap Layer Surface ID", layer.surface_id},
-                                 {"Last Swap Layer Format", layer.format},
-                                 {"Last Swap Layer Width", layer.width},
-                                 {"Last Swap Layer Height", layer.height},
-                                 {"Last Swap Layer Allocation Size", layer.size},
-                                 {"Last Swap Intent", record.intent},
-                                 {"Last Swap Completion State", record.stage}});
+      add_values(*description, {{"Last Swap Layer Surface ID", layer.surface_id},
+                                {"Last Swap Layer Format", layer.format},
+                                {"Last Swap Layer Width", layer.width},
+                                {"Last Swap Layer Height", layer.height},
+                                {"Last Swap Layer Allocation Size", layer.size},
+                                {"Last Swap Intent", record.intent},
+                                {"Last Swap Completion State", record.stage}});
       layers->setObject(description);
     }
     const auto swap = ZLKDictionary::create();
-    add_figures(*swap, {{"Last Swap Written Registers", record.written_registers}});
+    add_values(*swap, {{"Last Swap Written Registers", record.written_registers}});
     swap->setObject("Last Swap Layers Array", layers);
     swaps->setObject(swap);
   }
   const auto description = ZLKDictionary::create();
   description->setObject("Last Swaps Array", swaps);
-  add_figures(*description, {{"Average Written Registers", programmed ? registers / programmed : 0}});
+  add_values(*description, {{"Average Written Registers", programmed ? registers / programmed : 0}});
   return description;
 }
 
@@ -122,12 +122,12 @@ bool Gexpo::writeDebugInfo(u64 argument) {
   bool is_written = false;
   const auto job = [&] { is_written = writeDebugInfoJob(*all, *history, output); };
   if (low_scheduler_->startThreadWithActionSync(job) != GXV_OK) return false;
-  return !is_written || show_debug_information(argument, output.bytes());
+  return !is_written || send_debug_information(argument, output.bytes());
 }
 
 bool Gexpo::writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& history, ZLKSerialize& output) {
   const auto global = ZLKDictionary::create(), power = ZLKDictionary::create();
-  add_figures(*global, {{"width", width_}, {"height", height_}});
+  add_values(*global, {{"width", width_}, {"height", height_}});
   all.setObject("Global", global);
   all.setObject("Last Swaps Dictionary", GXV::describe_history(history));
   power->setObject("GXV power info controller", zlk_boolean(power_.has_timings()));
@@ -138,7 +138,7 @@ bool Gexpo::writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& histor
 
 bool Gexpo::add_swap_state(ZLKDictionary& to) const {
   if (is_stopping_ || !power_.is_enabled()) return false;
-  to.setObject("Current Display", GXV::describe_displayed(displayed()));
+  to.setObject("Current Display", GXV::describe_displayed_layers(displayed()));
   if (presenter_.pending()) to.setObject("Pending Swap", GXV::describe_swap(*presenter_.pending()));
   if (!swap_queue_.is_empty()) to.setObject("Swap Queue", GXV::describe_queue(swap_queue_));
   if (const GXV::SwapList& started = swap_queue_.started(); !started.is_empty())
@@ -148,7 +148,7 @@ bool Gexpo::add_swap_state(ZLKDictionary& to) const {
 
 // Copies the debug information to memory that the host can read. The memory is kept for the next request if it is large
 // enough. If another request arrives while the host still reads this memory, other memory is allocated for it.
-bool Gexpo::show_debug_information(u64 argument, std::span<const std::byte> information) {
+bool Gexpo::send_debug_information(u64 argument, std::span<const std::byte> information) {
   constexpr u64 kPage = 4096;
   constexpr u32 kAlignment = 16384;
   const u64 size = round_up(information.size(), kPage);

@@ -53,7 +53,7 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
   if (is_asleep() && level_ && !level) change_display_state({.enabled = 1, .waits_for_idle = false});
   enabled_ = enabled;
   level_ = level;
-  if (!level) display_.end_pacing();
+  if (!level) display_.end_frame_pacing();
 
   const bool has_timings = enabled && (level || display_.is_swap_pending()) && display_.can_use_link(),
              is_visible = has_timings && level;
@@ -64,7 +64,7 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
   }
   if (was_visible && !is_visible) display_.blank_panel();
   if (has_timings && !had_timings) {
-    state_ = is_asleep() ? State::waking : State::dark;
+    state_ = is_asleep() ? State::waking : State::blank;
     display_.start_timings();
   }
   if (!has_timings && had_timings) {
@@ -75,7 +75,7 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
   if (is_visible && !was_visible) display_.unblank_panel();
   if (has_timings) {
     const bool was_asleep = is_asleep();
-    state_ = is_visible ? State::visible : State::dark;
+    state_ = is_visible ? State::visible : State::blank;
     if (was_asleep) display_.set_asleep(false);
   }
   if (is_visible && !was_visible) display_.on_panel_may_light_up();

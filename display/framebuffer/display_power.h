@@ -31,7 +31,7 @@ class DisplayPower {
     virtual bool is_swap_pending() const = 0;
     virtual bool can_use_link() const = 0;
     virtual bool aot_enabled() const = 0;
-    virtual void end_pacing() = 0;
+    virtual void end_frame_pacing() = 0;
     // The steps of a change. Each change calls only the steps that it needs, in this order. Exception:
     // `set_asleep(false)` is called after `unblank_panel`.
     virtual void set_asleep(bool on) = 0;
@@ -62,7 +62,9 @@ class DisplayPower {
   u32 enabled() const { return enabled_; }
   u32 level() const { return level_; }  // the requested level; 0: off
   // Returns the level after the current change.
-  u32 next_level() const { return pending_request_ ? pending_request_->powered.value_or(level_) : level_; }
+  u32 next_power_level() const {
+    return pending_request_ ? pending_request_->powered.value_or(level_) : level_;
+  }
   bool has_timings() const { return state_ >= State::falling_asleep; }
   // While the display is asleep, the panel refreshes itself.
   bool is_asleep() const { return state_ >= State::asleep && state_ <= State::waking; }
@@ -88,7 +90,7 @@ class DisplayPower {
     asleep,
     falling_asleep,  // the timings still run
     waking,          // the timings already run
-    dark,            // the timings run, but the panel shows nothing
+    blank,           // the timings run, but the panel shows nothing
     visible,
   };
 

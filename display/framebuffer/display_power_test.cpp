@@ -25,7 +25,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   bool is_swap_pending() const override { return has_frame; }
   bool can_use_link() const override { return has_link; }
   bool aot_enabled() const override { return stays_on; }
-  void end_pacing() override { stays_on = false; }
+  void end_frame_pacing() override { stays_on = false; }
   void set_asleep(bool on) override { steps += on ? "sleep " : "wake "; }
   void blank_panel() override { steps += "hide "; }
   void start_timings() override {
@@ -109,7 +109,7 @@ TEST_F(DisplayPower, AppliesRequestsThatTheHostMakesDuringAChange) {
   on_answer = [&] {
     on_answer = nullptr;
     for (const u32 level : {0, 2}) EXPECT_EQ(power.set_display_state_gated({.powered = level}), GXV_OK);
-    EXPECT_EQ(power.next_level(), 2u);
+    EXPECT_EQ(power.next_power_level(), 2u);
     EXPECT_FALSE(power.may_wait());
   };
   EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped wait start show light ");

@@ -15,7 +15,7 @@ class FrameRing {
   void restart(u32 last_frame) { head_ = tail_ = (last_frame + 1) % kFrames; }
   FrameRecord& add(const SwapRequest& request, u32 counter_mask);
   // Removes the last frame, which never reached the hardware.
-  void drop_last() { head_ = (head_ + kFrames - 1) % kFrames; }
+  void drop_last_frame() { head_ = (head_ + kFrames - 1) % kFrames; }
   // Creates a record that is not stored in the ring.
   static FrameRecord init_frame_record(const SwapRequest& request, u32 counter_mask);
 

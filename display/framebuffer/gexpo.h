@@ -153,20 +153,20 @@ class Gexpo {
   void notify_keeps_on_screen();  // notifies the host if `keeps_on_screen_` has changed since the last call
 
  private:
-  Ref<GXV::SwapRequest> claim_gated(const GXVSwap& swap, u32 swap_id);
+  Ref<GXV::SwapRequest> claim_swap_gated(const GXVSwap& swap, u32 swap_id);
   bool copy_layers(GXV::SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const;
   bool check_layer(const GXV::Layer& layer) const;
-  bool drops_immediately(bool can_report) const;
+  bool must_drop_immediately(bool can_report) const;
   GXVStatus verifyKeepOnScreen_gated(GXV::SwapRequest& request);
   GXVStatus check_blending_gated(const GXV::SwapRequest& request) const;
   const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
   GXV::SwapRequest* find_swap(u32 swap_id) const;  // finds a swap that waits in the queue or is being shown
-  bool can_wait() const;                           // returns whether the caller may wait for a swap
-  bool is_benchmark() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
+  bool can_wait_for_swap() const;                  // returns whether the caller may wait for a swap
+  bool is_benchmarking() const { return switches_.benchmark_period || benchmark_flags & kBenchmarkFlag; }
   // Runs on `low_scheduler_`
   bool writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& history, ZLKSerialize& output);
   bool add_swap_state(ZLKDictionary& to) const;
-  bool show_debug_information(u64 argument, std::span<const std::byte> information);
+  bool send_debug_information(u64 argument, std::span<const std::byte> information);
 
   static constexpr u32 kBenchmarkFlag = 1 << 4;
 

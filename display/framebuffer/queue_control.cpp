@@ -107,13 +107,13 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
 
 // Returns whether the host may wait for a swap. It must not wait while the firmware notifies it of a frame or a power
 // change: no frame is completed until the host has answered, so both sides would wait for each other.
-bool Gexpo::can_wait() const {
+bool Gexpo::can_wait_for_swap() const {
   return power_.may_wait() &&
          !(link_is_serving_nested_call() && _ksq_event_source_on_current_thread(&workloop));
 }
 
 GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds) {
-  const bool may_wait = !(mode & kDoNotWait) && can_wait();
+  const bool may_wait = !(mode & kDoNotWait) && can_wait_for_swap();
   mode &= ~kDoNotWait;
   if (mode == kPowerIsOn || mode == kPowerIsOff) {
     const bool is_so = (power_.level() != 0) == (mode == kPowerIsOn);
@@ -125,7 +125,7 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 millisecond
   enum Reason : u32 { kIsQueued = 1, kIsNotLastShown, kIsOver, kMayNotWait };
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(u64{milliseconds} * 1000);
   for (;;) {
-    if (is_benchmark()) return GXV_OK;
+    if (is_benchmarking()) return GXV_OK;
     const Ref<SwapRequest> awaited(find_swap(swap_id));
     if (awaited && awaited.get() != presenter_.pending())
       trace(TraceCode::host_wait_step, swap_id, kIsQueued);

@@ -41,7 +41,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   const TracedScope traced(TraceCode::submission_begins, id);
   if (completed) *completed = false;
   if (more.fraction) set_swap_fraction(*more.fraction);
-  const Ref<SwapRequest> request = workloop.runAction([&] { return claim_gated(swap, id); });
+  const Ref<SwapRequest> request = workloop.runAction([&] { return claim_swap_gated(swap, id); });
   if (!request) {
     trace(TraceCode::swap_not_queued, id, +swap.enabled, +swap.completed);
     log_error(
@@ -53,7 +53,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   // This needs no gate: until the request is queued, other threads can only mark its layers as ready or cancel it.
   // Neither changes the data that copy_layers() uses.
   const bool is_good = copy_layers(*request, surfaces, more);
-  if (drops_immediately(completed != nullptr)) {
+  if (must_drop_immediately(completed != nullptr)) {
     trace(TraceCode::swap_not_queued, id, +request->swap.enabled, +request->swap.completed);
     workloop.runAction([&] { swap_queue_.started().remove(*request); });
     if (completed) *completed = true;
@@ -77,7 +77,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
 }
 
 // Copies the host's record once and then uses only the copy, because the host may change the record at any time.
-Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
+Ref<SwapRequest> Gexpo::claim_swap_gated(const GXVSwap& swap, u32 swap_id) {
   const Ref<SwapRequest> request(swap_queue_.started().find(swap_id));
   if (!request || request->submission != SwapRequest::kIsNew) return nullptr;
   request->submission = SwapRequest::kIsSubmitted;
@@ -163,13 +163,13 @@ bool Gexpo::check_layer(const Layer& layer) const {
 
 // Returns whether a swap is dropped instead of being queued. This is the case while the display is off. In a benchmark,
 // it is also the case while other swaps are waiting, but only if the caller can be notified.
-bool Gexpo::drops_immediately(bool can_report) const {
-  return !power_.is_enabled() || (can_report && is_benchmark() && !swap_queue_.is_empty());
+bool Gexpo::must_drop_immediately(bool can_report) const {
+  return !power_.is_enabled() || (can_report && is_benchmarking() && !swap_queue_.is_empty());
 }
 
 const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) const {
   if (request.has(layer)) return request.layers[layer];
-  if (const Layer* const queued = swap_queue_.last_layer(layer)) return *queued;
+  if (const Layer* const queued = swap_queue_.last_queued_layer(layer)) return *queued;
   return presenter_.pending() ? layer_after_swap(*presenter_.pending(), layer) : displayed().layer(layer);
 }
 

@@ -54,7 +54,7 @@ void SwapPresenter::program_pipe_gated() {
     if (++request.failures == kMaxFailures)
       surface_complete(false);
     else
-      frames_.drop_last();
+      frames_.drop_last_frame();
     display_.on_ready_for_next_swap();
     return;
   }

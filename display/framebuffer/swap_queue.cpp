@@ -41,7 +41,7 @@ void SwapQueue::queue_swap(SwapRequest& request) {
 
 // --- Waiting swaps ---------------------------------------------------------------------------------------------------
 
-const Layer* SwapQueue::last_layer(u32 index) const {
+const Layer* SwapQueue::last_queued_layer(u32 index) const {
   for (const SwapRequest* request = last(); request; request = before(*request))
     if (request->has(index)) return &request->layers[index];
   return nullptr;
@@ -78,13 +78,13 @@ void SwapQueue::drop_swaps(SwapStage stage, Condition condition) {
   bool has_dropped = false;
   for (SwapRequest& request : *this) {
     if (!condition(request)) continue;
-    reports_.add_dropped(request);
+    reports_.add_dropped_swap(request);
     cancel_and_release(*this, request, stage);
     has_dropped = true;
   }
   if (!has_dropped) return;
   UPWorkloop::commandWakeup(this);
-  reports_.send_stored();
+  reports_.send_stored_reports();
 }
 
 void SwapQueue::drop_swap(SwapRequest& request) {

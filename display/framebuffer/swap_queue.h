@@ -25,7 +25,7 @@ class SwapQueue : public SwapList {
   void mark_refused(SwapRequest& request);
   void queue_swap(SwapRequest& request);
 
-  const Layer* last_layer(u32 index) const;  // null if no queued swap changes the layer
+  const Layer* last_queued_layer(u32 index) const;  // null if no queued swap changes the layer
   // Returns whether the next swap is due and its layers are ready. If frames have no presentation times, every swap is
   // due.
   bool is_next_due(bool has_times) const;

@@ -164,7 +164,7 @@ TEST_F(SwapQueue, ReportsSwapsWhenTheHostIsAwakeAgain) {
   Ids expected = ids;
   std::erase(expected, ids[kMany]);
   EXPECT_EQ(shown, expected);
-  reports.send_stored();
+  reports.send_stored_reports();
   EXPECT_EQ(shown.size(), expected.size());
 }
 }  // namespace

@@ -39,7 +39,7 @@ void SwapReports::report_frame(u32 swap_id, bool is_shown, const SwapReport& rep
     stored_.push_back({swap_id, false, report});
     return;
   }
-  send_stored();
+  send_stored_reports();
   trace(TraceCode::report_sent, swap_id);
   done_.swap_id = swap_id;
   done_.is_shown = is_shown;
@@ -50,29 +50,30 @@ void SwapReports::report_frame(u32 swap_id, bool is_shown, const SwapReport& rep
   trace(TraceCode::report_answered);
 }
 
-void SwapReports::add_dropped(const SwapRequest& request) {
+void SwapReports::add_dropped_swap(const SwapRequest& request) {
   if (!link_calls_allowed || request.swap.wants_no_report) return;
   stored_.push_back({request.swap.swap_id, true, {}});
 }
 
 // Sends the stored reports. They are removed from `stored_` first, because the host may drop further swaps during
 // these calls, which adds new reports.
-void SwapReports::send_stored() {
+void SwapReports::send_stored_reports() {
   if (stored_.empty() || is_host_asleep_()) return;
-  const std::vector<Stored> all = std::exchange(stored_, {});
+  const std::vector<StoredReport> all = std::exchange(stored_, {});
   for (auto next = all.begin(); next != all.end();) {
     if (next->is_dropped) {
       call_host(driver_calls::swap_dropped, (next++)->swap_id);
       continue;
     }
     const auto most = std::min<std::ptrdiff_t>(all.end() - next, SwapsDone::kMax);
-    const auto end = std::find_if(next, next + most, [](const Stored& swap) { return swap.is_dropped; });
+    const auto end =
+        std::find_if(next, next + most, [](const StoredReport& swap) { return swap.is_dropped; });
     batched_swap_complete_ap_gated({next, end});
     next = end;
   }
 }
 
-void SwapReports::batched_swap_complete_ap_gated(std::span<const Stored> swaps) {
+void SwapReports::batched_swap_complete_ap_gated(std::span<const StoredReport> swaps) {
   const auto done = std::make_unique<SwapsDone>();
   for (const auto& [swap_id, is_dropped, report] : swaps) {
     done->swap_ids[done->count] = swap_id;

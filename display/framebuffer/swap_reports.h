@@ -17,13 +17,13 @@ class SwapReports {
   // Reports a complete swap, with the size of the display and the pipe's records of the swap's frames.
   void report_completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
                         std::span<const SwapInfoBlobV2> infos);
-  // Stores the identifier of a dropped swap until `send_stored` reports it.
-  void add_dropped(const SwapRequest& request);
-  void send_stored();  // sends stored reports, unless the host is asleep
+  // Stores the identifier of a dropped swap until `send_stored_reports` reports it.
+  void add_dropped_swap(const SwapRequest& request);
+  void send_stored_reports();  // sends stored reports, unless the host is asleep
   bool defer_swap_reports() const { return is_host_asleep_(); }
 
  private:
-  struct Stored {
+  struct StoredReport {
     u32 swap_id;
     bool is_dropped;
     SwapReport report;
@@ -31,10 +31,10 @@ class SwapReports {
 
   void report_frame(u32 swap_id, bool is_shown, const SwapReport& report,
                     std::span<const SwapInfoBlobV2> infos);
-  static void batched_swap_complete_ap_gated(std::span<const Stored> swaps);
+  static void batched_swap_complete_ap_gated(std::span<const StoredReport> swaps);
 
   const std::function<bool()> is_host_asleep_;
-  std::vector<Stored> stored_;
+  std::vector<StoredReport> stored_;
   SwapReport next_report_{};
   SwapDone done_{};  // too large for the stack
 };

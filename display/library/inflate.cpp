@@ -31,8 +31,8 @@ class Inflater {
   bool run() {
     bool is_last = false;
     while (!is_last) {
-      is_last = bits(1);
-      if (!read_block(bits(2)) || failed_) return false;
+      is_last = read_bits(1);
+      if (!read_block(read_bits(2)) || failed_) return false;
     }
     return result.size() == size_;
   }
@@ -40,10 +40,10 @@ class Inflater {
   std::vector<u8> result;
 
  private:
-  enum Kind : u32 { kPlain, kDefaultCodes, kOwnCodes };
+  enum BlockKind : u32 { kStored, kFixedCodes, kDynamicCodes };
 
   // Returns the next `count` bits of the data. After the end of the data, returns zeros and sets `failed_`.
-  u32 bits(u32 count) {
+  u32 read_bits(u32 count) {
     for (; held_ < count; held_ += 8) {
       failed_ |= place_ >= data_.size();
       waiting_ |= u32{failed_ ? u8{} : data_[place_++]} << held_;
@@ -58,7 +58,7 @@ class Inflater {
     // `value`: distance from the first code word of this length; `place`: index of the first code word's symbol.
     u32 value = 0, place = 0;
     for (u32 length = 1; length <= PrefixCode::kMaxLength; ++length) {
-      value = value << 1 | bits(1);
+      value = value << 1 | read_bits(1);
       const u32 count = code.counts[length];
       if (value < count) return code.symbols[place + value];
       value -= count;
@@ -73,21 +73,21 @@ class Inflater {
   u32 read_number(u32 range, u32 group) {
     if (range < 2 * group) return range;
     const u32 extra = range / group - 1;
-    return ((group + range % group) << extra) + bits(extra);
+    return ((group + range % group) << extra) + read_bits(extra);
   }
 
   bool read_block(u32 kind) {
     switch (kind) {
-      case kPlain: return copy_plain();
-      case kDefaultCodes: use_usual_codes(); return expand();
-      case kOwnCodes: return read_codes() && expand();
+      case kStored: return copy_stored();
+      case kFixedCodes: use_fixed_codes(); return expand();
+      case kDynamicCodes: return read_codes() && expand();
       default: return false;
     }
   }
 
-  bool copy_plain() {
+  bool copy_stored() {
     waiting_ = held_ = 0;  // uncompressed data begins at a byte boundary
-    const u32 length = bits(16), inverse = bits(16);
+    const u32 length = read_bits(16), inverse = read_bits(16);
     if (failed_ || length != (inverse ^ 0xFFFF) || length > data_.size() - place_ ||
         length > size_ - result.size())
       return false;
@@ -97,7 +97,7 @@ class Inflater {
     return true;
   }
 
-  void use_usual_codes() {
+  void use_fixed_codes() {
     std::array<u8, 288> lengths;
     std::ranges::fill(lengths, 8);
     std::fill(&lengths[144], &lengths[256], 9);
@@ -110,9 +110,9 @@ class Inflater {
   bool read_codes() {
     constexpr u8 kOrder[] = {16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 15};
     enum : u32 { kRepeat = 16, kFewZeros, kManyZeros };
-    const u32 literals = bits(5) + 257, all = literals + bits(5) + 1, count = bits(4) + 4;
+    const u32 literals = read_bits(5) + 257, all = literals + read_bits(5) + 1, count = read_bits(4) + 4;
     std::array<u8, 320> lengths{};
-    for (u32 i = 0; i < count; ++i) lengths[kOrder[i]] = static_cast<u8>(bits(3));
+    for (u32 i = 0; i < count; ++i) lengths[kOrder[i]] = static_cast<u8>(read_bits(3));
     literals_.build(std::span(lengths).first(std::size(kOrder)));
     for (u32 i = 0; i < all;) {
       const u32 next = symbol(literals_);
@@ -122,10 +122,10 @@ class Inflater {
       switch (next) {
         case kRepeat:
           length = lengths[i - 1];
-          times = 3 + bits(2);
+          times = 3 + read_bits(2);
           break;
-        case kFewZeros: times = 3 + bits(3); break;
-        case kManyZeros: times = 11 + bits(7); break;
+        case kFewZeros: times = 3 + read_bits(3); break;
+        case kManyZeros: times = 11 + read_bits(7); break;
         default:
           length = static_cast<u8>(next);
           times = 1;

@@ -50,7 +50,7 @@ enum class TraceCode : u32 {
   controller_answer = 0x3180'0178,
   controller_event = 0x3180'0140,
   controller_event_received = 0x3180'0144,
-  controller_event_figures = 0x3180'0148,
+  controller_event_values = 0x3180'0148,
   controller_frame_info = 0x3180'0184,
 
   // Brightness

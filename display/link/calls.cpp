@@ -15,16 +15,16 @@ namespace {
 using link_region::kBufferSize;
 
 // Reserves space for a call in the stream's buffer, behind the calls that this call is nested in.
-class Reservation {
+class BufferReservation {
  public:
-  Reservation(LinkStream& stream, u32 size)
+  BufferReservation(LinkStream& stream, u32 size)
       : offset(stream.top), stream_(stream), size_(static_cast<u32>(round_up(size, link.call_alignment))) {
     if (offset + size_ > kBufferSize)
       KSQ_abort("ap_link: link_shared_alloc: shared buffer overflow [%u]", size_);
     stream.top += size_;
   }
-  ~Reservation() { stream_.top -= size_; }
-  Reservation(const Reservation&) = delete;
+  ~BufferReservation() { stream_.top -= size_; }
+  BufferReservation(const BufferReservation&) = delete;
 
   const u32 offset;
 
@@ -50,8 +50,8 @@ LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
   if (length < sizeof header)
     KSQ_abort("ap_link: rpc_callee_gated: payload size too small: %u < %zu", length, sizeof header);
   check_range(offset, sizeof header);
-  const SharedRange range(stream.peer_buffer() + offset, sizeof header, 0);
-  std::memcpy(&header, link.region + stream.peer_buffer() + offset, sizeof header);
+  const SharedRange range(stream.peer_buffer_offset() + offset, sizeof header, 0);
+  std::memcpy(&header, link.region + stream.peer_buffer_offset() + offset, sizeof header);
   const u64 sum = sizeof header + u64{header.input_length} + header.output_length;
   if (sum != length)
     KSQ_abort("ap_link: rpc_callee_gated: payload size mismatch: %u != %zu", length, std::size_t{sum});
@@ -61,11 +61,11 @@ LinkCallHeader read_header(const LinkStream& stream, LinkMessage request) {
 
 void rpc_callee_gated(const LinkStream& stream, LinkMessage request) {
   const LinkCallHeader header = read_header(stream, request);
-  const LinkStub answer = link_rpc_lookup(header.selector);
+  const LinkCallHandler answer = link_rpc_lookup(header.selector);
   if (!answer)
     KSQ_abort("ap_link: rpc_callee_gated: link_rpc_lookup callback not found: '%.4s'",
               CodeText(header.selector).text);
-  const u32 input = stream.peer_buffer() + request.offset + sizeof header;
+  const u32 input = stream.peer_buffer_offset() + request.offset + sizeof header;
   const SharedRange range(input, header.input_length, header.output_length);
   u8* const record = link.region + input;
   if (!answer({record, header.input_length}, {record + header.input_length, header.output_length}))
@@ -116,8 +116,8 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
     log_error("ap_link: rpc_caller_gated: payload too big: %zu bytes\n", total);
     return kLinkBadArgument;
   }
-  const Reservation place(stream, static_cast<u32>(total));
-  const u32 start = stream.own_buffer() + place.offset;
+  const BufferReservation place(stream, static_cast<u32>(total));
+  const u32 start = stream.own_buffer_offset() + place.offset;
   u8* const record = link.region + start + sizeof header;
   {
     const SharedRange range(start, 0, sizeof header + header.input_length);
@@ -151,7 +151,7 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
 }
 }  // namespace
 
-void LinkStream::claim(LinkMessage request) {
+void LinkStream::claim_for_request(LinkMessage request) {
   in_use = true;
   last.word = request.word;
   opened.trigger();

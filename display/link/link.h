@@ -37,5 +37,5 @@ bool link_is_serving_nested_call();
 void link_share_state(const link_region::State& state);
 
 // Handles a call of the host. Returns false if the sizes of the records don't match the call.
-using LinkStub = bool (*)(std::span<const u8> input, std::span<u8> output);
-LinkStub link_rpc_lookup(u32 selector);  // null if the call is unknown
+using LinkCallHandler = bool (*)(std::span<const u8> input, std::span<u8> output);
+LinkCallHandler link_rpc_lookup(u32 selector);  // null if the call is unknown

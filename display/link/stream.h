@@ -22,10 +22,10 @@ struct LinkStream {
   u32 top = 0;                   // number of buffer bytes that active calls use
   LinkMessage last;
 
-  u32 own_buffer() const { return link_region::buffer(kLinkSide, opener, index); }
-  u32 peer_buffer() const { return link_region::buffer(!kLinkSide, opener, index); }
+  u32 own_buffer_offset() const { return link_region::buffer(kLinkSide, opener, index); }
+  u32 peer_buffer_offset() const { return link_region::buffer(!kLinkSide, opener, index); }
   // Called when the host makes a call, which the stream's thread then serves.
-  void claim(LinkMessage request);
+  void claim_for_request(LinkMessage request);
   void link_callee_thread();
 };
 

@@ -12,8 +12,8 @@
 LinkState link;
 
 namespace {
-constexpr u32 kPriority = 16, kGreeting = 0x57;
-constexpr u64 kLinkStack = 4096, kCallerStack = 512, kCalleeStack = 16384;
+constexpr u32 kLinkPriority = 16, kGreeting = 0x57;
+constexpr u64 kLinkStackSize = 4096, kCallerStackSize = 512, kCalleeStackSize = 16384;
 
 GXV::UPInterruptEventSource messages;
 
@@ -104,14 +104,14 @@ void link_stream_signal(LinkStream& stream, LinkMessage message) {
 }
 
 // Replies and nested calls are passed to the thread that waits on the stream.
-void hand_over(LinkMessage message) {
+void deliver_message(LinkMessage message) {
   LinkStream& stream = link_stream_lookup(message);
   if (stream.in_use) {
     link_stream_signal(stream, message);
   } else {
     if (message.phase == kLinkReply || message.opener == kLinkSide)
       KSQ_abort("ap_link: cannot find stream for message");
-    stream.claim(message);
+    stream.claim_for_request(message);
   }
 }
 
@@ -129,7 +129,7 @@ void link_handle_message(LinkMessage message) {
     case kLinkInitReady:
       if (!is_refused) link_init_ready_callback();
       break;
-    case kLinkCall: hand_over(message); break;
+    case kLinkCall: deliver_message(message); break;
     default: KSQ_abort("ap_link: unsupported message type [%u]", u32(message.type));
   }
 }
@@ -145,7 +145,7 @@ bool link_msg_int_handler(void*, u64 word) {
     KSQ_abort("ap_link: link_msg_int_handler failed with 0x%llx", static_cast<unsigned long long>(word));
   LinkStream& stream = link_stream_lookup(message);
   if (stream.in_use) KSQ_abort("ap_link: link_msg_int_handler stream:%u not free", stream.index);
-  stream.claim(message);
+  stream.claim_for_request(message);
   return true;
 }
 
@@ -153,7 +153,7 @@ void start_stream(u32 opener, u32 index, const char* name) {
   LinkStream& stream = link.streams[opener][index];
   stream.index = index;
   stream.opener = opener;
-  stream.workloop.init(name, opener == kLinkSide ? kCallerStack : kCalleeStack, kPriority);
+  stream.workloop.init(name, opener == kLinkSide ? kCallerStackSize : kCalleeStackSize, kLinkPriority);
   if (opener != kLinkSide) stream.opened.init<&LinkStream::link_callee_thread>(stream, stream.workloop);
 }
 }  // namespace
@@ -188,7 +188,7 @@ bool link_start() {
   constexpr const char* kNames[][link_region::kStreams] = {
       {"gxv_ap_callee_0", "gxv_ap_callee_1", "gxv_ap_callee_2", "gxv_ap_callee_3"},
       {"gxv_ap_caller_0", "gxv_ap_caller_1", "gxv_ap_caller_2", "gxv_ap_caller_3"}};
-  link.workloop.init("gxv_ap_link", kLinkStack, kPriority);
+  link.workloop.init("gxv_ap_link", kLinkStackSize, kLinkPriority);
   messages.init<&LinkState::link_message_handler>(link, link.workloop);
   for (const u32 opener : {kFirmwareSide, kHostSide})
     for (u32 i = 0; i < link_region::kStreams; ++i) start_stream(opener, i, kNames[opener][i]);

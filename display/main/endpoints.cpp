@@ -8,9 +8,9 @@
 #include "kit/system/smc.h"
 
 namespace {
-constexpr Property kOnMain[] = {{"use-workloop-thread", "main"}};
-constexpr Property kRoute[] = {{"generate-route-config", Bytes()}};
-constexpr Property kEndpoint[] = {
+constexpr Property kMainWorkloopProperties[] = {{"use-workloop-thread", "main"}};
+constexpr Property kRouteProperties[] = {{"generate-route-config", Bytes()}};
+constexpr Property kEndpointProperties[] = {
     {"local_stop_state", 0}, {"remote_stop_state", 0}, {"local_shtdn_state", 0}, {"version", "1"}};
 
 constinit ZLKDTService endpoints;
@@ -21,45 +21,46 @@ constinit ZLKBuiltinAPMailboxEndpoint management(KSQ_EP_MANAGEMENT), crashlog(KS
 constinit ZLKMailboxRemoteSharedMemoryEndpoint system_endpoint(32), test(33), expert(34), display(35),
     av_controller(36), av_power(37), av_sac(38), av_device(39), av_service(40), av_interface(41), ltq(42);
 
-constinit const MailboxRouteRecord kController = {"pyx-2-smc", 32, 4, KSQ_dev_wrapper_iop_outbox2,
-                                                  KSQ_dev_wrapper_iop_inbox2};
-constinit _ZLKMailboxEndpoint controller_endpoint(kController);
+constinit const MailboxRouteRecord kControllerRoute = {"pyx-2-smc", 32, 4, KSQ_dev_wrapper_iop_outbox2,
+                                                       KSQ_dev_wrapper_iop_inbox2};
+constinit _ZLKMailboxEndpoint controller_endpoint(kControllerRoute);
 constinit VelkoSMC controller;
-constexpr Property kSmc[] = {{"SharedMemoryOffset", DataWord(chip::kDisplayMailboxOffset)}};
+constexpr Property kSmcProperties[] = {{"SharedMemoryOffset", DataWord(chip::kDisplayMailboxOffset)}};
 
 constexpr KSQ_endpoint_record kAlwaysOnEndpoints[] = {{32, 8, 1, "bev-comms-ep"}, {}};
 constinit ZLKMBIRoute always_on_route(kAlwaysOnEndpoints, &KSQ_dev_wrapper_iop_outbox3,
                                       &KSQ_dev_wrapper_iop_inbox3);
 constinit ZLKBEVEndpoint always_on(32, display_patch_always_on_base, display_patch_always_on_size);
 
-constexpr ZLKDriverRecord on_route(ZLKEndpoint& endpoint, Node node, const char* name) {
-  return static_service(endpoint, node, name, Node::host_route, kEndpoint);
+constexpr ZLKDriverRecord on_host_route(ZLKEndpoint& endpoint, Node node, const char* name) {
+  return static_service(endpoint, node, name, Node::host_route, kEndpointProperties);
 }
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord zlk_endpoint_drivers[] = {
-    static_service(endpoints, Node::endpoints, "endpoints", Node::platform_expert, kOnMain),
-    static_service(host_route, Node::host_route, "ap-route", Node::endpoints, kRoute),
-    on_route(management, Node::management_endpoint, "management-ep"),
-    on_route(crashlog, Node::crashlog_endpoint, "crashlog-ep"),
-    on_route(syslog, Node::syslog_endpoint, "syslog-ep"),
-    on_route(kdebug, Node::kdebug_endpoint, "kdebug-ep"),
-    on_route(reports, Node::report_endpoint, "report-ep"),
-    on_route(framebuffer_link, Node::framebuffer_link, "gxv-link"),
-    on_route(system_endpoint, Node::system_endpoint, "system-ep"),
-    on_route(test, Node::test_endpoint, "test-ep"),
-    on_route(expert, Node::platform_expert_endpoint, "pyxexpert-ep"),
-    on_route(display, Node::display_endpoint, "disp0-ep"),
-    on_route(av_controller, Node::av_controller_endpoint, "pyxav-controller-ep"),
-    on_route(av_power, Node::av_power_endpoint, "pyxav-power-ep"),
-    on_route(av_sac, Node::av_sac_endpoint, "pyxav-sac-ep"),
-    on_route(av_device, Node::av_device_endpoint, "pyxav-device-ep"),
-    on_route(av_service, Node::av_service_endpoint, "pyxav-service-ep"),
-    on_route(av_interface, Node::av_interface_endpoint, "pyxav-interface-ep"),
-    on_route(ltq, Node::ltq_endpoint, "ltqservice-ep"),
+    static_service(endpoints, Node::endpoints, "endpoints", Node::platform_expert, kMainWorkloopProperties),
+    static_service(host_route, Node::host_route, "ap-route", Node::endpoints, kRouteProperties),
+    on_host_route(management, Node::management_endpoint, "management-ep"),
+    on_host_route(crashlog, Node::crashlog_endpoint, "crashlog-ep"),
+    on_host_route(syslog, Node::syslog_endpoint, "syslog-ep"),
+    on_host_route(kdebug, Node::kdebug_endpoint, "kdebug-ep"),
+    on_host_route(reports, Node::report_endpoint, "report-ep"),
+    on_host_route(framebuffer_link, Node::framebuffer_link, "gxv-link"),
+    on_host_route(system_endpoint, Node::system_endpoint, "system-ep"),
+    on_host_route(test, Node::test_endpoint, "test-ep"),
+    on_host_route(expert, Node::platform_expert_endpoint, "pyxexpert-ep"),
+    on_host_route(display, Node::display_endpoint, "disp0-ep"),
+    on_host_route(av_controller, Node::av_controller_endpoint, "pyxav-controller-ep"),
+    on_host_route(av_power, Node::av_power_endpoint, "pyxav-power-ep"),
+    on_host_route(av_sac, Node::av_sac_endpoint, "pyxav-sac-ep"),
+    on_host_route(av_device, Node::av_device_endpoint, "pyxav-device-ep"),
+    on_host_route(av_service, Node::av_service_endpoint, "pyxav-service-ep"),
+    on_host_route(av_interface, Node::av_interface_endpoint, "pyxav-interface-ep"),
+    on_host_route(ltq, Node::ltq_endpoint, "ltqservice-ep"),
     static_service(controller_endpoint, Node::smc_endpoint, "zlksmc-service-ep", Node::host_route),
-    static_service(controller, Node::smc, "zlksmc-service", Node::smc_endpoint, kSmc),
-    static_service(always_on_route, Node::always_on_route, "bev-route", Node::endpoints, kRoute),
-    static_service(always_on, Node::always_on_endpoint, "bev-comms-ep", Node::always_on_route, kEndpoint),
+    static_service(controller, Node::smc, "zlksmc-service", Node::smc_endpoint, kSmcProperties),
+    static_service(always_on_route, Node::always_on_route, "bev-route", Node::endpoints, kRouteProperties),
+    static_service(always_on, Node::always_on_endpoint, "bev-comms-ep", Node::always_on_route,
+                   kEndpointProperties),
 };

@@ -12,9 +12,9 @@ namespace {
 using Input = std::span<const u8>;
 using Output = std::span<u8>;
 
-struct Stub {
+struct CallHandler {
   u32 selector;
-  LinkStub answer;
+  LinkCallHandler handler;
 };
 
 // The objects that host_calls.inc names as receivers of the calls
@@ -34,38 +34,41 @@ GXV::UPBlock_VFTG_v1& timing_generator() { return pipe().timing_block(); }
 GXV::PlatformFunctionRelay& platform_functions() { return GXV::PlatformFunctionRelay::instance(); }
 GXV::UPBlock_BICS_v4& burn_in() { return pipe().burn_in(); }
 
-#define STUB(selector, call, answer)                                                                \
+#define CALL_HANDLER(selector, call, answer)                                                        \
   {selector, [](Input input, Output output) {                                                       \
      return call.serve(input, output, []([[maybe_unused]] auto&&... arguments) { return answer; }); \
    }},
 #define HOST_CALL(selector, target, operation, ...) \
-  STUB(selector, host_calls::operation, target().operation(arguments...))
-#define EITHER_CALL(selector, target, operation, signature, ...)                          \
+  CALL_HANDLER(selector, host_calls::operation, target().operation(arguments...))
+#define OVERLOADED_CALL(selector, target, operation, signature, ...)                      \
   {selector, [](Input input, Output output) {                                             \
      const auto act = [](auto... arguments) { return target().operation(arguments...); }; \
      return host_calls::operation.serve(input, output, act) ||                            \
             Call<selector, __VA_ARGS__>().serve(input, output, act);                      \
    }},
 #define GATED_CALL(selector, target, operation, ...) \
-  STUB(selector, host_calls::operation,              \
-       framebuffer().workloop.runAction([&] { return target().operation(arguments...); }))
-#define GET_CALL(selector, target, member, ...) STUB(selector, host_calls::member, +target().member)
+  CALL_HANDLER(selector, host_calls::operation,      \
+               framebuffer().workloop.runAction([&] { return target().operation(arguments...); }))
+#define GET_CALL(selector, target, member, ...) CALL_HANDLER(selector, host_calls::member, +target().member)
 #define SET_CALL(selector, target, member, ...) \
-  STUB(selector, host_calls::member, void(((target().member = arguments), ...)))
-#define SAME_CALL(code, operation)                                          \
+  CALL_HANDLER(selector, host_calls::member, void(((target().member = arguments), ...)))
+#define ALIAS_CALL(code, operation)                                         \
   {code, [](Input input, Output output) {                                   \
      return link_rpc_lookup(host_calls::operation.selector)(input, output); \
    }},
-#define FIXED_CALL(selector, signature, ...) STUB(selector, (Call<selector, signature>()), __VA_ARGS__)
+#define FIXED_RESULT_CALL(selector, signature, ...) \
+  CALL_HANDLER(selector, (Call<selector, signature>()), __VA_ARGS__)
 
-constexpr Stub kStubs[] = {
+constexpr CallHandler kCallHandlers[] = {
 #include "display/protocol/host_calls.inc"
 };
-static_assert(std::ranges::adjacent_find(kStubs, std::greater_equal(), &Stub::selector) == std::end(kStubs),
+static_assert(std::ranges::adjacent_find(kCallHandlers, std::greater_equal(), &CallHandler::selector) ==
+                  std::end(kCallHandlers),
               "the calls stand in order, each once");
 }  // namespace
 
-LinkStub link_rpc_lookup(u32 selector) {
-  const Stub* const found = std::ranges::lower_bound(kStubs, selector, {}, &Stub::selector);
-  return found != std::end(kStubs) && found->selector == selector ? found->answer : nullptr;
+LinkCallHandler link_rpc_lookup(u32 selector) {
+  const CallHandler* const found =
+      std::ranges::lower_bound(kCallHandlers, selector, {}, &CallHandler::selector);
+  return found != std::end(kCallHandlers) && found->selector == selector ? found->handler : nullptr;
 }

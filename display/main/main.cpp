@@ -19,11 +19,11 @@
 #include "kit/work/shared_workloops.h"
 
 namespace {
-constexpr u64 kBackgroundStack = 2048;
+constexpr u64 kBackgroundStackSize = 2048;
 constexpr u32 kBackgroundPriority = 7, kMainPriority = 15;
-constexpr u32 kLoggedMessages = 128;
-constexpr u32 kReportedThreads = 64;  // number of threads in a report for the host
-constexpr u32 kEventStart = 0x3156'F001;
+constexpr u32 kMessageLogSize = 128;
+constexpr u32 kMaxReportedThreads = 64;  // number of threads in a report for the host
+constexpr u32 kStartEventCode = 0x3156'F001;
 constexpr const char* kKitVersion = "1.0";
 
 KSQ_workloop background;
@@ -32,16 +32,16 @@ void start_platform() {
   KSQ_require(KSQ_dev_map_registers(&power_control_window));
   KSQ_require(KSQ_dev_map_registers(&power_hook_window));
   KSQ_require(
-      KSQ_workloop_create(&background, "ksq_background", nullptr, kBackgroundStack, kBackgroundPriority));
+      KSQ_workloop_create(&background, "ksq_background", nullptr, kBackgroundStackSize, kBackgroundPriority));
   KSQ_syslog_settings.text_size = 128;
   KSQ_syslog_settings.local_entries = 16;
   KSQ_syslog_settings.host_entries = 63;
   KSQ_dev_platform.report_workloop = &background;
-  KSQ_dev_platform.thread_report_size = kReportedThreads;
+  KSQ_dev_platform.thread_report_size = kMaxReportedThreads;
   KSQ_require(_ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_INIT));
 }
 
-void add_memory() {  // without additional memory, the image's own heap is used
+void add_heap_memory() {  // without additional memory, the image's own heap is used
   ignore(_ksq_heap_add_physical_pool(display_patch_heap_base.read(), display_patch_heap_size.read()));
 }
 
@@ -66,7 +66,7 @@ void start_context_trace() {
 
 // Selects which messages the kit logs. The host can select them for each image with a boot argument that begins with
 // the image's name.
-void choose_log() {
+void configure_kit_log() {
   char name[32];
   std::snprintf(name, sizeof name, "%.16s-zlk-log", display_patch_name.value.data());
   if (u8 mask; parse_boot_arg(name, &mask, sizeof mask)) zlk_log_mask = mask;
@@ -87,8 +87,8 @@ void start_services(const Ref<ZLKWorkloop>& workloop) {
 
 int main() {
   start_platform();
-  add_memory();
-  KSQ_require(KSQ_mbi_log_create(0, kLoggedMessages));
+  add_heap_memory();
+  KSQ_require(KSQ_mbi_log_create(0, kMessageLogSize));
   KSQ_kdebug_settings.workloop = &background;
   KSQ_kdebug_init();
   load_boot_args(display_patch_boot_args.value.data(), display_patch_boot_args.value.size());
@@ -96,10 +96,10 @@ int main() {
   start_context_trace();
   _ksq_kdebug_set_default_filter();
   KSQ_require(KSQ_terminator_thread_init());
-  choose_log();
+  configure_kit_log();
   KSQ_require(_ksq_pmgr_platform_init());
   zlk_start_mailboxes();
-  _ksq_kdebug_record(kEventStart, 0);
+  _ksq_kdebug_record(kStartEventCode, 0);
   _ksq_scheduler_init();
   KSQ_enable_all_interrupts();
 

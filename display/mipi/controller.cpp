@@ -15,8 +15,8 @@ using Controller = VelkoPYXSynopsysMIPIDSIController;
 
 // A variant of the panel. Each key of the settings is first looked up with the variant's number ("mipi-config-1"), then
 // without it ("mipi-config").
-struct Controller::Variant {
-  explicit Variant(const Controller& controller) : controller(controller) {
+struct Controller::PanelVariant {
+  explicit PanelVariant(const Controller& controller) : controller(controller) {
     constexpr u32 kNoDisplay = ~0u;
     if (controller.getDisplayID() == kNoDisplay) return;
     char key[64];
@@ -58,7 +58,7 @@ bool Controller::handleStart(ZLKService* provider) {
 }
 
 void Controller::read_settings() {
-  const Variant variant(*this);
+  const PanelVariant variant(*this);
   const bool has_timing = variant.read("display-timing", modes_[0].timing);
   ZLK_ASSERT(has_timing, "_displayTiming[kPYXMIPI_DISPLAY_MODE_NORMAL]");
   const bool has_link = variant.read("mipi-config", modes_[0].link);

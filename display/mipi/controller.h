@@ -41,7 +41,7 @@ class VelkoPYXSynopsysMIPIDSIController : public PYXAVController, private PanelL
   bool handleStart(ZLKService* provider) override;
 
  private:
-  struct Variant;  // a variant of the panel, which may have its own settings
+  struct PanelVariant;  // a variant of the panel, which may have its own settings
 
   void read_settings();
   void start_link();

@@ -12,7 +12,7 @@ class PYXMIPIControllerEPClient final : public PYXAVEPClient {
 namespace {
 using Controller = VelkoPYXSynopsysMIPIDSIController;
 
-constexpr u64 kMaxSize = 32;  // maximum size of a packet in bytes
+constexpr u64 kMaxPacketSize = 32;  // maximum size of a packet in bytes
 enum ReadSlot : u32 { kAnswerLength = 1, kAnswer = 2, kReadType = 4, kCapacity = 5, kParameters = 6 };
 enum WriteSlot : u32 { kWriteType = 1, kWriteLength = 2, kBytes = 3 };
 
@@ -24,9 +24,9 @@ void read_short(Controller& controller, AVRecord& record) {
 }
 
 void read_long(Controller& controller, AVRecord& record) {
-  std::array<u8, kMaxSize> buffer = record.get<std::array<u8, kMaxSize>>(kParameters);
+  std::array<u8, kMaxPacketSize> buffer = record.get<std::array<u8, kMaxPacketSize>>(kParameters);
   std::size_t length = record.get<u64>(kCapacity);
-  if (length > kMaxSize) {
+  if (length > kMaxPacketSize) {
     record.set(0, IoStatus::bad_argument);
     return;
   }
@@ -45,11 +45,11 @@ void write_short(Controller& controller, AVRecord& record) {
 
 void write_long(Controller& controller, AVRecord& record) {
   const u64 length = record.get<u64>(kWriteLength);
-  if (length > kMaxSize) {
+  if (length > kMaxPacketSize) {
     record.set(0, IoStatus::bad_argument);
     return;
   }
-  const auto bytes = record.get<std::array<u8, kMaxSize>>(kBytes);
+  const auto bytes = record.get<std::array<u8, kMaxPacketSize>>(kBytes);
   record.set(0,
              controller.link().sendLongCommand(record.get<u8>(kWriteType), std::span(bytes).first(length)));
 }

@@ -8,40 +8,41 @@
 namespace {
 constinit VelkoPYXSynopsysMIPIDSIController mipi_controller;
 
-constexpr auto kLarge = to_data(kLargePanel), kSmall = to_data(kSmallPanel);
-constexpr auto kLink = to_data(kPanelLink);
-constexpr auto kPhy = to_data(kPanelPhy);
-constexpr auto kReset = to_data(kPanelReset), kClock = to_data(kPanelClock), kVdd = to_data(kPanelVdd),
-               kDvdd = to_data(kPanelDvdd), kVci = to_data(kPanelVci);
-constexpr auto kOpen = to_data(PanelRegister{0xB0, chip::kPanelUnlock}),
-               kClose = to_data(PanelRegister{0xB0, chip::kPanelLock});
+constexpr auto kLargeTimingData = to_data(kLargePanelTiming), kSmallTimingData = to_data(kSmallPanelTiming);
+constexpr auto kLinkData = to_data(kPanelLinkSettings);
+constexpr auto kPhyData = to_data(kPanelPhySettings);
+constexpr auto kResetLineData = to_data(kPanelReset), kClockLineData = to_data(kPanelClock),
+               kVddLineData = to_data(kPanelVdd), kDvddLineData = to_data(kPanelDvdd),
+               kVciLineData = to_data(kPanelVci);
+constexpr auto kUnlockData = to_data(PanelRegister{0xB0, chip::kPanelUnlock}),
+               kLockData = to_data(PanelRegister{0xB0, chip::kPanelLock});
 
 constexpr DataWord kYes(1u), kNo(0u);
 // "NAME-ID-lut" contains the number of a panel's variant, for the panel's name and hexadecimal ID from the loader.
 // Keys with this number at their end replace the usual ones for the variant.
-constexpr DataWord kLargeVariant(1u), kFirstBuild(1u);
-constexpr Property kProperties[] = {{"display-timing", kSmall},
-                                    {"display-timing-1", kLarge},
-                                    {"mipi-config", kLink},
-                                    {"phy-settings", kPhy},
+constexpr DataWord kLargePanelVariant(1u), kFirstBuild(1u);
+constexpr Property kProperties[] = {{"display-timing", kSmallTimingData},
+                                    {"display-timing-1", kLargeTimingData},
+                                    {"mipi-config", kLinkData},
+                                    {"phy-settings", kPhyData},
                                     {"apply-phy-settings", kYes},
-                                    {"DispTargetWx72-2a-lut", kLargeVariant},
+                                    {"DispTargetWx72-2a-lut", kLargePanelVariant},
                                     {"mipi-swmpr", kYes},
                                     {"mipi-support-lpm", kNo},
                                     {"supports-partial-display", kNo},
-                                    {"reset-gpio", kReset},
-                                    {"refclk-gpio", kClock},
-                                    {"vdd-power", kVdd},
-                                    {"dvdd-power", kDvdd},
-                                    {"vci-power", kVci},
+                                    {"reset-gpio", kResetLineData},
+                                    {"refclk-gpio", kClockLineData},
+                                    {"vdd-power", kVddLineData},
+                                    {"dvdd-power", kDvddLineData},
+                                    {"vci-power", kVciLineData},
                                     {"vdd-to-vci-delay", DataWord(1500u)},
                                     {"vci-to-dvdd-delay", DataWord(54000u)},
                                     {"power-to-reset-delay", DataWord(1500u)},
                                     {"sleepout-to-displayon-delay", DataWord(53u)},
                                     {"sleepin-to-reset-delay", DataWord(90u)},
                                     {"host-pwrdn-offset", DataWord(504u)},
-                                    {"mcs-lock-sequence", kClose},
-                                    {"mcs-unlock-sequence", kOpen},
+                                    {"mcs-lock-sequence", kLockData},
+                                    {"mcs-unlock-sequence", kUnlockData},
                                     {"target-need-dbvvp", kYes},
                                     {"target-need-extend-id", kYes},
                                     {"target-require-1hzdtx-wa", kYes},

@@ -4,7 +4,7 @@
 #include "kit/log.h"
 
 namespace {
-constexpr u32 kLowest = 0, kNormalScore = 100, kLowPowerScore = 1;
+constexpr u32 kLowestScore = 0, kNormalScore = 100, kLowPowerScore = 1;
 
 TimingRecord timing_record(const DisplayTiming& timing) {
   const auto total = [](const TimingAxis& axis) {
@@ -37,7 +37,7 @@ Ref<ZLKArray> make_colours(bool has_own_format) {
                             .transfer_function = 0,
                             .flags = 0};
   const auto colours = ZLKArray::create();
-  colours->setObject(PYXAVVideoColorElement::createColorElement(record, kLowest));
+  colours->setObject(PYXAVVideoColorElement::createColorElement(record, kLowestScore));
   return colours;
 }
 }  // namespace

@@ -22,7 +22,7 @@ bool VelkoPYXMIPIPanel::createMIPISACAggressorTables() {
   }
   for (u32 i = 0; i < rates_->getCount(); ++i) {
     const u32 none = aggressor_table(*rates_, i).getCount();
-    choices_.push_back({none, none});
+    rate_selections_.push_back({none, none});
   }
   return true;
 }
@@ -39,9 +39,9 @@ IoStatus VelkoPYXMIPIPanel::set_rate_table() {
 
 // Called when the link was started, which always happens with the default rate. Makes another thread apply the rate
 // that the host has selected.
-void VelkoPYXMIPIPanel::restore_rate() {
-  if (mode_ >= choices_.size()) return;
-  choices_[mode_].applied = aggressor_table(*rates_, mode_).getCount();
+void VelkoPYXMIPIPanel::restore_selected_rate() {
+  if (mode_ >= rate_selections_.size()) return;
+  rate_selections_[mode_].applied = aggressor_table(*rates_, mode_).getCount();
   rate_changes_->signal();
 }
 
@@ -50,7 +50,7 @@ IoStatus VelkoPYXMIPIPanel::selectSACAggressor(u32 table, u32 row) {
     if (!rates_) return IoStatus::unsupported;
     if (table >= rates_->getCount() || row >= aggressor_table(*rates_, table).getCount())
       return IoStatus::bad_argument;
-    getWorkloop()->runAction([&] { choices_[table].requested = row; });
+    getWorkloop()->runAction([&] { rate_selections_[table].requested = row; });
     rate_changes_->signal();
     return IoStatus::ok;
   };
@@ -62,8 +62,8 @@ IoStatus VelkoPYXMIPIPanel::selectSACAggressor(u32 table, u32 row) {
 // Applies the link rate that the host has selected for the active video mode. Choices for other modes are applied when
 // the link starts in these modes.
 void VelkoPYXMIPIPanel::applyAggressorRow() {
-  if (!isLinkEnabled(kAvVideo, kAvUpstream) || mode_ >= choices_.size()) return;
-  Choice& choice = choices_[mode_];
+  if (!isLinkEnabled(kAvVideo, kAvUpstream) || mode_ >= rate_selections_.size()) return;
+  RateSelection& choice = rate_selections_[mode_];
   if (choice.applied == choice.requested) return;
   choice.applied = choice.requested;
   ignore(mipi().setPLLFreq(choice.requested));

@@ -29,7 +29,7 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
                  std::move(*settings));
   if (!createMIPISACAggressorTables()) return false;
   publish_delays();
-  return expert->panel() != PYXExpert::Panel::unknown || wake_panel_early();
+  return expert->panel() != PYXExpert::PanelPresence::unknown || wake_panel_early();
 }
 
 void VelkoPYXMIPIPanel::publish_delays() {
@@ -53,7 +53,7 @@ bool VelkoPYXMIPIPanel::wake_panel_early() {
   const bool is_awake =
       run("prepareLink", &VelkoPYXMIPIPanel::prepareLink) && run("startLink", &VelkoPYXMIPIPanel::startLink);
   if (!is_awake && mipi().getPowerController().supplies().last_error() != IoStatus::ok) return false;
-  panel_->set_early(is_awake);
+  panel_->set_woken_early(is_awake);
   PYXExpert::instance()->set_headless(!is_awake);
   return true;
 }
@@ -77,7 +77,7 @@ IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
     if (options & kKeepsMode || !mipi().supportsLPM()) return IoStatus::ok;
     const PanelLink::Mode wanted = requests_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
     if (wanted == mipi().link().mode()) return IoStatus::ok;
-    if (panel_->is_early()) ignore(stop_gated());
+    if (panel_->was_woken_early()) ignore(stop_gated());
     const IoStatus status = mipi().link().enableLPM(wanted == PanelLink::kLowPower);
     if (status != IoStatus::ok)
       KSQ_abort("Set LPM %sable failed ret = %x.", wanted ? "En" : "Dis", static_cast<u32>(status));
@@ -95,12 +95,12 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
   // The panel is losing its power. IoStatus::no_device would mean that there is no panel, and the framebuffer would show
   // no more frames.
   if (device().is_terminating()) return IoStatus::offline;
-  if (panel_->is_early()) {
-    panel_->set_early(false);
-    restore_rate();
+  if (panel_->was_woken_early()) {
+    panel_->set_woken_early(false);
+    restore_selected_rate();
     return IoStatus::ok;  // the link rate that the host has selected is applied later, by another thread
   }
-  if (PYXExpert::instance()->panel() == PYXExpert::Panel::absent) return IoStatus::no_device;
+  if (PYXExpert::instance()->panel() == PYXExpert::PanelPresence::absent) return IoStatus::no_device;
   if (isLinkEnabled(kAvVideo, kAvUpstream)) {
     AV_LOG(kAvNotices, "startLinkGated", "redundant startLink call");
     return IoStatus::ok;
@@ -110,7 +110,7 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
   IoStatus status = set_rate_table();
   if (status == IoStatus::ok) status = panel_->handleStartLink();
   if (status == IoStatus::ok) {
-    restore_rate();
+    restore_selected_rate();
     return status;
   }
   AV_LOG(kAvFailures, "startLinkGated", "error=0x%x", static_cast<u32>(status));
@@ -129,7 +129,7 @@ IoStatus VelkoPYXMIPIPanel::stop_gated() {
   }
   setAgileLinkRateTable(nullptr);
   panel_->handleStopLink();
-  panel_->set_early(false);
+  panel_->set_woken_early(false);
   return IoStatus::ok;
 }
 
@@ -166,7 +166,7 @@ IoStatus VelkoPYXMIPIPanel::exitPSR() {
   return getWorkloop()->runAction([this] {
     const bool was_refreshing = panel_->refreshes_itself();
     const IoStatus status = panel_->exitPSR();
-    if (was_refreshing && status == IoStatus::ok) restore_rate();
+    if (was_refreshing && status == IoStatus::ok) restore_selected_rate();
     return status;
   });
 }
@@ -201,7 +201,7 @@ IoStatus VelkoPYXMIPIPanel::setScreenVirtualTemperature(u32 temperature) {
 }
 
 namespace {
-u32 match(ZLKService& service, const ZLKDriverRecord&) {
+u32 match_mipi_device(ZLKService& service, const ZLKDriverRecord&) {
   const auto* const device = _ZLKDynamicCast<PYXMIPIDevice>(&service);
   constexpr u32 kKnown = 100, kOther = 1;
   if (!device) return 0;
@@ -213,5 +213,8 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord panel_driver = {
-    .place = Node::panel, .category = "panel", .match = match, .start = start, .category_number = 0xC0FFEE};
+ZLKDriverRecord panel_driver = {.place = Node::panel,
+                                .category = "panel",
+                                .match = match_mipi_device,
+                                .start = start,
+                                .category_number = 0xC0FFEE};

@@ -62,7 +62,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   void setAgileLinkRateTable(Ref<VelkoPYXMIPISACAggressorTable> table) {
     mipi().setAggressorTable(std::move(table));
   }
-  void restore_rate();
+  void restore_selected_rate();
   void applyAggressorRow();
 
   std::optional<Panel> panel_;
@@ -73,10 +73,10 @@ class VelkoPYXMIPIPanel : public PYXAVService {
 
   Ref<ZLKArray> rates_;
   Ref<PYXAVAsyncEventSource> rate_changes_;
-  struct Choice {
+  struct RateSelection {
     u32 applied, requested;  // row numbers; if equal to the table's number of rows, no row was selected
   };
-  std::vector<Choice> choices_;  // one for each table of rates; protected by the gate
+  std::vector<RateSelection> rate_selections_;  // one for each table of rates; protected by the gate
 };
 
 class VelkoPYXMIPITorvin final : public VelkoPYXMIPIPanel {

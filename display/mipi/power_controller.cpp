@@ -96,10 +96,10 @@ IoStatus VelkoPYXMIPIPowerController::switch_on() {
 // Registers a function that stops the link if the image crashes, so that the panel does not keep showing the last
 // picture. The panel's usual sequence can't be used, because nothing may wait during a crash.
 void VelkoPYXMIPIPowerController::prepare_for_panic() {
-  struct Line {
+  struct GpioRecord {
     u32 key, values[2];
   };
-  const auto line = find_record<Line>(*controller_, "panicb-gpio");
+  const auto line = find_record<GpioRecord>(*controller_, "panicb-gpio");
   if (line)
     zlk_log(kLogStart, "Will register panic handler %s %d %x", "---", line->values[0], line->values[1]);
   if (!line && !find_flag(*controller_, "with-panic-handler")) return;

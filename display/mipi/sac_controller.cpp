@@ -56,7 +56,7 @@ void SacController::update_display() {
   if (!tables_) {
     tables_ = ZLKArray::withArray(*tables);
     for (u32 i = 0; i < tables_->getCount(); ++i)
-      choices_.push_back({aggressor_table(*tables_, i).getCount()});
+      rate_selections_.push_back({aggressor_table(*tables_, i).getCount()});
   }
   ZLK_ASSERT(tables->isEqualTo(*tables_), "tables->isEqualTo(_initializedAggresorTables)",
              "mismatch aggressor tables");
@@ -65,9 +65,9 @@ void SacController::update_display() {
 }
 
 void SacController::reselect_aggressors(VelkoPYXMIPIPanel& display) {
-  for (u32 i = 0; i < choices_.size(); ++i)
-    if (choices_[i].row < aggressor_table(*tables_, i).getCount() &&
-        display.selectSACAggressor(i, choices_[i].row) != IoStatus::ok)
+  for (u32 i = 0; i < rate_selections_.size(); ++i)
+    if (rate_selections_[i].row < aggressor_table(*tables_, i).getCount() &&
+        display.selectSACAggressor(i, rate_selections_[i].row) != IoStatus::ok)
       AV_LOG(kAvFailures, "setDisplayGated", "failed to select aggressor for index %u", i);
 }
 
@@ -76,13 +76,13 @@ void SacController::reselect_aggressors(VelkoPYXMIPIPanel& display) {
 void SacController::send_agility_tables() {
   // The number of the current host; another host may start while this function runs.
   const u32 host = host_start_count();
-  for (u32 i = 0; i < choices_.size(); ++i) {
-    if (choices_[i].sent_to_host == host) continue;
+  for (u32 i = 0; i < rate_selections_.size(); ++i) {
+    if (rate_selections_[i].sent_to_host == host) continue;
     const auto& table = aggressor_table(*tables_, i);
     const IoStatus status =
         sendAgilityTable(i, table.getCount(), table.getAggressors(), table.getNoiseWidths());
     if (status == IoStatus::ok)
-      choices_[i].sent_to_host = host;
+      rate_selections_[i].sent_to_host = host;
     else
       AV_LOG(kAvFailures, "setDisplayGated", "Failed create aggressor for index %u! ret = 0x%x", i,
              static_cast<u32>(status));
@@ -98,9 +98,9 @@ void SacController::handleBootComplete() {
 IoStatus SacController::selectSACAggressorIndex(u32 table, u32 row) {
   const IoStatus status = getWorkloop()->runAction([&] {
     if (!tables_) return IoStatus::unsupported;
-    if (table >= choices_.size() || row >= aggressor_table(*tables_, table).getCount())
+    if (table >= rate_selections_.size() || row >= aggressor_table(*tables_, table).getCount())
       return IoStatus::bad_argument;
-    choices_[table].row = row;
+    rate_selections_[table].row = row;
     return display_ ? display_->selectSACAggressor(table, row) : IoStatus::ok;
   });
   if (status != IoStatus::ok)

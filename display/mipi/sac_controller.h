@@ -34,10 +34,10 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   // The following members are protected by the workloop's gate.
   Ref<VelkoPYXMIPIPanel> display_;
   Ref<ZLKArray> tables_;  // tables of data rates; null until a panel has provided them
-  struct Choice {
+  struct RateSelection {
     u32 row;  // the row that the host has selected; if equal to the table's number of rows, no row was selected
-    // The value of host_start_count() when the table was last sent to the host. host_start_count() counts the host's starts.
+    // The value of host_start_count() when the table was last sent to the host
     u32 sent_to_host = 0;
   };
-  std::vector<Choice> choices_;  // one for each table of rates
+  std::vector<RateSelection> rate_selections_;  // one for each table of rates
 };

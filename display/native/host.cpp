@@ -19,7 +19,7 @@ NativeHost::~NativeHost() {
   link_calls_allowed = false;
 }
 
-LinkResult NativeHost::serve(u32 selector, std::span<const u8> input, std::span<u8> output) {
+LinkResult NativeHost::serve_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
   const auto answer = answers_.find(selector);
   ++calls_;
   if (answer == answers_.end() || !answer->second(input, output)) throw Stopped("the host has no answer");
@@ -31,5 +31,5 @@ bool link_is_serving_nested_call() { return host && host->is_called(); }
 
 LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
   if (!host) throw Stopped("there is no host");
-  return host->serve(selector, input, output);
+  return host->serve_call(selector, input, output);
 }

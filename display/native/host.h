@@ -20,8 +20,8 @@ class NativeHost {
       return call.serve(input, output, operation);
     };
   }
-  LinkResult serve(u32 selector, std::span<const u8> input,
-                   std::span<u8> output);  // throws if the test has defined no answer
+  LinkResult serve_call(u32 selector, std::span<const u8> input,
+                        std::span<u8> output);  // throws if the test has defined no answer
   bool is_called() const { return calls_ != 0; }
 
  private:

@@ -18,22 +18,23 @@ struct NativeLink : private PanelLink::Owner {
     connect(chip::kDsiHostLine, &PanelLink::handle_interrupt);
     connect(chip::kDsiQueueLine, &PanelLink::handle_queue_interrupt);
     using namespace chip;
-    link.start(*workloop,
-               {.host = {kDsiHost, kDsiHostSize, 1},
-                .phy = {kDsiPhy, kDsiPhySize, 1},
-                .queue = {kDsiQueue, kDsiQueueSize, 1},
-                .host_address = static_cast<u32>(kDsiHost),
-                .owner = this},
-               {.modes = {{&kSmallPanel, &kPanelLink}, {&kLargePanel, &kPanelLink}},
-                .phy = kPanelPhy,
-                .version = 3,
-                .has_queue = true});
+    link.start(
+        *workloop,
+        {.host = {kDsiHost, kDsiHostSize, 1},
+         .phy = {kDsiPhy, kDsiPhySize, 1},
+         .queue = {kDsiQueue, kDsiQueueSize, 1},
+         .host_address = static_cast<u32>(kDsiHost),
+         .owner = this},
+        {.modes = {{&kSmallPanelTiming, &kPanelLinkSettings}, {&kLargePanelTiming, &kPanelLinkSettings}},
+         .phy = kPanelPhySettings,
+         .version = 3,
+         .has_queue = true});
   }
   ~NativeLink() {
     for (const auto& source : sources) workloop->removeEventSource(*source);
   }
 
-  void power_panel() {
+  void power_on_panel() {
     for (const auto line : {soc::MipiPanel::vdd, soc::MipiPanel::dvdd, soc::MipiPanel::vci})
       panel.set(line, true);
     chip.run_for(10 * soc::kMillisecond);

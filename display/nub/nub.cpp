@@ -12,7 +12,7 @@ struct Range {
   u64 start, length;
 };
 
-bool is_listed(const ZLKData* list, u64 offset) {
+bool is_in_ranges(const ZLKData* list, u64 offset) {
   for (std::size_t at = 0; list && at + sizeof(Range) <= list->getLength(); at += sizeof(Range)) {
     Range range;
     std::memcpy(&range, list->getBytesNoCopy() + at, sizeof range);
@@ -38,13 +38,13 @@ bool PYXAVNub::start(ZLKService* provider) {
 }
 
 void PYXAVNub::stop(ZLKService* provider) {
-  for (Device& device : devices_) device.hidden_from_debugging = device.redacted = nullptr;
+  for (DeviceWindow& device : devices_) device.hidden_from_debugging = device.redacted = nullptr;
   ZLKService::stop(provider);
 }
 
 void PYXAVNub::message(u32 type, u64 argument, ZLKService&) { send_to_all(kChildren, type, argument); }
 
-const PYXAVNub::Device& PYXAVNub::device(u32 index, const char* function) const {
+const PYXAVNub::DeviceWindow& PYXAVNub::device(u32 index, const char* function) const {
   if (index >= kMaxDevices) ::stop(function, index);
   return devices_[index];
 }
@@ -69,10 +69,10 @@ void PYXAVNub::checkRange(u64 offset, u64 length, const char* function, u32 inde
 }
 
 bool PYXAVNub::regIsNoDebug(u64 offset, u32 index) const {
-  return is_listed(device(index, __func__).hidden_from_debugging.get(), offset);
+  return is_in_ranges(device(index, __func__).hidden_from_debugging.get(), offset);
 }
 bool PYXAVNub::regIsRedacted(u64 offset, u32 index) const {
-  return is_listed(device(index, __func__).redacted.get(), offset);
+  return is_in_ranges(device(index, __func__).redacted.get(), offset);
 }
 
 u32 PYXAVNub::readReg32(u64 offset, u32 index) const {

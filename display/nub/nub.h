@@ -37,13 +37,13 @@ class PYXAVNub : public ZLKService {
   void writeField(u64 offset, u32 shift, u32 mask, u32 value, u32 device = 0) const;
 
  private:
-  struct Device {
+  struct DeviceWindow {
     KSQ_dev_handle* handle = nullptr;
     u64 start = 0, size = 0;
     Ref<ZLKData> hidden_from_debugging, redacted;  // pairs of offset and length
   };
-  const Device& device(u32 index, const char* function) const;
+  const DeviceWindow& device(u32 index, const char* function) const;
 
-  Device devices_[kMaxDevices];
+  DeviceWindow devices_[kMaxDevices];
   u32 count_ = 0;
 };

@@ -38,19 +38,19 @@ void PYXAVRootNub::willTerminate(ZLKService* provider) {
 }
 
 template <typename Action>
-IoStatus PYXAVRootNub::with_gate(u32 gate, Action action) const {
+IoStatus PYXAVRootNub::run_with_power_gate(u32 gate, Action action) const {
   const auto manager = power_manager_.get();
   if (!manager) return IoStatus::not_ready;
   return gate < gate_count_ ? action(*manager) : IoStatus::bad_argument;
 }
 
 IoStatus PYXAVRootNub::setPowerState(u32 state, u32 gate) {
-  return with_gate(gate,
-                   [&](PMGRService& manager) { return manager.pmgrSetPowerState(gates_[gate], state); });
+  return run_with_power_gate(
+      gate, [&](PMGRService& manager) { return manager.pmgrSetPowerState(gates_[gate], state); });
 }
 
 IoStatus PYXAVRootNub::getPowerState(u32* state, u32 gate) {
-  return with_gate(gate, [&](PMGRService& manager) {
+  return run_with_power_gate(gate, [&](PMGRService& manager) {
     u32 found = ~0u;
     const IoStatus status = manager.pmgrGetPowerState(gates_[gate], &found);
     if (state) *state = found;
@@ -59,7 +59,7 @@ IoStatus PYXAVRootNub::getPowerState(u32* state, u32 gate) {
 }
 
 IoStatus PYXAVRootNub::pmgrResetDevice(u32 gate) {
-  return with_gate(gate, [&](PMGRService& manager) {
+  return run_with_power_gate(gate, [&](PMGRService& manager) {
     zlk_log(kLogTree, "%s devID = 0x%X", "pmgrResetDevice", resets_[gate]);
     return manager.pmgrResetDevice(resets_[gate]);
   });

@@ -28,7 +28,7 @@ class PYXAVRootNub : public PYXAVNub {
   std::span<const u32> read_devices(const char* key, std::span<u32> devices, const char* type_error,
                                     const char* count_error);
   template <typename Action>
-  IoStatus with_gate(u32 gate, Action action) const;
+  IoStatus run_with_power_gate(u32 gate, Action action) const;
 
   u32 gates_[kMaxGates] = {}, resets_[kMaxGates] = {}, gate_count_ = 0;
   u32 clock_ = 0;

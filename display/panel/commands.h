@@ -4,11 +4,11 @@
 
 enum PanelPacket : u8 {
   kPanelCommand = 0x05,
-  kPanelCommandWithByte = 0x15,
+  kPanelShortWriteWithByte = 0x15,
   kPanelRead = 0x14,
-  kPanelLongestAnswer = 0x37,
-  kPanelGenericLong = 0x29,
-  kPanelLong = 0x39,
+  kPanelSetMaxAnswerSize = 0x37,
+  kPanelGenericLongWrite = 0x29,
+  kPanelLongWrite = 0x39,
 };
 
 enum PanelCommand : u8 {
@@ -16,16 +16,16 @@ enum PanelCommand : u8 {
   kPanelExitSleep = 0x11,
   kPanelDisplayOff = 0x28,
   kPanelDisplayOn = 0x29,
-  kPanelColumns = 0x2A,
-  kPanelPages = 0x2B,
+  kPanelSetColumns = 0x2A,
+  kPanelSetPages = 0x2B,
   kPanelBrightness = 0x51,
-  kPanelControl = 0x53,
+  kPanelBrightnessControl = 0x53,
   kPanelSelfRefresh = 0x7D,
   kPanelIdentity = 0xB1,
   kPanelLowVoltage = 0xC4,
   kPanelMiddleVoltage = 0xC5,
   kPanelHifa = 0xD6,
-  kPanelMoreIdentity = 0xE0,
+  kPanelAdditionalIdentity = 0xE0,
   kPanelGlassSerial = 0xE4,
   kPanelSupplyVoltage = 0xE5,
   kPanelRefreshTiming = 0xE7,

@@ -15,7 +15,7 @@ struct BrightnessBytes {
 };
 // An incorrect calibration can result in levels above the maximum of the encoding. They are reduced to the maximum. If
 // only their upper bits were cut off, the panel could become dark.
-BrightnessBytes encode(u32 level, u32 encoding) {
+BrightnessBytes encode_brightness(u32 level, u32 encoding) {
   const auto byte = [](u32 value) { return static_cast<u8>(value); };
   const auto limit = [&level](u32 highest) { level = std::min(level, highest); };
   switch (encoding) {
@@ -47,14 +47,14 @@ IoStatus Panel::setBrightnessLevel(u32 level) {
 IoStatus Panel::write_brightness() {
   const u32 level = __atomic_load_n(&brightness_, __ATOMIC_SEQ_CST);
   if (level == kNone) return IoStatus::ok;
-  const auto [first, second] = encode(level, settings_.brightness_encoding);
-  return report(send(kPanelGenericLong, {kPanelBrightness, first, second}), "tell_brightness");
+  const auto [first, second] = encode_brightness(level, settings_.brightness_encoding);
+  return report(send(kPanelGenericLongWrite, {kPanelBrightness, first, second}), "tell_brightness");
 }
 
 IoStatus Panel::enableBrightnessControl(bool enable) {
   constexpr u8 kControlled = 0x20;
   pause_until(std::exchange(backlight_allowed_, 0));
-  return report(send(kPanelControl, enable ? kControlled : u8{}));
+  return report(send(kPanelBrightnessControl, enable ? kControlled : u8{}));
 }
 
 IoStatus Panel::setVSHValue(u8 value) {
@@ -73,8 +73,8 @@ IoStatus Panel::setVSHValue(u8 value) {
 }
 
 IoStatus Panel::sendVSHValue(u8 value) {
-  const IoStatus status = with_open_registers([&] {
-    return send(kPanelLong, {kPanelSupplyVoltage, 0x08, 0x21, value});
+  const IoStatus status = run_with_unlocked_registers([&] {
+    return send(kPanelLongWrite, {kPanelSupplyVoltage, 0x08, 0x21, value});
   });
   if (status != IoStatus::ok)
     AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "error = 0x%x - link status = %d",
@@ -85,7 +85,7 @@ IoStatus Panel::sendVSHValue(u8 value) {
 IoStatus Panel::setHIFAEnabled(bool enable) {
   ZLK_ASSERT(!enable || is_enabled(), "isLinkEnabled",
              "setHIFAEnabled HIFA enable command require display to be turned ON");
-  return with_open_registers([&] { return send(kPanelHifa, enable ? 0x08 : 0x01); });
+  return run_with_unlocked_registers([&] { return send(kPanelHifa, enable ? 0x08 : 0x01); });
 }
 
 // Self-refresh: the panel keeps displaying its picture while the link is off.
@@ -98,7 +98,8 @@ IoStatus Panel::enterPSR() {
   }
   ZLK_ASSERT(is_enabled(), "isLinkEnabled", "handleEnterPSR: PSR entry requires link to be ON");
   if (const IoStatus status = link_.enableHighSpeedMode(false); status != IoStatus::ok) return status;
-  if (settings_.supports_deep_low_power) ignore(send(kPanelGenericLong, {kPanelSelfRefresh, 0xE0, 0, 0}));
+  if (settings_.supports_deep_low_power)
+    ignore(send(kPanelGenericLongWrite, {kPanelSelfRefresh, 0xE0, 0, 0}));
   enableHostPwrdn(true);
   _ksq_delay_ticks(25);
   const IoStatus status = link_.enableInterface(false);
@@ -117,7 +118,7 @@ IoStatus Panel::exitPSR() {
   _ksq_delay_ticks(1);
   enableHostPwrdn(false);
   pyx_delay(100, 1000);
-  if (settings_.supports_deep_low_power) ignore(send(kPanelGenericLong, {kPanelSelfRefresh, 0, 0, 0}));
+  if (settings_.supports_deep_low_power) ignore(send(kPanelGenericLongWrite, {kPanelSelfRefresh, 0, 0, 0}));
   IoStatus status = link_.enableHighSpeedMode(true);
   if (status == IoStatus::ok) status = link_.enableVideo(true);
   if (status != IoStatus::ok) return status;

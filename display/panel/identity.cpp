@@ -7,11 +7,11 @@
 #include "kit/log.h"
 
 namespace {
-constexpr std::size_t kIdentityLength = 15, kMoreIdentityLength = 10;
-constexpr u8 kDefaultAnswer = 32;
+constexpr std::size_t kIdentityLength = 15, kAdditionalIdentityLength = 10;
+constexpr u8 kDefaultMaxAnswerSize = 32;
 constexpr const char *kIdentityProperty = "raw-panel-id", *kSerialProperty = "coverglass-serial-number";
 
-std::span<const u8> bytes_in(const ZLKData& data) {
+std::span<const u8> as_bytes(const ZLKData& data) {
   return {reinterpret_cast<const u8*>(data.getBytesNoCopy()), data.getLength()};
 }
 }  // namespace
@@ -32,10 +32,10 @@ IoStatus Panel::read(PanelCommand address, std::size_t length, std::vector<u8>& 
 }
 
 IoStatus Panel::readPanelID() {
-  if (const IoStatus status = link_.sendShortCommand(kPanelLongestAnswer, kDefaultAnswer, 0);
+  if (const IoStatus status = link_.sendShortCommand(kPanelSetMaxAnswerSize, kDefaultMaxAnswerSize, 0);
       status != IoStatus::ok)
     return status;
-  if (!identity_) identity_ = stored_data(kIdentityProperty);
+  if (!identity_) identity_ = read_stored_data(kIdentityProperty);
   if (!identity_) {
     std::vector<u8> identity;
     if (read(kPanelIdentity, kIdentityLength, identity) != IoStatus::ok) return IoStatus::no_device;
@@ -43,37 +43,37 @@ IoStatus Panel::readPanelID() {
     publish(kIdentityProperty, identity);
   }
   if (settings_.needs_more_identity) read_additional_identity();
-  if (settings_.needs_glass_serial && !stored_data(kSerialProperty))
+  if (settings_.needs_glass_serial && !read_stored_data(kSerialProperty))
     if (const IoStatus status = read_glass_serial(); status != IoStatus::ok) return status;
   find_colour_index();
   return IoStatus::ok;
 }
 
 std::span<const u8> Panel::identity() const {
-  return identity_ ? bytes_in(*identity_) : std::span<const u8>{};
+  return identity_ ? as_bytes(*identity_) : std::span<const u8>{};
 }
 
 void Panel::read_additional_identity() {
   constexpr const char* kProperty = "extended-panel-id";
-  if (stored_data(kProperty)) return;
+  if (read_stored_data(kProperty)) return;
   const auto first = identity();
   std::vector<u8> all(first.begin(), first.end());
-  ignore(read(kPanelMoreIdentity, kMoreIdentityLength, all));
+  ignore(read(kPanelAdditionalIdentity, kAdditionalIdentityLength, all));
   publish(kProperty, all);
 }
 
 IoStatus Panel::read_glass_serial() {
   const std::size_t length = settings_.glass_serial_length, offset = settings_.glass_serial_offset;
-  const auto set_longest_answer = [this](std::size_t longest) {
-    ignore(link_.sendShortCommand(kPanelLongestAnswer, static_cast<u8>(longest), 0));
+  const auto set_max_answer_size = [this](std::size_t longest) {
+    ignore(link_.sendShortCommand(kPanelSetMaxAnswerSize, static_cast<u8>(longest), 0));
   };
   std::vector<u8> serial;
-  set_longest_answer(length + offset);
-  IoStatus status = with_open_registers([&] {
+  set_max_answer_size(length + offset);
+  IoStatus status = run_with_unlocked_registers([&] {
     const IoStatus answer = read(kPanelGlassSerial, length + offset, serial);
     return answer == IoStatus::ok && serial.size() == length + offset ? IoStatus::ok : IoStatus::device_error;
   });
-  set_longest_answer(kDefaultAnswer);
+  set_max_answer_size(kDefaultMaxAnswerSize);
   if (status == IoStatus::device_error) AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "CGSN read fail");
   if (status != IoStatus::ok) return status;
   const u8 size = static_cast<u8>(length);
@@ -85,7 +85,7 @@ IoStatus Panel::read_glass_serial() {
 void Panel::find_colour_index() {
   constexpr const char* kProperty = "color-accuracy-index";
   const auto bytes = identity();
-  if (stored_data(kProperty) || bytes.size() < 2) return;
+  if (read_stored_data(kProperty) || bytes.size() < 2) return;
   u32 index;
   if (decodePanelIndex(tag_, bytes[1], bytes[0], &index) != IoStatus::ok || !index) return;
   for (const char* const key : {kProperty, "bics-param-set"})
@@ -127,7 +127,7 @@ void Panel::readDBVVP() {
                  {"dbv-vpdig", "DBVVPDIG from panel id fail", {}, 4}};
   const auto bytes = identity();
   for (const auto& point : kPoints) {
-    if (stored_data(point.property)) continue;
+    if (read_stored_data(point.property)) continue;
     std::vector<u8> value;
     bool is_known;
     if (point.address) {
@@ -148,8 +148,8 @@ void Panel::send1HzDTXWorkAround() {
   const auto bytes = identity();
   const auto& builds = settings_.refresh_workaround_builds;
   if (bytes.empty() || std::ranges::find(builds, bytes[0]) == builds.end()) return;
-  const IoStatus status = with_open_registers([&] {
-    return send(kPanelGenericLong, {kPanelRefreshTiming, 0x02, 0x15, 0x59, 0x58});
+  const IoStatus status = run_with_unlocked_registers([&] {
+    return send(kPanelGenericLongWrite, {kPanelRefreshTiming, 0x02, 0x15, 0x59, 0x58});
   });
   if (status != IoStatus::ok)
     AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "%s Failed to applied 1Hz DTX workaround", __func__);

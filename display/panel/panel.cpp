@@ -8,7 +8,7 @@
 #include "kit/log.h"
 
 namespace {
-IoStatus report_step(const char* step, IoStatus status) {
+IoStatus log_failed_step(const char* step, IoStatus status) {
   if (status != IoStatus::ok)
     AV_LOG_FOR(AVClass::service, kAvFailures, "handleStartLink", "Failed %s ret=%x", step,
                static_cast<u32>(status));
@@ -19,7 +19,7 @@ IoStatus report_step(const char* step, IoStatus status) {
 Panel::Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag,
              PanelSettings settings)
     : link_(link), lines_(lines), expert_(expert), tag_(tag), settings_(std::move(settings)) {
-  if (const auto voltage = stored_data(kSupplyVoltageProperty); voltage && voltage->getLength()) {
+  if (const auto voltage = read_stored_data(kSupplyVoltageProperty); voltage && voltage->getLength()) {
     supply_voltage_ = static_cast<u8>(voltage->bytes()[0]);
     has_supply_voltage_ = true;
   }
@@ -40,7 +40,7 @@ IoStatus Panel::handleStartLink() {
                {"enableDisplayMode", [&] { return switch_on(); }},
                {"enableVideo", [&] { return link_.enableVideo(true); }}};
   for (const auto& [name, run] : steps)
-    if (const IoStatus status = run(); status != IoStatus::ok) return report_step(name, status);
+    if (const IoStatus status = run(); status != IoStatus::ok) return log_failed_step(name, status);
   backlight_allowed_ = pyx_time_now_us() + u64{settings_.delays.display_on_to_backlight} * 1000;
   return IoStatus::ok;
 }
@@ -88,14 +88,14 @@ IoStatus Panel::write_panel_register(const PanelRegister& access) {
 
 IoStatus Panel::sramUpdate(const PanelWindow& window) {
   const auto range = [this](PanelCommand command, u32 first, u32 last) {
-    return send(kPanelGenericLong, {command, static_cast<u8>(first >> 8), static_cast<u8>(first),
-                                    static_cast<u8>(last >> 8), static_cast<u8>(last)});
+    return send(kPanelGenericLongWrite, {command, static_cast<u8>(first >> 8), static_cast<u8>(first),
+                                         static_cast<u8>(last >> 8), static_cast<u8>(last)});
   };
-  const IoStatus status = range(kPanelColumns, window.first_column, window.last_column);
-  return status == IoStatus::ok ? range(kPanelPages, window.first_page, window.last_page) : status;
+  const IoStatus status = range(kPanelSetColumns, window.first_column, window.last_column);
+  return status == IoStatus::ok ? range(kPanelSetPages, window.first_page, window.last_page) : status;
 }
 
-Ref<ZLKData> Panel::stored_data(const char* key) const {
+Ref<ZLKData> Panel::read_stored_data(const char* key) const {
   return _ZLKDynamicCast<ZLKData>(expert_.getPropertyByName(key));
 }
 void Panel::publish(const char* key, std::span<const u8> value) {

@@ -46,9 +46,9 @@ class Panel {
   void enableMIPIMux(bool enable);
 
   // Returns true between `handleStartLink` and `handleStopLink`, except while the panel was only woken in advance.
-  bool is_enabled() const { return !is_early_ && link_.getLinkStatus(); }
-  bool is_early() const { return is_early_; }
-  void set_early(bool is_early) { is_early_ = is_early; }
+  bool is_enabled() const { return !was_woken_early_ && link_.getLinkStatus(); }
+  bool was_woken_early() const { return was_woken_early_; }
+  void set_woken_early(bool was_woken_early) { was_woken_early_ = was_woken_early; }
 
   const PanelSettings& settings() const { return settings_; }
 
@@ -71,14 +71,14 @@ class Panel {
 
   IoStatus send(PanelCommand command) { return link_.sendShortCommand(kPanelCommand, command, 0); }
   IoStatus send(PanelCommand command, u8 parameter) {
-    return link_.sendShortCommand(kPanelCommandWithByte, command, parameter);
+    return link_.sendShortCommand(kPanelShortWriteWithByte, command, parameter);
   }
   IoStatus send(PanelPacket type, std::initializer_list<u8> bytes) {
     return link_.sendLongCommand(type, {bytes.begin(), bytes.size()});
   }
   // Runs an action while the manufacturer's registers are accessible, and locks them again afterwards.
   template <typename Action>
-  IoStatus with_open_registers(Action action) {
+  IoStatus run_with_unlocked_registers(Action action) {
     if (!settings_.open_registers) return IoStatus::unsupported;
     IoStatus status = write_panel_register(*settings_.open_registers);
     if (status == IoStatus::ok) status = action();
@@ -89,7 +89,7 @@ class Panel {
   // Reads a register of the panel, and appends its content (at most `length` bytes) to `bytes`.
   IoStatus read(PanelCommand address, std::size_t length, std::vector<u8>& bytes);
 
-  Ref<ZLKData> stored_data(const char* key) const;
+  Ref<ZLKData> read_stored_data(const char* key) const;
   void publish(const char* key, std::span<const u8> value);
 
   PanelLink& link_;
@@ -98,7 +98,7 @@ class Panel {
   const ZLKString& tag_;
   const PanelSettings settings_;
   Ref<ZLKData> identity_;  // a copy, because the host may change the platform expert's property
-  bool is_early_ = false;
+  bool was_woken_early_ = false;
   u64 sleep_ended_ = 0;  // when the panel was woken from sleep, in microseconds
   // Time from which the brightness may be controlled, in microseconds; 0: allowed now.
   u64 backlight_allowed_ = 0;

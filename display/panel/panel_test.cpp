@@ -28,7 +28,7 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
     expert.init(nullptr);
     set({{"target-need-extend-id", true}, {"target-need-dbvvp", true}, {"host-pwrdn-offset", 504}});
     set({record("mcs-unlock-sequence", kOpen), record("mcs-lock-sequence", kClose)});
-    power_panel();
+    power_on_panel();
     released = chip.now() / soc::kMicrosecond + 1500;
   }
   void set(std::initializer_list<Property> properties) {
@@ -37,7 +37,7 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
   }
 
   Panel make_panel() {
-    return Panel(link, *this, expert, tag, read_panel_settings(node, kSmallPanel, 0x1000).value());
+    return Panel(link, *this, expert, tag, read_panel_settings(node, kSmallPanelTiming, 0x1000).value());
   }
 
   IoStatus assertReset(bool assert) override {

@@ -24,9 +24,9 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
 class PanelSupplies : public PanelLines {
  public:
   // Returns null if there is no system management controller.
-  using Controller = std::function<Ref<ZLKSMCService>()>;
+  using FindController = std::function<Ref<ZLKSMCService>()>;
 
-  void start(const PanelSupplySettings& settings, Controller controller) {
+  void start(const PanelSupplySettings& settings, FindController controller) {
     settings_ = settings;
     controller_ = std::move(controller);
   }
@@ -55,5 +55,5 @@ class PanelSupplies : public PanelLines {
   bool are_on_ = false;
   IoStatus last_error_ = IoStatus::ok;
   u64 reset_release_ = 0;  // time from which the reset may be released, in microseconds
-  Controller controller_;
+  FindController controller_;
 };

@@ -55,7 +55,7 @@ void UnifiedPipeline::end_swaps() {
 void UnifiedPipeline::stop() {
   workloop.runAction([this] {
     pipe_.vsh().on_host_stopped();
-    end_pacing();
+    end_frame_pacing();
     // Otherwise the default picture might wait forever behind swaps whose layers the host never reports as ready.
     end_swaps();
     if (timings_enabled_) static_cast<void>(show_and_wait(kShowDefault));

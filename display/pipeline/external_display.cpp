@@ -14,9 +14,10 @@
 
 namespace GXV {
 namespace {
-constexpr const char *kTimings = "TimingElements", *kColours = "ColorElements",
-                     *kAttributes = "DisplayAttributes", *kTransport = "Transport", *kIdentity = "EDID UUID",
-                     *kSameIdentity = "GXVUUID", *kContainer = "DisplayContainerID";
+constexpr const char *kTimingsKey = "TimingElements", *kColoursKey = "ColorElements",
+                     *kAttributesKey = "DisplayAttributes", *kTransportKey = "Transport",
+                     *kIdentityKey = "EDID UUID", *kDuplicateIdentityKey = "GXVUUID",
+                     *kContainerKey = "DisplayContainerID";
 
 void publish_text(const char* key, const Ref<ZLKObject>& value) {
   if (const auto text = _ZLKDynamicCast<ZLKString>(value)) publish_named_zlk_string(key, text.get());
@@ -31,14 +32,14 @@ void ExternalDisplay::on_plugged(bool is_plugged) {
   if (std::exchange(is_plugged_, is_plugged) == is_plugged) return;
   if (is_plugged) {
     if (link_calls_allowed) {
-      announce_to_host();
+      announce_display_to_host();
       return;
     }
     log_error("VideoInterface::Plug callback: AP not ready yet, mark hot-plug pending\n");
     return;
   }
-  for (const char* const key :
-       {kColours, kTimings, kAttributes, kTransport, kIdentity, kContainer, kSameIdentity})
+  for (const char* const key : {kColoursKey, kTimingsKey, kAttributesKey, kTransportKey, kIdentityKey,
+                                kContainerKey, kDuplicateIdentityKey})
     pipe_.removeProperty(key);
   uses_link_ = false;
   pipe_.on_display_lost(false);
@@ -48,24 +49,24 @@ void ExternalDisplay::on_plugged(bool is_plugged) {
 void ExternalDisplay::on_host_started() {
   if (!is_plugged_) return;
   log_error("%s: trigger pending HPD notification\n", "start_tarmac_gated");
-  announce_to_host();
+  announce_display_to_host();
 }
 
-void ExternalDisplay::announce_to_host() {
+void ExternalDisplay::announce_display_to_host() {
   videointerface_filter_modes();
   notify_host(true);
 }
 
 void ExternalDisplay::videointerface_filter_modes() {
   const VideoSink sink = pipe_.video().sink();
-  if (sink.colours) publish_av_property(kColours, *usable_colours(*sink.colours));
+  if (sink.colours) publish_av_property(kColoursKey, *usable_colours(*sink.colours));
   if (sink.timings)
-    publish_av_property(kTimings, *usable_timings(*sink.timings, kMaxSourceWidth, kMaxSourceHeight));
-  if (sink.attributes) publish_av_property(kAttributes, *sink.attributes);
-  if (sink.transport) publish_av_property(kTransport, *sink.transport);
-  publish_text(kIdentity, sink.identity);
-  publish_text(kSameIdentity, sink.identity);
-  publish_text(kContainer, sink.container);
+    publish_av_property(kTimingsKey, *usable_timings(*sink.timings, kMaxSourceWidth, kMaxSourceHeight));
+  if (sink.attributes) publish_av_property(kAttributesKey, *sink.attributes);
+  if (sink.transport) publish_av_property(kTransportKey, *sink.transport);
+  publish_text(kIdentityKey, sink.identity);
+  publish_text(kDuplicateIdentityKey, sink.identity);
+  publish_text(kContainerKey, sink.container);
 }
 
 // --- The display's mode ----------------------------------------------------------------------------------------------

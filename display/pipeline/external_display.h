@@ -33,14 +33,14 @@ class ExternalDisplay {
 
   GXVStatus choose_mode(u32 colour_id, u32 timing_id);
   // The next change of the mode is made even if the link already has this mode.
-  void force_next_mode() { forces_mode_ = true; }
+  void force_next_mode_change() { forces_mode_ = true; }
   bool is_changing_mode() const { return is_changing_mode_; }
 
   void on_link_ready() { uses_link_ = true; }
   bool has_link() const { return uses_link_ && pipe_.video().is_plugged(); }
 
  private:
-  void announce_to_host();
+  void announce_display_to_host();
   void videointerface_filter_modes();  // removes the modes that the pipe does not support
   GXVStatus change_mode(u32 colour_id, u32 timing_id);
 

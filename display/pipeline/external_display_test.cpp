@@ -80,7 +80,7 @@ TEST_F(ExternalDisplay, BecomesDarkDuringAModeChange) {
   EXPECT_EQ(choose(1), GXV_OK);  // this mode is already active
   EXPECT_EQ(steps, "dark 1 ");
   EXPECT_EQ(choose(2), GXV_OK);
-  in_gate([&] { display.force_next_mode(); });
+  in_gate([&] { display.force_next_mode_change(); });
   for (int again = 0; again < 2; ++again) EXPECT_EQ(choose(2), GXV_OK);
   EXPECT_EQ(steps, "dark 1 dark 2 dark 2 ");
   EXPECT_FALSE(display.is_changing_mode());

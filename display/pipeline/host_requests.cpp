@@ -131,7 +131,7 @@ void UnifiedPipeline::on_host_power_changed() {
     return;
   }
   sleep_.on_host_awake();
-  reports_.send_stored();
+  reports_.send_stored_reports();
   notify_keeps_on_screen();
   properties().flush();
   published_.flush();
@@ -171,7 +171,9 @@ GXVStatus UnifiedPipeline::on_property_changed(RuntimeProperty, bool) {
   log_error("GXV: AOT not supported.\n");
   return GXV_UNSUPPORTED;
 }
-void UnifiedPipeline::end_pacing() { static_cast<void>(properties().set(RuntimeProperty::enableAOT, false)); }
+void UnifiedPipeline::end_frame_pacing() {
+  static_cast<void>(properties().set(RuntimeProperty::enableAOT, false));
+}
 
 GXVStatus UnifiedPipeline::request_backlight_modulation(u32 on) {
   static_cast<void>(properties().set(RuntimeProperty::requestPixelBacklightModulation, on != 0));
@@ -183,10 +185,10 @@ GXVStatus UnifiedPipeline::set_brightness_correction(u32 factor) {
 
 // The remap mode selects the colour space in which the layers are blended.
 namespace {
-constexpr u32 kRemapModes = 5;
+constexpr u32 kRemapModeCount = 5;
 }
 GXVStatus UnifiedPipeline::set_color_remap_mode(u32 mode) {
-  return mode < kRemapModes ? properties().set(RuntimeProperty::blendOutCSCMethod, mode) : GXV_INVALID;
+  return mode < kRemapModeCount ? properties().set(RuntimeProperty::blendOutCSCMethod, mode) : GXV_INVALID;
 }
 GXVStatus UnifiedPipeline::get_color_remap_mode(u32* mode) const {
   constexpr u32 kNone = 6;
@@ -197,7 +199,7 @@ GXVStatus UnifiedPipeline::get_color_remap_mode(u32* mode) const {
   *mode = kNone;
   if (!pipe_.is_external_link) return GXV_UNSUPPORTED;
   const u32 method = pipe_.properties.get(RuntimeProperty::blendOutCSCMethod);
-  if (method >= kRemapModes) {
+  if (method >= kRemapModeCount) {
     log_error("%s: internal error -- Failed to translate CSC mode enum\n", __func__);
     return GXV_ERROR;
   }

@@ -9,7 +9,7 @@
 bool UnifiedPipeline::start_tarmac_gated() {
   link_calls_allowed = true;
   if (!Gexpo::start_tarmac_gated()) return abort_start();
-  share_state();
+  share_state_with_host();
   send_state_to_host();
   set_device_power(true);
   if (!call_host(driver_calls::may_start)) {

@@ -4,11 +4,12 @@
 #include "display/pipeline/unified_pipeline.h"
 
 namespace {
-constexpr const char *kWidth = "DisplayWidth", *kHeight = "DisplayHeight", *kTiming = "DPTimingModeId";
+constexpr const char *kWidthKey = "DisplayWidth", *kHeightKey = "DisplayHeight",
+                     *kTimingKey = "DPTimingModeId";
 
-GXV::DisplayTimings timings_of(const VideoTiming& timing) {
+GXV::DisplayTimings to_display_timings(const VideoTiming& timing) {
   const auto axis = [](u32 active, const VideoTiming::Blanking& blanking) -> GXV::DisplayTimings::Axis {
-    return {active, blanking.before, blanking.after, blanking.sync};
+    return {active, blanking.back_porch, blanking.front_porch, blanking.sync_width};
   };
   return {axis(timing.width, timing.horizontal), axis(timing.height, timing.vertical),
           GXV::DisplayTimings::kLink};
@@ -55,7 +56,7 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
   if (!mode) return GXV_ERROR;
   const auto& [timing, colour] = *mode;
   set_display_size(timing.width, timing.height);
-  if (external_.is_changing_mode()) pipe_.set_frame(timings_of(timing));
+  if (external_.is_changing_mode()) pipe_.set_frame(to_display_timings(timing));
   pipe_.configuration().set_active_size(timing.width, timing.height);
   if (timing.is_split) {
     log_error("%s: Requires DP Split\n", __func__);
@@ -66,9 +67,9 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
   check_colour(colour);
   const auto order = component_order(colour.encoding);
   pipe_.timing_block().set_mode_fields(order[0], order[1], order[2]);
-  setPropertyU32(kWidth, timing.width);
-  setPropertyU32(kHeight, timing.height);
-  setPropertyU32(kTiming, timing.id);
+  setPropertyU32(kWidthKey, timing.width);
+  setPropertyU32(kHeightKey, timing.height);
+  setPropertyU32(kTimingKey, timing.id);
   log_error("%s: %dx%d@%d Hz link: %d\n", __func__, timing.width, timing.height, refresh_rate(),
             video_->is_link_ready());
   return GXV_OK;
@@ -89,7 +90,7 @@ u64 UnifiedPipeline::bandwidth() {
 
 void UnifiedPipeline::clear_mode_state() {
   if (!is_aot_active())
-    for (const char* const key : {kTiming, kWidth, kHeight}) removeProperty(key);
+    for (const char* const key : {kTimingKey, kWidthKey, kHeightKey}) removeProperty(key);
   pipe_.set_mode(std::nullopt);
 }
 

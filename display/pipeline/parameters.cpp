@@ -21,27 +21,27 @@ enum Parameter : u32 {
 };
 
 constexpr u32 kAnyCount = ~0u;
-struct Values {
+struct ParameterFormat {
   u32 id, count;
   u64 most = ~u64{0};  // maximum of the parameter's first value
 };
-constexpr Values kParameters[] = {{kPanelTemperatures, 4},
-                                  {kBrightness, 1},
-                                  {2, 1},
-                                  {3, 1},
-                                  {4, 1, 100},
-                                  {5, 0},
-                                  {kEdrScale, 1},
-                                  {7, 1},
-                                  {kSwapBegin, 0},
-                                  {kVshPhase, kAnyCount},
-                                  {kNextModeIsForced, 0},
-                                  {13, 0},
-                                  {14, 1},
-                                  {kTemperatureCompensation, 1},
-                                  {kStatistics, 1},
-                                  {kCompensations, kAnyCount},
-                                  {101, 1}};
+constexpr ParameterFormat kParameterFormats[] = {{kPanelTemperatures, 4},
+                                                 {kBrightness, 1},
+                                                 {2, 1},
+                                                 {3, 1},
+                                                 {4, 1, 100},
+                                                 {5, 0},
+                                                 {kEdrScale, 1},
+                                                 {7, 1},
+                                                 {kSwapBegin, 0},
+                                                 {kVshPhase, kAnyCount},
+                                                 {kNextModeIsForced, 0},
+                                                 {13, 0},
+                                                 {14, 1},
+                                                 {kTemperatureCompensation, 1},
+                                                 {kStatistics, 1},
+                                                 {kCompensations, kAnyCount},
+                                                 {101, 1}};
 
 u32 word(u64 value) { return static_cast<u32>(value); }
 }  // namespace
@@ -53,8 +53,9 @@ GXVStatus UnifiedPipeline::set_parameters(u32 id, const std::array<u64, 4>& valu
 
 GXVStatus UnifiedPipeline::set_parameter(u32 id, std::span<const u64> values) {
   const TracedScope traced(TraceCode::parameter_begins, id);
-  const auto* const wanted = std::ranges::find(kParameters, id, &Values::id);
-  if (wanted == std::end(kParameters) || (wanted->count != kAnyCount && values.size() != wanted->count) ||
+  const auto* const wanted = std::ranges::find(kParameterFormats, id, &ParameterFormat::id);
+  if (wanted == std::end(kParameterFormats) ||
+      (wanted->count != kAnyCount && values.size() != wanted->count) ||
       (!values.empty() && values[0] > wanted->most))
     return GXV_INVALID;
   return apply_parameter(id, values);
@@ -69,7 +70,7 @@ GXVStatus UnifiedPipeline::apply_parameter(u32 id, std::span<const u64> values) 
     case kEdrScale: return set_edr_scale(word(values[0]));
     case kSwapBegin: swap_begin_gated(); return GXV_OK;
     case kVshPhase: return set_vsh_phase(values);
-    case kNextModeIsForced: external_.force_next_mode(); return GXV_OK;
+    case kNextModeIsForced: external_.force_next_mode_change(); return GXV_OK;
     case kTemperatureCompensation: return properties().set(RuntimeProperty::disableTempComp, !values[0]);
     case kStatistics: return reset_statistics(word(values[0]));
     case kCompensations: return set_compensations(values);

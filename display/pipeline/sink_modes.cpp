@@ -8,13 +8,13 @@ namespace GXV {
 namespace {
 constexpr const char* kFunction = "videointerface_filter_modes";
 
-template <typename Element, typename Fits>
-Ref<ZLKArray> usable(const ZLKArray& elements, const char* kind, Fits fits) {
+template <typename Element, typename IsUsable>
+Ref<ZLKArray> filter_usable(const ZLKArray& elements, const char* kind, IsUsable is_usable) {
   const auto chosen = ZLKArray::create();
   for (const auto& object : elements) {
     const auto* const element = _ZLKDynamicCast<Element>(object.get());
     if (!element) log_error("GXV %s: Could not cast object to %s element\n", kFunction, kind);
-    if (element && fits(*element)) chosen->setObject(object);
+    if (element && is_usable(*element)) chosen->setObject(object);
   }
   return chosen;
 }
@@ -22,20 +22,21 @@ Ref<ZLKArray> usable(const ZLKArray& elements, const char* kind, Fits fits) {
 
 Ref<ZLKArray> usable_timings(const ZLKArray& timings, u32 widest, u32 highest) {
   const u64 largest = u64{widest} * highest;
-  return usable<PYXAVVideoTimingElement>(timings, "timing", [&](const PYXAVVideoTimingElement& timing) {
-    const u32 width = timing.active(0), height = timing.active(1);
-    if (width <= widest && u64{width} * height <= largest) return true;
-    log_error("GXV removing mode: %d x %d, max width: %d max size: %d\n", width, height, widest,
-              static_cast<u32>(largest));
-    return false;
-  });
+  return filter_usable<PYXAVVideoTimingElement>(
+      timings, "timing", [&](const PYXAVVideoTimingElement& timing) {
+        const u32 width = timing.active(0), height = timing.active(1);
+        if (width <= widest && u64{width} * height <= largest) return true;
+        log_error("GXV removing mode: %d x %d, max width: %d max size: %d\n", width, height, widest,
+                  static_cast<u32>(largest));
+        return false;
+      });
 }
 
 Ref<ZLKArray> usable_colours(const ZLKArray& colours) {
   constexpr u32 kEncodingsOfPipe =
       bit_mask({kEncodingRgb, kEncoding444, kEncodingDolbyHdmi, kEncoding422DisplayPort, kEncoding422Hdmi,
                 kEncodingDolby422DisplayPort, kEncodingDolby422Hdmi});
-  return usable<PYXAVVideoColorElement>(colours, "color", [](const PYXAVVideoColorElement& colour) {
+  return filter_usable<PYXAVVideoColorElement>(colours, "color", [](const PYXAVVideoColorElement& colour) {
     return colour.pixelEncoding() < kEncodingCount && has_bit(kEncodingsOfPipe, colour.pixelEncoding());
   });
 }

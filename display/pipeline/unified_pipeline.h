@@ -67,7 +67,7 @@ class UnifiedPipeline final : public Gexpo,
   // between them.
   bool aot_enabled() const override;
   bool is_aot_active() const;  // returns whether the host is asleep in always-on mode and accepts no calls
-  void end_pacing() override;
+  void end_frame_pacing() override;
   GXVStatus request_backlight_modulation(u32 on);
   GXVStatus set_brightness_correction(u32 factor);  // `factor` has 16 fractional bits
   GXVStatus set_color_remap_mode(u32 mode);
@@ -141,7 +141,7 @@ class UnifiedPipeline final : public Gexpo,
   bool next_is_ready();
   // Returns whether swaps wait for their presentation times. The pipe receives such a frame only shortly before its
   // time, because it can't be withdrawn from the display's controller, and no other frame can overtake it.
-  bool frames_have_times() const { return is_always_on_ || pipe_.run_modes().is_normal(); }
+  bool waits_for_presentation_times() const { return is_always_on_ || pipe_.run_modes().is_normal(); }
   void retire_next_swap();
   void begin_next_swap();
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
@@ -170,7 +170,7 @@ class UnifiedPipeline final : public Gexpo,
   void sleep_until_next_frame() override { sleep_.sleep_until_next_frame(); }
   GXVStatus submit_internal_swap(u32 intent) override {
     return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, presenter_.pending()),
-                                       frames_have_times());
+                                       waits_for_presentation_times());
   }
   void setup_aot_watcher();
   void on_property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }
@@ -224,7 +224,7 @@ class UnifiedPipeline final : public Gexpo,
   void enable_timings_gated(bool on);
   void clear_up_pending_swap_gated();
   void set_device_power(bool on);
-  void share_state() const { link_share_state({has_timings(), last_shown_swap_id_}); }
+  void share_state_with_host() const { link_share_state({has_timings(), last_shown_swap_id_}); }
   bool show_and_wait(u32 intent);
   bool can_blank_display() const;
   bool disp_has_no_clients_gated();

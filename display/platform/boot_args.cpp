@@ -8,30 +8,30 @@
 namespace {
 // Arguments whose names begin with `_` have texts as values. This is the maximum length of such a value, not of the
 // name.
-constexpr int kTextNameLength = 16;
+constexpr int kMaxTextLength = 16;
 
 char text[608 + 1];
 int length = 0;
 
 bool is_blank(char character) { return character == ' ' || character == '\t'; }
-bool is_end(char character) { return character == 0 || is_blank(character); }
+bool is_token_end(char character) { return character == 0 || is_blank(character); }
 
 const char* skip_blanks(const char* at) {
   while (is_blank(*at)) ++at;
   return at;
 }
 const char* end_of_token(const char* at) {
-  while (!is_end(*at)) ++at;
+  while (!is_token_end(*at)) ++at;
   return at;
 }
 
-unsigned digit(char character) {
+unsigned digit_value(char character) {
   if (character >= '0' && character <= '9') return character - '0';
   const char letter = character | 0x20;
   return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : 16;
 }
 
-unsigned skip_prefix(const char*& at) {  // returns the base of the number that follows the prefix
+unsigned skip_base_prefix(const char*& at) {  // returns the base of the number that follows the prefix
   if (*at != '0') return 10;
   if (at[1] != 'x' && at[1] != 'b') return 8;
   at += 2;
@@ -39,7 +39,7 @@ unsigned skip_prefix(const char*& at) {  // returns the base of the number that 
 }
 
 // Returns the number of bits by which the suffix (K, M or G) shifts the value.
-unsigned skip_suffix(const char*& at) {
+unsigned skip_unit_suffix(const char*& at) {
   switch (*at) {
     case 'K':
     case 'k': ++at; return 10;
@@ -54,13 +54,13 @@ unsigned skip_suffix(const char*& at) {
 std::optional<u64> number(const char* at) {
   const bool is_negative = *at == '-';
   at += is_negative;
-  const unsigned base = skip_prefix(at);
+  const unsigned base = skip_base_prefix(at);
   const char* const digits = at;
   u64 value = 0;
-  for (; digit(*at) < base; ++at) value = value * base + digit(*at);
+  for (; digit_value(*at) < base; ++at) value = value * base + digit_value(*at);
   if (at == digits) return std::nullopt;
-  value <<= skip_suffix(at);
-  if (!is_end(*at)) return std::nullopt;
+  value <<= skip_unit_suffix(at);
+  if (!is_token_end(*at)) return std::nullopt;
   return is_negative ? -value : value;
 }
 
@@ -91,7 +91,7 @@ bool parse_boot_arg(const char* name, void* out, int size) {
     }
     const char* const value = equals + 1;
     if (*at == '_') {
-      store_text(value, out, size, kTextNameLength);
+      store_text(value, out, size, kMaxTextLength);
       return true;
     }
     if (const auto parsed = number(value))
@@ -104,7 +104,7 @@ bool parse_boot_arg(const char* name, void* out, int size) {
 }
 
 void copy_boot_arg_token(const char* source, char* destination, int n) {
-  for (; n > 0 && !is_end(*source); --n) *destination++ = *source++;
+  for (; n > 0 && !is_token_end(*source); --n) *destination++ = *source++;
   *destination = 0;
 }
 

@@ -41,7 +41,7 @@ const ZLKDictionary& configuration_of(const ZLKDictionary& timing, u32 pipe) {
   return *chosen;
 }
 
-VideoClockEntry read_entry(const ZLKDictionary& configuration, u16 pipe) {
+VideoClockEntry read_clock_entry(const ZLKDictionary& configuration, u16 pipe) {
   return {.pipe = pipe,
           .frequency = number(configuration, "vid-clk-freq"),
           .source = static_cast<u16>(number(configuration, "vid-ref-source")),
@@ -59,14 +59,14 @@ std::vector<VideoClockEntry> read_video_clocks(const ZLKDictionary& target, u16 
   if (timing) {
     const ZLKDictionary& configuration = configuration_of(*timing, pipe);
     REQUIRE_DATA(pipe_of(configuration) == pipe, "vid-clk-config pipe-idx not match");
-    table.push_back(read_entry(configuration, pipe));
+    table.push_back(read_clock_entry(configuration, pipe));
   }
   if (timings) {
     REQUIRE_DATA(timings->getCount(), "timing array size 0");
     for (const auto& element : *timings)
       if (const auto& configuration = configuration_of(as_dictionary(element.get()), pipe);
           pipe_of(configuration) == pipe)
-        table.push_back(read_entry(configuration, pipe));
+        table.push_back(read_clock_entry(configuration, pipe));
     REQUIRE_DATA(!table.empty(), "_tableSize 0");
   }
   return table;

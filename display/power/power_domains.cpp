@@ -11,7 +11,7 @@
 constinit u32 ksqpmgr_log_level = 2;
 
 namespace {
-constexpr u32 kInformation = 3, kDetails = 4;
+constexpr u32 kInformationLogLevel = 3, kDetailsLogLevel = 4;
 
 constinit PowerNode domains[8] = {
     {.id = 77, .parent = 0},
@@ -24,7 +24,7 @@ constinit PowerNode domains[8] = {
 };
 
 // Converts a device number to the domain number that appears in logs.
-constexpr u32 shown(u32 id) { return id ? id - 73 : 0; }
+constexpr u32 to_log_id(u32 id) { return id ? id - 73 : 0; }
 
 [[gnu::format(printf, 2, 3)]] void log(u32 level, const char* format, ...) {
   if (ksqpmgr_log_level < level) return;
@@ -34,21 +34,21 @@ constexpr u32 shown(u32 id) { return id ? id - 73 : 0; }
   va_end(arguments);
 }
 
-PowerNode& domain_of(u32 id, const char* complaint, u32 line = __builtin_LINE()) {
+PowerNode& find_domain(u32 id, const char* complaint, u32 line = __builtin_LINE()) {
   PowerNode* const domain = _ksq_pmgr_find_node(id);
   if (!domain) KSQ_abort(complaint, "pmgr", line, id);
   return *domain;
 }
-PowerNode& device(u32 id) { return domain_of(id, "%s:%d Unknown device[%d]"); }
-PowerNode& parent(u32 id) { return domain_of(id, "%s:%d node for parent_id[%d] not found"); }
+PowerNode& device(u32 id) { return find_domain(id, "%s:%d Unknown device[%d]"); }
+PowerNode& parent(u32 id) { return find_domain(id, "%s:%d node for parent_id[%d] not found"); }
 
-u32 level_of(const PowerNode& domain) {
+u32 current_power_level(const PowerNode& domain) {
   u32 level = KSQ_DEVICE_UNKNOWN;
   ksqpmgr_get_manual_ps_reg(domain.id, &level, domain.flags);
   return level;
 }
 
-void drop_user(PowerNode& domain) {
+void release_user(PowerNode& domain) {
   if (domain.users && --domain.users == 0) ksqpmgr_set_ps_reg(domain.id, KSQ_DEVICE_OFF, domain.flags);
 }
 }  // namespace
@@ -62,7 +62,7 @@ PowerNode* _ksq_pmgr_find_node(u32 id) {
 // unchanged.
 void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags) {
   if (flags & kVirtualDomain) {
-    log(kDetails, "%s  Virtual device=%d, dev_flags=0x%X", __func__, shown(id), flags);
+    log(kDetailsLogLevel, "%s  Virtual device=%d, dev_flags=0x%X", __func__, to_log_id(id), flags);
     return;
   }
   u32 code;
@@ -77,8 +77,9 @@ void ksqpmgr_get_manual_ps_reg(u32 id, u32* level, u32 flags) {
 
 void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags) {
   if (flags & kVirtualDomain)
-    return log(kDetails, "%s  Virtual device=%d, dev_flags=0x%X", __func__, shown(id), flags);
-  log(kInformation, "%s  device=%d, ps_level=0x%X, dev_flags=0x%X", __func__, shown(id), level, flags);
+    return log(kDetailsLogLevel, "%s  Virtual device=%d, dev_flags=0x%X", __func__, to_log_id(id), flags);
+  log(kInformationLogLevel, "%s  device=%d, ps_level=0x%X, dev_flags=0x%X", __func__, to_log_id(id), level,
+      flags);
   const auto set_auxiliary = [&](u32 value) {
     if (flags & kAuxiliaryPower) KSQ_require(KSQ_dev_pmgr.set<&PowerDevice::auxiliary, 28, 29>(id, value));
   };
@@ -91,22 +92,22 @@ void ksqpmgr_set_ps_reg(u32 id, u32 level, u32 flags) {
 
 void ksqpmgr_enable_parent(u32 id) {
   PowerNode& domain = parent(id);
-  log(kDetails,
+  log(kDetailsLogLevel,
       domain.parent ? "%s  parent's[%d] parent=%d" : "%s  ROOT Parent reached. parent's[%d] parent=%d",
-      __func__, shown(id), shown(domain.parent));
+      __func__, to_log_id(id), to_log_id(domain.parent));
   if (domain.parent) ksqpmgr_enable_parent(domain.parent);
   ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
   ++domain.users;
-  log(kDetails, "%s  parent_id=%d, parent_node->ref_count=%d", __func__, shown(id), domain.users);
+  log(kDetailsLogLevel, "%s  parent_id=%d, parent_node->ref_count=%d", __func__, to_log_id(id), domain.users);
 }
 
 void KSQPMGR_enable_device(u32 id) {
-  log(kInformation, "%s  device_id=%d, targetPSLevel=%d", __func__, shown(id), KSQ_DEVICE_ON);
+  log(kInformationLogLevel, "%s  device_id=%d, targetPSLevel=%d", __func__, to_log_id(id), KSQ_DEVICE_ON);
   PowerNode& domain = device(id);
-  const u32 level = level_of(domain);
-  log(kDetails, "%s  device_id=%d, curr_ps_level=%x", __func__, shown(id), level);
+  const u32 level = current_power_level(domain);
+  log(kDetailsLogLevel, "%s  device_id=%d, curr_ps_level=%x", __func__, to_log_id(id), level);
   if (domain.is_user || (!domain.users && level == KSQ_DEVICE_ON)) return;
-  log(kDetails, "%s  device_id=%d, parent_id=%d", __func__, shown(id), shown(domain.parent));
+  log(kDetailsLogLevel, "%s  device_id=%d, parent_id=%d", __func__, to_log_id(id), to_log_id(domain.parent));
   if (domain.parent) ksqpmgr_enable_parent(domain.parent);
   ksqpmgr_set_ps_reg(id, KSQ_DEVICE_ON, domain.flags);
   ++domain.users;
@@ -114,15 +115,15 @@ void KSQPMGR_enable_device(u32 id) {
 }
 
 void KSQPMGR_disable_device(u32 id) {
-  log(kInformation, "%s  device_id=%d", __func__, shown(id));
+  log(kInformationLogLevel, "%s  device_id=%d", __func__, to_log_id(id));
   PowerNode& domain = device(id);
-  if (!domain.is_user || level_of(domain) == KSQ_DEVICE_OFF) return;
+  if (!domain.is_user || current_power_level(domain) == KSQ_DEVICE_OFF) return;
   domain.is_user = false;
-  drop_user(domain);
+  release_user(domain);
   for (u32 above = domain.parent; above;) {
     PowerNode& next = parent(above);
-    drop_user(next);
-    log(kDetails, "ksqpmgr_disable_parent  parent_id=%d, parent_node->ref_count=%d", shown(above),
+    release_user(next);
+    log(kDetailsLogLevel, "ksqpmgr_disable_parent  parent_id=%d, parent_node->ref_count=%d", to_log_id(above),
         next.users);
     above = next.parent;
   }
@@ -138,6 +139,6 @@ u32 KSQPMGR_get_powerstate(u32 id) {
     mode = domain.users ? kPowerOn : kPowerOff;
   else
     mode = level == KSQ_DEVICE_ON ? kPowerOn : kPowerGated;
-  log(kDetails, "%s  device_id=%d, devMode=%x", __func__, shown(id), mode);
+  log(kDetailsLogLevel, "%s  device_id=%d, devMode=%x", __func__, to_log_id(id), mode);
   return mode;
 }

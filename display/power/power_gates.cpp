@@ -18,7 +18,7 @@ IoStatus missing(const char* key, const char* what = "missing") {
   return IoStatus::error;
 }
 
-IoStatus switch_list(PMGRService& manager, u32 mode) {
+IoStatus switch_gate_list(PMGRService& manager, u32 mode) {
   char count_key[kPowerGateKeySize], list_key[kPowerGateKeySize];
   power_gate_key(1, count_key);
   power_gate_key(0, list_key);
@@ -40,7 +40,7 @@ IoStatus switch_list(PMGRService& manager, u32 mode) {
   return IoStatus::ok;
 }
 
-bool is_split() {
+bool has_split_power_node() {
   u32 is_split = 0;
   read_config_u32_array("power-node-split", {&is_split, 1});
   return is_split != 0;
@@ -52,7 +52,7 @@ std::optional<u32> shared_node() {
   return node;
 }
 
-IoStatus switch_shared(PMGRService& manager, u32 mode) {
+IoStatus switch_shared_gate(PMGRService& manager, u32 mode) {
   const auto node = shared_node();
   return node ? manager.pmgrSetPowerState(*node, mode) : IoStatus::error;
 }
@@ -99,7 +99,7 @@ IoStatus set_display_power_gates(bool on) {
   const auto manager = find_power_manager();
   if (!manager) return IoStatus::not_ready;
   const u32 mode = on ? kPowerOn : kPowerOff;
-  return is_split() ? switch_list(*manager, mode) : switch_shared(*manager, mode);
+  return has_split_power_node() ? switch_gate_list(*manager, mode) : switch_shared_gate(*manager, mode);
 }
 
 // Returns whether the display had power when this image started. If the configuration contains no power domain for the
@@ -107,7 +107,7 @@ IoStatus set_display_power_gates(bool on) {
 bool was_display_powered() {
   const auto manager = find_power_manager();
   if (!manager) return true;
-  const bool is_in_list = is_split();
+  const bool is_in_list = has_split_power_node();
   const auto node = is_in_list ? split_node() : shared_node();
   if (!node) return !is_in_list;
   u32 mode = kPowerOff;

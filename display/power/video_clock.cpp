@@ -6,11 +6,11 @@
 constinit VideoClocks display_video_clocks;
 
 namespace {
-constexpr s64 kReference = 24'000'000, kHighest = 1'199'999'999;
-constexpr u32 kPostDividers = 32, kMaxTerm = 16384;
+constexpr s64 kReferenceFrequency = 24'000'000, kMaxPllFrequency = 1'199'999'999;
+constexpr u32 kPostDividerCount = 32, kMaxFractionTerm = 16384;
 constexpr s64 kMillion = 1'000'000;
 
-constexpr s64 distance(s64 one, s64 other) { return one > other ? one - other : other - one; }
+constexpr s64 absolute_difference(s64 one, s64 other) { return one > other ? one - other : other - one; }
 
 // Returns a fraction of the reference frequency that approximates `rest`: the part of the PLL's frequency, in Hz, that
 // exceeds a whole multiple of the reference frequency. The search calculates mediants, starting from 0 and 1.
@@ -18,19 +18,19 @@ constexpr auto find_fraction(s64 rest, s64 tolerance) {
   decltype(PllSetting::fraction) lower{0, 1}, upper{1, 1}, best{0, 1};
   for (;;) {
     const decltype(best) next{lower.numerator + upper.numerator, lower.denominator + upper.denominator};
-    if (next.numerator >= kMaxTerm || next.denominator >= kMaxTerm) return best;
+    if (next.numerator >= kMaxFractionTerm || next.denominator >= kMaxFractionTerm) return best;
     best = next;
-    const s64 candidate = kReference / next.denominator * next.numerator;
-    if (distance(rest, candidate) <= tolerance) return best;
+    const s64 candidate = kReferenceFrequency / next.denominator * next.numerator;
+    if (absolute_difference(rest, candidate) <= tolerance) return best;
     (candidate > rest ? upper : lower) = next;
   }
 }
 
-constexpr bool find_range(u32 frequency, PllSetting& pll) {
+constexpr bool find_dividers(u32 frequency, PllSetting& pll) {
   for (const u8 pre_factor : {1, 4})
-    for (u32 post = 0; post < kPostDividers; ++post) {
-      const s64 multiplier = s64{pre_factor} * frequency * (post + 1) / kReference;
-      if (multiplier * kReference <= kHighest) continue;
+    for (u32 post = 0; post < kPostDividerCount; ++post) {
+      const s64 multiplier = s64{pre_factor} * frequency * (post + 1) / kReferenceFrequency;
+      if (multiplier * kReferenceFrequency <= kMaxPllFrequency) continue;
       pll.pre_factor = pre_factor;
       pll.post_divider = static_cast<u8>(post);
       pll.multiplier = static_cast<u16>(multiplier);
@@ -41,35 +41,36 @@ constexpr bool find_range(u32 frequency, PllSetting& pll) {
 
 constexpr PllSetting search_pll(u32 frequency) {
   PllSetting pll{.reference_divider = 1, .constants = {3, 37}, .fraction = {0, 1}};
-  if (!frequency || !find_range(frequency, pll)) return {};
-  const s64 factor = s64{pll.pre_factor} * (pll.post_divider + 1), base = pll.multiplier * kReference;
+  if (!frequency || !find_dividers(frequency, pll)) return {};
+  const s64 factor = s64{pll.pre_factor} * (pll.post_divider + 1),
+            base = pll.multiplier * kReferenceFrequency;
   const s64 rest = factor * frequency - base, tolerance = frequency / 10'000'000;
   if (rest > tolerance) pll.fraction = find_fraction(rest, tolerance);
-  const s64 oscillator = base + kReference * pll.fraction.numerator / pll.fraction.denominator;
+  const s64 oscillator = base + kReferenceFrequency * pll.fraction.numerator / pll.fraction.denominator;
   const s64 achieved = oscillator / (pll.post_divider + 1) / pll.pre_factor;
-  if (distance(achieved, frequency) * kMillion / frequency >= 2) return {};
+  if (absolute_difference(achieved, frequency) * kMillion / frequency >= 2) return {};
   pll.frequency = static_cast<u32>(achieved);
   return pll;
 }
 
 // PLL settings that are calculated at compile time, for 358 frequencies. They are spread evenly over the range that
 // displays usually use, in multiples of 5 kHz.
-constexpr u32 kLowestPreset = 11'875'000, kHighestPreset = 718'655'000, kPresetStep = 5000;
+constexpr u32 kMinPresetFrequency = 11'875'000, kMaxPresetFrequency = 718'655'000, kPresetStep = 5000;
 consteval std::array<PllSetting, 359> make_presets() {
   std::array<PllSetting, 359> presets{};  // the last element marks the end of the table
   constexpr u32 kLast = presets.size() - 2;
   for (u32 i = 0; i <= kLast; ++i) {
-    const u64 above = u64{kHighestPreset - kLowestPreset} * i / kLast;
-    const u32 frequency = kLowestPreset + static_cast<u32>(above / kPresetStep * kPresetStep);
+    const u64 above = u64{kMaxPresetFrequency - kMinPresetFrequency} * i / kLast;
+    const u32 frequency = kMinPresetFrequency + static_cast<u32>(above / kPresetStep * kPresetStep);
     presets[i] = search_pll(frequency);
     presets[i].frequency = frequency;  // the nominal frequency, by which the preset is found
   }
   return presets;
 }
-constexpr std::array kPresets = make_presets();
+constexpr std::array kPllPresets = make_presets();
 }  // namespace
 
-const std::span<const PllSetting> pll_presets = kPresets;
+const std::span<const PllSetting> pll_presets = kPllPresets;
 
 PllSetting find_pll(u32 frequency) { return search_pll(frequency); }
 

@@ -29,17 +29,17 @@ namespace host_calls {
 #define GATED_CALL HOST_CALL
 #define GET_CALL HOST_CALL
 #define SET_CALL HOST_CALL
-#define EITHER_CALL(selector, target, operation, signature, ...) \
+#define OVERLOADED_CALL(selector, target, operation, signature, ...) \
   inline constexpr Call<selector, signature> operation;
-#define SAME_CALL(...)
-#define FIXED_CALL(...)
+#define ALIAS_CALL(...)
+#define FIXED_RESULT_CALL(...)
 #include "display/protocol/host_calls.inc"
 #undef HOST_CALL
 #undef GATED_CALL
 #undef GET_CALL
 #undef SET_CALL
-#undef EITHER_CALL
-#undef SAME_CALL
-#undef FIXED_CALL
+#undef OVERLOADED_CALL
+#undef ALIAS_CALL
+#undef FIXED_RESULT_CALL
 static_assert(swap_submit_pyx.kInput == 2907 && swap_submit_pyx.kOutput == 5);
 }  // namespace host_calls

@@ -17,7 +17,7 @@ struct VideoTiming {
   u32 rate;               // refresh rate in Hz, with 16 fractional bits
   bool is_split = false;  // the picture is transferred as two separate halves
   struct Blanking {
-    u32 before, after, sync;
+    u32 back_porch, front_porch, sync_width;
   };
   Blanking horizontal{}, vertical{};
 };

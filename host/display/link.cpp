@@ -18,9 +18,9 @@ const char* name_of(u32 selector) {
 #define GATED_CALL HOST_CALL
 #define GET_CALL HOST_CALL
 #define SET_CALL HOST_CALL
-#define EITHER_CALL HOST_CALL
-#define SAME_CALL(selector, operation) HOST_CALL(selector, , operation, )
-#define FIXED_CALL(...)
+#define OVERLOADED_CALL HOST_CALL
+#define ALIAS_CALL(selector, operation) HOST_CALL(selector, , operation, )
+#define FIXED_RESULT_CALL(...)
 #define DRIVER_CALL(selector, operation, ...) HOST_CALL(selector, , operation, )
 #include "display/protocol/driver_calls.inc"
 #include "display/protocol/host_calls.inc"

@@ -21,9 +21,9 @@ constexpr HostCall kCalls[] = {
 #define GATED_CALL HOST_CALL
 #define GET_CALL HOST_CALL
 #define SET_CALL HOST_CALL
-#define EITHER_CALL HOST_CALL
-#define SAME_CALL(selector, operation) HOST_CALL(selector, , operation, )
-#define FIXED_CALL(selector, signature, ...) \
+#define OVERLOADED_CALL HOST_CALL
+#define ALIAS_CALL(selector, operation) HOST_CALL(selector, , operation, )
+#define FIXED_RESULT_CALL(selector, signature, ...) \
   {selector, Call<selector, signature>::kInput, Call<selector, signature>::kOutput},
 #include "display/protocol/host_calls.inc"
 };
@@ -337,7 +337,7 @@ TEST_F(HostCalls, SwapsAreCountedInTheReports) {
   EXPECT_EQ(kicked_frames(), before + 1);
   // The first call changes the switch and triggers a frame. The second call changes nothing.
   for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(link.call(host_calls::set_host_switch, true), HostCode());
+    EXPECT_EQ(link.call(host_calls::set_enabled_by_host, true), HostCode());
     EXPECT_EQ(kicked_frames(), before + 2);
   }
 }

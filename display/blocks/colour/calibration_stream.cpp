@@ -8,7 +8,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kMagic = 0x4D47;
+constexpr u32 kStreamMagic = 0x4D47;
 
 // Reads bits, the lowest one first. `take` refills the buffer, so that 32 bits are available for the next call.
 class BitReader {
@@ -47,7 +47,7 @@ class BitReader {
 };
 
 // A branch of the code tree: its depth and its symbols
-struct Branch {
+struct HuffmanBranch {
   int depth;
   std::vector<u32> symbols;
 };
@@ -56,7 +56,7 @@ struct Branch {
 // Assigns codes to the code lengths in the same way as the encoder does: partially sorts the branches, then joins them,
 // beginning with the deepest ones.
 bool HuffmanDecoder::build_table(const std::array<int, kSymbols>& lengths, Table& table) {
-  std::array<Branch, kSymbols> branches;
+  std::array<HuffmanBranch, kSymbols> branches;
   for (u32 i = 0; i < kSymbols; ++i) branches[i] = {lengths[i], {i}};
   std::array<u32, kSymbols> codes{};
   for (u32 last = kSymbols - 1; last > 0; --last) {
@@ -67,7 +67,7 @@ bool HuffmanDecoder::build_table(const std::array<int, kSymbols>& lengths, Table
       else if (depth > next)
         std::swap(branches[i], branches[i + 1]);
     }
-    Branch &zero = branches[last - 1], &one = branches[last];
+    HuffmanBranch &zero = branches[last - 1], &one = branches[last];
     const int joint = std::min(zero.depth, one.depth) - 1;
     for (const u32 symbol : zero.symbols) codes[symbol] <<= zero.depth - joint;
     for (const u32 symbol : one.symbols) codes[symbol] = (codes[symbol] << (one.depth - joint)) + 1;
@@ -90,7 +90,7 @@ bool HuffmanDecoder::decompress(std::span<const u8> stream, PanelCurves& curves)
   u32 magic;
   if (stream.size() >= sizeof magic) {
     std::memcpy(&magic, stream.data(), sizeof magic);
-    if (magic != kMagic) {
+    if (magic != kStreamMagic) {
       log_error("%s: decode read wrong magic number %x\n", __func__, magic);
       return false;
     }

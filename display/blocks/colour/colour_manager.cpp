@@ -7,21 +7,22 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kOne = 0x10'0000;
-constexpr LutKnot kGammaKnots[] = {{0, 0},          {256, kOne / 16}, {384, kOne / 8},
-                                   {512, kOne / 4}, {640, kOne / 2},  {768, kOne}};
-constexpr LutLayout kGamma{.samples = 769,
-                           .knots = kGammaKnots,
-                           .full_scale = 0x20'0000,
-                           .output_bits = 22,
-                           .table_register = 0x70000};
-constexpr LutKnot kDegammaKnots[] = {{0, 0}, {512, kOne}};
-constexpr LutLayout kDegamma{.samples = 513,
-                             .knots = kDegammaKnots,
-                             .full_scale = 0x3'FFFF,
-                             .output_bits = 18,
-                             .table_register = 0x7240C};
-constexpr u32 kFromCalibration = 1;  // value of CMDegammaMethod that selects the calibration
+constexpr u32 kFixedOne = 0x10'0000;
+constexpr LutKnot kGammaKnots[] = {
+    {0, 0},          {256, kFixedOne / 16}, {384, kFixedOne / 8}, {512, kFixedOne / 4}, {640, kFixedOne / 2},
+    {768, kFixedOne}};
+constexpr LutLayout kGammaLayout{.samples = 769,
+                                 .knots = kGammaKnots,
+                                 .full_scale = 0x20'0000,
+                                 .output_bits = 22,
+                                 .table_register = 0x70000};
+constexpr LutKnot kDegammaKnots[] = {{0, 0}, {512, kFixedOne}};
+constexpr LutLayout kDegammaLayout{.samples = 513,
+                                   .knots = kDegammaKnots,
+                                   .full_scale = 0x3'FFFF,
+                                   .output_bits = 18,
+                                   .table_register = 0x7240C};
+constexpr u32 kCalibrationDegamma = 1;  // value of CMDegammaMethod that selects the calibration
 constexpr ScreenSpace kWorkingSpace = kDisplayP3Space;
 }  // namespace
 
@@ -66,7 +67,7 @@ GXVStatus UPBlock_ColorManager::program_frame(const SwapRequest&, bool is_passth
   last_control_ = control.word;
   if (!control.enabled) return GXV_OK;
   const bool is_full = std::exchange(needs_full_program, false);
-  if (is_full) stream.write(Hold{held});
+  if (is_full) stream.write(HoldControl{held});
   program_matrix(control);
   if (is_full && has_been_off_) stream.write(Restart{2});
   program_tables(control);
@@ -87,10 +88,10 @@ ColourMatrix UPBlock_ColorManager::compute_matrix() const {
 }
 
 void UPBlock_ColorManager::program_tables(Control control) {
-  if (control.encodes && gamma_changed_ && encodes_by_itself()) write_gamma();
+  if (control.encodes && gamma_changed_ && has_own_encoding()) write_gamma();
   if (control.converts_signal && std::exchange(signal_matrix_changed_, false)) program_signal_matrix();
   if (control.decodes && std::exchange(degamma_changed_, false))
-    program_lut(stream, degamma_curve(), kDegamma);
+    program_lut(stream, degamma_curve(), kDegammaLayout);
 }
 
 void UPBlock_ColorManager::program_signal_matrix() {
@@ -100,12 +101,12 @@ void UPBlock_ColorManager::program_signal_matrix() {
 }
 
 void UPBlock_ColorManager::write_gamma() {
-  program_lut(stream, encoding(), kGamma);
+  program_lut(stream, encoding(), kGammaLayout);
   gamma_changed_ = false;
 }
 
 TransferCurve UPBlock_ColorManager::degamma_curve() const {
-  if (degamma_method_ == kFromCalibration) {
+  if (degamma_method_ == kCalibrationDegamma) {
     if (TransferCurve curve = calibration_curve(calibration_)) return curve;
     log_error("%s: Failed to get the cprov lut\n", "compute_degamma");
   }
@@ -156,7 +157,7 @@ void UPBlock_ColorManager::set_output_scale(u32 scale) {
   pipe.request_kpe();
 }
 
-GXVStatus UPBlock_ColorManager::get_output_scale_record(OutputScale& record) {
+GXVStatus UPBlock_ColorManager::get_output_scale_record(OutputScaleRecord& record) {
   record.version = 1;
   record.reserved2 = 0;
   record.scale = output_scale_;

@@ -36,12 +36,12 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   void reference_changed() override { gamma_changed_ = true; }
   void flush_gamma() override;
 
-  struct OutputScale {
+  struct OutputScaleRecord {
     u32 version, reserved;
     u64 reserved2;
     u32 scale, reserved3;
   };
-  GXVStatus get_output_scale_record(OutputScale& record);
+  GXVStatus get_output_scale_record(OutputScaleRecord& record);
 
  private:
   union Control {
@@ -55,7 +55,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   };
   using Matrix = WordRegister<0x64008>;  // 14 more registers follow
   using Restart = WordRegister<0x65420>;
-  using Hold = WordRegister<0x65424>;
+  using HoldControl = WordRegister<0x65424>;
   using Status = WordRegister<0x65428>;
   using SignalMatrix = WordRegister<0x6542C>;
 

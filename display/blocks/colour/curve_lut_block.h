@@ -18,11 +18,11 @@ class UPBlock_CurveLUT final : public UPBlock {
   bool is_ready(ActiveRegion& region) override;
 
  private:
-  struct Tables {
+  struct SavedTables {
     std::array<u32, 200> settings;
     std::vector<u32> encoding, decoding;
   };
-  std::unique_ptr<Tables> tables_;  // null if the panel has no tables
+  std::unique_ptr<SavedTables> tables_;  // null if the panel has no tables
   bool needs_tables_ = true;
 };
 

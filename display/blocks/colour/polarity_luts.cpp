@@ -2,10 +2,10 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kLast = kPanelCurveEntries - 1;
-constexpr u32 kLowTables = PolarityLuts::kSetCount * PolarityLuts::kTableWords;
+constexpr u32 kLastEntry = kPanelCurveEntries - 1;
+constexpr u32 kLowByteTables = PolarityLuts::kSetCount * PolarityLuts::kTableWords;
 
-constexpr u32 high_mask(u32 entry) { return entry == kLast ? 0x7F : 0x3F; }
+constexpr u32 high_bits_mask(u32 entry) { return entry == kLastEntry ? 0x7F : 0x3F; }
 }  // namespace
 
 // Returns the position of an entry. Four entries share a word. The last entries of all curves are stored after the
@@ -13,7 +13,7 @@ constexpr u32 high_mask(u32 entry) { return entry == kLast ? 0x7F : 0x3F; }
 PolarityLuts::BytePosition PolarityLuts::position(u32 set, u32 polarity, u32 channel, u32 entry) {
   constexpr u32 kCurve = 64, kCurves = 3, kLastEntries = kPolarities * kCurves * kCurve;
   const u32 curve = polarity * kCurves + channel;
-  if (entry == kLast) return {set * kTableWords + kLastEntries + curve, 0};
+  if (entry == kLastEntry) return {set * kTableWords + kLastEntries + curve, 0};
   return {set * kTableWords + curve * kCurve + entry / 4, 8 * (entry % 4)};
 }
 
@@ -25,8 +25,8 @@ void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
         table = (table & ~(0xFFu << shift)) | byte << shift;
       };
       const u32 value = curves[channel][entry];
-      put(words_[word], value >> 8 & high_mask(entry));
-      put(words_[kLowTables + word], value & 0xFF);
+      put(words_[word], value >> 8 & high_bits_mask(entry));
+      put(words_[kLowByteTables + word], value & 0xFF);
     }
 }
 
@@ -34,8 +34,8 @@ void PolarityLuts::get(u32 set, u32 polarity, PanelCurves& curves) const {
   for (u32 channel = 0; channel < curves.size(); ++channel)
     for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) {
       const auto [word, shift] = position(set, polarity, channel, entry);
-      const u32 high = words_[word] >> shift & high_mask(entry),
-                low = words_[kLowTables + word] >> shift & 0xFF;
+      const u32 high = words_[word] >> shift & high_bits_mask(entry),
+                low = words_[kLowByteTables + word] >> shift & 0xFF;
       curves[channel][entry] = static_cast<u16>(high << 8 | low);
     }
 }

@@ -7,8 +7,8 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kPanelEncoding = 0x7D000, kPolarityLuts = 0x7E38C, kTableXPlace = 0x7FBEC,
-              kTableYPlace = 0x7FEF8;
+constexpr u32 kPanelEncodingRegister = 0x7D000, kPolarityLutRegister = 0x7E38C, kTableXRegister = 0x7FBEC,
+              kTableYRegister = 0x7FEF8;
 
 // The samples are closest to each other in the dark, where the eye is most sensitive. Each word contains two samples,
 // so the last sample is repeated to fill the last word.
@@ -21,8 +21,8 @@ constexpr LutLayout kPanelEncodingLayout{.samples = 834,
                                          .knots = kPanelEncodingKnots,
                                          .full_scale = 0x4000,
                                          .output_bits = 15,
-                                         .table_register = kPanelEncoding};
-constexpr u32 kWordsOfCurve = 416;
+                                         .table_register = kPanelEncodingRegister};
+constexpr u32 kCurveWords = 416;
 }  // namespace
 
 bool UPBlock_PRC_v2::did_boot() {
@@ -32,7 +32,7 @@ bool UPBlock_PRC_v2::did_boot() {
   control_.word = stream.read<Control>().word;
   control_.enabled = 1;
   keeps_encoding_ = gxv_boot_arg("gxv_prc_tunable_engamma", 0) != 0;
-  mode_word_ = stream.read<ModeWord>().word;
+  mode_word_ = stream.read<ModeRegister>().word;
   size_ = stream.read<FrameSize>().word;
   stream.read(Pattern::offset, pattern_);
   pair_.word = stream.read<Pair>().word;
@@ -72,7 +72,7 @@ GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough)
   const bool bypass_changed = std::exchange(was_bypassed_, is_bypassed) != is_bypassed;
   const bool has_changes = std::exchange(settings_changed, false);
   needs_settings_ |= has_changes;
-  if (needs_encoding_ && encodes_by_itself()) flush_engamma();
+  if (needs_encoding_ && has_own_encoding()) flush_engamma();
   Control control = control_;
   control.encodes = !ends_in_colour_manager();
   if (is_bypassed) control.enabled = 0;
@@ -82,9 +82,9 @@ GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 void UPBlock_PRC_v2::program_settings() {
-  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  if (std::exchange(needs_full_program, false)) stream.write(HoldControl{held});
   if (std::exchange(needs_size_, false)) {
-    stream.write(ModeWord{mode_word_});
+    stream.write(ModeRegister{mode_word_});
     stream.write(FrameSize{size_});
   }
   if (!std::exchange(needs_settings_, false)) return;
@@ -93,9 +93,9 @@ void UPBlock_PRC_v2::program_settings() {
   stream.write(selectors_);
   stream.write(value_);
   stream.write(limits_);
-  stream.write(kPolarityLuts, polarity_luts_.words());
-  if (table_x_) stream.write(kTableXPlace, *table_x_);
-  if (table_y_) stream.write(kTableYPlace, *table_y_);
+  stream.write(kPolarityLutRegister, polarity_luts_.words());
+  if (table_x_) stream.write(kTableXRegister, *table_x_);
+  if (table_y_) stream.write(kTableYRegister, *table_y_);
 }
 
 u32 UPBlock_PRC_v2::read_status() { return stream.read<Status>().word; }
@@ -114,10 +114,10 @@ void UPBlock_PRC_v2::read_back_tables() {
   if (!control_.enabled) return;
   if (encoding_.empty() && keeps_encoding_) {
     encoding_.resize(kEncodingWords);
-    stream.read(kPanelEncoding, encoding_);
+    stream.read(kPanelEncodingRegister, encoding_);
   }
-  if (!table_x_) stream.read(kTableXPlace, table_x_.emplace());
-  if (!table_y_) stream.read(kTableYPlace, table_y_.emplace());
+  if (!table_x_) stream.read(kTableXRegister, table_x_.emplace());
+  if (!table_y_) stream.read(kTableYRegister, table_y_.emplace());
 }
 
 // --- The panel's curves ---------------------------------------------------------------------------------------------
@@ -152,7 +152,7 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
 
 void UPBlock_PRC_v2::compute_engamma() {
   const CurveLut samples = sample_curve_to_lut(encoding(), kPanelEncodingLayout);
-  CurveLut curve(samples.begin(), samples.begin() + kWordsOfCurve);
+  CurveLut curve(samples.begin(), samples.begin() + kCurveWords);
   constexpr u32 kOne = 0x4000, kMaxEntry = kOne - 1;  // table entries have 14 bits, except the last one
   for (u32& word : curve) {
     const u32 even = std::min(word & 0xFFFF, kMaxEntry), odd = std::min(word >> 16, kMaxEntry);
@@ -160,11 +160,11 @@ void UPBlock_PRC_v2::compute_engamma() {
   }
   encoding_.clear();
   for (u32 channel = 0; channel < 3; ++channel) encoding_.insert(encoding_.end(), curve.begin(), curve.end());
-  encoding_.insert(encoding_.end(), 3, samples[kWordsOfCurve] & 0x7FFF);
+  encoding_.insert(encoding_.end(), 3, samples[kCurveWords] & 0x7FFF);
 }
 
 void UPBlock_PRC_v2::write_engamma() {
-  stream.write(kPanelEncoding, encoding_);
+  stream.write(kPanelEncodingRegister, encoding_);
   needs_encoding_ = false;
 }
 
@@ -186,7 +186,7 @@ void UPBlock_PRC_v2::reference_changed() {
 }
 
 CalibrationProvider::Layout UPBlock_PRC_v2::get_engamma_layout() const {
-  return {kPanelEncodingKnots, kWordsOfCurve};
+  return {kPanelEncodingKnots, kCurveWords};
 }
 
 }  // namespace GXV

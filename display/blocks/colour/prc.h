@@ -53,7 +53,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
     Bit32<0> enabled;
     Bit32<3> encodes;
   };
-  using ModeWord = WordRegister<0x7C008>;
+  using ModeRegister = WordRegister<0x7C008>;
   using FrameSize = WordRegister<0x7C00C>;
   using Pattern = WordRegister<0x7C010>;
   union Pair {
@@ -76,7 +76,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
     Field32<0, 7> g;
     Field32<8, 15> h;
   };
-  using Hold = WordRegister<0x7C124>;
+  using HoldControl = WordRegister<0x7C124>;
   using Status = WordRegister<0x7C128>;
 
   bool generate_polarity_luts();

@@ -6,7 +6,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kMatrixWords = 0x78010, kTemperatureLut = 0x78160, kBacklightLut = 0x78230;
+constexpr u32 kMatrixRegister = 0x78010, kTemperatureLutRegister = 0x78160, kBacklightLutRegister = 0x78230;
 
 // Registers for one axis of a grid: the upper bounds of its cells, and the reciprocals of their widths
 struct AxisRegisters {
@@ -14,8 +14,8 @@ struct AxisRegisters {
 };
 constexpr AxisRegisters kTemperatureAxes[] = {{0x78050, 0x780D8}, {0x78094, 0x7811C}};
 constexpr AxisRegisters kUniformityAxes[] = {{0x782FC, 0x78384}, {0x78340, 0x783C8}};
-constexpr u32 kTemperatureCells = 0x7A000, kUniformityPlanes = 0x7A510, kPlane = 0x510;
-constexpr u32 kUniformityValues = 0x7840C;
+constexpr u32 kTemperatureGridRegister = 0x7A000, kUniformityPlanesRegister = 0x7A510, kPlaneStride = 0x510;
+constexpr u32 kUniformityValuesRegister = 0x7840C;
 constexpr u32 kCellsPerSide = 18;
 using Cells = std::vector<u32>;
 
@@ -33,7 +33,7 @@ void write_axis(VelkoRegisterStream& stream, const AxisRegisters& registers, std
 
 constexpr u32 kMatrixOffsets[] = {0, 1, 2, 12, 13, 14};
 // The hardware represents an offset of 1.0 as 0x3FFFF.
-ColourMatrix::Words with_short_offsets(ColourMatrix::Words words) {
+ColourMatrix::Words with_18_bit_offsets(ColourMatrix::Words words) {
   for (const u32 i : kMatrixOffsets) words[i] = static_cast<u32>(u64{words[i]} * 0x3'FFFF >> 30);
   return words;
 }
@@ -52,7 +52,7 @@ bool UPBlock_WPC_UC::did_boot() {
 
 void UPBlock_WPC_UC::read_back_uniformity() {
   UniformityCompensator::Grid grid{.size = kCellsPerSide};
-  stream.read(kUniformityValues, grid.values);
+  stream.read(kUniformityValuesRegister, grid.values);
   for (const auto& [axis, registers] :
        {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
     axis->bounds.resize(kCellsPerSide - 1);
@@ -60,7 +60,7 @@ void UPBlock_WPC_UC::read_back_uniformity() {
   }
   for (u32 colour = 0; colour < 3; ++colour) {
     grid.planes[colour].resize(kCellsPerSide * kCellsPerSide);
-    stream.read(kUniformityPlanes + colour * kPlane, grid.planes[colour]);
+    stream.read(kUniformityPlanesRegister + colour * kPlaneStride, grid.planes[colour]);
     for (u32& cell : grid.planes[colour]) cell <<= 9;  // converts from 13.19 to 4.28 format
   }
   panel_.uniformity.set_hardware_active(true);
@@ -86,8 +86,8 @@ void UPBlock_WPC_UC::require_full_program() {
 }
 
 UPBlock_WPC_UC::TemperatureMode UPBlock_WPC_UC::temperature_mode() const {
-  if (panel_.temperatures.is_active() && !uses_boot_grid_) return TemperatureMode::parts;
-  return panel_.temperature.is_active() ? TemperatureMode::whole : TemperatureMode::none;
+  if (panel_.temperatures.is_active() && !uses_boot_grid_) return TemperatureMode::panel_parts;
+  return panel_.temperature.is_active() ? TemperatureMode::whole_panel : TemperatureMode::none;
 }
 
 UPBlock_WPC_UC::Control UPBlock_WPC_UC::compute_control() const {
@@ -109,17 +109,17 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
   const Control control = is_passthrough ? Control{} : wanted_;
   if (std::exchange(last_control_, control.word) != control.word) stream.write(control);
   if (!control.enabled) return GXV_OK;
-  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  if (std::exchange(needs_full_program, false)) stream.write(HoldControl{held});
   if (consume_change(kSize)) {
-    stream.write(ModeWord{0});
+    stream.write(ModeRegister{0});
     stream.write(FrameSize{pipe.height, pipe.width});
   }
   if (control.converts && (changes_ & kMatrix || matrix_.has_changed())) program_matrix();
   if (const TemperatureMode mode = temperature_mode(); std::exchange(mode_, mode) != mode)
-    changes_ |=
-        mode == TemperatureMode::parts ? kTemperatureGrid | kTemperatures : kTemperatureTable | kTemperature;
-  if (mode_ == TemperatureMode::whole) program_temperature();
-  if (mode_ == TemperatureMode::parts) program_temperatures();
+    changes_ |= mode == TemperatureMode::panel_parts ? kTemperatureGrid | kTemperatures
+                                                     : kTemperatureTable | kTemperature;
+  if (mode_ == TemperatureMode::whole_panel) program_temperature();
+  if (mode_ == TemperatureMode::panel_parts) program_temperatures();
   if (control.by_backlight) program_backlight();
   if (control.by_place) program_uniformity();
   return GXV_OK;
@@ -133,7 +133,7 @@ ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
 }
 
 void UPBlock_WPC_UC::program_matrix() {
-  stream.write(kMatrixWords, with_short_offsets(matrix_words()));
+  stream.write(kMatrixRegister, with_18_bit_offsets(matrix_words()));
   consume_change(kMatrix);
   const ColourMatrix& matrix = matrix_.compute();
   for (u32 i = 0; i < float_matrix_.size(); ++i)
@@ -145,9 +145,9 @@ void UPBlock_WPC_UC::program_matrix() {
 // two entries.
 void UPBlock_WPC_UC::program_temperature() {
   if (consume_change(kTemperatureTable))
-    stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperature.table()));
+    stream.write(kTemperatureLutRegister, temperature_sampler_.sample(panel_.temperature.table()));
   if (!consume_change(kTemperature)) return;
-  const s32 place = temperature_index(panel_.temperature.average());
+  const s32 place = temperature_index(panel_.temperature.average_temperature());
   stream.write(TemperatureGain{static_cast<u32>(place) << 1 | 1});
 }
 
@@ -157,7 +157,7 @@ s32 UPBlock_WPC_UC::temperature_index(s32 temperature) const {
 
 void UPBlock_WPC_UC::program_temperatures() {
   if (consume_change(kTemperatureGrid)) {
-    stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperatures.table()));
+    stream.write(kTemperatureLutRegister, temperature_sampler_.sample(panel_.temperatures.table()));
     for (const u32 axis : {0, 1}) write_axis(stream, kTemperatureAxes[axis], panel_.temperatures.axis(axis));
   }
   if (!consume_change(kTemperatures)) return;
@@ -165,7 +165,7 @@ void UPBlock_WPC_UC::program_temperatures() {
   for (u32 row = 0; row < kCellsPerSide; ++row)
     for (u32 column = 0; column < kCellsPerSide; ++column)
       cells.push_back(static_cast<u32>(temperature_index(panel_.temperatures.cell_temperature(column, row))));
-  stream.write(kTemperatureCells, cells);
+  stream.write(kTemperatureGridRegister, cells);
   stream.write(TemperatureGain{0});
 }
 
@@ -173,7 +173,7 @@ void UPBlock_WPC_UC::program_backlight() {
   const s32 last = panel_.backlight.table().keys().back();
   if (consume_change(kBacklightTable)) {
     backlight_sampler_.set_step((static_cast<u32>(last) + 8) / 16);
-    stream.write(kBacklightLut, backlight_sampler_.sample(panel_.backlight.table()));
+    stream.write(kBacklightLutRegister, backlight_sampler_.sample(panel_.backlight.table()));
   }
   if (!consume_change(kBacklight)) return;
   constexpr s64 kMax = 0x3FF;
@@ -197,7 +197,7 @@ void UPBlock_WPC_UC::program_uniformity() {
   const u32 distance = grid.values[1] - grid.values[0];
   const std::array<u32, 3> values{grid.values[0], grid.values[1],
                                   distance ? static_cast<u32>((u64{1} << 32) / distance) : 0};
-  stream.write(kUniformityValues, values);
+  stream.write(kUniformityValuesRegister, values);
   for (const auto& [axis, registers] :
        {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
     stream.write(registers.bounds, axis->bounds);
@@ -208,7 +208,7 @@ void UPBlock_WPC_UC::program_uniformity() {
     for (u32 i = 0; i < grid.size * grid.size; ++i)
       cells[i / grid.size * kCellsPerSide + i % grid.size] =
           static_cast<u32>(convert_fixed_point({13, 19}, grid.planes[colour][i], {4, 28}));
-    stream.write(kUniformityPlanes + colour * kPlane, cells);
+    stream.write(kUniformityPlanesRegister + colour * kPlaneStride, cells);
   }
 }
 
@@ -216,7 +216,7 @@ void UPBlock_WPC_UC::program_uniformity() {
 // because the hardware always starts such corrections at the top of the panel.
 bool UPBlock_WPC_UC::is_ready(ActiveRegion&) {
   return !settings_changed && last_control_ == wanted_.word &&
-         !(wanted_.enabled && (wanted_.by_place || mode_ == TemperatureMode::parts));
+         !(wanted_.enabled && (wanted_.by_place || mode_ == TemperatureMode::panel_parts));
 }
 
 u32 UPBlock_WPC_UC::read_status() { return stream.read<Status>().word; }
@@ -234,13 +234,13 @@ bool UPBlock_WPC_UC::get_float_matrix(std::array<double, 9>& matrix) const {
   return has_float_matrix_;
 }
 
-GXVStatus UPBlock_WPC_UC::set_host_switch(bool on) {
-  if (std::exchange(host_switch_, on) != on) pipe.request_kpe();
+GXVStatus UPBlock_WPC_UC::set_enabled_by_host(bool on) {
+  if (std::exchange(is_enabled_by_host_, on) != on) pipe.request_kpe();
   return GXV_OK;
 }
 
 GXVStatus UPBlock_WPC_UC::get_record(WhitePointRecord& record) {
-  record = {.version = 4, .control = last_control_, .matrix = with_short_offsets(matrix_words())};
+  record = {.version = 4, .control = last_control_, .matrix = with_18_bit_offsets(matrix_words())};
   return GXV_OK;
 }
 

@@ -44,7 +44,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   GXVStatus get_record(WhitePointRecord& record);
 
   // Stores a switch that the host sets. The switch has no effect on the picture; a change only requests a new frame.
-  GXVStatus set_host_switch(bool on);
+  GXVStatus set_enabled_by_host(bool on);
 
  private:
   union Control {
@@ -57,14 +57,14 @@ class UPBlock_WPC_UC final : public UPBlock {
     Bit32<4> by_backlight;
     Bit32<5> by_place;
   };
-  using ModeWord = WordRegister<0x78008>;
+  using ModeRegister = WordRegister<0x78008>;
   using FrameSize = PairRegister<0x7800C>;
   using TemperatureGain = WordRegister<0x7804C>;
   using BacklightGain = WordRegister<0x7822C>;
-  using Hold = WordRegister<0x78418>;
+  using HoldControl = WordRegister<0x78418>;
   using Status = WordRegister<0x7841C>;
 
-  enum class TemperatureMode : u8 { none, whole, parts };
+  enum class TemperatureMode : u8 { none, whole_panel, panel_parts };
 
   enum Change : u32 {  // changes that the hardware has not received yet
     kSize = 1 << 0,
@@ -99,12 +99,12 @@ class UPBlock_WPC_UC final : public UPBlock {
   PanelCompensation& panel_;
   WPMatrixHandler matrix_{pipe, settings_changed};
   using Self = UPBlock_WPC_UC;
-  CompensatorCalls<Self, &Self::temperature_1d_reconfigure, &Self::temperature_1d_refresh> temperature_{
-      *this};
-  CompensatorCalls<Self, &Self::temperature_2d_reconfigure, &Self::temperature_2d_refresh> temperatures_{
-      *this};
-  CompensatorCalls<Self, &Self::backlight_reconfigure, &Self::backlight_refresh> backlight_{*this};
-  CompensatorCalls<Self, &Self::uniformity_changed> uniformity_{*this};
+  CompensatorClientAdapter<Self, &Self::temperature_1d_reconfigure, &Self::temperature_1d_refresh>
+      temperature_{*this};
+  CompensatorClientAdapter<Self, &Self::temperature_2d_reconfigure, &Self::temperature_2d_refresh>
+      temperatures_{*this};
+  CompensatorClientAdapter<Self, &Self::backlight_reconfigure, &Self::backlight_refresh> backlight_{*this};
+  CompensatorClientAdapter<Self, &Self::uniformity_changed> uniformity_{*this};
   GainSampler temperature_sampler_{4 << 16}, backlight_sampler_;
   std::array<double, 9> float_matrix_{};
   TemperatureMode mode_ = TemperatureMode::none;
@@ -112,7 +112,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   u32 last_control_ = kUnknown;
   u32 changes_ = kAll;
   bool has_float_matrix_ = false;
-  bool host_switch_ = false;
+  bool is_enabled_by_host_ = false;
   // Whether the boot loader has set up a single temperature for the whole panel. Then the block never corrects the
   // parts of the panel separately.
   bool uses_boot_grid_ = false;

@@ -4,7 +4,7 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kFullLight = 0x1'0000;
+constexpr u32 kFullBrightness = 0x1'0000;
 }
 
 void WPMatrixHandler::register_matrix_handler(MatrixHandler& handler) {
@@ -18,27 +18,27 @@ void WPMatrixHandler::register_matrix_handler(MatrixHandler& handler) {
 }
 
 void WPMatrixHandler::changed() {
-  if (!white_ || !white_->is_active()) pipe_.white_luminance = kFullLight;
+  if (!white_ || !white_->is_active()) pipe_.white_luminance = kFullBrightness;
   has_changed_ = is_noticed_ = true;
   pipe_.request_kpe();
 }
 
 bool WPMatrixHandler::is_needed() const {
   if (ends_in_colour_manager()) return reference_->matrix.has_value();
-  return has_scale() || has_primary() || (white_ && white_->is_active());
+  return has_scale() || has_primary_matrix() || (white_ && white_->is_active());
 }
 
 const ColourMatrix& WPMatrixHandler::compute() {
   if (!std::exchange(has_changed_, false)) return matrix_;
   matrix_ = {};
-  if (has_white()) {
+  if (has_white_matrix()) {
     ISS_to_sRGB(pipe_.screen_space, matrix_);
     matrix_.apply(white_->get());
     sRGB_to_ideal(pipe_.screen_space, matrix_);
   }
-  if (has_primary()) matrix_.apply(primary_->get());
+  if (has_primary_matrix()) matrix_.apply(primary_->get());
   matrix_.normalize();
-  if (has_white()) update_white_brightness();
+  if (has_white_matrix()) update_white_brightness();
   if (ends_in_colour_manager()) {
     if (reference_->matrix) {
       matrix_.apply(*reference_->matrix);
@@ -54,7 +54,7 @@ const ColourMatrix& WPMatrixHandler::compute() {
 // panel's own calibration does not count.
 void WPMatrixHandler::update_white_brightness() {
   ColourMatrix light = matrix_;
-  if (has_primary()) {
+  if (has_primary_matrix()) {
     ColourMatrix back;
     back.apply(primary_->get());
     if (back.invert()) light.apply(back.record());

@@ -33,8 +33,8 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   void changed();
   bool ends_in_colour_manager() const { return reference_ && reference_->ends_in_colour_manager(); }
   bool has_scale() const { return scale_ && *scale_ != 0x1'0000; }
-  bool has_white() const { return uses_white_ && white_ && white_->is_active(); }
-  bool has_primary() const { return primary_ && primary_->is_active(); }
+  bool has_white_matrix() const { return uses_white_ && white_ && white_->is_active(); }
+  bool has_primary_matrix() const { return primary_ && primary_->is_active(); }
   void update_white_brightness();
 
   PipeServices& pipe_;

@@ -24,7 +24,7 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
   program_luma_curve();
   if (on) update_controls();
   if (const GXVStatus status = update_enabled_state(on); status != GXV_OK) return status;
-  if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
+  if (std::exchange(needs_full_program, false)) stream.write(HoldControl{held});
   return GXV_OK;
 }
 
@@ -101,7 +101,7 @@ void UPBlock_PCC_v1::program_luma_curve() {
                        pipe.properties.get(RuntimeProperty::ambientBrightness);
   if (is_dark == is_luma_active_ && !(is_dark && changes_.luma_curve)) return;
   stream.write(CompensationRegisters::kLuma,
-               is_dark ? std::span<const u32>(luma_->curve) : registers_.luma());
+               is_dark ? std::span<const u32>(luma_->curve) : registers_.luma_table());
   is_luma_active_ = is_dark;
   if (is_dark) changes_.luma_curve = 0;
 }

@@ -60,7 +60,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
  private:
   static constexpr u32 kDimmed = 1 << 17, kOne = 0x1'0000;
 
-  union Changes {  // changes that the hardware has not received yet
+  union PendingChanges {  // changes that the hardware has not received yet
     u32 word = 0;
     Bit32<0> registers;  // all registers must be written
     // The boot loader has not set up the block, and no frame has used it yet. So there are no register values to
@@ -97,7 +97,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
 
   Processor& processor_;
   CompensationRegisters registers_;
-  Changes changes_;
+  PendingChanges changes_;
   const bool* gain_lock_ = nullptr;
   float gain_ = 1;
   u32 modulation_gain_ = 3 * PCCConfigRecord::kGainOne;

@@ -8,10 +8,11 @@ namespace GXV {
 namespace {
 constexpr struct {
   u32 offset, words;
-} kBanks[] = {{0xB0004, 1}, {0xB0010, 2},   {0xB0028, 1},  {0xB0200, 4},   {0xB0300, 5}, {0xB0400, 225},
-              {0xB0C00, 7}, {0xB0D00, 129}, {0xB1100, 15}, {0xB1400, 129}, {0xB1800, 5}};
+} kRegisterBanks[] = {{0xB0004, 1},  {0xB0010, 2},   {0xB0028, 1}, {0xB0200, 4},
+                      {0xB0300, 5},  {0xB0400, 225}, {0xB0C00, 7}, {0xB0D00, 129},
+                      {0xB1100, 15}, {0xB1400, 129}, {0xB1800, 5}};
 
-struct Bits {
+struct RegisterBits {
   u32 offset, first, last;
   constexpr u32 mask() const { return (~0u >> (31 - (last - first))) << first; }
 };
@@ -23,37 +24,37 @@ void for_all_fields(Record& record, bool has_all, Visit visit) {
   constexpr u32 kControl = CompensationRegisters::kControl;
   const auto visit_table = [&](auto& fields, u32 offset, u32 bits) {
     for (auto& field : fields) {
-      visit(field, Bits{offset, 0, bits - 1});
+      visit(field, RegisterBits{offset, 0, bits - 1});
       offset += sizeof(u32);
     }
   };
-  visit(record.scale, Bits{0xB0C00, 14, 31});
-  visit(record.shift, Bits{0xB0C00, 3, 7});
-  visit(record.is_weighted, Bits{0xB0C00, 2, 2});
-  visit(record.mode, Bits{0xB0C00, 0, 1});
+  visit(record.scale, RegisterBits{0xB0C00, 14, 31});
+  visit(record.shift, RegisterBits{0xB0C00, 3, 7});
+  visit(record.is_weighted, RegisterBits{0xB0C00, 2, 2});
+  visit(record.mode, RegisterBits{0xB0C00, 0, 1});
   visit_table(record.weights, 0xB0C04, 16);
   visit_table(record.offsets, 0xB0C10, 16);
   visit_table(record.response, 0xB0D00, 16);
   visit_table(record.filter, 0xB1100, 16);
-  visit(record.lowest_gain, Bits{CompensationRegisters::kLowestGain, 0, 15});
-  visit(record.has_strength, Bits{kControl, 2, 2});
-  visit(record.has_luma, Bits{kControl, 3, 3});
-  visit(record.is_filtered, Bits{kControl, 4, 4});
-  visit(record.is_smoothed, Bits{kControl, 6, 6});
+  visit(record.lowest_gain, RegisterBits{CompensationRegisters::kLowestGain, 0, 15});
+  visit(record.has_strength, RegisterBits{kControl, 2, 2});
+  visit(record.has_luma, RegisterBits{kControl, 3, 3});
+  visit(record.is_filtered, RegisterBits{kControl, 4, 4});
+  visit(record.is_smoothed, RegisterBits{kControl, 6, 6});
   if (has_all || record.has_luma) {
-    visit_table(record.luma, CompensationRegisters::kLuma, 18);
-    visit(record.last_luma, Bits{0xB0780, 0, 18});
+    visit_table(record.luma_table, CompensationRegisters::kLuma, 18);
+    visit(record.last_luma, RegisterBits{0xB0780, 0, 18});
   }
   if (has_all || record.has_strength) {
     visit_table(record.strength, 0xB1400, 10);
-    visit(record.last_strength, Bits{0xB1600, 0, 10});
+    visit(record.last_strength, RegisterBits{0xB1600, 0, 10});
   }
 }
 }  // namespace
 
 void CompensationRegisters::capture(const VelkoRegisterStream& stream) {
   std::span<u32> rest = words_;
-  for (const auto& [offset, words] : kBanks) {
+  for (const auto& [offset, words] : kRegisterBanks) {
     stream.read(offset, rest.first(words));
     rest = rest.subspan(words);
   }
@@ -61,7 +62,7 @@ void CompensationRegisters::capture(const VelkoRegisterStream& stream) {
 
 void CompensationRegisters::restore(VelkoRegisterStream& stream) const {
   std::span<const u32> rest = words_;
-  for (const auto& [offset, words] : kBanks) {
+  for (const auto& [offset, words] : kRegisterBanks) {
     stream.write(offset, rest.first(words));
     rest = rest.subspan(words);
   }
@@ -69,7 +70,7 @@ void CompensationRegisters::restore(VelkoRegisterStream& stream) const {
 
 u32& CompensationRegisters::operator[](u32 offset) {
   u32 first = 0;
-  for (const auto& bank : kBanks) {
+  for (const auto& bank : kRegisterBanks) {
     if (offset >= bank.offset && offset < bank.offset + bank.words * sizeof(u32))
       return words_[first + (offset - bank.offset) / sizeof(u32)];
     first += bank.words;
@@ -78,7 +79,7 @@ u32& CompensationRegisters::operator[](u32 offset) {
 }
 
 void CompensationRegisters::apply(const PCCConfigRecord& record) {
-  for_all_fields(record, false, [this](const auto& field, const Bits& bits) {
+  for_all_fields(record, false, [this](const auto& field, const RegisterBits& bits) {
     u32& word = (*this)[bits.offset];
     word = (word & ~bits.mask()) | (u32{field} << bits.first & bits.mask());
   });
@@ -87,7 +88,7 @@ void CompensationRegisters::apply(const PCCConfigRecord& record) {
 }
 
 void CompensationRegisters::fill(PCCConfigRecord& record) {
-  for_all_fields(record, true, [this]<typename Value>(Value& field, const Bits& bits) {
+  for_all_fields(record, true, [this]<typename Value>(Value& field, const RegisterBits& bits) {
     field = static_cast<Value>(((*this)[bits.offset] & bits.mask()) >> bits.first);
   });
   constexpr u32 kFilters = 0x30;  // bits that enable two kinds of filters

@@ -16,7 +16,7 @@ class CompensationRegisters {
   void restore(VelkoRegisterStream& stream) const;
 
   u32& operator[](u32 offset);
-  std::span<const u32> luma() { return {&(*this)[kLuma], kLumaWords}; }
+  std::span<const u32> luma_table() { return {&(*this)[kLuma], kLumaWords}; }
 
   // Each field of the host's record is a part of a register. The other bits keep their values.
   void apply(const PCCConfigRecord& record);
@@ -54,7 +54,7 @@ union Reset {
   u32 word = 0;
   Bit32<0> is_under_way;
 };
-using Hold = WordRegister<0xB3C00>;
+using HoldControl = WordRegister<0xB3C00>;
 using FrameCounter = WordRegister<0xB3C04>;
 
 }  // namespace compensation_registers

@@ -11,9 +11,10 @@ using namespace compensation_registers;
 namespace {
 constexpr struct {
   u32 offset, value;
-} kAfterReset[] = {{0xB011C, ~0u}, {0xB0120, 0}, {0xB012C, ~0u}, {0xB0130, 0}, {0xB0100, 2048}, {0xB0104, 0}};
+} kResetValues[] = {{0xB011C, ~0u}, {0xB0120, 0},    {0xB012C, ~0u},
+                    {0xB0130, 0},   {0xB0100, 2048}, {0xB0104, 0}};
 
-constexpr u32 kEnabled = 1, kNoSize = 0x20'0020;
+constexpr u32 kEnabledBit = 1, kSizeAfterReset = 0x20'0020;
 }  // namespace
 
 bool UPBlock_PCC_v1::did_boot() {
@@ -25,7 +26,7 @@ bool UPBlock_PCC_v1::did_boot() {
   registers_.capture(stream);
   // Bits 2 and 4 enable tables that are empty until the host provides them, together with these bits.
   registers_[CompensationRegisters::kControl] = pipe.panel->generation >= 3 ? 0x4A : 0x0A;
-  changes_.is_unused = registers_[CompensationRegisters::kPanelSize] == kNoSize;
+  changes_.is_unused = registers_[CompensationRegisters::kPanelSize] == kSizeAfterReset;
   pipe.block_data.add<&UPBlock_PCC_v1::get_config, &UPBlock_PCC_v1::set_config>(20, *this);
   return true;
 }
@@ -60,7 +61,7 @@ bool UPBlock_PCC_v1::soft_reset() {
 bool UPBlock_PCC_v1::did_program_static() {
   constexpr u32 kRuns = 0x2000'0000;
   if (pipe.system_type != kSecondarySystem && !soft_reset()) return false;
-  for (const auto& [offset, value] : kAfterReset) stream.writeWord(offset, value);
+  for (const auto& [offset, value] : kResetValues) stream.writeWord(offset, value);
   if (changes_.registers && !changes_.is_unused) restore_registers();
   stream.write(ClockGate{kRuns});
   write_control(false);
@@ -74,7 +75,7 @@ void UPBlock_PCC_v1::did_stop() {
         false, "virtual void GXV::UPBlock_PCC_v1::did_black_frame(GXV::VelkoRegisterStream *)"));
   stream.writeDirect(Control{0});
   stream.writeDirect(Status{0});
-  registers_[CompensationRegisters::kControl] &= ~kEnabled;
+  registers_[CompensationRegisters::kControl] &= ~kEnabledBit;
   set_enabled(false);
 }
 
@@ -90,7 +91,7 @@ GXVStatus UPBlock_PCC_v1::set_mcpu_power(bool on, const char* caller) {
 
 void UPBlock_PCC_v1::write_control(bool on) {
   u32& control = registers_[CompensationRegisters::kControl];
-  control = (control & ~kEnabled) | (on ? kEnabled : 0);
+  control = (control & ~kEnabledBit) | (on ? kEnabledBit : 0);
   stream.write(Control{control});
   set_enabled(on);
 }

@@ -20,12 +20,11 @@ union ColourControl {
   Bit32<16> not_encoded;
 };
 
-// Registers of a matrix. `kConversion`: 3 offsets for its input and 9 coefficients; `kConversionAfter`: 3 offsets for
-// its output
-constexpr u32 kConversion = 0x500E4, kConversionAfter = 0x50114;
-constexpr u32 kGamut = 0x50120, kGamutAfter = 0x50150;
-constexpr FixedFormat kOffsets{2, 24}, kCoefficients{4, 12}, kScaleFormat{16, 16};
-constexpr u32 kFullLight = 1 << 16;
+// Registers of a matrix: first 3 offsets for its input and 9 coefficients, then 3 offsets for its output
+constexpr u32 kConversionRegister = 0x500E4, kConversionOutputRegister = 0x50114;
+constexpr u32 kGamutRegister = 0x50120, kGamutOutputRegister = 0x50150;
+constexpr FixedFormat kOffsetFormat{2, 24}, kCoefficientFormat{4, 12}, kScaleFormat{16, 16};
+constexpr u32 kFullBrightness = 1 << 16;
 
 constexpr LutKnot kDecodingKnots[] = {{0, 0}, {0x200, 0x10'0000}, {0x201, 0x12'0000}};
 constexpr LutLayout kDecoding{.samples = 514,
@@ -95,8 +94,8 @@ void LayerColours::invalidate() {
 bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conversion) {
   if (conversion == conversion_) return true;
   ColourMatrix::Words words;
-  if (!build_csc(conversion, words, kOffsets, kCoefficients)) return false;
-  write_matrix(registers, words, kConversion, kConversionAfter);
+  if (!build_csc(conversion, words, kOffsetFormat, kCoefficientFormat)) return false;
+  write_matrix(registers, words, kConversionRegister, kConversionOutputRegister);
   conversion_ = conversion;
   return true;
 }
@@ -104,20 +103,21 @@ bool LayerColours::program_conversion(const LayerRegisters& registers, u32 conve
 // Returns the factor by which the surface's light is multiplied (16.16). PQ signals contain an absolute brightness, so
 // they are not scaled.
 u32 LayerColours::output_scale(const HostSurface& surface) const {
-  if (is_quantized(surface)) return kFullLight;
-  const float scale = part() / surface.brightness_ratio();
-  return static_cast<u32>(std::max(scale, 0.0f) * kFullLight + 0.5f);
+  if (is_quantized(surface)) return kFullBrightness;
+  const float scale = dimming_factor() / surface.brightness_ratio();
+  return static_cast<u32>(std::max(scale, 0.0f) * kFullBrightness + 0.5f);
 }
 
 bool LayerColours::program_output_matrix(const LayerRegisters& registers, const HostSurface& surface) {
   const u32 scale = output_scale(surface);
-  if (surface.has_panel_gamut() && scale == kFullLight) return false;
+  if (surface.has_panel_gamut() && scale == kFullBrightness) return false;
   const u32 gamut = surface.has_panel_gamut() ? kNoConversion : k709ToP3;
   if (gamut == gamut_ && scale == scale_) return true;
   ColourMatrix matrix;
   matrix.apply(get_CSC(gamut));
-  if (scale != kFullLight) matrix.scale_rows(std::array<u64, 3>{scale, scale, scale}, kScaleFormat);
-  write_matrix(registers, matrix.words(kOffsets, kCoefficients, kOffsets), kGamut, kGamutAfter);
+  if (scale != kFullBrightness) matrix.scale_rows(std::array<u64, 3>{scale, scale, scale}, kScaleFormat);
+  write_matrix(registers, matrix.words(kOffsetFormat, kCoefficientFormat, kOffsetFormat), kGamutRegister,
+               kGamutOutputRegister);
   gamut_ = gamut;
   scale_ = scale;
   return true;
@@ -125,7 +125,7 @@ bool LayerColours::program_output_matrix(const LayerRegisters& registers, const 
 
 void LayerColours::program(const LayerRegisters& registers, const HostSurface& surface,
                            const PixelFormatDescriptor& format) {
-  programmed_part_ = part();
+  programmed_dimming_factor_ = dimming_factor();
   if (format.packing == Format::passthrough) {
     registers.write(ColourControl{1});
     return;

@@ -15,9 +15,9 @@ bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, 
 class LayerColours {
  public:
   void invalidate();  // called when the hardware has lost its settings
-  // `part` points to the layer's dimming factor: 1, or less while the layer is dimmed.
-  void set_scale_source(const float* part) { part_ = part; }
-  bool has_new_dimming() const { return part() != programmed_part_; }
+  // `dimming_factor` points to the layer's dimming factor: 1, or less while the layer is dimmed.
+  void set_scale_source(const float* dimming_factor) { dimming_factor_ = dimming_factor; }
+  bool has_new_dimming() const { return dimming_factor() != programmed_dimming_factor_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,
                const PixelFormatDescriptor& format);
   void invalidate_output_matrix() { gamut_ = kUnknown; }
@@ -27,12 +27,12 @@ class LayerColours {
  private:
   static constexpr u32 kUnknown = 31;
 
-  float part() const { return part_ ? *part_ : 1; }
+  float dimming_factor() const { return dimming_factor_ ? *dimming_factor_ : 1; }
   u32 output_scale(const HostSurface& surface) const;
   bool program_conversion(const LayerRegisters& registers, u32 conversion);
 
-  const float* part_ = nullptr;
-  float programmed_part_ = 1;
+  const float* dimming_factor_ = nullptr;
+  float programmed_dimming_factor_ = 1;
   u32 conversion_ = kUnknown, gamut_ = kUnknown, scale_ = 0;
   bool has_decoding_ = false, has_encoding_ = false;
 };

@@ -25,15 +25,15 @@ constexpr ScalerFilter make_filter(double scale, double width) {
   return filter;
 }
 
-constexpr FilterBank make_bank(double width) {
+constexpr FilterBank make_filter_bank(double width) {
   FilterBank bank{};
   for (u32 i = 0; i < FilterBank::kFilters; ++i) bank.filters[i] = make_filter(i ? (9 - i) / 8.0 : 1, width);
   return bank;
 }
 }  // namespace
 
-constexpr FilterBank scaler_filters = make_bank(1);
-constexpr FilterBank compressed_filters = make_bank(1.125);  // softer, to hide the edges of tiles
+constexpr FilterBank scaler_filters = make_filter_bank(1);
+constexpr FilterBank compressed_filters = make_filter_bank(1.125);  // softer, to hide the edges of tiles
 
 u32 FilterBank::select_filter(u32 source, u32 destination) const {
   if (source == destination) return kUnscaled;

@@ -18,10 +18,10 @@ constexpr RgbElement kRgbElements[] = {
 };
 constexpr const char* kLayoutNames[] = {"RGB565", "RGB10",  "RGBA8",  "RGBA16",    "RGB+A",
                                         "YCC444", "YCC422", "YCC420", "half float"};
-constexpr u32 kOwnOrder = 0xE4;  // components in the order 0, 1, 2, 3
+constexpr u32 kDefaultComponentOrder = 0xE4;  // components in the order 0, 1, 2, 3
 
-u32 selectors_of(const Format& format) {
-  if (!format.selectors) return kOwnOrder;
+u32 component_selectors(const Format& format) {
+  if (!format.selectors) return kDefaultComponentOrder;
   u32 packed = 0;
   for (u32 i = 0; i < 4; ++i) packed |= (format.selectors >> 8 * i & 3) << 2 * i;
   return packed;
@@ -62,10 +62,10 @@ LayerFormat make_layer_format(const Layer& layer, const PixelFormatDescriptor& f
   const u32 rotation = layer.rotation;
   LayerFormat word;
   word.tiling = surface.plane(0).tiling;
-  word.is_turned = is_turned(rotation);
+  word.is_turned = is_quarter_turn(rotation);
   word.is_mirrored = rotation == kRotated90 || rotation == kRotated180 || rotation == kMirrored;
   word.is_upside_down = rotation == kRotated90 || rotation == kRotated180 || rotation == kFlippedVertically;
-  word.selectors = selectors_of(format);
+  word.selectors = component_selectors(format);
   word.has_two_planes = surface.planes_in_use() > 1;
   word.is_compressed = surface.compression_kind(0) != SurfaceCompression::kNone;
   if (format.is_rgb())

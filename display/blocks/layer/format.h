@@ -10,7 +10,7 @@ namespace GXV {
 // bottom.
 enum Rotation : u32 { kUpright, kRotated90, kRotated180, kRotated270, kMirrored, kFlippedVertically };
 
-constexpr bool is_turned(u32 rotation) { return rotation == kRotated90 || rotation == kRotated270; }
+constexpr bool is_quarter_turn(u32 rotation) { return rotation == kRotated90 || rotation == kRotated270; }
 
 union LayerFormat {
   static constexpr u32 offset = 0x5001C;

@@ -20,13 +20,13 @@ Rectangle plane_source(const Rectangle& source, const Format& format, u32 plane)
           source.height / down};
 }
 
-Rectangle turned_source(const Layer& layer) {
+Rectangle rotated_source(const Layer& layer) {
   const auto& [x, y, width, height] = layer.source;
-  return is_turned(layer.rotation) ? Rectangle{y, x, height, width} : layer.source;
+  return is_quarter_turn(layer.rotation) ? Rectangle{y, x, height, width} : layer.source;
 }
 
 // Returns whether the surface has an extended range, in which colours can be brighter than white. The scaler must then
-// convert alpha (see `LayerScaler::Work`).
+// convert alpha (see `LayerScaler::Settings`).
 bool expands_alpha(const HostSurface& surface, const Format& format) {
   return format.layout == Format::rgba16 && !surface.has_panel_gamut();
 }
@@ -46,14 +46,14 @@ void UPBlock_GenPipe_v2::require_full_program() {
 }
 
 void UPBlock_GenPipe_v2::did_stop() {
-  registers_.write_twice<ControlMirror>(LayerControl{});
+  registers_.write_with_mirror<ControlMirror>(LayerControl{});
   layer_ = kLayerOff;
 }
 
 GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInput& input) {
   const BlockTrace traced(registers_.base ? TracedBlock::second_layer : TracedBlock::first_layer, request);
   if (std::exchange(needs_full_program, false)) {
-    registers_.write(Hold{held});
+    registers_.write(HoldControl{held});
     layer_ = kUnknown;
   }
   if (!input.layer) {
@@ -72,7 +72,7 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   input.has_new_layout = has_new_appearance || has_new_dimming || layer_ != input.index;
   if (has_new_appearance) {
     layer_ = kUnknown;
-    if (const GXVStatus status = program_appearance(layer, format); status != GXV_OK) return status;
+    if (const GXVStatus status = program_format_and_colours(layer, format); status != GXV_OK) return status;
   } else if (has_new_dimming) {
     colours_.program(registers_, *layer.surface, format);
   }
@@ -82,25 +82,25 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   return GXV_OK;
 }
 
-GXVStatus UPBlock_GenPipe_v2::program_appearance(const Layer& layer, const Format& format) {
+GXVStatus UPBlock_GenPipe_v2::program_format_and_colours(const Layer& layer, const Format& format) {
   if (const GXVStatus status = program_surface(layer, format); status != GXV_OK) return status;
   program_position(layer, format);
   colours_.program(registers_, *layer.surface, format);
   if (std::exchange(needs_captured_, false))
     for (u32 i = 0; i < kCapturedCount; ++i) registers_.write(kCapturedRegisters[i], {&captured_[i], 1});
   program_edges(layer);
-  const LayerControl control{control_of(layer, format)};
+  const LayerControl control{layer_control(layer, format)};
   is_unscaled_ = control.is_unscaled;
-  registers_.write_twice<ControlMirror>(control);
+  registers_.write_with_mirror<ControlMirror>(control);
   programmed_ = layer;
   return GXV_OK;
 }
 
-u32 UPBlock_GenPipe_v2::control_of(const Layer& layer, const Format& format) const {
+u32 UPBlock_GenPipe_v2::layer_control(const Layer& layer, const Format& format) const {
   const HostSurface& surface = *layer.surface;
   const bool has_light = expands_alpha(surface, format);
   const ScaleOptimizer scaling = can_optimize_scaling(
-      surface, turned_source(layer), layer.destination, std::span(layer.regions).first(layer.region_count),
+      surface, rotated_source(layer), layer.destination, std::span(layer.regions).first(layer.region_count),
       pipe.properties.get(RuntimeProperty::disableDisplayOptimize));
   const bool is_encoded = isSurfaceFormatSupported(&surface) &&
                           (format.is_rgb() || surface.transfer_function == HostSurface::kPerceptualQuantizer);
@@ -111,7 +111,7 @@ u32 UPBlock_GenPipe_v2::control_of(const Layer& layer, const Format& format) con
   control.is_unscaled_2 = scaling.is_unscaled_2 && !has_light;
   control.keeps_planes = scaling.keeps_planes;
   control.keeps_rows = scaling.keeps_rows && format.layout == Format::ycc422 &&
-                       surface.planes_in_use() == 2 && !is_turned(layer.rotation);
+                       surface.planes_in_use() == 2 && !is_quarter_turn(layer.rotation);
   control.is_expanded =
       format.colour_class == 2 || (supports_extended_range(format) && surface.has_panel_gamut());
   return control.word;
@@ -123,7 +123,7 @@ GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& 
   const LayerFormat word = make_layer_format(layer, format);
   registers_.write(FetchMode{0});
   registers_.write(FetchMode{0}, 1);
-  registers_.write_twice<FormatMirror>(word);
+  registers_.write_with_mirror<FormatMirror>(word);
   registers_.write(FetchOptions{0});
   places_ = {};
   for (plane_count_ = 0; plane_count_ < planes; ++plane_count_) {
@@ -144,10 +144,10 @@ void UPBlock_GenPipe_v2::program_addresses(u64 address) {
   const auto at = [=](u64 place) { return static_cast<u32>(address + place); };
   for (u32 i = 0; i < plane_count_; ++i) {
     const PlanePosition& place = places_[i];
-    registers_.write_twice<StartMirror>(PlaneStart{at(place.start) & ~0x3Fu}, i);
-    registers_.write_twice<EndMirror>(PlaneEnd{at(place.end) & ~0x3Fu}, i);
-    registers_.write_twice<HeaderStartMirror>(HeaderStart{at(place.header_start) & ~0x7Fu}, i);
-    registers_.write_twice<HeaderEndMirror>(HeaderEnd{at(place.header_end) & ~0x7Fu}, i);
+    registers_.write_with_mirror<PlaneStartMirror>(PlaneStart{at(place.start) & ~0x3Fu}, i);
+    registers_.write_with_mirror<PlaneEndMirror>(PlaneEnd{at(place.end) & ~0x3Fu}, i);
+    registers_.write_with_mirror<HeaderStartMirror>(HeaderStart{at(place.header_start) & ~0x7Fu}, i);
+    registers_.write_with_mirror<HeaderEndMirror>(HeaderEnd{at(place.header_end) & ~0x7Fu}, i);
   }
 }
 
@@ -186,15 +186,16 @@ void UPBlock_GenPipe_v2::program_position(const Layer& layer, const Format& form
   const Rectangle& destination = layer.destination;
   registers_.write(DestinationOrigin(destination.x, destination.y));
   registers_.write(DestinationSize(destination.width, destination.height));
-  LayerScaler::Work work{.destination = {destination.width, destination.height},
-                         .is_compressed = layer.surface->compression_kind(0) != SurfaceCompression::kNone,
-                         .expands_alpha = expands_alpha(*layer.surface, format)};
+  LayerScaler::Settings settings{
+      .destination = {destination.width, destination.height},
+      .is_compressed = layer.surface->compression_kind(0) != SurfaceCompression::kNone,
+      .expands_alpha = expands_alpha(*layer.surface, format)};
   for (u32 i = 0; i < 2; ++i) {
     const auto& [x, y, width, height] = plane_source(layer.source, format, i);
-    work.planes[i] = {width, height};
-    if (is_turned(layer.rotation)) std::swap(work.planes[i].width, work.planes[i].height);
+    settings.planes[i] = {width, height};
+    if (is_quarter_turn(layer.rotation)) std::swap(settings.planes[i].width, settings.planes[i].height);
   }
-  scaler_.program(registers_, work);
+  scaler_.program(registers_, settings);
 }
 
 void UPBlock_GenPipe_v2::program_edges(const Layer& layer) {

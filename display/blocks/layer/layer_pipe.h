@@ -26,8 +26,8 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   // Writes the output matrix for the displayed layer and its current brightness to the stream, so that the layer can be
   // dimmed without a new frame. The next frame writes the matrix again.
   void program_output_matrix();
-  // `part` points to the layer's dimming factor: 1, or less while the layer is dimmed.
-  void set_scale_source(const float* part) { colours_.set_scale_source(part); }
+  // `dimming_factor` points to the layer's dimming factor: 1, or less while the layer is dimmed.
+  void set_scale_source(const float* dimming_factor) { colours_.set_scale_source(dimming_factor); }
 
   bool is_enabled() const;
   bool get_programmed_size(u32* width, u32* height) const;  // returns false if no layer is shown
@@ -48,8 +48,8 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   bool read_boot_surface(BootSurface* surface) const;
 
  private:
-  u32 control_of(const Layer& layer, const PixelFormatDescriptor& format) const;
-  GXVStatus program_appearance(const Layer& layer, const PixelFormatDescriptor& format);
+  u32 layer_control(const Layer& layer, const PixelFormatDescriptor& format) const;
+  GXVStatus program_format_and_colours(const Layer& layer, const PixelFormatDescriptor& format);
   GXVStatus program_surface(const Layer& layer, const PixelFormatDescriptor& format);
   GXVStatus program_plane(const HostSurface& surface, u32 index);
   void program_addresses(u64 address);

@@ -7,7 +7,7 @@
 namespace GXV {
 using namespace layer_pipe;
 
-u32 UPBlock_GenPipe_v2::read_status() { return registers_.read<Counter>().word; }
+u32 UPBlock_GenPipe_v2::read_status() { return registers_.read<FrameCounter>().word; }
 
 bool UPBlock_GenPipe_v2::is_enabled() const { return registers_.read<LayerControl>().enabled; }
 

@@ -36,15 +36,15 @@ using RegionMask = WordRegister<0x50094>;
 using RegionOrigin = PairRegister<0x50098>;
 using RegionSize = PairRegister<0x500A8>;
 
-using Hold = WordRegister<0x5015C>;
-using Counter = WordRegister<0x50160>;
+using HoldControl = WordRegister<0x5015C>;
+using FrameCounter = WordRegister<0x50160>;
 using DecompressionStatus = WordRegister<0x50184>;
 
 // Copies of some registers in the hardware. The firmware must write each value to both.
 using ControlMirror = WordRegister<0x51004>;
 using FormatMirror = WordRegister<0x51008>;
-using StartMirror = WordRegister<0x5100C>;
-using EndMirror = WordRegister<0x51014>;
+using PlaneStartMirror = WordRegister<0x5100C>;
+using PlaneEndMirror = WordRegister<0x51014>;
 using HeaderStartMirror = WordRegister<0x5101C>;
 using HeaderEndMirror = WordRegister<0x51024>;
 

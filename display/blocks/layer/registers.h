@@ -12,7 +12,7 @@ struct LayerRegisters {
   }
   // Writes the value to a register and to `Mirror`, its copy in the hardware.
   template <typename Mirror, typename Register>
-  void write_twice(Register value, u32 plane = 0) const {
+  void write_with_mirror(Register value, u32 plane = 0) const {
     write(value, plane);
     write(Mirror{value.word}, plane);
   }

@@ -6,68 +6,69 @@ namespace GXV {
 namespace {
 // For each direction: the position of the first pixel in the source, the distance between pixels in the source (step),
 // and its reciprocal (back), with 20 fractional bits
-using AcrossStart = WordRegister<0x500B8>;
-using AcrossStep = WordRegister<0x500C0>;
-using AcrossBack = WordRegister<0x500C8>;
-using DownStart = WordRegister<0x500D0>;
-using DownStep = WordRegister<0x500D8>;
-using ExpandsAlpha = WordRegister<0x501B8>;
-constexpr u32 kAcrossTable = 0x53818, kDownTable = 0x53C98;
+using HorizontalStart = WordRegister<0x500B8>;
+using HorizontalStep = WordRegister<0x500C0>;
+using HorizontalReciprocal = WordRegister<0x500C8>;
+using VerticalStart = WordRegister<0x500D0>;
+using VerticalStep = WordRegister<0x500D8>;
+using AlphaExpansion = WordRegister<0x501B8>;
+constexpr u32 kHorizontalTableRegister = 0x53818, kVerticalTableRegister = 0x53C98;
 
-constexpr u32 ratio(u32 from, u32 to) {
+constexpr u32 scaling_ratio(u32 from, u32 to) {
   return to ? static_cast<u32>(((u64{from} << (FilterBank::kFractionBits + 1)) / to + 1) / 2) : 0;
 }
 
 // The factor that converts alpha from the extended range of the colours (see `Work::expands_alpha`) to the usual range:
 // 341 / 170, in units of 1 / ScalerFilter::kOne
-constexpr s32 kExpansion = 8216;
-// Returns the weight for alpha: `weight` multiplied by `kExpansion`. For the first tap, the hardware expects
-// -`kExpansion` instead.
-constexpr u16 expanded(s32 weight, u32 tap) {
-  if (tap == 0) return static_cast<u16>(-kExpansion);
-  const s32 size = std::min((weight < 0 ? -weight : weight) * kExpansion / ScalerFilter::kOne, 32767);
+constexpr s32 kAlphaExpansion = 8216;
+// Returns the weight for alpha: `weight` multiplied by `kAlphaExpansion`. For the first tap, the hardware expects
+// -`kAlphaExpansion` instead.
+constexpr u16 expand_alpha_weight(s32 weight, u32 tap) {
+  if (tap == 0) return static_cast<u16>(-kAlphaExpansion);
+  const s32 size = std::min((weight < 0 ? -weight : weight) * kAlphaExpansion / ScalerFilter::kOne, 32767);
   return static_cast<u16>(weight < 0 ? -size : size);
 }
 }  // namespace
 
-void LayerScaler::write_table(const LayerRegisters& registers, u32 table, const ScalerFilter& filter,
-                              const ScalerFilter* alpha) {
+void LayerScaler::write_filter_table(const LayerRegisters& registers, u32 table, const ScalerFilter& filter,
+                                     const ScalerFilter* alpha) {
   for (u32 tap = 0; tap < ScalerFilter::kTaps; ++tap) {
     std::array<u32, ScalerFilter::kPhases> words;
     for (u32 phase = 0; phase < words.size(); ++phase) {
       const u16 weight = static_cast<u16>(filter.weights[tap][phase]);
-      words[phase] = weight | u32{alpha ? expanded(alpha->weights[tap][phase], tap) : weight} << 16;
+      words[phase] = weight | u32{alpha ? expand_alpha_weight(alpha->weights[tap][phase], tap) : weight}
+                                  << 16;
     }
     registers.write(table, words);
     table += sizeof words;
   }
 }
 
-void LayerScaler::program(const LayerRegisters& registers, const Work& work) {
-  const auto& [planes, destination, is_compressed, expands_alpha] = work;
+void LayerScaler::program(const LayerRegisters& registers, const Settings& settings) {
+  const auto& [planes, destination, is_compressed, expands_alpha] = settings;
   const FilterBank& bank = is_compressed ? compressed_filters : scaler_filters;
-  registers.write(ExpandsAlpha{expands_alpha});
+  registers.write(AlphaExpansion{expands_alpha});
   for (u32 i = 0; i < planes.size(); ++i) {
     const auto [width, height] = planes[i];
-    registers.write(AcrossStart{0}, i);
-    registers.write(AcrossStep{ratio(width, destination.width) & ~15u}, i);
-    registers.write(AcrossBack{ratio(destination.width, width)}, i);
-    registers.write(DownStart{0}, i);
-    registers.write(DownStep{ratio(height, destination.height) & ~15u}, i);
+    registers.write(HorizontalStart{0}, i);
+    registers.write(HorizontalStep{scaling_ratio(width, destination.width) & ~15u}, i);
+    registers.write(HorizontalReciprocal{scaling_ratio(destination.width, width)}, i);
+    registers.write(VerticalStart{0}, i);
+    registers.write(VerticalStep{scaling_ratio(height, destination.height) & ~15u}, i);
   }
-  const Choice choice{.horizontal = bank.select_filter(planes[0].width, destination.width),
-                      .vertical = bank.select_filter(planes[0].height, destination.height),
-                      .second_horizontal = bank.select_filter(planes[1].width, destination.width),
-                      .second_vertical = bank.select_filter(planes[1].height, destination.height),
-                      .is_compressed = is_compressed,
-                      .expands_alpha = expands_alpha};
+  const SelectedFilters choice{.horizontal = bank.select_filter(planes[0].width, destination.width),
+                               .vertical = bank.select_filter(planes[0].height, destination.height),
+                               .second_horizontal = bank.select_filter(planes[1].width, destination.width),
+                               .second_vertical = bank.select_filter(planes[1].height, destination.height),
+                               .is_compressed = is_compressed,
+                               .expands_alpha = expands_alpha};
   const bool is_new = is_compressed != loaded_.is_compressed || expands_alpha != loaded_.expands_alpha;
   if (is_new || choice.horizontal != loaded_.horizontal ||
       choice.second_horizontal != loaded_.second_horizontal)
-    write_table(registers, kAcrossTable, bank.filters[choice.horizontal], nullptr);
+    write_filter_table(registers, kHorizontalTableRegister, bank.filters[choice.horizontal], nullptr);
   if (is_new || choice.vertical != loaded_.vertical || choice.second_vertical != loaded_.second_vertical)
-    write_table(registers, kDownTable, bank.filters[choice.vertical],
-                expands_alpha ? &bank.filters[choice.second_vertical] : nullptr);
+    write_filter_table(registers, kVerticalTableRegister, bank.filters[choice.vertical],
+                       expands_alpha ? &bank.filters[choice.second_vertical] : nullptr);
   loaded_ = choice;
 }
 

@@ -11,7 +11,7 @@ class LayerScaler {
   struct Size {
     u32 width, height;
   };
-  struct Work {
+  struct Settings {
     std::array<Size, 2> planes;  // sizes of the planes after rotation
     Size destination;
     bool is_compressed;
@@ -21,20 +21,20 @@ class LayerScaler {
   };
 
   void invalidate() { loaded_ = {}; }
-  void program(const LayerRegisters& registers, const Work& work);
+  void program(const LayerRegisters& registers, const Settings& settings);
 
  private:
   static constexpr u32 kNoFilter = 10;
-  struct Choice {
+  struct SelectedFilters {
     u32 horizontal = kNoFilter, vertical = kNoFilter, second_horizontal = kNoFilter,
         second_vertical = kNoFilter;
     bool is_compressed = false, expands_alpha = false;
   };
 
-  static void write_table(const LayerRegisters& registers, u32 table, const ScalerFilter& filter,
-                          const ScalerFilter* alpha);
+  static void write_filter_table(const LayerRegisters& registers, u32 table, const ScalerFilter& filter,
+                                 const ScalerFilter* alpha);
 
-  Choice loaded_;
+  SelectedFilters loaded_;
 };
 
 }  // namespace GXV

@@ -7,13 +7,13 @@
 namespace GXV {
 namespace {
 using Control = WordRegister<0x84004>;
-using ModeWord = WordRegister<0x84A60>;
+using ModeRegister = WordRegister<0x84A60>;
 using FrameSize = PairRegister<0x84A64>;
 using BinCount = WordRegister<0x84A68>;
-using PixelShare = WordRegister<0x84A6C>;
+using ReciprocalPixelCount = WordRegister<0x84A6C>;
 using Summary = WordRegister<0x84A70>;  // the first of three registers
 constexpr u32 kBins[] = {0x86000, 0x86400, 0x86800};
-constexpr u32 kEnabled = 2, kAtPanel = 0x10;
+constexpr u32 kEnabled = 2, kPanelTapPoint = 0x10;
 }  // namespace
 
 bool UPBlock_CDFD_v1::did_power_on() {
@@ -38,7 +38,7 @@ void UPBlock_CDFD_v1::set_requested_by_measurement(bool on) {
 
 u32 UPBlock_CDFD_v1::control() const {
   if (tap_point_ > 1) log_error("Warning: Tap point set to illegal value %d \n", +tap_point_);
-  return (is_on() ? kEnabled : 0) | (tap_point_ == 0 ? 0 : kAtPanel);
+  return (is_on() ? kEnabled : 0) | (tap_point_ == 0 ? 0 : kPanelTapPoint);
 }
 
 template <typename Write>
@@ -49,8 +49,8 @@ void UPBlock_CDFD_v1::program(Write write) {
       log_error("%s: frame size is null (%ux%u): cannot compute inverse value\n", __func__, pipe.width,
                 pipe.height);
     write(BinCount{PictureHistogram::kBins});
-    write(PixelShare{colours ? static_cast<u32>((1u << 28) / colours) : 5});
-    write(ModeWord{0});
+    write(ReciprocalPixelCount{colours ? static_cast<u32>((1u << 28) / colours) : 5});
+    write(ModeRegister{0});
     write(FrameSize{pipe.height, pipe.width});
   }
   if (std::exchange(settings_changed, false)) write(Control{control()});

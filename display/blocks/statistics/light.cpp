@@ -8,8 +8,10 @@
 namespace GXV {
 namespace {
 using FrameCounter = WordRegister<0x944D8>;
-constexpr u32 kEnabledWindows = 0x94008, kStarts = 0x94048, kSizes = 0x94088, kCoefficients = 0x940C8;
-constexpr u32 kLowSums = 0x942D8, kHighSums = 0x943D8;  // lower and upper parts of the sums, by channel
+constexpr u32 kEnabledWindowsRegister = 0x94008, kWindowStartsRegister = 0x94048,
+              kWindowSizesRegister = 0x94088, kCoefficientsRegister = 0x940C8;
+constexpr u32 kLowSumsRegister = 0x942D8,
+              kHighSumsRegister = 0x943D8;  // lower and upper parts of the sums, by channel
 constexpr u32 kCoefficientOne = 256, kSumBits = 35;
 }  // namespace
 
@@ -41,10 +43,10 @@ GXVStatus UPBlock_ALSS_v1::program_frame(const SwapRequest&, bool) {
     starts[i] = (window.x & 0xFFFF) | window.y << 16;
     sizes[i] = (window.width & 0xFFFF) | window.height << 16;
   }
-  stream.write(kEnabledWindows, enabled);
-  stream.write(kStarts, starts);
-  stream.write(kSizes, sizes);
-  stream.write(kCoefficients, coefficients_);
+  stream.write(kEnabledWindowsRegister, enabled);
+  stream.write(kWindowStartsRegister, starts);
+  stream.write(kWindowSizesRegister, sizes);
+  stream.write(kCoefficientsRegister, coefficients_);
   return GXV_OK;
 }
 
@@ -68,8 +70,8 @@ bool UPBlock_ALSS_v1::read_sums() {
   if (std::exchange(last_counter_, counter) == counter) return true;
   for (u32 channel = 0; channel < kChannels; ++channel) {
     std::array<u32, kWindows> low, high;
-    stream.read(kLowSums + channel * 4 * kWindows, low);
-    stream.read(kHighSums + channel * 4 * kWindows, high);
+    stream.read(kLowSumsRegister + channel * 4 * kWindows, low);
+    stream.read(kHighSumsRegister + channel * 4 * kWindows, high);
     for (u32 i = 0; i < kWindows; ++i)
       sums_[channel][i] = (u64{high[i]} << 32 | low[i]) & ((u64{1} << kSumBits) - 1);
   }
@@ -187,7 +189,7 @@ GXVStatus UPBlock_ALSS_v1::alss_handler(u64 function, u64 data, u64 context) {
     case kLightEnable: set_capturing(true); return GXV_OK;
     case kLightAbort: log_error("%s: ALSS capture aborted by HMX driver\n", __func__); [[fallthrough]];
     case kLightDisable: set_capturing(false); return GXV_OK;
-    case kLightCall:
+    case kLightSetCallback:
       return configure_callback(reinterpret_cast<LightCallback>(data), reinterpret_cast<void*>(context));
     default: return GXV_OK;
   }

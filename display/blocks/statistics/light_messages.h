@@ -7,7 +7,7 @@ enum LightStatisticsFunction : u64 {
   kLightEnable = 1,
   kLightDisable = 2,
   kLightAbort = 3,
-  kLightCall = 4,  // sets the callback and its context
+  kLightSetCallback = 4,  // sets the callback and its context
 };
 struct LightStatisticsSettings {
   u32 colours[3];

@@ -48,7 +48,7 @@ struct LightStatistics : testing::Test {
 TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
   EXPECT_EQ(configure(17), GXV_INVALID);
   EXPECT_EQ(configure(1), GXV_OK);
-  EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
+  EXPECT_EQ(call(kLightSetCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
   frame(0);
   let_worker_run();
   EXPECT_TRUE(frames.empty());
@@ -69,7 +69,7 @@ TEST_F(LightStatistics, MeasuresWindowsThatTheSensorServiceSelects) {
 
 TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
   EXPECT_EQ(configure(1), GXV_OK);
-  EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
+  EXPECT_EQ(call(kLightSetCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
   EXPECT_EQ(call(kLightEnable), GXV_OK);
   frame(1);
   constexpr u32 kLatches = 2;
@@ -83,7 +83,7 @@ TEST_F(LightStatistics, SkipsFramesWhoseSumsCannotBeRead) {
 
 TEST_F(LightStatistics, NotifiesASlowServiceOfLostFrames) {
   EXPECT_EQ(configure(1), GXV_OK);
-  EXPECT_EQ(call(kLightCall, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
+  EXPECT_EQ(call(kLightSetCallback, reinterpret_cast<u64>(&hear), reinterpret_cast<u64>(this)), GXV_OK);
   EXPECT_EQ(call(kLightEnable), GXV_OK);
   is_busy = true;
   frames.clear();

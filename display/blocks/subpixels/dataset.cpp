@@ -8,7 +8,7 @@
 namespace {
 // The planes have the format of burn-in maps. As in burn-in maps with a reduced resolution, every third run of samples
 // is stored uncompressed.
-constexpr BicMapFormat kFormat{.sample_bits = 8, .raw_interval = 3};
+constexpr BicMapFormat kPlaneFormat{.sample_bits = 8, .raw_interval = 3};
 
 constexpr u32 samples(u32 size) { return size / SpucHeader::kSampleDistance + 1; }
 
@@ -16,7 +16,7 @@ u16 big_endian(const u8* bytes) { return static_cast<u16>(bytes[0] << 8 | bytes[
 
 // Converts a factory sample, which consists of a sign and a magnitude, to the hardware's format, in which 0x80 stands
 // for 0.
-constexpr u32 sample_of(u8 value) {
+constexpr u32 to_hardware_sample(u8 value) {
   const u32 magnitude = value & 0x7F;
   return value & 0x80 ? 0x80 - magnitude : 0x80 + magnitude;
 }
@@ -35,8 +35,8 @@ SPUCDataset::SPUCDataset(const SpucHeader& header, u32 width, u32 height)
 
 bool SPUCDataset::alloc_planes() {
   const auto allocate = [&](IoMemory& memory, BicTable table) {
-    return iomem_alloc(memory, buf_size(columns, rows, table, kFormat.sample_bits), kCached, kForDevice) ==
-           GXV_OK;
+    return iomem_alloc(memory, buf_size(columns, rows, table, kPlaneFormat.sample_bits), kCached,
+                       kForDevice) == GXV_OK;
   };
   return std::ranges::all_of(planes, [&](Plane& plane) {
     return allocate(plane.samples, BicTable::data) && allocate(plane.entries, BicTable::entries);
@@ -70,9 +70,9 @@ bool SPUCDataset::parse(std::span<const u8> data) {
 void SPUCDataset::encode_planes(std::span<const u8> data) {
   data = data.subspan(SpucData::planes_offset(version));
   for (Plane& plane : planes) {
-    const auto sample = [&](u32 x, u32 y) { return sample_of(data[y * source_columns_ + x]); };
-    bic_map_encode_channel(kFormat, columns, rows, plane.entries.as<u32>(), plane.samples.bytes(), sample,
-                           plane.size);
+    const auto sample = [&](u32 x, u32 y) { return to_hardware_sample(data[y * source_columns_ + x]); };
+    bic_map_encode_channel(kPlaneFormat, columns, rows, plane.entries.as<u32>(), plane.samples.bytes(),
+                           sample, plane.size);
     plane.samples.clean();
     plane.entries.clean();
     data = data.subspan(source_columns_ * source_rows_);

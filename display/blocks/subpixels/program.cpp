@@ -31,49 +31,49 @@ using SamplesAddress = WordRegister<0x98080>;
 using SamplesSize = WordRegister<0x9808C>;
 using EntriesAddress = WordRegister<0x980B0>;
 using EntriesSize = WordRegister<0x980BC>;
-using FirstEntries = WordRegister<0x98108>;
-using EntriesOfRows = WordRegister<0x98114>;
-using GeometryOfRows = PairRegister<0x98120>;
+using FirstRowEntry = WordRegister<0x98108>;
+using RowEntryCount = WordRegister<0x98114>;
+using RowDimensions = PairRegister<0x98120>;
 
-constexpr u32 kNodes = 17, kLastNode = kNodes - 1, kOne = 0x3FFF;
-using Nodes = std::array<u32, kNodes>;
+constexpr u32 kNodeCount = 17, kLastNode = kNodeCount - 1, kFixedOne = 0x3FFF;
+using Nodes = std::array<u32, kNodeCount>;
 
 constexpr u32 slope(u32 from, u32 to) {
   constexpr u32 kSteepest = 0x1000'0000;
   return to == from ? kSteepest : kSteepest / (to - from);
 }
 template <std::size_t count>
-std::array<u32, count - 1> slopes(const std::array<u32, count>& values) {
+std::array<u32, count - 1> compute_slopes(const std::array<u32, count>& values) {
   std::array<u32, count - 1> result;
   for (u32 i = 0; i < result.size(); ++i) result[i] = slope(values[i], values[i + 1]);
   return result;
 }
 
-u32 place_of(u32 grey) { return grey * kOne / 255; }
+u32 scale_grey(u32 grey) { return grey * kFixedOne / 255; }
 
 // The nodes of the correction curve for one colour and brightness
-struct Curve {
+struct CorrectionCurve {
   Nodes greys, values, outputs;
   std::array<u32, kLastNode> index;
 };
 
-Curve plain_curve(const SPUCDataset& data, const SPUCDataset::Row& row) {
-  Curve curve;
-  for (u32 i = 0; i < kNodes; ++i) {
+CorrectionCurve make_plain_curve(const SPUCDataset& data, const SPUCDataset::Row& row) {
+  CorrectionCurve curve;
+  for (u32 i = 0; i < kNodeCount; ++i) {
     const u32 point = std::min(i, SPUCDataset::kPoints - 1);
-    curve.greys[i] = place_of(data.greys[point]);
+    curve.greys[i] = scale_grey(data.greys[point]);
     curve.values[i] = row[point];
     curve.outputs[i] = i ? curve.values[i - 1] : 0;
   }
-  curve.outputs[kLastNode] = kOne;
+  curve.outputs[kLastNode] = kFixedOne;
   curve.index[0] = 0;
   std::copy_n(curve.greys.begin(), curve.index.size() - 1, curve.index.begin() + 1);
   return curve;
 }
 
 // Some panels need two additional points between black and the first grey level.
-Curve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& row,
-                             const SPUCDataset::Row& upper_row) {
+CorrectionCurve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& row,
+                                       const SPUCDataset::Row& upper_row) {
   static constexpr u32 kAdded = 2, kDark = 512;
   const auto value = [](const SPUCDataset::Row& from, u32 i) -> u32 {
     switch (i) {
@@ -83,16 +83,16 @@ Curve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& ro
       default: return from[std::min(i - kAdded, SPUCDataset::kPoints - 1)];
     }
   };
-  Curve curve;
-  for (u32 i = 0; i < kNodes; ++i) {
+  CorrectionCurve curve;
+  for (u32 i = 0; i < kNodeCount; ++i) {
     const u32 point = i > kAdded ? std::min(i - kAdded, SPUCDataset::kPoints - 1) : 0;
-    curve.greys[i] = place_of(data.greys[point]);
+    curve.greys[i] = scale_grey(data.greys[point]);
     curve.values[i] = value(row, i);
     curve.outputs[i] = value(upper_row, i);
   }
   curve.greys[1] = 1;
   curve.greys[2] = 63;
-  curve.outputs[kLastNode] = kOne;
+  curve.outputs[kLastNode] = kFixedOne;
   curve.index = {0, 0, 64};
   std::copy_n(curve.greys.begin() + 3, curve.index.size() - 3, curve.index.begin() + 3);
   return curve;
@@ -161,34 +161,34 @@ void UPBlock_SPUC_v1::program_tables(const SPUCDataset& dataset) {
   std::ranges::transform(dataset.brightness, codes.begin(),
                          [&](u32 nits) { return brightness_to_code(nits); });
   stream.write(kBrightnessCodes, codes);
-  stream.write(kBrightnessSlopes, slopes(codes));
+  stream.write(kBrightnessSlopes, compute_slopes(codes));
   const auto& upper_values = SpucData::tables(dataset.version) == 1 ? dataset.values : dataset.upper_values;
   for (u32 k = 0; k < 3 * kPoints; ++k) {
     const u32 row = k / 3, colour = k % 3;
     const SPUCDataset::Row& values = dataset.values[colour][row];
-    const Curve curve = replaces_darkest_greys_
-                            ? curve_with_dark_points(dataset, values, upper_values[colour][row])
-                            : plain_curve(dataset, values);
-    const auto inner = [](const Nodes& nodes) { return std::span(nodes).subspan(1, kNodes - 2); };
+    const CorrectionCurve curve = replaces_darkest_greys_
+                                      ? curve_with_dark_points(dataset, values, upper_values[colour][row])
+                                      : make_plain_curve(dataset, values);
+    const auto inner = [](const Nodes& nodes) { return std::span(nodes).subspan(1, kNodeCount - 2); };
     stream.write(0x9A000 + 60 * k, inner(curve.greys));
-    stream.write(0x9B080 + 64 * k, slopes(curve.greys));
+    stream.write(0x9B080 + 64 * k, compute_slopes(curve.greys));
     stream.write(0x9A7BC + 64 * k, std::span(curve.values).first(kLastNode));
     stream.write(0x9AFFC + 4 * k, {&curve.values[kLastNode], 1});
     stream.write(0x9B8C0 + 60 * k, inner(curve.outputs));
-    stream.write(0x9C940 + 64 * k, slopes(curve.outputs));
+    stream.write(0x9C940 + 64 * k, compute_slopes(curve.outputs));
     stream.write(0x9C07C + 64 * k, curve.index);
-    stream.write(0x9C8BC + 4 * k, {&kOne, 1});
+    stream.write(0x9C8BC + 4 * k, {&kFixedOne, 1});
   }
 }
 
 GXVStatus UPBlock_SPUC_v1::program_active_region(const ActiveRegion& region) {
   if (!current_) return GXV_OK;
   const u32 first_row = static_cast<u32>(region.margin.y), across = (current_->columns + 127) & ~0x7Fu;
-  const MapRows rows = rows_of_map(PlaneFormat{}, across, first_row, region.margin.height);
+  const MapRows rows = find_map_rows(PlaneFormat{}, across, first_row, region.margin.height);
   for (u32 i = 0; i < current_->planes.size(); ++i) {
-    stream.write(FirstEntries{rows.first_entry}, 4 * i);
-    stream.write(EntriesOfRows{rows.entries}, 4 * i);
-    stream.write(GeometryOfRows(rows.count, across), 4 * i);
+    stream.write(FirstRowEntry{rows.first_entry}, 4 * i);
+    stream.write(RowEntryCount{rows.entries}, 4 * i);
+    stream.write(RowDimensions(rows.count, across), 4 * i);
   }
   return GXV_OK;
 }

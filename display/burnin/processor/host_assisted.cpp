@@ -7,9 +7,9 @@
 #include "display/link/link.h"
 
 namespace {
-constexpr BicScale kCoarse{2, 2};
+constexpr BicScale kCoarseScale{2, 2};
 
-GXVStatus status_of(u32 host_status) { return host_status ? GXV_ERROR : GXV_OK; }
+GXVStatus to_status(u32 host_status) { return host_status ? GXV_ERROR : GXV_OK; }
 
 // Converts the identifier of a panel's gain parameters to the one that the host uses for them.
 u32 gain_parameter_id(u32 set) {
@@ -24,12 +24,12 @@ u32 gain_parameter_id(u32 set) {
 }  // namespace
 
 bool HostAssistedBicProcessor::supports_scale(BicScale scale) {
-  return scale.is_native() || (scale == kCoarse && call_host(driver_calls::burn_in_takes_coarse));
+  return scale.is_native() || (scale == kCoarseScale && call_host(driver_calls::burn_in_takes_coarse));
 }
 
 u32 HostAssistedBicProcessor::history_bytes(BicScale scale) const {
   constexpr u32 kSealed = 32, kCoarseSize = 0x30'0000;
-  if (scale == kCoarse) return kCoarseSize;
+  if (scale == kCoarseScale) return kCoarseSize;
   if (!scale.is_native()) {
     log_error("GXV %s: unsupported LTH downscale: %d x %d\n", "saved_history_bytes", scale.x, scale.y);
     return 0;
@@ -69,13 +69,13 @@ void HostAssistedBicProcessor::wait_host_ready() {
 
 // The host accesses the buffer directly, so the cache is cleaned first.
 template <typename Operation>
-GXVStatus HostAssistedBicProcessor::with_buffer(const IoMemory& memory, Operation operation) {
+GXVStatus HostAssistedBicProcessor::run_with_host_buffer(const IoMemory& memory, Operation operation) {
   memory.clean();
   wait_host_ready();
   const u32 handle = memory.host_handle();
   const u32 status = operation(u64{handle}, handle == 0);
   memory.clean_and_invalidate();
-  return status_of(status);
+  return to_status(status);
 }
 
 void HostAssistedBicProcessor::verify_tbim_tiles() {
@@ -95,11 +95,11 @@ GXVStatus HostAssistedBicProcessor::init_worker(const Command& command) {
 template <typename Call, typename CoarseCall>
 GXVStatus HostAssistedBicProcessor::transfer_history(const char* caller, const Command& command,
                                                      const Call& call, const CoarseCall& coarse_call) {
-  if (!command.scale.is_native() && command.scale != kCoarse) {
+  if (!command.scale.is_native() && command.scale != kCoarseScale) {
     log_error("GXV.UBP %s: Unsupported LTH scaling: %d x %d\n", caller, command.scale.x, command.scale.y);
     return GXV_INVALID;
   }
-  return with_buffer(*command.memory, [&](u64 buffer, bool has_none) {
+  return run_with_host_buffer(*command.memory, [&](u64 buffer, bool has_none) {
     return command.scale.is_native() ? call_host(call, buffer, has_none)
                                      : call_host(coarse_call, buffer, has_none);
   });
@@ -122,7 +122,7 @@ BicResult HostAssistedBicProcessor::export_worker(const Command& command) {
 GXVStatus HostAssistedBicProcessor::update_worker(const Command& command) {
   if (!is_host_ready_ || !link_accepts_calls()) return GXV_NOT_READY;
   const auto& [memory, offsets] = *command.usage;
-  return with_buffer(memory, [&](u64 buffer, bool has_none) {
+  return run_with_host_buffer(memory, [&](u64 buffer, bool has_none) {
     return +call_host(driver_calls::burn_in_update, buffer, offsets, command.sample_bits == 32, has_none)
                 .status;
   });
@@ -143,7 +143,7 @@ BicResult HostAssistedBicProcessor::gain_worker(const Command& command) {
   request->offsets = offsets;
   request->statistics = statistics_;
   if (!request->has_no_regions) request->regions = region_losses_;
-  const GXVStatus status = with_buffer(gains, [&](u64 buffer, bool has_none) {
+  const GXVStatus status = run_with_host_buffer(gains, [&](u64 buffer, bool has_none) {
     request->buffer = buffer;
     request->has_no_buffer = has_none;
     // The reply is on the heap, because it is too large for the stack.

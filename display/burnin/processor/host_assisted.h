@@ -28,7 +28,7 @@ class HostAssistedBicProcessor final : public BICProcessor {
   GXVStatus do_init(const Command& command);
   GXVStatus do_export(const Command& command);
   template <typename Operation>
-  GXVStatus with_buffer(const IoMemory& memory, Operation operation);
+  GXVStatus run_with_host_buffer(const IoMemory& memory, Operation operation);
   GXVStatus encode_gains(const IoMemory& gains, const std::array<u32, 3>& offsets, const BicMaps& maps,
                          std::array<u32, 3>& sizes) const;
 

@@ -11,8 +11,8 @@ struct [[gnu::packed]] BicHostUpdate {
 // Loss of light in up to 102 regions of the panel: lowest, median and highest loss for each colour
 struct BicHostRegions {
   static constexpr u32 kMax = 102;
-  enum Kind : u32 { kLowest, kMedian, kHighest, kKinds };
-  std::array<std::array<std::array<u16, kMax>, 3>, kKinds> losses;
+  enum Statistic : u32 { kLowest, kMedian, kHighest, kStatisticCount };
+  std::array<std::array<std::array<u16, kMax>, 3>, kStatisticCount> losses;
 };
 static_assert(sizeof(BicHostRegions) == 1836);
 

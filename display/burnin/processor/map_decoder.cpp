@@ -32,7 +32,7 @@ class BitReader {
   bool failed_ = false;
 };
 
-bool read_codes(const BicMapFormat& format, BitReader& bits, BicRun& codes) {
+bool read_codes(const BicMapFormat& format, BitReader& bits, BicSampleRun& codes) {
   codes = {};
   bool counts_zeros = false;
   for (u32 known = 0; known < codes.size();) {
@@ -55,7 +55,8 @@ bool read_codes(const BicMapFormat& format, BitReader& bits, BicRun& codes) {
 }
 }  // namespace
 
-bool bic_map_decode_run(const BicMapFormat& format, u32 entry, std::span<const u8> data, BicRun& values) {
+bool bic_map_decode_run(const BicMapFormat& format, u32 entry, std::span<const u8> data,
+                        BicSampleRun& values) {
   const BicMapEntry place{entry};
   BitReader bits(data.subspan(std::min<std::size_t>(place.offset, data.size())));
   if (place.lines == 0) {

@@ -5,7 +5,8 @@
 
 #include "display/burnin/processor/map_format.h"
 
-using BicRun = std::array<u16, BicMapFormat::kRunLength>;
+using BicSampleRun = std::array<u16, BicMapFormat::kRunLength>;
 
 // Returns false if the data are damaged.
-bool bic_map_decode_run(const BicMapFormat& format, u32 entry, std::span<const u8> data, BicRun& values);
+bool bic_map_decode_run(const BicMapFormat& format, u32 entry, std::span<const u8> data,
+                        BicSampleRun& values);

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-void BitWriter::put(u32 bits) {
+void BitWriter::flush_bits(u32 bits) {
   const u32 bytes = (bits + 7) / 8;
   waiting_bits_ -= bits;
   const u32 word = __builtin_bswap32(static_cast<u32>(waiting_ >> waiting_bits_) << (32 - bits));
@@ -14,7 +14,7 @@ void BitWriter::put(u32 bits) {
 }
 
 u32 BitWriter::finish() {
-  if (waiting_bits_) put(waiting_bits_);
+  if (waiting_bits_) flush_bits(waiting_bits_);
   return size_;
 }
 
@@ -34,9 +34,9 @@ void BicMapEncoder::add_to_run(u32 value) {
 
 void BicMapEncoder::finish_run() {
   const bool must_be_raw = format_.raw_interval && run_ % format_.raw_interval == 0;
-  u32 size = must_be_raw ? 0 : write_coded();
+  u32 size = must_be_raw ? 0 : write_coded_run();
   const bool is_raw = must_be_raw || !writer_.fits() || size > format_.raw_size();
-  if (is_raw) size = write_raw();
+  if (is_raw) size = write_raw_run();
   fits_ &= writer_.fits() && run_ < table_.size();
   if (!fits_) return;
   BicMapEntry entry;
@@ -47,13 +47,13 @@ void BicMapEncoder::finish_run() {
   data_size_ += size;
 }
 
-u32 BicMapEncoder::write_raw() {
+u32 BicMapEncoder::write_raw_run() {
   writer_.start(data_.subspan(data_size_));
   for (const u32 value : values_) writer_.write(value, format_.sample_bits);
   return writer_.finish();
 }
 
-u32 BicMapEncoder::write_coded() {
+u32 BicMapEncoder::write_coded_run() {
   constexpr u32 kGroup = 4;
   Codes codes;
   u32 before = format_.first_predictor();
@@ -62,7 +62,7 @@ u32 BicMapEncoder::write_coded() {
     codes[i] = static_cast<u16>(value >= before ? 2 * (value - before) : 2 * (before - value) + 1);
     before = value;
   }
-  const u32 count = compact(codes);
+  const u32 count = compact_codes(codes);
   writer_.start(data_.subspan(data_size_));
   for (u32 first = 0; first < count; first += kGroup) {
     const std::span group = std::span(codes).subspan(first, std::min(kGroup, count - first));
@@ -77,7 +77,7 @@ u32 BicMapEncoder::write_coded() {
 
 // Shortens long sequences of zeros. The result consists of groups of four tokens: two codes, and then either two more
 // codes, or kZeroRun and a number that stands for the omitted zeros.
-u32 BicMapEncoder::compact(Codes& codes) const {
+u32 BicMapEncoder::compact_codes(Codes& codes) const {
   u32 written = 0;
   for (u32 read = 0; read < codes.size();) {
     const u32 first = codes[read], second = codes[read + 1];
@@ -97,7 +97,7 @@ u32 BicMapEncoder::compact(Codes& codes) const {
   return written;
 }
 
-u32 BicMapEncoder::align() {
+u32 BicMapEncoder::pad_data() {
   const u32 end = (data_size_ + format_.alignment - 1) / format_.alignment * format_.alignment;
   const u32 entries = format_.alignment / sizeof(u32);
   const u32 table_end = (run_ + entries - 1) / entries * entries;

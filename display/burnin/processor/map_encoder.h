@@ -2,7 +2,7 @@
 //
 //   BicMapEncoder encoder(format, width, table, data);
 //   for (...) bic_map_encode_sample(encoder, value);
-//   const u32 size = encoder.align();
+//   const u32 size = encoder.pad_data();
 #pragma once
 #include <array>
 #include <span>
@@ -16,7 +16,7 @@ class BitWriter {
   void write(u32 value, u32 bits) {  // `bits` is at most 32; `value` must not have more bits
     waiting_ = waiting_ << bits | value;
     waiting_bits_ += bits;
-    if (waiting_bits_ >= 32) put(32);
+    if (waiting_bits_ >= 32) flush_bits(32);
   }
   u32 finish();  // fills up the last byte and returns the number of bytes
   bool fits() const { return fits_; }
@@ -25,7 +25,7 @@ class BitWriter {
 
  private:
   explicit BitWriter(std::span<u8> space) : space_(space) {}
-  void put(u32 bits);  // moves this number of bits from `waiting_` to `space_`, oldest first
+  void flush_bits(u32 bits);  // moves this number of bits from `waiting_` to `space_`, oldest first
 
   std::span<u8> space_;
   u32 size_ = 0;
@@ -40,7 +40,7 @@ class BicMapEncoder {
       : format_(format), width_(width), table_(table), data_(data) {}
 
   void add(u32 value);
-  u32 align();  // called after the last row; returns the size of the data
+  u32 pad_data();  // called after the last row; returns the size of the data
   bool fits() const { return fits_; }
 
  private:
@@ -48,9 +48,9 @@ class BicMapEncoder {
 
   void add_to_run(u32 value);
   void finish_run();
-  u32 write_coded();
-  u32 write_raw();
-  u32 compact(Codes& codes) const;
+  u32 write_coded_run();
+  u32 write_raw_run();
+  u32 compact_codes(Codes& codes) const;
 
   const BicMapFormat format_;
   const u32 width_;
@@ -74,6 +74,6 @@ bool bic_map_encode_channel(const BicMapFormat& format, u32 columns, u32 rows, s
   BicMapEncoder encoder(format, columns, table, data);
   for (u32 row = 0; row < rows; ++row)
     for (u32 column = 0; column < columns; ++column) encoder.add(sample(column, row));
-  data_size = encoder.align();
+  data_size = encoder.pad_data();
   return encoder.fits();
 }

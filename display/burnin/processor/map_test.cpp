@@ -91,7 +91,7 @@ TEST(CompensationMap, DecodingReturnsTheEncodedValues) {
       } else {
         EXPECT_GT(expected.size() / 8, format.raw_size());
       }
-      BicRun run;
+      BicSampleRun run;
       ASSERT_TRUE(bic_map_decode_run(format, map.table[0], map.data, run));
       EXPECT_EQ(std::vector<u32>(run.begin(), run.end()), values);
     }
@@ -110,7 +110,7 @@ TEST(CompensationMap, StoresEveryFourthRunUncompressedForRandomAccess) {
     EXPECT_EQ(entry.lines == 0, run % 4 == 0 || is_noise) << run;
   }
   // The second run of a row contains the last 2 of 130 samples. The rest of this run repeats the last sample.
-  BicRun first, second;
+  BicSampleRun first, second;
   ASSERT_TRUE(bic_map_decode_run({}, map.table[13], map.data, second));
   EXPECT_EQ(std::vector<u16>(second.begin() + 2, second.end()), std::vector<u16>(126, second[1]));
   ASSERT_TRUE(bic_map_decode_run({}, map.table[12], map.data, first));
@@ -123,7 +123,7 @@ TEST(CompensationMap, LowerResolutionsContainMeanValues) {
   ASSERT_TRUE(bic_map_decode(
       {}, {}, {{fine.table, fine.data}, kWidth, 4, {4, 4}, {coarse.table, coarse.data}, 126, 1},
       coarse.size));
-  BicRun run;
+  BicSampleRun run;
   ASSERT_TRUE(bic_map_decode_run({}, coarse.table[0], coarse.data, run));
   for (const auto& [x, mean] : {std::pair{0, 1}, {124, 497}, {125, 500}}) EXPECT_EQ(run[x], mean) << x;
 }
@@ -138,7 +138,7 @@ TEST(CompensationMap, NeverWritesBeyondItsSpace) {
 
 TEST(CompensationMap, DecodingRejectsDamagedData) {
   std::mt19937 random{1};
-  BicRun run;
+  BicSampleRun run;
   EXPECT_FALSE(bic_map_decode_run({}, 0, {}, run));
   EXPECT_FALSE(bic_map_decode_run({}, 0x0FFF'FFFF, std::vector<u8>(160), run));
   u32 refused = 0;

@@ -9,14 +9,14 @@ constexpr u32 kChannels = 3, kGreen = 1;
 
 // Adds increments to the history. An increment that would cause an overflow is ignored.
 template <typename Increment>
-void accumulate(std::span<u32> history, const u8* bytes) {
+void add_to_history(std::span<u32> history, const u8* bytes) {
   const auto* const increments = reinterpret_cast<const Increment*>(bytes);
   for (std::size_t i = 0; i < history.size(); ++i)
     if (const u32 sum = history[i] + increments[i]; sum >= history[i]) history[i] = sum;
 }
 }  // namespace
 
-OnDeviceBicProcessor::Blocks OnDeviceBicProcessor::blocks(u32 channel, BicScale scale) const {
+OnDeviceBicProcessor::BlockGrid OnDeviceBicProcessor::blocks(u32 channel, BicScale scale) const {
   return {(config_.widths[channel] + scale.x - 1) / scale.x,
           (config_.heights[channel] + scale.y - 1) / scale.y};
 }
@@ -68,7 +68,7 @@ void OnDeviceBicProcessor::export_channel(u32 channel, BicScale scale, std::span
   const auto [width, height, stride] =
       std::array{config_.widths[channel], config_.heights[channel], config_.widths[channel]};
   const u32* const history = history_[channel].get();
-  const Blocks count = blocks(channel, scale);
+  const BlockGrid count = blocks(channel, scale);
   for (u32 by = 0; by < count.height; ++by)
     for (u32 bx = 0; bx < count.width; ++bx) {
       const u32 x = bx * scale.x, y = by * scale.y;
@@ -87,9 +87,9 @@ GXVStatus OnDeviceBicProcessor::update_worker(const Command& command) {
     const auto increments =
         memory.bytes().subspan(offsets[channel], history.size() * command.sample_bits / 8);
     if (command.sample_bits == 32)
-      accumulate<u32>(history, increments.data());
+      add_to_history<u32>(history, increments.data());
     else
-      accumulate<u16>(history, increments.data());
+      add_to_history<u16>(history, increments.data());
   }
   return GXV_OK;
 }

@@ -7,7 +7,7 @@
 
 class OnDeviceBicProcessor final : public BICProcessor {
  public:
-  bool supports_scale(BicScale scale) override { return scale.is_known(); }
+  bool supports_scale(BicScale scale) override { return scale.is_supported(); }
   u32 history_bytes(BicScale scale) const override;
 
  private:
@@ -18,11 +18,11 @@ class OnDeviceBicProcessor final : public BICProcessor {
   GXVStatus bim_worker(BimRecord& output) override;
   GXVStatus tbim_worker(TbimRecord& output) override;
 
-  struct Blocks {
+  struct BlockGrid {
     u32 width, height;
     u32 count() const { return width * height; }
   };
-  Blocks blocks(u32 channel, BicScale scale) const;
+  BlockGrid blocks(u32 channel, BicScale scale) const;
   void import_channel(u32 channel, BicScale scale, std::span<const u32> saved);
   void export_channel(u32 channel, BicScale scale, std::span<u32> saved) const;
   BicSamples samples(u32 channel) const;

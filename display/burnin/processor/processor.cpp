@@ -66,7 +66,7 @@ GXVStatus BICProcessor::request_update(BicCompletion completion, BicUsage& usage
 
 GXVStatus BICProcessor::export_saved_history(BicCompletion completion, IoMemory& output, BicScale scale,
                                              bool bypass) {
-  if (!scale.is_known()) {
+  if (!scale.is_supported()) {
     log_error("GXV %s: Invalid BIS scale factor: %d x %d\n", __func__, scale.x, scale.y);
     return GXV_UNSUPPORTED;
   }
@@ -113,7 +113,7 @@ GXVStatus BICProcessor::request_gain(BicCompletion completion, const std::array<
 
 GXVStatus BICProcessor::request_resample(BicCompletion completion, const BicMaps& source,
                                          const BicMaps& result, BicScale scale, const BicSizes& sizes) {
-  if (!scale.is_known() || scale.is_native()) return GXV_INVALID;
+  if (!scale.is_supported() || scale.is_native()) return GXV_INVALID;
   return start(kResample,
                {.completion = completion, .scale = scale, .maps = result, .source = source, .sizes = sizes});
 }
@@ -165,9 +165,9 @@ BicResult BICProcessor::run_command() {
 BicResult BICProcessor::resample_worker() {
   BicResult result;
   for (u32 i = 0; i < 3; ++i) {
-    const BicResampling request{command_.source[i],      config_.widths[i], config_.heights[i],
-                                command_.scale,          command_.maps[i],  command_.sizes[i].width,
-                                command_.sizes[i].height};
+    const BicResampleRequest request{command_.source[i],      config_.widths[i], config_.heights[i],
+                                     command_.scale,          command_.maps[i],  command_.sizes[i].width,
+                                     command_.sizes[i].height};
     if (!bic_map_decode(map_format({}), map_format(command_.scale), request, result.map_sizes[i]))
       return {GXV_ERROR};
   }

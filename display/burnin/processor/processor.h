@@ -51,7 +51,7 @@ using BicSizes = std::array<BicSize, 3>;
 class BICProcessor {
  public:
   enum State : u32 { kNone, kIdle, kInit, kUpdate, kGain, kExport, kBim, kTbim, kResample, kRewrite };
-  enum Option : u32 { kHostAssisted = 0, kOnDevice = 1 };
+  enum Variant : u32 { kHostAssisted = 0, kOnDevice = 1 };
 
   static std::unique_ptr<BICProcessor> create(u32 option);  // null if there is no such variant
 

@@ -193,8 +193,9 @@ TEST_F(BicProcessorTest, CompensationGainsRestoreTheLightLostByAgeing) {
       finish([&](auto completion) { return processor->request_gain_full(completion, maps[0]); });
   ASSERT_EQ(gains.status, GXV_OK);
   const auto read = [&](const BicMap& map, u32 width, u32 x, u32 y) {
-    BicRun run;
-    EXPECT_TRUE(bic_map_decode_run({}, map.table[y * BicMapFormat::runs(width) + x / 128], map.data, run));
+    BicSampleRun run;
+    EXPECT_TRUE(
+        bic_map_decode_run({}, map.table[y * BicMapFormat::run_count(width) + x / 128], map.data, run));
     return run[x % 128];
   };
   const std::vector<u32> green = channel(1), blue = channel(2);

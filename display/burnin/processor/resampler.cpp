@@ -9,10 +9,10 @@
 namespace {
 // Adds a row of the source map to the sums of the blocks that it crosses. A row consists of runs of 128 samples
 // (map_format.h), and the last run may extend beyond the row. Returns false if the map is damaged.
-bool add_row(const BicMapFormat& format, const BicResampling& request, u32 row, std::vector<u32>& sums) {
-  const u32 runs = BicMapFormat::runs(request.source_width);
+bool add_row(const BicMapFormat& format, const BicResampleRequest& request, u32 row, std::vector<u32>& sums) {
+  const u32 runs = BicMapFormat::run_count(request.source_width);
   for (u32 i = 0; i < runs; ++i) {
-    BicRun run;
+    BicSampleRun run;
     if (!bic_map_decode_run(format, request.source.table[row * runs + i], request.source.data, run))
       return false;
     const u32 first = i * BicMapFormat::kRunLength,
@@ -23,9 +23,9 @@ bool add_row(const BicMapFormat& format, const BicResampling& request, u32 row, 
 }
 }  // namespace
 
-bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, const BicResampling& request,
+bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, const BicResampleRequest& request,
                     u32& data_size) {
-  const u32 runs = BicMapFormat::runs(request.source_width);
+  const u32 runs = BicMapFormat::run_count(request.source_width);
   if (request.source.table.size() < u64{runs} * request.source_height) return false;
   BicMapEncoder encoder(result, request.width, request.result.table, request.result.data);
   std::vector<u32> sums((request.source_width + request.scale.x - 1) / request.scale.x);
@@ -44,6 +44,6 @@ bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, cons
       encoder.add(sums[block] / (rows * columns));
     }
   }
-  data_size = encoder.align();
+  data_size = encoder.pad_data();
   return encoder.fits();
 }

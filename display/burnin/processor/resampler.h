@@ -21,16 +21,16 @@ struct BicScale {
   constexpr u8 x_code() const { return static_cast<u8>(x / 2); }  // returns 0, 1 or 2
   constexpr u8 y_code() const { return static_cast<u8>(y / 2); }
   constexpr bool is_native() const { return x * y == 1; }
-  constexpr bool is_known() const { return is_known(x) && is_known(y); }
+  constexpr bool is_supported() const { return is_supported(x) && is_supported(y); }
   bool operator==(const BicScale&) const = default;
 
  private:
-  static constexpr bool is_known(u32 factor) { return factor == 1 || factor == 2 || factor == 4; }
+  static constexpr bool is_supported(u32 factor) { return factor == 1 || factor == 2 || factor == 4; }
 };
 
 // Each sample of the result is the mean value of a block of source samples; `scale` is the size of the blocks. If the
 // result has more samples than there are blocks, the last ones are repeated.
-struct BicResampling {
+struct BicResampleRequest {
   BicMap source;
   u32 source_width, source_height;
   BicScale scale;
@@ -39,5 +39,5 @@ struct BicResampling {
 };
 
 // Returns false if the source is damaged or the result has not enough room.
-bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, const BicResampling& request,
+bool bic_map_decode(const BicMapFormat& source, const BicMapFormat& result, const BicResampleRequest& request,
                     u32& data_size);

@@ -8,7 +8,7 @@
 
 namespace GXV {
 namespace {
-std::span<u32> words_of(IoMemory& memory, u32 size) { return memory.as<u32>().first(size / sizeof(u32)); }
+std::span<u32> as_words(IoMemory& memory, u32 size) { return memory.as<u32>().first(size / sizeof(u32)); }
 }  // namespace
 
 GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) {
@@ -32,7 +32,7 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
   record.key = key_;
   if (status != GXV_OK || retry) return status;
   if (!header_) {
-    if (const GXVStatus begun = begin_reading(record); begun != GXV_OK) return fail_transfer(begun);
+    if (const GXVStatus begun = begin_compensation_read(record); begun != GXV_OK) return fail_transfer(begun);
     if (record.retry) return GXV_OK;
   }
   record.total = sequence_.total;
@@ -44,7 +44,7 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
 
 // Begins to send compensation maps to the host. Maps at full resolution exist already; maps at other resolutions must
 // be calculated first.
-GXVStatus BicTransfers::begin_reading(Chunk& record) {
+GXVStatus BicTransfers::begin_compensation_read(Chunk& record) {
   build_header();
   source_ = block_.current_;
   if (sequence_.scale.is_native()) {
@@ -115,8 +115,8 @@ void BicTransfers::build_stream(BicData& tables, u32 header_size, bool has_magic
   if (has_magic) add({&magic_, 1});
   add({reinterpret_cast<u32*>(header_.get()), header_size / sizeof(u32)});
   add(panel_id_);
-  for (u32 i = 0; i < 3; ++i) add(words_of(tables.channels[i].entries, header_->entries_size[i]));
-  for (u32 i = 0; i < 3; ++i) add(words_of(tables.channels[i].data, header_->data_size[i]));
+  for (u32 i = 0; i < 3; ++i) add(as_words(tables.channels[i].entries, header_->entries_size[i]));
+  for (u32 i = 0; i < 3; ++i) add(as_words(tables.channels[i].data, header_->data_size[i]));
 }
 
 GXVStatus BicTransfers::fail_transfer(GXVStatus status) {

@@ -12,8 +12,8 @@ using State = UPBlock_BICS_v4::State;
 
 struct Request {
   explicit Request(BlockParameters parameters)
-      : chunk(static_cast<u32>(parameters[0]) & ~bic_protocol::kMigration),
-        is_migration(parameters[0] & bic_protocol::kMigration),
+      : chunk(static_cast<u32>(parameters[0]) & ~bic_protocol::kMigrationFlag),
+        is_migration(parameters[0] & bic_protocol::kMigrationFlag),
         scale{static_cast<u16>(parameters[1]), static_cast<u16>(parameters[2])},
         transfer(parameters.size() > 3 ? static_cast<u32>(parameters[3]) : 0) {}
   u32 chunk;
@@ -22,11 +22,11 @@ struct Request {
   u32 transfer;
 };
 
-u32 words_for(u32 bytes) { return (bytes + 3) / 4; }
+u32 bytes_to_words(u32 bytes) { return (bytes + 3) / 4; }
 }  // namespace
 
 u32 BicTransfers::history_words(BicScale scale) const {
-  return words_for(block_.processor_->history_bytes(scale)) + (block_.vsh_ ? kVshWords : 0) + kTimeWords;
+  return bytes_to_words(block_.processor_->history_bytes(scale)) + (block_.vsh_ ? kVshWords : 0) + kTimeWords;
 }
 
 void BicTransfers::append_saved_data(std::span<u32> words) const {
@@ -72,7 +72,7 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   if (!history_) {
     record.retry = 1;
     sequence_.repeat(0);
-    if (collects_exposure()) return GXV_OK;
+    if (collect_exposure()) return GXV_OK;
     const GXVStatus begun = begin_export(request.is_migration);
     return begun == GXV_OK ? begun : fail_transfer(begun);
   }
@@ -87,7 +87,7 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
 // Adds all wear to the history before it is saved: first the statistics of the displayed frame to the sums of earlier
 // frames, then these sums to the history. Returns true while this is in progress; the host then repeats its request.
 // Frames that are displayed in the meantime are included when the history is saved the next time.
-bool BicTransfers::collects_exposure() {
+bool BicTransfers::collect_exposure() {
   BicExposure& exposure = block_.exposure_;
   if (collected_ == kNothing && !exposure.is_busy()) {
     collected_ = kPicture;
@@ -116,7 +116,7 @@ GXVStatus BicTransfers::begin_export(bool is_migration) {
 
 void BicTransfers::on_history_exported(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
-  if (result.status == GXV_OK) append_saved_data(history_.as<u32>().subspan(words_for(result.size)));
+  if (result.status == GXV_OK) append_saved_data(history_.as<u32>().subspan(bytes_to_words(result.size)));
   block_.set_state(State::kRunning);
   if (result.status == GXV_OK) return;
   log_error("GXV BICS: history export failed [%X]\n", result.status);
@@ -159,7 +159,7 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
 
 // Passes the received history to the burn-in processor. If the host has no history yet, it sends an empty one.
 GXVStatus BicTransfers::on_history_data_available() {
-  const u32 expected = words_for(block_.processor_->history_bytes(sequence_.scale));
+  const u32 expected = bytes_to_words(block_.processor_->history_bytes(sequence_.scale));
   u32 count = sequence_.total;
   const bool is_import = sequence_.kind == BicTransferKind::history_import;
   const u32 saved = is_import && count > expected ? count - expected : 0;

@@ -9,7 +9,7 @@ BicSequence::Answer BicSequence::validate_xfer(const Request& request) {
       log_error("GXV BICS %s: transfer already in progress\n", __func__);
       return {GXV_TOO_LATE};
     }
-    if (u64{request.total} * 4 > request.max_bytes || !request.scale.is_known()) return {GXV_INVALID};
+    if (u64{request.total} * 4 > request.max_bytes || !request.scale.is_supported()) return {GXV_INVALID};
     kind = request.kind;
     id = id >> 16 ? 1 : id + 1;
     scale = request.scale;

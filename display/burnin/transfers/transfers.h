@@ -30,7 +30,7 @@ class BicTransfers {
   // Compensation (compensation.cpp)
   GXVStatus get_bic_data(Chunk& record, BlockParameters parameters);
   GXVStatus set_bic_data(const Chunk& record, BlockParameters parameters);
-  GXVStatus begin_reading(Chunk& record);
+  GXVStatus begin_compensation_read(Chunk& record);
   void on_resampled(const BicResult& result);
   GXVStatus new_bic_xfer_init();
   GXVStatus bic_header_verify(std::span<const u32> words, u32 total);
@@ -48,7 +48,7 @@ class BicTransfers {
   u32 history_words(BicScale scale) const;
   GXVStatus get_bis_data(Chunk& record, BlockParameters parameters);
   GXVStatus set_bis_data(const Chunk& record, BlockParameters parameters);
-  bool collects_exposure();
+  bool collect_exposure();
   GXVStatus begin_export(bool is_migration);
   void on_history_exported(const BicResult& result);
   GXVStatus on_history_data_available();
@@ -85,7 +85,7 @@ class BicTransfers {
   std::unique_ptr<BicStream> stream_;
   Ref<BicData> new_, source_;
   IoMemory history_;
-  // What collects_exposure() has already added: nothing, the displayed picture to the sums of earlier ones, or these
+  // What collect_exposure() has already added: nothing, the displayed picture to the sums of earlier ones, or these
   // sums to the history.
   enum : u8 { kNothing, kPicture, kSums } collected_ = kNothing;
   std::unique_ptr<std::byte[]> statistics_;

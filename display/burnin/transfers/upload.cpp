@@ -9,7 +9,7 @@ namespace GXV {
 namespace {
 using Header = bic_protocol::CompensationHeader;
 
-bool is_known(const Header& header, const BicParams& params) {
+bool is_supported(const Header& header, const BicParams& params) {
   const auto all_are = [](const std::array<u8, 3>& values, u32 lowest, u32 highest) {
     return std::ranges::all_of(values, [=](u32 value) { return value >= lowest && value <= highest; });
   };
@@ -21,7 +21,7 @@ bool is_known(const Header& header, const BicParams& params) {
          header.panel_id_length <= bic_protocol::kMaxPanelIdLength;
 }
 
-bool fits(const Header& header, const BicData& tables) {
+bool fits_tables(const Header& header, const BicData& tables) {
   for (u32 i = 0; i < 3; ++i) {
     const BicData::Channel& channel = tables.channels[i];
     const u32 size = header.data_size[i];
@@ -31,14 +31,14 @@ bool fits(const Header& header, const BicData& tables) {
   return true;
 }
 
-u64 size_of(const Header& header) {  // size of the data after the header
+u64 payload_size(const Header& header) {  // size of the data after the header
   u64 size = header.panel_id_length;
   for (u32 i = 0; i < 3; ++i) size += u64{header.entries_size[i]} + header.data_size[i];
   return size;
 }
 
 // Returns whether an entry refers to a position outside the data. The hardware would read there.
-bool leads_outside(const BicData::Channel& channel, u32 data_size) {
+bool has_entry_outside(const BicData::Channel& channel, u32 data_size) {
   for (const u32 word : channel.entries.as<const u32>())
     if (BicMapEntry{word}.offset >= data_size) return true;
   return false;
@@ -90,8 +90,8 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
   if (has_magic) words = words.subspan(1);
   const u32 size = words.empty() ? 0 : Header::size(words[0]);
   if (words.size_bytes() >= size) std::memcpy(&header, words.data(), size);
-  if (!is_known(header, *block_.params_) || !fits(header, *new_) ||
-      size_of(header) + size + (has_magic ? 8 : 0) != u64{total} * 4) {
+  if (!is_supported(header, *block_.params_) || !fits_tables(header, *new_) ||
+      payload_size(header) + size + (has_magic ? 8 : 0) != u64{total} * 4) {
     log_error("GXV %s: invalid BIC header\n", __func__);
     return GXV_INVALID;
   }
@@ -150,7 +150,7 @@ GXVStatus BicTransfers::install_compensation() {
                           : header.ageing;
   if (!are_bic_gains(ageing)) return GXV_INVALID;
   for (u32 i = 0; i < 3; ++i)
-    if (leads_outside(new_->channels[i], header.data_size[i])) return GXV_INVALID;
+    if (has_entry_outside(new_->channels[i], header.data_size[i])) return GXV_INVALID;
   std::array<BicScale, 3> scales;
   for (u32 i = 0; i < 3; ++i) {
     BicData::Channel& channel = new_->channels[i];

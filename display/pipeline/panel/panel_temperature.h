@@ -33,15 +33,17 @@ class PanelTemperature final : PanelTemperatures {
   void on_part_temperatures_changed();
   void on_panel_temperature_changed();
   std::span<const u32> axis(u32) const override { return {}; }
-  s32 cell_temperature(u32, u32) const override { return panel_.temperature.average(); }
+  s32 cell_temperature(u32, u32) const override { return panel_.temperature.average_temperature(); }
 
   PipeServices& pipe_;
   PanelCompensation& panel_;
   UPBlock_BICS_v4& burn_in_;
   LateralLeakageHandler& leakage_;
   UPBlock_SWMPR& panel_settings_;
-  CompensatorCalls<PanelTemperature, &PanelTemperature::on_part_temperatures_changed> part_changes_{*this};
-  CompensatorCalls<PanelTemperature, &PanelTemperature::on_panel_temperature_changed> whole_changes_{*this};
+  CompensatorClientAdapter<PanelTemperature, &PanelTemperature::on_part_temperatures_changed> part_changes_{
+      *this};
+  CompensatorClientAdapter<PanelTemperature, &PanelTemperature::on_panel_temperature_changed> whole_changes_{
+      *this};
   DeviceThermometer thermometer_{pipe_};
   TemperatureFeed feed_{pipe_, thermometer_, panel_.temperature, panel_.temperatures};
   UPEventMonitor next_reading_;

@@ -53,7 +53,7 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
 };
 
 bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
-  const BicParams& panel = bics_params(pipe.read_node("bics-param-set", 0));
+  const BicParams& panel = bics_params(pipe.read_node_u32("bics-param-set", 0));
   pipe.burn_in_.set_config(panel);
   pipe.picture_level_.set_colour_shares(panel.picture_share);
   return true;

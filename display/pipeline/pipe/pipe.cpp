@@ -61,7 +61,7 @@ void UPPipe::init() {
 
 bool UPPipe::setup_tunables_base_target(std::string_view name) {
   constexpr const char* kSelection = "bool GXV::UPPipePYX_Vx10::setup_tunables_base_target()";
-  if (!tunables_.select(name)) {
+  if (!tunables_.select_panel(name)) {
     log_error("%s: Tunables Target %s not supported\n", kSelection, name.data());
     return false;
   }
@@ -80,16 +80,16 @@ bool UPPipe::did_boot(std::string_view name) {
   framebuffer_.setPropertyBool("VDQ is generic pipe", true);
   tunables_.did_boot();  // writes the size of the panel to the registers
   panel = &tunables_.panel();
-  timing_.select(*panel);
+  timing_.select_panel(*panel);
   timing_active_size(&width, &height);
   prc_.set_frame_size(width, height);
   is_for_boot_loader = PYXExpert::instance()->boot_stage() == 1;
-  is_lcd = read_node("lcd-panel", 0) != 0;
+  is_lcd = read_node_u32("lcd-panel", 0) != 0;
   compensation_.did_boot();
   if (!brightness_.did_boot()) return false;
-  skips_checks_ = read_node("no-verify", 0) != 0;
-  average_bits_.reset(read_node("max-avg-bpp", 0));
-  max_bits_.reset(read_node("max-peak-bpp", 0));
+  skips_checks_ = read_node_u32("no-verify", 0) != 0;
+  average_bits_.reset(read_node_u32("max-avg-bpp", 0));
+  max_bits_.reset(read_node_u32("max-peak-bpp", 0));
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
   picture_curves_.did_boot();
   block_data.in_gate = [](const GXVBlockManager::Action& action) {

@@ -53,7 +53,7 @@ void UnifiedPipeline::on_display_state_changed(bool has_timings, bool is_visible
 }
 
 void UnifiedPipeline::start_timings() {
-  share_state();
+  share_state_with_host();
   set_device_power(true);
   if (!power_.is_asleep() && link_calls_allowed) call_host(driver_calls::notify_host_value, true);
   if (!power_.is_asleep()) flush_queued_swaps_gated();
@@ -93,7 +93,7 @@ void UnifiedPipeline::stop_timings() {
 }
 
 void UnifiedPipeline::on_timings_stopped() {
-  share_state();
+  share_state_with_host();
   flush_queued_swaps_gated();
   video_->did_power_off(external_.is_changing_mode());
   if (!power_.is_asleep() && !switches_.keeps_host_power && link_calls_allowed)

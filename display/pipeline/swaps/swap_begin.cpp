@@ -73,7 +73,7 @@ void UnifiedPipeline::begin_next_swap() {
 bool UnifiedPipeline::next_is_ready() {
   constexpr u32 kMaxChecks = 3600;
   const SwapRequest& next = *swap_queue_.first();
-  if (!GXV::SwapQueue::is_due(next, frames_have_times())) {
+  if (!GXV::SwapQueue::is_due(next, waits_for_presentation_times())) {
     trace(TraceCode::swap_waits, +next.swap.swap_id, +next.swap.presentation_time);
     pacing_.delay_swap_begin(next.swap.presentation_time);
     return false;
@@ -112,7 +112,7 @@ void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, c
   const u32 intent = request.swap.intent;
   if (intent == kFrame || intent == kBlankFrame) {
     last_shown_swap_id_ = request.swap.swap_id;
-    share_state();
+    share_state_with_host();
   }
   if (reporters_)
     for (const SwapInfoBlobV2& info : infos)
