@@ -15,9 +15,9 @@ using SensingStart = bool();
 #define ALL_STARTS(SLOT)                                             \
   SLOT(watchdog, "[app]: watchdog intialization failure")            \
   SLOT(pins, "[app]: agpio initialization failure")                  \
+  SLOT(coprocessor_power, "pwr_wqn_init failed")                     \
   SLOT(coprocessor_link, "wqn_comm_init failed")                     \
   SLOT(coprocessor_crash_log, "wqn_crashlog_init failed")            \
-  SLOT(coprocessor_power, "pwr_wqn_init failed")                     \
   SLOT(coprocessor_control, "wqn_control_init failed")               \
   SLOT(management_link, "scm_comm_init failed")                      \
   SLOT(always_on_link, "[app]: mbox initialization failure")         \

@@ -116,6 +116,23 @@ TEST_F(SecondCoprocessorTest, AnswersRequestsAgainAfterARestart) {
   }
 }
 
+// The host restarts the first coprocessor; the second one still runs and sends messages.
+TEST_F(SecondCoprocessorTest, FirstCoprocessorStartsWhileMessagesForItsPreviousRunArrive) {
+  boot();
+  constexpr u8 kShortReport = 207;
+  for (const soc::Time pause : {0, 100, 500}) {
+    SCOPED_TRACE(pause);
+    coprocessor.send(kCoprocessorDevice, kShortReport, bytes_of(Bytes{0x42, 1, 2, 3}));
+    host.reset_connection();
+    machine.session.start();
+    machine.session.run_for(pause * soc::kMicrosecond);
+    if (coprocessor.is_up())
+      coprocessor.send(kCoprocessorDevice, kShortReport, bytes_of(Bytes{0x42, 1, 2, 3}));
+    ASSERT_TRUE(machine.session.run_until([&] { return host.devices.contains(kMerva); }));
+    EXPECT_EQ(host.get(kMerva, 0x05).status, IoStatus::ok);
+  }
+}
+
 TEST_F(SecondCoprocessorTest, RequestedCrashStopsTheFirstCoprocessorToo) {
   boot();
   host.send_packet(0x11, kComm, 1, {kHidSet, 0, 2, 0, 0, 0, 0, 0, 0x93, 1});

@@ -40,6 +40,7 @@ void power_up(const RegisterWindow& processor) {
 bool pwr_wqn_init() {
   if (KSQ_dev_map_registers(&neighbour) != KSQ_ST_OK) return false;
   if (KSQ_dev_map_registers(&coprocessor) != KSQ_ST_OK) KSQ_abort("pwr_wqn1_init failed");
+  power_coprocessor(false);  // after a restart of this image, the coprocessor still runs and sends messages
   power_up(neighbour);
   modify<Isolation>(KSQ_dev_pmgr, [](Isolation& isolation) { isolation.lifted = 3; });
   set_power(neighbour, kOff);
