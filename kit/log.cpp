@@ -10,7 +10,7 @@
 constinit u32 zlk_log_mask = kLogErrors | kLogStart;
 
 namespace {
-constexpr u32 severity(KitLogKind kind) {
+constexpr u32 syslog_severity(KitLogKind kind) {
   switch (kind) {
     case kLogLifecycle: return 7;
     case kLogTree: return 5;
@@ -30,7 +30,7 @@ void write_line(u32 level, const char* format, std::va_list arguments) {
 void zlk_vlog(KitLogKind kind, const char* format, std::va_list arguments) {
   if (!(zlk_log_mask & kind)) return;
   const bool waits = kind == kLogLifecycle || kind == kLogTree;
-  write_line(severity(kind) | (waits ? 0 : KSQ_SYSLOG_DO_NOT_WAIT), format, arguments);
+  write_line(syslog_severity(kind) | (waits ? 0 : KSQ_SYSLOG_DO_NOT_WAIT), format, arguments);
 }
 
 void zlk_log(KitLogKind kind, const char* format, ...) {
@@ -44,7 +44,7 @@ void zlk_print(const char* format, ...) {
   if (!(zlk_log_mask & kLogStart)) return;
   std::va_list arguments;
   va_start(arguments, format);
-  write_line(severity(kLogStart), format, arguments);
+  write_line(syslog_severity(kLogStart), format, arguments);
   va_end(arguments);
 }
 

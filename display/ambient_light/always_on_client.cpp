@@ -22,7 +22,7 @@ bool LTQBEVServiceEPClient::start(ZLKService* provider) {
   ZLKEndpointInterfaceClientBase::start(provider);
   if (auto* const interface = _ZLKDynamicCast<ZLKEndpointInterface>(provider))
     interface->open(*this, nullptr);
-  root_watch_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
+  root_watch_ = addNotification(ZLKServiceNotification::registered, [this](ZLKService& service) {
     auto* const root = _ZLKDynamicCast<LTQRootService>(&service);
     if (!root) return;
     root_ = root;
@@ -95,6 +95,6 @@ void LTQBEVServiceEPClient::handleResponse(ZLKEndpointInterface&, u64, IoStatus 
 }
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord ltq_always_on_driver = {Node::ltq_always_on_client, "default",
+ZLKDriverRecord ltq_always_on_driver = {ServiceId::ltq_always_on_client, "default",
                                         LTQBEVServiceEPClient::_driver_match,
                                         LTQBEVServiceEPClient::_driver_start};

@@ -183,4 +183,4 @@ constinit LTQAutoService auto_service;
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_auto_driver =
-    static_service(auto_service, Node::ltq_auto, "ltqauto-service", Node::ltq_root);
+    static_service(auto_service, ServiceId::ltq_auto, "ltqauto-service", ServiceId::ltq_root);

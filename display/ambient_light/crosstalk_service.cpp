@@ -28,7 +28,7 @@ class LTQXTalkService : public LTQService {
     }
     registerService();
     queue_ = make<ZLKDispatchQueue>("alss");
-    addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
+    addNotification(ZLKServiceNotification::registered, [this](ZLKService& service) {
       if (auto* const brightness = _ZLKDynamicCast<BrightnessUtil>(&service)) brightness_ = brightness;
       if (&service == &display_service()) ltq_log(kLtqEvents, "%s: Found GXV service", class_name());
     });
@@ -148,4 +148,4 @@ constinit LTQXTalkService crosstalk_service;
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_crosstalk_driver =
-    static_service(crosstalk_service, Node::ltq_crosstalk, "ltqxtalk-service", Node::ltq_root);
+    static_service(crosstalk_service, ServiceId::ltq_crosstalk, "ltqxtalk-service", ServiceId::ltq_root);

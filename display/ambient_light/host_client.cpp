@@ -31,9 +31,9 @@ class LTQAPServiceEPClient : public ZLKEndpointInterfaceClientBase {
 
 namespace {
 constinit LTQAPServiceEPClient client;
-constexpr Property kClientProperties[] = {{"endpoint", Node::ltq_endpoint}};
+constexpr Property kClientProperties[] = {{"endpoint", ServiceId::ltq_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord ltq_host_client_driver =
-    static_service(client, Node::ltq_root_client, "ltqrootservice-zorc", Node::ltq_root, kClientProperties);
+ZLKDriverRecord ltq_host_client_driver = static_service(
+    client, ServiceId::ltq_root_client, "ltqrootservice-zorc", ServiceId::ltq_root, kClientProperties);

@@ -18,7 +18,7 @@ bool LTQRootService::start(ZLKService* provider) {
   timer_ = make<ZLKTimerEventSource>([this] { step(); });
   if (getWorkloop()->addEventSource(timer_) != IoStatus::ok) return false;
   registerService();
-  addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) { attach_peer(service); });
+  addNotification(ZLKServiceNotification::registered, [this](ZLKService& service) { attach_peer(service); });
   return ZLKService::start(provider);
 }
 
@@ -209,4 +209,4 @@ constinit LTQRootService root_service;
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord ltq_root_driver =
-    static_service(root_service, Node::ltq_root, "ltqroot-service", Node::platform_expert);
+    static_service(root_service, ServiceId::ltq_root, "ltqroot-service", ServiceId::platform_expert);

@@ -36,10 +36,10 @@ bool PYXAVRemoteSACController::start(ZLKService* provider) {
   ZLKService::start(provider);
   client_ = make<PYXAVRemoteSACControllerEPClient>();
   if (PYXAVEPClient::createStaticClient(*this, client_, "pyxav-sac-zorc", "pyxav-sac-ep", getSACUnit())) {
-    published_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
+    published_ = addNotification(ZLKServiceNotification::registered, [this](ZLKService& service) {
       if (auto* const display = _ZLKDynamicCast<PYXAVService>(&service)) handleAVServicePublished(*display);
     });
-    terminated_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
+    terminated_ = addNotification(ZLKServiceNotification::terminated, [this](ZLKService& service) {
       if (auto* const display = _ZLKDynamicCast<PYXAVService>(&service)) handleAVServiceTerminated(*display);
     });
   }

@@ -46,7 +46,7 @@ void SharedService::end() {
     ends_when_closed_ = isOpen();
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
     if (!ends_when_closed_) return terminate();
-    notify(ZLKServiceNotification::terminates, *this);
+    notify(ZLKServiceNotification::terminated, *this);
     send_to_all(kClients, kProviderTerminates, 0);
   });
 }

@@ -58,5 +58,5 @@ constexpr Property kProperties[] = {{"support-power-manage", DataWord(u8{1})},
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord pyx_expert_driver =
-    static_service(chip_expert, Node::platform_expert, "pyxexpert-service", Node::root, kProperties);
+ZLKDriverRecord pyx_expert_driver = static_service(chip_expert, ServiceId::platform_expert,
+                                                   "pyxexpert-service", ServiceId::root, kProperties);

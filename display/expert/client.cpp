@@ -31,10 +31,11 @@ namespace {
 constinit PYXExpertEPClient client;
 
 constexpr Property kSessionProperties[] = {{"interface-id", 0}};
-constexpr Property kClientProperties[] = {{"endpoint", Node::platform_expert_endpoint},
+constexpr Property kClientProperties[] = {{"endpoint", ServiceId::platform_expert_endpoint},
                                           {"ep-if-properties", kSessionProperties}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord pyx_expert_client_driver = static_service(
-    client, Node::platform_expert_client, "pyxexpert-zorc", Node::platform_expert, kClientProperties);
+ZLKDriverRecord pyx_expert_client_driver =
+    static_service(client, ServiceId::platform_expert_client, "pyxexpert-zorc", ServiceId::platform_expert,
+                   kClientProperties);

@@ -6,7 +6,7 @@
 using GXV::SwapRequest;
 
 GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
-  if (intent >= kSwapIntents) return GXV_INVALID;
+  if (intent >= kSwapIntentCount) return GXV_INVALID;
   if (!is_ready_) return GXV_NOT_READY;
   if (intent == kShowDefault) {
     if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;

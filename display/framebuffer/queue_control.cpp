@@ -131,8 +131,8 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 millisecond
       trace(TraceCode::host_wait_step, swap_id, kIsQueued);
     if (mode == kUntilIdle) {
       if (!presenter_.pending() && swap_queue_.is_empty()) return GXV_OK;
-    } else if (!awaited && (mode == kUntilOver || swap_id != last_shown_swap_id_)) {
-      trace(TraceCode::host_wait_step, swap_id, mode == kUntilOver ? kIsOver : kIsNotLastShown);
+    } else if (!awaited && (mode == kUntilEnded || swap_id != last_shown_swap_id_)) {
+      trace(TraceCode::host_wait_step, swap_id, mode == kUntilEnded ? kIsOver : kIsNotLastShown);
       return GXV_OK;
     }
     if (!may_wait) {

@@ -7,7 +7,7 @@
 
 namespace GXV {
 
-class UPEventSource : public Source {
+class UPEventSource : public WorkloopEventSource {
  public:
   // If an event was signalled before `disable` but not handled yet, it is handled now.
   bool enable() {
@@ -23,7 +23,7 @@ class UPEventSource : public Source {
 
  protected:
   void start(u32 (*action)(void*), void* context, KSQ_workloop& workloop) {
-    Source::init(action, context);
+    WorkloopEventSource::init(action, context);
     KSQ_require(_ksq_workloop_add_event_source(&workloop, &record_));
   }
 };

@@ -24,9 +24,9 @@ LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> 
 template <u32 code, typename Result, typename... Arguments>
 Result call_host(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
   // Without an answer, the output consists of zeros.
-  return call.make([](std::span<const u8> input,
-                      std::span<u8> output) { static_cast<void>(link_rpc_call(code, input, output)); },
-                   arguments...);
+  return call.invoke([](std::span<const u8> input,
+                        std::span<u8> output) { static_cast<void>(link_rpc_call(code, input, output)); },
+                     arguments...);
 }
 
 // Returns whether this thread waits for the answer to its own call to the host and meanwhile serves a call of the host.

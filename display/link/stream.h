@@ -33,8 +33,8 @@ struct LinkState {
   void link_message_handler();
 
   UPWorkloop workloop;  // the thread receives messages; the gate protects the use of the streams
-  LinkStream streams[2][link_region::kStreams];  // indexed by the side that opens the stream
-  u8* region = nullptr;                          // null until the host has opened the link
+  LinkStream streams[2][link_region::kStreamCount];  // indexed by the side that opens the stream
+  u8* region = nullptr;                              // null until the host has opened the link
   u64 region_address = 0;
   KSQ_mc_cookie region_cookie = nullptr;
   u32 call_alignment = 0;

@@ -92,7 +92,7 @@ void link_shared_release(u32 offset, u32 length) { change_owner(KSQ_mc_release_s
 
 LinkStream& link_stream_lookup(LinkMessage message) {
   const u32 index = message.stream;
-  if (index >= link_region::kStreams) KSQ_abort("ap_link: stream id overflow: %u", index);
+  if (index >= link_region::kStreamCount) KSQ_abort("ap_link: stream id overflow: %u", index);
   return link.streams[message.opener][index];
 }
 
@@ -185,13 +185,13 @@ LinkResult link_send_message(const LinkStream& stream, LinkMessage message) {
 
 bool link_start() {
   if (KSQ_mbi_endpoint_attach(kDisplayLinkEndpoint, link_msg_int_handler, nullptr) != KSQ_ST_OK) return false;
-  constexpr const char* kNames[][link_region::kStreams] = {
+  constexpr const char* kNames[][link_region::kStreamCount] = {
       {"gxv_ap_callee_0", "gxv_ap_callee_1", "gxv_ap_callee_2", "gxv_ap_callee_3"},
       {"gxv_ap_caller_0", "gxv_ap_caller_1", "gxv_ap_caller_2", "gxv_ap_caller_3"}};
   link.workloop.init("gxv_ap_link", kLinkStackSize, kLinkPriority);
   messages.init<&LinkState::link_message_handler>(link, link.workloop);
   for (const u32 opener : {kFirmwareSide, kHostSide})
-    for (u32 i = 0; i < link_region::kStreams; ++i) start_stream(opener, i, kNames[opener][i]);
+    for (u32 i = 0; i < link_region::kStreamCount; ++i) start_stream(opener, i, kNames[opener][i]);
   if (const LinkResult result = send(kLinkInit, kLinkRequest, kGreeting); result != kLinkOk)
     log_error("ap_link: init failed with 0x%x\n", result);
   return true;

@@ -51,5 +51,6 @@ constexpr Property kProperties[] = {{"display-timing", kSmallTimingData},
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord mipi_controller_driver = static_service(
-    mipi_controller, Node::mipi_controller, "pyxav-controller-mipi", Node::mipi_root_nub, kProperties);
+ZLKDriverRecord mipi_controller_driver =
+    static_service(mipi_controller, ServiceId::mipi_controller, "pyxav-controller-mipi",
+                   ServiceId::mipi_root_nub, kProperties);

@@ -213,7 +213,7 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord panel_driver = {.place = Node::panel,
+ZLKDriverRecord panel_driver = {.id = ServiceId::panel,
                                 .category = "panel",
                                 .match = match_mipi_device,
                                 .start = start,

@@ -113,5 +113,5 @@ constinit SacController sac_controller;
 }
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord sac_controller_driver =
-    static_service(sac_controller, Node::sac_controller, "pyxav-sac-controller", Node::mipi_root_nub);
+ZLKDriverRecord sac_controller_driver = static_service(sac_controller, ServiceId::sac_controller,
+                                                       "pyxav-sac-controller", ServiceId::mipi_root_nub);

@@ -65,8 +65,8 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
     return text;
   }
 
-  struct Node : ZLKService {
-    Node() { init(nullptr); }
+  struct ServiceId : ZLKService {
+    ServiceId() { init(nullptr); }
   } node;
   ZLKService expert;
   const ZLKString tag{"DisplayLarge"};

@@ -167,7 +167,7 @@ void UnifiedPipeline::setup_aot_watcher() {
 
 bool UnifiedPipeline::aot_enabled() const { return pipe_.properties.get(RuntimeProperty::enableAOT); }
 GXVStatus UnifiedPipeline::on_property_changed(RuntimeProperty, bool) {
-  if (!is_always_on_ || video_->can_stay_on()) return GXV_OK;
+  if (!is_always_on_ || video_->supports_always_on()) return GXV_OK;
   log_error("GXV: AOT not supported.\n");
   return GXV_UNSUPPORTED;
 }

@@ -17,7 +17,7 @@ GXVStatus UnifiedPipeline::set_power_state_gated(u64 value, bool is_display_stat
 // Shows the default picture and waits for it. Returns false if the picture was submitted but not displayed.
 bool UnifiedPipeline::show_and_wait(u32 intent) {
   if (submit_internal_swap(intent) != GXV_OK) return true;  // no picture to wait for
-  const GXVStatus status = wait_for_swap(false, default_swap_id_, kUntilOver, 0);
+  const GXVStatus status = wait_for_swap(false, default_swap_id_, kUntilEnded, 0);
   if (status != GXV_OK)
     log_error("%s: something really bad happened (%d)...bailing out\n", __func__, __LINE__);
   return status == GXV_OK;

@@ -29,7 +29,7 @@ bool UnifiedPipeline::init_ignix() {
   properties().holds_changes = published_.holds_changes = [] { return instance().is_aot_active(); };
   sleep_.init(workloop);
   host_power_.init<&UnifiedPipeline::on_host_power_changed>(*this, workloop);
-  link_register_power_callbacks(&sleep_.power_changes(), &host_power_);
+  link_register_power_callbacks(&sleep_.power_change_event(), &host_power_);
   read_display_role();
   pipe_.init();
   pipe_.stream.has_power = false;

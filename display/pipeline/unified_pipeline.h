@@ -137,7 +137,7 @@ class UnifiedPipeline final : public Gexpo,
   UnifiedPipeline() : Gexpo(*this, *this, [this] { return is_aot_active(); }) {}
 
   // --- Showing one swap after the other (swap_begin.cpp) ------------------------------------------------------------
-  bool can_begin() const;
+  bool can_begin_swap() const;
   bool next_is_ready();
   // Returns whether swaps wait for their presentation times. The pipe receives such a frame only shortly before its
   // time, because it can't be withdrawn from the display's controller, and no other frame can overtake it.
@@ -159,10 +159,10 @@ class UnifiedPipeline final : public Gexpo,
   void on_swap_shown(const GXV::SwapRequest& request);  // called when the swap was displayed by a frame
   void requeue_pending_swap();
   void flush_queued_swaps_gated();
-  GXV::SwapRequest* next_to_flush() const;  // returns null if all other swaps stay in the queue
+  GXV::SwapRequest* next_swap_to_flush() const;  // returns null if all other swaps stay in the queue
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
   void set_swap_fraction(double remaining) override { pipe_.set_host_fraction(remaining); }
-  void count_frames(u64 now);
+  void measure_frame_duration(u64 now);
 
   // --- Deciding when a frame is created (frame_pacing.h) ------------------------------------------------------------
   bool is_host_asleep() const override { return is_aot_active(); }
@@ -177,7 +177,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus on_property_changed(GXV::RuntimeProperty, bool) override;
 
   // --- While the host is asleep (display_sleep.h) --------------------------------------------------------------------
-  bool has_new_settings() const override { return pacing_.has_settings(); }
+  bool has_new_settings() const override { return pacing_.has_pending_settings(); }
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
   void keep_core_awake(bool on) override;
   void on_host_power_changed();
@@ -207,9 +207,9 @@ class UnifiedPipeline final : public Gexpo,
   // --- Switching on and off (display_state.cpp) ---------------------------------------------------------------------
   void await_pending_swap() override;
   bool can_use_link() const override;
-  // `has_turn`: whether the caller has already started a change of the display's power, so that this function must not
+  // `has_started_power_change`: whether the caller has already started a change of the display's power, so that this function must not
   // start one.
-  void update_power_for_link(bool has_turn);
+  void update_power_for_link(bool has_started_power_change);
   void set_asleep(bool on) override;
   void blank_panel() override;
   void start_timings() override;
@@ -219,7 +219,7 @@ class UnifiedPipeline final : public Gexpo,
   void on_panel_may_light_up() override { link_ready_gated(false); }
   void on_display_state_changed(bool has_timings, bool is_visible) override;
   void start_pipe();
-  void start_frames();
+  void start_frame_output();
   void show_blank_frame();
   void enable_timings_gated(bool on);
   void clear_up_pending_swap_gated();
@@ -243,7 +243,7 @@ class UnifiedPipeline final : public Gexpo,
   // --- Events of the panel's link -----------------------------------------------------------------------------------
   void start_link();
   void on_link_ready() override;
-  void on_link_refused() override { signal_headless(); }
+  void on_no_display_found() override { signal_headless(); }
   void set_earliest_light_time(u64 time) override;
   // This pipe has no encoder, so it can't send compressed pictures over the link.
   GXVStatus compress(const VideoMode&, CompressionParameters&) override { return GXV_UNSUPPORTED; }

@@ -102,4 +102,4 @@ constinit PMGRService service;
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord pmgr_driver =
-    static_service(service, Node::power_manager, "pmgr-service", Node::platform_expert);
+    static_service(service, ServiceId::power_manager, "pmgr-service", ServiceId::platform_expert);

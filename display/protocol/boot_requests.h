@@ -34,7 +34,7 @@ enum BootRequestType : u32 {
   kBootSetNamedProperty,
   kBootGetNamedProperty,
   kBootGetBlockBuffer,
-  kBootRequests
+  kBootRequestCount
 };
 
 struct BootRequestHeader {
@@ -48,7 +48,7 @@ struct BootResponseHeader {
 
 // --- Data of requests, after their header ----------------------------------------------------------------------------
 // Indices of the two resources that this pipe uses.
-constexpr u32 kBootWorkMemory = 3, kBootCompensation = 11;
+constexpr u32 kBootWorkMemoryIndex = 3, kBootCompensationIndex = 11;
 struct BootResource {  // a request contains the number of resources, followed by these records
   u32 is_valid, index;
   u64 address;

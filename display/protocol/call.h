@@ -2,10 +2,10 @@
 //
 //   constexpr Call<'A409', HostCode(u32 swap_id, u32 layer)> swap_signal;
 //
-// The called side uses `serve` and the calling side `make`, so no record is packed by hand:
+// The called side uses `serve` and the calling side `invoke`, so no record is packed by hand:
 //
 //   swap_signal.serve(input, output, [&](u32 swap_id, u32 layer) { return framebuffer.swap_signal(swap_id, layer); })
-//   const HostCode code = swap_signal.make(transmit, swap_id, layer);
+//   const HostCode code = swap_signal.invoke(transmit, swap_id, layer);
 //
 // Fields have no gaps between them. The input consists of the arguments, followed by a byte for each pointer that shows
 // whether it is null. The output consists of the data that the pointers refer to, followed by the result. By argument
@@ -226,7 +226,7 @@ struct Call<code, Result(Arguments...)> {
 
   // Makes the call. `transmit` sends the input to the other side and fills the output.
   template <typename Transmit>
-  static Result make(Transmit&& transmit, Arguments... arguments) {
+  static Result invoke(Transmit&& transmit, Arguments... arguments) {
     RecordBuffer<kOutput> output{};
     if constexpr (sizeof...(Arguments) == 1 && std::conjunction_v<std::is_reference<Arguments>...>) {
       static_assert(kInput == kFields, "a record that is all of the input needs no copy, but its full size");

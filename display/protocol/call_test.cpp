@@ -29,12 +29,12 @@ TEST(Call, PacksRecordsWithoutGaps) {
   u32 both = 0x0504'0302;
   const Record record{6, 0x0807};
   u8 out = 99;
-  EXPECT_EQ(kEverything.make(transmit, 1, &both, &record, true, {&out}), 0x3231);
+  EXPECT_EQ(kEverything.invoke(transmit, 1, &both, &record, true, {&out}), 0x3231);
   EXPECT_EQ(sent, (Bytes{1, 2, 3, 4, 5, 6, 7, 8, 1, 0, 0, 0}));
   EXPECT_EQ(both, 0x1413'1211u);
   EXPECT_EQ(out, 0x21);
 
-  EXPECT_EQ(kEverything.make(transmit, 1, nullptr, nullptr, false, {}), 0x3231);
+  EXPECT_EQ(kEverything.invoke(transmit, 1, nullptr, nullptr, false, {}), 0x3231);
   EXPECT_EQ(sent, (Bytes{1, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1}));
 }
 

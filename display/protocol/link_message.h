@@ -48,7 +48,7 @@ struct LinkCallHeader {
 };
 
 namespace link_region {
-constexpr u32 kSize = 0xC'0000, kStreams = 4, kBufferSize = 0x8000;
+constexpr u32 kSize = 0xC'0000, kStreamCount = 4, kBufferSize = 0x8000;
 
 // The part of the display's state that the host can read from shared memory, without a call.
 constexpr u32 kState = 0x8'0000;

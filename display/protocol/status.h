@@ -26,18 +26,18 @@ enum [[nodiscard]] GXVStatus : u32{
 
 // The status codes that the host can distinguish: it receives 1 for the first one, 2 for the next one, and so on. For
 // success and all other codes it receives 0.
-constexpr u32 kHostCodes[] = {GXV_ERROR,    GXV_UNSUPPORTED, 0x8001'0001,     GXV_INVALID,   GXV_BUSY,
-                              GXV_REFUSED,  GXV_NO_MEMORY,   GXV_NOT_READY,   GXV_TOO_LATE,  GXV_NO_RESOURCES,
-                              GXV_NO_POWER, GXV_TIMED_OUT,   GXV_ABORTED,     GXV_NOT_FOUND, GXV_MISALIGNED,
-                              0x8000'0105,  0x8000'0106,     GXV_OUT_OF_RANGE};
+constexpr u32 kHostStatusCodes[] = {
+    GXV_ERROR,     GXV_UNSUPPORTED, 0x8001'0001,    GXV_INVALID,      GXV_BUSY,     GXV_REFUSED,
+    GXV_NO_MEMORY, GXV_NOT_READY,   GXV_TOO_LATE,   GXV_NO_RESOURCES, GXV_NO_POWER, GXV_TIMED_OUT,
+    GXV_ABORTED,   GXV_NOT_FOUND,   GXV_MISALIGNED, 0x8000'0105,      0x8000'0106,  GXV_OUT_OF_RANGE};
 
 constexpr u32 gxv_status_to_host_error(GXVStatus status) {
-  const auto* const found = std::find(std::begin(kHostCodes), std::end(kHostCodes), u32{status});
-  return found == std::end(kHostCodes) ? 0 : static_cast<u32>(found - kHostCodes) + 1;
+  const auto* const found = std::find(std::begin(kHostStatusCodes), std::end(kHostStatusCodes), u32{status});
+  return found == std::end(kHostStatusCodes) ? 0 : static_cast<u32>(found - kHostStatusCodes) + 1;
 }
 
 constexpr GXVStatus host_error_to_gxv_status(u32 code) {
-  return code && code <= std::size(kHostCodes) ? GXVStatus{kHostCodes[code - 1]} : GXV_OK;
+  return code && code <= std::size(kHostStatusCodes) ? GXVStatus{kHostStatusCodes[code - 1]} : GXV_OK;
 }
 
 // The result of a host call whose operation returns a status.

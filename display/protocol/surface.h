@@ -84,7 +84,7 @@ struct [[gnu::packed]] HostSurface {
   }
   // Returns whether the surface has the colour space of the panel, so that its colours need no conversion.
   bool has_panel_gamut() const { return colour_space == 12; }
-  u32 planes_in_use() const { return has_planes && plane_count ? plane_count : 1; }
+  u32 used_plane_count() const { return has_planes && plane_count ? plane_count : 1; }
   // If the surface has no descriptions of its planes, returns the surface itself as plane 0.
   SurfacePlane plane(u32 index) const {
     if (has_planes && index < plane_count && index < std::size(planes)) return planes[index];

@@ -55,7 +55,7 @@ enum SwapIntent : u32 {
   kPresentationWakeUp = 22,
   kNoSwap = 23,  // for entries of the swap history that belong to no swap
 };
-constexpr u32 kSwapIntents = 23;
+constexpr u32 kSwapIntentCount = 23;
 
 // How often the panel is refreshed, from this swap on. In the reduced mode, a refresh takes as long as
 // `GXVSwap::refresh_value` refreshes in the full mode, with 16 fractional bits.
@@ -64,7 +64,7 @@ enum RefreshMode : u32 { kKeepRefreshMode = 0, kFullRefreshMode = 1, kReducedRef
 // The events that wait_for_swap and kBootWaitForSwap can wait for.
 enum SwapWait : u32 {
   kUntilReplaced = 0,  // the swap has ended, and is no longer displayed
-  kUntilOver = 1,      // the swap has ended
+  kUntilEnded = 1,     // the swap has ended
   kUntilIdle = 2,      // all swaps have ended
   // These two only return whether the display's power is on or off, without waiting.
   kPowerIsOn = 3,

@@ -8,14 +8,14 @@
 
 namespace GXV {
 namespace {
-struct Buffer {
+struct HostBufferRange {
   u64 address = 0;
   u32 size = 0;  // 0: the record refers to no buffer
 };
-Buffer buffer_of(const BlockBuffer& layout, std::span<const u8> record) {
+HostBufferRange read_buffer_range(const BlockBuffer& layout, std::span<const u8> record) {
   u32 version = 0;
   std::memcpy(&version, record.data(), std::min(record.size(), sizeof version));
-  Buffer buffer;
+  HostBufferRange buffer;
   if (!layout.version || version != layout.version) return buffer;
   std::memcpy(&buffer.address, record.data() + layout.address, sizeof buffer.address);
   if (buffer.address) std::memcpy(&buffer.size, record.data() + layout.size, sizeof buffer.size);
@@ -23,7 +23,8 @@ Buffer buffer_of(const BlockBuffer& layout, std::span<const u8> record) {
 }
 }  // namespace
 
-const GXVBlockManager::Handler* GXVBlockManager::find_handler(u32 type, Transfer Handler::*direction) const {
+const GXVBlockManager::Handler* GXVBlockManager::find_handler(u32 type,
+                                                              RecordAccessor Handler::*direction) const {
   for (const Handler& each : handlers_)
     if (each.type == type && each.*direction) return &each;
   return nullptr;
@@ -48,7 +49,7 @@ GXVStatus GXVBlockManager::check(const Handler* handler, BlockParameters paramet
 
 // Calls the handler with an aligned copy of the record. The copy is necessary because the host may change its memory at
 // any time.
-GXVStatus GXVBlockManager::run(const Handler& handler, Transfer transfer, BlockParameters parameters,
+GXVStatus GXVBlockManager::run(const Handler& handler, RecordAccessor transfer, BlockParameters parameters,
                                std::span<const u8> in, std::span<u8> out) const {
   const auto record = std::make_unique<u64[]>((in.size() + 7) / 8);
   auto* const bytes = reinterpret_cast<u8*>(record.get());
@@ -57,7 +58,7 @@ GXVStatus GXVBlockManager::run(const Handler& handler, Transfer transfer, BlockP
     const auto action = [&] { return transfer(handler.owner, bytes, parameters, buffer); };
     return handler.locking == kDirect ? action() : in_gate(action);
   };
-  const auto [address, size] = buffer_of(handler.buffer, {bytes, in.size()});
+  const auto [address, size] = read_buffer_range(handler.buffer, {bytes, in.size()});
   const GXVStatus status = size ? with_buffer(address, size, perform) : perform({});
   if (!out.empty()) std::memcpy(out.data(), bytes, out.size());
   return status;
@@ -81,7 +82,7 @@ GXVStatus GXVBlockManager::get_block_buffer(u32 type, BlockParameters parameters
   const Handler* const handler = find_handler(type, &Handler::get);
   if (!handler || !handler->fills_buffer) return GXV_UNSUPPORTED;
   if (const GXVStatus status = check(handler, parameters, record); status != GXV_OK) return status;
-  if (const auto [address, size] = buffer_of(handler->buffer, record); !size) {
+  if (const auto [address, size] = read_buffer_range(handler->buffer, record); !size) {
     log_error("%s: invalid %s\n", __func__, address ? "size" : "buffer");
     return GXV_INVALID;
   }

@@ -32,13 +32,14 @@ class GXVBlockManager {
   };
   // Selects whether the framebuffer's gate is locked while the handler runs.
   enum Locking : bool { kInGate, kDirect };
-  using Transfer = GXVStatus (*)(void* owner, void* record, BlockParameters parameters, std::span<u8> buffer);
+  using RecordAccessor = GXVStatus (*)(void* owner, void* record, BlockParameters parameters,
+                                       std::span<u8> buffer);
   struct Handler {
     u32 type;
     std::size_t size;  // size of the record in bytes
     ParameterCount parameters;
     void* owner;
-    Transfer get, set;  // functions that read and write the record; may be null
+    RecordAccessor get, set;  // functions that read and write the record; may be null
     Locking locking;
     BlockBuffer buffer;
     // Whether `get` fills the buffer that the record refers to. The host can then request only the buffer's content,
@@ -97,7 +98,7 @@ class GXVBlockManager {
       std::is_invocable_v<decltype(operation), Owner&, Record&, BlockParameters, std::span<u8>>;
 
   template <typename Owner, typename Record, auto operation>
-  static constexpr Transfer transfer() {
+  static constexpr RecordAccessor transfer() {
     if constexpr (is_missing<operation>)
       return nullptr;
     else
@@ -128,10 +129,10 @@ class GXVBlockManager {
             takes_buffer<Owner, Record, get>};
   }
 
-  const Handler* find_handler(u32 type, Transfer Handler::*direction) const;
+  const Handler* find_handler(u32 type, RecordAccessor Handler::*direction) const;
   static GXVStatus check(const Handler* handler, BlockParameters parameters, std::span<const u8> record);
-  GXVStatus run(const Handler& handler, Transfer transfer, BlockParameters parameters, std::span<const u8> in,
-                std::span<u8> out) const;
+  GXVStatus run(const Handler& handler, RecordAccessor transfer, BlockParameters parameters,
+                std::span<const u8> in, std::span<u8> out) const;
 
   std::vector<Handler> handlers_;
 };

@@ -1,17 +1,17 @@
 #include "display/registry/containers.h"
 
 namespace {
-void encode_head(Writer& output, char kind, std::size_t count) {
+void encode_header(Writer& output, char kind, std::size_t count) {
   output.write(kind);
   output.write(static_cast<u32>(count));
 }
 void encode_text(Writer& output, std::string_view text) {
-  encode_head(output, 's', text.size() + 1);
+  encode_header(output, 's', text.size() + 1);
   output.write(text.data(), text.size());
   output.write('\0');
 }
 // Encodes an element of a container. Fails if the element is null.
-void encode_member(Writer& output, const Ref<OSObject>& object) {
+void encode_element(Writer& output, const Ref<OSObject>& object) {
   if (object) object->encode(output);
   // Marks the whole output as failed, by writing more bytes than there is space for.
   else
@@ -41,15 +41,15 @@ void OSNumber::encode(Writer& output) const {
 void OSString::encode(Writer& output) const { encode_text(output, text); }
 
 void OSArray::encode(Writer& output) const {
-  encode_head(output, 'a', objects.size());
-  for (const auto& object : objects) encode_member(output, object);
+  encode_header(output, 'a', objects.size());
+  for (const auto& object : objects) encode_element(output, object);
 }
 
 void OSDictionary::encode(Writer& output) const {
-  encode_head(output, 'd', entries.size());
+  encode_header(output, 'd', entries.size());
   for (const auto& [key, object] : entries) {
     encode_text(output, key);
-    encode_member(output, object);
+    encode_element(output, object);
   }
 }
 

@@ -16,7 +16,7 @@ Ref<UPVAFProxy> UPVAFProxy::withService(u32 service, const char* name, u32 funct
   return nullptr;
 }
 
-GXVStatus UPVAFProxy::withServiceAsync(u32 service, const char* name, u32 function, Bound bound) {
+GXVStatus UPVAFProxy::withServiceAsync(u32 service, const char* name, u32 function, BoundCallback bound) {
   return PlatformFunctionRelay::instance().bind(service, name, function, std::move(bound));
 }
 
@@ -33,7 +33,8 @@ PlatformFunctionRelay& PlatformFunctionRelay::instance() {
 
 // Requests a proxy for the function `name` of one of the host's services; `bound` is called with the result. The host
 // may report the result on another stream before this function has stored `bound`, so the lock is held until then.
-GXVStatus PlatformFunctionRelay::bind(u32 service, const char* name, u32 function, UPVAFProxy::Bound bound) {
+GXVStatus PlatformFunctionRelay::bind(u32 service, const char* name, u32 function,
+                                      UPVAFProxy::BoundCallback bound) {
   const LockGuard lock(lock_);
   const u32 id = call_host(driver_calls::bind_function, service, name, function, true);
   if (!id) {
@@ -46,7 +47,7 @@ GXVStatus PlatformFunctionRelay::bind(u32 service, const char* name, u32 functio
 
 void PlatformFunctionRelay::allocate_record_callback(u32 id, bool is_bound, u32 function) {
   if (id == 0 || id > kBindings) KSQ_abort("%s: invalid ID: %u", __func__, id);
-  const UPVAFProxy::Bound bound = [&] {
+  const UPVAFProxy::BoundCallback bound = [&] {
     const LockGuard lock(lock_);
     return std::exchange(bindings_[id - 1], nullptr);
   }();

@@ -15,11 +15,12 @@ namespace GXV {
 
 class UPVAFProxy : public RefCounted {
  public:
-  using Bound = std::function<void(Ref<UPVAFProxy>)>;  // called with null if the host has no such function
+  using BoundCallback =
+      std::function<void(Ref<UPVAFProxy>)>;  // called with null if the host has no such function
 
   // Returns null if the host has no such function.
   static Ref<UPVAFProxy> withService(u32 service, const char* name, u32 function);
-  static GXVStatus withServiceAsync(u32 service, const char* name, u32 function, Bound bound);
+  static GXVStatus withServiceAsync(u32 service, const char* name, u32 function, BoundCallback bound);
 
   UPVAFProxy(u32 function, u32 handle) : function_(function), handle_(handle) {}
   u32 type_tag() const override { return 'VAFP'; }
@@ -43,7 +44,7 @@ class PlatformFunctionRelay {
 
   static PlatformFunctionRelay& instance();
 
-  GXVStatus bind(u32 service, const char* name, u32 function, UPVAFProxy::Bound bound);
+  GXVStatus bind(u32 service, const char* name, u32 function, UPVAFProxy::BoundCallback bound);
   GXVStatus callPlatformFunction(u32 handle, u32 function, u64 argument, u64 input, u64* result);
   void set_lcd_completion(std::function<void(bool)> completion) { lcd_completion_ = std::move(completion); }
 
@@ -55,7 +56,7 @@ class PlatformFunctionRelay {
   static constexpr u32 kBindings = 32;  // the maximum number of bindings; their IDs start at 1
 
   _ksq_lock lock_;  // protects `bindings_`
-  std::array<UPVAFProxy::Bound, kBindings> bindings_;
+  std::array<UPVAFProxy::BoundCallback, kBindings> bindings_;
   u64 *lcd_result_ = nullptr, *compensation_result_ = nullptr;
   std::function<void(bool)> lcd_completion_;
 };

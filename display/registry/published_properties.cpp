@@ -10,16 +10,16 @@
 bool PublishedProperties::can_publish() const { return link_calls_allowed && !holds_changes(); }
 
 void PublishedProperties::set(Entry entry) {
-  erase_stored(entry.name);
+  erase_entry(entry.name);
   entries_.push_back(entry);
   if (can_publish()) flush();
 }
 
 void PublishedProperties::remove(const char* name) {
-  erase_stored(name);
+  erase_entry(name);
   if (link_calls_allowed) call_host(driver_calls::remove_number, name);
 }
-void PublishedProperties::erase_stored(const char* name) {
+void PublishedProperties::erase_entry(const char* name) {
   std::erase_if(entries_, [name](const Entry& each) { return std::string_view(each.name) == name; });
 }
 

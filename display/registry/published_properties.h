@@ -24,7 +24,7 @@ class PublishedProperties {
     bool is_sent = false;
   };
   void set(Entry entry);
-  void erase_stored(const char* name);
+  void erase_entry(const char* name);
   bool can_publish() const;
 
   std::vector<Entry> entries_;  // in the order of their last changes

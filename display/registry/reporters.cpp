@@ -6,7 +6,7 @@
 #include "kernel/host/io_reporting.h"
 
 namespace {
-constexpr u32 kCategory = 2;
+constexpr u32 kReportCategory = 2;
 }
 
 // Registers a reporter and its values. The reporter must never be destroyed, because the host's requests read the
@@ -15,10 +15,10 @@ bool GXVSimpleReporter::init_simple(const char* name, std::span<const Channel> c
   for (const Channel& channel : channels) {
     u32 status = GXV_NO_MEMORY;
     if (count_ < kMax) {
-      Value& place = values_[count_++] = {channel.id, 0};
-      const KSQ_ioreport_channel record{channel.id, channel.name,   name, kCategory, kUnitCount,
+      ReportedValue& place = values_[count_++] = {channel.id, 0};
+      const KSQ_ioreport_channel record{channel.id, channel.name,   name, kReportCategory, kUnitCount,
                                         1,          kIoReportSimple};
-      const auto read = [](void* value) { return static_cast<const Value*>(value)->value; };
+      const auto read = [](void* value) { return static_cast<const ReportedValue*>(value)->value; };
       status = _ksq_ioreport_add_simple(&record, read, &place);
     }
     if (status == GXV_OK) continue;
@@ -28,7 +28,7 @@ bool GXVSimpleReporter::init_simple(const char* name, std::span<const Channel> c
   return true;
 }
 
-GXVStatus GXVSimpleReporter::report_simple_value(std::span<const Value> values) {
+GXVStatus GXVSimpleReporter::report_simple_value(std::span<const ReportedValue> values) {
   if (values.empty()) {
     log_error("GXV %s: Bad Argument Passed\n", __func__);
     return GXV_INVALID;
@@ -38,7 +38,7 @@ GXVStatus GXVSimpleReporter::report_simple_value(std::span<const Value> values) 
   // The values are usually in the same order as `known`, so each search continues behind the last match.
   for (const auto& [id, value] : values) {
     while (place != known.end() && place->id != id) ++place;
-    if (place == known.end()) place = std::ranges::find(known, id, &Value::id);
+    if (place == known.end()) place = std::ranges::find(known, id, &ReportedValue::id);
     if (place == known.end()) return GXV_INVALID;
     place++->value = value;
   }
@@ -47,7 +47,7 @@ GXVStatus GXVSimpleReporter::report_simple_value(std::span<const Value> values) 
 
 namespace GXV {
 namespace {
-constexpr GXVSimpleReporter::Channel kDisplay[] = {
+constexpr GXVSimpleReporter::Channel kDisplayChannels[] = {
     {report_id("GEXPORED"), "red"},
     {report_id("GEXPOGRN"), "green"},
     {report_id("GEXPOBLC"), "blue"},
@@ -62,7 +62,7 @@ constexpr GXVSimpleReporter::Channel kDisplay[] = {
     {report_id("GEXPOBLU"), "bl_update_count"},
     {report_id("GEXPOBLF"), "bl_frame_count"},
 };
-constexpr GXVSimpleReporter::Channel kScanout[] = {
+constexpr GXVSimpleReporter::Channel kScanoutChannels[] = {
     {report_id("GEXPOPRC"), "prc"},
     {report_id("GEXPOPDC"), "pdc"},
     {report_id("GEXPOAMB"), "ambient"},
@@ -76,7 +76,8 @@ bool check(bool is_good, const char* what) {
 }  // namespace
 
 bool IntervalHistogram::init_hist(u64 id, const char* name) {
-  const KSQ_ioreport_channel record{id, "subframes", name, kCategory, kUnitCount, kBuckets, kIoReportArray};
+  const KSQ_ioreport_channel record{id,         "subframes", name,          kReportCategory,
+                                    kUnitCount, kBuckets,    kIoReportArray};
   const auto read = [](void* histogram, u32 bucket) {
     return (*static_cast<const IntervalHistogram*>(histogram))[bucket];
   };
@@ -97,14 +98,14 @@ void IntervalHistogram::add_to_histogram(u64 time, u64 period) {
 }
 
 bool UPReporterMgr::init() {
-  return check(display.init_simple("display stats", kDisplay), "init_simple for cdfd") &&
-         check(scanout.init_simple("scanout stats", kScanout), "init_simple for scanout") &&
+  return check(display.init_simple("display stats", kDisplayChannels), "init_simple for cdfd") &&
+         check(scanout.init_simple("scanout stats", kScanoutChannels), "init_simple for scanout") &&
          check(swaps_.init_hist(report_id("GEXPOUSR"), "swap"), "init_hist for user") &&
          check(frames_.init_hist(report_id("GEXPOSWP"), "scanout"), "init_hist for scanout");
 }
 
 void UPReporterMgr::set_kicked_frames(u64 count) {
-  const GXVSimpleReporter::Value value{report_id("GEXPOAMB"), count};
+  const GXVSimpleReporter::ReportedValue value{report_id("GEXPOAMB"), count};
   static_cast<void>(scanout.report_simple_value({&value, 1}));
 }
 

@@ -14,16 +14,16 @@ class GXVSimpleReporter {
     u64 id;  // the name, with up to eight characters
     const char* name;
   };
-  struct Value {
+  struct ReportedValue {
     u64 id, value;
   };
 
   bool init_simple(const char* name, std::span<const Channel> channels);
   // Sets the values of channels; stops at the first unknown channel.
-  GXVStatus report_simple_value(std::span<const Value> values);
+  GXVStatus report_simple_value(std::span<const ReportedValue> values);
 
  private:
-  std::array<Value, kMax> values_{};
+  std::array<ReportedValue, kMax> values_{};
   u32 count_ = 0;
 };
 

@@ -33,11 +33,11 @@ TEST(Reporters, SortIntervalsIntoBucketsOfFramePeriods) {
 TEST(Reporters, RejectValuesForUnknownChannels) {
   const std::vector<GXVSimpleReporter::Channel> channels(17, {5, "five"});
   GXVSimpleReporter reporter;
-  EXPECT_EQ(reporter.report_simple_value(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_INVALID);
+  EXPECT_EQ(reporter.report_simple_value(std::array{GXVSimpleReporter::ReportedValue{5, 1}}), GXV_INVALID);
   EXPECT_FALSE(reporter.init_simple("many", channels));  // a reporter has at most 16 channels
-  EXPECT_EQ(reporter.report_simple_value(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_OK);
+  EXPECT_EQ(reporter.report_simple_value(std::array{GXVSimpleReporter::ReportedValue{5, 1}}), GXV_OK);
   EXPECT_EQ(reporter.report_simple_value(
-                std::array{GXVSimpleReporter::Value{5, 2}, GXVSimpleReporter::Value{6, 2}}),
+                std::array{GXVSimpleReporter::ReportedValue{5, 2}, GXVSimpleReporter::ReportedValue{6, 2}}),
             GXV_INVALID);
 }
 }  // namespace

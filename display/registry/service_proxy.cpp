@@ -7,7 +7,7 @@
 #include "display/registry/host_fields.h"
 #include "kernel/crash.h"
 
-std::optional<u64> UPIOSvcProxy::read(Kind kind, const char* key) const {
+std::optional<u64> UPIOSvcProxy::read(NumberKind kind, const char* key) const {
   if (link_calls_allowed) {
     u64 long_word = 0;
     u32 word = 0;
@@ -17,15 +17,15 @@ std::optional<u64> UPIOSvcProxy::read(Kind kind, const char* key) const {
     return status ? std::nullopt : std::optional<u64>(long_word + word);
   }
   const LockGuard lock(lock_);
-  for (const Number& each : numbers_)
+  for (const StoredNumber& each : numbers_)
     if (each.kind == kind && each.key == key) return each.value;
   return std::nullopt;
 }
 
-void UPIOSvcProxy::write(Kind kind, const char* key, u64 value) {
+void UPIOSvcProxy::write(NumberKind kind, const char* key, u64 value) {
   if (link_calls_allowed) return send({kind, key, value});
   const LockGuard lock(lock_);
-  for (Number& each : numbers_)
+  for (StoredNumber& each : numbers_)
     if (each.kind == kind && each.key == key) {
       each.value = value;
       return;
@@ -33,7 +33,7 @@ void UPIOSvcProxy::write(Kind kind, const char* key, u64 value) {
   numbers_.push_back({kind, key, value});
 }
 
-void UPIOSvcProxy::send(const Number& number) const {
+void UPIOSvcProxy::send(const StoredNumber& number) const {
   const HostKey key(number.key.c_str());
   const u32 word = static_cast<u32>(number.value);
   switch (number.kind) {
@@ -114,7 +114,7 @@ GXVStatus UPIOSvcProxy::request(u32 first, u32 second) const {
   if (!link_calls_allowed) return GXV_NOT_READY;
   return host_error_to_gxv_status(call_host(driver_calls::request_service, service, first, second).code);
 }
-GXVStatus UPIOSvcProxy::exchange(u32 selector, u32* value) const {
+GXVStatus UPIOSvcProxy::exchange_value(u32 selector, u32* value) const {
   if (!link_calls_allowed) return GXV_NOT_READY;
   u32 none = 0;
   const InOut<u32> place{value ? value : &none};
@@ -128,14 +128,14 @@ std::array<u32, 6> UPIOSvcProxy::find_object(u32 selector, u32 argument) const {
 }
 
 void UPIOSvcProxy::replay() {
-  std::vector<Number> numbers;
+  std::vector<StoredNumber> numbers;
   std::vector<OSDictionary::Entry> objects;
   {
     const LockGuard lock(lock_);
     std::swap(numbers, numbers_);
     std::swap(objects, objects_);
   }
-  for (const Number& number : numbers) send(number);
+  for (const StoredNumber& number : numbers) send(number);
   for (const auto& [key, object] : objects)
     send_object<'D412', 'D413', 'D414', 'D415', 'D416'>(service, key.c_str(), *object);
 }

@@ -15,9 +15,9 @@ class UPIOSvcProxy : public RefCounted {
   u32 type_tag() const override { return 'SVCP'; }
 
   // The kind of a number. Numbers of different kinds are independent, even if they have the same key.
-  enum Kind : u32 { kPlain, kWord, kLongWord, kFlag };
-  std::optional<u64> read(Kind kind, const char* key) const;
-  void write(Kind kind, const char* key, u64 value);
+  enum NumberKind : u32 { kPlain, kWord, kLongWord, kFlag };
+  std::optional<u64> read(NumberKind kind, const char* key) const;
+  void write(NumberKind kind, const char* key, u64 value);
 
   // Returns the data of a property; empty if there is none.
   std::vector<u8> get_property(const char* key) const;
@@ -29,7 +29,7 @@ class UPIOSvcProxy : public RefCounted {
 
   u64 clock_rate(u32 index) const;
   GXVStatus request(u32 first, u32 second) const;
-  GXVStatus exchange(u32 selector, u32* value) const;
+  GXVStatus exchange_value(u32 selector, u32* value) const;
   // Returns the host's identifier of an object, or zeros if it is unknown.
   std::array<u32, 6> find_object(u32 selector, u32 argument) const;
 
@@ -38,14 +38,14 @@ class UPIOSvcProxy : public RefCounted {
   const u32 service;
 
  private:
-  struct Number {
-    Kind kind;
+  struct StoredNumber {
+    NumberKind kind;
     std::string key;
     u64 value;
   };
-  void send(const Number& number) const;
+  void send(const StoredNumber& number) const;
 
   mutable _ksq_lock lock_;  // protects the stored values
-  std::vector<Number> numbers_;
+  std::vector<StoredNumber> numbers_;
   std::vector<OSDictionary::Entry> objects_;
 };

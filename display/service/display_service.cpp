@@ -75,4 +75,4 @@ constexpr Property kProperties[] = {{"clock-ids", DataWord(0u)}, {"power-gates",
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord display_driver =
-    static_service(service, Node::display, "disp0-service", Node::platform_expert, kProperties);
+    static_service(service, ServiceId::display, "disp0-service", ServiceId::platform_expert, kProperties);

@@ -20,7 +20,7 @@ union LinkPacket {
   Field32<4, 25> words;
   Field32<28, 31> address_high;
 };
-constexpr u32 kLinkWords = 2, kGenericWords = 4;
+constexpr u32 kLinkPacketWords = 2, kGenericPacketWords = 4;
 constexpr u32 kWindowBits = 18, kGenericWindowBits = 36;
 
 bool allocate(IoMemory& memory, u32 words) {
@@ -73,7 +73,7 @@ bool GXVVelkoRegStmAPIODMA::sleep_gated(const void* event) {
     return false;
   }
 }
-void GXVVelkoRegStmAPIODMA::wait_or_stop(const void* event) {
+void GXVVelkoRegStmAPIODMA::wait_or_abort(const void* event) {
   if (!sleep_gated(event)) KSQ_abort("%s: command queue stalled?", "finish_cmd_gated");
 }
 
@@ -83,14 +83,14 @@ u32 GXVVelkoRegStmAPIODMA::usable_end() {
   const u32 size = static_cast<u32>(words().size());
   if (pinned_) return size;
   if (state_.is_open && current().wrap) return current().wrap;
-  return engine->packet_version() == 2 && setup_.keeps_commands_contiguous ? size - kLinkWords : size;
+  return engine->packet_version() == 2 && setup_.keeps_commands_contiguous ? size - kLinkPacketWords : size;
 }
 
 void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
   if (!pinned_ && needed > words().size()) KSQ_abort("APIODMA: Write block request too large\n");
   for (;;) {
     // If `get` and `put` are equal, the ring is full if it contains a command, and empty otherwise.
-    const bool has_wrapped = !pinned_ && (active_commands() || (state_.is_open && current().wrap));
+    const bool has_wrapped = !pinned_ && (active_command_count() || (state_.is_open && current().wrap));
     const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_wrapped);
     const u32 end = usable_end(), limit = is_behind ? state_.get : end;
     if (state_.put + needed <= limit) return;
@@ -99,7 +99,7 @@ void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
     } else if (state_.is_open && current().wrap && limit == current().start) {
       KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", __func__);
     } else {
-      wait_or_stop(&done_);
+      wait_or_abort(&done_);
     }
   }
 }
@@ -114,7 +114,7 @@ void GXVVelkoRegStmAPIODMA::wrap_or_grow(u32 needed) {
     return;
   }
   if (state_.is_open && setup_.keeps_commands_contiguous) {
-    if (engine->packet_version() == 1) return move_to_start();
+    if (engine->packet_version() == 1) return move_command_to_start();
     if (current().wrap)
       KSQ_abort("APIODMA %s: Single command consumed entire command buffer.", "ensure_pack_room_gated");
     current().wrap = state_.put;
@@ -125,7 +125,7 @@ void GXVVelkoRegStmAPIODMA::wrap_or_grow(u32 needed) {
   state_.put = 0;
 }
 
-void GXVVelkoRegStmAPIODMA::move_to_start() {
+void GXVVelkoRegStmAPIODMA::move_command_to_start() {
   Command& command = current();
   if (!command.start)
     KSQ_abort("%s: Accmulated command bigger than command buffer, and auto_flush disabled.\n",
@@ -134,7 +134,7 @@ void GXVVelkoRegStmAPIODMA::move_to_start() {
   while (state_.get < state_.put && state_.get < length)
     if (!sleep_gated(&done_)) KSQ_abort("%s: queue stalled.\n", "ensure_pack_room_gated");
   std::ranges::copy(words().subspan(command.start, length), words().begin());
-  if (!active_commands()) state_.get = 0;
+  if (!active_command_count()) state_.get = 0;
   command.start = 0;
   state_.put = length;
 }
@@ -148,14 +148,14 @@ void GXVVelkoRegStmAPIODMA::open_command() {
 
 // Returns the window of the engine that gives access to the address. If all windows are in use, waits until a command
 // has been completed.
-u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager::Window kind) {
-  const bool is_generic = kind != GXVPIODMAManager::Window::registers;
+u32 GXVVelkoRegStmAPIODMA::find_base_address_gated(u64 address, GXVPIODMAManager::WindowKind kind) {
+  const bool is_generic = kind != GXVPIODMAManager::WindowKind::registers;
   const u32 number = static_cast<u32>(address >> (is_generic ? kGenericWindowBits : kWindowBits));
   for (;;) {
     if (const auto window = engine->find_window(number, kind, current().windows)) return *window;
     if (pinned_ || is_generic)
       KSQ_abort("VelkoRegisterStream %s: Could not allocate base register for pinned buffer", __func__);
-    wait_or_stop(&done_);
+    wait_or_abort(&done_);
   }
 }
 
@@ -187,7 +187,7 @@ void GXVVelkoRegStmAPIODMA::write_inline(u64 address, std::span<const u32> value
   packet.increments = 1;
   packet.address = static_cast<u32>(address >> 2);
   packet.last = static_cast<u32>(values.size()) - 1;
-  packet.window = find_base_address_gated(address, GXVPIODMAManager::Window::registers);
+  packet.window = find_base_address_gated(address, GXVPIODMAManager::WindowKind::registers);
   append(packet.word);
   std::ranges::copy(values, words().begin() + state_.put);
   state_.put += static_cast<u32>(values.size());
@@ -206,14 +206,14 @@ void GXVVelkoRegStmAPIODMA::check_value_space(u32 count) const {
 void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> values) {
   constexpr u32 kKind = 0x2'C007;
   check_value_space(static_cast<u32>(values.size()));
-  ensure_pack_room_gated(2 * kGenericWords);
+  ensure_pack_room_gated(2 * kGenericPacketWords);
   open_command();
-  const u32 window = find_base_address_gated(address, GXVPIODMAManager::Window::generic_registers);
+  const u32 window = find_base_address_gated(address, GXVPIODMAManager::WindowKind::generic_registers);
   while (!values.empty()) {  // the loop runs twice if the data reach the end of the ring
     const auto space = values_.as<u32>().subspan(state_.value_put);
     const auto piece = values.first(std::min(values.size(), space.size()));
     const u64 source = values_.device_address() + u64{state_.value_put} * sizeof(u32);
-    const u32 memory = find_base_address_gated(source, GXVPIODMAManager::Window::generic_memory);
+    const u32 memory = find_base_address_gated(source, GXVPIODMAManager::WindowKind::generic_memory);
     // The first three words of the packet contain, without gaps, its kind (18 bits), two window numbers (3 bits each),
     // and the source and target addresses (36 bits each).
     append(kKind | memory << 18 | window << 21 | static_cast<u32>(source) << 24);
@@ -239,7 +239,7 @@ void GXVVelkoRegStmAPIODMA::finish_cmd_gated(const Start& start) {
     link.address_high = static_cast<u32>(buffer_.device_address() >> 32);
     words()[command.wrap] = link.word;
     words()[command.wrap + 1] = static_cast<u32>(buffer_.device_address());
-    length = command.wrap - command.start + kLinkWords;
+    length = command.wrap - command.start + kLinkPacketWords;
   }
   state_.is_open = false;
   if (pinned_) {
@@ -252,20 +252,20 @@ void GXVVelkoRegStmAPIODMA::finish_cmd_gated(const Start& start) {
     start(address, GXVPIODMAManager::push_word(length));
   else
     engine->push(address, length);
-  while (active_commands() == kCommands) wait_or_stop(&done_);
+  while (active_command_count() == kCommands) wait_or_abort(&done_);
   state_.current = (state_.current + 1) % kCommands;
 }
 
 void GXVVelkoRegStmAPIODMA::on_commands_completed(u32 count) {
-  State& state = pinned_ ? live_ : state_;
+  RingState& state = pinned_ ? live_ : state_;
   for (u32 i = 0; i < count; ++i) {
-    if (!active_commands()) KSQ_abort("APIODMA: cmd circbuf underflow.\n");
+    if (!active_command_count()) KSQ_abort("APIODMA: cmd circbuf underflow.\n");
     engine->release_windows(std::exchange(state.commands[state.oldest].windows, 0));
     state.oldest = (state.oldest + 1) % kCommands;
     ++done_;
   }
   const Command& oldest = state.commands[state.oldest];
-  const bool is_in_use = active_commands() || state.is_open;
+  const bool is_in_use = active_command_count() || state.is_open;
   state.get = is_in_use ? oldest.start : state.put;
   state.value_get = is_in_use ? oldest.first_value : state.value_put;
   UPWorkloop::commandWakeup(&done_);
@@ -274,13 +274,13 @@ void GXVVelkoRegStmAPIODMA::on_commands_completed(u32 count) {
 
 void GXVVelkoRegStmAPIODMA::run_completions() {
   while (!completions_.empty() && completions_.front().due <= done_) {
-    const Completion completion = completions_.front().completion;
+    const CompletionCallback completion = completions_.front().completion;
     completions_.pop_front();
     completion.function(completion.context, completion.argument);
   }
 }
 
-void GXVVelkoRegStmAPIODMA::flush_gated(const Completion* completion, const Start& start) {
+void GXVVelkoRegStmAPIODMA::flush_gated(const CompletionCallback* completion, const Start& start) {
   if (pinned_) return log_error("%s -- can't flush a pinned buffer.\n", __func__);
   if (state_.is_open) finish_cmd_gated(start);
   if (!completion) return;
@@ -291,11 +291,11 @@ void GXVVelkoRegStmAPIODMA::flush_gated(const Completion* completion, const Star
 void GXVVelkoRegStmAPIODMA::flushWait_gated() {
   if (pinned_) return log_error("%s -- can't flush a pinned buffer.\n", "flush_gated");
   bool is_done = false;
-  const Completion completion{[](void* flag, u64) {
-                                *static_cast<bool*>(flag) = true;
-                                UPWorkloop::commandWakeup(flag);
-                              },
-                              &is_done};
+  const CompletionCallback completion{[](void* flag, u64) {
+                                        *static_cast<bool*>(flag) = true;
+                                        UPWorkloop::commandWakeup(flag);
+                                      },
+                                      &is_done};
   flush_gated(&completion);
   while (!is_done)
     if (!sleep_gated(&is_done)) KSQ_abort("%s: command queue stalled?", __func__);
@@ -315,12 +315,12 @@ bool GXVVelkoRegStmAPIODMA::start_pinned(PinnedCommand& command, u32 values, u32
     log_error("%s: pin buffer construction already in progress\n", "pinned_buf_start");
     return false;
   }
-  const u32 needed = setup_.is_generic ? packets * kGenericWords : packets + values;
+  const u32 needed = setup_.is_generic ? packets * kGenericPacketWords : packets + values;
   if (!command.commands && !allocate(command.commands, needed)) return false;
   if (setup_.is_generic && !command.values && !allocate(command.values, values)) return false;
   pinned_ = &command;
   command.length_word = 0;
-  live_ = std::exchange(state_, State{});
+  live_ = std::exchange(state_, RingState{});
   live_buffer_ = std::exchange(buffer_, std::move(command.commands));
   live_values_ = std::exchange(values_, std::move(command.values));
   return true;

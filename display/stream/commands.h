@@ -51,14 +51,14 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   // windows (engine.h).
   void writeBlock_gated(u64 offset, std::span<const u32> values);
 
-  struct Completion {
+  struct CompletionCallback {
     void (*function)(void* context, u64 argument);
     void* context;
     u64 argument = 0;
   };
   // Sends the current command to the engine. `completion` is called when this command and all earlier ones are
   // complete.
-  void flush_gated(const Completion* completion = nullptr, const Start& start = {});
+  void flush_gated(const CompletionCallback* completion = nullptr, const Start& start = {});
   void flushWait_gated();
   void reset_gated();  // discards all active commands
 
@@ -86,7 +86,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
     u32 first_value = 0;
   };
   // The state of the ring. Positions are in words. The engine may still read the words between `get` and `put`.
-  struct State {
+  struct RingState {
     std::array<Command, kCommands> commands{};
     u32 oldest = 0, current = 0;
     bool is_open = false;
@@ -94,36 +94,36 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   };
 
   Command& current() { return state_.commands[state_.current]; }
-  u32 active_commands() const { return static_cast<u32>(submitted_ - done_); }
+  u32 active_command_count() const { return static_cast<u32>(submitted_ - done_); }
   bool start_pinned(PinnedCommand& command, u32 values, u32 packets);
   PinnedCommand* complete_pinned();
   u32 usable_end();
   void ensure_pack_room_gated(u32 needed);
   void wrap_or_grow(u32 needed);
-  void move_to_start();
+  void move_command_to_start();
   void check_value_space(u32 count) const;
   void open_command();
-  u32 find_base_address_gated(u64 address, GXVPIODMAManager::Window kind);
+  u32 find_base_address_gated(u64 address, GXVPIODMAManager::WindowKind kind);
   std::span<u32> words() const { return buffer_.as<u32>(); }
   void append(u32 word) { words()[state_.put++] = word; }
   void write_inline(u64 address, std::span<const u32> values);
   void write_generic(u64 address, std::span<const u32> values);
   void finish_cmd_gated(const Start& start = {});
   bool sleep_gated(const void* event);
-  void wait_or_stop(const void* event);
+  void wait_or_abort(const void* event);
   void run_completions();
 
   const Setup setup_;
   // `state_` usually describes the ring. While a pinned command (PinnedCommand) is being created, `state_` describes
   // that command, and the ring's state is kept in `live_`.
-  State state_, live_;
+  RingState state_, live_;
   IoMemory buffer_, values_, live_buffer_, live_values_;
   PinnedCommand* pinned_ = nullptr;
 
-  struct Waiting {
+  struct PendingCompletion {
     u64 due;  // the completion is called when this number of commands is complete
-    Completion completion;
+    CompletionCallback completion;
   };
-  std::deque<Waiting> completions_;
+  std::deque<PendingCompletion> completions_;
   u64 done_ = 0, submitted_ = 0;
 };

@@ -47,7 +47,7 @@ union ErrorSource {
   Bit32<31> register_write;
 };
 
-constexpr u32 kConfigurations[] = {0x00, 0x10, 0x18, 0x1C, 0x20};
+constexpr u32 kConfigurationRegisters[] = {0x00, 0x10, 0x18, 0x1C, 0x20};
 constexpr u32 kCommands = 64;  // the hardware's counter of commands wraps around at this value
 }  // namespace
 
@@ -62,7 +62,8 @@ bool GXVPIODMAManager::init() {
   interrupt_.init<&GXVPIODMAManager::interruptHandler, &GXVPIODMAManager::interrupt_filter>(*this, gate,
                                                                                             setup.line);
   for (u32 i = 0; i < configuration_.size(); ++i)
-    configuration_[i] = read_register32(Registers(setup.registers).base + setup.engine + kConfigurations[i]);
+    configuration_[i] =
+        read_register32(Registers(setup.registers).base + setup.engine + kConfigurationRegisters[i]);
   constexpr u32 kLongBursts = 0xFFF3;
   if (configuration_[1] == kLongBursts) configuration_[1] = setup.has_short_bursts ? 0xFFF2 : 0xFFF0;
   gate.runAction([this] { start_engine(); });
@@ -89,7 +90,7 @@ void GXVPIODMAManager::start_engine() {
     }
   };
   for (u32 i = 0; i < configuration_.size(); ++i)
-    write_register32(base + kConfigurations[i], configuration_[i]);
+    write_register32(base + kConfigurationRegisters[i], configuration_[i]);
   write(InterruptEnable{kAllInterrupts});
   write(Control{configuration_[0] | kRestarts});
   wait_until_idle();
@@ -113,11 +114,11 @@ void GXVPIODMAManager::write_window(u32 index) const {
   write(WindowRegister{window.is_generic ? 0 : window.number << kPlace}, index * sizeof(u32));
 }
 
-std::optional<u32> GXVPIODMAManager::find_window(u32 number, Window kind, u32& used) {
+std::optional<u32> GXVPIODMAManager::find_window(u32 number, WindowKind kind, u32& used) {
   constexpr struct { u32 first, count; } kRanges[] = {{0, 4}, {4, 3}, {7, 1}};
   const auto range = std::span(windows_).subspan(kRanges[static_cast<u32>(kind)].first,
                                                  kRanges[static_cast<u32>(kind)].count);
-  const bool is_generic = kind != Window::registers;
+  const bool is_generic = kind != WindowKind::registers;
   auto found = std::ranges::find_if(range, [&](const WindowState& window) {
     return window.number == number && window.is_generic == is_generic;
   });
@@ -180,14 +181,14 @@ void GXVPIODMAManager::report_bus_error() const {
   log_error("APIODMA: memRCnt:%d memWCnt:%d\n", u32{memory.reads}, u32{memory.writes});
   const auto registers = read<Counters<0xBC>>();
   log_error("APIODMA: pioRCnt:%d pioWCnt:%d\n", u32{registers.reads}, u32{registers.writes});
-  using Printed = unsigned long long;
+  using PrintedU64 = unsigned long long;
   if (source.memory_read)
-    log_error("APIODMA: memRdAddr: 0x%016llX\n", Printed{read<WordRegister<0x90, u64>>().word});
+    log_error("APIODMA: memRdAddr: 0x%016llX\n", PrintedU64{read<WordRegister<0x90, u64>>().word});
   if (source.memory_write)
-    log_error("APIODMA: memWrAddr: 0x%06llX\n", Printed{read<WordRegister<0x98, u64>>().word});
+    log_error("APIODMA: memWrAddr: 0x%06llX\n", PrintedU64{read<WordRegister<0x98, u64>>().word});
   if (source.register_read)
-    log_error("APIODMA: pioRdAddr: 0x%06llX\n", Printed{read<WordRegister<0xA0, u64>>().word});
+    log_error("APIODMA: pioRdAddr: 0x%06llX\n", PrintedU64{read<WordRegister<0xA0, u64>>().word});
   if (source.register_write)
-    log_error("APIODMA: pioWrAddr: 0x%06llX\n", Printed{read<WordRegister<0xA8, u64>>().word});
+    log_error("APIODMA: pioWrAddr: 0x%06llX\n", PrintedU64{read<WordRegister<0xA8, u64>>().word});
   KSQ_abort("%s: error detected on AXI bus.\n", "interruptHandler");
 }

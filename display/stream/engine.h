@@ -35,8 +35,8 @@ class GXVPIODMAManager : public RefCounted {
 
   // Returns the index of a window for the addresses whose upper bits are `number`. Returns nothing if all windows are
   // used by active commands. `used` has a bit for each window that the current command uses, and is updated.
-  enum class Window : u8 { registers, generic_registers, generic_memory };
-  std::optional<u32> find_window(u32 number, Window kind, u32& used);
+  enum class WindowKind : u8 { registers, generic_registers, generic_memory };
+  std::optional<u32> find_window(u32 number, WindowKind kind, u32& used);
   void release_windows(u32 used);
 
   const Setup setup;

@@ -10,7 +10,7 @@ class DisplayedData {
  public:
   const Layer& layer(u32 index) const { return layers_[index]; }
   // Returns the ID of the swap that has set the layer, or 0 if the layer is empty.
-  u32 last_swap(u32 index) const { return layers_[index].surface ? swap_ids_[index] : 0; }
+  u32 last_swap_id(u32 index) const { return layers_[index].surface ? swap_ids_[index] : 0; }
   // Returns the background colour behind the layers. It is empty until a swap has set it.
   std::optional<u32> colour() const { return colour_; }
 

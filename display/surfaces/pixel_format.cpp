@@ -8,7 +8,7 @@
 
 namespace GXV {
 namespace {
-constexpr PixelFormatDescriptor kFormats[] = {
+constexpr PixelFormatDescriptor kPixelFormats[] = {
     {'BGRA', 3, 2, 0, 0, 4, 0},
     {'ARGB', 3, 2, 0, 0, 4, 0},
     {'RGBA', 3, 2, 0, 0, 4, 0, 0x0300'0102},
@@ -90,11 +90,11 @@ constexpr PixelFormatDescriptor kFormats[] = {
 
 // An alternative code for a format: a mark, followed by three characters. The mark stands for the memory layout, but
 // the firmware takes the layout from the surface's description.
-struct Alias {
+struct FormatAlias {
   u32 code, characters;
   std::string_view marks = "&-/|";
 };
-constexpr Alias kAliases[] = {
+constexpr FormatAlias kAliases[] = {
     {'BGRA', 'BGA'},
     {'k62c', 'k6c'},
     {'w30r', 'w3r'},
@@ -143,11 +143,11 @@ constexpr Alias kAliases[] = {
     {'pt4s', 't4s'},
 };
 
-u32 without_mark(u32 code) {
+u32 remove_layout_mark(u32 code) {
   constexpr std::string_view kMarks = "#&-/[]|";
   const char mark = static_cast<char>(code >> 24);
   if (kMarks.find(mark) == std::string_view::npos) return code;
-  for (const Alias& alias : kAliases)
+  for (const FormatAlias& alias : kAliases)
     if (alias.characters == (code & 0xFF'FFFF) && alias.marks.find(mark) != std::string_view::npos)
       return alias.code;
   return code;
@@ -156,10 +156,12 @@ u32 without_mark(u32 code) {
 
 // This function is called several times in each frame, so the usual formats are at the beginning of the table.
 const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code) {
-  const auto find = [](u32 code) { return std::ranges::find(kFormats, code, &PixelFormatDescriptor::code); };
+  const auto find = [](u32 code) {
+    return std::ranges::find(kPixelFormats, code, &PixelFormatDescriptor::code);
+  };
   const auto* found = find(code);
-  if (found == std::end(kFormats)) found = find(without_mark(code));
-  return found != std::end(kFormats) ? found : nullptr;
+  if (found == std::end(kPixelFormats)) found = find(remove_layout_mark(code));
+  return found != std::end(kPixelFormats) ? found : nullptr;
 }
 
 bool supports_extended_range(const PixelFormatDescriptor& format) {

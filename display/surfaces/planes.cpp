@@ -10,7 +10,7 @@
 namespace GXV {
 namespace {
 // Multiplies numbers from the host. The result saturates instead of overflowing.
-constexpr u64 product(std::initializer_list<u64> factors) {
+constexpr u64 saturating_product(std::initializer_list<u64> factors) {
   constexpr u64 kFar = u64{1} << 62;
   u64 result = 1;
   for (const u64 factor : factors)
@@ -18,19 +18,21 @@ constexpr u64 product(std::initializer_list<u64> factors) {
   return result;
 }
 
-constexpr u32 power_of(u32 size) { return size > 1 ? static_cast<u32>(std::bit_width(size - 1)) : 0; }
+constexpr u32 ceil_log2(u32 size) { return size > 1 ? static_cast<u32>(std::bit_width(size - 1)) : 0; }
 
-void place_compressed_rows(const SurfaceCompression& record, u32 element, PlanePosition& position) {
+void locate_compressed_rows(const SurfaceCompression& record, u32 element, PlanePosition& position) {
   position = {
       .bytes_per_row = record.header_row, .start = record.data_offset, .header_start = record.header_offset};
-  position.end =
-      position.start +
-      product({record.tile_width, element, record.tile_height, record.tiles_across, record.tiles_down}) - 1;
+  position.end = position.start +
+                 saturating_product({record.tile_width, element, record.tile_height, record.tiles_across,
+                                     record.tiles_down}) -
+                 1;
   position.header_end =
       position.header_start + u64{record.tiles_down >> record.shift} * record.header_row - 1;
 }
 
-void place_twiddled(const SurfacePlane& plane, const SurfaceCompression* record, PlanePosition& position) {
+void locate_twiddled_plane(const SurfacePlane& plane, const SurfaceCompression* record,
+                           PlanePosition& position) {
   const bool is_tiled = plane.tiling == SurfacePlane::kTiled;
   const u32 tile_rows = gpu_tile_row_bits(plane.bytes_per_element);
   if (is_tiled) position.bytes_per_row <<= tile_rows;  // size of a row of tiles in bytes
@@ -57,13 +59,13 @@ bool compute_plane_position(const HostSurface& surface, u32 index, PlanePosition
       log_error("KWTC Compressed surface not okay!\n");
       return false;
     }
-    place_compressed_rows(*record, plane.bytes_per_element, position);
+    locate_compressed_rows(*record, plane.bytes_per_element, position);
     return true;
   }
   position = {
       .bytes_per_row = plane.bytes_per_row, .start = plane.offset, .end = u64{plane.offset} + plane.size};
   if (plane.tiling == SurfacePlane::kTwiddled || plane.tiling == SurfacePlane::kTiled)
-    place_twiddled(plane, record, position);
+    locate_twiddled_plane(plane, record, position);
   return true;
 }
 
@@ -74,10 +76,10 @@ u32 header_control(const SurfaceCompression& record) {
 
 u32 twiddled_sides(const HostSurface& surface, u32 index) {
   const SurfacePlane plane = surface.plane(index);
-  u32 sides = (power_of(plane.width) & 15) | (power_of(plane.height) & 15) << 4;
+  u32 sides = (ceil_log2(plane.width) & 15) | (ceil_log2(plane.height) & 15) << 4;
   if (surface.compression_kind(index) == SurfaceCompression::kGpu) {
     const auto [across, down] = gpu_blocks(plane);
-    sides |= (power_of(across) & 15) << 8 | (power_of(down) & 15) << 12;
+    sides |= (ceil_log2(across) & 15) << 8 | (ceil_log2(down) & 15) << 12;
   }
   return sides;
 }

@@ -89,7 +89,7 @@ u32 compressed_tile_class(u32 code, u32 plane) {
   return kNoTileClass;
 }
 
-GpuBlocks gpu_blocks(const SurfacePlane& plane) {
+GpuBlockCounts gpu_blocks(const SurfacePlane& plane) {
   const u32 element = plane.bytes_per_element;
   const u32 width = element >= 8 ? 8 : 16;
   const u32 height = element == 16 ? 8 : 16;

@@ -15,10 +15,10 @@ constexpr u32 gpu_tile_bits(u32 bytes_per_element) {
 }
 constexpr u32 gpu_tile_row_bits(u32 bytes_per_element) { return (gpu_tile_bits(bytes_per_element) + 1) / 2; }
 
-struct GpuBlocks {  // size of a plane, measured in the GPU's compression blocks
+struct GpuBlockCounts {  // size of a plane, measured in the GPU's compression blocks
   u32 across, down;
 };
-GpuBlocks gpu_blocks(const SurfacePlane& plane);
+GpuBlockCounts gpu_blocks(const SurfacePlane& plane);
 
 // Checks a twiddled or tiled plane that was drawn by the GPU.
 bool verify_kpw_surface(const HostSurface& surface, u32 plane);

@@ -127,14 +127,14 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
 
 namespace {
 constinit ZLKBEVTestControl control;
-constexpr Property kControl[] = {{"endpoint", Node::test_endpoint}};
+constexpr Property kControlProperties[] = {{"endpoint", ServiceId::test_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord always_on_test_drivers[] = {
-    static_service(test, Node::always_on_test, "bev-test", Node::root),
-    static_service(control, Node::always_on_test_control, "bev-test-control-zorc", Node::always_on_test,
-                   kControl),
-    {Node::always_on_test_client, "default", ZLKBEVTestClient::_driver_match,
+    static_service(test, ServiceId::always_on_test, "bev-test", ServiceId::root),
+    static_service(control, ServiceId::always_on_test_control, "bev-test-control-zorc",
+                   ServiceId::always_on_test, kControlProperties),
+    {ServiceId::always_on_test_client, "default", ZLKBEVTestClient::_driver_match,
      ZLKBEVTestClient::_driver_start},
 };

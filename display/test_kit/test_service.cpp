@@ -39,7 +39,7 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
     constexpr std::size_t kMaxSize = 8192;
     const std::size_t capacity = command.has_buffer() ? command.response_size : payload.size();
     if (reader.failed() || capacity < sizeof header) return command.reply(IoStatus::bad_argument);
-    const IoStatus status = execute(command.type, reader.read_bytes(reader.remaining()));
+    const IoStatus status = execute_test_command(command.type, reader.read_bytes(reader.remaining()));
     header.time = pyx_time_now_ticks();
     std::vector<std::byte> answer(std::min(capacity, kMaxSize));
     std::ranges::copy(bytes_of(header), answer.begin());
@@ -47,7 +47,7 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
   }
 
  private:
-  IoStatus execute(u16 type, Bytes name) {
+  IoStatus execute_test_command(u16 type, Bytes name) {
     const auto service = _ZLKDynamicCast<ZLQSService>(getProvider());
     if (type == kTestEcho) return IoStatus::ok;
     if (!service) return IoStatus::not_found;
@@ -91,11 +91,11 @@ namespace {
 constinit ZLQSService service;
 constinit ZLQSServiceClient client;
 
-constexpr Property kClient[] = {{"endpoint", Node::system_endpoint}};
+constexpr Property kClient[] = {{"endpoint", ServiceId::system_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord test_service_drivers[] = {
-    static_service(service, Node::test, "test-service", Node::platform_expert),
-    static_service(client, Node::test_client, "test-zorc", Node::test, kClient),
+    static_service(service, ServiceId::test, "test-service", ServiceId::platform_expert),
+    static_service(client, ServiceId::test_client, "test-zorc", ServiceId::test, kClient),
 };

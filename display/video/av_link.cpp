@@ -8,7 +8,7 @@
 namespace {
 // Returns the element with the identifier `id`, or null if there is none. If `id` is 0, returns the best element.
 template <typename Element>
-Ref<Element> choose(const ZLKArray& elements, u32 id) {
+Ref<Element> choose_element(const ZLKArray& elements, u32 id) {
   Ref<Element> best;
   for (u32 i = 0; i < elements.getCount(); ++i) {
     const auto element = _ZLKDynamicCast<Element>(elements.getObject(i));
@@ -28,12 +28,12 @@ VideoInterfaceYOKA::VideoInterfaceYOKA(ZLKService& client, Listener& listener)
   gate_.init("gxv_video_if", 4096, 16);
   power_manager_.watch();
   log_error("GXV: addNotification( VelkoPYXAVPowerController, Publish )\n");
-  registrations_ = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
+  registrations_ = addNotification(ZLKServiceNotification::registered, [this](ZLKService& service) {
     post_if_matching<Link>(service, &VideoInterfaceYOKA::on_link_published);
     post_if_matching<VelkoPYXAVPowerController>(service, &VideoInterfaceYOKA::on_power_controller_found);
     if (is_built_in_) post_if_matching<PYXAVService>(service, &VideoInterfaceYOKA::on_display_found);
   });
-  terminations_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
+  terminations_ = addNotification(ZLKServiceNotification::terminated, [this](ZLKService& service) {
     post_if_matching<Link>(service, &VideoInterfaceYOKA::on_link_terminated);
   });
 }
@@ -109,7 +109,7 @@ bool VideoInterfaceYOKA::plug_gated(Link* link) {
     notify_plugged(false);
     return false;
   }
-  update_active();
+  update_link_active();
   if (!link) return true;
   notify_plugged(true);
   if (is_external_ && has_mode())
@@ -143,12 +143,12 @@ bool VideoInterfaceYOKA::choose_elements() {
   const u32 colour = runs ? static_cast<u32>(link_->getMatchingColorElementID()) : requested_colour_;
   const u32 timing = runs ? static_cast<u32>(link_->getMatchingTimingElementID()) : requested_timing_;
   if (colour && timing) {
-    colour_ = choose<Colour>(link_->copyColorElements(), colour);
-    timing_ = choose<Timing>(link_->copyTimingElements(), timing);
+    colour_ = choose_element<Colour>(link_->copyColorElements(), colour);
+    timing_ = choose_element<Timing>(link_->copyTimingElements(), timing);
   }
   if (!colour_ || !timing_) {
-    colour_ = choose<Colour>(link_->copyColorElements(), 0);
-    timing_ = choose<Timing>(link_->copyTimingElements(), 0);
+    colour_ = choose_element<Colour>(link_->copyColorElements(), 0);
+    timing_ = choose_element<Timing>(link_->copyTimingElements(), 0);
   }
   return has_mode();
 }
@@ -169,7 +169,7 @@ void VideoInterfaceYOKA::configure_clock() const {
   log_error("%s: call to pixel clock platform function failed!\n", "plug_gated");
 }
 
-IoStatus VideoInterfaceYOKA::prepare() {
+IoStatus VideoInterfaceYOKA::prepare_link() {
   const IoStatus status = link_->prepareLink(kAvAllDirections);
   is_prepared_ = status == IoStatus::ok;
   if (!is_prepared_)
@@ -186,7 +186,7 @@ bool VideoInterfaceYOKA::choose_compression() {
   if (bits >= link_->dscBitsPerPixel(kAvUpstream)) return true;
   ignore(link_->completeLink(kAvAllDirections));
   ignore(link_->setDSCBitsPerPixel(static_cast<u16>(bits), kAvUpstream));
-  return prepare() == IoStatus::ok;
+  return prepare_link() == IoStatus::ok;
 }
 
 bool VideoInterfaceYOKA::compress() {
@@ -204,11 +204,11 @@ bool VideoInterfaceYOKA::start_link() {
   ignore(link_->setColorElement(colour_.get(), kAvAllDirections));
   ignore(link_->setTimingElement(timing_.get(), kAvAllDirections));
   if (varies_refresh_) ignore(link_->setRequiresVariableRefreshRate(true, kAvUpstream));
-  if (prepare() != IoStatus::ok) return false;
+  if (prepare_link() != IoStatus::ok) return false;
   if (link_->requiresDSC(kAvUpstream) && !compress()) return false;
   ignore(link_->setScreenVirtualTemperature(temperature_));
   const IoStatus status = link_->startLink(kAvAllDirections);
-  if (status == IoStatus::no_device && is_built_in_) post([this] { listener_.on_link_refused(); });
+  if (status == IoStatus::no_device && is_built_in_) post([this] { listener_.on_no_display_found(); });
   if (status != IoStatus::ok)
     log_error("%s: YOKAVideoInterface startLink() failed with 0x%x\n", "plug_gated",
               static_cast<u32>(status));
@@ -220,10 +220,10 @@ void VideoInterfaceYOKA::close_link() {
   if (link_->isLinkEnabled(kAvUpstream)) stop_link();
   if (std::exchange(is_prepared_, false)) ignore(link_->completeLink(kAvAllDirections));
   link_->close(client_);
-  update_active();
+  update_link_active();
 }
 
-void VideoInterfaceYOKA::update_active() {
+void VideoInterfaceYOKA::update_link_active() {
   const bool is_active = is_open_ && link_->isLinkEnabled(kAvUpstream);
   __atomic_store_n(&is_active_, is_active, __ATOMIC_RELEASE);
   if (is_active) switch_queue(is_queue_requested_);
@@ -235,7 +235,7 @@ void VideoInterfaceYOKA::on_link_switched() {
   post([this] {
     const bool is_back = gate_.runAction([this] {
       const bool was_active = is_active_;
-      if (!is_always_on_) update_active();
+      if (!is_always_on_) update_link_active();
       return is_active_ && !was_active;
     });
     if (is_back) listener_.on_link_ready();
@@ -270,8 +270,8 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
       log_error("%s: WARNING: no color or timing modes from the link\n", "set_mode");
       return false;
     }
-    const auto colour = choose<Colour>(link_->copyColorElements(), colour_id);
-    const auto timing = choose<Timing>(link_->copyTimingElements(), timing_id);
+    const auto colour = choose_element<Colour>(link_->copyColorElements(), colour_id);
+    const auto timing = choose_element<Timing>(link_->copyTimingElements(), timing_id);
     if (!colour || !timing) {
       log_error("%s: WARNING no color or timing mode found\n", "set_mode");
       return false;
@@ -286,7 +286,7 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
 bool VideoInterfaceYOKA::is_plugged() const {
   return gate_.runAction([this] { return is_plugged_; });
 }
-bool VideoInterfaceYOKA::can_stay_on() const {
+bool VideoInterfaceYOKA::supports_always_on() const {
   return gate_.runAction([this] { return link_ && link_->supportsPSR(); });
 }
 
@@ -378,7 +378,7 @@ u64 VideoInterfaceYOKA::power_on() {
 void VideoInterfaceYOKA::leave_low_power() {
   log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
   if (link_) ignore(link_->exitPSR());
-  update_active();
+  update_link_active();
   // If the host has stopped the link while the panel refreshed itself, the link must be started again.
   if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
 }
@@ -400,7 +400,7 @@ void VideoInterfaceYOKA::enter_low_power() {
       ignore(link_->enterPSR());
     } else {
       stop_link();
-      update_active();
+      update_link_active();
     }
   });
 }
@@ -428,7 +428,7 @@ void VideoInterfaceYOKA::set_vsh_value(u32 value) {
     if (link_) ignore(link_->setVSHValue(value));
   });
 }
-void VideoInterfaceYOKA::set_measurable(bool on) {
+void VideoInterfaceYOKA::set_vsh_measurable(bool on) {
   gate_.runAction([&] {
     if (is_open_ && link_->isLinkEnabled(kAvUpstream)) ignore(link_->setHIFAEnabled(on));
   });

@@ -14,10 +14,10 @@ class VideoInterfaceYOKA final : public VideoInterface {
   u32 type_tag() const override { return 'VIDI'; }
 
   bool is_link_ready() const override { return __atomic_load_n(&is_active_, __ATOMIC_ACQUIRE); }
-  bool lights_panel() const override { return true; }
+  bool requires_light_up_call() const override { return true; }
   bool set_mode(u32 colour_id, u32 timing_id) override;
   bool is_plugged() const override;
-  bool can_stay_on() const override;
+  bool supports_always_on() const override;
   std::vector<VideoTiming> timings() const override;
   std::vector<VideoColour> colours() const override;
   std::optional<VideoMode> mode() const override;
@@ -31,7 +31,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void set_controller_panel_access(bool on) override;
   void set_always_on(bool on) override;
   void set_vsh_value(u32 value) override;
-  void set_measurable(bool on) override;
+  void set_vsh_measurable(bool on) override;
   void set_temperature(u32 degrees) override;
   void set_variable_refresh(bool on) override;
 
@@ -63,11 +63,11 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool has_mode() const { return colour_ && timing_; }
   bool start_link();
   void configure_clock() const;
-  IoStatus prepare();
+  IoStatus prepare_link();
   bool choose_compression();
   bool compress();
   void close_link();
-  void update_active();
+  void update_link_active();
   void stop_link();
   void reopen_link();
   void leave_low_power();

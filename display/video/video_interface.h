@@ -45,7 +45,7 @@ class VideoInterface : public RefCounted {
     virtual void on_plugged(bool is_plugged) = 0;
     virtual void on_link_ready() = 0;
     virtual GXVStatus on_mode_selected(u32 colour_id, u32 timing_id) = 0;
-    virtual void on_link_refused() = 0;  // called if no display answers on the link
+    virtual void on_no_display_found() = 0;  // called if no display answers on the link
     // Called when the display has just received power. `time` is the earliest time at which it may be lit, in ticks.
     virtual void set_earliest_light_time(u64 time) = 0;
 
@@ -59,7 +59,7 @@ class VideoInterface : public RefCounted {
 
   virtual bool is_link_ready() const = 0;
   // Returns whether the panel must be lit by a separate call. Otherwise it lights up as soon as the link starts.
-  virtual bool lights_panel() const { return false; }
+  virtual bool requires_light_up_call() const { return false; }
   virtual bool set_mode(u32 colour_id, u32 timing_id) = 0;
   virtual bool is_plugged() const { return is_link_ready(); }
   // Return the possible modes of the link. The lists are empty if the link does not report its modes.
@@ -84,13 +84,13 @@ class VideoInterface : public RefCounted {
   // Called after the last picture. `comes_back` is true if pictures will follow in another mode.
   virtual void did_power_off(bool /*comes_back*/) {}
   virtual void set_visible(bool) {}
-  virtual bool can_stay_on() const { return true; }
+  virtual bool supports_always_on() const { return true; }
   // In always-on mode, the panel refreshes itself while the link is in low-power mode.
   virtual void set_always_on(bool) {}
   // Selects whether the display's own controller, which shows the frames in normal mode, may access the panel.
   virtual void set_controller_panel_access(bool) {}
-  virtual void set_vsh_value(u32) {}    // sets the panel's supply voltage: the value for the panel's register
-  virtual void set_measurable(bool) {}  // selects whether the panel's supply voltage can be measured
+  virtual void set_vsh_value(u32) {}  // sets the panel's supply voltage: the value for the panel's register
+  virtual void set_vsh_measurable(bool) {}  // selects whether the panel's supply voltage can be measured
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
   virtual void set_variable_refresh(bool) {}  // takes effect when the link is started the next time
 
@@ -104,7 +104,7 @@ class VideoInterfaceNone final : public VideoInterface {
   u32 type_tag() const override { return 'VIDN'; }
   bool is_link_ready() const override { return false; }
   bool set_mode(u32, u32) override { return false; }
-  bool can_stay_on() const override { return false; }
+  bool supports_always_on() const override { return false; }
 };
 
 // The link of a display that needs no control by this firmware: it is always ready, or the host controls it.

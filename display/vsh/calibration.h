@@ -11,21 +11,22 @@ struct VshCalibration {
   static constexpr u32 kVersion = 2, kKey = 'Wusk', kLength = 3207;
   static constexpr u32 kTemperatures = 3, kBrightnesses = 11, kPictures = 3;
 
-  struct Word {  // a 16-bit number without alignment
+  struct UnalignedU16 {  // a 16-bit number without alignment
     u8 low, high;
-    constexpr Word(u32 value = 0) : low(value & 0xFF), high(value >> 8 & 0xFF) {}
+    constexpr UnalignedU16(u32 value = 0) : low(value & 0xFF), high(value >> 8 & 0xFF) {}
     constexpr operator u32() const { return low | high << 8; }
   };
 
   u32 version, key;
   u8 unused0[10];
-  u16 length;                        // size of the data that precede the digest
-  Word temperatures[kTemperatures];  // in descending order, in degrees (8.8)
-  Word brightnesses[kBrightnesses];  // in descending order, in nits
+  u16 length;                                // size of the data that precede the digest
+  UnalignedU16 temperatures[kTemperatures];  // in descending order, in degrees (8.8)
+  UnalignedU16 brightnesses[kBrightnesses];  // in descending order, in nits
   u8 unused1[11];
-  Word readings[kTemperatures][kBrightnesses][kPictures];
+  UnalignedU16 readings[kTemperatures][kBrightnesses][kPictures];
   u8 unused2[2178];
-  Word scales[kBrightnesses][kPictures];  // percentages by which the readings are divided, as 8.8 numbers
+  UnalignedU16 scales[kBrightnesses]
+                     [kPictures];  // percentages by which the readings are divided, as 8.8 numbers
   u8 unused3[726];
   Md5Digest digest;  // MD5 digest of all preceding data
   u8 unused4;

@@ -103,7 +103,7 @@ GXVStatus VSHProcessor::enter_phase(u32 phase, u64 value) {
     return GXV_INVALID;
   phase_ = phase;
   switch (phase) {
-    case kPrepare: prepare(); break;
+    case kPrepare: prepare_measurement(); break;
     case kStart: start(); break;
     case kMeasure:
       picture_ = static_cast<u8>(value);
@@ -115,15 +115,15 @@ GXVStatus VSHProcessor::enter_phase(u32 phase, u64 value) {
   return GXV_OK;
 }
 
-void VSHProcessor::prepare() {
+void VSHProcessor::prepare_measurement() {
   begin_.reset();
   end_.reset();
   level_.reset();
-  display_.set_measurable(true);
+  display_.set_vsh_measurable(true);
   pipe_.publish("SaturatePositiveCount", too_high_ = 0);
   pipe_.publish("SaturateNegativeCount", too_low_ = 0);
   if (host_query_D003() == GXV_OK) return;
-  display_.set_measurable(false);
+  display_.set_vsh_measurable(false);
   phase_ = kCancel;
 }
 
@@ -143,7 +143,7 @@ void VSHProcessor::stop(u64 value) {
   end_ = _ksq_timebase_now();
   restore_white_point();
   const GXVStatus status = measure_adc();
-  display_.set_measurable(false);
+  display_.set_vsh_measurable(false);
   const std::optional<float> level = std::exchange(level_, std::nullopt);
   if (status != GXV_OK)
     phase_ = kCancel;
@@ -160,7 +160,7 @@ GXVStatus VSHProcessor::cancel() {
 
 void VSHProcessor::cancel_measurement() {
   restore_white_point();
-  display_.set_measurable(false);
+  display_.set_vsh_measurable(false);
   level_.reset();
 }
 
@@ -192,7 +192,7 @@ void VSHProcessor::update(float level) {
   const auto expected = expected_reading(*calibration_, {picture_, brightness_, temperature, level});
   if (!expected) return;
   log_error("VSH: expected voltage: 0x%x\n", static_cast<u32>(*expected));
-  check_record();
+  validate_record();
 
   const s32 part = static_cast<s32>(gxv_boot_arg("gxv_vsh_errmarg", 100));
   const s32 margin = part ? *expected / part : 0;
@@ -214,9 +214,10 @@ void VSHProcessor::update(float level) {
 }
 
 namespace {
-constexpr s32 kRange = 100;  // how far the voltage may fall below its first value, in steps of the VSH code
+constexpr s32 kMaxVoltageDrop =
+    100;  // how far the voltage may fall below its first value, in steps of the VSH code
 
-u8 read_first_value() {
+u8 read_initial_value() {
   constexpr const char* kKey = "vsh-t0-value";
   constexpr u8 kDefault = 120;
   const std::vector<u8> stored = read_provider_data(kKey);
@@ -231,9 +232,9 @@ u8 read_first_value() {
 
 // Resets the record to the voltage of a new panel if the record contains values that can't be the result of
 // calibrations.
-void VSHProcessor::check_record() {
+void VSHProcessor::validate_record() {
   const bool is_valid = record_.is_valid();
-  if (!is_valid || !record_.first) record_.first = read_first_value();
+  if (!is_valid || !record_.first) record_.first = read_initial_value();
   const u8 first = record_.first;
   if (!is_valid) {
     log_error("VSH: resetting VSH, valid: %d, version: %d, required version: %d\n", record_.state & 1,
@@ -242,7 +243,7 @@ void VSHProcessor::check_record() {
   }
   log_error("VSH: hist valid: %d, version: %d\n", 1, record_.version());
   const auto is_far = [this](u8 each) { return std::abs(each - record_.current) > 1; };
-  if (std::ranges::any_of(record_.history, is_far) || record_.current < first - kRange ||
+  if (std::ranges::any_of(record_.history, is_far) || record_.current < first - kMaxVoltageDrop ||
       record_.current > first)
     set_vsh_value(first);
 }
@@ -254,7 +255,7 @@ void VSHProcessor::apply_voltage(u8 value) {
   pipe_.publish("CurrentCode", value);
   pipe_.publish("TimezeroDelta", static_cast<u8>(change));
   if (change > 0) pipe_.publish("SaturatePositiveCount", ++too_high_);
-  if (change < -kRange) pipe_.publish("SaturateNegativeCount", ++too_low_);
+  if (change < -kMaxVoltageDrop) pipe_.publish("SaturateNegativeCount", ++too_low_);
 }
 
 }  // namespace GXV

@@ -26,7 +26,7 @@ class VshDisplay {
   // Returns whether the host stores a history of the panel, which includes the VSH record.
   virtual bool has_panel_history() const = 0;
   // Enables measurements of the supply voltage and of the picture's brightness (its histogram).
-  virtual void set_measurable(bool on) = 0;
+  virtual void set_vsh_measurable(bool on) = 0;
   virtual void set_vsh_value(u32 value) = 0;  // sets the supply voltage of the panel
 
  protected:
@@ -55,11 +55,11 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void on_panel_found();     // called when a panel was found; sets the stored voltage if there is one
   VshRecord get_vsh_record() const override { return record_.is_valid() ? record_ : VshRecord{}; }
   void restore_vsh_record(const VshRecord& record) override;
-  struct Report {
+  struct VshReport {
     u32 version;
     VshRecord record;
   };
-  GXVStatus get_aot_record_a(Report& report);
+  GXVStatus get_aot_record_a(VshReport& report);
 
   // Functions for measuring the supply voltage (cycle.cpp).
   GXVStatus set_phase_gated(u32 phase, u64 value);  // `value` is the number of the displayed picture
@@ -80,13 +80,13 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
 
   bool is_measuring() const { return phase_ == kStart || phase_ == kMeasure; }
   GXVStatus enter_phase(u32 phase, u64 value);
-  void prepare();
+  void prepare_measurement();
   void start();
   void stop(u64 value);
   GXVStatus cancel();
   void cancel_measurement();
   void update(float level);
-  void check_record();
+  void validate_record();
   void apply_voltage(u8 value);
 
   PipeServices& pipe_;

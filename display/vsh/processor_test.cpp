@@ -71,7 +71,7 @@ struct Vsh : testing::Test, GXV::VshDisplay {
 
   bool is_panel_ready() const override { return is_ready; }
   bool has_panel_history() const override { return has_history; }
-  void set_measurable(bool on) override { is_measurable = on; }
+  void set_vsh_measurable(bool on) override { is_measurable = on; }
   void set_vsh_value(u32 value) override { voltage = value; }
 
   struct Host : NativeHost {

@@ -6,7 +6,7 @@
 
 namespace {
 // Time limits for HoldBuffer and LoadBuffer, in microseconds.
-constexpr u64 kHoldTimeout = 30, kTimeout = 28;
+constexpr u64 kHoldTimeout = 30, kLoadTimeout = 28;
 
 u32 request(u32 slot, bool is_on) {
   BufferRequest request;
@@ -16,7 +16,7 @@ u32 request(u32 slot, bool is_on) {
 }
 
 // The page list is a ring. Its pages between the last returned one and the last taken one are in use.
-u32 pages_in_use(u32 pages, u32 next_taken, const BufferReturned& returned) {
+u32 pages_in_use(u32 pages, u32 next_taken, const BufferNextReturned& returned) {
   if (returned.is_used_up) return pages;
   const u32 used = next_taken - returned.next + pages;
   return pages ? used % pages : used;
@@ -25,14 +25,14 @@ u32 pages_in_use(u32 pages, u32 next_taken, const BufferReturned& returned) {
 
 void hold_buffer_slot(u32 slot) {
   write(kpqGpu, HoldBuffer{request(slot, true)});
-  force_handshake([] { return read<BufferHeld>(kpqGpu).word & 1; }, kHoldTimeout);
+  wait_for_handshake([] { return read<BufferHeld>(kpqGpu).word & 1; }, kHoldTimeout);
 }
 
 void release_slot_hold(u32 slot) { write(kpqGpu, HoldBuffer{request(slot, false)}); }
 
 void load_slot(u32 slot) {
   write(kpqGpu, LoadBuffer{request(slot, true)});
-  force_handshake([] { return !(read<LoadBuffer>(kpqGpu).word & 1); }, kTimeout);
+  wait_for_handshake([] { return !(read<LoadBuffer>(kpqGpu).word & 1); }, kLoadTimeout);
 }
 
 void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
@@ -46,11 +46,11 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
         size.list_high = static_cast<u32>(buffer.page_list >> 36);
       },
       place);
-  modify<BufferTaken>(
-      states, [&](BufferTaken& taken) { taken.next = buffer.next_taken; }, place);
-  modify<BufferReturned>(
+  modify<BufferNextTaken>(
+      states, [&](BufferNextTaken& taken) { taken.next = buffer.next_taken; }, place);
+  modify<BufferNextReturned>(
       states,
-      [&](BufferReturned& returned) {
+      [&](BufferNextReturned& returned) {
         returned.next = buffer.next_returned;
         returned.is_used_up = buffer.is_used_up;
       },
@@ -61,11 +61,11 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
 void kpqBufferStateSync(GpuParameterBuffer& buffer) {
   const u32 slot = slot_of(buffer);
   write(kpqGpu, SyncBuffer{request(slot, true)});
-  force_handshake([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kTimeout);
+  wait_for_handshake([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kLoadTimeout);
   const Registers states = gpu_window(kBufferManagerWindow);
   const u64 place = u64{slot} * kBufferStateSize;
-  const auto returned = read<BufferReturned>(states, place);
-  const u32 taken = read<BufferTaken>(states, place).next;
+  const auto returned = read<BufferNextReturned>(states, place);
+  const u32 taken = read<BufferNextTaken>(states, place).next;
   buffer.next_taken = taken;
   buffer.next_returned = returned.next;
   buffer.is_used_up = returned.is_used_up;

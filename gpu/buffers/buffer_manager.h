@@ -2,10 +2,10 @@
 #pragma once
 #include "gpu/protocol/memory.h"
 
-constexpr u32 kBufferSlots = 128;
+constexpr u32 kBufferSlotCount = 128;
 // The host can change the slot's number at any time, so it is limited to valid slots.
 inline u32 slot_of(const GpuParameterBuffer& buffer) {
-  return static_cast<u32>(buffer.hardware_slot) % kBufferSlots;
+  return static_cast<u32>(buffer.hardware_slot) % kBufferSlotCount;
 }
 
 // While a slot is held, the GPU neither takes pages from its buffer nor returns any.

@@ -7,7 +7,7 @@
 
 namespace {
 constexpr u32 kBlockSize = 128 << 10, kPageSize = 4096;
-constexpr u32 kChunksOfBlock = sizeof(GpuBufferBlock) / sizeof(u32);
+constexpr u32 kChunksPerBlock = sizeof(GpuBufferBlock) / sizeof(u32);
 
 // Maps a buffer's page list and its ring of blocks while pages are added. Copies their sizes, so that the firmware only
 // accesses mapped memory even if the host changes the sizes meanwhile.
@@ -23,15 +23,15 @@ class PageList {
 
   // Adds the pages of all blocks up to the host's write index, beginning at entry `place` of the page list. Returns the
   // number of pages added.
-  u32 append_blocks(u32 place) {
+  u32 append_blocks(u32 first_entry) {
     const GpuBlockRing* const ring = host_record(buffer_.block_control);
     const u32 end = ring ? ring->write : count_;
     u32 index = buffer_.blocks_taken, pages = 0;
     if (!list_ || !blocks_ || end >= count_ || index >= count_) return 0;
     while (index != end) {
-      const u64 listed = u64{place} + pages + pages_of_block();
+      const u64 listed = u64{first_entry} + pages + pages_per_block();
       if (listed * sizeof(u32) > size_) break;
-      pages += add(blocks_.as<GpuBufferBlock>()[index], place + pages);
+      pages += add(blocks_.as<GpuBufferBlock>()[index], first_entry + pages);
       index = (index + 1) % count_;
       buffer_.blocks_taken = index;
     }
@@ -39,19 +39,19 @@ class PageList {
   }
 
  private:
-  bool has_chunks() const { return chunk_ >= kBlockSize / kChunksOfBlock && chunk_ <= kBlockSize; }
-  u32 pages_of_block() const { return has_chunks() ? kBlockSize / chunk_ * (chunk_ / kPageSize) : 0; }
+  bool has_chunks() const { return chunk_ >= kBlockSize / kChunksPerBlock && chunk_ <= kBlockSize; }
+  u32 pages_per_block() const { return has_chunks() ? kBlockSize / chunk_ * (chunk_ / kPageSize) : 0; }
 
-  u32 add(const GpuBufferBlock& block, u32 place) {
-    const u32 pages = pages_of_block(), in_chunk = chunk_ / kPageSize;
-    u32* const list = list_.as<u32>() + place;
+  u32 add(const GpuBufferBlock& block, u32 first_entry) {
+    const u32 pages = pages_per_block(), in_chunk = chunk_ / kPageSize;
+    u32* const list = list_.as<u32>() + first_entry;
     for (u32 i = 0; i < pages; ++i) list[i] = block.chunks[i / in_chunk] + i % in_chunk;
     return pages;
   }
 
   GpuParameterBuffer& buffer_;
   const u32 size_, count_, chunk_;
-  const GpuRange list_, blocks_;
+  const MappedGpuRange list_, blocks_;
 };
 
 // Assigns the buffer its slot on the buffer manager. Returns whether it already had the slot; in that case, the GPU may

@@ -8,14 +8,14 @@
 #include "kernel/crash.h"
 
 namespace {
-GpuPointer<GpuParameterBuffer> kpqParameterBufferTable[kParameterBuffers];
+GpuPointer<GpuParameterBuffer> kpqParameterBufferTable[kParameterBufferCount];
 
 constexpr s32 kNone = GpuParameterBuffer::kNone;
 s32 kpqBufferSlotBinding[] = {kNone, kNone, kNone, kNone,
                               kNone};  // the buffers of the vertex instances, then of the pixel instances
 
 s32& binding(GpuDataMaster side, u32 instance) {
-  return kpqBufferSlotBinding[(side == kPixel ? kGpuInstances[kVertex] : 0) + instance];
+  return kpqBufferSlotBinding[(side == kPixel ? kGpuInstanceCounts[kVertex] : 0) + instance];
 }
 
 void release_all_slots() {
@@ -35,12 +35,12 @@ void check_for_leaks(const GpuParameterBuffer& buffer) {
 }  // namespace
 
 GpuParameterBuffer* parameter_buffer(u32 id) {
-  return id < kParameterBuffers ? host_record(kpqParameterBufferTable[id]) : nullptr;
+  return id < kParameterBufferCount ? host_record(kpqParameterBufferTable[id]) : nullptr;
 }
 
 void register_parameter_buffer(GpuParameterBuffer& buffer) {
   const u32 id = static_cast<u32>(buffer.id);
-  if (id >= kParameterBuffers) return;
+  if (id >= kParameterBufferCount) return;
   if (buffer.hardware_slot != buffer.id) write_buffer_state(buffer, id);
   buffer.hardware_slot = buffer.id;
   kpqParameterBufferTable[id] = {reinterpret_cast<u64>(&buffer)};
@@ -69,7 +69,7 @@ void release_slot(GpuParameterBuffer& buffer) {
 }
 
 void mark_buffers_lost() {
-  for (u32 id = 0; id < kParameterBuffers; ++id) {
+  for (u32 id = 0; id < kParameterBufferCount; ++id) {
     GpuParameterBuffer* const buffer = parameter_buffer(id);
     const u32* const issued = buffer ? host_record(buffer->issued) : nullptr;
     if (!issued || *issued == buffer->rendered) continue;
@@ -89,6 +89,6 @@ void KPQParameterBufferCleanup(GpuParameterBuffer* buffer) {
   if (GpuParameterBuffer* const known = parameter_buffer(static_cast<u32>(id))) release_slot(*known);
   for (s32& bound : kpqBufferSlotBinding)
     if (id == kNone || bound == id) bound = kNone;
-  if (static_cast<u32>(id) < kParameterBuffers) kpqParameterBufferTable[id] = {};
+  if (static_cast<u32>(id) < kParameterBufferCount) kpqParameterBufferTable[id] = {};
   if (buffer) check_for_leaks(*buffer);
 }

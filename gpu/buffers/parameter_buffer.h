@@ -3,7 +3,7 @@
 #pragma once
 #include "gpu/protocol/memory.h"
 
-constexpr u32 kParameterBuffers = 127;
+constexpr u32 kParameterBufferCount = 127;
 
 GpuParameterBuffer* parameter_buffer(u32 id);                // null if no work has used this buffer yet
 void register_parameter_buffer(GpuParameterBuffer& buffer);  // registers the buffer; call before work uses it

@@ -35,7 +35,7 @@ struct GpuParameterBuffers : testing::Test {
   soc::GpuHandshakes registers;
   soc::GpuBufferManager manager;
   NativeWindow gpu{0x1'0000'0000, 0x2'0000, registers}, states{0x2'0000'0000, 0x800, manager};
-  GpuParameterBuffer buffers[kParameterBuffers];
+  GpuParameterBuffer buffers[kParameterBufferCount];
 };
 
 TEST_F(GpuParameterBuffers, CleanupUnbindsTheBufferFromAllDataMasters) {

@@ -31,12 +31,12 @@ union BufferListSize {
   Field32<0, 21> pages;
   Field32<28, 31> list_high;
 };
-union BufferTaken {
+union BufferNextTaken {
   static constexpr u32 offset = 8;
   u32 word = 0;
   Field32<0, 21> next;
 };
-union BufferReturned {
+union BufferNextReturned {
   static constexpr u32 offset = 12;
   u32 word = 0;
   Field32<0, 21> next;

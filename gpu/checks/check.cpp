@@ -49,7 +49,7 @@ void toggle_clock_gate() {
   kpqShared.compute->clock_gate = next;
 }
 
-void maintain() {
+void run_hal_maintenance() {
   const LockGuard lock(kpqWorkStateLock);
   kpqHALMaintenance();
 }
@@ -82,10 +82,10 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   if (has_power_control() && is_due(periods.usage_period)) kpqUsageReport();
   if (is_due(periods.scheduling_period)) run_scheduling_pass();
   if (is_due(kpqSettings.forced_stop_period)) force_periodic_stops();
-  if (is_due(periods.maintenance_period)) maintain();
+  if (is_due(periods.maintenance_period)) run_hal_maintenance();
   if (is_due(kpqSettings.clock_gate_period)) toggle_clock_gate();
   vary_test_shares(kpqCheckTick);
-  if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeAtRandom);
+  if (is_due(periods.power_period)) kpqPostEvent(kpqPower, 1 << kChangeToRandomState);
   count_idle_passes();
   report(GpuEvent::kCheckEnds);
   dump_pipes();

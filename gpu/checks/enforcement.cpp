@@ -12,7 +12,7 @@
 #include "kernel/crash.h"
 
 namespace {
-void enforce(DataMaster& master) {
+void enforce_time_slice(DataMaster& master) {
   const u32 d = master.number;
   master.kpqRunningEntries(kAllGpuInstances, [&](u32 instance) {
     const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
@@ -45,7 +45,7 @@ void end_slow_compute_work(const Entry& entry) {
   GpuChannelContext& context = *kpqChannels[entry.channel].context;
   const GpuCompletion completion = entry.completion();
   ++context.unacknowledged;
-  kpqPostMessage(GpuAttention{
+  kpqPostMessage(GpuAcknowledgementRequest{
       .took_too_long = 1, .data_master = kCompute, .channel = completion.channel, .stamp = completion.stamp});
   report(GpuEvent::kComputeTookTooLong, reinterpret_cast<u64>(&context), completion.stamp,
          completion.channel);
@@ -53,7 +53,7 @@ void end_slow_compute_work(const Entry& entry) {
 }  // namespace
 
 ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
-  if (data_master >= kDataMasters) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
+  if (data_master >= kDataMasterCount) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
   u64 in_flight = levels_in_flight(data_master);
   if (data_master == kPixel) in_flight &= ~level_mask(0);
   const u32 running = in_flight ? highest_level(in_flight) : 0;
@@ -64,7 +64,7 @@ ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
 
 void enforce_time_slices() {
   const LockGuard lock(kpqWorkStateLock);
-  for (DataMaster* const master : kpqDataMasters) enforce(*master);
+  for (DataMaster* const master : kpqDataMasters) enforce_time_slice(*master);
 }
 
 void limit_compute_time() {
@@ -73,7 +73,7 @@ void limit_compute_time() {
   GpuComputeInstance& instance = kpqShared.compute->instance;
   const auto [entry, is_same] = current_compute_work(last);
   const bool is_stop_requested =
-      instance.stop_reason && instance.state == GpuComputeInstance::kRuns && !instance.stop_requested;
+      instance.stop_reason && instance.state == GpuComputeInstance::kRunning && !instance.stop_requested;
   if (!entry || !is_same || !is_stop_requested ||
       kpqChannels[entry->channel].level != kGpuPriorityLevels - 1) {
     instance.slice_passes = 0;
@@ -99,7 +99,7 @@ void watch_compute_preemption() {
 void force_periodic_stops() {
   constexpr u32 kUrgentPixelWork = 1 << 4;
   const u32 forced = kpqSettings.forced_stops;
-  for (u32 d = 0; d < kDataMasters; ++d)
+  for (u32 d = 0; d < kDataMasterCount; ++d)
     if (forced >> d & 1) kpqDataMasterStopAll(d, nullptr, kForced);
   if (!(forced & kUrgentPixelWork)) return;
   const LockGuard lock(kpqWorkStateLock);

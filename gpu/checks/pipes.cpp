@@ -9,23 +9,23 @@
 #include "gpu/work/channel.h"
 
 namespace {
-struct Line {
+struct DumpedRegister {
   const char* format;
   u32 offset;
 };
-constexpr Line kServed[] = {
+constexpr DumpedRegister kServedRegisters[] = {
     {"KPW_CR_USC_VDM_SERV: 0x%llx", 0x11218},
     {"KPW_CR_USC_PDM_SERV: 0x%llx", 0x11228},
     {"KPW_CR_USC_CDM_SERV: 0x%llx", 0x11238},
 };
-constexpr Line kStates[] = {
+constexpr DumpedRegister kStateRegisters[] = {
     {"KPW_CR_USC_VDM_DEBUG_STATUS: 0x%llx", 0x11240},
     {"KPW_CR_USC_PDM_DEBUG_STATUS: 0x%llx", 0x11250},
     {"KPW_CR_USC_CDM_DEBUG_STATUS: 0x%llx", 0x11260},
 };
 
 template <u32 select>
-void dump(u32 pipe, std::span<const Line> lines) {
+void dump(u32 pipe, std::span<const DumpedRegister> lines) {
   write(kpqGpu, WordRegister<select>{pipe});
   for (const auto& [format, offset] : lines)
     kpqLog(format, static_cast<unsigned long long>(read_register64(kpqGpu.base + offset)));
@@ -40,8 +40,8 @@ void dump_pipes() {
     kpqLog("===================================");
     kpqLog("   USC Pipe %u State Overview", pipe);
     kpqLog("===================================");
-    dump<0x112D8>(pipe, kServed);
-    dump<0x11000>(pipe, kStates);
+    dump<0x112D8>(pipe, kServedRegisters);
+    dump<0x11000>(pipe, kStateRegisters);
   }
   kpqStateArea->settings.dump_pipes = 0;
 }

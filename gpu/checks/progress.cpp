@@ -14,23 +14,26 @@
 namespace {
 // A range of 64-bit registers, from the first to the last offset. `selection` selects the unit for registers that exist
 // once per unit.
-struct Registers64 {
+struct RegisterRange {
   u32 first, last;
   u64 selection = 0;
 };
-constexpr u64 unit(u64 number) { return number << 40 | u64{1} << 44; }
+constexpr u64 unit_selection(u64 number) { return number << 40 | u64{1} << 44; }
 
 constexpr u32 kMaxRanges = 7, kMaxValues = 11;
-constexpr Registers64 kProgressRegisters[kDataMasters][kMaxRanges] = {
-    {{0x10B38, 0x10B38}, {0x14CF0, 0x14D00}, {0x14838, 0x14840, unit(2)}, {0x11218, 0x11218, unit(1)}},
+constexpr RegisterRange kProgressRegisters[kDataMasterCount][kMaxRanges] = {
+    {{0x10B38, 0x10B38},
+     {0x14CF0, 0x14D00},
+     {0x14838, 0x14840, unit_selection(2)},
+     {0x11218, 0x11218, unit_selection(1)}},
     {{0x10B10, 0x10B10},
      {0x16300, 0x16308},
-     {0x13020, 0x13020, unit(2)},
-     {0x15150, 0x15150, unit(2)},
-     {0x15388, 0x15390, unit(2)},
-     {0x15510, 0x15518, unit(2)},
-     {0x11228, 0x11228, unit(1)}},
-    {{0x10B60, 0x10B60}, {0x11238, 0x11238, unit(1)}},
+     {0x13020, 0x13020, unit_selection(2)},
+     {0x15150, 0x15150, unit_selection(2)},
+     {0x15388, 0x15390, unit_selection(2)},
+     {0x15510, 0x15518, unit_selection(2)},
+     {0x11228, 0x11228, unit_selection(1)}},
+    {{0x10B60, 0x10B60}, {0x11238, 0x11238, unit_selection(1)}},
 };
 
 // The register values of a queue at its previous check.
@@ -44,13 +47,13 @@ struct PreviousValues {
   }
   void clear() { std::ranges::fill(values, ~u64{0}); }
 };
-PreviousValues previous_values[kDataMasters][DataMaster::kMaxGroups];
-u32 checked_power_ups[kDataMasters];
+PreviousValues previous_values[kDataMasterCount][DataMaster::kMaxGroups];
+u32 checked_power_ups[kDataMasterCount];
 
 u64 read_all(u32 instances, u32 offset, u64 selection) {
   u64 sum = 0;
   for (u64 i = 0; instances >> i; ++i)
-    if (instances >> i & 1) sum += read_selected(selection | i << 48 | (offset & ~7u));
+    if (instances >> i & 1) sum += read_selected_register(selection | i << 48 | (offset & ~7u));
   return sum;
 }
 
@@ -65,7 +68,7 @@ bool has_progress(const DataMaster& master, u32 group) {
   for (const auto& [first, last, selection] : kProgressRegisters[master.number])
     for (u32 offset = first; offset && offset <= last; offset += 8)
       has_changed |= it.update(index++, instances ? read_all(instances, offset, selection) : 0);
-  const Registers64& main = kProgressRegisters[master.number][0];
+  const RegisterRange& main = kProgressRegisters[master.number][0];
   if (instances) has_changed |= read_all(instances, main.first, main.selection) != it.values[0];
   if (master.number == kPixel) has_changed |= it.update(index, kpqShared.pixel->skipped);
   return has_changed;
@@ -74,7 +77,7 @@ bool has_progress(const DataMaster& master, u32 group) {
 // Returns the state of a queue (the work of one group of instances) that makes no progress. The queue is not hung if
 // any data master has recently begun or ended work, since it may be waiting for that data master.
 GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u64 time) {
-  constexpr u32 kInterrupts[kDataMasters] = {0x33'3000, 0x700'0070, 0x1};
+  constexpr u32 kInterrupts[kDataMasterCount] = {0x33'3000, 0x700'0070, 0x1};
   constexpr u64 kTimeout = 24'000;
   if (!kpqInstanceGroupActive(master.number, group)) return GpuProgress::kProgressing;
   if (read<InterruptStatus>(kpqGpu).word & kInterrupts[master.number]) return GpuProgress::kProgressing;
@@ -84,7 +87,7 @@ GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u
 void count_progress() { ++kpqMapRequestBlock->progress; }
 
 // Updates the state of a queue. Returns whether the recovery thread has to examine it.
-bool update_state(const DataMaster& master, u32 group, GpuProgress& queue) {
+bool update_queue_state(const DataMaster& master, u32 group, GpuProgress& queue) {
   const bool has_progressed = has_progress(master, group);
   queue.unchanged = 0;
   if (has_progressed) count_progress();
@@ -98,7 +101,7 @@ bool update_state(const DataMaster& master, u32 group, GpuProgress& queue) {
   return queue.state != before || queue.state == GpuProgress::kHung;
 }
 
-u32 period_of(const DataMaster& master) {
+u32 check_period(const DataMaster& master) {
   const GpuStateArea& state = *kpqStateArea;
   switch (master.number) {
     case kVertex: return state.vertex_period;
@@ -118,13 +121,13 @@ void invalidate_previous_values(const DataMaster& master) {
 bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
   if (!kpqInstanceGroupActive(master.number, group)) return false;
   if (master.number == kVertex && is_vertex_waiting()) return false;
-  if (queue.passes >= period_of(master)) queue.passes = 0;
+  if (queue.passes >= check_period(master)) queue.passes = 0;
   const bool is_due = queue.passes == 0;
   ++queue.passes;
   if (!is_due) return false;
   report(GpuEvent::kQueueChecked, master.number);
   invalidate_previous_values(master);
-  return update_state(master, group, queue);
+  return update_queue_state(master, group, queue);
 }
 
 void count_ended_work() {

@@ -10,18 +10,18 @@
 #include "gpu/work/channel.h"
 
 namespace {
-using Target = WordRegister<0x1FA20, u64>;  // counter set and translation context
+using CollectionTarget = WordRegister<0x1FA20, u64>;  // counter set and translation context
 // The first of two adjacent registers for the addresses in GpuCounterCollection::host_words, at which the host reads
 // the GPU's positions.
-using HostWord = WordRegister<0x1FA28, u64>;
-using Position = WordRegister<0x1FA38, u64>;
+using HostWordAddress = WordRegister<0x1FA28, u64>;
+using WritePosition = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;
 using LastSlot = WordRegister<0x1FA48, u64>;
 using ReadPosition = WordRegister<0x1FA50, u64>;
 using SecondPosition = WordRegister<0x1FA58, u64>;
-constexpr u32 kChoices = 0x1F000;
+constexpr u32 kSelectorRegisters = 0x1F000;
 constexpr u64 kAddress = 0xFF'FFFF'FFF0, kIsEnabled = u64{1} << 63;
-constexpr u32 kSlot = 16;
+constexpr u32 kSlotSize = 16;
 
 // Returns the sampling period in cycles, or 0 if the counter groups need none.
 u32 sample_period(const GpuSharedTable& shared) {
@@ -31,10 +31,10 @@ u32 sample_period(const GpuSharedTable& shared) {
   return 0;
 }
 
-void set_period(const GpuSharedTable& shared) {
+void set_sample_period(const GpuSharedTable& shared) {
   const u32 groups = shared.counter_groups, period = sample_period(shared);
   modify<SamplePeriod>(kpqGpu, [=](SamplePeriod& all) {
-    all.long_counters = groups & GpuCounterSource::kWithWork ? kAllLong : 0;
+    all.long_counters = groups & GpuCounterSource::kWithWork ? kAllLongCounters : 0;
     if (!period) return;
     all.period = period;
     all.is_on = 1;
@@ -48,23 +48,23 @@ void kpqPerfCollectStart() {
   GpuCounterCollection& collection = shared.collections[0];
   const u32 context = collection.translation_context;
   refresh_translation(context);
-  write(kpqGpu, Target{collection.counter_set | u64{context} << 8});
+  write(kpqGpu, CollectionTarget{collection.counter_set | u64{context} << 8});
   for (u32 i = 0; i < 2; ++i) {
     constexpr u64 kFlags = kIsEnabled | 0xF;  // bits of `host_words` that are not part of the address
     const u64 address = collection.host_words[i] & ~kFlags;
-    write(kpqGpu, HostWord{address | kIsEnabled}, i * sizeof(u64));
+    write(kpqGpu, HostWordAddress{address | kIsEnabled}, i * sizeof(u64));
   }
-  write(kpqGpu, Position{collection.positions[0] & kAddress});
+  write(kpqGpu, WritePosition{collection.positions[0] & kAddress});
   write(kpqGpu, ReadPosition{collection.positions[1] & kAddress});
   write(kpqGpu, SecondPosition{collection.positions[1] & kAddress});
   write(kpqGpu, Start{collection.base & kAddress});
-  write(kpqGpu, LastSlot{(collection.base + collection.size - kSlot) & kAddress});
+  write(kpqGpu, LastSlot{(collection.base + collection.size - kSlotSize) & kAddress});
   write(kpqGpu, CounterMarker{kCounterMark});
   const u32 count = std::min<u32>(collection.selector_count, std::size(collection.selectors));
   for (u32 i = 0; i < count; ++i)
-    write_register32(kpqGpu.base + kChoices + i * sizeof(u32), collection.selectors[i]);
+    write_register32(kpqGpu.base + kSelectorRegisters + i * sizeof(u32), collection.selectors[i]);
   if (shared.sample_mode == GpuSetSampleMode::kOnlyUnits) run_unit_sampler(true);
-  if (count) set_period(shared);
+  if (count) set_sample_period(shared);
   collection.is_active = 1;
 }
 
@@ -75,17 +75,17 @@ void kpqPerfCollectStop() {
   if (kpqSharedTable->sample_mode == GpuSetSampleMode::kOnlyUnits) run_unit_sampler(false);
   write(kpqGpu, SamplePeriod{0});
   kpqCPMSQuiesce();
-  collection.positions[0] = read<Position>(kpqGpu).word;
+  collection.positions[0] = read<WritePosition>(kpqGpu).word;
   collection.positions[1] = read<SecondPosition>(kpqGpu).word;
   collection.is_active = 0;
 }
 
 void kpqCPMSQuiesce() {
   using CollectorBusy = WordRegister<0x1FA08>;
-  if (!read<IsPrepared>(kpqGpu).word) return;
-  if (kpqSharedTable->counter_groups & kWithPower) end_power_samples();
+  if (!read<CountersPrepared>(kpqGpu).word) return;
+  if (kpqSharedTable->counter_groups & kSamplePower) end_power_samples();
   clear_triggers();
   poll([] { return !(read<CollectorBusy>(kpqGpu).word & 0x7F); });
-  write(kpqGpu, IsPrepared{0});
+  write(kpqGpu, CountersPrepared{0});
   kpqSharedTable->collections[0].positions[1] = read<SecondPosition>(kpqGpu).word;
 }

@@ -15,7 +15,7 @@
 #include "gpu/work/channel.h"
 
 namespace {
-constexpr u32 kCollections = std::size(GpuSharedTable{}.collections);
+constexpr u32 kCollectionCount = std::size(GpuSharedTable{}.collections);
 
 void stop_counting() {
   kpqSharedTable->counters_enabled = 0;
@@ -31,7 +31,7 @@ void reset_samples() {
   kpqSharedTable->sample_period = 0;
 }
 
-void set_buffer(u32 index, const GpuSetCounterBuffers& command) {
+void set_collection_buffer(u32 index, const GpuSetCounterBuffers& command) {
   using Buffer = GpuCollectionBuffer;
   GpuCounterCollection& collection = kpqSharedTable->collections[index];
   const u64 place = index * sizeof(Buffer);
@@ -116,8 +116,8 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
   if (!buffers.positions) kpqPerfCollectStop();
   const LockGuard lock(kpqWorkStateLock);
   kpqCPMSQuiesce();
-  for (u32 i = 0; i < kCollections; ++i) {
-    set_buffer(i, buffers);
+  for (u32 i = 0; i < kCollectionCount; ++i) {
+    set_collection_buffer(i, buffers);
     const GpuCounterCollection& it = kpqSharedTable->collections[i];
     report(GpuEvent::kCounterBufferSet, i, it.base, it.size,
            it.counter_set | u32{it.translation_context} << 16);
@@ -130,7 +130,7 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
 void set_selectors(const GpuDeviceControlCommand&) {
   const LockGuard lock(kpqWorkStateLock);
   kpqCPMSQuiesce();
-  for (u32 i = 0; i < kCollections; ++i) {
+  for (u32 i = 0; i < kCollectionCount; ++i) {
     const GpuSelectorList& list = kpqStateArea->selectors[i];
     GpuCounterCollection& collection = kpqSharedTable->collections[i];
     const u32 count = std::min<u32>(list.count, std::size(collection.selectors));

@@ -32,7 +32,7 @@ void postpone_collection() {
   kpqSharedTable->counters_enabled = 0;
 }
 
-void drop_counters() {
+void stop_counters_for_recovery() {
   const LockGuard lock(kpqWorkStateLock);
   report(GpuEvent::kCountersHeld, kpqStateArea->sampling);
   for_each_counter_buffer(kpqHALPerfCtrSourceSamplerRecovery);

@@ -7,6 +7,6 @@ void restore_counters();  // call after the GPU was switched on
 void suspend_counters();  // call before the GPU is switched off
 
 // Called when a recovery begins. postpone_collection() stops the counter buffers that the GPU fills by itself, and
-// drop_counters() stops all other counters. The host has to start all these counters again.
+// stop_counters_for_recovery() stops all other counters. The host has to start all these counters again.
 void postpone_collection();
-void drop_counters();
+void stop_counters_for_recovery();

@@ -21,17 +21,17 @@ constexpr u32 kMaxValues = 255;  // in one sample
 
 struct {
   u64 time, cycles;
-  u64 uses[kDataMasters];
+  u64 uses[kDataMasterCount];
 } last_sample;
 
-class Reader {
+class CounterReader {
  public:
-  explicit Reader(const GpuPixelWork* work) : work_(work) {}
+  explicit CounterReader(const GpuPixelWork* work) : work_(work) {}
 
   u64 read(const GpuRegisterEntry& entry) {
     constexpr u32 kAll = 0x300, kTries = 10;
     switch (GpuRegisterDescriptor{entry.descriptor}.kind) {
-      case GpuRegisterDescriptor::kByFirmware: return firmware_counter(entry.value);
+      case GpuRegisterDescriptor::kFirmwareCounter: return read_firmware_counter(entry.value);
       case GpuRegisterDescriptor::kCounter: return counter(counter_descriptor(entry), kAll);
       default:
         if (!has_snapshot_) {
@@ -43,9 +43,9 @@ class Reader {
   }
 
  private:
-  u64 firmware_counter(u32 number) {
+  u64 read_firmware_counter(u32 number) {
     if (number <= kPartialRenderCount) return pixel_counter(work_, number);
-    if (number > kUseOfCompute) return 0;
+    if (number > kComputeUsage) return 0;
     if (!has_use_) {
       has_use_ = true;
       kpqArbiterSample(1);
@@ -56,8 +56,9 @@ class Reader {
     return last_sample.uses[d] - before;
   }
   static u64 counter(GpuCounterDescriptor counter, u32 all) {
-    if (counter.way == GpuCounterDescriptor::kIndirect) return read_indirect_counter(counter);
-    if (counter.way == GpuCounterDescriptor::kAllUnitsSelected) HostRegister{counter.selector}.write32(all);
+    if (counter.access_mode == GpuCounterDescriptor::kIndirect) return read_indirect_counter(counter);
+    if (counter.access_mode == GpuCounterDescriptor::kAllUnitsSelected)
+      HostRegister{counter.selector}.write32(all);
     return HostRegister{counter.counter}.read();
   }
 
@@ -95,7 +96,7 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   if (!source || !buffer) return;
   const SampleRing ring({buffer->base}, buffer->size);
   const u64 time = now(), cycles = read_gpu_counter();
-  if (!ring || !ring.words() || (kind == kPeriodic && !is_due(*source, time, cycles))) return;
+  if (!ring || !ring.words() || (kind == kPeriodicSampleMode && !is_due(*source, time, cycles))) return;
 
   const u32 count = std::min<u32>(source->counter_count, kMaxValues);
   const std::span<const u64> units = source->with_units & 1 ? sample_units() : std::span<const u64>();
@@ -104,7 +105,7 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});
 
   u64 place = ring.write(buffer->write / sizeof(u64), head.words(staging ? *staging : 0));
-  Reader reader(reason == kWorkEnds && kind == kPixel ? rendered_work(work) : nullptr);
+  CounterReader reader(reason == kWorkEnds && kind == kPixel ? rendered_work(work) : nullptr);
   for (u32 i = 0; i < count; ++i) {
     const u64 value = reader.read(kpqStateArea->counters[i]);
     place = ring.write(place, {&value, 1});

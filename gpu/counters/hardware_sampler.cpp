@@ -12,37 +12,37 @@
 
 namespace {
 using Source = GpuCounterSource;
-constexpr u64 kDistance = 8;  // between registers of one group, in bytes
+constexpr u64 kRegisterStride = 8;  // between registers of one group, in bytes
 
-void select(const Source& source, u64 value) {
+void write_select_register(const Source& source, u64 value) {
   if (source.select_register) HostRegister{source.select_register}.write(value);
 }
 // Selects the buffer whose registers are accessible. The registers of all buffers of a source have the same offsets, so
 // only one buffer is accessible at a time.
 void select_buffer(const Source& source, u32 buffer) {
-  select(source, u64{buffer - source.first_buffer} << (source.select_shift & 63));
+  write_select_register(source, u64{buffer - source.first_buffer} << (source.select_shift & 63));
 }
 
-void set_period(const Source& source) {
-  if (!source.counter_count || !(source.extra_period || source.flags & Source::kRegularly)) return;
+void set_sample_period(const Source& source) {
+  if (!source.counter_count || !(source.extra_period || source.flags & Source::kPeriodically)) return;
   const u64 period = source.period;
   SamplePeriod all;
   all.period = source.flags & Source::kPeriodInCycles ? period : period * 1000 / 24;
   all.is_on = 1;
-  all.long_counters = source.flags & Source::kWithWork ? kAllLong : 0;
+  all.long_counters = source.flags & Source::kWithWork ? kAllLongCounters : 0;
   write(kpqGpu, all);
 }
 
-void choose_counters(const Source& source) {
-  select(source, source.select_value);
+void program_selectors(const Source& source) {
+  write_select_register(source, source.select_value);
   const u32 count = source.counter_count;
   for (u32 i = 0; i < count && i < std::size(source.counters); ++i)
     HostRegister{source.counter_register + i * sizeof(u32)}.write32(source.counters[i]);
-  set_period(source);
+  set_sample_period(source);
 }
 
-void clear_control(const Source& source) {
-  for (u32 i = 0; i < 8; ++i) HostRegister{source.control_registers + i * kDistance}.write32(0);
+void clear_control_registers(const Source& source) {
+  for (u32 i = 0; i < 8; ++i) HostRegister{source.control_registers + i * kRegisterStride}.write32(0);
 }
 
 // Disables a buffer of a source. If it is the source's first buffer, also stops the hardware sampler, which fills all
@@ -53,10 +53,10 @@ void disable(u32 number, u32 buffer) {
   if (!number || !source || !record) return;
   const HostRegister enable{source->enable_register};
   if (buffer == source->first_buffer) {
-    select(*source, source->select_value);
+    write_select_register(*source, source->select_value);
     if (enable.read32()) {
       HostRegister{source->disable_register}.write(0);
-      clear_control(*source);
+      clear_control_registers(*source);
       const HostRegister busy{source->busy_register}, second{source->second_busy_register};
       const u64 mask = source->busy_mask, second_mask = source->second_busy_mask;
       poll([=] { return !(busy.read() & mask) && !(second.read() & second_mask); });
@@ -75,7 +75,7 @@ void add_control_bits(const Source& source) {
 
 void trigger(const Source& source, u32 kind, u32 instance, u64 value) {
   if (kind >= std::size(source.trigger_registers)) return;
-  const u64 place = source.one_trigger ? 0 : instance * kDistance;
+  const u64 place = source.one_trigger ? 0 : instance * kRegisterStride;
   HostRegister{source.trigger_registers[kind] + place}.write(value);
 }
 }  // namespace
@@ -98,12 +98,12 @@ void kpqHALPerfCtrSourceSamplerSetup(u32 number, u32 index) {
   for (u32 i = 0; i < 2; ++i)
     HostRegister{source->limit_registers[i]}.write((buffer->limits[1 - i] & mask) | source->limit_bits);
   HostRegister{source->bit_register}.write32(1u << (source->bit & 31));
-  if (index == source->first_buffer) choose_counters(*source);
+  if (index == source->first_buffer) program_selectors(*source);
 }
 
 void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const Source& source) {
   if (!source.counter_count) return;
-  clear_control(source);
+  clear_control_registers(source);
   const HostRegister busy{source.busy_register};
   const u64 mask = source.busy_mask;
   poll([=] { return !(busy.read() & mask); });
@@ -114,18 +114,18 @@ void kpqHALPerfCtrSourceSamplerEnableHW(u32 number, u32 buffer) {
   const Source* const source = counter_source(number);
   if (!source) return;
   if (!number) {
-    if (!(source->flags & Source::kRegularly)) return;
+    if (!(source->flags & Source::kPeriodically)) return;
     report(GpuEvent::kSamplerRunning, 0, buffer);
     kpqSamplerRunning = true;
     kpqPostEvent(kpqSampler, kTakeSample);
     return;
   }
-  select(*source, source->select_value);
+  write_select_register(*source, source->select_value);
   if (const HostRegister enable{source->enable_register}; !enable.read32()) {
     kpqHALPerfCtrSourceSamplerRDESetupTrigger(*source);
     enable.write32(1);
   }
-  if (source->flags & Source::kWaits) add_control_bits(*source);
+  if (source->flags & Source::kWaitsForSampler) add_control_bits(*source);
 }
 
 void kpqHALPerfCtrSourceSamplerKickStart(u32 number, u32 buffer, u32 kind, u32 instance, u32 high, u32 low,
@@ -137,8 +137,8 @@ void kpqHALPerfCtrSourceSamplerKickStart(u32 number, u32 buffer, u32 kind, u32 i
     if (source->flags & Source::kWithWork) kpqPerfCtrSample(buffer, kStart, kind, instance, high, low, work);
     return;
   }
-  select(*source, source->select_value);
-  if (source->flags & Source::kWaits) {
+  write_select_register(*source, source->select_value);
+  if (source->flags & Source::kWaitsForSampler) {
     constexpr u64 kTimeout = 5;
     const HostRegister busy{source->busy_register};
     poll([=, mask = +source->kick_busy_mask] { return !(busy.read() & mask); }, kTimeout);

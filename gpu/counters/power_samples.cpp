@@ -7,38 +7,39 @@
 #include "gpu/reports/log.h"
 
 namespace {
-using Period = WordRegister<0x4300>;  // in ticks
-using First = WordRegister<0x4310>;
-using Enable = WordRegister<0x4324>;
+using SamplePeriodTicks = WordRegister<0x4300>;  // in ticks
+using FirstSample = WordRegister<0x4310>;
+using EnableSampling = WordRegister<0x4324>;
 using Control = WordRegister<0x4328>;
-// The periods are in microseconds; kTicks is the number of ticks per microsecond.
-constexpr u32 kMax = 0xFFFF, kDefault = 125, kTicks = 24;
+// The periods are in microseconds; kTicksPerMicrosecond is the number of ticks per microsecond.
+constexpr u32 kMaxPeriodTicks = 0xFFFF, kDefaultPeriod = 125, kTicksPerMicrosecond = 24;
 
-u32 period() {
+u32 sample_period() {
   const u32 requested = kpqStateArea->settings.power_sample_period;
-  return requested ? requested : kDefault;
+  return requested ? requested : kDefaultPeriod;
 }
 }  // namespace
 
 void begin_power_samples() {
   const RegisterWindow controller = power_controller();
   if (!controller.rdi_mapped) return;
-  write(controller, Enable{1});
-  write(controller, Period{static_cast<u32>(std::min<u64>(u64{period()} * kTicks, kMax))});
-  write(controller, First{0});
+  write(controller, EnableSampling{1});
+  write(controller, SamplePeriodTicks{static_cast<u32>(
+                        std::min<u64>(u64{sample_period()} * kTicksPerMicrosecond, kMaxPeriodTicks))});
+  write(controller, FirstSample{0});
   write(controller, Control{3});
 }
 
 void end_power_samples() {
-  using Finish = WordRegister<0x10D00>;
+  using FinishSampling = WordRegister<0x10D00>;
   constexpr u64 kPeriods = 65, kShortest = 1000;
   const RegisterWindow controller = power_controller();
   if (!controller.rdi_mapped) return;
-  write(kpqGpu, Finish{1});
+  write(kpqGpu, FinishSampling{1});
   write(controller, Control{0});
-  const u64 timeout = std::max(kPeriods * std::min(period(), kMax), kShortest);
-  if (!poll([] { return !(read<Finish>(kpqGpu).word & 1); }, timeout) && !kpqRecoveryFlag)
+  const u64 timeout = std::max(kPeriods * std::min(sample_period(), kMaxPeriodTicks), kShortest);
+  if (!poll([] { return !(read<FinishSampling>(kpqGpu).word & 1); }, timeout) && !kpqRecoveryFlag)
     kpqLog("ERROR: CPMS poll timeout.");
   write(controller, Control{0});
-  write(controller, Enable{0});
+  write(controller, EnableSampling{0});
 }

@@ -37,7 +37,7 @@ void kpqHALPowerOnRegisterSetup() {
   for (u32 i = 0; i < count; ++i) {
     const GpuRegisterEntry entry = shared.registers[i];
     const u64 kind = GpuRegisterDescriptor{entry.descriptor}.kind;
-    if (kind != GpuRegisterDescriptor::kByFirmware) ++others;
+    if (kind != GpuRegisterDescriptor::kFirmwareCounter) ++others;
     if (kind > GpuRegisterDescriptor::kCounter) apply_register_entry(entry);
   }
   shared.sampled_count = shared.counter_flags & kWithSamples ? count : count - others;

@@ -19,18 +19,18 @@ constexpr u32 kAllUnits = 0x101;
 struct {
   u64 time, cycles;
 } last_register_sample;
-u64 uses_at_start[kDataMasters];
+u64 uses_at_start[kDataMasterCount];
 
 // The host's scratch memory: the counters' values at the last sample, in the order in which they are read, followed by
 // the record that is being built. The record keeps its values from sample to sample.
-struct Scratch {
+struct SampleScratch {
   u64 before[0x700];
   u64 head[4], values[kMaxRegisters];
 };
 
-class Sample {
+class SampleBuilder {
  public:
-  Sample(Scratch& scratch, const GpuPixelWork* work) : scratch_(scratch), work_(work) {}
+  SampleBuilder(SampleScratch& scratch, const GpuPixelWork* work) : scratch_(scratch), work_(work) {}
 
   void add(const GpuRegisterEntry& entry) {
     const u32 index = entry.index;
@@ -43,10 +43,10 @@ class Sample {
 
  private:
   u64 read(const GpuRegisterEntry& entry, u64 old);
-  u64 firmware_counter(u32 number);
+  u64 read_firmware_counter(u32 number);
   u64 counter(GpuCounterDescriptor counter, u64 old);
 
-  u64 increase(u64 value) {  // returns the increase since the last sample
+  u64 increase_since_last_sample(u64 value) {  // returns the increase since the last sample
     const u64 place = std::min<u64>(increases_, std::size(scratch_.before) - 1);
     const u64 before = scratch_.before[place];
     scratch_.before[place] = value;
@@ -54,16 +54,16 @@ class Sample {
     return value - before;
   }
 
-  Scratch& scratch_;
+  SampleScratch& scratch_;
   const GpuPixelWork* const work_;
   u64 increases_ = 0;
   bool has_values_ = false;
   bool has_use_ = false;  // whether the data masters' use of the GPU has been updated for this sample
 };
 
-u64 Sample::firmware_counter(u32 number) {
+u64 SampleBuilder::read_firmware_counter(u32 number) {
   if (number <= kPartialRenderCount) return pixel_counter(work_, number);
-  if (number > kUseOfCompute) {
+  if (number > kComputeUsage) {
     has_values_ = true;
     return 0;
   }
@@ -72,13 +72,13 @@ u64 Sample::firmware_counter(u32 number) {
     kpqArbiterSample(1);
   }
   const u32 d = number - kVertexUsage;
-  return increase(total_usage(d) - uses_at_start[d]);
+  return increase_since_last_sample(total_usage(d) - uses_at_start[d]);
 }
 
-u64 Sample::counter(GpuCounterDescriptor counter, u64 old) {
+u64 SampleBuilder::counter(GpuCounterDescriptor counter, u64 old) {
   const HostRegister source{counter.counter};
-  switch (counter.way) {
-    case GpuCounterDescriptor::kDirect: return increase(source.read());
+  switch (counter.access_mode) {
+    case GpuCounterDescriptor::kDirect: return increase_since_last_sample(source.read());
     case GpuCounterDescriptor::kAllUnitsSelected:
       HostRegister{counter.selector}.write32(kAllUnits);
       return source.read();
@@ -86,17 +86,18 @@ u64 Sample::counter(GpuCounterDescriptor counter, u64 old) {
       const u64 count = counter.instances ? +counter.instances : 256;
       const u64 distance = counter.distance * sizeof(u32);
       u64 sum = 0;
-      for (u64 i = 0; i < count; ++i) sum += increase(HostRegister{source.offset + i * distance}.read());
+      for (u64 i = 0; i < count; ++i)
+        sum += increase_since_last_sample(HostRegister{source.offset + i * distance}.read());
       return sum;
     }
-    case GpuCounterDescriptor::kIndirect: return increase(read_indirect_counter(counter));
+    case GpuCounterDescriptor::kIndirect: return increase_since_last_sample(read_indirect_counter(counter));
     default: return old;
   }
 }
 
-u64 Sample::read(const GpuRegisterEntry& entry, u64 old) {
+u64 SampleBuilder::read(const GpuRegisterEntry& entry, u64 old) {
   switch (GpuRegisterDescriptor{entry.descriptor}.kind) {
-    case GpuRegisterDescriptor::kByFirmware: return firmware_counter(entry.value);
+    case GpuRegisterDescriptor::kFirmwareCounter: return read_firmware_counter(entry.value);
     case GpuRegisterDescriptor::kCounter: return counter(counter_descriptor(entry), old);
     default: return read_listed_register(entry, kAllUnits);
   }
@@ -129,16 +130,22 @@ class RegisterRing : public SampleRing {
 
 // Returns whether the host's list contains registers that are read from a snapshot. The GPU must take this snapshot
 // before the list is read. Only checks the last entry, since the host lists these registers last.
-bool has_registers(u32 count) {
+bool has_snapshot_registers(u32 count) {
   return count && GpuRegisterDescriptor{kpqSharedTable->registers[count - 1].descriptor}.kind >
                       GpuRegisterDescriptor::kCounter;
 }
 
-void append_units(RegisterRing& ring, u32 identifier, u32 cycles, u32 argument) {
+void append_unit_sample(RegisterRing& ring, u32 identifier, u32 cycles, u32 argument) {
   const std::span<const u64> units = sample_units();
   if (units.empty()) return;
-  const SampleHeader head{
-      kPeriodic, static_cast<u32>(units.size()), kPeriodic, identifier, now(), cycles, argument, 0};
+  const SampleHeader head{kPeriodicSampleMode,
+                          static_cast<u32>(units.size()),
+                          kPeriodicSampleMode,
+                          identifier,
+                          now(),
+                          cycles,
+                          argument,
+                          0};
   ring.append(head.words(), units);
 }
 
@@ -146,7 +153,7 @@ void append_units(RegisterRing& ring, u32 identifier, u32 cycles, u32 argument) 
 bool read_times(u32 count, u64& time, u64& cycles) {
   constexpr u32 kTries = 32;
   time = now();
-  if (!has_registers(count)) {
+  if (!has_snapshot_registers(count)) {
     cycles = read_gpu_counter();
     return true;
   }
@@ -158,7 +165,7 @@ bool read_times(u32 count, u64& time, u64& cycles) {
 
 void begin_sampling() {
   last_register_sample = {0, read_gpu_counter()};
-  for (u32 d = 0; d < kDataMasters; ++d) uses_at_start[d] = total_usage(d);
+  for (u32 d = 0; d < kDataMasterCount; ++d) uses_at_start[d] = total_usage(d);
 }
 
 void record_unit_sample(u32 sequence) {
@@ -166,7 +173,7 @@ void record_unit_sample(u32 sequence) {
   RegisterRing ring;
   if (!ring) return;
   const u64 cycles = read_gpu_counter();
-  append_units(ring, ~u32{0}, static_cast<u32>(cycles - last_register_sample.cycles), sequence);
+  append_unit_sample(ring, ~u32{0}, static_cast<u32>(cycles - last_register_sample.cycles), sequence);
   last_register_sample = {now(), cycles};
 }
 
@@ -175,7 +182,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   const LockGuard lock(kpqWorkStateLock);
   const GpuSharedTable& shared = *kpqSharedTable;
   const u32 flags = shared.counter_flags, count = std::min<u32>(shared.sampled_count, kMaxRegisters);
-  const bool is_periodic = mode == kPeriodic, is_on = flags & kWithSamples;
+  const bool is_periodic = mode == kPeriodicSampleMode, is_on = flags & kWithSamples;
   const auto report_sample = [&](u32 values) {
     report(GpuEvent::kRegistersSampled, argument, identifier, mode | source << 8 | values << 16,
            kpqStateArea->samples_written & ~7u);
@@ -186,7 +193,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   }
 
   RegisterRing ring;
-  Scratch* const scratch = host_record(GpuPointer<Scratch>{shared.sample_scratch});
+  SampleScratch* const scratch = host_record(GpuPointer<SampleScratch>{shared.sample_scratch});
   const bool has_units = is_periodic && is_on && flags & kWithUnits;
   const u32 for_units = has_units ? SampleHeader::kWords + max_unit_words() : 0;
   if (!scratch || !ring.has_space(SampleHeader::kWords + count + for_units)) {
@@ -194,11 +201,11 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
     return;
   }
   if (is_periodic && now() - last_register_sample.time < shared.sample_period) return;
-  if (has_units) append_units(ring, identifier, 0, argument);
+  if (has_units) append_unit_sample(ring, identifier, 0, argument);
 
   u64 time, cycles;
   if (!read_times(count, time, cycles)) return;
-  Sample sample(*scratch, source == kWorkEnds && mode == kPixel ? rendered_work(work) : nullptr);
+  SampleBuilder sample(*scratch, source == kWorkEnds && mode == kPixel ? rendered_work(work) : nullptr);
   for (u32 i = 0; i < count; ++i) sample.add(shared.registers[i]);
   if (!is_periodic || sample.has_values()) {
     const u32 passed = static_cast<u32>(cycles - last_register_sample.cycles);

@@ -5,15 +5,15 @@
 
 // Bits of GpuSharedTable::counter_flags, and the bit of counter_groups that requests samples when work begins and ends.
 enum CounterFlag : u32 { kWithUnits = 1 << 0, kWithSamples = 1 << 1 };
-constexpr u32 kSampledWithWork = 1 << 1;
+constexpr u32 kSampleAtWorkBoundaries = 1 << 1;
 
 inline bool samples_at_work_boundaries() {
-  return kpqSharedTable->counters_enabled && kpqSharedTable->counter_groups & kSampledWithWork;
+  return kpqSharedTable->counters_enabled && kpqSharedTable->counter_groups & kSampleAtWorkBoundaries;
 }
 
 enum SampleSource : u32 { kWorkBegins = 1, kWorkEnds };
 // `mode` of regular samples; for other samples, `mode` is the number of a data master.
-constexpr u32 kPeriodic = 3;
+constexpr u32 kPeriodicSampleMode = 3;
 void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 identifier, const void* work);
 
 void record_unit_sample(u32 sequence);  // contains only the counters of the GPU's units

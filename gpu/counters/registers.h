@@ -9,7 +9,7 @@ union SamplePeriod {
   Bit64<32> is_on;
   Field64<33, 44> long_counters;  // all ones: enabled
 };
-constexpr u32 kAllLong = 0xFFF;
+constexpr u32 kAllLongCounters = 0xFFF;
 
 union UnitSampler {  // collects the counters of the GPU's units
   static constexpr u32 offset = 0x11300;
@@ -39,11 +39,11 @@ inline bool take_snapshot(u32 tries) {
 }
 
 // Not 0 if the counters have been set up since the GPU was last switched on.
-using IsPrepared = WordRegister<0x1FA00>;
+using CountersPrepared = WordRegister<0x1FA00>;
 
 // The bit of GpuSharedTable::counter_groups that adds samples of the GPU's power. The other bits are those of
 // GpuCounterSource::flags.
-constexpr u32 kWithPower = 1 << 2;
+constexpr u32 kSamplePower = 1 << 2;
 
 // Selects the events on which the GPU samples its counters by itself. `counters` is the number of counters.
 void set_up_triggers(u32 counters, u32 groups);

@@ -13,7 +13,9 @@ volatile bool kpqSamplerRunning;
 namespace {
 _ksq_semaphore has_stopped;
 
-bool may_continue() { return kpqSamplerRunning && !__atomic_load_n(&kpqSampler.bits, __ATOMIC_RELAXED); }
+bool should_continue_sampling() {
+  return kpqSamplerRunning && !__atomic_load_n(&kpqSampler.bits, __ATOMIC_RELAXED);
+}
 
 void sample_units_regularly() {
   const auto run = [](bool is_on) {
@@ -21,19 +23,19 @@ void sample_units_regularly() {
     run_unit_sampler(is_on);
   };
   run(true);
-  for (u32 sequence = 0; may_continue(); ++sequence) record_unit_sample(sequence);
+  for (u32 sequence = 0; should_continue_sampling(); ++sequence) record_unit_sample(sequence);
   run(false);
 }
 
 void sample_registers_regularly() {
-  while (may_continue()) kpqRegisterSampleTake(0, kPeriodic, 0, 0, 0, nullptr);
+  while (should_continue_sampling()) kpqRegisterSampleTake(0, kPeriodicSampleMode, 0, 0, 0, nullptr);
 }
 
 void sample_source_regularly() {
-  while (may_continue()) {
+  while (should_continue_sampling()) {
     const GpuCounterSource* const source = counter_source(0);
     if (!source || !source->is_enabled) return;
-    kpqPerfCtrSample(source->first_buffer, 0, kPeriodic, 0, 0, 0, nullptr);
+    kpqPerfCtrSample(source->first_buffer, 0, kPeriodicSampleMode, 0, 0, 0, nullptr);
   }
 }
 }  // namespace

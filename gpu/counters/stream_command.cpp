@@ -15,16 +15,16 @@
 
 namespace {
 bool has_started;
-constexpr u32 kHasStarted = 1 << 4;  // a flag in the event argument that also contains the kind of the work
+constexpr u32 kStartFlag = 1 << 4;  // a flag in the event argument that also contains the kind of the work
 
-struct Call {
+struct CounterCommand {
   u32 kind, instance, high, low;
   const void* work;
   u64 value() const { return u64{high} << 32 | low; }
 };
 
 // Passes the work's two limits for the number of counter samples to the GPU.
-void set_limits(const u32* work) {
+void set_sample_limits(const u32* work) {
   constexpr u32 kRegisters[] = {0x10278, 0x15600, 0x15600, 0x14048}, kMax = 0x3FFF;
   const u32 kind = *work;
   if (kind >= std::size(kRegisters)) {
@@ -37,21 +37,21 @@ void set_limits(const u32* work) {
 }
 
 // Sets up the counters, once after each time the GPU was switched on.
-void prepare() {
+void prepare_counters() {
   const u32 counters = kpqSharedTable->collections[0].selector_count, groups = kpqSharedTable->counter_groups;
-  if (read<IsPrepared>(kpqGpu).word) return;
+  if (read<CountersPrepared>(kpqGpu).word) return;
   if (counters) {
     clear_triggers();
     set_up_triggers(counters, groups);
-    if (groups & kWithPower) write(kpqGpu, WordRegister<0x10A80>{0x8000});
+    if (groups & kSamplePower) write(kpqGpu, WordRegister<0x10A80>{0x8000});
   }
-  write(kpqGpu, IsPrepared{1});
-  if (groups & kWithPower) begin_power_samples();
+  write(kpqGpu, CountersPrepared{1});
+  if (groups & kSamplePower) begin_power_samples();
 }
 
-void trigger_collection(const Call& call) {
+void trigger_collection(const CounterCommand& call) {
   constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0};
-  prepare();
+  prepare_counters();
   if (kpqSharedTable->sample_mode == GpuSetSampleMode::kOnlyUnits) {
     // In this mode, vertex instance 0 triggers all samples, regardless of the kind of the work.
     const auto selected = read<VertexSelect>(kpqGpu);
@@ -63,27 +63,27 @@ void trigger_collection(const Call& call) {
   }
 }
 
-void begin(const Call& call) {
+void begin(const CounterCommand& call) {
   const GpuSharedTable& shared = *kpqSharedTable;
   if (!(shared.counter_flags & kWithSamples)) trigger_collection(call);
-  if (shared.counter_groups & kSampledWithWork)
+  if (shared.counter_groups & kSampleAtWorkBoundaries)
     kpqRegisterSampleTake(kWorkBegins, call.kind, call.instance, call.high, call.low, call.work);
-  if (!(shared.counter_groups & GpuCounterSource::kRegularly)) return;
+  if (!(shared.counter_groups & GpuCounterSource::kPeriodically)) return;
   has_started = true;
-  report(GpuEvent::kCounterStarted, call.kind | kHasStarted, call.high, call.low,
+  report(GpuEvent::kCounterStarted, call.kind | kStartFlag, call.high, call.low,
          reinterpret_cast<u64>(call.work));
   if (!(shared.counter_flags & kWithSamples)) return;
   kpqSamplerRunning = true;
   kpqPostEvent(kpqSampler, kTakeSample);
 }
 
-void end(const Call& call) {
+void end(const CounterCommand& call) {
   kpqRegisterSampleTake(kWorkEnds, call.kind, call.instance, call.high, call.low, call.work);
-  report(GpuEvent::kCounterSampled, call.kind | (has_started ? kHasStarted : 0), call.high, call.low,
+  report(GpuEvent::kCounterSampled, call.kind | (has_started ? kStartFlag : 0), call.high, call.low,
          reinterpret_cast<u64>(call.work));
 }
 
-void begin_in_session(const Call& call) {
+void begin_in_session(const CounterCommand& call) {
   const bool is_new = kpqCounterSession.is_begun;
   kpqCounterSession.is_begun = false;
   for_each_source([&](u32 number, const GpuCounterSource& source) {
@@ -94,7 +94,7 @@ void begin_in_session(const Call& call) {
   });
 }
 
-void end_in_session(const Call& call) {
+void end_in_session(const CounterCommand& call) {
   if (!(kpqCounterSession.flags & GpuCounterSource::kWithWork)) return;
   for_each_source([&](u32 number, const GpuCounterSource& source) {
     if (number)
@@ -106,14 +106,14 @@ void end_in_session(const Call& call) {
 }
 }  // namespace
 
-Stream::Next count_performance(Stream& stream) {
+Stream::Action count_performance(Stream& stream) {
   const auto command = stream.command<GpuPerfCounterCommand>();
   const GpuStreamWord word = stream.word();
   const u32 kind = *stream.record(command.work);
   const u32 words = kind < std::size(kGpuWorkLayouts) ? kGpuWorkLayouts[kind].size / sizeof(u32) : 1;
   const u32* const work = stream.record(command.work, words);
-  const Call call{word.source, stream.instance, command.arguments[0], command.arguments[1], work};
-  if (word.is_start) set_limits(work);
+  const CounterCommand call{word.source, stream.instance, command.arguments[0], command.arguments[1], work};
+  if (word.is_start) set_sample_limits(work);
   if (kpqStateArea->sampling) {
     if (word.is_start)
       begin_in_session(call);

@@ -3,7 +3,8 @@
 
 namespace {
 // Registers that select when the GPU takes samples. They are all 0 while it takes none.
-constexpr u32 kFirstTrigger = 0x10A80, kRegularTrigger = 0x10AB8, kTriggersEnd = 0x10AC0;
+constexpr u32 kFirstTriggerRegister = 0x10A80, kRegularTriggerRegister = 0x10AB8,
+              kTriggerRegistersEnd = 0x10AC0;
 
 // The triggers for samples at the start and end of work, and their values. The GPU defines what the values mean; the
 // firmware always writes the same ones.
@@ -28,12 +29,13 @@ void set_up_triggers(u32 counters, u32 groups) {
   }
   if (groups & GpuCounterSource::kWithWork)
     for (const auto& [offset, value] : kWorkTriggers) write_trigger(offset, value);
-  if (groups & GpuCounterSource::kRegularly) write_trigger(kRegularTrigger, kRegularTriggerValue);
+  if (groups & GpuCounterSource::kPeriodically) write_trigger(kRegularTriggerRegister, kRegularTriggerValue);
 }
 
 void clear_triggers() {
   constexpr u64 kBusy = 0xFF'00FF'0001'FFFF;  // bits that are set while the GPU takes a sample
   using SamplerStatus = WordRegister<0x10AC0, u64>;
-  for (u32 offset = kFirstTrigger; offset < kTriggersEnd; offset += sizeof(u64)) write_trigger(offset, 0);
+  for (u32 offset = kFirstTriggerRegister; offset < kTriggerRegistersEnd; offset += sizeof(u64))
+    write_trigger(offset, 0);
   poll([] { return !(read<SamplerStatus>(kpqGpu).word & kBusy); });
 }

@@ -5,4 +5,4 @@
 constinit Vertex kpqVertex;
 constinit Pixel kpqPixel;
 constinit Compute kpqCompute;
-DataMaster* const kpqDataMasters[kDataMasters] = {&kpqVertex, &kpqPixel, &kpqCompute};
+DataMaster* const kpqDataMasters[kDataMasterCount] = {&kpqVertex, &kpqPixel, &kpqCompute};

@@ -6,7 +6,7 @@ namespace {
 constexpr struct {
   u32 place;  // offset in GpuGeometryState
   u32 result, vertex, pixel;
-} kRegisters[] = {
+} kGeometryRegisters[] = {
     {offsetof(GpuGeometryState, value_172d0), 0x172D0, 0x172D0, 0x172D8},
     {offsetof(GpuGeometryState, value_172a0), 0x172A0, 0x172A0, 0x172A8},
     {offsetof(GpuGeometryState, value_14580), 0x14580, 0x14570, 0x14578},
@@ -16,7 +16,7 @@ constexpr struct {
     {offsetof(GpuGeometryState, value_172b0), 0x172B0, 0x172B0, 0x172B8},
     {offsetof(GpuGeometryState, value_17200), 0x17200, 0x17200, 0x17230},
 };
-constexpr u32 kShortResult = 0x14580;  // a register of only 32 bits
+constexpr u32 k32BitResultRegister = 0x14580;  // a register of only 32 bits
 
 u64 value_at(const GpuGeometryState& state, u32 place) {
   u64 value;
@@ -26,24 +26,24 @@ u64 value_at(const GpuGeometryState& state, u32 place) {
 }  // namespace
 
 void save_geometry(GpuGeometryState& state) {
-  for (const auto& [place, result, vertex, pixel] : kRegisters) {
+  for (const auto& [place, result, vertex, pixel] : kGeometryRegisters) {
     const u64 address = kpqGpu.base + result;
-    const u64 value = result == kShortResult ? read_register32(address) : read_register64(address);
+    const u64 value = result == k32BitResultRegister ? read_register32(address) : read_register64(address);
     __builtin_memcpy(reinterpret_cast<u8*>(&state) + place, &value,
-                     result == kShortResult ? sizeof(u32) : sizeof value);
+                     result == k32BitResultRegister ? sizeof(u32) : sizeof value);
   }
 }
 
-void count_pages(GpuGeometryState& state) {
+void update_page_count(GpuGeometryState& state) {
   state.pages += static_cast<u32>(state.value_14580) + 4 * static_cast<u32>(state.value_14530);
 }
 
-// Loads the saved geometry into the registers of vertex or pixel work, which differ. kRegisters contains the addresses
+// Loads the saved geometry into the registers of vertex or pixel work, which differ. kGeometryRegisters contains the addresses
 // of most of them; for the others, the register for pixel work is 8 bytes after that for vertex work.
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side) {
   const u64 displacement = side == kPixel ? 8 : 0;
-  write(kpqGpu, WordRegister<0x14560, u64>{state.value_14560 & ~kAddressFlags}, displacement);
-  for (const auto& [place, result, vertex, pixel] : kRegisters)
+  write(kpqGpu, WordRegister<0x14560, u64>{state.value_14560 & ~kIgnoredAddressBits}, displacement);
+  for (const auto& [place, result, vertex, pixel] : kGeometryRegisters)
     write_register64(kpqGpu.base + (side == kPixel ? pixel : vertex), value_at(state, place));
   write(kpqGpu, WordRegister<0x14550>{1}, displacement);
   write(kpqGpu, WordRegister<0x14510>{1}, displacement);

@@ -3,8 +3,8 @@
 #pragma once
 #include "gpu/protocol/memory.h"
 
-constexpr u64 kAddressFlags = 0xF;  // bits that the address registers ignore
+constexpr u64 kIgnoredAddressBits = 0xF;  // bits that the address registers ignore
 
 void save_geometry(GpuGeometryState& state);  // saves the geometry of the selected vertex instance
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side);
-void count_pages(GpuGeometryState& state);  // updates the number of pages that the saved geometry uses
+void update_page_count(GpuGeometryState& state);  // updates the number of pages that the saved geometry uses

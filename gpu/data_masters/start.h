@@ -17,13 +17,13 @@ void write_registers(const Stream& stream, GpuPointer<Word> values, const u32 (&
 }
 
 // Packs the instance, the host's trace value and flags into one argument of the events that report the start of work.
-inline u32 start_details(const Stream& stream, u32 trace, u32 flags) {
+inline u32 pack_start_details(const Stream& stream, u32 trace, u32 flags) {
   return stream.instance << 4 | trace << 8 | flags;
 }
 
 // Returns the register value that selects the command's page tables.
 template <typename Command>
-u32 context_word(const Command& command) {
+u32 make_context_word(const Command& command) {
   WorkContext context;
   context.low = command.context_low;
   context.high = command.context_high;

@@ -10,7 +10,7 @@ bool kpqChannelIsAwaited = false;
 
 namespace {
 // Shows the host which channels have compute work.
-void show_compute_channels() {
+void publish_compute_channels() {
   for (u32 i = 0; i < 2; ++i)
     kpqSharedTable->scheduler.compute_channels[i] = kpqChannelSets.data_master[kCompute].word(i);
 }
@@ -31,7 +31,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
   const u32 level = context->level, scheduling_class = context->scheduling_class;
   GpuTimeSlice* const time_slice = host_record(context->time_slice);
   if (!time_slice || level >= kGpuPriorityLevels || scheduling_class >= kGpuSchedulingClasses ||
-      data_master >= kDataMasters)
+      data_master >= kDataMasterCount)
     return nullptr;
   Entry* const entries = channel.entries ? channel.entries : new Entry[kGpuChannelEntries];
   channel = {.completed = first,
@@ -52,7 +52,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
   context->channel = number;
   kpqChannelSets.level[level].add(number);
   kpqChannelSets.data_master[data_master].add(number);
-  if (data_master == kCompute) show_compute_channels();
+  if (data_master == kCompute) publish_compute_channels();
   if (channel.is_most_urgent()) kpqChannelSets.most_urgent.add(number);
   return &channel;
 }
@@ -61,7 +61,7 @@ void kpqSchedulerUnbind(Channel& channel) {
   const u32 number = channel.number();
   kpqChannelSets.level[channel.level].remove(number);
   kpqChannelSets.data_master[channel.data_master].remove(number);
-  if (channel.data_master == kCompute) show_compute_channels();
+  if (channel.data_master == kCompute) publish_compute_channels();
   kpqChannelSets.most_urgent.remove(number);
   set_demoted(demoted_channels().without(number));
   leave_time_slice(channel);
@@ -82,7 +82,7 @@ void kpqDataMasterOpsInit() {
   }
   kpqChannelSets = {};
   GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
-  for (u32 d = 0; d < kDataMasters; ++d) {
+  for (u32 d = 0; d < kDataMasterCount; ++d) {
     counts.counts[d] = {};
     counts.in_flight[d] = 0;
     counts.in_flight_by_class[d] = 0;

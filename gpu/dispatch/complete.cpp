@@ -37,7 +37,7 @@ void complete(Channel& channel, DataMaster& master) {
   }
   if (!completion.count) return;
   count_in_flight(channel, -static_cast<s32>(completion.count));
-  end_work(channel.data_master);
+  begin_idle_if_no_work(channel.data_master);
   master.end_completion(completion, channel);
   end_demotion(channel);
   on_channel_work_completed(channel);
@@ -72,13 +72,13 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
 
 // Handles the host's acknowledgement of a message about a context's work. When no acknowledgement is missing, the
 // background thread completes further work.
-void acknowledge(const GpuDeviceControlCommand& command) {
+void handle_acknowledgement(const GpuDeviceControlCommand& command) {
   const auto& answer = command.as<GpuAcknowledgement>();
   GpuChannelContext* const context = host_record(answer.context);
   if (!context || !context->unacknowledged) return;
   --context->unacknowledged;
   report(GpuEvent::kAcknowledged, 0, answer.context.address, context->unacknowledged, answer.tag);
   if (context->unacknowledged) return;
-  const u32 data_master = answer.data_master < kDataMasters ? answer.data_master : u32{kVertex};
+  const u32 data_master = answer.data_master < kDataMasterCount ? answer.data_master : u32{kVertex};
   kpqPostEvent(kpqBackground, 1 << data_master);
 }

@@ -23,7 +23,7 @@ void begin(DataMaster& master, Entry& entry) {
 
 // Begins the next work of a data master in one of these channels. Prefers channels that are not demoted, and among them
 // idle ones. Returns false if none can begin.
-bool begin_next(const ChannelMask& channels, DataMaster& master) {
+bool begin_next_work(const ChannelMask& channels, DataMaster& master) {
   const ChannelMask ready = channels & kpqChannelSets.data_master[master.number];
   if (ready.is_empty() || master.is_parked || master.has_ended_pass) return false;
   const ChannelMask demoted = demoted_channels(), busy = kpqChannelSets.in_flight;
@@ -43,22 +43,22 @@ bool kpqCommandRingProcess(const ChannelMask& channels) {
   const ChannelMask ready = channels & (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume);
   if (ready.is_empty()) return false;
   for (const u32 d : kDataMasterOrder)
-    if (begin_next(ready, *kpqDataMasters[d])) return true;
+    if (begin_next_work(ready, *kpqDataMasters[d])) return true;
   return false;
 }
 
 // Returns whether no other work may begin because the GPU is reserved for the most urgent work. The GPU is not reserved
 // while vertex work waits for memory, since other work may have to run to return that memory.
-bool is_reserved() {
+bool is_reserved_for_most_urgent() {
   const ChannelSets& sets = kpqChannelSets;
   const ChannelMask busy = ((sets.to_dispatch | sets.to_resume) - sets.held_up) | sets.in_flight;
   return !(busy & sets.most_urgent).is_empty() && !vertex_needs_memory();
 }
 
-bool begin_most_urgent() {
+bool begin_most_urgent_work() {
   if (kpqHoldFlag) return false;
   if (kpqCommandRingProcess(kpqChannelSets.most_urgent)) return true;
-  if (is_reserved()) return false;
+  if (is_reserved_for_most_urgent()) return false;
   for (const ChannelMask& channels : kpqChannelSets.level)
     if (kpqCommandRingProcess(channels)) return true;
   return false;
@@ -75,6 +75,6 @@ void kpqCompletionPass() {
   }
 #pragma GCC unroll 3
   for (const u32 d : kDataMasterOrder) resume_streams(*kpqDataMasters[d]);
-  while (begin_most_urgent()) {
+  while (begin_most_urgent_work()) {
   }
 }

@@ -11,8 +11,9 @@
 
 namespace {
 // The maximum number of entries taken in one call, so that the first ones can begin soon.
-constexpr u32 kMaxTaken[kDataMasters] = {20, 20, 4};
-constexpr u32 kTurns[kDataMasters] = {2, 3, 1};  // the maximum from one ring before the next ring's turn
+constexpr u32 kMaxEntriesPerCall[kDataMasterCount] = {20, 20, 4};
+constexpr u32 kMaxEntriesPerTurn[kDataMasterCount] = {
+    2, 3, 1};  // the maximum from one ring before the next ring's turn
 
 // Returns whether a channel can be used by this context. The host reassigns a channel as soon as it has seen the last
 // stamp of the previous context, which may still have work to complete.
@@ -56,7 +57,7 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
 
 // Takes entries from one ring until its turn is over. Returns whether more can be taken from it.
 [[gnu::noinline]] bool process_ring(HostWork ring, u32 data_master, u32& taken) {
-  for (u32 left = kTurns[data_master]; left && !ring.is_empty(); --left) {
+  for (u32 left = kMaxEntriesPerTurn[data_master]; left && !ring.is_empty(); --left) {
     ++taken;
     bool has_accepted = false;
     const bool is_taken = process_entry(ring.next(), data_master, has_accepted);
@@ -69,17 +70,17 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
 
 // Takes work from all rings of a level in turn. Returns whether work had to be left in the rings, and whether the
 // reason was that more urgent work has arrived.
-enum class Remaining { kNothing, kSome, kForMoreUrgent };
-Remaining process_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasters]) {
-  const u32 kicks = kicks_above(level);
-  Remaining remaining = Remaining::kNothing;
+enum class RemainingWork { kNothing, kSome, kForMoreUrgent };
+RemainingWork process_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasterCount]) {
+  const u32 kicks = kick_counts_above(level);
+  RemainingWork remaining = RemainingWork::kNothing;
   while (active)
-    for (u32 d = 0; d < kDataMasters; ++d) {
+    for (u32 d = 0; d < kDataMasterCount; ++d) {
       if (!(active >> d & 1)) continue;
-      const bool is_over = taken[d] >= kMaxTaken[d];
-      if (is_over) remaining = Remaining::kSome;
+      const bool is_over = taken[d] >= kMaxEntriesPerCall[d];
+      if (is_over) remaining = RemainingWork::kSome;
       if (is_over || !process_ring(all.work(level, d), d, taken[d])) active &= ~(1u << d);
-      if (kicks_above(level) != kicks) return Remaining::kForMoreUrgent;
+      if (kick_counts_above(level) != kicks) return RemainingWork::kForMoreUrgent;
     }
   return remaining;
 }
@@ -91,7 +92,7 @@ void report_indices(u32 level, const HostRings& all) {
 
 // Returns whether work was left in the rings for another call.
 bool process_rings(const HostRings& all) {
-  u32 taken[kDataMasters] = {};
+  u32 taken[kDataMasterCount] = {};
   bool has_remaining = false;
 #pragma GCC unroll 4
   for (u32 level = 0; level < kGpuPriorityLevels; ++level) {
@@ -99,9 +100,9 @@ bool process_rings(const HostRings& all) {
       report_indices(level, all);
     const u32 waiting = all.waiting(level);
     if (!waiting) continue;
-    const Remaining remaining = process_level(level, waiting, all, taken);
-    if (remaining == Remaining::kForMoreUrgent) return true;
-    has_remaining |= remaining == Remaining::kSome;
+    const RemainingWork remaining = process_level(level, waiting, all, taken);
+    if (remaining == RemainingWork::kForMoreUrgent) return true;
+    has_remaining |= remaining == RemainingWork::kSome;
   }
   return has_remaining;
 }

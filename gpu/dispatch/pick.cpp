@@ -4,11 +4,11 @@
 #include "gpu/work/data_master.h"
 
 namespace {
-bool has_instance(const DataMaster& master, const Channel& channel, const Entry& entry) {
+bool has_free_instance(const DataMaster& master, const Channel& channel, const Entry& entry) {
   return master.free_instances() & channel.instances & entry.allowed_instances;
 }
 
-Entry* oldest_stopped(Channel& channel) {
+Entry* oldest_stopped_entry(Channel& channel) {
   for (u32 i = channel.retired; i != channel.dispatched; i = next_entry(i))
     if (channel.entries[i].state == Entry::kStopped) return &channel.entries[i];
   return nullptr;
@@ -24,12 +24,12 @@ bool is_older_being_stopped(const Channel& channel, const Entry* entry) {
 }
 
 // Resumes stopped work of the channel; this takes precedence over new work.
-Entry* resume(Channel& channel, DataMaster& master) {
-  Entry* const entry = oldest_stopped(channel);
-  if (!entry || !has_instance(master, channel, *entry)) return nullptr;
+Entry* resume_stopped_work(Channel& channel, DataMaster& master) {
+  Entry* const entry = oldest_stopped_entry(channel);
+  if (!entry || !has_free_instance(master, channel, *entry)) return nullptr;
   if (channel.being_stopped && is_older_being_stopped(channel, entry)) return nullptr;
   entry->state = Entry::kDispatched;
-  if (!oldest_stopped(channel)) kpqChannelSets.to_resume.remove(channel.number());
+  if (!oldest_stopped_entry(channel)) kpqChannelSets.to_resume.remove(channel.number());
   return entry;
 }
 
@@ -46,7 +46,7 @@ Entry* begin(Channel& channel, DataMaster& master) {
     return nullptr;
   }
   if (!entry.is_stamp_only()) {
-    if (channel.being_stopped || !has_instance(master, channel, entry)) return nullptr;
+    if (channel.being_stopped || !has_free_instance(master, channel, entry)) return nullptr;
     if (!master.may_begin(channel, entry)) {
       kpqChannelSets.held_up.add(number);
       return nullptr;
@@ -69,7 +69,7 @@ Entry* kpqSchedulerPick(const ChannelMask& candidates, u32 data_master) {
   for (const u32 number : candidates) {
     Channel& channel = kpqChannels[number];
     Entry* const entry =
-        kpqChannelSets.to_resume.has(number) ? resume(channel, master) : begin(channel, master);
+        kpqChannelSets.to_resume.has(number) ? resume_stopped_work(channel, master) : begin(channel, master);
     if (entry) return entry;
   }
   return nullptr;

@@ -15,42 +15,42 @@ constexpr u32 data_master_of(u32 kind, const u32* command) {
   }
 }
 
-struct [[gnu::packed]] StreamPlace {
+struct [[gnu::packed]] StreamLocation {
   GpuPointer<u8> stream;
   u32 size;
 };
 
 // Finds the entry's command stream. Returns false if there is none, or if it is not in the host's memory.
 bool find_stream(Entry& entry) {
-  const auto [stream, size] = entry.at<StreamPlace>(entry.layout().stream);
+  const auto [stream, size] = entry.at<StreamLocation>(entry.layout().stream);
   entry.stream = stream.address;
   entry.stream_size = size;
   return host_record(stream, size);
 }
 
 // A command ring whose commands are being added to a channel.
-struct Scan {
+struct ScannedRing {
   GpuChannelContext* context;
   u32 number, data_master;  // `number` and `data_master` are those of the channel
   CommandRing ring;
 
   Channel* channel_for(u32 stamp) const {
-    return kpqSchedulerBind(context, data_master, gpu_entry_of(stamp), number, ring);
+    return kpqSchedulerBind(context, data_master, gpu_channel_entry(stamp), number, ring);
   }
 };
 
 // Stops the image if the work's stamp is not that of the channel's next entry: host and firmware would disagree about
 // the order.
-void kpqDagAppend(const Scan& scan, u32* command, u32 kind, u32 index, u32 stamp) {
+void kpqDagAppend(const ScannedRing& scan, u32* command, u32 kind, u32 index, u32 stamp) {
   Channel* const channel = scan.channel_for(stamp);
   if (!channel || channel->data_master != data_master_of(kind, command)) return;
-  if (gpu_entry_of(stamp) != channel->made)
+  if (gpu_channel_entry(stamp) != channel->made)
     KSQ_abort(
         "DAG: Non Sequential Stamp Updates seen entryIdx 0x%x roots.dag 0x%x stampIdx 0x%x stampValue 0x%x "
         "channel %p channelRingCommandIndex 0x%x",
-        gpu_entry_of(stamp), channel->made, scan.number, stamp, static_cast<void*>(scan.context), index);
+        gpu_channel_entry(stamp), channel->made, scan.number, stamp, static_cast<void*>(scan.context), index);
   Entry& entry = channel->entries[channel->made];
-  entry = {.state = Entry::kMade,
+  entry = {.state = Entry::kCreated,
            .channel = static_cast<u8>(scan.number),
            .barriers = channel->barriers,
            .kind = static_cast<u8>(kind),
@@ -66,19 +66,19 @@ void kpqDagAppend(const Scan& scan, u32* command, u32 kind, u32 index, u32 stamp
   kpqChannelSets.to_accept.add(scan.number);
 }
 
-void add_barrier(const Scan& scan, const GpuBarrier& barrier) {
+void add_barrier(const ScannedRing& scan, const GpuBarrier& barrier) {
   Channel* const channel = scan.channel_for(barrier.stamp);
   if (!channel) return;
   ++channel->barriers;
   channel->has_late_barriers |= barrier.late != 0;
 }
 
-void add_command(const Scan& scan, u32 index) {
+void add_command(const ScannedRing& scan, u32 index) {
   const u64 address = scan.ring.commands[index].address;
   const u32* const start = host_record(GpuPointer<u32>{address});
   if (!start) return;
   const u32 kind = *start;
-  if (kind >= kCommandKinds || !is_host_memory(address, kGpuWorkLayouts[kind].size)) return;
+  if (kind >= kCommandKindCount || !is_host_memory(address, kGpuWorkLayouts[kind].size)) return;
   const auto attach = [&](u32 stamp) {
     if (Channel* const channel = scan.channel_for(stamp)) channel->attachment = address;
   };
@@ -94,7 +94,7 @@ void add_command(const Scan& scan, u32 index) {
   }
 }
 
-void kpqCommandRingScan(const Scan& scan, const Channel& channel, u32 from, u32 end) {
+void kpqCommandRingScan(const ScannedRing& scan, const Channel& channel, u32 from, u32 end) {
   const u32 size = scan.ring.size;
   for (; from != end && !channel.is_full(); from = (from + 1) % size) add_command(scan, from);
   scan.context->scanned = from;
@@ -104,7 +104,8 @@ void kpqCommandRingScan(const Scan& scan, const Channel& channel, u32 from, u32 
 bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_master) {
   const Channel& channel = kpqChannels[number];
   if (channel.context && channel.context != context) return false;
-  const Scan scan{context, number, data_master, channel.context ? channel.ring : command_ring_of(*context)};
+  const ScannedRing scan{context, number, data_master,
+                         channel.context ? channel.ring : command_ring_of(*context)};
   const u32 size = scan.ring.size, end = context->write;
   const u32 scanned = context->scanned;
   if (scanned >= size || end >= size) return false;

@@ -46,7 +46,7 @@ namespace {
 // and leaves the entries unchanged.
 constexpr u32 kReservedWindows = 1 << 1 | 1 << 4 | 1 << 9 | 1 << 11 | 1 << 17;
 
-bool is_needed(u32 window) {
+bool is_window_needed(u32 window) {
   return window == kGpuWindow || (window == kPowerControllerWindow && has_power_control());
 }
 
@@ -67,7 +67,7 @@ void kpqMapWindows() {
   for (u32 i = 0; i < kGpuWindowCount; ++i) {
     GpuWindow& window = kpqConfiguration.windows[i];
     window.address = 0;
-    if (kReservedWindows >> i & 1 || !(window.physical || is_needed(i))) continue;
+    if (kReservedWindows >> i & 1 || !(window.physical || is_window_needed(i))) continue;
     window.address = map(window, window.is_written || i == kGpuWindow);
     if (shared) shared->windows[i].address = window.address;
   }

@@ -13,7 +13,7 @@ void kpqMapWindows();  // maps all register windows that the host's configuratio
 RegisterWindow gpu_window(GpuWindowIndex index);
 
 // Masks of GpuInterrupts.
-constexpr u32 kHandledInterrupts = 0x6733'3071, kHandledByVariant2 = 0x8000'0000;
+constexpr u32 kHandledInterrupts = 0x6733'3071, kHandledInterruptsOfVariant2 = 0x8000'0000;
 using InterruptEnable = WordRegister<0x10A00>;
 using InterruptStatus = WordRegister<0x10A08>;
 using InterruptClear = WordRegister<0x10A10>;
@@ -32,7 +32,7 @@ union WorkContext {
 };
 
 // Reads a register of a single instance or unit. The selector contains the register, the instance and the unit.
-inline u64 read_selected(u64 selector) {
+inline u64 read_selected_register(u64 selector) {
   write(kpqGpu, WordRegister<0x1EC00, u64>{selector});
   return read<WordRegister<0x1EC08, u64>>(kpqGpu).word;
 }
@@ -76,7 +76,7 @@ class GpuAwakeHold {
   static void set(u64 on);
 };
 template <typename Condition>
-void force_handshake(Condition is_done, u64 microseconds) {
+void wait_for_handshake(Condition is_done, u64 microseconds) {
   if (poll(is_done, microseconds)) return;
   const GpuAwakeHold guard;
   poll(is_done);

@@ -16,10 +16,10 @@ struct Window {
   u32 context;
   u64 gpu_address, size;
 };
-Window windows[kGpuContexts][2];
+Window windows[kGpuLogSourceCount][2];
 
 u64 address_of(const Window& window) {
-  return kGpuWindows + static_cast<u64>(&window - windows[0]) * kWindowSize;
+  return kGpuWindowsStart + static_cast<u64>(&window - windows[0]) * kWindowSize;
 }
 
 // Waits until the GPU has written its own pending changes to the page tables.
@@ -54,7 +54,7 @@ class TableReader {
 };
 
 // Maps the window's memory up to `size`. Returns false if a part of the range has no physical memory.
-bool fill(Window& window, u64 start, u64 size) {
+bool map_window(Window& window, u64 start, u64 size) {
   if (!size) return true;
   const u64 page = kpqInitData.gpu_page_size, root = kpqShared.page_tables[window.context];
   if (!root) return false;
@@ -83,7 +83,7 @@ u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size) {
   const u64 mapped = size ? (offset + size + page - 1) & -page : 0;  // rounded up to whole pages
   if (mapped > kWindowSize) return 0;
   *window = {true, context, gpu_address, 0};
-  if (!fill(*window, start, mapped)) {
+  if (!map_window(*window, start, mapped)) {
     kpqUnmapGpuRange(gpu_address, context);
     return 0;
   }

@@ -1,6 +1,6 @@
 // Temporary access to memory for which the firmware only has a GPU address:
 //
-//   if (const GpuRange list(buffer.page_list, context, size); list) ... list.as<u32>()[0]
+//   if (const MappedGpuRange list(buffer.page_list, context, size); list) ... list.as<u32>()[0]
 //
 // Each thread can have two such ranges at a time.
 #pragma once
@@ -11,14 +11,14 @@
 u64 kpqMapGpuRange(u64 gpu_address, u32 context, u64 size);
 void kpqUnmapGpuRange(u64 gpu_address, u32 context);
 
-class GpuRange {
+class MappedGpuRange {
  public:
-  GpuRange(u64 gpu_address, u32 context, u64 size)
+  MappedGpuRange(u64 gpu_address, u32 context, u64 size)
       : gpu_address_(gpu_address), context_(context), address_(kpqMapGpuRange(gpu_address, context, size)) {}
-  ~GpuRange() {
+  ~MappedGpuRange() {
     if (address_) kpqUnmapGpuRange(gpu_address_, context_);
   }
-  GpuRange(const GpuRange&) = delete;
+  MappedGpuRange(const MappedGpuRange&) = delete;
 
   explicit operator bool() const { return address_; }
   template <typename Record>

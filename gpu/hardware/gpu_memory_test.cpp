@@ -19,7 +19,7 @@ volatile u32 kpqRecoveryFlag;
 
 namespace {
 constexpr u64 kRoot = 0x9'0000'0000, kSecond = kRoot + 0x4000, kThird = kRoot + 0x8000, kPage = kGpuPageSize;
-constexpr u64 kWindow = kGpuWindows, kWindowSize = 8 << 20;
+constexpr u64 kWindow = kGpuWindowsStart, kWindowSize = 8 << 20;
 alignas(8) u8 tables[3 * kPage];
 u64 page_tables[kGpuTranslationContexts];
 u32 registered, context_tag;
@@ -71,7 +71,7 @@ class GpuMemoryRanges : public testing::Test {
 };
 
 TEST_F(GpuMemoryRanges, MapThePhysicalPagesBehindAGpuAddress) {
-  const GpuRange range(3 * kPage + 0x123, 7, kPage);
+  const MappedGpuRange range(3 * kPage + 0x123, 7, kPage);
   EXPECT_EQ(range.as<u8>(), reinterpret_cast<u8*>(kWindow + 0x123));
   EXPECT_EQ(KSQ_mmu_virt_to_phys(virtual_page(kWindow)), 103 * kPage);
   EXPECT_EQ(KSQ_mmu_virt_to_phys(virtual_page(kWindow + kPage)), 104 * kPage) << "it ends in the next page";
@@ -80,8 +80,8 @@ TEST_F(GpuMemoryRanges, MapThePhysicalPagesBehindAGpuAddress) {
 }
 
 TEST_F(GpuMemoryRanges, AreLimitedToTwoPerThread) {
-  for (context_tag = 0; context_tag < kGpuContexts; ++context_tag) {
-    const GpuRange first(0, 7, 1), second(kPage, 7, 1), third(0, 7, 1);
+  for (context_tag = 0; context_tag < kGpuLogSourceCount; ++context_tag) {
+    const MappedGpuRange first(0, 7, 1), second(kPage, 7, 1), third(0, 7, 1);
     EXPECT_EQ(first.as<u8>(), reinterpret_cast<u8*>(kWindow + 2 * context_tag * kWindowSize));
     EXPECT_EQ(second.as<u8>(), first.as<u8>() + kWindowSize);
     EXPECT_FALSE(third);
@@ -90,14 +90,14 @@ TEST_F(GpuMemoryRanges, AreLimitedToTwoPerThread) {
 }
 
 TEST_F(GpuMemoryRanges, RejectPartlyMappedOrTooLargeRanges) {
-  EXPECT_TRUE(GpuRange(0, 7, kWindowSize));
-  EXPECT_FALSE(GpuRange(0, 7, kWindowSize + 1));
-  EXPECT_FALSE(GpuRange(1, 7, kWindowSize));
-  EXPECT_FALSE(GpuRange(0, 7, ~u64{0}));
-  EXPECT_FALSE(GpuRange(0, kGpuTranslationContexts, 1));
-  EXPECT_FALSE(GpuRange((u64{1} << 25) - kPage, 7, 2 * kPage)) << "the second page has no table";
-  EXPECT_FALSE(GpuRange(0, 8, 1)) << "nor has this context";
-  EXPECT_TRUE(GpuRange(1, 8, 0)) << "nothing needs none";
-  EXPECT_FALSE(GpuRange(u64{1} << 50, 7, 1)) << "behind the first table";
+  EXPECT_TRUE(MappedGpuRange(0, 7, kWindowSize));
+  EXPECT_FALSE(MappedGpuRange(0, 7, kWindowSize + 1));
+  EXPECT_FALSE(MappedGpuRange(1, 7, kWindowSize));
+  EXPECT_FALSE(MappedGpuRange(0, 7, ~u64{0}));
+  EXPECT_FALSE(MappedGpuRange(0, kGpuTranslationContexts, 1));
+  EXPECT_FALSE(MappedGpuRange((u64{1} << 25) - kPage, 7, 2 * kPage)) << "the second page has no table";
+  EXPECT_FALSE(MappedGpuRange(0, 8, 1)) << "nor has this context";
+  EXPECT_TRUE(MappedGpuRange(1, 8, 0)) << "nothing needs none";
+  EXPECT_FALSE(MappedGpuRange(u64{1} << 50, 7, 1)) << "behind the first table";
 }
 }  // namespace

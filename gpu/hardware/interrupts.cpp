@@ -9,13 +9,14 @@
 u32 kpqRecoveryCause, kpqIrqEnableMask;
 
 namespace {
-constexpr u32 kGpuLine = 0x1'0000, kWIQLine = 0x1'0004;
-constexpr u32 kUnusedLines[] = {0x1'0001, 0x1'0002, 0x1'0003, 0x1'0006};
+constexpr u32 kGpuInterruptLine = 0x1'0000, kWIQInterruptLine = 0x1'0004;
+constexpr u32 kUnusedInterruptLines[] = {0x1'0001, 0x1'0002, 0x1'0003, 0x1'0006};
 
 u32 fault_mask;
 
 void kpqGpuInterruptHandler(void*) {
-  ignore(KSQ_interrupt_disable(kGpuLine));  // the interrupt thread enables it again after reading the causes
+  ignore(KSQ_interrupt_disable(
+      kGpuInterruptLine));  // the interrupt thread enables it again after reading the causes
   if (read<InterruptStatus>(kpqGpu).word & fault_mask) kpqPostEvent(kpqRecovery, kGpuFault);
   kpqPostEvent(kpqInterrupt, kGpuInterrupted);
 }
@@ -24,39 +25,39 @@ void kpqWIQInterruptHandler(void*) {
   using Cause = WordRegister<4>;
   using Reply = WordRegister<0x1AC>;
   constexpr u32 kCause = 0x162, kCauseBits = 0x1FF;
-  ignore(KSQ_interrupt_disable(kWIQLine));
+  ignore(KSQ_interrupt_disable(kWIQInterruptLine));
   if ((read<Cause>(gpu_window(kInterruptCauseWindow)).word & kCauseBits) != kCause)
     KSQ_abort("%s: !!! Fatal Error: WIQ unexpected interupt received!", __func__);
   write(gpu_window(kInterruptReplyWindow), Reply{4});
-  ignore(KSQ_interrupt_enable(kWIQLine));
+  ignore(KSQ_interrupt_enable(kWIQInterruptLine));
 }
 }  // namespace
 
 void kpqInterruptSetup() {
   constexpr u32 kVariant2 = 2;
   const bool is_variant2 = kpqConfiguration.variant == kVariant2;
-  fault_mask = kPageFault | (is_variant2 ? kHandledByVariant2 : 0);
-  kpqIrqEnableMask = kHandledInterrupts | (is_variant2 ? kHandledByVariant2 : 0);
-  for (const u32 line : kUnusedLines) ignore(KSQ_interrupt_disable(line));
-  KSQ_interrupt_attach(kWIQLine, kpqWIQInterruptHandler, nullptr);
-  KSQ_interrupt_attach(kGpuLine, kpqGpuInterruptHandler, nullptr);
+  fault_mask = kPageFault | (is_variant2 ? kHandledInterruptsOfVariant2 : 0);
+  kpqIrqEnableMask = kHandledInterrupts | (is_variant2 ? kHandledInterruptsOfVariant2 : 0);
+  for (const u32 line : kUnusedInterruptLines) ignore(KSQ_interrupt_disable(line));
+  KSQ_interrupt_attach(kWIQInterruptLine, kpqWIQInterruptHandler, nullptr);
+  KSQ_interrupt_attach(kGpuInterruptLine, kpqGpuInterruptHandler, nullptr);
 }
 
 void kpqDisableGpuInterrupts() {
-  ignore(KSQ_interrupt_disable(kGpuLine));
-  ignore(KSQ_interrupt_disable(kWIQLine));
+  ignore(KSQ_interrupt_disable(kGpuInterruptLine));
+  ignore(KSQ_interrupt_disable(kWIQInterruptLine));
 }
 
 void kpqEnableGpuInterrupts() {
   kpqRecoveryCause = 0;
   write(kpqGpu, InterruptEnable{kpqIrqEnableMask});
-  ignore(KSQ_interrupt_enable(kGpuLine));
-  ignore(KSQ_interrupt_enable(kWIQLine));
+  ignore(KSQ_interrupt_enable(kGpuInterruptLine));
+  ignore(KSQ_interrupt_enable(kWIQInterruptLine));
 }
 
 void clear_interrupts(u32 interrupts) {
   write(kpqGpu, InterruptClear{interrupts});
-  ignore(KSQ_interrupt_enable(kGpuLine));
+  ignore(KSQ_interrupt_enable(kGpuInterruptLine));
 }
 
 bool has_fault(u32 interrupts) { return interrupts & fault_mask; }

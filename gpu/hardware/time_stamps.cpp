@@ -9,7 +9,7 @@ namespace {
 constexpr struct {
   u32 start, end;  // register offsets
   GpuEvent event;
-} kStamps[kDataMasters] = {
+} kStampRegisters[kDataMasterCount] = {
     {0x10860, 0x10868, GpuEvent::kVertexTimes},
     {0x10850, 0x10858, GpuEvent::kPixelTimes},
     {0x10870, 0x10878, GpuEvent::kComputeTimes},
@@ -20,13 +20,13 @@ u64 read_stamp(u32 offset) {
   return (read_register64(kpqGpu.base + offset) & kTicks) + kpqTimeOffset;
 }
 
-void widen(const GpuTimeRange& range, u64 start, u64 end) {
+void extend_range(const GpuTimeRange& range, u64 start, u64 end) {
   if (u64* const first = host_record(range.first); first && (!*first || *first > start)) *first = start;
   if (u64* const last = host_record(range.last); last && *last < end) *last = end;
 }
 
 // Converts the time to nanoseconds and stores it at `place`. Ignores places outside the memory for time stamps.
-void store(GpuPointer<u64> place, u64 ticks) {
+void store_nanoseconds(GpuPointer<u64> place, u64 ticks) {
   constexpr u64 kReach = 8 * 0x7F'FFFF;
   if (place.address - kpqConfiguration.time_stamps > kReach) return;
   if (u64* const stamp = host_record(place)) *stamp = ticks * 125 / 3;
@@ -35,14 +35,14 @@ void store(GpuPointer<u64> place, u64 ticks) {
 
 void KPQHALCommandBufferTimestampEnd(u32 identifier, u32 data_master, u32 argument,
                                      GpuPointer<GpuTimeRange> range, GpuPointer<GpuStampAddresses> stamps) {
-  if (data_master >= kDataMasters) return;
-  const auto& registers = kStamps[data_master];
+  if (data_master >= kDataMasterCount) return;
+  const auto& registers = kStampRegisters[data_master];
   const u64 start = read_stamp(registers.start), end = read_stamp(registers.end);
   report(registers.event, identifier, argument, start, end);
-  if (const GpuTimeRange* const widened = host_record(range)) widen(*widened, start, end);
+  if (const GpuTimeRange* const widened = host_record(range)) extend_range(*widened, start, end);
   if (GpuStampAddresses* const places = host_record(stamps)) {
-    store(places->start, start);
-    store(places->end, end);
+    store_nanoseconds(places->start, start);
+    store_nanoseconds(places->end, end);
     places->start = {};  // so that the times are stored only once
   }
 }

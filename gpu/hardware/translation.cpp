@@ -12,19 +12,19 @@ void load(u32 context) {
   write(kpqGpu, WordRegister<0x17038>{static_cast<u32>(kpqShared.page_tables[context] >> 12)});
 }
 
-void invalidate(u32 request) {
-  using Forget = WordRegister<0x17020>;  // the GPU clears the bits when it is done
-  write(kpqGpu, Forget{request});
-  poll([=] { return !(read<Forget>(kpqGpu).word & request); });
+void invalidate_translations(u32 request) {
+  using Invalidate = WordRegister<0x17020>;  // the GPU clears the bits when it is done
+  write(kpqGpu, Invalidate{request});
+  poll([=] { return !(read<Invalidate>(kpqGpu).word & request); });
 }
 
 // Makes the GPU discard its cached entries of the context's page tables, from table level `level` on. The host changes
 // the context's selector word together with the page tables. `word` is the selector word that the caller has read
 // before this call; it is stored, so that later changes by the host are detected.
-void invalidate(u32 context, u32 level, u32 word) {
+void invalidate_translations(u32 context, u32 level, u32 word) {
   report(GpuEvent::kSelectorProgrammed, context, 0, level);
   const u32 level_bit = 8 >> level;  // 4 for level 1, 1 for level 3
-  invalidate(level_bit | context << 3);
+  invalidate_translations(level_bit | context << 3);
   kpqShared.known_selector_words[context] = word;
 }
 
@@ -37,7 +37,9 @@ u32 first_changed_level(u32 changed) {
 bool is_valid(u32 context) { return kpqStateArea->valid_contexts[context / 32] >> context % 32 & 1; }
 }  // namespace
 
-void reload_translation(u32 context) { invalidate(context, 1, kpqShared.selector_words[context]); }
+void reload_translation(u32 context) {
+  invalidate_translations(context, 1, kpqShared.selector_words[context]);
+}
 
 void kpqLoadTranslationContexts() {
   load(0);
@@ -53,7 +55,7 @@ void kpqHALMaintenance() {
   report(GpuEvent::kSelectorProgrammed, 0, 1, 1);
   for (u32 context = 0; context < kGpuTranslationContexts; ++context)
     if (is_valid(context)) kpqShared.known_selector_words[context] = kpqShared.selector_words[context];
-  invalidate(kAllContexts);
+  invalidate_translations(kAllContexts);
 }
 
 void load_context(const GpuDeviceControlCommand& command) {
@@ -70,5 +72,5 @@ void refresh_translation(u32 context) {
   const u32 changed = current ^ kpqShared.known_selector_words[context];
   if (!changed) [[likely]]
     return;
-  invalidate(context, first_changed_level(changed), current);
+  invalidate_translations(context, first_changed_level(changed), current);
 }

@@ -17,13 +17,13 @@
 namespace {
 // The GPU's interrupts are served in groups. Two groups are also served without an interrupt: kMemory after the event
 // kServeVertexMemory, and kWork after kRunWork.
-enum InterruptGroup : u32 { kMemory = 0, kUnserved = 2, kWork = 3 };
-constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnservedInterrupt = 0x2000'0000;
+enum InterruptGroup : u32 { kMemory = 0, kUnhandled = 2, kWork = 3 };
+constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnhandledInterrupt = 0x2000'0000;
 
 void kpqCompletionProcess(u32 group, u32) {
   if (group == kWork && !kpqRecoveryFlag) kpqCompletionPass();
   if (group == kMemory) kpqVertex.serve_memory_requests();
-  if (group == kUnserved) kpqIrqPending &= ~kUnservedInterrupt;
+  if (group == kUnhandled) kpqIrqPending &= ~kUnhandledInterrupt;
 }
 
 void kpqGpuInterruptEvent(u32, u32& remaining) {
@@ -36,7 +36,7 @@ void kpqGpuInterruptEvent(u32, u32& remaining) {
   }
   clear_interrupts(kpqIrqPending);
   for (const auto& [interrupts, group] :
-       {std::pair{kWorkInterrupts, kWork}, {kMemoryInterrupts, kMemory}, {kUnservedInterrupt, kUnserved}}) {
+       {std::pair{kWorkInterrupts, kWork}, {kMemoryInterrupts, kMemory}, {kUnhandledInterrupt, kUnhandled}}) {
     if (!(kpqIrqPending & interrupts)) continue;
     report(GpuEvent::kInterruptBegins, group, remaining, kpqIrqPending);
     kpqCompletionProcess(group, 0);
@@ -54,7 +54,7 @@ void kpqCompletionEvent(u32 group, u32& remaining) {
 void kpqIrqPowerViewSet(u32 event, u32&) {
   if (event == kGpuIsOn) kpqIrqPowerView = kViewOn;
   if (event == kGpuIsOff) kpqIrqPowerView = kViewOff;
-  if (event == kGpuGoesOff) kpqIrqPowerView |= kViewGoesOff;
+  if (event == kGpuGoingOff) kpqIrqPowerView |= kViewGoingOff;
 }
 
 void kpqInterruptHold(u32 event, u32& remaining) {
@@ -77,7 +77,7 @@ constexpr EventHandler kInterruptHandlers[] = {
     {kHoldInterrupt, kpqInterruptHold, kHoldInterrupt},
     {kGpuIsOn, kpqIrqPowerViewSet, kGpuIsOn},
     {kGpuIsOff, kpqIrqPowerViewSet, kGpuIsOff},
-    {kGpuGoesOff, kpqIrqPowerViewSet, kGpuGoesOff},
+    {kGpuGoingOff, kpqIrqPowerViewSet, kGpuGoingOff},
     {kServeVertexMemory, kpqCompletionEvent, kMemory},
     {kRunWork, kpqCompletionEvent, kWork},
 };

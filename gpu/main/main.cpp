@@ -23,16 +23,16 @@
 #include "kernel/threads/thread.h"
 
 namespace {
-constexpr u64 kPowerStack = 2048;
-constexpr u32 kLoggedMessages = 128;
-constexpr u64 kThreadStack = 4096;
+constexpr u64 kPowerStackSize = 2048;
+constexpr u32 kMessageLogSize = 128;
+constexpr u64 kThreadStackSize = 4096;
 constexpr u32 kBackgroundPriority = 15;
 
 void kpqHALInitHardware() {
   KSQ_require(KSQ_dev_platform.start());
   // A core that keeps its state may sleep while it waits for events.
   KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());
-  KSQ_require(_ksq_power_start(kPowerStack));
+  KSQ_require(_ksq_power_start(kPowerStackSize));
 }
 
 // Writes the cache back after a crash, so that debuggers and the host find current data in memory.
@@ -59,14 +59,14 @@ void create_threads() {
       {kSamplerThread, "kpw_sampler", kpqSamplerThread, 2},
   };
   for (const auto& [context, name, body, priority] : kWorkers)
-    kpqThreads[context] = KSQ_thread_create(name, body, nullptr, nullptr, kThreadStack, priority);
+    kpqThreads[context] = KSQ_thread_create(name, body, nullptr, nullptr, kThreadStackSize, priority);
 }
 
 [[noreturn]] void kpqFirmwareInit() {
   kpqHALInitHardware();
   KSQ_enable_all_interrupts();
   _ksq_scheduler_init();
-  KSQ_require(KSQ_mbi_log_create(0, kLoggedMessages));
+  KSQ_require(KSQ_mbi_log_create(0, kMessageLogSize));
   // Turns the start-up context into the background thread.
   KSQ_thread_create("kpw_background", nullptr, nullptr, nullptr, 0, kBackgroundPriority);
   kpqInitDataFromHost();

@@ -44,17 +44,17 @@ void power_down_when_idle(Power& record) {
   ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
 }
 
-void power_down_for_a_part(Power& record) {
-  if (record.transition == Power::kOffForAPart) return;
+void power_down_for_part_of_period(Power& record) {
+  if (record.transition == Power::kOffForPartOfPeriod) return;
   record.off_requested = 0;
   if (record.transition == Power::kTurningOff) {
-    kpqPowerHandlePowerDown(record, Power::kOffForAPart, false);
+    kpqPowerHandlePowerDown(record, Power::kOffForPartOfPeriod, false);
     return;
   }
   kpqPostEvent(kpqBackground, kPowerDownPossible);
 }
 
-void stay_off(Power& record) {
+void remain_powered_off(Power& record) {
   record.transition = Power::kOffUntilNeeded;
   kpqArmIdleTimer();
 }
@@ -63,11 +63,11 @@ void handle_period_end(Power& record) {
   if (kpqPeriodTimer.consume_expiry() && has_power_control()) end_period(record);
 }
 
-void handle_off_part_end() {
+void handle_off_time_end() {
   if (kpqOffTimer.consume_expiry()) kpqPostEvent(kpqBackground, kPowerDownPossible);
 }
 
-void switch_state(Power& record) {
+void handle_state_timer(Power& record) {
   if (kpqSwitchTimer.consume_expiry()) schedule_state_change(record);
 }
 
@@ -78,12 +78,12 @@ void handle_idle_timeout() {
 }
 
 // For tests: changes to a random performance state.
-void change_at_random() {
+void change_to_random_state() {
   constexpr u32 kTimeout = 250;
-  if (!kpqPerformanceState || !performance_states()) return;
+  if (!kpqPerformanceState || !highest_performance_state()) return;
   const u64 counter = read_gpu_counter();
   const u64 chance = counter ^ counter >> 8;
-  const u32 state = static_cast<u32>(chance % performance_states()) + 1;
+  const u32 state = static_cast<u32>(chance % highest_performance_state()) + 1;
   kpqPollKlompReg(state, kAfterLastChange, kTimeout);
 }
 
@@ -91,7 +91,7 @@ void power_down_to_sleep(Power& record) {
   switch (record.transition) {
     case Power::kTurningOff: break;
     case Power::kOffUntilNeeded: cancel_idle_timer(); [[fallthrough]];
-    case Power::kOffForAPart:
+    case Power::kOffForPartOfPeriod:
       record.transition = Power::kOffToSleep;
       kpqArmIdleTimer();
       break;
@@ -111,15 +111,15 @@ void dispatch_event(u32 event, Power& record) {
     case kPowerStart: start(); break;
     case kPowerUp: power_up(record); break;
     case kIdlePowerDown: power_down_when_idle(record); break;
-    case kRequestedPowerDown: power_down_for_a_part(record); break;
-    case kNothingToPower: stay_off(record); break;
+    case kRequestedPowerDown: power_down_for_part_of_period(record); break;
+    case kNothingToPower: remain_powered_off(record); break;
     case kGpuNeeded: cancel_idle_timer(); break;
     case kSampleTimer: handle_period_end(record); break;
-    case kSettleTimer: handle_off_part_end(); break;
-    case kStateTimer: switch_state(record); break;
+    case kSettleTimer: handle_off_time_end(); break;
+    case kStateTimer: handle_state_timer(record); break;
     case kIdleTimer: handle_idle_timeout(); break;
     case kHostRequestsPower: record.host_request = 1; return;
-    case kChangeAtRandom: change_at_random(); break;
+    case kChangeToRandomState: change_to_random_state(); break;
     case kLowPowerDown: power_down_to_sleep(record); break;
     case kPowerValues: trace_power_values(record); break;
     default: return;  // needs no action; kpqPowerEventHandler() reports all events to the host
@@ -168,7 +168,7 @@ constexpr EventHandler kPowerHandlers[] = {
     on(kPowerTablesChanged),
     on(kPowerPing),
     on(kHostRequestsPower),
-    on(kChangeAtRandom),
+    on(kChangeToRandomState),
     on(kPowerUnused2),
 };
 }  // namespace

@@ -31,7 +31,7 @@ void recover_from_fault(GpuRecovery& info) {
 bool has_compute_ignored_stop(GpuRecovery& info) {
   constexpr u32 kMinPasses = 10;
   GpuComputeInstance& compute = kpqShared.compute->instance;
-  if (compute.state != GpuComputeInstance::kRuns || compute.stopping_passes < kMinPasses) return false;
+  if (compute.state != GpuComputeInstance::kRunning || compute.stopping_passes < kMinPasses) return false;
   compute.stopping_passes = 0;
   info.reason = GpuRecovery::kIgnoredStop;
   info.has_instance = 1;

@@ -12,7 +12,7 @@ void kpqSamplerHold(u32 event, u32& remaining) {
     return;
   }
   kpqSamplerRunning = false;
-  drop_counters();
+  stop_counters_for_recovery();
   kpqSampler.hold(remaining, kpqRecoveryDropsWork);
 }
 

@@ -45,39 +45,40 @@ void map_host_memory(u64 physical, u32 count) {
 }
 
 template <typename Record>
-Record* required(GpuPointer<Record> pointer, const char* name, u64 count = 1) {
+Record* require_record(GpuPointer<Record> pointer, const char* name, u64 count = 1) {
   Record* const record = host_record(pointer, count);
   if (!record) KSQ_abort("Unable to find the host's %s at VA_%llX", name, ull{pointer.address});
   return record;
 }
 template <typename Record>
-HostRing<Record> required_ring(const GpuRingLocation<Record>& ring, const char* name, u32 size) {
-  return {required(ring.control, name), required(ring.records, name, size)};
+HostRing<Record> require_ring(const GpuRingLocation<Record>& ring, const char* name, u32 size) {
+  return {require_record(ring.control, name), require_record(ring.records, name, size)};
 }
 
 GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea& state) {
-  constexpr u32 kLogEntries = kGpuContexts * kGpuLogRingEntries;
+  constexpr u32 kLogEntries = kGpuLogSourceCount * kGpuLogRingEntries;
   GpuSharedRecords records{
-      .vertex = required(table.vertex, "vertex block"),
-      .pixel = required(table.pixel, "pixel block"),
-      .compute = required(table.compute, "compute block"),
-      .power = required(table.power, "power record"),
-      .recovery = required(table.recovery, "recovery block"),
-      .usage = required(table.usage, "usage timers"),
-      .selector_words = required(state.selector_words, "selector words", kGpuTranslationContexts),
-      .known_selector_words = required(table.selector_words, "known selector words", kGpuTranslationContexts),
-      .page_tables = required(state.page_tables, "page tables", kGpuTranslationContexts),
-      .events = required_ring(table.events, "event ring", kGpuEventRingEntries),
-      .messages = required_ring(table.messages, "message ring", kGpuMessageRingEntries),
-      .statistics = required_ring(table.statistics, "statistics ring", kGpuStatisticsRingEntries),
-      .log_controls = required(table.log_controls, "log ring", kGpuContexts),
-      .log_entries = required(table.log_entries, "log ring", kLogEntries),
-      .log_texts = required(table.log_texts, "log texts", kLogEntries),
+      .vertex = require_record(table.vertex, "vertex block"),
+      .pixel = require_record(table.pixel, "pixel block"),
+      .compute = require_record(table.compute, "compute block"),
+      .power = require_record(table.power, "power record"),
+      .recovery = require_record(table.recovery, "recovery block"),
+      .usage = require_record(table.usage, "usage timers"),
+      .selector_words = require_record(state.selector_words, "selector words", kGpuTranslationContexts),
+      .known_selector_words =
+          require_record(table.selector_words, "known selector words", kGpuTranslationContexts),
+      .page_tables = require_record(state.page_tables, "page tables", kGpuTranslationContexts),
+      .events = require_ring(table.events, "event ring", kGpuEventRingEntries),
+      .messages = require_ring(table.messages, "message ring", kGpuMessageRingEntries),
+      .statistics = require_ring(table.statistics, "statistics ring", kGpuStatisticsRingEntries),
+      .log_controls = require_record(table.log_controls, "log ring", kGpuLogSourceCount),
+      .log_entries = require_record(table.log_entries, "log ring", kLogEntries),
+      .log_texts = require_record(table.log_texts, "log texts", kLogEntries),
   };
   records.mapped_memory = host_record(kpqMapRequestBlock->entries, kGpuMapRingEntries);
   if (records.mapped_memory) records.map_requests = host_record(kpqMapRequestBlock->ring);
   for (u32 i = 0; i < kGpuWorkRings; ++i)
-    records.work[i] = required_ring(table.work_rings[i], "work ring", kGpuWorkRingEntries);
+    records.work[i] = require_ring(table.work_rings[i], "work ring", kGpuWorkRingEntries);
   return records;
 }
 }  // namespace
@@ -90,9 +91,9 @@ void update_time_offset() {
 void kpqInitDataFromHost() {
   copy_init_data(wait_for_address());
   map_host_memory(kpqInitData.memory_list, static_cast<u32>(kpqInitData.memory_count));
-  kpqSharedTable = required(kpqInitData.shared_table, "shared table");
-  kpqStateArea = required(kpqInitData.state_area, "state area");
-  kpqMapRequestBlock = required(kpqInitData.map_requests, "mapping requests");
-  kpqConfiguration = *required(kpqSharedTable->configuration, "configuration");
+  kpqSharedTable = require_record(kpqInitData.shared_table, "shared table");
+  kpqStateArea = require_record(kpqInitData.state_area, "state area");
+  kpqMapRequestBlock = require_record(kpqInitData.map_requests, "mapping requests");
+  kpqConfiguration = *require_record(kpqSharedTable->configuration, "configuration");
   kpqShared = shared_records(*kpqSharedTable, *kpqStateArea);
 }

@@ -26,9 +26,9 @@ struct HostRing {
 
 // Pointers to the records whose addresses GpuSharedTable contained when the firmware started.
 struct GpuSharedRecords {
-  GpuVertexBlock* vertex;
-  GpuPixelBlock* pixel;
-  GpuComputeBlock* compute;
+  GpuVertexMasterState* vertex;
+  GpuPixelMasterState* pixel;
+  GpuComputeMasterState* compute;
   GpuPowerRecord* power;
   GpuRecovery* recovery;
   GpuUsage* usage;
@@ -46,7 +46,7 @@ struct GpuSharedRecords {
   HostRing<GpuEventRecord> events;
   HostRing<GpuMessage> messages;
   HostRing<GpuStatisticRecord> statistics;
-  GpuRing* log_controls;  // an array of kGpuContexts entries
+  GpuRing* log_controls;  // an array of kGpuLogSourceCount entries
   GpuLogEntry* log_entries;
   GpuLogText* log_texts;
 };

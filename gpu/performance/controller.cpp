@@ -27,18 +27,18 @@ float filtered(float value, float old_weight, float input_weight, float input, u
   return value * kept + (input != 0 ? input_weight * input * (1 - kept) / (1 - old_weight) : 0);
 }
 
-Weights filter_weights(s32 periods) {
+FilterWeights filter_weights(s32 periods) {
   const float count = static_cast<float>(std::max(periods, 1));
   return {(count - 1) / count, 1 / count};
 }
 
-void choose_gains(GpuController& it, Gains gains) {
-  const u32 i = gains == Gains::kSecond;
+void select_gains(GpuController& it, GainSet gains) {
+  const u32 i = gains == GainSet::kSecond;
   const float chosen[] = {it.old_weight[i], it.input_weight[i], it.integral_gain[i], it.proportional_gain[i]};
   for (u32 n = 0; n < 4; ++n) it.in_use[n] = chosen[n];
 }
 
-Response compute_response(const GpuController& it, float filtered, u32 target) {
+ControllerResponse compute_response(const GpuController& it, float filtered, u32 target) {
   const auto clamp = [&](float value) { return std::min(std::max(value, +it.lower_bound), +it.upper_bound); };
   const float integral_gain = it.in_use[2], proportional_gain = it.in_use[3];
   const float error = filtered - static_cast<float>(target);
@@ -48,7 +48,7 @@ Response compute_response(const GpuController& it, float filtered, u32 target) {
   return {filtered, error, integral, it.fixed_output != 0 ? it.fixed_output : output};
 }
 
-void store_response(GpuController& it, const Response& response) {
+void store_response(GpuController& it, const ControllerResponse& response) {
   it.filtered = response.filtered;
   it.error = response.error;
   it.integral = response.integral;

@@ -8,20 +8,20 @@
 float filtered(float value, float old_weight, float input_weight, float input, u32 steps = 1);
 float power(float base, u32 exponent);
 
-struct Weights {
+struct FilterWeights {
   float old_weight, input_weight;
 };
-Weights filter_weights(s32 periods);  // for a filter that averages over this number of periods
+FilterWeights filter_weights(s32 periods);  // for a filter that averages over this number of periods
 
-enum class Gains { kNormal, kSecond };  // the two sets of gains in a GpuController
-void choose_gains(GpuController& controller, Gains gains);
+enum class GainSet { kNormal, kSecond };  // the two sets of gains in a GpuController
+void select_gains(GpuController& controller, GainSet gains);
 
 // The controller's output for a filtered value, calculated with the gains in use, and its intermediate results.
-struct Response {
+struct ControllerResponse {
   float filtered, error, integral, output;
 };
-Response compute_response(const GpuController& controller, float filtered, u32 target);
-void store_response(GpuController& controller, const Response& response);
+ControllerResponse compute_response(const GpuController& controller, float filtered, u32 target);
+void store_response(GpuController& controller, const ControllerResponse& response);
 
 // Converts the controller's output to hundredths of a performance state.
 u32 level_of(const GpuController& controller);

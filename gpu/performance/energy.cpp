@@ -15,7 +15,7 @@
 namespace {
 // Calculates the sum in joules from the exact integer sum. Adding up floating-point numbers would soon lose the small
 // energy of each period.
-void account(GpuPowerRecord& record, u64 energy, u32 average_power) {
+void add_energy(GpuPowerRecord& record, u64 energy, u32 average_power) {
   kpqStatsPost(GpuEnergyStatistic{.kind = kStatisticEnergy, .energy = energy});
   record.energy += energy;
   record.total_energy = static_cast<float>(record.energy) / 1'000'000;
@@ -23,7 +23,7 @@ void account(GpuPowerRecord& record, u64 energy, u32 average_power) {
   record.power = average_power;
 }
 
-void account_counted(GpuPowerRecord& record) {
+void add_counted_energy(GpuPowerRecord& record) {
   u32 counted;
   u64 time;
   {
@@ -37,13 +37,13 @@ void account_counted(GpuPowerRecord& record) {
   record.energy_time = time;
   const u32 average_power =
       passed ? round_to_integer(static_cast<float>(counted) * 240 / static_cast<float>(passed)) : 0;
-  account(record, u64{counted} * 10, average_power);
+  add_energy(record, u64{counted} * 10, average_power);
   report(GpuEvent::kEnergy, round_to_integer(record.total_energy), passed / 24, u64{counted} * 10);
 }
 
-void account_estimated(GpuPowerRecord& record, float sum, u32 period) {
+void add_estimated_energy(GpuPowerRecord& record, float sum, u32 period) {
   const u64 energy = static_cast<u64>(std::max(sum / 24, 0.f));
-  account(record, energy, period ? round_to_integer(sum / static_cast<float>(period)) : 0);
+  add_energy(record, energy, period ? round_to_integer(sum / static_cast<float>(period)) : 0);
   report(GpuEvent::kEnergy, round_to_integer(record.total_energy), period / 24, energy);
 }
 }  // namespace
@@ -51,15 +51,15 @@ void account_estimated(GpuPowerRecord& record, float sum, u32 period) {
 void kpqEnergyUpdate(GpuPowerRecord& record, u32 period) {
   float sum = 0;
   const u32 accumulator = record.accumulator % std::size(record.accumulated);
-  for (u32 state = 1; state <= performance_states(); ++state) {
+  for (u32 state = 1; state <= highest_performance_state(); ++state) {
     const u32 residency = record.residency[state];
     sum += record.power_of_state[state] * static_cast<float>(residency);
     record.accumulated[accumulator] += residency;
     record.residency[state] = 0;
   }
   if (record.uses_energy_counters && has_power_control()) {
-    account_counted(record);
+    add_counted_energy(record);
     return;
   }
-  account_estimated(record, sum, period);
+  add_estimated_energy(record, sum, period);
 }

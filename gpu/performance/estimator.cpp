@@ -11,7 +11,7 @@
 namespace {
 using Leakage = WordRegister<0x10E70>;
 using Weighting = WordRegister<0x10DC0, u64>;
-using Options = WordRegister<0x10DC8, u64>;
+using EstimatorOptions = WordRegister<0x10DC8, u64>;
 
 union Temperature {
   static constexpr u32 offset = 0;
@@ -66,7 +66,7 @@ void set_weighting(u32 state, float volts) {
 constexpr struct {
   u32 offset, width;
   u64 value;
-} kStart[] = {
+} kStartRegisters[] = {
     {0x12300, 4, 0x700}, {0x12398, 8, 1},     {0x13B00, 4, 0x700}, {0x13B08, 8, 1},     {0x11600, 4, 0x700},
     {0x11780, 8, 2},     {0x117E8, 8, 0x13},  {0x117F0, 8, 4},     {0x11768, 8, 1},     {0x13F00, 4, 0x700},
     {0x13F08, 8, 1},     {0x1A300, 4, 0x700}, {0x1A358, 8, 1},     {0x13300, 4, 0x700}, {0x13328, 8, 1},
@@ -76,7 +76,7 @@ constexpr struct {
 constexpr struct {
   u32 offset;
   u64 value;
-} kSelections[] = {
+} kSelectionRegisters[] = {
     {0x10DF8, 0xF'0000'0000'0000},
     {0x10E00, 0xF'0000'0000'0000},
     {0x10E08, 0xF11'1111},
@@ -85,9 +85,9 @@ constexpr struct {
 };
 
 void start() {
-  for (const auto& [offset, value] : kSelections) write_register64(kpqGpu.base + offset, value);
-  modify<Options>(kpqGpu, [](Options& options) { options.word |= 0x40'0000; });
-  for (const auto& [offset, width, value] : kStart) {
+  for (const auto& [offset, value] : kSelectionRegisters) write_register64(kpqGpu.base + offset, value);
+  modify<EstimatorOptions>(kpqGpu, [](EstimatorOptions& options) { options.word |= 0x40'0000; });
+  for (const auto& [offset, width, value] : kStartRegisters) {
     const u64 address = kpqGpu.base + offset;
     if (width == 8)
       write_register64(address, value);

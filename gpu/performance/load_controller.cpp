@@ -8,7 +8,7 @@
 #include "kernel/memory/order.h"
 
 namespace {
-void set_filter(GpuController& load, u32 i, u32 periods) {
+void set_filter_weights(GpuController& load, u32 i, u32 periods) {
   const auto [old_weight, input_weight] = filter_weights(static_cast<s32>(periods));
   load.old_weight[i] = old_weight;
   load.input_weight[i] = input_weight;
@@ -25,7 +25,7 @@ void update_controller_parameters(GpuPowerRecord& record) {
   load.target = set.target_load ? set.target_load : record.default_load;
   load.fixed_level = set.fixed_level;
   for (u32 i = 0; i < 2; ++i) {
-    if (set.is_applied[i]) set_filter(load, i, set.filter_periods[i]);
+    if (set.is_applied[i]) set_filter_weights(load, i, set.filter_periods[i]);
     if (set.is_applied[2 + i]) load.integral_gain[i] = set.integral_gain[i];
     if (set.is_applied[4 + i]) load.proportional_gain[i] = set.proportional_gain[i];
   }
@@ -54,12 +54,12 @@ bool run(GpuPowerRecord& record, u32 busy) {
                           load.second_set_from <= static_cast<s32>(busy);
   record.load_flag = 0;
   load.input = busy;
-  choose_gains(load, is_falling ? Gains::kSecond : Gains::kNormal);
+  select_gains(load, is_falling ? GainSet::kSecond : GainSet::kNormal);
   const bool is_limited = record.controller_flag;
   const u32 steps = is_limited || load.max_steps > 0 ? 1 : 0;
   const float value =
       filtered(load.filtered, load.in_use[0], load.in_use[1], static_cast<float>(busy), steps);
-  const Response response = compute_response(load, value, load.target);
+  const ControllerResponse response = compute_response(load, value, load.target);
   if (is_limited && response.output < load.output) {
     for (u32 i = 0; i < 4; ++i) load.in_use[i] = before.in_use[i];
     return false;

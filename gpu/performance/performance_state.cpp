@@ -16,13 +16,13 @@ namespace {
 _ksq_lock hardware_lock;  // protects the request register and the current state
 volatile u32 requests;    // the number of requests; a new one replaces those that still wait
 
-struct Wait {
+struct StateWait {
   const char* caller;
   u32 expected, limit;
   bool ends_with_recovery;
 };
 
-void log_timeout(const Wait& wait, u32 waited, u32 value) {
+void log_timeout(const StateWait& wait, u32 waited, u32 value) {
   constexpr u32 kRegister = PerformanceControl::offset;
   if (kpqConfiguration.polls_are_fatal)
     KSQ_abort("PIO poll%s%s timeout after %uus [type:%d reg:0x%x expected:0x%x got:0x%x max:%uus]", " from ",
@@ -34,7 +34,7 @@ void log_timeout(const Wait& wait, u32 waited, u32 value) {
 }
 
 template <typename Condition>
-void wait_for(const Wait& wait, Condition is_met) {
+void wait_for_state(const StateWait& wait, Condition is_met) {
   const u64 start = _ksq_timebase_now();
   const auto waited = [=] { return static_cast<u32>(_ksq_timer_ticks_to_us(_ksq_timebase_now() - start)); };
   bool is_late = false;
@@ -65,7 +65,8 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
   {
     const LockGuard lock(hardware_lock);
     if (mode != kAtOnce)
-      wait_for({__func__, 0, microseconds, true}, [](PerformanceControl it) { return !it.is_changing; });
+      wait_for_state({__func__, 0, microseconds, true},
+                     [](PerformanceControl it) { return !it.is_changing; });
     before = kpqPerformanceState;
     if (state == 0) set_current_state(0);
     if (before && before < state) kpqPowerEstimatorProgram(kChangeState, state);
@@ -74,8 +75,8 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
     request = requests + 1;
     requests = request;
   }
-  wait_for({"kpqPollKlompRegIgnoreRecovery", state, microseconds, false},
-           [=](PerformanceControl it) { return it.answer == state || requests != request; });
+  wait_for_state({"kpqPollKlompRegIgnoreRecovery", state, microseconds, false},
+                 [=](PerformanceControl it) { return it.answer == state || requests != request; });
   const LockGuard lock(hardware_lock);
   if (state == 0 || requests != request) return;
   set_current_state(state);

@@ -3,7 +3,7 @@
 #pragma once
 #include "gpu/memory/init_data.h"
 
-inline u32 performance_states() {  // returns the number of the highest state
+inline u32 highest_performance_state() {  // returns the number of the highest state
   constexpr u32 kMax = kGpuPerformanceStates - 1;
   return kpqConfiguration.states < kMax ? kpqConfiguration.states : kMax;
 }

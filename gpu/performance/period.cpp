@@ -13,23 +13,23 @@
 namespace {
 // Makes the state area's word `update` odd while the record changes. The host has read a consistent record if `update`
 // was even before and has not changed meanwhile.
-class Update {
+class PowerRecordUpdate {
  public:
-  explicit Update(u32 periods) : periods_(periods) {
+  explicit PowerRecordUpdate(u32 periods) : periods_(periods) {
     kpqStateArea->update |= 1;
     memory_barrier();
   }
-  ~Update() {
+  ~PowerRecordUpdate() {
     memory_barrier();
     kpqStateArea->update = (kpqStateArea->update + 2 * periods_) & ~1u;
   }
-  Update(const Update&) = delete;
+  PowerRecordUpdate(const PowerRecordUpdate&) = delete;
 
  private:
   u32 periods_;
 };
 
-void begin_at(GpuPowerRecord& record, u64 start) {
+void begin_period_at(GpuPowerRecord& record, u64 start) {
   record.previous_start = record.start;
   record.start = start;
 }
@@ -46,9 +46,9 @@ void arm_period_timer(const GpuPowerRecord& record) {
 }
 
 void end_period(GpuPowerRecord& record) {
-  begin_at(record, now());
+  begin_period_at(record, now());
   {
-    const Update update(1);
+    const PowerRecordUpdate update(1);
     record.evaluated = static_cast<u32>(record.start - record.previous_start);
     count_residency(record);
     kpqEnergyUpdate(record, record.evaluated);
@@ -65,9 +65,9 @@ void end_period(GpuPowerRecord& record) {
 
 void end_missed_periods(GpuPowerRecord& record, u64 periods) {
   constexpr u64 kForgetsLoad = 6;
-  begin_at(record, record.start + record.period);
+  begin_period_at(record, record.start + record.period);
   {
-    const Update update(1);
+    const PowerRecordUpdate update(1);
     record.evaluated = record.period;
     kpqUtilController(record);
     record.energy_time = now() - record.period;
@@ -75,7 +75,7 @@ void end_missed_periods(GpuPowerRecord& record, u64 periods) {
     kpqPowerLimiterUpdate(record, 1);
   }
   if (const u32 missed = static_cast<u32>(periods - 1)) {
-    const Update update(missed);
+    const PowerRecordUpdate update(missed);
     record.power = 0;
     relax_power_limit(record, missed);
     kpqPowerLimiterUpdate(record, missed);

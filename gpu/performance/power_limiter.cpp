@@ -12,14 +12,14 @@
 #include "kernel/memory/order.h"
 
 namespace {
-constexpr u32 kMaxAverages = std::size(GpuPowerRecord{}.averages);
+constexpr u32 kMaxAverageCount = std::size(GpuPowerRecord{}.averages);
 // A filter takes one step for each control period that has passed, but at most its averaging time (in periods) times
 // this number, since older values hardly influence its output.
 constexpr s32 kStepsPerPeriod = 4;
 
 u32 max_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
 
-u32 average_count(const GpuPowerRecord& record) { return std::min(+record.average_count, kMaxAverages); }
+u32 average_count(const GpuPowerRecord& record) { return std::min(+record.average_count, kMaxAverageCount); }
 
 // Takes new parameters from the host, which may change them at any time, and restarts the control loop.
 void update_limiter_parameters(GpuPowerRecord& record) {
@@ -27,7 +27,7 @@ void update_limiter_parameters(GpuPowerRecord& record) {
   kpqStateArea->limiter.changed = 0;
   memory_barrier();
   const GpuLimiterParameters set = kpqStateArea->limiter;
-  record.average_count = std::min(+set.filters, kMaxAverages);
+  record.average_count = std::min(+set.filters, kMaxAverageCount);
   for (u32 i = 0; i < record.average_count; ++i) {
     const auto& [limit, threshold, periods] = set.filter[i];
     const auto [old_weight, input_weight] = filter_weights(periods);
@@ -78,11 +78,11 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
 }
 
 // Converts the controller's output to the highest level that stays within the power limit.
-u32 level_for(const GpuController& it) {
+u32 highest_level_within_limit(const GpuController& it) {
   // Returns the power of a state in percent of the full power.
   const auto limit = [](u32 state) { return kpqConfiguration.limits[state]; };
   const u32 excess = std::min(round_to_integer(it.output * 100 / it.upper_bound), 100u), rest = 100 - excess;
-  u32 state = std::max(performance_states(), 1u) - 1;
+  u32 state = std::max(highest_performance_state(), 1u) - 1;
   while (state && limit(state) > rest) --state;
   const u32 lower = limit(state), range = limit(state + 1) - lower;
   const u32 part = range && rest > lower ? (rest - lower) * 100 / range : 0;
@@ -93,7 +93,8 @@ void post_limiter_values(const GpuPowerRecord& record) {
   const GpuController& it = record.fast_limiter;
   kpqStateArea->settings.filtered_power = round_to_integer(it.filtered);
   GpuLimiterStatistic statistic{.kind = kStatisticPowerLimiter, .filtered = round_to_integer(it.filtered)};
-  for (u32 i = 0; i < kMaxAverages; ++i) statistic.averages[i] = round_to_integer(record.averages[i].average);
+  for (u32 i = 0; i < kMaxAverageCount; ++i)
+    statistic.averages[i] = round_to_integer(record.averages[i].average);
   kpqStatsPost(statistic);
   report(GpuEvent::kPowerLimit, it.target, it.input, bits_of(it.filtered), it.level);
 }
@@ -108,13 +109,13 @@ void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   const float input = static_cast<float>(static_cast<s32>(power));
   const bool is_falling =
       it.has_second_set && it.filtered > input && static_cast<s32>(power) >= it.second_set_from;
-  choose_gains(it, is_falling ? Gains::kSecond : Gains::kNormal);
+  select_gains(it, is_falling ? GainSet::kSecond : GainSet::kNormal);
   it.fixed_level = kpqStateArea->fixed_level;
   it.input = power;
   const u32 steps = std::min(static_cast<u32>(it.max_steps), periods);
   store_response(
       it, compute_response(it, filtered(it.filtered, it.in_use[0], it.in_use[1], input, steps), it.target));
-  it.level = it.fixed_level ? it.fixed_level : level_for(it);
+  it.level = it.fixed_level ? it.fixed_level : highest_level_within_limit(it);
   post_limiter_values(record);
 }
 
@@ -122,7 +123,7 @@ void relax_power_limit(GpuPowerRecord& record, u32 periods) {
   if (record.has_fast_limiter) return;
   GpuController& it = record.power_limiter;
   const bool is_falling = it.has_second_set && it.filtered > 0 && it.second_set_from <= 0;
-  choose_gains(it, is_falling ? Gains::kSecond : Gains::kNormal);
+  select_gains(it, is_falling ? GainSet::kSecond : GainSet::kNormal);
   it.input = 0;
   const u32 most = static_cast<u32>(std::max(+it.max_steps, 0));
   const u32 steps = most < periods + 1 ? most : periods;

@@ -10,7 +10,7 @@
 #include "gpu/threads/events.h"
 
 namespace {
-enum Source : u32 {
+enum LimitReason : u32 {
   kAbsoluteCap = 0,
   kLimiter = 1,
   kFastLimiter = 2,
@@ -19,63 +19,63 @@ enum Source : u32 {
   kUnderControl = 11
 };
 
-struct Limit {
+struct LevelLimit {
   u32 level;
-  Source reason;
+  LimitReason reason;
 
-  void lower(u32 cap, Source why) {
+  void lower_to(u32 cap, LimitReason why) {
     if (level >= cap) *this = {cap, why};
   }
 };
 
-Limit limit_of(const GpuPowerRecord& record) {
-  Limit limit{record.power_limiter.level, kLimiter};
-  if (record.has_fast_limiter) limit.lower(record.fast_limiter.level, kFastLimiter);
+LevelLimit find_level_limit(const GpuPowerRecord& record) {
+  LevelLimit limit{record.power_limiter.level, kLimiter};
+  if (record.has_fast_limiter) limit.lower_to(record.fast_limiter.level, kFastLimiter);
   const bool ignores_caps =
       record.power_limiter.fixed_level || (record.has_fast_limiter && record.fast_limiter.fixed_level);
   if (ignores_caps) return limit;
   const u32 first = kpqStateArea->level_caps[0], second = kpqStateArea->level_caps[1];
-  limit.lower(second, kSecondCap);
-  limit.lower(first, kFirstCap);
+  limit.lower_to(second, kSecondCap);
+  limit.lower_to(first, kFirstCap);
   report(GpuEvent::kHostCaps, first, second);
   return limit;
 }
 
 void choose_states(GpuPowerRecord& record) {
   constexpr u32 kFull = 100;
-  const u32 target = record.target_level, lower = target / kFull;
-  record.candidates[0] = lower;
+  const u32 target = record.target_level, lower_to = target / kFull;
+  record.candidates[0] = lower_to;
   if (target < kFull) {
-    record.candidates[1] = lower + 1;
+    record.candidates[1] = lower_to + 1;
     record.mode = GpuPowerRecord::kPartlyOff;
   } else if (target % kFull) {
-    record.candidates[1] = lower + 1;
+    record.candidates[1] = lower_to + 1;
     record.mode = GpuPowerRecord::kTwoStates;
   } else {
-    record.candidates[1] = lower;
+    record.candidates[1] = lower_to;
     record.mode = GpuPowerRecord::kOneState;
   }
 }
 
-float share_of_upper(const GpuPowerRecord& record) {
+float upper_state_share(const GpuPowerRecord& record) {
   return static_cast<float>(record.target_level % 100) / 100;
 }
 
-u64 rest_of_period(const GpuPowerRecord& record) {
+u64 lower_state_time(const GpuPowerRecord& record) {
   return static_cast<u64>((1 - record.fraction) * static_cast<float>(record.end - record.start));
 }
 
 void alternate_states(GpuPowerRecord& record) {
-  record.fraction = share_of_upper(record);
-  record.switch_time = record.start + rest_of_period(record);
+  record.fraction = upper_state_share(record);
+  record.switch_time = record.start + lower_state_time(record);
   schedule_state_change(record);
 }
 
-void switch_off_for_a_part(GpuPowerRecord& record) {
+void switch_off_for_part_of_period(GpuPowerRecord& record) {
   kpqSwitchTimer.cancel();
-  record.fraction = share_of_upper(record);
+  record.fraction = upper_state_share(record);
   const u64 off = kpqSettings.duty_cycle_off ? _ksq_timer_us_to_ticks(kpqSettings.duty_cycle_off)
-                                             : rest_of_period(record);
+                                             : lower_state_time(record);
   const u64 passed = now() - record.start;
   record.off_ticks = passed < off ? static_cast<u32>(off - passed) : 0;
   if (!record.off_ticks) {
@@ -88,7 +88,7 @@ void switch_off_for_a_part(GpuPowerRecord& record) {
   if (record.off_requested) return;
   record.off_requested = 1;
   record.off_requested_in = record.start;
-  kpqPostEvent(kpqInterrupt, kGpuGoesOff);
+  kpqPostEvent(kpqInterrupt, kGpuGoingOff);
   kpqPostEvent(kpqBackground, kPowerDownRequested);
 }
 }  // namespace
@@ -96,7 +96,7 @@ void switch_off_for_a_part(GpuPowerRecord& record) {
 void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
   record.controller_flag = record.load_flag == 1 ? u32{kUnderControl} : 0;
   record.controller_level = record.load.level;
-  const Limit limit = limit_of(record);
+  const LevelLimit limit = find_level_limit(record);
   record.limit_reason = limit.reason;
   record.limit_level = limit.level;
   const bool is_limited = record.controller_level > limit.level;
@@ -106,7 +106,7 @@ void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
     record.target_level = cap;
     record.target_source = kAbsoluteCap;
   }
-  record.target_level = std::min(+record.target_level, performance_states() * 100);
+  record.target_level = std::min(+record.target_level, highest_performance_state() * 100);
   choose_states(record);
   record.transition = GpuPowerRecord::kOn;
   record.fraction = 1;
@@ -120,7 +120,7 @@ void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
 void kpqApplyPerformanceTarget(GpuPowerRecord& record) {
   switch (record.mode) {
     case GpuPowerRecord::kTwoStates: alternate_states(record); break;
-    case GpuPowerRecord::kPartlyOff: switch_off_for_a_part(record); break;
+    case GpuPowerRecord::kPartlyOff: switch_off_for_part_of_period(record); break;
     default:
       kpqSwitchTimer.cancel();
       apply_planned_state(record);
@@ -135,7 +135,7 @@ void schedule_state_change(GpuPowerRecord& record) {
     record.is_upper = 1;
     record.switched = time;
   } else {
-    record.transition = GpuPowerRecord::kSwitches;
+    record.transition = GpuPowerRecord::kSwitchingState;
     // Rounded up, so that the timer never expires too early.
     kpqSwitchTimer.start_once(_ksq_timer_ticks_to_us(record.switch_time - time) + 1);
   }
@@ -144,8 +144,8 @@ void schedule_state_change(GpuPowerRecord& record) {
 
 void apply_planned_state(GpuPowerRecord& record) {
   const u32 chosen = record.candidates[record.is_upper & 1];
-  const u32 state =
-      std::max(std::min(chosen, performance_states()), 1u);  // never 0 (off), since the GPU may have work
+  const u32 state = std::max(std::min(chosen, highest_performance_state()),
+                             1u);  // never 0 (off), since the GPU may have work
   if (state == kpqPerformanceState) return;
   count_residency(record);
   kpqSetPerformanceState(state);

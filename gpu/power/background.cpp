@@ -29,7 +29,7 @@ void sleep() {
   report(GpuEvent::kLowPowerReached, now() - sleep_requested);
   run_on_power_thread(kLowPowerDown);
   // If the GPU is still on, the performance control is about to switch it off for a part of the control period. The
-  // coprocessor must not sleep before the GPU is off, so end_off_part() calls this function again.
+  // coprocessor must not sleep before the GPU is off, so end_off_time() calls this function again.
   if (kpqPerformanceState) return;
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));
@@ -40,11 +40,11 @@ void begin_sleep() {
   report(GpuEvent::kLowPowerRequested, kpqPowerState);
   if (kpqPowerState & kGpuOn) {
     kpqPowerState |= kSleepRequested;
-    kpqPostEvent(kpqInterrupt, kGpuGoesOff);
+    kpqPostEvent(kpqInterrupt, kGpuGoingOff);
     kpqParkDataMasters();
   } else if (kpqPowerState & kGpuOff) {
     sleep();
-  } else if (kpqPowerState & kOffForAPart) {
+  } else if (kpqPowerState & kOffForPartOfPeriod) {
     kpqPowerState |= kSleepRequested;
   }
 }
@@ -55,15 +55,15 @@ void end_sleep() {
   report(GpuEvent::kLowPowerLeft, has_remaining_work());
 }
 
-void begin_off_part() {
+void begin_off_time() {
   if (kpqPowerState & kGpuOn) {
     kpqPowerState |= kOffRequested;
     kpqParkDataMasters();
     return;
   }
-  if (kpqPowerState & kOffToSleep) kpqPowerState = kSleepRequested | kOffForAPart;
-  if (kpqPowerState & kGpuOff) kpqPowerState = (kpqPowerState & kSleepRequested) | kOffForAPart;
-  if (kpqPowerState & kOffForAPart) kpqPostEvent(kpqPower, 1 << kRequestedPowerDown);
+  if (kpqPowerState & kOffToSleep) kpqPowerState = kSleepRequested | kOffForPartOfPeriod;
+  if (kpqPowerState & kGpuOff) kpqPowerState = (kpqPowerState & kSleepRequested) | kOffForPartOfPeriod;
+  if (kpqPowerState & kOffForPartOfPeriod) kpqPostEvent(kpqPower, 1 << kRequestedPowerDown);
 }
 
 // Finishes what needs the GPU to be on, such as measurements and the use of parameter buffers. Call before the GPU is
@@ -76,15 +76,15 @@ void kpqWorkQuiesce() {
   kpqHALMaintenance();
 }
 
-bool goes_off_when_idle() { return has_power_control() && kpqSettings.powers_down_when_idle; }
+bool should_power_down_when_idle() { return has_power_control() && kpqSettings.powers_down_when_idle; }
 
-void end_off_part() {
+void end_off_time() {
   if (kpqPowerState & kSleepRequested) {
     sleep();
     return;
   }
   kpqPowerState = kGpuOff;
-  if (!has_remaining_work() && goes_off_when_idle())
+  if (!has_remaining_work() && should_power_down_when_idle())
     run_on_power_thread(kIdlePowerDown);
   else
     kpqPostEvent(kpqBackground, kKickAll);
@@ -98,7 +98,7 @@ void switch_off() {
     sleep();
     return;
   }
-  kpqPowerState = (kpqPowerState & kSleepRequested) | kOffForAPart;
+  kpqPowerState = (kpqPowerState & kSleepRequested) | kOffForPartOfPeriod;
   kpqPostEvent(kpqPower, 1 << kRequestedPowerDown);
 }
 
@@ -108,18 +108,18 @@ bool is_idle_for_long() {
 }
 
 // Reports the idle time, and for each data master whether the host's count of work in flight is 0, as it should be.
-void report_idleness(GpuEvent event) {
+void report_idle_time(GpuEvent event) {
   const auto& in_flight = kpqSharedTable->scheduler.in_flight;
   report(event, kpqIdlePasses, !in_flight[kVertex], !in_flight[kPixel], !in_flight[kCompute]);
 }
 
 void power_off_if_idle() {
   if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || has_remaining_work()) return;
-  if (!goes_off_when_idle() || !is_idle_for_long()) {
-    report_idleness(GpuEvent::kIdle);
+  if (!should_power_down_when_idle() || !is_idle_for_long()) {
+    report_idle_time(GpuEvent::kIdle);
     return;
   }
-  report_idleness(GpuEvent::kIdlePowerDown);
+  report_idle_time(GpuEvent::kIdlePowerDown);
   stop_periodic_checks();
   kpqWorkQuiesce();
   kpqPowerState = kGpuOff;
@@ -132,8 +132,8 @@ void kpqBackgroundPowerHandler(u32 event, u32&) {
   switch (event) {
     case kLowPowerBegins: begin_sleep(); break;
     case kLowPowerEnds: end_sleep(); break;
-    case kPowerDownRequested: begin_off_part(); break;
-    case kPowerDownPossible: end_off_part(); break;
+    case kPowerDownRequested: begin_off_time(); break;
+    case kPowerDownPossible: end_off_time(); break;
   }
   report(GpuEvent::kBackgroundEnds, event);
 }

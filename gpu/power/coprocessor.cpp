@@ -27,13 +27,13 @@ void trace_power_change(u32 is_awake, u32 state) {
   report(GpuEvent::kCoprocessorPower, is_awake, state, kpqShared.power->transition);
 }
 
-void count_change(u32 is_awake) {
+void post_power_statistic(u32 is_awake) {
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticCoprocessorPower, .time = now(), .words = {is_awake}});
 }
 
 void wake_up(u32 from) {
   update_time_offset();
-  count_change(1);
+  post_power_statistic(1);
   trace_power_change(1, from);
   if (from == KSQ_POWER_NAP) {
     if (kpqRingsPending()) kpqPostEvent(kpqBackground, kKickAll);
@@ -58,13 +58,13 @@ void fall_asleep() {
     KSQ_abort("GPU is Powered On while we are about to Power down Klomp");
   kpqStateArea->reserved = 0;
   report(GpuEvent::kLowPowerEntered, 0, KSQ_POWER_SLEEP, kpqShared.power->transition);
-  count_change(0);
+  post_power_statistic(0);
   set_awake(0);
 }
 
-void nap() {
+void enter_nap() {
   trace_power_change(0, KSQ_POWER_NAP);
-  count_change(0);
+  post_power_statistic(0);
   set_awake(0);
 }
 
@@ -77,7 +77,7 @@ void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
   if (change.begins_sleep) fall_asleep();
   if (change.ends_sleep) wake_up(KSQ_POWER_SLEEP);
   if (!change.is_idle) return;
-  if (change.leaves_on()) nap();
+  if (change.leaves_on()) enter_nap();
   if (change.reaches_on()) wake_up(KSQ_POWER_NAP);
 }
 

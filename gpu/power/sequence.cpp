@@ -18,13 +18,13 @@
 namespace {
 bool keeps_awake = true;  // whether a power hold keeps the coprocessor awake, as it does from start-up on
 
-void keep_awake() {
+void keep_coprocessor_awake() {
   if (keeps_awake) return;
   keeps_awake = true;
   _ksq_power_hold_update(true);
 }
 
-void begin_control(GpuPowerRecord& record, u64 time) {
+void begin_performance_control(GpuPowerRecord& record, u64 time) {
   record.start = time;
   record.previous_start = time;
   record.energy_time = time;
@@ -60,7 +60,7 @@ void resume_period(GpuPowerRecord& record) {
 
 void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   if (!record.has_begun) {
-    begin_control(record, time);
+    begin_performance_control(record, time);
     arm_period_timer(record);
     return;
   }
@@ -106,7 +106,7 @@ void release_power_hold() {
 
 void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery) {
   constexpr u32 kTimeout = 1000;
-  keep_awake();
+  keep_coprocessor_awake();
   if (has_power_control() || is_switched_off())
     kpqPollKlompReg(state, kAfterLastChange, kTimeout);
   else

@@ -12,7 +12,7 @@ enum GpuCommandKind : u32 {
   kGrowBuffer,
   kRebuildBuffer,
   kStampOnly,
-  kCommandKinds,  // commands of other kinds are skipped
+  kCommandKindCount,  // commands of other kinds are skipped
 };
 
 struct GpuTarget;
@@ -26,7 +26,7 @@ struct [[gnu::packed]] GpuCompletion {
   GpuPointer<u32> target_word;
   GpuPointer<u32> stamp_word;  // receives the stamps of a channel in order
   u32 stamp, channel;
-  u32 target_slot;  // 0 to 3: index in GpuTargetUse::slots of the target
+  u32 target_slot;  // 0 to 3: index in GpuCompletionSlots::slots of the target
   u32 target_access;
   u32 tag;  // the host's value that identifies this work in events
 };
@@ -210,7 +210,7 @@ static_assert(offsetof(GpuStampOnly, data_master) == 0x8 && sizeof(GpuStampOnly)
 struct GpuWorkLayout {
   u32 size, completion, stream, target, translation_context, stop_requested, counter_limits;
 };
-constexpr GpuWorkLayout kGpuWorkLayouts[kCommandKinds] = {
+constexpr GpuWorkLayout kGpuWorkLayouts[kCommandKindCount] = {
     {sizeof(GpuVertexWork), offsetof(GpuVertexWork, completion), offsetof(GpuVertexWork, stream),
      offsetof(GpuVertexWork, target), offsetof(GpuVertexWork, translation_context),
      offsetof(GpuVertexWork, stop_requested), offsetof(GpuVertexWork, counter_limits)},

@@ -9,8 +9,8 @@ struct [[gnu::packed]] GpuCounterSource {
     kPeriodInTicks = 1 << 0,
     kWithWork = 1 << 1,  // takes a sample when work begins, and one when it ends
     kPeriodInCycles = 1 << 3,
-    kRegularly = kPeriodInTicks | kPeriodInCycles,
-    kWaits = 1 << 4,  // waits until the sampler is not busy before triggering it
+    kPeriodically = kPeriodInTicks | kPeriodInCycles,
+    kWaitsForSampler = 1 << 4,  // waits until the sampler is not busy before triggering it
   };
 
   Gap<0x0, 0x10> gap_0;
@@ -89,9 +89,9 @@ union GpuSampleHeader {
 // The contents of GpuRegisterEntry::descriptor. For sampled counters, the entry's `set` and `clear` together contain a
 // GpuCounterDescriptor.
 union GpuRegisterDescriptor {
-  // kByFirmware: a counter of the firmware. kCounter: a counter of the GPU. All higher values: a register that the
+  // kFirmwareCounter: a counter of the firmware. kCounter: a counter of the GPU. All higher values: a register that the
   // firmware changes once when counting begins; samples contain its value.
-  enum Kind : u32 { kByFirmware, kCounter };
+  enum Kind : u32 { kFirmwareCounter, kCounter };
 
   u64 word = 0;
   Field64<0, 5> kind;
@@ -101,7 +101,7 @@ union GpuRegisterDescriptor {
 };
 
 union GpuCounterDescriptor {
-  enum Way : u32 { kDirect, kAllUnitsSelected, kSumOfInstances, kIndirect };
+  enum AccessMode : u32 { kDirect, kAllUnitsSelected, kSumOfInstances, kIndirect };
 
   u64 word = 0;
   Field64<0, 19> counter;
@@ -109,7 +109,7 @@ union GpuCounterDescriptor {
   Field64<44, 47> selected;   // the value to write to the selector
   Field64<24, 31> instances;  // for kSumOfInstances; 0 means 256
   Field64<32, 39> distance;   // from one instance's register to the next, in units of 4 bytes
-  Field64<60, 63> way;
+  Field64<60, 63> access_mode;
 };
 
 // The firmware's own counters. GpuRegisterEntry::value selects one.
@@ -117,6 +117,6 @@ enum GpuFirmwareCounter : u32 {
   kGeometrySize,
   kPartialRenderCount,
   kVertexUsage,
-  kUseOfPixel,
-  kUseOfCompute
+  kPixelUsage,
+  kComputeUsage
 };

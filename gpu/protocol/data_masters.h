@@ -14,7 +14,7 @@ static_assert(sizeof(GpuProgress) == 0x18);
 
 struct [[gnu::packed]] GpuVertexInstance {
   enum State : u32 { kIdle, kRunning, kLost };  // kLost: the GPU was restarted and has lost the work
-  enum SubState : u32 { kRuns, kOutOfMemory, kMemoryEvent, kRenderingPart = 4, kDiscarded };
+  enum SubState : u32 { kNormal, kOutOfMemory, kMemoryEvent, kPartialRendering = 4, kDiscarded };
 
   u32 stop_reason, state, sub_state;
   u64 context;
@@ -22,7 +22,7 @@ struct [[gnu::packed]] GpuVertexInstance {
 };
 static_assert(sizeof(GpuVertexInstance) == 0x18);
 
-struct [[gnu::packed]] GpuVertexBlock {
+struct [[gnu::packed]] GpuVertexMasterState {
   u32 completed;
   GpuVertexInstance instances[2];
   Gap<0x34, 0x64> gap_34;
@@ -31,8 +31,8 @@ struct [[gnu::packed]] GpuVertexBlock {
   Gap<0x68, 0x6C> gap_68;
   GpuProgress progress[2];
 };
-static_assert(offsetof(GpuVertexBlock, partial_render) == 0x64 &&
-              offsetof(GpuVertexBlock, progress) == 0x6C && sizeof(GpuVertexBlock) == 0x9C);
+static_assert(offsetof(GpuVertexMasterState, partial_render) == 0x64 &&
+              offsetof(GpuVertexMasterState, progress) == 0x6C && sizeof(GpuVertexMasterState) == 0x9C);
 
 struct [[gnu::packed]] GpuPixelInstance {
   enum Kind : u32 { kIdle, kWithGeometry, kPlain, kPartialRender, kDiscarded };
@@ -57,7 +57,7 @@ struct [[gnu::packed]] GpuPartialRenders {
 };
 static_assert(offsetof(GpuPartialRenders, channel) == 0x10 && sizeof(GpuPartialRenders) == 0x18);
 
-struct [[gnu::packed]] GpuPixelBlock {
+struct [[gnu::packed]] GpuPixelMasterState {
   u32 completed, skipped;
   GpuPixelInstance instances[3];
   Gap<0x80, 0xF8> gap_80;
@@ -65,10 +65,10 @@ struct [[gnu::packed]] GpuPixelBlock {
   u32 rendering_parts;  // a bit for each instance that does a partial render
   GpuProgress progress[4];
 };
-static_assert(offsetof(GpuPixelBlock, partial_renders) == 0xF8 && sizeof(GpuPixelBlock) == 0x18C);
+static_assert(offsetof(GpuPixelMasterState, partial_renders) == 0xF8 && sizeof(GpuPixelMasterState) == 0x18C);
 
 struct [[gnu::packed]] GpuComputeInstance {
-  enum State : u32 { kIdle, kRuns, kDiscarded = 3 };
+  enum State : u32 { kIdle, kRunning, kDiscarded = 3 };
 
   u32 stop_reason, slice_passes, stop_requested, state;
   u64 context;
@@ -77,11 +77,11 @@ struct [[gnu::packed]] GpuComputeInstance {
 };
 static_assert(sizeof(GpuComputeInstance) == 0x20);
 
-struct [[gnu::packed]] GpuComputeBlock {
+struct [[gnu::packed]] GpuComputeMasterState {
   GpuComputeInstance instance;
   Gap<0x20, 0xC4> gap_20;
   u32 completed;
   GpuProgress progress[6];
   u32 clock_gate;
 };
-static_assert(offsetof(GpuComputeBlock, completed) == 0xC4 && sizeof(GpuComputeBlock) == 0x15C);
+static_assert(offsetof(GpuComputeMasterState, completed) == 0xC4 && sizeof(GpuComputeMasterState) == 0x15C);

@@ -11,7 +11,7 @@
 constexpr u64 kGpuPageSize = 16 << 10;
 
 // The firmware maps GPU memory for temporary access in this address range. It uses lower addresses for itself.
-constexpr u64 kGpuWindows = 0xFFFF'FFFF'9980'0000, kGpuWindowsEnd = 0xFFFF'FFFF'9F80'0000;
+constexpr u64 kGpuWindowsStart = 0xFFFF'FFFF'9980'0000, kGpuWindowsEnd = 0xFFFF'FFFF'9F80'0000;
 
 // Only the host's doorbells use endpoint 33. The firmware's doorbells use endpoint 32 and always have the value
 // kGpuRingsChanged: the firmware's rings have new entries.

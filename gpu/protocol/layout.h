@@ -15,8 +15,8 @@ struct [[gnu::packed]] GpuPointer {
   explicit operator bool() const { return address; }
 };
 
-enum GpuDataMaster : u32 { kVertex, kPixel, kCompute, kDataMasters };
-constexpr u32 kGpuInstances[kDataMasters] = {2, 3, 1};  // number of instances in the hardware
+enum GpuDataMaster : u32 { kVertex, kPixel, kCompute, kDataMasterCount };
+constexpr u32 kGpuInstanceCounts[kDataMasterCount] = {2, 3, 1};  // number of instances in the hardware
 constexpr u32 kAllGpuInstances = 7;       // a mask of instances 0 to 2, enough for each data master
 constexpr u32 kGpuPriorityLevels = 4;     // number of priority levels; 0 is the most urgent
 constexpr u32 kGpuSchedulingClasses = 5;  // scheduling classes within a level; 0 is the most urgent
@@ -39,4 +39,4 @@ enum GpuInterrupt : u32 {
 // Each piece of work has a stamp, which is written to memory when the work is done. It is higher than the previous
 // stamp of the channel by kGpuStampStep, so the stamp also determines the work's entry in the channel.
 constexpr u32 kGpuStampStep = 0x100;
-constexpr u32 gpu_entry_of(u32 stamp) { return stamp / kGpuStampStep % kGpuChannelEntries; }
+constexpr u32 gpu_channel_entry(u32 stamp) { return stamp / kGpuStampStep % kGpuChannelEntries; }

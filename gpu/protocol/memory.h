@@ -3,11 +3,11 @@
 #pragma once
 #include "gpu/protocol/layout.h"
 
-struct [[gnu::packed]] GpuTargetUse {
+struct [[gnu::packed]] GpuCompletionSlots {
   u32 used;      // a bit for each slot in use
   u64 slots[4];  // addresses of GpuCompletion records
 };
-static_assert(sizeof(GpuTargetUse) == 0x24);
+static_assert(sizeof(GpuCompletionSlots) == 0x24);
 
 // The memory that work draws or computes into (gpu/work/targets.h). The record determines when the host is notified
 // about the work.
@@ -18,8 +18,8 @@ struct [[gnu::packed]] GpuTarget {
   // that the host has submitted for the target.
   u32 commands;
   u32 limit;  // the host is notified when an element of `uses` reaches this number
-  u32 uses[kDataMasters], access, translation_context;
-  GpuTargetUse completions[kDataMasters];
+  u32 uses[kDataMasterCount], access, translation_context;
+  GpuCompletionSlots completions[kDataMasterCount];
   u32 is_listed;
   GpuPointer<GpuTarget> next;
   u64 link;  // address of the `next` or `first` field that points to this target
@@ -74,12 +74,12 @@ struct [[gnu::packed]] GpuBufferBlock {
 static_assert(sizeof(GpuBufferBlock) == 0x20);
 
 // Statistics of a buffer's use.
-struct [[gnu::packed]] GpuBufferUse {
+struct [[gnu::packed]] GpuBufferStatistics {
   u32 max_used, max_pages, resumed, grown;
   Gap<0x10, 0x20> gap_10;
   u32 reset_requested;
 };
-static_assert(offsetof(GpuBufferUse, reset_requested) == 0x20 && sizeof(GpuBufferUse) == 0x24);
+static_assert(offsetof(GpuBufferStatistics, reset_requested) == 0x20 && sizeof(GpuBufferStatistics) == 0x24);
 
 // Registers of vertex work that pixel work continues with. They are named after their offset.
 struct [[gnu::packed]] GpuGeometryState {
@@ -98,7 +98,7 @@ struct [[gnu::packed]] GpuGeometryState {
   Gap<0xA8, 0xB0> gap_a8;
   u64 value_145f8;
   u32 is_aborted;
-  GpuPointer<GpuBufferUse> use;
+  GpuPointer<GpuBufferStatistics> use;
   u32 pages;
 };
 static_assert(offsetof(GpuGeometryState, value_17260) == 0x30 &&
@@ -107,7 +107,7 @@ static_assert(offsetof(GpuGeometryState, value_17260) == 0x30 &&
               offsetof(GpuGeometryState, value_145f8) == 0xB0 && sizeof(GpuGeometryState) == 0xC8);
 
 // The state of stopped work, until it continues.
-struct [[gnu::packed]] GpuStoredVertex {
+struct [[gnu::packed]] GpuStoredVertexWork {
   u32 is_stored;
   Gap<0x4, 0x24> gap_4;
   u64 value_14c20, value_14c38, value_14c30;
@@ -118,20 +118,20 @@ struct [[gnu::packed]] GpuStoredVertex {
   Gap<0x6C, 0x84> gap_6c;
   u64 value_173e0;
 };
-static_assert(offsetof(GpuStoredVertex, value_14c20) == 0x24 &&
-              offsetof(GpuStoredVertex, value_172e0) == 0x44 &&
-              offsetof(GpuStoredVertex, value_17360) == 0x64 &&
-              offsetof(GpuStoredVertex, value_173e0) == 0x84 && sizeof(GpuStoredVertex) == 0x8C);
+static_assert(offsetof(GpuStoredVertexWork, value_14c20) == 0x24 &&
+              offsetof(GpuStoredVertexWork, value_172e0) == 0x44 &&
+              offsetof(GpuStoredVertexWork, value_17360) == 0x64 &&
+              offsetof(GpuStoredVertexWork, value_173e0) == 0x84 && sizeof(GpuStoredVertexWork) == 0x8C);
 
-struct [[gnu::packed]] GpuStoredPixel {
+struct [[gnu::packed]] GpuStoredPixelWork {
   u32 is_stored;
   u64 value_16300, value_16308;
   Gap<0x14, 0x108> gap_14;
   u64 value_14660, value_14618;
 };
-static_assert(offsetof(GpuStoredPixel, value_14660) == 0x108 && sizeof(GpuStoredPixel) == 0x118);
+static_assert(offsetof(GpuStoredPixelWork, value_14660) == 0x108 && sizeof(GpuStoredPixelWork) == 0x118);
 
-struct [[gnu::packed]] GpuStoredCompute {
+struct [[gnu::packed]] GpuStoredComputeWork {
   u32 is_stored;
 };
-static_assert(sizeof(GpuStoredCompute) == 0x4);
+static_assert(sizeof(GpuStoredComputeWork) == 0x4);

@@ -40,12 +40,19 @@ static_assert(sizeof(GpuPowerAverage) == 0x20);
 
 struct [[gnu::packed]] GpuPowerRecord {
   enum Mode : u32 { kOneState, kTwoStates, kPartlyOff };
-  enum Transition : u32 { kOn, kTurningOff, kOffForAPart, kSwitches, kOffUntilNeeded, kOffToSleep };
+  enum Transition : u32 {
+    kOn,
+    kTurningOff,
+    kOffForPartOfPeriod,
+    kSwitchingState,
+    kOffUntilNeeded,
+    kOffToSleep
+  };
 
   u32 has_begun;
   u32 period;      // length of a control period, in ticks
   u32 mode;        // how the GPU reaches the target performance level, a Mode
-  u32 transition;  // kTurningOff and kSwitches announce a change later in this period
+  u32 transition;  // kTurningOff and kSwitchingState announce a change later in this period
   float fraction;
   u32 off_ticks;
   u64 switch_time, switched;

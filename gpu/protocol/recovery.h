@@ -11,7 +11,7 @@ struct [[gnu::packed]] GpuRecovery {
   u32 drops_work;      // the last recovery has discarded all work, as the host requested
   // The number of recoveries during which each data master was stalled, and of all recoveries. Never reset by the
   // firmware.
-  u32 counts[kDataMasters], total;
+  u32 counts[kDataMasterCount], total;
   u32 has_queue;  // whether `queue` identifies the queue that caused the recovery
   u32 queue, has_instance, instance, has_data_master, data_master;
   // After a page fault: the number of pieces of work that may have caused it. Otherwise: the number of queues with

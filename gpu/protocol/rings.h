@@ -26,7 +26,7 @@ struct [[gnu::packed]] GpuWorkEntry {
 static_assert(sizeof(GpuWorkEntry) == 0x30);
 
 constexpr u32 kGpuWorkRingEntries = 256, kGpuWorkRings = 13, kGpuDeviceControlRing = 12;
-constexpr u32 gpu_work_ring(u32 level, u32 data_master) { return level * kDataMasters + data_master; }
+constexpr u32 gpu_work_ring(u32 level, u32 data_master) { return level * kDataMasterCount + data_master; }
 
 // An event. The codes are defined in events.h.
 struct [[gnu::packed]] GpuEventRecord {
@@ -51,7 +51,7 @@ enum GpuLogSource : u32 {
   kPowerThread,
   kRecoveryThread,
   kGpuInterruptContext,
-  kGpuContexts,
+  kGpuLogSourceCount,
 };
 
 // A line of the log: an entry of the ring, which refers to a text.
@@ -86,14 +86,14 @@ static_assert(sizeof(GpuMessage) == 0x38);
 
 // Tells the host which channels have completed work. Sent when a GpuTarget is released, i.e. when all work for this
 // target is done.
-struct [[gnu::packed]] GpuNotification {
+struct [[gnu::packed]] GpuCompletionNotification {
   static constexpr u32 kKind = 1;
 
   u32 kind;
   u64 channels[2];  // a bit for each channel
   Gap<0x14, 0x38> gap_14;
 };
-static_assert(sizeof(GpuNotification) == 0x38);
+static_assert(sizeof(GpuCompletionNotification) == 0x38);
 
 // The GPU has to be restarted. GpuInFlightReport describes the work that was on it.
 struct [[gnu::packed]] GpuRecoveryReport {
@@ -120,13 +120,13 @@ static_assert(sizeof(GpuPartialRenderRequest) == 0x38);
 
 // The channel waits for the host's acknowledgement, after a partial render or because compute work was stopped for
 // taking too long. The host answers with GpuAcknowledgement.
-struct [[gnu::packed]] GpuAttention {
+struct [[gnu::packed]] GpuAcknowledgementRequest {
   static constexpr u32 kKind = 8;
 
   u32 kind, took_too_long, data_master, channel, stamp;
   Gap<0x14, 0x38> gap_14;
 };
-static_assert(sizeof(GpuAttention) == 0x38);
+static_assert(sizeof(GpuAcknowledgementRequest) == 0x38);
 
 // Statistics for the host. Each record has 48 bytes and begins with its kind.
 constexpr u32 kGpuStatisticsRingEntries = 256;

@@ -53,9 +53,9 @@ struct [[gnu::packed]] GpuSchedulerBlock {
   u64 demoted[2];  // a bit for each channel whose work only begins if no other channel's work can
   u32 compute_requested;
   u32 mark;  // kSetUp once the block is initialised
-  u32 in_flight[kDataMasters];
-  GpuWorkCounts counts[kDataMasters];
-  u32 in_flight_by_class[kDataMasters];  // amount of work in flight with a scheduling class other than 0
+  u32 in_flight[kDataMasterCount];
+  GpuWorkCounts counts[kDataMasterCount];
+  u32 in_flight_by_class[kDataMasterCount];  // amount of work in flight with a scheduling class other than 0
   u32 unused;
   u64 compute_channels[2], unused_2[4];
 };
@@ -76,9 +76,9 @@ struct [[gnu::packed]] GpuSharedTable {
   GpuRingLocation<GpuStatisticRecord> statistics;
   Gap<0x110, 0x160> gap_110;
   u64 host_values[2];
-  GpuPointer<GpuVertexBlock> vertex;
-  GpuPointer<GpuPixelBlock> pixel;
-  GpuPointer<GpuComputeBlock> compute;
+  GpuPointer<GpuVertexMasterState> vertex;
+  GpuPointer<GpuPixelMasterState> pixel;
+  GpuPointer<GpuComputeMasterState> compute;
   GpuPointer<GpuPowerRecord> power;
   GpuPointer<GpuRecovery> recovery;
   GpuPointer<GpuUsage> usage;

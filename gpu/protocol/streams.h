@@ -169,8 +169,8 @@ static_assert(offsetof(GpuProgressWord, value) == 0x10 && sizeof(GpuProgressWord
 // context, which selects the work's page tables (GpuStateArea::page_tables).
 struct [[gnu::packed]] GpuVertexStart {
   u32 word;
-  GpuPointer<u32> words;       // values of the registers kVertexWords
-  GpuPointer<u64> long_words;  // values of the registers kVertexLongWords
+  GpuPointer<u32> words;       // values of the registers kVertexRegisters32
+  GpuPointer<u64> long_words;  // values of the registers kVertexRegisters64
   GpuPointer<GpuParameterBuffer> buffer;
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuVertexInstance> instances;
@@ -181,7 +181,7 @@ struct [[gnu::packed]] GpuVertexStart {
   Gap<0x48, 0x4C> gap_48;
   u32 trace;
   Gap<0x50, 0x54> gap_50;
-  GpuPointer<GpuStoredVertex> stored;
+  GpuPointer<GpuStoredVertexWork> stored;
   Gap<0x5C, 0x6C> gap_5c;
   u32 identifier;
   Gap<0x70, 0x74> gap_70;
@@ -198,7 +198,7 @@ struct [[gnu::packed]] GpuVertexEnd {
   u64 trace;
   Gap<0x24, 0x28> gap_24;
   u32 saves_nothing;
-  GpuPointer<GpuStoredVertex> stored;
+  GpuPointer<GpuStoredVertexWork> stored;
   Gap<0x34, 0x38> gap_34;
   u32 identifier;
   GpuPointer<u32> stamp_word;
@@ -212,8 +212,8 @@ static_assert(offsetof(GpuVertexEnd, saves_nothing) == 0x28 && offsetof(GpuVerte
 
 struct [[gnu::packed]] GpuFragmentStart {
   u32 word;
-  GpuPointer<u32> words;       // values of the registers kPixelWords
-  GpuPointer<u64> long_words;  // values of the registers kPixelLongWords
+  GpuPointer<u32> words;       // values of the registers kPixelRegisters32
+  GpuPointer<u64> long_words;  // values of the registers kPixelRegisters64
   GpuPointer<GpuGeometryState> geometry;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<u32> partial_render_requested, partial_renders, is_skipped;
@@ -225,7 +225,7 @@ struct [[gnu::packed]] GpuFragmentStart {
   Gap<0x60, 0x64> gap_60;
   u32 trace;
   Gap<0x68, 0x6C> gap_68;
-  GpuPointer<GpuStoredPixel> stored;
+  GpuPointer<GpuStoredPixelWork> stored;
   GpuPointer<GpuProgressWord> progress;
   Gap<0x7C, 0x88> gap_7c;
   u32 identifier;
@@ -248,7 +248,7 @@ struct [[gnu::packed]] GpuFragmentEnd {
   u64 trace;
   GpuPointer<GpuPixelWork> work;
   Gap<0x5C, 0x64> gap_5c;
-  GpuPointer<GpuStoredPixel> stored;
+  GpuPointer<GpuStoredPixelWork> stored;
   Gap<0x6C, 0x70> gap_6c;
   s32 resume;
 };
@@ -258,8 +258,8 @@ static_assert(offsetof(GpuFragmentEnd, stamp_word) == 0xC && offsetof(GpuFragmen
 
 struct [[gnu::packed]] GpuFragmentStart2 {
   u32 word;
-  GpuPointer<u32> words;       // values of the registers kPlainPixelWords
-  GpuPointer<u64> long_words;  // values of the registers kPlainPixelLongWords
+  GpuPointer<u32> words;       // values of the registers kPlainPixelRegisters32
+  GpuPointer<u64> long_words;  // values of the registers kPlainPixelRegisters64
   Gap<0x14, 0x1C> gap_14;
   GpuPointer<GpuPixelInstance> instances;
   GpuPointer<GpuChannelContext> context;
@@ -268,7 +268,7 @@ struct [[gnu::packed]] GpuFragmentStart2 {
   u32 context_low, is_skipped;
   Gap<0x3C, 0x40> gap_3c;
   u32 trace;
-  GpuPointer<GpuStoredPixel> stored;
+  GpuPointer<GpuStoredPixelWork> stored;
   GpuPointer<GpuProgressWord> progress;
   u32 identifier;
   Gap<0x58, 0x5C> gap_58;
@@ -283,7 +283,7 @@ struct [[gnu::packed]] GpuFragmentEnd2 {
   u64 trace;
   Gap<0x14, 0x18> gap_14;
   u32 is_finished;
-  GpuPointer<GpuStoredPixel> stored;
+  GpuPointer<GpuStoredPixelWork> stored;
   u32 identifier;
   Gap<0x28, 0x2C> gap_28;
   GpuPointer<u32> stamp_word;
@@ -299,7 +299,7 @@ static_assert(offsetof(GpuFragmentEnd2, is_finished) == 0x18 &&
 struct [[gnu::packed]] GpuComputeStart {
   u32 word;
   Gap<0x4, 0xC> gap_4;
-  GpuPointer<u64> long_words;  // values of the registers kComputeLongWords
+  GpuPointer<u64> long_words;  // values of the registers kComputeRegisters64
   GpuPointer<GpuComputeInstance> instances;
   GpuPointer<GpuChannelContext> context;
   u32 context_high;
@@ -308,7 +308,7 @@ struct [[gnu::packed]] GpuComputeStart {
   Gap<0x30, 0x34> gap_30;
   u32 trace;
   Gap<0x38, 0x3C> gap_38;
-  GpuPointer<GpuStoredCompute> stored;
+  GpuPointer<GpuStoredComputeWork> stored;
   Gap<0x44, 0x48> gap_44;
   u32 identifier;
 };
@@ -322,7 +322,7 @@ struct [[gnu::packed]] GpuComputeEnd {
   GpuPointer<GpuComputeInstance> instances;
   u64 trace;
   Gap<0x14, 0x1C> gap_14;
-  GpuPointer<GpuStoredCompute> stored;
+  GpuPointer<GpuStoredComputeWork> stored;
   Gap<0x24, 0x28> gap_24;
   u32 identifier;
   GpuPointer<u32> stamp_word;
@@ -335,21 +335,22 @@ static_assert(offsetof(GpuComputeEnd, stored) == 0x1C && offsetof(GpuComputeEnd,
               offsetof(GpuComputeEnd, resume) == 0x3C && sizeof(GpuComputeEnd) == 0x48);
 
 // The registers that the words of the start commands are written to, in this order.
-constexpr u32 kVertexWords[] = {0x14C88, 0x10130, 0x10120, 0x10128, 0x14C78, 0x14C68,
-                                0x14C70, 0x14C80, 0x14CA8, 0x10170, 0x10168};
-constexpr u32 kVertexLongWords[] = {0x10140, 0x14820, 0x14C98, 0x14CA0, 0x10148, 0x10138, 0x10108,
-                                    0x10110, 0x10118, 0x14C38, 0x14C30, 0x14C20, 0x11850};
-constexpr u32 kPixelWords[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138,
-                               0x15140, 0x15148, 0x16038, 0x10050, 0x15300, 0x15308,
-                               0x15358, 0x14658, 0x14610, 0x14648, 0x16030};
-constexpr u32 kPlainPixelWords[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138, 0x15140, 0x15148,
-                                    0x16038, 0x16030, 0x10050, 0x15300, 0x15308, 0x15358, 0x14648};
-constexpr u32 kPixelLongWords[] = {
+constexpr u32 kVertexRegisters32[] = {0x14C88, 0x10130, 0x10120, 0x10128, 0x14C78, 0x14C68,
+                                      0x14C70, 0x14C80, 0x14CA8, 0x10170, 0x10168};
+constexpr u32 kVertexRegisters64[] = {0x10140, 0x14820, 0x14C98, 0x14CA0, 0x10148, 0x10138, 0x10108,
+                                      0x10110, 0x10118, 0x14C38, 0x14C30, 0x14C20, 0x11850};
+constexpr u32 kPixelRegisters32[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130, 0x15138,
+                                     0x15140, 0x15148, 0x16038, 0x10050, 0x15300, 0x15308,
+                                     0x15358, 0x14658, 0x14610, 0x14648, 0x16030};
+constexpr u32 kPlainPixelRegisters32[] = {0x15378, 0x15380, 0x15120, 0x15128, 0x15130,
+                                          0x15138, 0x15140, 0x15148, 0x16038, 0x16030,
+                                          0x10050, 0x15300, 0x15308, 0x15358, 0x14648};
+constexpr u32 kPixelRegisters64[] = {
     0x10008, 0x15368, 0x15370, 0x10018, 0x15108, 0x15100, 0x15110, 0x15020, 0x15210, 0x15320, 0x15310,
     0x15318, 0x15328, 0x15330, 0x15338, 0x15340, 0x15400, 0x15420, 0x15408, 0x15428, 0x153C0, 0x15410,
     0x153C8, 0x15430, 0x153D0, 0x15418, 0x153D8, 0x15438, 0x16040, 0x16090, 0x16048, 0x10038, 0x11890};
-constexpr u32 kPlainPixelLongWords[] = {
+constexpr u32 kPlainPixelRegisters64[] = {
     0x10008, 0x15368, 0x15370, 0x10018, 0x15108, 0x15100, 0x15110, 0x15020, 0x15210, 0x15320, 0x15310,
     0x15318, 0x15328, 0x15330, 0x15338, 0x15340, 0x15400, 0x15420, 0x15408, 0x15428, 0x153C0, 0x15410,
     0x153C8, 0x15430, 0x153D0, 0x15418, 0x153D8, 0x15438, 0x16040, 0x10038, 0x11890};
-constexpr u32 kComputeLongWords[] = {0x14020, 0x14000, 0x118D0};
+constexpr u32 kComputeRegisters64[] = {0x14020, 0x14000, 0x118D0};

@@ -42,11 +42,12 @@ static_assert(kRequestorCount == 143);
 // work. Compute has a single instance.
 constexpr struct {
   u32 select, context;
-} kRegisters[kDataMasters] = {{VertexSelect::offset, 0x10208}, {PixelSelect::offset, 0x10210}, {0, 0x10200}};
+} kRegisters[kDataMasterCount] = {
+    {VertexSelect::offset, 0x10208}, {PixelSelect::offset, 0x10210}, {0, 0x10200}};
 
-class SelectionsKept {
+class SavedRegisterSelections {
  public:
-  ~SelectionsKept() {
+  ~SavedRegisterSelections() {
     for (const u32 d : {kVertex, kPixel})
       write_register32(address(d), selected_[d] & kSelectAll ? kSelectAll : selected_[d] & 3);
   }
@@ -72,7 +73,7 @@ void record_data_master(GpuRecovery& info, u32 data_master) {
 // host. Returns whether there is such work.
 bool find_work(GpuRecovery& info, u32 data_master, u32 context) {
   info.matches = 0;
-  for (u32 i = 0; i < kGpuInstances[data_master]; ++i) {
+  for (u32 i = 0; i < kGpuInstanceCounts[data_master]; ++i) {
     if (!kpqDataMasters[data_master]->is_running(i) || context_of(data_master, i) != context) continue;
     record_data_master(info, data_master);
     info.has_instance = 1;
@@ -99,7 +100,7 @@ void find_page_fault(GpuRecovery& info) {
 }
 
 void find_error(GpuRecovery& info) {
-  constexpr u32 kNoDataMaster = kDataMasters;
+  constexpr u32 kNoDataMaster = kDataMasterCount;
   constexpr u32 kUnits[] = {kPixel, kPixel, kPixel, kNoDataMaster, kVertex, kVertex, kCompute, kNoDataMaster};
   const auto error = read<Error>(kpqGpu);
   if (const u32 data_master = kUnits[error.unit]; error.is_valid && data_master != kNoDataMaster)
@@ -119,8 +120,8 @@ void find_cause(GpuRecovery& info) {
   constexpr u32 kVariant2 = 2;
   if (!kpqPerformanceState) return;
   const LockGuard lock(kpqWorkStateLock);
-  const SelectionsKept guard;
-  if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kHandledByVariant2) {
+  const SavedRegisterSelections guard;
+  if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kHandledInterruptsOfVariant2) {
     clear_fault(info);
     find_error(info);
   }

@@ -8,7 +8,7 @@
 #include "gpu/work/state.h"
 
 namespace {
-struct Count {
+struct QueueCounts {
   u32 queues, stalled, hung;
   // Whether any work has begun or ended since a stalled queue was last checked. The queue may have waited for that, so
   // it has to be checked again.
@@ -31,8 +31,8 @@ void record_queue(GpuRecovery& info, const DataMaster& master, u32 group) {
   });
 }
 
-Count count_queues(GpuRecovery& info) {
-  Count count{};
+QueueCounts count_queues(GpuRecovery& info) {
+  QueueCounts count{};
   const u64 newest = last_activity();
   for (const DataMaster* const master : kpqDataMasters) {
     const std::span<const GpuProgress> queues = master->progress();
@@ -72,7 +72,7 @@ bool is_hang(GpuRecovery& info) {
     resume_work();
     return false;
   }
-  const Count count = count_queues(info);
+  const QueueCounts count = count_queues(info);
   const bool is_hung = count.hung && count.stalled + count.hung == count.queues && !count.has_stale;
   set_recovery_state(is_hung ? GpuRecovery::kRecovering : GpuRecovery::kSuspected);
   kpqHoldFlag = 1;

@@ -10,7 +10,7 @@
 
 namespace {
 void mark_running_work_lost(DataMaster& master) {
-  for (u32 i = 0; i < kGpuInstances[master.number]; ++i) {
+  for (u32 i = 0; i < kGpuInstanceCounts[master.number]; ++i) {
     if (!master.is_running(i)) continue;
     report(GpuEvent::kInstanceReset, master.number, i);
     if (master.waiting >> i & 1)

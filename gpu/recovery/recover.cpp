@@ -32,7 +32,7 @@
 
 namespace {
 void count(GpuRecovery& info) {
-  for (u32 d = 0; d < kDataMasters; ++d)
+  for (u32 d = 0; d < kDataMasterCount; ++d)
     info.counts[d] += kpqHighestQueueState(d) != GpuProgress::kProgressing;
   ++info.total;
   info.time = (now() * 125 + 1) / 3;
@@ -58,7 +58,7 @@ void clear_gpu_memory(u64 address, u32 context, u64 size) {
   constexpr u64 kAtOnce = 4 << 20;
   while (size) {
     const u64 part = std::min(size, kAtOnce);
-    const GpuRange memory(address, context, part);
+    const MappedGpuRange memory(address, context, part);
     if (!memory) return;
     std::memset(memory.as<u8>(), 0, part);
     address += part;
@@ -98,7 +98,7 @@ void log_missing_wait() {
   kpqLog("%s is NOT Implemented for %s", "KPQHALWaitForIdle", "J44");
 }
 
-void restart() {
+void restart_gpu() {
   const LockGuard lock(kpqWorkStateLock);  // threads that are using the GPU finish their current step first
   GpuPowerRecord& record = *kpqShared.power;
   const u32 state = kpqPerformanceState;
@@ -122,7 +122,7 @@ void restart() {
 
 void clear_instances() {
   for (DataMaster* const master : kpqDataMasters)
-    for (u32 i = 0; i < kGpuInstances[master->number]; ++i) {
+    for (u32 i = 0; i < kGpuInstanceCounts[master->number]; ++i) {
       master->instances[i].entry = nullptr;  // the host may reuse the memory of the work
       if (master->is_running(i)) master->mark_work_lost(i);
     }
@@ -132,7 +132,7 @@ void clear_instances() {
 }
 
 // Discards all work after the host has given it up. The GPU stays off until new work arrives.
-void drop_work() {
+void discard_all_work() {
   kpqSettingsChanged = true;
   end_usage();
   if (kpqPerformanceState) power_off(*kpqShared.power, 0, true, true);
@@ -169,9 +169,9 @@ void recover(GpuRecovery& info) {
   }
   wait_for_host(host_requested);
   if (host_requested)
-    drop_work();
+    discard_all_work();
   else
-    restart();
+    restart_gpu();
   release_all_threads();
   info.host_requested = 0;
   release_doorbells();

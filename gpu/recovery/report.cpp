@@ -21,16 +21,16 @@ bool is_at_fault(const GpuRecovery& info, u32 data_master, u32 instance) {
 
 FaultyWork find_faulty_work(const GpuRecovery& info) {
   for (const DataMaster* const master : kpqDataMasters)
-    for (u32 i = 0; i < kGpuInstances[master->number]; ++i)
+    for (u32 i = 0; i < kGpuInstanceCounts[master->number]; ++i)
       if (const Entry* const entry = master->instances[i].entry;
           entry && is_at_fault(info, master->number, i))
         return {entry->completion().channel, channel_of(*entry).context->group};
   return {};
 }
 
-class WorkList {
+class InFlightWorkList {
  public:
-  explicit WorkList(GpuInFlightReport& report) : report_(report) {}
+  explicit InFlightWorkList(GpuInFlightReport& report) : report_(report) {}
 
   void add(const Entry& entry, bool is_faulty, bool is_of_its_group) {
     if (count_ == std::size(report_.work)) return;
@@ -49,15 +49,15 @@ class WorkList {
   u32 count_ = 0;
 };
 
-void list_work(GpuInFlightReport& report, const GpuRecovery& info, const FaultyWork& faulty) {
-  WorkList list(report);
+void list_in_flight_work(GpuInFlightReport& report, const GpuRecovery& info, const FaultyWork& faulty) {
+  InFlightWorkList list(report);
   for (const u32 number : kpqChannelSets.to_resume& kpqChannelSets.data_master[kVertex]) {
     const Channel& channel = kpqChannels[number];
     for (u32 i = channel.retired; i != channel.dispatched; i = next_entry(i))
       if (channel.entries[i].state == Entry::kStopped) list.add(channel.entries[i], false, false);
   }
   for (const DataMaster* const master : kpqDataMasters)
-    for (u32 i = 0; i < kGpuInstances[master->number]; ++i)
+    for (u32 i = 0; i < kGpuInstanceCounts[master->number]; ++i)
       if (const Entry* const entry = master->instances[i].entry)
         list.add(*entry, is_at_fault(info, master->number, i),
                  faulty.channel != kNone && channel_of(*entry).context->group == faulty.group);
@@ -85,7 +85,7 @@ void report_recovery(const GpuRecovery& info) {
             .reason = info.reason,
             .scheduler = kNothingRuns,
             .data_masters = describe_data_masters()};
-  list_work(report, info, faulty);
+  list_in_flight_work(report, info, faulty);
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticRecovery, .words = {0, 0, 0, faulty.group}});
   kpqPostMessage(GpuRecoveryReport{.token = kpqMapRequestBlock->token, .channel = faulty.channel});
 }

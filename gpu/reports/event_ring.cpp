@@ -12,11 +12,11 @@ struct {
   u64 since;
 } lost;
 
-constexpr u32 after(u32 index) { return (index + 1) % kGpuEventRingEntries; }
+constexpr u32 next_index(u32 index) { return (index + 1) % kGpuEventRingEntries; }
 
 u32 free_entries(const HostRing<GpuEventRecord>& ring) {
   const volatile GpuRing& control = *ring.control;
-  return (control.read - after(control.write)) % kGpuEventRingEntries;
+  return (control.read - next_index(control.write)) % kGpuEventRingEntries;
 }
 
 void append(const HostRing<GpuEventRecord>& ring, u32 code, u32 argument, const u64 (&arguments)[4]) {
@@ -27,7 +27,7 @@ void append(const HostRing<GpuEventRecord>& ring, u32 code, u32 argument, const 
   for (u32 i = 0; i < 4; ++i) record.arguments[i] = arguments[i];
   record.code_and_context = code | current_log_source() << 24;
   record.argument = argument;
-  publish(control, after(control.write));
+  publish(control, next_index(control.write));
 }
 
 bool wait_for_space(const HostRing<GpuEventRecord>& ring, u32 needed) {

@@ -8,9 +8,9 @@
 
 namespace {
 // Index of the timer for the whole GPU. The GPU is idle while all data masters are idle.
-constexpr u32 kAll = kDataMasters;
+constexpr u32 kWholeGpu = kDataMasterCount;
 
-GpuUsageTimer timers[kAll + 1];
+GpuUsageTimer timers[kWholeGpu + 1];
 
 void begin(GpuUsageTimer& timer, u64 time) {
   if (timer.is_idle) return;
@@ -24,7 +24,7 @@ void end(GpuUsageTimer& timer, u64 time) {
   timer.idle += time - timer.idle_since;
 }
 
-u32 end_window(GpuUsageTimer& timer, u64 time) {
+u32 end_usage_window(GpuUsageTimer& timer, u64 time) {
   if (timer.is_idle) {
     timer.idle += time - timer.idle_since;
     timer.idle_since = time;
@@ -36,7 +36,7 @@ u32 end_window(GpuUsageTimer& timer, u64 time) {
   return timer.busy;
 }
 
-void begin_windows(u64 time) {
+void start_usage_windows(u64 time) {
   for (GpuUsageTimer& timer : timers) timer = {.idle_since = time, .window = time, .is_idle = 1};
 }
 }  // namespace
@@ -47,35 +47,35 @@ void kpqUsageTimersInit() {
     std::copy_n(kept.timers, std::size(timers), timers);
     return;
   }
-  begin_windows(now());
+  start_usage_windows(now());
   kept.is_valid = 1;
 }
 
 void check_usage_clock() {
-  if (const u64 time = now(); time < timers[kAll].idle_since) begin_windows(time);
+  if (const u64 time = now(); time < timers[kWholeGpu].idle_since) start_usage_windows(time);
 }
 
 void begin_idle(u32 data_master) {
   const u64 time = now();
   begin(timers[data_master], time);
-  if (std::all_of(timers, timers + kAll, [](const GpuUsageTimer& timer) { return timer.is_idle; }))
-    begin(timers[kAll], time);
+  if (std::all_of(timers, timers + kWholeGpu, [](const GpuUsageTimer& timer) { return timer.is_idle; }))
+    begin(timers[kWholeGpu], time);
 }
 
 void end_idle(u32 data_master) {
   const u64 time = now();
   end(timers[data_master], time);
-  end(timers[kAll], time);
+  end(timers[kWholeGpu], time);
 }
 
 void kpqUsageReport() {
   const u64 time = now();
   GpuUsageStatistic record{.kind = kStatisticUsage, .time = time};
-  for (u32 i = 0; i <= kAll; ++i) record.busy[i] = end_window(timers[i], time);
+  for (u32 i = 0; i <= kWholeGpu; ++i) record.busy[i] = end_usage_window(timers[i], time);
   kpqStatsPost(record);
 }
 
 void end_usage() {
-  for (u32 d = 0; d < kDataMasters; ++d) begin_idle(d);
+  for (u32 d = 0; d < kDataMasterCount; ++d) begin_idle(d);
   std::copy_n(timers, std::size(timers), kpqShared.usage->timers);
 }

@@ -21,7 +21,7 @@ constexpr struct {
     {GpuDeviceControl::kStartCounters, start_counters},
     {GpuDeviceControl::kStopCounters, stop_counters},
     {GpuDeviceControl::kAnswerPartialRender, answer_partial_render},
-    {GpuDeviceControl::kAcknowledge, acknowledge},
+    {GpuDeviceControl::kAcknowledge, handle_acknowledgement},
     {GpuDeviceControl::kSetIdlePowerDown, set_idle_power_down},
     {GpuDeviceControl::kCleanPowerTables, clean_power_tables},
     {GpuDeviceControl::kPingPower, ping_power},
@@ -33,7 +33,7 @@ constexpr struct {
 };
 
 // Skips unknown commands. Hosts also send the kinds 26 and 27, which only set values that the firmware never uses.
-void serve(const GpuDeviceControlCommand& command) {
+void serve_command(const GpuDeviceControlCommand& command) {
   u32 kind;
   __builtin_memcpy(&kind, command.bytes, sizeof kind);
   for (const auto& [known, run] : kCommands)
@@ -50,5 +50,5 @@ void change_settings(const GpuDeviceControlCommand&) {
 }
 
 void serve_device_control(HostWork& ring) {
-  for (; !ring.is_empty(); ring.pop()) serve(std::bit_cast<GpuDeviceControlCommand>(ring.next()));
+  for (; !ring.is_empty(); ring.pop()) serve_command(std::bit_cast<GpuDeviceControlCommand>(ring.next()));
 }

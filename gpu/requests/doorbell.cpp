@@ -34,7 +34,7 @@ bool kpqHostMessageHandler(void*, u64 message) {
   switch (bell.type) {
     case GpuDoorbell::kWork:
       if (const u32 level = bell.level; level < kGpuPriorityLevels) kpqKicks[level] = kpqKicks[level] + 1;
-      if (bell.data_master < kDataMasters) notify_background(1 << bell.data_master);
+      if (bell.data_master < kDataMasterCount) notify_background(1 << bell.data_master);
       return true;
     case GpuDoorbell::kMemory: notify_background(kWakeBackground); return true;
     case GpuDoorbell::kRecover:

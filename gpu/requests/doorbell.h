@@ -13,7 +13,7 @@ void release_doorbells();
 extern volatile u8 kpqKicks[kGpuPriorityLevels];
 
 // Returns a value that changes when the host rings for work of a more urgent level.
-inline u32 kicks_above(u32 level) {
+inline u32 kick_counts_above(u32 level) {
   u32 kicks = 0;
   for (u32 i = 0; i < level; ++i) kicks = kicks << 8 | kpqKicks[i];
   return kicks;

@@ -31,7 +31,7 @@ class HostRings {
   HostRings() {
 #pragma GCC unroll 16
     for (u32 level = 0; level < kGpuPriorityLevels; ++level)
-      for (u32 d = 0; d < kDataMasters; ++d) read_indices(gpu_work_ring(level, d), level, d);
+      for (u32 d = 0; d < kDataMasterCount; ++d) read_indices(gpu_work_ring(level, d), level, d);
     read_indices(kGpuDeviceControlRing, 0, kDeviceControl);
     memory_barrier();
   }
@@ -41,7 +41,7 @@ class HostRings {
   u32 waiting(u32 level) const {
     u32 data_masters = 0;
     if (read_[level] == write_[level]) return data_masters;
-    for (u32 d = 0; d < kDataMasters; ++d)
+    for (u32 d = 0; d < kDataMasterCount; ++d)
       if (read_[level][d] != write_[level][d]) data_masters |= 1 << d;
     return data_masters;
   }
@@ -54,8 +54,8 @@ class HostRings {
   // A ring has 256 entries, so its index fits into a byte. The indices of a level are in one word, so that they can be
   // compared at once: a byte for each data master, and a fourth one, which level 0 uses for the device-control ring.
   static_assert(kGpuWorkRingEntries == 1 << 8);
-  static constexpr u32 kDeviceControl = kDataMasters;
-  using Indices = std::array<std::array<u8, kDataMasters + 1>, kGpuPriorityLevels>;
+  static constexpr u32 kDeviceControl = kDataMasterCount;
+  using Indices = std::array<std::array<u8, kDataMasterCount + 1>, kGpuPriorityLevels>;
 
   void read_indices(u32 ring, u32 level, u32 place) {
     const GpuRing& control = *kpqShared.work[ring].control;

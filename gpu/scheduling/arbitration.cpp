@@ -9,9 +9,9 @@
 #include "gpu/work/in_flight.h"
 
 namespace {
-constexpr u32 kParts = 16;
+constexpr u32 kShareParts = 16;
 // The GPU counts each data master's use in a different unit. Divided by these numbers, the counts are comparable.
-constexpr u32 kDivisors[kDataMasters] = {3, 5, 2};
+constexpr u32 kUsageDivisors[kDataMasterCount] = {3, 5, 2};
 
 union Shares {
   static constexpr u32 offset = 0x10918;
@@ -23,10 +23,10 @@ union Shares {
   Field64<32, 63> unused;
 };
 
-u64 busy[kDataMasters];  // GPU time that each data master has used since the start, in the GPU's units
+u64 busy[kDataMasterCount];  // GPU time that each data master has used since the start, in the GPU's units
 // Recent GPU use by the work of each priority level, and the number of samples.
-u32 used[kDataMasters][kGpuPriorityLevels], samples;
-u8 last_levels[kDataMasters];
+u32 used[kDataMasterCount][kGpuPriorityLevels], samples;
+u8 last_levels[kDataMasterCount];
 
 void set_shares(u64 vertex, u64 pixel, u64 compute) {
   modify<Shares>(kpqGpu, [=](Shares& shares) {
@@ -56,63 +56,63 @@ void randomize_shares() {
   modify<Shares>(kpqGpu, [=](Shares& shares) {
     shares.vertex = vertex;
     shares.pixel = pixel;
-    shares.compute = std::min(kParts - vertex - pixel, 10u);
+    shares.compute = std::min(kShareParts - vertex - pixel, 10u);
     shares.unused = 0;
   });
 }
 }  // namespace
 
-u64 total_usage(u32 data_master) { return busy[data_master] / kDivisors[data_master]; }
+u64 total_usage(u32 data_master) { return busy[data_master] / kUsageDivisors[data_master]; }
 
 void kpqArbiterSample(u32 keeps_shares) {
   if (kpqConfiguration.has_energy_counters) return;
   ++samples;
-  for (u32 d = 0; d < kDataMasters; ++d) count_use(d);
-  if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasters * kGpuPriorityLevels, 0);
+  for (u32 d = 0; d < kDataMasterCount; ++d) count_use(d);
+  if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasterCount * kGpuPriorityLevels, 0);
   if (!keeps_shares && !kpqSettings.arbitration_is_off)
     kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
 }
 
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   constexpr u32 kNone = 0x8000'0000, kMax = 255;
-  const u64 in_flight[kDataMasters] = {vertex, pixel, compute};
+  const u64 in_flight[kDataMasterCount] = {vertex, pixel, compute};
   u32 working = 0;
-  for (u32 d = 0; d < kDataMasters; ++d) {
+  for (u32 d = 0; d < kDataMasterCount; ++d) {
     last_levels[d] = static_cast<u8>(in_flight[d] ? highest_level(in_flight[d]) : kLowestLevel);
     working += in_flight[d] != 0;
   }
   if (!working) return;
   if (working == 1) {
-    set_shares(vertex ? kParts : 0, pixel ? kParts : 0, compute ? kParts : 0);
+    set_shares(vertex ? kShareParts : 0, pixel ? kShareParts : 0, compute ? kShareParts : 0);
     return;
   }
-  u32 weights[kDataMasters], scores[kDataMasters]{}, shares[kDataMasters]{};
-  for (u32 d = 0; d < kDataMasters; ++d) {
+  u32 weights[kDataMasterCount], scores[kDataMasterCount]{}, shares[kDataMasterCount]{};
+  for (u32 d = 0; d < kDataMasterCount; ++d) {
     const u32 level = last_levels[d];
     constexpr u32 kLevelShift = 29;  // so that the level takes precedence over the GPU time used so far
     weights[d] = in_flight[d] ? used[d][level] | level << kLevelShift : kNone;
   }
-  const u32 least = *std::min_element(weights, weights + kDataMasters);
+  const u32 least = *std::min_element(weights, weights + kDataMasterCount);
   u32 sum = 0, given = 0;
-  for (u32 d = 0; d < kDataMasters; ++d) {
+  for (u32 d = 0; d < kDataMasterCount; ++d) {
     if (in_flight[d]) scores[d] = kMax - std::min(weights[d] - least, kMax);
     sum += scores[d];
   }
-  for (u32 d = 0; d < kDataMasters; ++d) {
-    if (sum) shares[d] = scores[d] * kParts / sum;
+  for (u32 d = 0; d < kDataMasterCount; ++d) {
+    if (sum) shares[d] = scores[d] * kShareParts / sum;
     given += shares[d];
   }
-  set_shares(shares[kVertex], shares[kPixel] + kParts - given, shares[kCompute]);
+  set_shares(shares[kVertex], shares[kPixel] + kShareParts - given, shares[kCompute]);
 }
 
 namespace {
 // Calculates new shares when work of `channel` begins (`begins` is 1) or has ended (0), but only if the channel is more
 // urgent than all other work in flight on its data master.
-void arbitrate(const Channel& channel, u64 begins) {
+void update_shares(const Channel& channel, u64 begins) {
   const bool is_fixed =
       kpqConfiguration.fixed_arbitration & 1 || kpqSettings.keeps_running || kpqSettings.arbitration;
-  u64 in_flight[kDataMasters];
-  for (u32 d = 0; d < kDataMasters; ++d) in_flight[d] = levels_in_flight(d);
+  u64 in_flight[kDataMasterCount];
+  for (u32 d = 0; d < kDataMasterCount; ++d) in_flight[d] = levels_in_flight(d);
   u64& own = in_flight[channel.data_master];
   if (is_fixed || (own && highest_level(own) <= channel.level)) return;
   own += begins << 16 * channel.level;
@@ -120,10 +120,10 @@ void arbitrate(const Channel& channel, u64 begins) {
 }
 }  // namespace
 
-void on_channel_work_added(const Channel& channel) { arbitrate(channel, 1); }
+void on_channel_work_added(const Channel& channel) { update_shares(channel, 1); }
 void on_channel_work_completed(const Channel& channel) {
   count_use(channel.data_master);
-  arbitrate(channel, 0);
+  update_shares(channel, 0);
 }
 
 void vary_test_shares(u32 tick) {

@@ -17,7 +17,7 @@ GpuSettings kpqSettings;
 volatile u32 kpqRecoveryFlag;
 
 namespace {
-u64 busy[kDataMasters];
+u64 busy[kDataMasterCount];
 }  // namespace
 void kpqCollectCounters(u32, u32) {}
 u64 consume_busy_time(u32 data_master) { return busy[data_master]; }

@@ -7,25 +7,25 @@
 #include "gpu/work/in_flight.h"
 
 namespace {
-struct Usage {
+struct InstanceUsage {
   GpuPointer<u64> counter;  // the host's counter of the GPU time that the running work has used
   u64 counted;              // the value of `*counter` when it was last read
   u64 since;
   u64 busy;  // busy time since the last call of consume_busy_time()
 };
-Usage usages[kDataMasters][3];
+InstanceUsage usages[kDataMasterCount][3];
 
-u64 read_busy(u32 data_master, u32 instance) {
+u64 read_busy_time(u32 data_master, u32 instance) {
   switch (data_master) {
-    case kVertex: return read_selected(0x10938 | u64{instance} << 48);
-    case kPixel: return read_selected(0x10930 | u64{instance} << 48);
+    case kVertex: return read_selected_register(0x10938 | u64{instance} << 48);
+    case kPixel: return read_selected_register(0x10930 | u64{instance} << 48);
     default: return read<WordRegister<0x10928, u64>>(kpqGpu).word;
   }
 }
 
 // Updates the context's time slice: adds the GPU time that the running work has used since the last call. Returns
 // whether the slice has exceeded its budget. The budget does not limit work of the most urgent level.
-bool account(Usage& usage, GpuChannelContext& context) {
+bool account(InstanceUsage& usage, GpuChannelContext& context) {
   const u64* const counter = host_record(usage.counter);
   if (!counter) return false;
   constexpr u64 kMillisecond = 24'000, kNearly = 12;
@@ -40,15 +40,15 @@ bool account(Usage& usage, GpuChannelContext& context) {
   return slice->used > slice->budget && context.level;
 }
 
-void collect(u32 data_master, u32 instance) {
-  const u64 busy = read_busy(data_master, instance);
+void collect_busy_time(u32 data_master, u32 instance) {
+  const u64 busy = read_busy_time(data_master, instance);
   if (!busy) return;
-  Usage& usage = usages[data_master][instance];
+  InstanceUsage& usage = usages[data_master][instance];
   usage.busy += busy;
   if (u64* const counter = host_record(usage.counter)) *counter += busy;
 }
 
-void demote(const GpuChannelContext& context) {
+void demote_channels(const GpuChannelContext& context) {
   const Channel& channel = kpqChannels[context.channel % kGpuChannels];
   if (channel.context == &context && channel.time_slice)
     set_demoted(demoted_channels() | channel.time_slice->channels);
@@ -56,13 +56,13 @@ void demote(const GpuChannelContext& context) {
 }  // namespace
 
 void kpqCollectCounters(u32 data_master, u32 instances) {
-  for (u32 i = 0; i < kGpuInstances[data_master]; ++i)
-    if (instances >> i & 1) collect(data_master, i);
+  for (u32 i = 0; i < kGpuInstanceCounts[data_master]; ++i)
+    if (instances >> i & 1) collect_busy_time(data_master, i);
 }
 
 u64 consume_busy_time(u32 data_master) {
   u64 sum = 0;
-  for (Usage& usage : usages[data_master]) {
+  for (InstanceUsage& usage : usages[data_master]) {
     sum += usage.busy;
     usage.busy = 0;
   }
@@ -70,26 +70,26 @@ u64 consume_busy_time(u32 data_master) {
 }
 
 void begin_usage(u32 data_master, u32 instance, GpuPointer<u64> counter) {
-  collect(data_master, instance);
-  Usage& usage = usages[data_master][instance];
+  collect_busy_time(data_master, instance);
+  InstanceUsage& usage = usages[data_master][instance];
   const u64* const place = host_record(counter);
   usage = {.counter = counter, .counted = place ? *place : 0, .since = now(), .busy = usage.busy};
 }
 
 void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* context) {
-  collect(data_master, instance);
-  Usage& usage = usages[data_master][instance];
-  if (context && account(usage, *context)) demote(*context);
+  collect_busy_time(data_master, instance);
+  InstanceUsage& usage = usages[data_master][instance];
+  if (context && account(usage, *context)) demote_channels(*context);
   usage.counter = {};
 }
 
 void clear_usages() {
   for (auto& of_data_master : usages)
-    for (Usage& usage : of_data_master) usage = {};
+    for (InstanceUsage& usage : of_data_master) usage = {};
 }
 
 bool account_running(u32 data_master, u32 instance, GpuChannelContext& context) {
   if (!account(usages[data_master][instance], context)) return false;
-  demote(context);
+  demote_channels(context);
   return true;
 }

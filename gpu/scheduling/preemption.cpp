@@ -11,12 +11,12 @@ ChannelMask channels_of(const Channel& channel) {
 }
 
 void stop_all_others() {
-  for (u32 d = 0; d < kDataMasters; ++d) {
+  for (u32 d = 0; d < kDataMasterCount; ++d) {
     const DataMaster& master = *kpqDataMasters[d];
     master.kpqRunningEntries(master.enabled, [&](u32 instance) {
       const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
       if (channel.is_most_urgent()) return;
-      kpqDataMasterStopAll(d, channel.context, kMaxUrgentWaits);
+      kpqDataMasterStopAll(d, channel.context, kMostUrgentWaiting);
       set_demoted(demoted_channels() | channels_of(channel));
     });
   }
@@ -39,6 +39,6 @@ void kpqPreemptLower(bool allow, const Channel& urgent, u32 data_master) {
     if (channel.level > (lowest ? lowest->level : urgent.level)) lowest = &channel;
   });
   if (!lowest) return;
-  kpqDataMasterStopAll(data_master, lowest->context, kMoreUrgentWaits);
+  kpqDataMasterStopAll(data_master, lowest->context, kMoreUrgentWaiting);
   set_demoted(demoted_channels() | (channels_of(*lowest) & kpqChannelSets.data_master[data_master]));
 }

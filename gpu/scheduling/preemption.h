@@ -3,12 +3,12 @@
 #include "gpu/work/channel.h"
 
 enum StopReason : u32 {
-  kMaxUrgentWaits = 3,
+  kMostUrgentWaiting = 3,
   kForced = 4,
   kParked = 5,
   kComputePreempted = 6,
-  kMoreUrgentWaits = 7,
-  kSliceIsOver = 9,
+  kMoreUrgentWaiting = 7,
+  kTimeSliceEnded = 9,
 };
 
 // Stops the work on the instances in the bit mask `instances`. If `context` is not null, only stops work of this

@@ -5,14 +5,14 @@
 #include "gpu/work/data_master.h"
 #include "gpu/work/stamps.h"
 
-void kpqStampRetire(DataMaster& master, u32 instance, Retire mode) {
+void kpqStampRetire(DataMaster& master, u32 instance, RetireMode mode) {
   Entry& entry = *master.instances[instance].entry;
   Channel& channel = kpqChannels[entry.channel];
   const bool restarts = master.instances[instance].restarts;
   if (entry.is_being_stopped) --channel.being_stopped;
   entry.is_being_stopped = false;
   master.release(instance);
-  if (mode == Retire::kStop) {
+  if (mode == RetireMode::kStop) {
     kpqEntryRequeue(entry);
   } else if (restarts) {
     entry.cursor = 0;
@@ -33,6 +33,6 @@ void kpqInstanceRelease(DataMaster& master, u32 instance) {
   Entry& entry = *master.instances[instance].entry;
   kpqAccountDataMaster(master.number, instance, kpqChannels[entry.channel].context);
   entry.cursor = 0;
-  kpqStampRetire(master, instance, Retire::kStop);
+  kpqStampRetire(master, instance, RetireMode::kStop);
   kpqRunWork();
 }

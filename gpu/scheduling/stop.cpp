@@ -8,13 +8,13 @@
 #include "kernel/time/timer.h"
 
 namespace {
-bool is_measured(u32 data_master) { return kpqSharedTable->measured_latencies >> data_master & 1; }
+bool is_latency_measured(u32 data_master) { return kpqSharedTable->measured_latencies >> data_master & 1; }
 }  // namespace
 
 void record_stopping_time(u32 data_master, const Entry& entry) {
   if (!entry.has_stop_time) return;
   entry.stop_time() = now() - entry.stop_time();
-  if (!is_measured(data_master)) return;
+  if (!is_latency_measured(data_master)) return;
   constexpr u64 kLimits[] = {500, 1000, 2000, 4000, 10000};  // in microseconds
   const u64 latency = _ksq_timer_ticks_to_us(entry.stop_time());
   u32 bucket = 0;
@@ -37,7 +37,7 @@ void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* 
     master.being_stopped |= 1 << instance;
     entry.is_being_stopped = true;
     ++channel.being_stopped;
-    entry.has_stop_time = data_master != kCompute || is_measured(data_master);
+    entry.has_stop_time = data_master != kCompute || is_latency_measured(data_master);
     if (entry.has_stop_time) entry.stop_time() = now();
   }
 }
@@ -48,7 +48,7 @@ void kpqDataMasterStopAll(u32 data_master, const GpuChannelContext* context, u32
 
 void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, u32 instances, u32 reason) {
   if (kpqSettings.never_stopped >> data_master & 1) return;
-  if (data_master < kDataMasters) {
+  if (data_master < kDataMasterCount) {
     const LockGuard lock(kpqWorkStateLock);  // has no effect if the caller already holds the lock
     kpqDataMasterStop(data_master, instances, context, reason);
   }

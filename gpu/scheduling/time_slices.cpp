@@ -12,15 +12,15 @@
 #include "kernel/crash.h"
 
 namespace {
-constexpr u32 kSlots = 128, kGroups = 64;
-constexpr u32 kWeights[kGpuSchedulingClasses] = {20, 15, 4, 1, 0};
+constexpr u32 kSlotCount = 128, kGroupCount = 64;
+constexpr u32 kClassWeights[kGpuSchedulingClasses] = {20, 15, 4, 1, 0};
 
-struct Group {
+struct BudgetGroup {
   u32 identifier, weight, references;  // the group is free if `references` is 0
 };
 
-TimeSlice slices[kSlots];
-Group groups[kGroups];
+TimeSlice slices[kSlotCount];
+BudgetGroup groups[kGroupCount];
 
 u32 slot_of(const TimeSlice& slice) { return static_cast<u32>(&slice - slices); }
 
@@ -28,18 +28,18 @@ GpuSchedulerBlock& counts() { return kpqSharedTable->scheduler; }
 
 void count_groups() {
   counts().groups = static_cast<u32>(
-      std::ranges::count_if(groups, [](const Group& group) { return group.references != 0; }));
+      std::ranges::count_if(groups, [](const BudgetGroup& group) { return group.references != 0; }));
   counts().budgets_changed = 1;
 }
 
 // Returns how much GPU time a context may use until the next period, in the units of the GPU's counters.
-u32 budget_of(const TimeSlice& slice) {
+u32 compute_budget(const TimeSlice& slice) {
   const u32 sharers = counts().groups * groups[slice.group].weight;
   const u32 capacity = kpqFrequency * 16000 / 64512;  // depends on the clock of the current performance state
   return sharers ? capacity * slice.weight * 8 / sharers : 0;
 }
 
-GpuTimeSlice unknown_slice() {
+GpuTimeSlice make_empty_record() {
   return {
       .group = GpuTimeSlice::kNone, .slot = GpuTimeSlice::kNone, .is_new = 1, .mark = GpuTimeSlice::kNone};
 }
@@ -56,7 +56,7 @@ TimeSlice& slice_to_evict() {
   return *busy;
 }
 
-void evict() {
+void evict_time_slice() {
   TimeSlice& slice = slice_to_evict();
   const GpuTimeSlice* const record = slice.record();
   report(GpuEvent::kTimeSliceEvicted, slot_of(slice), record ? static_cast<u32>(record->countdown) : 0,
@@ -68,20 +68,23 @@ TimeSlice& find_free_slot() {
   for (;;) {
     for (TimeSlice& slice : slices)
       if (!slice.address) return slice;
-    evict();
+    evict_time_slice();
   }
 }
 
-u32 group_for(u32 identifier) {
+u32 find_or_add_group(u32 identifier) {
   for (;;) {
-    const auto is_it = [=](const Group& group) { return group.references && group.identifier == identifier; };
+    const auto is_it = [=](const BudgetGroup& group) {
+      return group.references && group.identifier == identifier;
+    };
     if (const auto known = std::ranges::find_if(groups, is_it); known != std::end(groups))
       return static_cast<u32>(known - groups);
-    if (const auto unused = std::ranges::find(groups, 0u, &Group::references); unused != std::end(groups)) {
+    if (const auto unused = std::ranges::find(groups, 0u, &BudgetGroup::references);
+        unused != std::end(groups)) {
       *unused = {.identifier = identifier};
       return static_cast<u32>(unused - groups);
     }
-    evict();
+    evict_time_slice();
   }
 }
 
@@ -89,10 +92,10 @@ TimeSlice& find_or_add_slice(const GpuChannelContext& context, GpuTimeSlice& rec
   const GpuPointer<GpuTimeSlice> address{reinterpret_cast<u64>(&record)};
   const auto same = [=](const TimeSlice& slice) { return slice.address.address == address.address; };
   const u32 slot = record.slot;
-  if (slot < kSlots && same(slices[slot])) return slices[slot];
+  if (slot < kSlotCount && same(slices[slot])) return slices[slot];
   // The host may have reset `record`, which then no longer contains the slot of its old slice.
   if (const auto old = std::ranges::find_if(slices, same); old != std::end(slices)) kpqTimeSliceFree(*old);
-  const u32 group = group_for(context.group);
+  const u32 group = find_or_add_group(context.group);
   ++groups[group].references;
   TimeSlice& slice = find_free_slot();
   slice = {.address = address, .group = group, .weight = 0, .channels = {}};
@@ -102,7 +105,7 @@ TimeSlice& find_or_add_slice(const GpuChannelContext& context, GpuTimeSlice& rec
   return slice;
 }
 
-void show_channels(const TimeSlice& slice, GpuTimeSlice& record) {
+void publish_channels(const TimeSlice& slice, GpuTimeSlice& record) {
   for (u32 i = 0; i < 2; ++i) record.channels[i] = slice.channels.word(i);
 }
 }  // namespace
@@ -114,13 +117,13 @@ TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record) {
   TimeSlice& slice = find_or_add_slice(*channel.context, record);
   record.level = static_cast<u8>(channel.level);
   if (slice.channels.is_empty()) {
-    slice.weight = kWeights[channel.scheduling_class];
+    slice.weight = kClassWeights[channel.scheduling_class];
     record.weight = static_cast<u8>(slice.weight);
     groups[slice.group].weight += slice.weight;
-    record.budget = budget_of(slice);
+    record.budget = compute_budget(slice);
   }
   slice.channels.add(channel.number());
-  show_channels(slice, record);
+  publish_channels(slice, record);
   return &slice;
 }
 
@@ -129,17 +132,17 @@ void leave_time_slice(const Channel& channel) {
   TimeSlice& slice = *channel.time_slice;
   slice.channels.remove(channel.number());
   if (slice.channels.is_empty()) groups[slice.group].weight -= slice.weight;
-  if (GpuTimeSlice* const record = slice.record()) show_channels(slice, *record);
+  if (GpuTimeSlice* const record = slice.record()) publish_channels(slice, *record);
 }
 
 void kpqTimeSliceFree(TimeSlice& slice) {
   if (!slice.address) return;
   report(GpuEvent::kTimeSliceFreed, 1, slot_of(slice), slice.group, slice.address.address);
-  Group& group = groups[slice.group];
+  BudgetGroup& group = groups[slice.group];
   if (!slice.channels.is_empty()) group.weight -= slice.weight;
   for (const u32 channel : slice.channels) kpqChannels[channel].time_slice = nullptr;
   --group.references;
-  if (GpuTimeSlice* const record = slice.record()) *record = unknown_slice();
+  if (GpuTimeSlice* const record = slice.record()) *record = make_empty_record();
   slice = {};
   count_groups();
 }
@@ -165,7 +168,7 @@ void expire_time_slices() {
       continue;
     }
     if (counts().budgets_changed && !slice.channels.is_empty()) {
-      record->budget = budget_of(slice);
+      record->budget = compute_budget(slice);
       record->is_new = 0;
     }
     record->used = 0;
@@ -176,7 +179,7 @@ void expire_time_slices() {
 void free_time_slice(const GpuDeviceControlCommand& command) {
   const auto& request = command.as<GpuFreeTimeSlice>();
   const LockGuard lock(kpqWorkStateLock);
-  if (request.slot >= kSlots || request.group == GpuTimeSlice::kNone) return;
+  if (request.slot >= kSlotCount || request.group == GpuTimeSlice::kNone) return;
   TimeSlice& slice = slices[request.slot];
   if (slice.address.address == request.time_slice) kpqTimeSliceFree(slice);
 }

@@ -2,12 +2,12 @@
 #include "gpu/buffers/parameter_buffer.h"
 #include "gpu/streams/stream.h"
 
-Stream::Next bind_buffer(Stream& stream) {
+Stream::Action bind_buffer(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const GpuDataMaster side = word.is_vertex ? kVertex : kPixel;
   const u32 id = word.buffer, instance = word.instance;
-  if (instance >= kGpuInstances[side]) [[unlikely]]
-    stream.refuse(instance);
+  if (instance >= kGpuInstanceCounts[side]) [[unlikely]]
+    stream.abort_invalid_address(instance);
   if (word.binds) {
     bind_buffer(side, instance, id);
     return stream.advance();

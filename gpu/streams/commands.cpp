@@ -4,7 +4,7 @@
 #include "gpu/streams/operands.h"
 #include "gpu/threads/events.h"
 
-Stream::Next wait_event(Stream& stream) {
+Stream::Action wait_event(Stream& stream) {
   DataMaster& master = stream.data_master;
   const u32 events = stream.word().events;
   const u32 raised = events << stream.instance & kpqIrqPending;
@@ -19,7 +19,7 @@ Stream::Next wait_event(Stream& stream) {
 // Wakes a thread for each bit of `posted`. With `to_interrupt_thread`, the bits are events of the interrupt thread.
 // Otherwise, bits 0 to 2 make the background thread look for work of the data masters, and bit 5 takes a sample of the
 // counters.
-Stream::Next post_event(Stream& stream) {
+Stream::Action post_event(Stream& stream) {
   constexpr u32 kSamplerBit = 1 << 5;
   const GpuStreamWord word = stream.word();
   const u32 posted = word.posted;
@@ -32,14 +32,14 @@ Stream::Next post_event(Stream& stream) {
   return stream.advance();
 }
 
-Stream::Next set_condition(Stream& stream) {
+Stream::Action set_condition(Stream& stream) {
   const GpuStreamWord word = stream.word();
   kpqStreamRegisters.condition = (kpqStreamRegisters.values[word.tested & 1] != 0) == word.is_not_zero;
   return stream.advance();
 }
 
-Stream::Next calculate(Stream& stream) {
-  enum Operation { kAnd, kOr, kXor, kRight, kLeft };
+Stream::Action calculate(Stream& stream) {
+  enum Operation { kAnd, kOr, kXor, kShiftRight, kShiftLeft };
   const GpuStreamWord word = stream.word();
   const Operand second(stream, word.second, sizeof word, sizeof(u64));
   const u64 a = kpqStreamRegisters.values[word.first & 1], b = second.value;
@@ -48,19 +48,19 @@ Stream::Next calculate(Stream& stream) {
     case kAnd: result = a & b; break;
     case kOr: result = a | b; break;
     case kXor: result = a ^ b; break;
-    case kRight: result = a >> b % 64; break;
-    case kLeft: result = a << b % 64; break;
+    case kShiftRight: result = a >> b % 64; break;
+    case kShiftLeft: result = a << b % 64; break;
   }
   return stream.advance(second.end);
 }
 
-Stream::Next add_immediate(Stream& stream) {
+Stream::Action add_immediate(Stream& stream) {
   const GpuStreamWord word = stream.word();
   kpqStreamRegisters.values[word.destination] = kpqStreamRegisters.values[word.source & 1] + word.addend;
   return stream.advance();
 }
 
-Stream::Next branch(Stream& stream) {
+Stream::Action branch(Stream& stream) {
   const GpuStreamWord word = stream.word();
   if (word.is_conditional && !kpqStreamRegisters.condition) return stream.advance();
   const s32 distance = static_cast<s32>(word.word) >> 8;  // the word's `distance` field, sign-extended
@@ -71,7 +71,7 @@ Stream::Next branch(Stream& stream) {
   return stream.advance(distance);
 }
 
-Stream::Next trace(Stream& stream) {
+Stream::Action trace(Stream& stream) {
   const auto command = stream.command<GpuTraceCommand>();
   const auto& arguments = command.arguments;
   const u32 code = stream.word().event;
@@ -80,12 +80,12 @@ Stream::Next trace(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Next retire(Stream& stream) {
+Stream::Action retire(Stream& stream) {
   if (stream.word().ends_pass) {
     stream.data_master.has_ended_pass = true;
     kpqRunWork();
   }
   stream.advance();  // before kpqStampRetire(), which sets the stream back if the work restarts
-  kpqStampRetire(stream.data_master, stream.instance, Retire::kWriteStamp);
+  kpqStampRetire(stream.data_master, stream.instance, RetireMode::kWriteStamp);
   return Stream::kReturn;
 }

@@ -6,7 +6,7 @@ u32 kpqIrqPending;
 namespace {
 constexpr struct {
   KPQSKUCommandType type;
-  Stream::Next (*run)(Stream&);
+  Stream::Action (*run)(Stream&);
 } kCommands[] = {
     {KPQSKUCommandTypeWaitEvent, wait_event},          {KPQSKUCommandTypePostEvent, post_event},
     {KPQSKUCommandTypeRegWrite8, write_register},      {KPQSKUCommandTypeRegWrite32, write_register},
@@ -28,14 +28,14 @@ constexpr struct {
 };
 
 struct Table {
-  Stream::Next (*run[64])(Stream&){};
+  Stream::Action (*run[64])(Stream&){};
   consteval Table() {
     for (const auto& [type, function] : kCommands) run[type] = function;
   }
 };
-constexpr Table kTable;
+constexpr Table kCommandTable;
 
-[[noreturn]] void refuse_type(u32 type) {
+[[noreturn]] void abort_unsupported_type(u32 type) {
   switch (type) {
     case KPQSKUCommandTypeRegWriteStream: KSQ_abort("KPQSKUCommandTypeRegWriteStream is not supported");
     case KPQSKUCommandTypeJump: KSQ_abort("KPQSKUCommandTypeJump is not supported");
@@ -49,11 +49,11 @@ constexpr Table kTable;
 void run_stream(DataMaster& master, u32 instance) {
   Stream stream{master, instance, *master.instances[instance].entry};
   master.select_registers(instance);
-  Stream::Next next;
+  Stream::Action next;
   do {
     const u32 type = stream.word().type;
-    const auto command = kTable.run[type];
-    if (!command) refuse_type(type);
+    const auto command = kCommandTable.run[type];
+    if (!command) abort_unsupported_type(type);
     next = command(stream);
   } while (next == Stream::kContinue);
 }

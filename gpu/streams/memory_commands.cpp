@@ -18,12 +18,12 @@ u32 register_size(u32 type) {
 
 u64 address_of_register(const Stream& stream, u32 offset) {
   if (offset + sizeof(u64) > kpqGpu.size || offset % register_size(stream.word().type)) [[unlikely]]
-    stream.refuse(offset);
+    stream.abort_invalid_address(offset);
   return kpqGpu.base + offset;
 }
 }  // namespace
 
-Stream::Next write_register(Stream& stream) {
+Stream::Action write_register(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const bool is_long = word.type == KPQSKUCommandTypeRegWrite64;
   const u64 address = address_of_register(stream, word.register_offset);
@@ -37,7 +37,7 @@ Stream::Next write_register(Stream& stream) {
   return stream.advance(operand.end);
 }
 
-Stream::Next read_register(Stream& stream) {
+Stream::Action read_register(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const u64 address = address_of_register(stream, word.register_offset);
   u64& destination = kpqStreamRegisters.values[word.read_into];
@@ -49,7 +49,7 @@ Stream::Next read_register(Stream& stream) {
   return stream.advance();
 }
 
-Stream::Next poll_register(Stream& stream) {
+Stream::Action poll_register(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const u64 address = address_of_register(stream, word.register_offset);
   if (word.type == KPQSKUCommandTypeRegPoll64) {
@@ -66,7 +66,7 @@ Stream::Next poll_register(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Next write_memory(Stream& stream) {
+Stream::Action write_memory(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const bool is_long = word.type == KPQSKUCommandTypeMemWrite64;
   const auto command = stream.command<GpuMemoryCommand>();
@@ -78,7 +78,7 @@ Stream::Next write_memory(Stream& stream) {
   return stream.advance(operand.end);
 }
 
-Stream::Next read_memory(Stream& stream) {
+Stream::Action read_memory(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const auto command = stream.command<GpuMemoryCommand>();
   u64& destination = kpqStreamRegisters.values[word.destination];
@@ -89,7 +89,7 @@ Stream::Next read_memory(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Next copy_registers(Stream& stream) {
+Stream::Action copy_registers(Stream& stream) {
   const GpuStreamWord word = stream.word();
   const u32 count = word.count;
   for (u32 i = 0; i < count; ++i) {

@@ -11,24 +11,24 @@ void Stream::finish(GpuPointer<u32> stamp_word, u32 stamp) {
   kpqPostEvent(kpqBackground, 1 << data_master.number);
 }
 
-Stream::Next Stream::stop(s32 resume) {
+Stream::Action Stream::stop(s32 resume) {
   record_stopping_time(data_master.number, entry);
   return defer_begin(resume);
 }
 
-Stream::Next Stream::defer_begin(s32 resume) {
+Stream::Action Stream::defer_begin(s32 resume) {
   entry.cursor += static_cast<u32>(resume);
-  kpqStampRetire(data_master, instance, Retire::kStop);
+  kpqStampRetire(data_master, instance, RetireMode::kStop);
   return kReturn;
 }
 
-Stream::Next Stream::wait_here(u32 interrupts) {
+Stream::Action Stream::wait_here(u32 interrupts) {
   data_master.waiting |= 1 << instance;
   data_master.instances[instance].awaited = interrupts;
   return kReturn;
 }
 
-void Stream::refuse(u64 address) {
+void Stream::abort_invalid_address(u64 address) {
   KSQ_abort("A command stream leads to VA_%llX, which is not its own",
             static_cast<unsigned long long>(address));
 }

@@ -24,7 +24,7 @@ struct Stream {
   Command command(u32 offset = 0) const {  // returns a copy
     const u64 start = u64{entry.cursor} + offset;
     if (start + sizeof(Command) > entry.stream_size) [[unlikely]]
-      refuse(entry.stream + start);
+      abort_invalid_address(entry.stream + start);
     Command copy;
     __builtin_memcpy(&copy, reinterpret_cast<const u8*>(entry.stream + start), sizeof copy);
     return copy;
@@ -34,51 +34,51 @@ struct Stream {
   Record* record(GpuPointer<Record> pointer, u64 count = 1) const {
     Record* const found = host_record(pointer, count);
     if (!found) [[unlikely]]
-      refuse(pointer.address);
+      abort_invalid_address(pointer.address);
     return found;
   }
 
-  enum Next { kContinue, kReturn };
-  Next advance(s64 bytes = sizeof(GpuStreamWord)) {
+  enum Action { kContinue, kReturn };
+  Action advance(s64 bytes = sizeof(GpuStreamWord)) {
     entry.cursor += static_cast<u32>(bytes);
     return kContinue;
   }
   // For commands at the end of the GPU's work. finish(): the work is done, and its stamp is written when the work
   // retires. stop(): the GPU has stopped the work early; the stream continues later, `resume` bytes from this command.
   void finish(GpuPointer<u32> stamp_word, u32 stamp);
-  Next stop(s32 resume);
-  Next defer_begin(s32 resume);    // like stop(), for work that has not begun
-  Next wait_here(u32 interrupts);  // runs the command again after one of these interrupts
+  Action stop(s32 resume);
+  Action defer_begin(s32 resume);    // like stop(), for work that has not begun
+  Action wait_here(u32 interrupts);  // runs the command again after one of these interrupts
 
-  [[noreturn]] static void refuse(u64 address);
+  [[noreturn]] static void abort_invalid_address(u64 address);
 };
 
 // All stream commands. A command without a definition stops the image.
-#define COMMAND [[gnu::weak]] Stream::Next
-COMMAND wait_event(Stream& stream);
-COMMAND post_event(Stream& stream);
-COMMAND write_register(Stream& stream);
-COMMAND read_register(Stream& stream);
-COMMAND poll_register(Stream& stream);
-COMMAND write_memory(Stream& stream);
-COMMAND read_memory(Stream& stream);
-COMMAND set_condition(Stream& stream);
-COMMAND calculate(Stream& stream);
-COMMAND add_immediate(Stream& stream);
-COMMAND retire(Stream& stream);
-COMMAND record_times(Stream& stream);
-COMMAND trace(Stream& stream);
-COMMAND bind_buffer(Stream& stream);
-COMMAND branch(Stream& stream);
-COMMAND count_performance(Stream& stream);
-COMMAND render_part(Stream& stream);
-COMMAND copy_registers(Stream& stream);
-COMMAND start_vertex(Stream& stream);
-COMMAND end_vertex(Stream& stream);
-COMMAND start_pixel(Stream& stream);
-COMMAND end_pixel(Stream& stream);
-COMMAND start_plain_pixel(Stream& stream);
-COMMAND end_plain_pixel(Stream& stream);
-COMMAND start_compute(Stream& stream);
-COMMAND end_compute(Stream& stream);
-#undef COMMAND
+#define STREAM_COMMAND [[gnu::weak]] Stream::Action
+STREAM_COMMAND wait_event(Stream& stream);
+STREAM_COMMAND post_event(Stream& stream);
+STREAM_COMMAND write_register(Stream& stream);
+STREAM_COMMAND read_register(Stream& stream);
+STREAM_COMMAND poll_register(Stream& stream);
+STREAM_COMMAND write_memory(Stream& stream);
+STREAM_COMMAND read_memory(Stream& stream);
+STREAM_COMMAND set_condition(Stream& stream);
+STREAM_COMMAND calculate(Stream& stream);
+STREAM_COMMAND add_immediate(Stream& stream);
+STREAM_COMMAND retire(Stream& stream);
+STREAM_COMMAND record_times(Stream& stream);
+STREAM_COMMAND trace(Stream& stream);
+STREAM_COMMAND bind_buffer(Stream& stream);
+STREAM_COMMAND branch(Stream& stream);
+STREAM_COMMAND count_performance(Stream& stream);
+STREAM_COMMAND render_part(Stream& stream);
+STREAM_COMMAND copy_registers(Stream& stream);
+STREAM_COMMAND start_vertex(Stream& stream);
+STREAM_COMMAND end_vertex(Stream& stream);
+STREAM_COMMAND start_pixel(Stream& stream);
+STREAM_COMMAND end_pixel(Stream& stream);
+STREAM_COMMAND start_plain_pixel(Stream& stream);
+STREAM_COMMAND end_plain_pixel(Stream& stream);
+STREAM_COMMAND start_compute(Stream& stream);
+STREAM_COMMAND end_compute(Stream& stream);
+#undef STREAM_COMMAND

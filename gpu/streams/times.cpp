@@ -3,7 +3,7 @@
 #include "gpu/scheduling/gpu_time.h"
 #include "gpu/streams/stream.h"
 
-Stream::Next record_times(Stream& stream) {
+Stream::Action record_times(Stream& stream) {
   const auto command = stream.command<GpuTimestampCommand>();
   DataMaster& master = stream.data_master;
   master.last_activity = now();

@@ -7,8 +7,9 @@ Worker kpqInterrupt(kHoldInterrupt, kReleaseInterrupt);
 
 // The power thread handles these events even while a recovery holds the thread, since other threads wait until they are
 // handled. Only kPowerValues is in the list for another reason: it just reports values, which is always possible.
-constexpr u32 kNeverHeld = 1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerValues;
-Worker kpqPower(1 << kHoldPower, 1 << kReleasePower, kNeverHeld);
+constexpr u32 kEventsHandledWhileHeld =
+    1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerValues;
+Worker kpqPower(1 << kHoldPower, 1 << kReleasePower, kEventsHandledWhileHeld);
 
 // The sampler thread handles kRestartSampler even while a recovery holds it, since stop_sampler() waits until this
 // event is handled.

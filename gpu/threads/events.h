@@ -28,7 +28,7 @@ enum InterruptEvent : u32 {
   kReleaseInterrupt = 1 << 27,
   kGpuIsOn = 1 << 28,
   kGpuIsOff = 1 << 29,
-  kGpuGoesOff = 1 << 30,
+  kGpuGoingOff = 1 << 30,
   kGpuInterrupted = u32{1} << 31,
 };
 extern Worker kpqInterrupt;
@@ -49,7 +49,7 @@ enum PowerEvent : u32 {
   kPowerUnused,
   kPowerPing,
   kHostRequestsPower,
-  kChangeAtRandom,
+  kChangeToRandomState,
   kReleasePower,
   kLowPowerDown,
   kPowerValues,

@@ -7,14 +7,14 @@
 enum GpuPowerState : u32 {
   kGpuOn = 0x02,
   kGpuOff = 0x04,
-  kOffForAPart = 0x08,  // off for a part of the control period
+  kOffForPartOfPeriod = 0x08,  // off for a part of the control period
   kOffToSleep = 0x10,
   kOffRequested = 0x20,
   kSleepRequested = 0x40,
-  kGpuChanges = kOffForAPart | kOffToSleep | kOffRequested | kSleepRequested,
+  kGpuChanges = kOffForPartOfPeriod | kOffToSleep | kOffRequested | kSleepRequested,
 };
 extern u32 kpqPowerState;  // written by the background thread
 
 // The power state as the interrupt thread has received it in events. A mask.
-enum GpuPowerView : u32 { kViewOn = 2, kViewOff = 4, kViewGoesOff = 8 };
+enum GpuPowerView : u32 { kViewOn = 2, kViewOff = 4, kViewGoingOff = 8 };
 extern u32 kpqIrqPowerView;

@@ -7,10 +7,10 @@
 #include "kernel/crash.h"
 
 namespace {
-bool is_met(const Entry& entry, const GpuBarrier& barrier) {
+bool is_barrier_met(const Entry& entry, const GpuBarrier& barrier) {
   const u32* const word = host_record(barrier.word);
   return !word || static_cast<s32>(barrier.value - *word) <= 0 ||
-         kpqDataMasters[kpqChannels[entry.channel].data_master]->can_begin_without(entry, barrier);
+         kpqDataMasters[kpqChannels[entry.channel].data_master]->can_ignore_barrier(entry, barrier);
 }
 }  // namespace
 
@@ -24,12 +24,12 @@ u32 kpqBarrierCheck(Entry& entry) {
     index = (index ? index : channel.ring.size) - 1;
     const GpuBarrier* const command =
         host_record(GpuPointer<GpuBarrier>{channel.ring.commands[index].address});
-    const u32 kind = command ? command->kind : kCommandKinds;
+    const u32 kind = command ? command->kind : kCommandKindCount;
     if (kind == kGrowBuffer || kind == kRebuildBuffer) continue;
     if (kind != kBarrier)
       KSQ_abort("command type is %d channel %p commandIndex %d totalBarriers %d index %d", kind,
                 static_cast<const void*>(channel.context), entry.command_index, left, index);
-    if (!is_met(entry, *command)) return std::min(command->channel & 0xFF, kGpuNoChannel);
+    if (!is_barrier_met(entry, *command)) return std::min(command->channel & 0xFF, kGpuNoChannel);
     --left;
   }
   // A partial render can begin before its barriers are passed, but the rest of that work still has to wait for them.

@@ -59,7 +59,7 @@ struct ChannelSets {
   ChannelMask to_accept, to_dispatch, to_resume, to_complete;
   ChannelMask held_up;    // channels whose next entry has to wait for other work
   ChannelMask in_flight;  // channels with dispatched entries
-  ChannelMask level[kGpuPriorityLevels], data_master[kDataMasters], most_urgent;
+  ChannelMask level[kGpuPriorityLevels], data_master[kDataMasterCount], most_urgent;
 
   ChannelMask of(u32 l, u32 d) const { return level[l] & data_master[d]; }
 

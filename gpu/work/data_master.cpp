@@ -12,19 +12,19 @@ constexpr struct {
   u32 groups[DataMaster::kMaxGroups];
   u32 aside, usual, preferred;
   u32 single;  // the data master's bit in GpuConfiguration::single_instance
-} kLayouts[kDataMasters] = {
+} kInstanceLayouts[kDataMasterCount] = {
     {.groups = {3}, .aside = 0, .usual = 3, .preferred = 0, .single = 1 << 0},
     {.groups = {3, 4}, .aside = 4, .usual = 3, .preferred = 4, .single = 1 << 1},
     {.groups = {1}, .aside = 0, .usual = 1, .preferred = 0, .single = 1 << 2},
 };
 }  // namespace
 
-u32 DataMaster::group(u32 index) const { return kLayouts[number].groups[index]; }
+u32 DataMaster::group(u32 index) const { return kInstanceLayouts[number].groups[index]; }
 
 void DataMaster::reset() {
-  const auto& layout = kLayouts[number];
+  const auto& layout = kInstanceLayouts[number];
   const bool is_single = kpqConfiguration.single_instance & layout.single;
-  const u32 there = (1u << kGpuInstances[number]) - 1;
+  const u32 there = (1u << kGpuInstanceCounts[number]) - 1;
   enabled = is_single ? 1 : there & kpqConfiguration.instances[number];
   preferred = is_single ? 0 : layout.preferred & enabled;
   aside = layout.aside & enabled;
@@ -49,7 +49,7 @@ u32 DataMaster::allocate_instance(Entry& entry) {
   const u32 allowed = channel.instances & entry.allowed_instances;
   const u32 instance = static_cast<u32>(std::countr_zero(allowed & free_instances()));
   const u32 bit = 1 << instance;
-  channel.instances = group(group_of(instance)) & allowed & ~bit;
+  channel.instances = group(instance_group(instance)) & allowed & ~bit;
   active |= bit;
   instances[instance] = {.entry = &entry, .sequence = starts++};
   return instance;
@@ -58,7 +58,7 @@ u32 DataMaster::allocate_instance(Entry& entry) {
 void DataMaster::release(u32 instance) {
   Entry& entry = *instances[instance].entry;
   Channel& channel = kpqChannels[entry.channel];
-  const u32 bit = 1 << instance, together = group(group_of(instance));
+  const u32 bit = 1 << instance, together = group(instance_group(instance));
   channel.instances |= bit;
   if ((channel.instances & together) == (together & entry.allowed_instances)) channel.instances = enabled;
   active &= ~bit;

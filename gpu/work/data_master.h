@@ -26,7 +26,7 @@ class DataMaster {
   // A group of instances that work together. A channel uses only one group at a time, and the progress of each group is
   // checked separately.
   static constexpr u32 kMaxGroups = 2;
-  u32 group_of(u32 instance) const { return number == kPixel && instance == 2 ? 1 : 0; }
+  u32 instance_group(u32 instance) const { return number == kPixel && instance == 2 ? 1 : 0; }
   u32 group(u32 index) const;  // a mask of the group's instances; 0 if there is no such group
 
   // These functions run on the background thread. accept() returns whether the entry's work may begin; the entry's
@@ -38,9 +38,9 @@ class DataMaster {
   virtual void end_pass() {}  // called after the completed work of all channels was handled
 
   // These functions run on the interrupt thread. may_begin() returns whether accepted work can begin now.
-  // can_begin_without() returns whether work can begin before the condition of this barrier is fulfilled.
+  // can_ignore_barrier() returns whether work can begin before the condition of this barrier is fulfilled.
   virtual bool may_begin(Channel&, Entry&) { return true; }
-  virtual bool can_begin_without(const Entry&, const GpuBarrier&) const { return false; }
+  virtual bool can_ignore_barrier(const Entry&, const GpuBarrier&) const { return false; }
   virtual void prepare_pass() {}         // called before work is selected
   virtual void select_registers(u32) {}  // selects the instance whose registers the GPU shows
 
@@ -88,13 +88,13 @@ class DataMaster {
   void kpqRunningEntries(u32 among, Visit visit) const;
 
  protected:
-  // Returns whether the host still has to acknowledge a GpuAttention. Until then, no more of the channel's work can be
+  // Returns whether the host still has to acknowledge a GpuAcknowledgementRequest. Until then, no more of the channel's work can be
   // completed.
   static bool awaits_answer(const Channel& channel);
 };
 
 // Defined in data_masters/, which has a folder for each data master.
-extern DataMaster* const kpqDataMasters[kDataMasters];
+extern DataMaster* const kpqDataMasters[kDataMasterCount];
 
 bool has_active_instance();
 void kpqSchedulerReset();  // resets all data masters after a recovery

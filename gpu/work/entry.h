@@ -5,7 +5,7 @@
 
 struct Entry {
   enum State : u8 {
-    kMade,
+    kCreated,
     kAccepted,
     kDispatched,  // running on an instance of its data master
     kStopped,     // stopped before its end, for more urgent work

@@ -19,7 +19,7 @@ bool needs_performance(u32 starts, u32 level) {
   constexpr u64 kLowest = level_mask(kLowestLevel);
   u64 levels = starts == 1 ? level_mask(level) : 0;
   u32 of_lower_classes = 0;
-  for (u32 d = 0; d < kDataMasters; ++d) {
+  for (u32 d = 0; d < kDataMasterCount; ++d) {
     levels |= levels_in_flight(d);
     of_lower_classes |= kpqSharedTable->scheduler.in_flight_by_class[d];
   }
@@ -40,12 +40,12 @@ void kpqIdleAccounting(u32 starts, u32 level) {
 
 void kpqUsageTimersResume() {
   if (!is_any_in_flight()) return;
-  for (u32 d = 0; d < kDataMasters; ++d)
+  for (u32 d = 0; d < kDataMasterCount; ++d)
     if (kpqSharedTable->scheduler.in_flight[d]) end_idle(d);
   kpqRunWork();
 }
 
-void end_work(u32 data_master) {
+void begin_idle_if_no_work(u32 data_master) {
   if (kpqSharedTable->scheduler.in_flight[data_master]) return;
   for (GpuProgress& progress : kpqDataMasters[data_master]->progress()) progress.passes = 0;
   begin_idle(data_master);

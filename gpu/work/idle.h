@@ -6,5 +6,6 @@
 // in flight. The GPU counts as idle while it only runs work of the lowest level, which needs no higher performance.
 void kpqIdleAccounting(u32 starts, u32 level);
 
-void kpqUsageTimersResume();     // call when the GPU was switched on, since there may already be work
-void end_work(u32 data_master);  // call when work is completed: begins the idle time if no work is left
+void kpqUsageTimersResume();  // call when the GPU was switched on, since there may already be work
+void begin_idle_if_no_work(
+    u32 data_master);  // call when work is completed: begins the idle time if no work is left

@@ -17,7 +17,7 @@ bool has_work() {
 }
 
 bool needs_memory(const GpuVertexInstance& instance) {
-  return instance.sub_state != GpuVertexInstance::kRuns &&
+  return instance.sub_state != GpuVertexInstance::kNormal &&
          instance.sub_state != GpuVertexInstance::kDiscarded;
 }
 
@@ -46,9 +46,9 @@ bool kpqMayStartWork() {
 }
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group) {
-  if (data_master >= kDataMasters || group >= DataMaster::kMaxGroups) return false;
+  if (data_master >= kDataMasterCount || group >= DataMaster::kMaxGroups) return false;
   const DataMaster& master = *kpqDataMasters[data_master];
-  for (u32 i = 0; i < kGpuInstances[data_master]; ++i)
+  for (u32 i = 0; i < kGpuInstanceCounts[data_master]; ++i)
     if (master.group(group) >> i & 1 && master.is_running(i)) return true;
   return false;
 }
@@ -64,7 +64,7 @@ bool clear_idle_suspects() {
   bool has_cleared = false;
   for (DataMaster* const master : kpqDataMasters) {
     u32 running = 0;
-    for (u32 i = 0; i < kGpuInstances[master->number]; ++i) running += master->is_running(i);
+    for (u32 i = 0; i < kGpuInstanceCounts[master->number]; ++i) running += master->is_running(i);
     if (running) continue;
     for (GpuProgress& progress : master->progress()) {
       has_cleared |= progress.state != GpuProgress::kProgressing;

@@ -9,21 +9,23 @@
 namespace {
 // A field that points to a target: GpuTargetList::first or GpuTarget::next. The `last_link` of a list and the `link` of
 // a target contain the address of such a field.
-using Link = GpuPointer<GpuTarget>;
+using TargetPointer = GpuPointer<GpuTarget>;
 
 constexpr u32 kMaxTargets = 4096;  // per list; ends the loops if the host has linked a list to itself
 
 u64 address_of(const void* record) { return reinterpret_cast<u64>(record); }
-u64 next_of(const GpuTarget* target) { return address_of(target) + offsetof(GpuTarget, next); }
+u64 next_field_address(const GpuTarget* target) { return address_of(target) + offsetof(GpuTarget, next); }
 
-GpuTarget* target_of(const Entry& entry) { return host_record(entry.at<Link>(entry.layout().target)); }
+GpuTarget* work_target(const Entry& entry) {
+  return host_record(entry.at<TargetPointer>(entry.layout().target));
+}
 
 // Finds the link after which the target has to be inserted. Lists are ordered by sequence numbers.
-Link* place_for(GpuTargetList* list, const GpuTarget* target) {
+TargetPointer* find_insertion_point(GpuTargetList* list, const GpuTarget* target) {
   const u64 first = address_of(list) + offsetof(GpuTargetList, first);
   u64 link = list->last_link ? list->last_link : first;
   for (u32 left = kMaxTargets; left; --left) {
-    Link* const found = host_record(GpuPointer<Link>{link});
+    TargetPointer* const found = host_record(GpuPointer<TargetPointer>{link});
     if (!found || link == first) return found;
     const GpuTarget* const before = host_record(GpuPointer<GpuTarget>{link - offsetof(GpuTarget, next)});
     if (!before || static_cast<s32>(target->sequence - before->sequence) >= 1) return found;
@@ -32,7 +34,7 @@ Link* place_for(GpuTargetList* list, const GpuTarget* target) {
   return nullptr;
 }
 
-void join(GpuTargetList* list, Link next, u64 link) {
+void join(GpuTargetList* list, TargetPointer next, u64 link) {
   if (GpuTarget* const target = host_record(next))
     target->link = link;
   else
@@ -40,8 +42,8 @@ void join(GpuTargetList* list, Link next, u64 link) {
 }
 
 void unlink(GpuTargetList* list, GpuTarget* target) {
-  const Link next = target->next;
-  if (Link* const before = host_record(GpuPointer<Link>{target->link})) *before = next;
+  const TargetPointer next = target->next;
+  if (TargetPointer* const before = host_record(GpuPointer<TargetPointer>{target->link})) *before = next;
   join(list, next, target->link);
   target->is_listed = 0;
 }
@@ -68,7 +70,7 @@ ChannelMask notify(const GpuTarget& target, u32 tag) {
   constexpr GpuEvent kNotified[] = {GpuEvent::kVertexNotified, GpuEvent::kPixelNotified,
                                     GpuEvent::kComputeNotified};
   ChannelMask notified;
-  for (u32 d = 0; d < kDataMasters; ++d)
+  for (u32 d = 0; d < kDataMasterCount; ++d)
     for (u32 slot = 0; slot < 4; ++slot) {
       if (!(target.completions[d].used >> slot & 1)) continue;
       const GpuCompletion* const place =
@@ -85,7 +87,7 @@ ChannelMask notify(const GpuTarget& target, u32 tag) {
 ChannelMask release(GpuTargetList* list, GpuTarget* target, u32 done, u32 tag) {
   const GpuTarget copy = copy_once(*target);
   target->access = 0;
-  for (u32 d = 0; d < kDataMasters; ++d) target->uses[d] = 0;
+  for (u32 d = 0; d < kDataMasterCount; ++d) target->uses[d] = 0;
   if (copy.commands == done) {
     report(GpuEvent::kTargetReached, 0, address_of(target));
     report(GpuEvent::kTargetReleased, address_of(list), address_of(target), tag);
@@ -94,7 +96,7 @@ ChannelMask release(GpuTargetList* list, GpuTarget* target, u32 done, u32 tag) {
   if (!(copy.completions[kVertex].used | copy.completions[kPixel].used | copy.completions[kCompute].used))
     return {};
   flush(copy);
-  for (u32 d = 0; d < kDataMasters; ++d) target->completions[d] = {};
+  for (u32 d = 0; d < kDataMasterCount; ++d) target->completions[d] = {};
   return notify(copy, tag);
 }
 }  // namespace
@@ -103,18 +105,18 @@ void kpqTargetListInsert(u32 data_master, GpuTargetList* list, GpuTarget* target
   report(GpuEvent::kTargetUsed, data_master, address_of(target), address_of(list), tag);
   if (target->is_listed) return;
   report(GpuEvent::kTargetListed, address_of(list), address_of(target));
-  Link* const before = place_for(list, target);
+  TargetPointer* const before = find_insertion_point(list, target);
   if (!before) return;
   target->next = *before;
   target->link = address_of(before);
   *before = {address_of(target)};
-  join(list, target->next, next_of(target));
+  join(list, target->next, next_field_address(target));
   target->is_listed = 1;
 }
 
 void kpqTargetListRelease(GpuTargetList* list, u32 tag) {
   ChannelMask notified;
-  Link link = list->first;
+  TargetPointer link = list->first;
   for (u32 left = kMaxTargets; left; --left) {
     GpuTarget* const target = host_record(link);
     if (!target) break;
@@ -127,18 +129,18 @@ void kpqTargetListRelease(GpuTargetList* list, u32 tag) {
   if (notified.is_empty()) return;
   const u64 low = notified.word(0), high = notified.word(1);
   report(GpuEvent::kNotified, static_cast<u32>(low), low >> 32, static_cast<u32>(high), high >> 32);
-  kpqPostMessage(GpuNotification{.channels = {low, high}});
+  kpqPostMessage(GpuCompletionNotification{.channels = {low, high}});
 }
 
 void list_target(Channel& channel, const Entry& entry) {
   GpuTargetList* const list = host_record(channel.context->targets);
-  GpuTarget* const target = target_of(entry);
+  GpuTarget* const target = work_target(entry);
   if (!list || !target) return;
   kpqTargetListInsert(channel.data_master, list, target, entry.completion().tag);
 }
 
 void use_target(Channel& channel, const Entry& entry) {
-  GpuTarget* const target = target_of(entry);
+  GpuTarget* const target = work_target(entry);
   const GpuCompletion completion = entry.completion();
   if (!target || completion.target_slot >= 4) return;
   const u32 d = channel.data_master;

@@ -15,7 +15,7 @@ class BootLoader {
   explicit BootLoader(DisplaySessions& sessions) : sessions_(sessions) {}
 
   IoStatus start_display() { return request(kBootSetPower, BootPower{true}); }
-  // Provides memory for a resource, such as `kBootWorkMemory`; must be called before `start_display`.
+  // Provides memory for a resource, such as `kBootWorkMemoryIndex`; must be called before `start_display`.
   IoStatus provide_resource(u32 resource, const Buffer& memory);
 
   IoStatus request(BootRequestType type) { return send(type, {}).status; }

@@ -81,7 +81,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
                 return HostCode();
               });
   link.answer(driver_calls::unmap_for_device, [](u64, u64, u64, u32) {});
-  link.answer(driver_calls::read_memory, [this](u64 address, u32 length, HostPiece& piece) {
+  link.answer(driver_calls::read_memory, [this](u64 address, u32 length, HostMemoryPiece& piece) {
     const Buffer memory = this->session.memory.at(address, length);
     if (memory.bytes.size() < length) return u16{0};
     std::memcpy(piece.data(), memory.bytes.data(), length);

@@ -84,7 +84,7 @@ void DisplayLink::report_call(bool from_host, u32 selector, std::span<const u8> 
 
 DisplayLink::DisplayLink(Session& session) : session_(session) {
   for (const u32 side : {kHostSide, kFirmwareSide})
-    for (u32 i = 0; i < link_region::kStreams; ++i) streams_[side][i] = {side, i};
+    for (u32 i = 0; i < link_region::kStreamCount; ++i) streams_[side][i] = {side, i};
   session.languages[kDisplayLinkEndpoint] = {"gxv-link", describe_message, true};
 }
 

@@ -23,7 +23,7 @@ class DisplayLink {
 
   template <u32 code, typename Result, typename... Arguments>
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
-    return call.make([this](auto input, auto output) { transmit(code, input, output); }, arguments...);
+    return call.invoke([this](auto input, auto output) { transmit(code, input, output); }, arguments...);
   }
   const link_region::State& state() const { return region_.at<link_region::State>(link_region::kState); }
   // Makes a call with any record, even an invalid one.
@@ -56,7 +56,7 @@ class DisplayLink {
   Buffer region_;
   u32 alignment_ = 0;  // alignment of calls in the buffer; 0 until the firmware is ready
   std::map<u32, Answer> answers_;
-  Stream streams_[2][link_region::kStreams];
+  Stream streams_[2][link_region::kStreamCount];
   // Streams on which this host is answering a call of the firmware, innermost last.
   std::vector<Stream*> serving_;
 };

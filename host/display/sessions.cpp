@@ -21,11 +21,11 @@ std::string name_type(const Packet& packet) {
   switch (packet.type) {
     case kPacketOpened: return "opened";
     case kPacketClosed: return "closed";
-    case kGetNumbered: return "get by number";
-    case kSetNumbered: return "set by number";
-    case kGetNamed:
+    case kGetNumberedProperty: return "get by number";
+    case kSetNumberedProperty: return "set by number";
+    case kGetNamedProperty:
     case kGetPropertyObject: return "get \"" + text_of(payload) + '"';
-    case kSetNamed:
+    case kSetNamedProperty:
     case kSetPropertyObject: {
       Reader reader(payload);
       const u32 length = reader.read<u32>();
@@ -202,7 +202,7 @@ IoStatus DisplaySession::set(std::string_view key, DisplayBytes data) const {
   std::vector<std::byte> payload;
   for (const DisplayBytes part : {bytes_of(length), display_bytes(key), data})
     payload.insert(payload.end(), part.begin(), part.end());
-  return command(kSetNamed, payload).status;
+  return command(kSetNamedProperty, payload).status;
 }
 
 void DisplaySession::report(u16 type, DisplayBytes data) const {

@@ -10,7 +10,7 @@ constexpr u32 kChunk = 32 << 10, kBlock = 128 << 10, kPageBits = 12;
 GpuBuffer::GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks)
     : id(id),
       record(pool.add<GpuParameterBuffer>()),
-      use(pool.add<GpuBufferUse>()),
+      use(pool.add<GpuBufferStatistics>()),
       issued(pool.add<u32>()),
       addresses_(addresses),
       control_(pool.add<GpuBlockRing>()),

@@ -19,7 +19,7 @@ class GpuBuffer {
 
   const u32 id;
   const SharedRecord<GpuParameterBuffer> record;
-  const SharedRecord<GpuBufferUse> use;
+  const SharedRecord<GpuBufferStatistics> use;
   const SharedRecord<u32> issued;  // number of vertex work items submitted with this buffer
   u32 blocks_announced = 0;        // number of blocks announced to the firmware
 

@@ -3,10 +3,10 @@
 namespace host {
 
 void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
-                           const QueueParameters& parameters, SharedRecord<GpuComputeBlock> block) {
+                           const QueueParameters& parameters, SharedRecord<GpuComputeMasterState> block) {
   ComputeWorkRecords& it = *records.record;
   const GpuPointer<GpuComputeInstance> instances{block.address_of(block->instance)};
-  const GpuPointer<GpuStoredCompute> stored{records.address_of(it.stored)};
+  const GpuPointer<GpuStoredComputeWork> stored{records.address_of(it.stored)};
   it.stored = {};
   it.values[0] = work.duration;
   it.values[1] = work.identifier;

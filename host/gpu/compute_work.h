@@ -6,12 +6,12 @@ namespace host {
 
 struct ComputeWorkRecords {
   alignas(32) GpuComputeWork work;
-  alignas(8) u64 values[std::size(kComputeLongWords)];
-  GpuStoredCompute stored;
+  alignas(8) u64 values[std::size(kComputeRegisters64)];
+  GpuStoredComputeWork stored;
   WorkStream<GpuComputeStart, GpuComputeEnd> stream;
 };
 
 void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
-                           const QueueParameters& parameters, SharedRecord<GpuComputeBlock> block);
+                           const QueueParameters& parameters, SharedRecord<GpuComputeMasterState> block);
 
 }  // namespace host

@@ -20,9 +20,9 @@ std::string describe_record(const Record& record) {
 GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, GpuStateArea& state)
     : pool(pool),
       addresses(session.memory),
-      vertex(pool.add<GpuVertexBlock>()),
-      pixel(pool.add<GpuPixelBlock>()),
-      compute(pool.add<GpuComputeBlock>()),
+      vertex(pool.add<GpuVertexMasterState>()),
+      pixel(pool.add<GpuPixelMasterState>()),
+      compute(pool.add<GpuComputeMasterState>()),
       power(pool.add<GpuPowerRecord>()),
       recovery(pool.add<GpuRecovery>()),
       usage(pool.add<GpuUsage>()),
@@ -33,9 +33,9 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
       event_ring_(add_ring<GpuEventRecord>(kGpuEventRingEntries)),
       message_ring_(add_ring<GpuMessage>(kGpuMessageRingEntries)),
       statistics_ring_(add_ring<GpuStatisticRecord>(kGpuStatisticsRingEntries)),
-      log_controls_(pool.add<GpuRing>(kGpuContexts)),
-      log_entries_(pool.add<GpuLogEntry>(kGpuContexts * kGpuLogRingEntries)),
-      log_texts_(pool.add<GpuLogText>(kGpuContexts * kGpuLogRingEntries)) {
+      log_controls_(pool.add<GpuRing>(kGpuLogSourceCount)),
+      log_entries_(pool.add<GpuLogEntry>(kGpuLogSourceCount * kGpuLogRingEntries)),
+      log_texts_(pool.add<GpuLogText>(kGpuLogSourceCount * kGpuLogRingEntries)) {
   for (GpuRingLocation<GpuWorkEntry>& ring : table.work_rings) {
     work_rings_.push_back(add_ring<GpuWorkEntry>(kGpuWorkRingEntries));
     ring = {work_rings_.back().control, work_rings_.back().records};
@@ -125,7 +125,7 @@ void GpuDriver::collect() {
     if (messages[i].words[0] == GpuRecoveryReport::kKind)
       on_recovery(std::bit_cast<GpuRecoveryReport>(messages[i]));
   collect(statistics_ring_, statistics);
-  for (u32 context = 0; context < kGpuContexts; ++context) collect_log(context);
+  for (u32 context = 0; context < kGpuLogSourceCount; ++context) collect_log(context);
 }
 
 // The firmware stores the time of events, since the host may read them much later.

@@ -58,9 +58,9 @@ class GpuDriver {
 
   SharedPool& pool;
   GpuAddressSpace addresses;  // for translation context 0
-  const SharedRecord<GpuVertexBlock> vertex;
-  const SharedRecord<GpuPixelBlock> pixel;
-  const SharedRecord<GpuComputeBlock> compute;
+  const SharedRecord<GpuVertexMasterState> vertex;
+  const SharedRecord<GpuPixelMasterState> pixel;
+  const SharedRecord<GpuComputeMasterState> compute;
   const SharedRecord<GpuPowerRecord> power;
   const SharedRecord<GpuRecovery> recovery;
   const SharedRecord<GpuUsage> usage;

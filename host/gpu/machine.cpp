@@ -107,7 +107,7 @@ void GpuMachine::send_memory(const GpuMemory& memory) {
 
 void GpuMachine::describe_hardware() {
   configuration->windows[kGpuWindow] = {.physical = chip::kGpu, .size = chip::kGpuSize, .is_written = 1};
-  for (u32 d = 0; d < kDataMasters; ++d) configuration->instances[d] = (1 << kGpuInstances[d]) - 1;
+  for (u32 d = 0; d < kDataMasterCount; ++d) configuration->instances[d] = (1 << kGpuInstanceCounts[d]) - 1;
   shared_table.at<GpuSharedTable>().configuration = configuration;
   chip.core.add_device(chip::kGpu, chip::kGpuSize, gpu);
   for (const GpuWindowIndex index : {kPowerControllerWindow, kInterruptReplyWindow, kThermalWindow,

@@ -13,17 +13,17 @@ void describe(const GpuWork& work, const u32 (&registers)[count], u64 (&values)[
 }  // namespace
 
 void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
-                         const QueueParameters& parameters, SharedRecord<GpuPixelBlock> block) {
+                         const QueueParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
   PixelWorkRecords& it = *records.record;
   const GpuBuffer& buffer = *work.geometry->buffer;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
-  const GpuPointer<GpuStoredPixel> stored{records.address_of(it.stored)};
+  const GpuPointer<GpuStoredPixelWork> stored{records.address_of(it.stored)};
   const GpuPointer<GpuPixelWork> record{records.address_of(it.work)};
   const GpuPointer<u32> is_part{record.address + offsetof(GpuPixelWork, partial_render_requested)};
   it.stored = {};
   it.is_skipped = work.is_skipped;
   it.stop_requested = 0;
-  describe(work, kPixelLongWords, it.long_words);
+  describe(work, kPixelRegisters64, it.long_words);
   it.stream = make_stream(
       parameters,
       GpuFragmentStart{.word = stream_word(KPQSKUCommandTypeFragmentStart),
@@ -56,12 +56,12 @@ void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& 
 }
 
 void describe_plain_pixel_work(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
-                               const QueueParameters& parameters, SharedRecord<GpuPixelBlock> block) {
+                               const QueueParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
   PlainPixelWorkRecords& it = *records.record;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
-  const GpuPointer<GpuStoredPixel> stored{records.address_of(it.stored)};
+  const GpuPointer<GpuStoredPixelWork> stored{records.address_of(it.stored)};
   it.stored = {};
-  describe(work, kPlainPixelLongWords, it.long_words);
+  describe(work, kPlainPixelRegisters64, it.long_words);
   it.stream = make_stream(parameters,
                           GpuFragmentStart2{.word = stream_word(KPQSKUCommandTypeFragmentStart2),
                                             .words = {records.address_of(it.words)},

@@ -6,24 +6,24 @@ namespace host {
 
 struct PixelWorkRecords {
   alignas(32) GpuPixelWork work;
-  alignas(8) u64 long_words[std::size(kPixelLongWords)];
-  u32 words[std::size(kPixelWords)];
+  alignas(8) u64 long_words[std::size(kPixelRegisters64)];
+  u32 words[std::size(kPixelRegisters32)];
   u32 is_skipped, stop_requested;
-  GpuStoredPixel stored;
+  GpuStoredPixelWork stored;
   WorkStream<GpuFragmentStart, GpuFragmentEnd> stream;
 };
 
 struct PlainPixelWorkRecords {
   alignas(32) GpuPlainPixelWork work;
-  alignas(8) u64 long_words[std::size(kPlainPixelLongWords)];
-  u32 words[std::size(kPlainPixelWords)];
-  GpuStoredPixel stored;
+  alignas(8) u64 long_words[std::size(kPlainPixelRegisters64)];
+  u32 words[std::size(kPlainPixelRegisters32)];
+  GpuStoredPixelWork stored;
   WorkStream<GpuFragmentStart2, GpuFragmentEnd2> stream;
 };
 
 void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
-                         const QueueParameters& parameters, SharedRecord<GpuPixelBlock> block);
+                         const QueueParameters& parameters, SharedRecord<GpuPixelMasterState> block);
 void describe_plain_pixel_work(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
-                               const QueueParameters& parameters, SharedRecord<GpuPixelBlock> block);
+                               const QueueParameters& parameters, SharedRecord<GpuPixelMasterState> block);
 
 }  // namespace host

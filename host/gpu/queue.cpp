@@ -84,7 +84,9 @@ void GpuQueue::discard_work() {
   context_->accepted = context_->unacknowledged = 0;
 }
 
-GpuTimes GpuQueue::times_of(const GpuStamp& stamp) const { return slots_[gpu_entry_of(stamp.value)]->times; }
+GpuTimes GpuQueue::times_of(const GpuStamp& stamp) const {
+  return slots_[gpu_channel_entry(stamp.value)]->times;
+}
 
 void GpuQueue::add_command(u64 address) {
   *commands_[next_command_].record = address;
@@ -135,7 +137,7 @@ void GpuQueue::add_barriers(const GpuWork& work) {
     throw std::length_error("the queue is full, or the work has more than " + std::to_string(kMaxBarriers) +
                             " barriers");
   const u32 stamp = (submitted_ + 1) * kGpuStampStep;
-  const SharedRecord<Slot> slot = slots_[gpu_entry_of(stamp)];
+  const SharedRecord<Slot> slot = slots_[gpu_channel_entry(stamp)];
   for (u32 i = 0; i < work.after.size(); ++i) {
     const GpuStamp& awaited = work.after[i];
     GpuBarrier& barrier = slot->barriers[i];
@@ -158,7 +160,7 @@ void GpuQueue::submit_barriers(const GpuWork& work) {
 GpuStamp GpuQueue::submit(const GpuWork& work) {
   if (!std::exchange(has_barriers_, false)) add_barriers(work);
   const GpuStamp stamp{stamp_, ++submitted_ * kGpuStampStep, channel};
-  const SharedRecord<Slot> slot = slots_[gpu_entry_of(stamp.value)];
+  const SharedRecord<Slot> slot = slots_[gpu_channel_entry(stamp.value)];
   if (data_master == kVertex && work.geometry) grow_buffer(slot, work, stamp.value);
   add_command(describe(
       slot, work,

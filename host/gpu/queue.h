@@ -76,7 +76,7 @@ class GpuQueue {
   const u32 level;
   SharedRecord<GpuChannelContext> context() const { return context_; }
   SharedRecord<GpuTimeSlice> time_slice() const { return time_slice_; }
-  u32 next_entry() const { return gpu_entry_of((submitted_ + 1) * kGpuStampStep); }
+  u32 next_entry() const { return gpu_channel_entry((submitted_ + 1) * kGpuStampStep); }
 
  private:
   struct Slot;

@@ -5,17 +5,17 @@
 namespace host {
 
 void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
-                          const QueueParameters& parameters, SharedRecord<GpuVertexBlock> block) {
+                          const QueueParameters& parameters, SharedRecord<GpuVertexMasterState> block) {
   if (!work.geometry || !work.rendered_by)
     throw std::invalid_argument("vertex work needs both `geometry` and `rendered_by`");
   VertexWorkRecords& it = *records.record;
   const GpuBuffer& buffer = *work.geometry->buffer;
   const GpuPointer<GpuVertexInstance> instances{block.address_of(block->instances)};
-  const GpuPointer<GpuStoredVertex> stored{records.address_of(it.stored)};
+  const GpuPointer<GpuStoredVertexWork> stored{records.address_of(it.stored)};
   it.stored = {};
-  value_for(0x10140, kVertexLongWords, it.long_words) = work.duration;
-  value_for(0x14820, kVertexLongWords, it.long_words) = work.identifier;
-  value_for(0x14C98, kVertexLongWords, it.long_words) = work.pages;
+  value_for(0x10140, kVertexRegisters64, it.long_words) = work.duration;
+  value_for(0x14820, kVertexRegisters64, it.long_words) = work.identifier;
+  value_for(0x14C98, kVertexRegisters64, it.long_words) = work.pages;
   it.stream = make_stream(parameters,
                           GpuVertexStart{.word = stream_word(KPQSKUCommandTypeVertexStart),
                                          .words = {records.address_of(it.words)},

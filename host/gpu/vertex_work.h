@@ -6,13 +6,13 @@ namespace host {
 
 struct VertexWorkRecords {
   alignas(32) GpuVertexWork work;
-  alignas(8) u64 long_words[std::size(kVertexLongWords)];
-  u32 words[std::size(kVertexWords)];
-  GpuStoredVertex stored;
+  alignas(8) u64 long_words[std::size(kVertexRegisters64)];
+  u32 words[std::size(kVertexRegisters32)];
+  GpuStoredVertexWork stored;
   WorkStream<GpuVertexStart, GpuVertexEnd> stream;
 };
 
 void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
-                          const QueueParameters& parameters, SharedRecord<GpuVertexBlock> block);
+                          const QueueParameters& parameters, SharedRecord<GpuVertexMasterState> block);
 
 }  // namespace host

@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t kMaxKeyLength = 63;
 
 // Reads a key up to its terminating zero, if there is one. Returns null if the key is empty or too long.
-Ref<ZLKString> key_of(Bytes text) {
+Ref<ZLKString> read_key(Bytes text) {
   const auto length = static_cast<std::size_t>(std::ranges::find(text, std::byte{}) - text.begin());
   if (length == 0 || length > kMaxKeyLength) return nullptr;
   return ZLKString::withCStringLength(reinterpret_cast<const char*>(text.data()), length);
@@ -43,25 +43,25 @@ void reply_object(const ZLKCommand& command, const Ref<ZLKObject>& value) {
     command.reply(IoStatus::error);
 }
 
-struct Setting {
+struct PropertySetting {
   Ref<ZLKObject> key, value;
   IoStatus status = IoStatus::bad_argument;
 };
-Setting read_setting(u16 type, Bytes payload) {
+PropertySetting read_setting(u16 type, Bytes payload) {
   Reader reader(payload);
   const u32 number = reader.read<u32>();
   Ref<ZLKObject> key;
-  if (type == kSetNumbered)
+  if (type == kSetNumberedProperty)
     key = ZLKNumber::withNumber(number);
   else
-    key = key_of(reader.read_bytes(number));
+    key = read_key(reader.read_bytes(number));
   const Bytes data = reader.read_bytes(reader.remaining());
   if (!key || reader.failed() || data.empty()) return {};
   bool lacks_memory = false;
   const Ref<ZLKObject> value = type == kSetPropertyObject ? ZLKUnserializeBinary(data, &lacks_memory)
                                                           : try_to_copy(data, &lacks_memory);
   if (lacks_memory) return {.status = IoStatus::no_memory};
-  return value ? Setting{key, value, IoStatus::ok} : Setting{};
+  return value ? PropertySetting{key, value, IoStatus::ok} : PropertySetting{};
 }
 }  // namespace
 
@@ -79,7 +79,7 @@ bool ZLKEndpointInterfaceClientBase::start(ZLKService* provider) {
 void ZLKEndpointInterfaceClientBase::createInterface(Ref<ZLKDictionary> matching_properties) {
   ZLK_ASSERT(matching_properties, "matching_properties", "matching props is null");
   matching_properties_ = std::move(matching_properties);
-  endpoints_ = addNotification(ZLKServiceNotification::registers,
+  endpoints_ = addNotification(ZLKServiceNotification::registered,
                                [this](ZLKService& service) { open_matching_session(service); });
 }
 
@@ -167,22 +167,22 @@ IoStatus ZLKEndpointInterfaceClientBase::setProperty(Ref<ZLKObject> key, Ref<ZLK
 void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const ZLKCommand& command,
                                                    Bytes payload) {
   switch (command.type) {
-    case kGetNumbered: {
+    case kGetNumberedProperty: {
       if (payload.size() != sizeof(u32)) return command.reply(IoStatus::bad_argument);
       const auto value = _ZLKDynamicCast<ZLKData>(getProperty(ZLKNumber(Reader(payload).read<u32>()), this));
       if (!value) return command.reply(IoStatus::unsupported);
       return command.reply(IoStatus::ok, value->bytes());
     }
-    case kGetNamed:
+    case kGetNamedProperty:
     case kGetPropertyObject: {
-      const auto key = key_of(payload);
+      const auto key = read_key(payload);
       if (!key) return command.reply(IoStatus::bad_argument);
       const auto value = getProperty(*key, this);
-      if (command.type == kGetNamed) return reply_value(command, value);
+      if (command.type == kGetNamedProperty) return reply_value(command, value);
       return reply_object(command, value);
     }
-    case kSetNumbered:
-    case kSetNamed:
+    case kSetNumberedProperty:
+    case kSetNamedProperty:
     case kSetPropertyObject: {
       const auto [key, value, status] = read_setting(command.type, payload);
       return command.reply(status == IoStatus::ok ? setProperty(key, value, this) : status);

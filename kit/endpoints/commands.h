@@ -4,10 +4,10 @@
 #include "common/types.h"
 
 enum SessionCommand : u16 {
-  kGetNumbered = 2,  // data with a 32-bit number as key
-  kSetNumbered = 3,
-  kGetNamed = 64,           // the answer is the value: data, a text or a number
-  kSetNamed = 65,           // length of the name, the name, and the data
+  kGetNumberedProperty = 2,  // data with a 32-bit number as key
+  kSetNumberedProperty = 3,
+  kGetNamedProperty = 64,   // the answer is the value: data, a text or a number
+  kSetNamedProperty = 65,   // length of the name, the name, and the data
   kGetPropertyObject = 66,  // any object, see kit/objects/property_format.h
   kSetPropertyObject = 67,  // length of the name, the name, and the object
 };

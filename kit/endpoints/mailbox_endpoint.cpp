@@ -24,14 +24,14 @@ void _ZLKMailboxEndpoint::open_route() {
   KSQ_require(_ksq_mbi_route_set_enabled(route_, true));
   KSQ_require(KSQ_mbi_log_create(route_, kLoggedMessages));
   KSQ_require(_ksq_mbi_route_set_started(route_, true));
-  words_ =
-      ZLKMailboxEventSource::create(endpoint_handle(route_, record_.endpoint), [this] { receive_all(); });
+  words_ = ZLKMailboxEventSource::create(endpoint_handle(route_, record_.endpoint),
+                                         [this] { receive_all_words(); });
   ZLK_ASSERT(words_, "self && self->init()");
   ignore(getWorkloop()->addEventSource(words_));
   ignore(words_->signal());  // the other side may already have sent words
 }
 
-void _ZLKMailboxEndpoint::receive_all() {
+void _ZLKMailboxEndpoint::receive_all_words() {
   const auto handle = endpoint_handle(route_, record_.endpoint);
   for (u64 word; KSQ_mbi_endpoint_receive_msg(handle, &word, 0) == KSQ_ST_OK;) deliverMessage(word);
 }

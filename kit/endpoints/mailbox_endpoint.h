@@ -43,7 +43,7 @@ class _ZLKMailboxEndpoint : public _ZLKEndpoint {
 
  private:
   void open_route();
-  void receive_all();
+  void receive_all_words();
 
   const MailboxRouteRecord& record_;
   KSQ_endpoint_record table_[2]{};  // the kernel uses this table until the route is destroyed

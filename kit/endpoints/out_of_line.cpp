@@ -6,7 +6,7 @@
 
 #include "kernel/assert.h"
 
-bool OutOfLineBuffers::Mapping::open(u64 address, u32 size) {
+bool OutOfLineBuffers::BufferMapping::open(u64 address, u32 size) {
   constexpr u64 kPage = 4096;
   void* memory;
   if (!address || address % kPage ||
@@ -19,7 +19,7 @@ bool OutOfLineBuffers::Mapping::open(u64 address, u32 size) {
   return true;
 }
 
-void OutOfLineBuffers::Mapping::close() {
+void OutOfLineBuffers::BufferMapping::close() {
   if (allocation) allocation->sync_for_peer();
   allocation = nullptr;
   if (!cookie) return;

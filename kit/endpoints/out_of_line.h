@@ -26,7 +26,7 @@ class OutOfLineBuffers : public ZLKObject {
   void close();
 
  private:
-  struct Mapping {
+  struct BufferMapping {
     bool open(u64 address, u32 size);
     void close();
     std::span<std::byte> bytes;
@@ -38,5 +38,5 @@ class OutOfLineBuffers : public ZLKObject {
 
   SharedAllocations* allocations_ = nullptr;
   OutOfLineLocations locations_;
-  Mapping input_, output_;
+  BufferMapping input_, output_;
 };

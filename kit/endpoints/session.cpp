@@ -52,7 +52,7 @@ bool ZLKEndpointInterface::write_debug_state(ZLKSerialize& output) const {
 }
 
 void ZLKEndpointInterface::didTerminate(ZLKService* provider, bool* defer) {
-  withdraw();
+  withdraw_interface();
   {
     const LockGuard lock(lock_);
     *defer = waits_for_answers_ = has_unanswered_commands();
@@ -128,7 +128,7 @@ void ZLKEndpointInterface::close(ZLKService& client) {
   getWorkloop()->runAction([&] {
     if (const auto own = this->client(); own.get() == &client) {
       own->handleNotification(*this, SessionEvent::will_disconnect);
-      withdraw();
+      withdraw_interface();
       own->handleNotification(*this, SessionEvent::did_disconnect);
       endpoint_->close(*this);
       const LockGuard lock(lock_);
@@ -151,7 +151,7 @@ IoStatus ZLKEndpointInterface::publish(const ZLKDictionary* properties) {
   return status;
 }
 
-void ZLKEndpointInterface::withdraw() {
+void ZLKEndpointInterface::withdraw_interface() {
   constexpr u32 kNothing = 0;
   if (__atomic_exchange_n(&is_published_, false, __ATOMIC_ACQ_REL))
     ignore(report("_sendTerminateReport", send_report(kPacketTerminated, {bytes_of(kNothing)})));
@@ -265,7 +265,7 @@ void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payloa
   }
   const auto client = this->client();
   if (status != IoStatus::ok) return command.reply(status);
-  if (command.type == kPacketAllocateMemory) return share_memory(command, payload);
+  if (command.type == kPacketAllocateMemory) return handle_memory_request(command, payload);
   if (!client) {
     zlk_log(kLogErrors, "Endpoint client not evailable");
     return command.reply(IoStatus::offline);
@@ -273,7 +273,7 @@ void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payloa
   client->handleCommand(*this, command, payload);
 }
 
-void ZLKEndpointInterface::share_memory(const ZLKCommand& command, Bytes payload) {
+void ZLKEndpointInterface::handle_memory_request(const ZLKCommand& command, Bytes payload) {
   SharedAllocations* const allocations = endpoint_->shared_allocations();
   if (!allocations) return command.reply(IoStatus::no_resources);
   const auto buffer = SharedAllocation::allocate(Reader(payload).read<u32>());

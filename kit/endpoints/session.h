@@ -110,9 +110,9 @@ class ZLKEndpointInterface : public ZLKService {
     u32 failed_reports = 0, failed_commands = 0;
   };
 
-  void share_memory(const ZLKCommand& command, Bytes payload);
+  void handle_memory_request(const ZLKCommand& command, Bytes payload);
   IoStatus publish(const ZLKDictionary* properties);
-  void withdraw();
+  void withdraw_interface();
   IoStatus report(const char* what, IoStatus status) const;  // logs a failure
   IoStatus send_report(u16 type, std::initializer_list<Bytes> payload);
   void sendResponse(u32 connection, const Packet& packet, std::initializer_list<Bytes> data);

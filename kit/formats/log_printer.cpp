@@ -82,7 +82,7 @@ bool ZLKLogPrinter::print_tree(const ZLKDictionary& root) {
       unindent();
       continue;
     }
-    Level& level = levels_.back();
+    TreeLevel& level = levels_.back();
     const Ref<ZLKObject> child = level.nodes->getObject(level.next++);
     if (!child->serialize(*this)) return false;
   }

@@ -16,7 +16,7 @@ class ZLKLogPrinter : public ZLKSerialize {
   explicit ZLKLogPrinter(u32 options) : ZLKSerialize(options) {}
 
   static constexpr std::size_t kMaxDepth = 3;
-  struct Level {  // a level of the tree, with the nodes that still have to be printed
+  struct TreeLevel {  // a level of the tree, with the nodes that still have to be printed
     Ref<ZLKArray> nodes;
     std::size_t next = 0;
     bool has_more() const { return next < nodes->getCount(); }
@@ -35,6 +35,6 @@ class ZLKLogPrinter : public ZLKSerialize {
   std::size_t length_ = 0;
   char indent_[128] = "";
   std::size_t indent_length_ = 0;
-  std::vector<Level> levels_;
+  std::vector<TreeLevel> levels_;
   bool is_in_tree_ = false;
 };

@@ -5,11 +5,11 @@
 #include "kit/objects/serialize.h"
 
 namespace {
-Ref<ZLKObject> value_of(const Property& property);
+Ref<ZLKObject> make_value(const Property& property);
 
 Ref<ZLKArray> make_array(std::span<const Property> values) {
   const auto array = ZLKArray::withCapacity(values.size());
-  for (const Property& value : values) array->setObject(value_of(value));
+  for (const Property& value : values) array->setObject(make_value(value));
   return array;
 }
 
@@ -20,9 +20,9 @@ Ref<ZLKData> store(std::span<const Property> table) {
   return ZLKData::withBytes(output.bytes());
 }
 
-Ref<ZLKObject> value_of(const Property& property) {
+Ref<ZLKObject> make_value(const Property& property) {
   switch (property.kind) {
-    case Property::kNumber: return constant_number(property.value);
+    case Property::kNumber: return number_or_boolean(property.value);
     case Property::kBoolean: return zlk_boolean(property.value);
     case Property::kText: return ZLKString::withCStringNoCopy(property.text);
     case Property::kData: return ZLKData::withBytesNoCopy(property.data);
@@ -37,6 +37,6 @@ Ref<ZLKObject> value_of(const Property& property) {
 
 Ref<ZLKDictionary> ZLKDictionary::initWithObjects(std::span<const Property> properties) {
   const auto dictionary = ZLKDictionary::withCapacity(properties.size() + 2);
-  for (const Property& property : properties) dictionary->setObject(property.key, value_of(property));
+  for (const Property& property : properties) dictionary->setObject(property.key, make_value(property));
   return dictionary;
 }

@@ -64,6 +64,6 @@ struct Property {
 };
 
 // The numbers 0 and 1 are the same objects as false and true, so the host reads them as booleans.
-inline Ref<ZLKNumber> constant_number(u64 value) {
+inline Ref<ZLKNumber> number_or_boolean(u64 value) {
   return value > 1 ? ZLKNumber::withNumber(value) : Ref<ZLKNumber>(zlk_boolean(value != 0));
 }

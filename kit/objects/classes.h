@@ -41,9 +41,9 @@ constexpr const char* kClassNames[] = {
     "VelkoPYXSynopsysMIPIDSIRootNub", "VelkoPYXSynopsysMIPIDSIController", "PYXMIPIDevice",
     "VelkoPYXMIPIPanel", "VelkoPYXMIPITorvin", "VelkoPYXMIPIPowerController",
     "VelkoPYXMIPIDisplaySACController", "VelkoPYXMIPISACAggressorTable", "PYXMIPIControllerEPClient"};
-constexpr u32 kClasses = std::size(kClassNames);
+constexpr u32 kClassCount = std::size(kClassNames);
 
-extern std::array<ZLKMeta, kClasses> zlk_classes;
+extern std::array<ZLKMeta, kClassCount> zlk_classes;
 
 // The name must be in the list, otherwise this does not compile.
 consteval u32 class_index(std::string_view name) {

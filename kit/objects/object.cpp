@@ -8,14 +8,14 @@
 #include "kit/objects/serialize.h"
 
 namespace {
-consteval auto named_records() {
-  std::array<ZLKMeta, kClasses> records;
-  for (u32 i = 0; i < kClasses; ++i) records[i] = {kClassNames[i]};
+consteval auto make_class_records() {
+  std::array<ZLKMeta, kClassCount> records;
+  for (u32 i = 0; i < kClassCount; ++i) records[i] = {kClassNames[i]};
   return records;
 }
 }  // namespace
 
-TABLE_RECORD(_zlk_sys_objt) std::array<ZLKMeta, kClasses> zlk_classes = named_records();
+TABLE_RECORD(_zlk_sys_objt) std::array<ZLKMeta, kClassCount> zlk_classes = make_class_records();
 
 void ZLKObject::count_instance(bool is_alive) {
   ZLKMeta& record = getMetaClass();

@@ -28,12 +28,12 @@ class PropertyReader {
   // of them.
   static constexpr std::size_t kMaxWeight = 1 << 18;
 
-  struct Known {
+  struct KnownObject {
     Ref<ZLKObject> object;
     std::size_t height = 0;  // depth of nested collections, including this one
     std::size_t weight = 0;  // number of all objects in this collection
   };
-  struct Open {
+  struct OpenCollection {
     std::size_t index;     // index of the collection in `known_`
     Ref<ZLKObject> key;    // for a dictionary whose next value is still missing
     bool is_full = false;  // whether the last element of the collection has begun
@@ -41,13 +41,13 @@ class PropertyReader {
 
   bool read_object() {
     const PropertyTag tag{reader_.read<u32>()};
-    const auto object = object_of(tag);
+    const auto object = make_object(tag);
     if (!object || reader_.failed()) return false;
     if (tag.is_last && root_) {
       if (open_.empty()) return false;
       open_.back().is_full = true;
     }
-    if (!open_.empty()) place(object);
+    if (!open_.empty()) store_object(object);
     if (!root_) root_ = object;
     const bool is_reference = tag.type == kPropertyReference;
     const std::size_t height = is_reference ? known_[tag.size].height : 0;
@@ -55,7 +55,7 @@ class PropertyReader {
     if (!is_reference) known_.push_back({object});
     const bool has_members = tag.type <= kPropertySet && tag.size;
     if (has_members) open_.push_back({known_.size() - 1, nullptr});
-    if (!grow(height, weight + 1)) return false;
+    if (!add_to_sizes(height, weight + 1)) return false;
     if (!has_members)
       while (!open_.empty() && open_.back().is_full) open_.pop_back();
     return true;
@@ -63,17 +63,17 @@ class PropertyReader {
 
   // Adds an object to the innermost collection. `height` is the depth of nesting, `weight` the number of objects.
   // Returns false if a limit is exceeded.
-  bool grow(std::size_t height, std::size_t weight) {
+  bool add_to_sizes(std::size_t height, std::size_t weight) {
     for (auto open = open_.rbegin(); open != open_.rend(); ++open) {
-      Known& collection = known_[open->index];
+      KnownObject& collection = known_[open->index];
       collection.height = std::max(collection.height, ++height);
       collection.weight += weight;
     }
     return height <= kMaxDepth && (open_.empty() || known_[open_[0].index].weight <= kMaxWeight);
   }
 
-  void place(const Ref<ZLKObject>& object) {
-    Open& innermost = open_.back();
+  void store_object(const Ref<ZLKObject>& object) {
+    OpenCollection& innermost = open_.back();
     const Ref<ZLKObject>& collection = known_[innermost.index].object;
     if (auto* const array = _ZLKDynamicCast<ZLKArray>(collection.get()))
       array->setObject(object);
@@ -83,14 +83,14 @@ class PropertyReader {
       static_cast<ZLKDictionary&>(*collection).setObject(std::exchange(innermost.key, nullptr), object);
   }
 
-  Ref<ZLKObject> object_of(PropertyTag tag) {
+  Ref<ZLKObject> make_object(PropertyTag tag) {
     // The size is limited by the remaining data, since the sender may have specified any size.
     const bool has_members = tag.type <= kPropertySet;
     const std::size_t members = std::min<std::size_t>(tag.size, reader_.remaining() / sizeof tag);
     const std::size_t own = has_members ? members * sizeof(ZLKDictionary::Entry)
                                         : std::min<std::size_t>(tag.size, reader_.remaining());
     const std::size_t grown = known_.size() == known_.capacity() ? 2 * known_.size() : 0;
-    if (!zlk_has_memory_for(own + grown * sizeof(Known))) {
+    if (!zlk_has_memory_for(own + grown * sizeof(KnownObject))) {
       *lacks_memory_ = true;
       return nullptr;
     }
@@ -98,41 +98,41 @@ class PropertyReader {
       case kPropertyDictionary: return ZLKDictionary::withCapacity(members);
       case kPropertyArray:
       case kPropertySet: return ZLKArray::withCapacity(members);
-      case kPropertyNumber: return number_of(tag.size);
-      case kPropertySymbol: return symbol_of(read_padded(tag.size));
-      case kPropertyString: return string_of(read_padded(tag.size));
-      case kPropertyData: return try_to_copy(read_padded(tag.size), lacks_memory_);
+      case kPropertyNumber: return make_number(tag.size);
+      case kPropertySymbol: return make_symbol(read_padded_bytes(tag.size));
+      case kPropertyString: return make_string(read_padded_bytes(tag.size));
+      case kPropertyData: return try_to_copy(read_padded_bytes(tag.size), lacks_memory_);
       case kPropertyBoolean: return zlk_boolean(tag.size);
-      case kPropertyReference: return known_object(tag.size);
+      case kPropertyReference: return referenced_object(tag.size);
     }
     zlk_log(kLogErrors, "Invalid tag:0x%x", tag.word);
     return nullptr;
   }
 
-  Ref<ZLKObject> number_of(u32 bits) {
+  Ref<ZLKObject> make_number(u32 bits) {
     const u64 value = reader_.read<u64>();
     const bool is_known = bits == 8 || bits == 16 || bits == 32 || bits == 64;
     return is_known ? ZLKNumber::withNumber(value) : nullptr;
   }
 
-  static Ref<ZLKObject> string_of(std::span<const std::byte> text) {
+  static Ref<ZLKObject> make_string(std::span<const std::byte> text) {
     if (text.empty()) return ZLKString::withCStringNoCopy("");
     return ZLKString::withCStringLength(reinterpret_cast<const char*>(text.data()), text.size());
   }
-  static Ref<ZLKObject> symbol_of(std::span<const std::byte> text) {
+  static Ref<ZLKObject> make_symbol(std::span<const std::byte> text) {
     if (text.size() < 2 || text.back() != std::byte{}) return nullptr;
-    return string_of(text.first(text.size() - 1));
+    return make_string(text.first(text.size() - 1));
   }
 
   // A collection that is still being read can't be referenced, because it would contain itself.
-  Ref<ZLKObject> known_object(u32 index) const {
-    const bool is_open = std::ranges::find(open_, index, &Open::index) != open_.end();
+  Ref<ZLKObject> referenced_object(u32 index) const {
+    const bool is_open = std::ranges::find(open_, index, &OpenCollection::index) != open_.end();
     if (index < known_.size() && !is_open) return known_[index].object;
     zlk_log(kLogErrors, "Invalid object ref:0x%x (stack:0x%zx)", index, known_.size());
     return nullptr;
   }
 
-  std::span<const std::byte> read_padded(u32 size) {
+  std::span<const std::byte> read_padded_bytes(u32 size) {
     const auto data = reader_.read_bytes(size);
     (void)reader_.read_bytes(std::min<std::size_t>(-size % sizeof(u32), reader_.remaining()));
     return data;
@@ -140,8 +140,8 @@ class PropertyReader {
 
   Reader reader_;
   bool* const lacks_memory_;
-  std::vector<Open> open_;    // from the outermost to the innermost collection
-  std::vector<Known> known_;  // references in the data contain indices into this list
+  std::vector<OpenCollection> open_;  // from the outermost to the innermost collection
+  std::vector<KnownObject> known_;    // references in the data contain indices into this list
   Ref<ZLKObject> root_;
 };
 }  // namespace

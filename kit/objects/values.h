@@ -82,7 +82,7 @@ class ZLKMutableData : public ZLKData {
   [[nodiscard]] bool appendBytes(std::span<const std::byte> bytes);
   [[nodiscard]] bool appendByte(std::byte value) { return appendBytes({&value, 1}); }
 
-  std::span<std::byte> writable() { return {const_cast<std::byte*>(bytes_), length_}; }
+  std::span<std::byte> writable_bytes() { return {const_cast<std::byte*>(bytes_), length_}; }
 
  private:
   const u32 increment_;

@@ -15,7 +15,7 @@
 #include "kit/services/tree.h"
 
 struct ZLKDriverRecord {
-  Node place;            // determines the order in which a provider's services start
+  ServiceId id;          // determines the order in which a provider's services start
   const char* category;  // for each category, the driver with the highest score is started
   // Returns a score, or 0 if the driver does not support the provider.
   u32 (*match)(ZLKService& provider, const ZLKDriverRecord& record);
@@ -24,7 +24,7 @@ struct ZLKDriverRecord {
 
   // For services that exist from the beginning
   ZLKService* service = nullptr;
-  Node provider = Node::root;
+  ServiceId provider = ServiceId::root;
   std::span<const Property> properties{};
 
   u64 category_number = 0;  // if not 0: the host reads this number instead of `category`
@@ -33,7 +33,7 @@ struct ZLKDriverRecord {
 u32 _driver_match(ZLKService& provider, const ZLKDriverRecord& record);
 Ref<ZLKService> _driver_start(ZLKService& provider, const ZLKDriverRecord& record);
 
-constexpr ZLKDriverRecord static_service(ZLKService& service, Node node, const char* name, Node provider,
-                                         std::span<const Property> properties = {}) {
-  return {node, name, _driver_match, _driver_start, &service, provider, properties};
+constexpr ZLKDriverRecord static_service(ZLKService& service, ServiceId id, const char* name,
+                                         ServiceId provider, std::span<const Property> properties = {}) {
+  return {id, name, _driver_match, _driver_start, &service, provider, properties};
 }

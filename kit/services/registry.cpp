@@ -36,7 +36,7 @@ void print_tree(char (&prefix)[64], std::size_t indent, const ZLKService& servic
   prefix[indent] = 0;
 }
 
-ZLKDispatchQueue& queue_named(const char* name, Ref<ZLKDispatchQueue>& queue) {
+ZLKDispatchQueue& create_queue_once(const char* name, Ref<ZLKDispatchQueue>& queue) {
   static constinit _ksq_lock lock;
   const LockGuard guard(lock);
   if (!queue) queue = make<ZLKDispatchQueue>(name);
@@ -65,7 +65,7 @@ Ref<ZLKServiceNotification> addNotification(ZLKServiceNotification::Type type,
     all.setObject(notification);
     registered = services;
   });
-  if (type == ZLKServiceNotification::registers && registered)
+  if (type == ZLKServiceNotification::registered && registered)
     for (const auto& object : *registered) {
       ZLKService& service = static_cast<ZLKService&>(*object);
       if (!(service.state() & ZLKService::kInactive)) notification->invoke(service);
@@ -106,11 +106,11 @@ Ref<ZLKService> ZLKRootService::getRoot() { return root; }
 
 ZLKDispatchQueue& getGlobalQueue() {
   static constinit Ref<ZLKDispatchQueue> queue;
-  return queue_named("global", queue);
+  return create_queue_once("global", queue);
 }
 ZLKDispatchQueue& getTerminationQueue() {
   static constinit Ref<ZLKDispatchQueue> queue;
-  return queue_named("termination", queue);
+  return create_queue_once("termination", queue);
 }
 
 void printTree() {

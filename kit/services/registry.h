@@ -1,7 +1,7 @@
 // The list of registered services. Drivers are started when a suitable service registers. Other services use
 // notifications.
 //
-//   const auto watch = addNotification(ZLKServiceNotification::registers, [this](ZLKService& service) {
+//   const auto watch = addNotification(ZLKServiceNotification::registered, [this](ZLKService& service) {
 //     if (auto* const power = _ZLKDynamicCast<PMGRService>(&service)) use(*power);
 //   });
 //   watch->remove();
@@ -17,7 +17,7 @@ class ZLKServiceNotification : public ZLKObject {
   KIT_CLASS(ZLKServiceNotification, ZLKObject);
 
  public:
-  enum Type : u32 { registers, terminates };
+  enum Type : u32 { registered, terminated };
   using Handler = std::function<void(ZLKService& service)>;
 
   ZLKServiceNotification(Type type, Handler handler) : type(type), handler_(std::move(handler)) {}

@@ -38,13 +38,13 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
 // Intentionally not sorted by place (the Node values), which determines the order in which services start.
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord drivers[] = {
-    static_service(switch_, Node::display, "switch", Node::root),
-    static_service(bulb, Node::test, "bulb", Node::system),
-    static_service(lamp, Node::system, "lamp", Node::root),
-    static_service(broken, Node::brightness, "broken", Node::root),
-    {Node::smc, "shade", match_lamp<5>, start<'A'>},
-    {Node::panel, "shade", match_lamp<9>, start<'B', false>},
-    {Node::power_log, "shade", match_lamp<7>, start<'C'>},
+    static_service(switch_, ServiceId::display, "switch", ServiceId::root),
+    static_service(bulb, ServiceId::test, "bulb", ServiceId::system),
+    static_service(lamp, ServiceId::system, "lamp", ServiceId::root),
+    static_service(broken, ServiceId::brightness, "broken", ServiceId::root),
+    {ServiceId::smc, "shade", match_lamp<5>, start<'A'>},
+    {ServiceId::panel, "shade", match_lamp<9>, start<'B', false>},
+    {ServiceId::power_log, "shade", match_lamp<7>, start<'C'>},
 };
 
 TEST(Registry, StartsServicesInOrderOfTheirNodeNumbers) {
@@ -54,13 +54,13 @@ TEST(Registry, StartsServicesInOrderOfTheirNodeNumbers) {
   const auto note = [&seen](ZLKService& service) {
     seen += service.name()->getCStringNoCopy() + std::string(" ");
   };
-  const auto early = addNotification(ZLKServiceNotification::registers, note);
+  const auto early = addNotification(ZLKServiceNotification::registered, note);
   ZLKRootService::create(nullptr);
   EXPECT_EQ(started, "lamp bulb B C switch broken ");
   EXPECT_EQ(std::exchange(seen, ""), "ZLKRootService lamp bulb switch ");
   early->remove();
   // A new notification receives all services that are already registered.
-  const auto late = addNotification(ZLKServiceNotification::registers, note);
+  const auto late = addNotification(ZLKServiceNotification::registered, note);
   EXPECT_EQ(std::exchange(seen, ""), "ZLKRootService lamp bulb switch ");
 
   EXPECT_EQ(bulb.getProvider().get(), &lamp);

@@ -35,7 +35,7 @@ void ZLKService::remove(Relation relation, ZLKService& service) {
   changed->removeObject(service);
   relations_[relation] = changed;
 }
-Ref<ZLKArray> ZLKService::relation(Relation relation) const {
+Ref<ZLKArray> ZLKService::related_services(Relation relation) const {
   const LockGuard lock(lock_);
   return relations_[relation];
 }
@@ -97,7 +97,7 @@ void ZLKService::send_to_all(Relation relation, u32 type, u64 argument) {
 }
 
 Ref<ZLKService> ZLKService::getProvider() const {
-  return _ZLKDynamicCast<ZLKService>(relation(kParents)->getObject(0));
+  return _ZLKDynamicCast<ZLKService>(related_services(kParents)->getObject(0));
 }
 
 Ref<ZLKWorkloop> ZLKService::getWorkloop() const {
@@ -133,7 +133,7 @@ void ZLKService::close(ZLKService& client) {
     if (!relations_[kClients]->containsObject(client)) return;
     remove(kClients, client);
     handleClose(client);
-    was_the_last_to_hold_it = is_ready_to_end();
+    was_the_last_to_hold_it = can_finalize();
   }
   log_lifecycle("close by [%s:%p]", client.class_name(), static_cast<void*>(&client));
   if (was_the_last_to_hold_it) schedule_finalize();

@@ -74,8 +74,8 @@ class ZLKService : public ZLKObject {
   enum Relation : u8 { kChildren, kParents, kClients };
   Ref<ZLKService> getProvider() const;  // the first parent, or null
   // The current relations. The returned array never changes.
-  Ref<ZLKArray> children() const { return relation(kChildren); }
-  Ref<ZLKArray> clients() const { return relation(kClients); }
+  Ref<ZLKArray> children() const { return related_services(kChildren); }
+  Ref<ZLKArray> clients() const { return related_services(kClients); }
   // Calls the function for each related service in order, until it returns true.
   template <typename Function>
   void applyToRelations(Function function, Relation relation) const;
@@ -125,10 +125,10 @@ class ZLKService : public ZLKObject {
   struct Termination;
 
   bool try_to_attach(ZLKService& provider);
-  Ref<ZLKArray> relation(Relation relation) const;
+  Ref<ZLKArray> related_services(Relation relation) const;
   void add(Relation relation, ZLKService& service);  // called with the lock held, as are the next two
   void remove(Relation relation, ZLKService& service);
-  bool is_ready_to_end() const;
+  bool can_finalize() const;
   void change_state(u32 set, u32 clear);
   void schedule_finalize();
 
@@ -143,7 +143,7 @@ class ZLKService : public ZLKObject {
 
 template <typename Function>
 void ZLKService::applyToRelations(Function function, Relation relation) const {
-  const auto all = this->relation(relation);
+  const auto all = this->related_services(relation);
   for (const auto& object : *all) {
     auto& service = static_cast<ZLKService&>(*object);
     if constexpr (std::is_void_v<decltype(function(service))>)

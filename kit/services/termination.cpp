@@ -7,15 +7,15 @@ struct ZLKService::Termination {
   // Adds the service and all services below it to the set of services to terminate. If a client has opened a service,
   // that service and all services below it are skipped. An exception is a service whose only client is one of its
   // parents: it is terminated, and notify_clients() notifies the parent.
-  static void collect(ZLKService& service, ZLKArray& set) {
+  static void collect_services(ZLKService& service, ZLKArray& set) {
     {
       const LockGuard lock(service.lock_);
       if (service.state_ & kInactive || !can_terminate(service)) return;
       service.state_ |= kInactive | kTerminationRequested;
     }
     set.setObject(&service);
-    notify(ZLKServiceNotification::terminates, service);
-    service.applyToRelations([&](ZLKService& child) { collect(child, set); }, kChildren);
+    notify(ZLKServiceNotification::terminated, service);
+    service.applyToRelations([&](ZLKService& child) { collect_services(child, set); }, kChildren);
   }
 
   static bool can_terminate(const ZLKService& service) {
@@ -38,7 +38,7 @@ struct ZLKService::Termination {
   }
 
   template <typename Action>
-  static void deepest_first(const ZLKArray& set, Action action) {
+  static void for_each_deepest_first(const ZLKArray& set, Action action) {
     for (std::size_t i = set.getCount(); i-- > 0;) action(static_cast<ZLKService&>(*set.getObject(i)));
   }
 
@@ -48,8 +48,8 @@ struct ZLKService::Termination {
       ZLKService& service = static_cast<ZLKService&>(*object);
       run_in_gate(service, [&](ZLKService* provider) { service.willTerminate(provider); });
     }
-    deepest_first(set, notify_clients);
-    deepest_first(set, finalize);
+    for_each_deepest_first(set, notify_clients);
+    for_each_deepest_first(set, finalize);
   }
 
   static void notify_clients(ZLKService& service) {
@@ -69,7 +69,7 @@ struct ZLKService::Termination {
     const Ref<ZLKService> held(&service);
     {
       const LockGuard lock(service.lock_);
-      if (!service.is_ready_to_end()) return;
+      if (!service.can_finalize()) return;
       service.state_ |= kFinalized;
     }
     run_in_gate(service, [&](ZLKService* provider) {
@@ -85,7 +85,7 @@ void ZLKService::change_state(u32 set, u32 clear) {
   state_ = (state_ | set) & ~clear;
 }
 
-bool ZLKService::is_ready_to_end() const {
+bool ZLKService::can_finalize() const {
   constexpr u32 kEnd = kTerminationRequested | kTerminationHandled;
   return (state_ & (kEnd | kDeferred | kFinalized)) == kEnd && relations_[kClients]->getCount() == 0;
 }
@@ -97,7 +97,7 @@ void ZLKService::schedule_finalize() {
 void ZLKService::terminate(u32) {
   log_lifecycle("terminate [state:%x]", state());
   const auto set = ZLKArray::create();
-  Termination::collect(*this, *set);
+  Termination::collect_services(*this, *set);
   if (set->getCount()) getTerminationQueue().enqueue([set] { Termination::handle(*set); });
 }
 
@@ -108,7 +108,7 @@ void ZLKService::didTerminate(ZLKService*, bool* defer) {
     const LockGuard lock(lock_);
     ends_deferral = state_ & kDeferred;
     state_ &= ~kDeferred;
-    ends_deferral &= is_ready_to_end();
+    ends_deferral &= can_finalize();
   }
   if (ends_deferral) schedule_finalize();
 }

@@ -42,7 +42,7 @@ class Worker : public ZLKService {
 };
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord nobody = {Node::test, "", [](ZLKService&, const ZLKDriverRecord&) -> u32 { return 0; }};
+ZLKDriverRecord nobody = {ServiceId::test, "", [](ZLKService&, const ZLKDriverRecord&) -> u32 { return 0; }};
 
 class Termination : public testing::Test {
  protected:

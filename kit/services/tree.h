@@ -4,7 +4,7 @@
 #pragma once
 #include "common/types.h"
 
-enum class Node : u32 {
+enum class ServiceId : u32 {
   root = 0,
   platform_expert = 1,
   system = 2,

@@ -14,11 +14,11 @@ class WatchedService {
 
   void watch(std::function<void()> on_registered = [] {}) {
     published_ =
-        addNotification(ZLKServiceNotification::registers, [this, on_registered](ZLKService& service) {
+        addNotification(ZLKServiceNotification::registered, [this, on_registered](ZLKService& service) {
           if (auto* const found = _ZLKDynamicCast<Kind>(&service); found && replace(nullptr, found))
             on_registered();
         });
-    terminated_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
+    terminated_ = addNotification(ZLKServiceNotification::terminated, [this](ZLKService& service) {
       if (auto* const found = _ZLKDynamicCast<Kind>(&service)) replace(found, nullptr);
     });
   }

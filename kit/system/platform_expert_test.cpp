@@ -39,7 +39,7 @@ class Listener : public ZLKService {
 };
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord nobody = {Node::test, "", [](ZLKService&, const ZLKDriverRecord&) -> u32 { return 0; }};
+ZLKDriverRecord nobody = {ServiceId::test, "", [](ZLKService&, const ZLKDriverRecord&) -> u32 { return 0; }};
 
 struct Case {
   const char* name;

@@ -131,13 +131,14 @@ namespace {
 constinit ZLKPowerLogService power_log;
 constinit ZLKPowerLogClient power_log_client;
 
-constexpr Property kService[] = {{"cache-size", DataWord(512u)}};
-constexpr Property kPowerLogClient[] = {{"endpoint", Node::system_endpoint}};
+constexpr Property kPowerLogServiceProperties[] = {{"cache-size", DataWord(512u)}};
+constexpr Property kPowerLogClientProperties[] = {{"endpoint", ServiceId::system_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord zlk_power_log_drivers[] = {
-    static_service(power_log, Node::power_log, "powerlog-service", Node::system_endpoint, kService),
-    static_service(power_log_client, Node::power_log_client, "powerlog-zorc", Node::power_log,
-                   kPowerLogClient),
+    static_service(power_log, ServiceId::power_log, "powerlog-service", ServiceId::system_endpoint,
+                   kPowerLogServiceProperties),
+    static_service(power_log_client, ServiceId::power_log_client, "powerlog-zorc", ServiceId::power_log,
+                   kPowerLogClientProperties),
 };

@@ -14,7 +14,7 @@ bool VelkoSMC::start(ZLKService* provider) {
   SmcWord command, reply;
   command.command = kSmcSharedMemory;
   command.length = sizeof command;
-  const IoStatus status = getWorkloop()->runAction([&] { return exchange(command, &reply); });
+  const IoStatus status = getWorkloop()->runAction([&] { return exchange_words(command, &reply); });
   if (status != IoStatus::ok) {
     endpoint_->close(*this);
     return false;
@@ -41,7 +41,7 @@ void VelkoSMC::stop(ZLKService* provider) {
 }
 
 // Runs in the gate. Only one exchange can be active.
-IoStatus VelkoSMC::exchange(SmcWord command, SmcWord* reply) {
+IoStatus VelkoSMC::exchange_words(SmcWord command, SmcWord* reply) {
   has_reply_ = false;
   IoStatus status = endpoint_->sendMessage(command.word);
   while (status == IoStatus::ok && !has_reply_) status = getWorkloop()->sleep(&has_reply_);
@@ -75,7 +75,7 @@ IoStatus VelkoSMC::run(SmcWord command, std::span<const std::byte> data, Take ta
       if (!is_powered()) return IoStatus::not_running;  // the power may have changed while waiting
       write_shared_memory(data);
       SmcWord reply;
-      if (const IoStatus status = exchange(command, &reply); status != IoStatus::ok) return status;
+      if (const IoStatus status = exchange_words(command, &reply); status != IoStatus::ok) return status;
       constexpr u32 kControllersError = 0xE008'0000;
       return reply.command ? IoStatus{kControllersError | static_cast<u32>(+reply.command)} : take(reply);
     };

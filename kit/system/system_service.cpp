@@ -29,7 +29,7 @@ class ZLKSystemService : public ZLKService {
 
  private:
   static bool write_classes(ZLKSerialize& output) {
-    const auto classes = ZLKArray::withCapacity(kClasses);
+    const auto classes = ZLKArray::withCapacity(kClassCount);
     for (const ZLKMeta& record : zlk_classes) {
       const auto entry = ZLKDictionary::withCapacity(3);
       entry->setObject("name", ZLKString::withCStringNoCopy(record.name));
@@ -103,7 +103,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     const auto search = make<Search>();
     const Ref<ZLKString> wanted = ZLKString::withCString(name.getCStringNoCopy());
     const auto watch =
-        addNotification(ZLKServiceNotification::registers, [workloop, search, wanted](ZLKService& service) {
+        addNotification(ZLKServiceNotification::registered, [workloop, search, wanted](ZLKService& service) {
           if (!service.name()->isEqualTo(*wanted)) return;
           workloop->runAction([&] {
             if (!search->service) search->service = &service;
@@ -134,12 +134,13 @@ constinit ZLKSystemService system_service;
 constinit ZLKSystemServiceClient system_client;
 
 constexpr Property kSession[] = {{"reg-chunk", 0}};
-constexpr Property kSystemClient[] = {{"endpoint", Node::system_endpoint},
-                                      {"ep-if-properties", std::span(kSession)}};
+constexpr Property kSystemClientProperties[] = {{"endpoint", ServiceId::system_endpoint},
+                                                {"ep-if-properties", std::span(kSession)}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord zlk_system_drivers[] = {
-    static_service(system_service, Node::system, "system", Node::platform_expert),
-    static_service(system_client, Node::system_client, "system-zorc", Node::system, kSystemClient),
+    static_service(system_service, ServiceId::system, "system", ServiceId::platform_expert),
+    static_service(system_client, ServiceId::system_client, "system-zorc", ServiceId::system,
+                   kSystemClientProperties),
 };

@@ -17,7 +17,7 @@
 #include "kit/work/source.h"
 #include "kit/work/workloop.h"
 
-class ZLKEventSourceBase : public ZLKObject, public Source {
+class ZLKEventSourceBase : public ZLKObject, public WorkloopEventSource {
   KIT_CLASS(ZLKEventSourceBase, ZLKObject);
 
  public:

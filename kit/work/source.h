@@ -7,16 +7,16 @@
 #include "kernel/devices/interrupt_lines.h"
 #include "kernel/threads/workloop.h"
 
-class Source {
+class WorkloopEventSource {
  public:
   static constexpr u32 kNoInterrupt = 0;
 
-  Source(const Source&) = delete;
+  WorkloopEventSource(const WorkloopEventSource&) = delete;
   bool isEnabled() const { return record_.enabled; }
 
  protected:
-  Source() = default;
-  ~Source();
+  WorkloopEventSource() = default;
+  ~WorkloopEventSource();
 
   void init(u32 (*action)(void*), void* context) { _ksq_timer_event_source_init(&record_, action, context); }
   void attach_interrupt(u32 line, KSQ_interrupt_handler handler, void* context);

@@ -71,7 +71,7 @@ TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
   EXPECT_EQ(loader.set_layer(1, above, 10, 20), IoStatus::ok);
   EXPECT_EQ(loader.set_layer(3, above), IoStatus::error);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
-  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilOver}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilEnded}), IoStatus::ok);
   EXPECT_EQ(shown(10, 20), 0xFFFFFFu);
   EXPECT_EQ(shown(9, 20), 0u);
   EXPECT_EQ(shown(110, 20), 0u);
@@ -79,7 +79,7 @@ TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
   const u32 next = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
   EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0x808080)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok) << "a swap needs only one layer";
-  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = next, .mode = kUntilOver}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = next, .mode = kUntilEnded}), IoStatus::ok);
   EXPECT_EQ(shown(9, 20), 0x808080u);
   EXPECT_EQ(shown(10, 20), 0xFFFFFFu) << "the other layer is still displayed";
 }
@@ -105,7 +105,7 @@ TEST_F(BootLoaderInterface, DisplaysTheNextSwapAfterARefusedOne) {
   EXPECT_NE(swap, 0u);
   EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
-  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilOver}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilEnded}), IoStatus::ok);
   EXPECT_EQ(shown(0, 0), 0xFFFFFFu);
 }
 
@@ -115,7 +115,7 @@ struct WaitForNextPicture : BootLoaderInterface {
     const u32 swap = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
     EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
     EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
-    EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilOver}), IoStatus::ok);
+    EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilEnded}), IoStatus::ok);
     start = machine.chip.now();
     const u32 words[] = {0, 19, 32, 0, 0, 0, swap, 0, 100};
     wait = endpoint.send(
@@ -273,7 +273,7 @@ TEST_F(BootLoaderInterface, RefusesInvalidRequests) {
 
   // The request lacks the parameter that selects on or off.
   EXPECT_EQ(loader.request(kBootSetPower), IoStatus::bad_argument);
-  EXPECT_EQ(loader.request(kBootRequests), IoStatus::error);
+  EXPECT_EQ(loader.request(kBootRequestCount), IoStatus::error);
   struct {
     u32 count = 3;
     std::byte resources[56] = {};
@@ -285,7 +285,7 @@ TEST_F(BootLoaderInterface, RefusesInvalidRequests) {
 void send_nonsense(host::BootLoader& loader, bool switches_power) {
   std::mt19937 random(6);
   for (u32 i = 0; i < 1000; ++i) {
-    const auto type = static_cast<BootRequestType>(random() % (kBootRequests + 1));
+    const auto type = static_cast<BootRequestType>(random() % (kBootRequestCount + 1));
     if (type == kBootWaitForSwap) continue;  // nothing would end the wait, because no swap is displayed
     if (type == kBootSetPower && !switches_power) continue;
     std::vector<u32> words(random() % 80);

@@ -36,8 +36,8 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       image.at<u32>(0) = static_cast<u32>(compensation.size());
       std::ranges::copy(compensation, &image.at<u32>(sizeof(u32)));
       tables = machine.session.memory.allocate(4 << 20);
-      EXPECT_EQ(machine.boot_loader.provide_resource(kBootWorkMemory, tables), IoStatus::ok);
-      EXPECT_EQ(machine.boot_loader.provide_resource(kBootCompensation, image), IoStatus::ok);
+      EXPECT_EQ(machine.boot_loader.provide_resource(kBootWorkMemoryIndex, tables), IoStatus::ok);
+      EXPECT_EQ(machine.boot_loader.provide_resource(kBootCompensationIndex, image), IoStatus::ok);
     }
 
     host::DisplayMachine machine;

@@ -54,7 +54,7 @@ INSTANTIATE_TEST_SUITE_P(
                         [](auto& driver, u32 swap) { driver.link.call(host_calls::cancel_swap, swap); }},
                     HostRequest{"AWait",
                                 [](auto& driver, u32 swap) {
-                                  driver.link.call(host_calls::wait_for_swap, false, swap, kUntilOver, 0);
+                                  driver.link.call(host_calls::wait_for_swap, false, swap, kUntilEnded, 0);
                                 }},
                     HostRequest{"APowerCycle",
                                 [](auto& driver, u32) {

@@ -44,8 +44,8 @@ class Keys : public ZLKEndpointInterfaceClientBase {
 };
 
 constinit Keys keys;
-constexpr Property kProperties[] = {{"endpoint", Node::test_endpoint}};
+constexpr Property kProperties[] = {{"endpoint", ServiceId::test_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord keys_driver = static_service(keys, Node{100}, "keys", Node::smc, kProperties);
+ZLKDriverRecord keys_driver = static_service(keys, ServiceId{100}, "keys", ServiceId::smc, kProperties);

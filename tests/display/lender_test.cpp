@@ -34,7 +34,7 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
     payload.insert(payload.end(), where.begin(), where.end());
     const auto answer = sessions.await_answer(sessions.send(
         session.interface,
-        {.category = PacketCategory::command_with_buffers, .type = kGetNamed, .payload = payload}));
+        {.category = PacketCategory::command_with_buffers, .type = kGetNamedProperty, .payload = payload}));
     EXPECT_EQ(answer.status, IoStatus::ok);
     const auto description = Reader(answer.data).read<OutOfLineAnswer>();
     const auto value =
@@ -86,12 +86,13 @@ TEST_F(Lender, ReturnsAnErrorIfThereIsNoMemoryForTheAnswer) {
     const OutOfLineLocations locations{.output_size = size};
     for (const auto part : {bytes_of(locations), host::display_bytes("name")})
       payload.insert(payload.end(), part.begin(), part.end());
-    EXPECT_EQ(sessions
-                  .await_answer(sessions.send(session.interface, {.category = PacketCategory::command_with_buffers,
-                                                           .type = kGetNamed,
-                                                           .payload = payload}))
-                  .status,
-              status);
+    EXPECT_EQ(
+        sessions
+            .await_answer(sessions.send(session.interface, {.category = PacketCategory::command_with_buffers,
+                                                            .type = kGetNamedProperty,
+                                                            .payload = payload}))
+            .status,
+        status);
   }
 }
 

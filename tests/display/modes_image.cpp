@@ -24,8 +24,8 @@ class Modes : public ZLKEndpointInterfaceClientBase {
 };
 
 constinit Modes modes;
-constexpr Property kProperties[] = {{"endpoint", Node::test_endpoint}};
+constexpr Property kProperties[] = {{"endpoint", ServiceId::test_endpoint}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord modes_driver = static_service(modes, Node{100}, "modes", Node::smc, kProperties);
+ZLKDriverRecord modes_driver = static_service(modes, ServiceId{100}, "modes", ServiceId::smc, kProperties);

@@ -26,13 +26,13 @@ TEST(Sessions, ReturnThePropertiesOfTheirServices) {
   const DisplaySession& system = display.system["system"];
   EXPECT_EQ(to_text(system.properties), "{reg-chunk: no}");
   EXPECT_EQ(system.property("name").text, "system");
-  EXPECT_EQ(host::text_of(system.command(kGetNamed, display_bytes("name")).data), "system");
+  EXPECT_EQ(host::text_of(system.command(kGetNamedProperty, display_bytes("name")).data), "system");
 
   EXPECT_EQ(system.set("gain", display_bytes("\1\2")), IoStatus::ok);
   EXPECT_EQ(system.property("gain").text, "\1\2");
 
-  // If an answer does not fit into the host's buffer, kGetNamed cuts it off, and kGetServices returns an error.
-  EXPECT_EQ(host::text_of(system.long_command(kGetNamed, display_bytes("name"), 3).data), "sys");
+  // If an answer does not fit into the host's buffer, kGetNamedProperty cuts it off, and kGetServices returns an error.
+  EXPECT_EQ(host::text_of(system.long_command(kGetNamedProperty, display_bytes("name"), 3).data), "sys");
   EXPECT_EQ(static_cast<u32>(system.long_command(kGetServices, {}, 1000).status), 0xE000'02BC);
   const auto root = system.get_object(kGetServices);
   const auto& expert = root["children"].members.at(0);
@@ -65,8 +65,8 @@ TEST(Sessions, AcceptCommandsAnnouncedByMessageInsteadOfDoorbell) {
   u32 flags = 0;
   display.system.link.on_record = [&](const RingRecord& record) { flags = record.flags; };
   const std::string payload = std::string(4, 0) + "name";
-  const PacketHeaders headers({.category = PacketCategory::command, .type = kGetNamed}, payload.size(), 1, 0,
-                              PacketVersion::display);
+  const PacketHeaders headers({.category = PacketCategory::command, .type = kGetNamedProperty},
+                              payload.size(), 1, 0, PacketVersion::display);
   const std::array parts{headers.bytes(), display_bytes(payload)};
   EXPECT_EQ(display.system.link.send(parts, system.interface, kRingWithoutDoorbell), RingStatus::written);
   display.session.run_for(soc::kMillisecond);
@@ -117,7 +117,7 @@ TEST(Sessions, IgnoreAnEmptyRecord) {
   const std::string_view marker = "Zq#!";
   const u16 number =
       display.system.send(system.interface, {.category = PacketCategory::command,
-                                             .type = kGetNamed,
+                                             .type = kGetNamedProperty,
                                              .payload = display_bytes(std::string(4, 0).append(marker))});
   const auto memory = display.session.memory.at(chip::kDisplayHostRam, 1 << 20).bytes;
   const std::string_view text(reinterpret_cast<const char*>(memory.data()), memory.size());
@@ -141,22 +141,22 @@ TEST(Sessions, RefuseInvalidCommands) {
     std::string_view payload;
     IoStatus status;
   } cases[] = {
-      {kGetNumbered, "12345", IoStatus::bad_argument},
-      {kGetNumbered, "1234", IoStatus::unsupported},
-      {kGetNamed, "", IoStatus::bad_argument},
-      {kGetNamed, long_name, IoStatus::bad_argument},
-      {kGetNamed, "nothing", IoStatus::unsupported},
-      {kGetNamed, "ZLKDiagnostics", IoStatus::unsupported},
+      {kGetNumberedProperty, "12345", IoStatus::bad_argument},
+      {kGetNumberedProperty, "1234", IoStatus::unsupported},
+      {kGetNamedProperty, "", IoStatus::bad_argument},
+      {kGetNamedProperty, long_name, IoStatus::bad_argument},
+      {kGetNamedProperty, "nothing", IoStatus::unsupported},
+      {kGetNamedProperty, "ZLKDiagnostics", IoStatus::unsupported},
       {kGetPropertyObject, "nothing", IoStatus::bad_argument},
-      {kSetNamed, {"\4\0\0\0gain", 8}, IoStatus::bad_argument},
-      {kSetNamed, {"\xFF\xFF\xFF\xFFgain", 8}, IoStatus::bad_argument},
+      {kSetNamedProperty, {"\4\0\0\0gain", 8}, IoStatus::bad_argument},
+      {kSetNamedProperty, {"\xFF\xFF\xFF\xFFgain", 8}, IoStatus::bad_argument},
       {kSetPropertyObject, {"\4\0\0\0gain\xD3\0\0\0\0\0\0\5", 16}, IoStatus::bad_argument},
       {999, "", IoStatus::unsupported},
   };
   for (const auto& [type, payload, status] : cases)
     EXPECT_EQ(system.command(type, display_bytes(payload)).status, status) << type << ' ' << payload;
   const DisplaySession nobody(display.system, 77, "nobody", {});
-  EXPECT_EQ(nobody.command(kGetNamed, display_bytes("name")).status, IoStatus::no_device);
+  EXPECT_EQ(nobody.command(kGetNamedProperty, display_bytes("name")).status, IoStatus::no_device);
 }
 
 TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
@@ -179,7 +179,7 @@ TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
     payload.append(reinterpret_cast<const char*>(&locations), sizeof locations).append("name");
     const auto answer = display.system.await_answer(
         display.system.send(system.interface, {.category = PacketCategory::command_with_buffers,
-                                               .type = kGetNamed,
+                                               .type = kGetNamedProperty,
                                                .payload = display_bytes(payload)}));
     EXPECT_EQ(static_cast<u32>(answer.status), 0xE000'02C2) << &locations - cases;
   }
@@ -250,13 +250,13 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForAProperty) {
             .status);
   };
   u32 kept = 0;
-  while (kept < 64 && set(kSetNamed, "p" + std::to_string(kept), large) == 0) ++kept;
+  while (kept < 64 && set(kSetNamedProperty, "p" + std::to_string(kept), large) == 0) ++kept;
   EXPECT_GT(kept, 2u);
   EXPECT_LT(kept, 64u);
-  EXPECT_EQ(set(kSetNamed, "another", large), 0xE000'02BD);
+  EXPECT_EQ(set(kSetNamedProperty, "another", large), 0xE000'02BD);
   for (u32 size = kSize / 2; size >= 256; size /= 2)
     for (u32 i = 0; i < 4; ++i)
-      if (set(kSetNamed, "q" + std::to_string(size + i), large.substr(0, size)) != 0) break;
+      if (set(kSetNamedProperty, "q" + std::to_string(size + i), large.substr(0, size)) != 0) break;
   // Many small objects need more memory than their serialized form. This request contains an array of empty strings.
   std::string objects("\xD3\0\0\0", 4);
   const u32 count = 100'000, array = 0x8200'0000 | count;
@@ -265,7 +265,7 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForAProperty) {
     objects.append(i + 1 < count ? std::string("\0\0\0\x09", 4) : std::string("\0\0\0\x89", 4));
   EXPECT_EQ(set(kSetPropertyObject, "many", objects), 0xE000'02BD);
   EXPECT_EQ(system.property("name").text, "system");
-  EXPECT_EQ(host::text_of(system.command(kGetNamed, display_bytes("name")).data), "system");
+  EXPECT_EQ(host::text_of(system.command(kGetNamedProperty, display_bytes("name")).data), "system");
 }
 
 // The clients on these endpoints need memory for a copy of each command.
@@ -277,7 +277,7 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForACommand) {
     ASSERT_TRUE(display.session.run_until([&] { return !display.sessions(endpoint).all().empty(); }));
     const DisplaySession& session = display.sessions(endpoint).all().begin()->second;
     EXPECT_EQ(static_cast<u32>(session.long_command(0xC0, display_bytes(data), 64).status), 0xE000'02BD);
-    EXPECT_EQ(session.command(kGetNamed, display_bytes("name")).status, IoStatus::ok) << endpoint;
+    EXPECT_EQ(session.command(kGetNamedProperty, display_bytes("name")).status, IoStatus::ok) << endpoint;
   }
 }
 
@@ -381,8 +381,9 @@ TEST_F(SilentHost, ReceivesEveryAnswerWhenItReadsAgain) {
 void set_property(const DisplaySession& session, const std::string& name, std::size_t size) {
   const u32 length = static_cast<u32>(name.size());
   const std::string setting = std::string(reinterpret_cast<const char*>(&length), 4) + name;
-  EXPECT_EQ(session.long_command(kSetNamed, display_bytes(setting + std::string(size, 'x')), 64).status,
-            IoStatus::ok);
+  EXPECT_EQ(
+      session.long_command(kSetNamedProperty, display_bytes(setting + std::string(size, 'x')), 64).status,
+      IoStatus::ok);
 }
 
 TEST(Sessions, ReturnAnErrorIfAnAnswerExceedsTheRingSize) {
@@ -424,16 +425,16 @@ TEST(Sessions, SendLongAnswersOneAfterAnother) {
     std::vector<u16> numbers;
     for (const char* const name : {"long", "long", "longer"}) {
       const std::string payload = std::string(4, 0) + name;
-      numbers.push_back(sessions.send(
-          session.interface,
-          {.category = PacketCategory::command, .type = kGetNamed, .payload = display_bytes(payload)}));
+      numbers.push_back(sessions.send(session.interface, {.category = PacketCategory::command,
+                                                          .type = kGetNamedProperty,
+                                                          .payload = display_bytes(payload)}));
     }
     display.session.run_for(10 * soc::kMillisecond);
     sessions.link.set_reading(true);
     EXPECT_EQ(sessions.await_answer(numbers[0]).data.size(), 9000u);
     EXPECT_EQ(sessions.await_answer(numbers[1]).data.size(), 9000u);
     EXPECT_EQ(static_cast<u32>(sessions.await_answer(numbers[2]).status), 0xE000'02DB);
-    EXPECT_EQ(session.command(kGetNamed, display_bytes("long")).data.size(), 9000u);
+    EXPECT_EQ(session.command(kGetNamedProperty, display_bytes("long")).data.size(), 9000u);
   }
 }
 

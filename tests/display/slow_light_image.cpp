@@ -29,9 +29,9 @@ u32 match(ZLKService& provider, const ZLKDriverRecord& record) { return 2 * _dri
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
-ZLKDriverRecord slow_light_driver = {.place = Node{100},
+ZLKDriverRecord slow_light_driver = {.id = ServiceId{100},
                                      .category = "brightness-service",
                                      .match = match,
                                      .start = _driver_start,
                                      .service = &light,
-                                     .provider = Node::platform_expert};
+                                     .provider = ServiceId::platform_expert};

@@ -211,7 +211,7 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord television_drivers[] = {
-    static_service(transmitter, Node{100}, "hdmi-transmitter", Node::platform_expert),
-    static_service(light_supply, Node{102}, "light-supply", Node::platform_expert),
-    {.place = Node{101}, .category = "television", .match = match, .start = start, .category_number = 101},
+    static_service(transmitter, ServiceId{100}, "hdmi-transmitter", ServiceId::platform_expert),
+    static_service(light_supply, ServiceId{102}, "light-supply", ServiceId::platform_expert),
+    {.id = ServiceId{101}, .category = "television", .match = match, .start = start, .category_number = 101},
 };

@@ -64,7 +64,7 @@ struct Display {
     EXPECT_FALSE(machine.panel.is_measurable());
   }
   GXV::VshRecord record() {
-    GXV::VSHProcessor::Report report{};
+    GXV::VSHProcessor::VshReport report{};
     EXPECT_EQ(driver.get_record(kVshReport, report), HostCode());
     return report.record;
   }

@@ -91,12 +91,12 @@ struct GpuRegisterSamples : GpuCounters {
   }
 };
 
-GpuRegisterEntry counter(u16 index, GpuCounterDescriptor::Way way) {
+GpuRegisterEntry counter(u16 index, GpuCounterDescriptor::AccessMode access_mode) {
   GpuCounterDescriptor counter;
   counter.counter = kCounter;
   counter.selector = kSelector;
   counter.selected = 7;
-  counter.way = way;
+  counter.access_mode = access_mode;
   return {.descriptor = GpuRegisterDescriptor::kCounter,
           .set = static_cast<u32>(counter.word),
           .clear = static_cast<u32>(counter.word >> 32),
@@ -188,7 +188,7 @@ TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
   constexpr soc::Time kDuration = 500 * soc::kMicrosecond;
   machine.control_power();
   machine.session.boot();
-  list({{.value = kUseOfCompute}});
+  list({{.value = kComputeUsage}});
   start({.ring_mode = GpuSetSampleMode::kCircular, .groups = 2, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);

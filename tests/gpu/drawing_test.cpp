@@ -15,8 +15,8 @@ TEST_F(GpuDrawing, WaitsForTheHostsAcknowledgementAfterAPartialRender) {
   ASSERT_TRUE(wait_for(next.pixels));
   machine.session.run_for(soc::kMillisecond);
   ASSERT_EQ(machine.driver.messages.size(), 1u);
-  const auto attention = std::bit_cast<GpuAttention>(machine.driver.messages[0]);
-  EXPECT_EQ(+attention.kind, +GpuAttention::kKind);
+  const auto attention = std::bit_cast<GpuAcknowledgementRequest>(machine.driver.messages[0]);
+  EXPECT_EQ(+attention.kind, +GpuAcknowledgementRequest::kKind);
   EXPECT_EQ(+attention.data_master, +kPixel);
   EXPECT_EQ(+attention.channel, pixels.channel);
   EXPECT_EQ(+attention.stamp, frame.pixels.value);

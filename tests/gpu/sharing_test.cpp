@@ -61,8 +61,8 @@ TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   const host::GpuStamp stamp = urgent.submit({.duration = soc::kMicrosecond, .identifier = 2});
   ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }, 20 * soc::kMillisecond));
   ASSERT_EQ(machine.driver.messages.size(), 1u);
-  const auto attention = std::bit_cast<GpuAttention>(machine.driver.messages[0]);
-  EXPECT_EQ(+attention.kind, +GpuAttention::kKind);
+  const auto attention = std::bit_cast<GpuAcknowledgementRequest>(machine.driver.messages[0]);
+  EXPECT_EQ(+attention.kind, +GpuAcknowledgementRequest::kKind);
   EXPECT_EQ(+attention.took_too_long, 1u);
   EXPECT_EQ(+attention.channel, hanging.channel);
 }

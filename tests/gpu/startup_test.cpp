@@ -21,8 +21,8 @@ struct GpuStart : testing::Test {
 TEST_F(GpuStart, AcceptsMemoryAnywhereInItsWindows) {
   for (const bool cacheable : {false, true}) {
     host::GpuMachine machine;
-    machine.next_address = kGpuWindows;
-    const auto memory = machine.share(kGpuWindowsEnd - kGpuWindows, cacheable);
+    machine.next_address = kGpuWindowsStart;
+    const auto memory = machine.share(kGpuWindowsEnd - kGpuWindowsStart, cacheable);
     machine.init_data.at<GpuInitData>().state_area = {kGpuWindowsEnd - sizeof(GpuStateArea)};
     auto& state = memory.at<GpuStateArea>(memory.bytes.size() - sizeof(GpuStateArea));
     state = machine.state_area.at<GpuStateArea>();
@@ -88,7 +88,7 @@ TEST_F(GpuStart, IgnoresReservedRegisterWindows) {
 }
 
 TEST_F(GpuStart, FirstLogEntryContainsNoOldData) {
-  const auto entries = machine.pool.add<GpuLogEntry>(kGpuContexts * kGpuLogRingEntries);
+  const auto entries = machine.pool.add<GpuLogEntry>(kGpuLogSourceCount * kGpuLogRingEntries);
   machine.shared_table.at<GpuSharedTable>().log_entries = entries;
   const host::SharedRecord<GpuLogEntry> banner = entries[kBackgroundThread * kGpuLogRingEntries];
   std::memset(banner.record, 0xFF, sizeof(GpuLogEntry));

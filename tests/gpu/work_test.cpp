@@ -101,8 +101,8 @@ TEST(GpuWork, ThreePiecesCanShareOneCompletionMessage) {
       ASSERT_TRUE(machine.wait_for(stamp));
       machine.session.run_for(20 * soc::kMicrosecond);
       for (const GpuMessage& message : machine.driver.messages) {
-        const auto notification = std::bit_cast<GpuNotification>(message);
-        EXPECT_EQ(+notification.kind, +GpuNotification::kKind);
+        const auto notification = std::bit_cast<GpuCompletionNotification>(message);
+        EXPECT_EQ(+notification.kind, +GpuCompletionNotification::kKind);
         EXPECT_EQ(notification.channels[0], 1u << 1);
         heard.push_back(i);
       }

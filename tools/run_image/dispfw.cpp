@@ -82,7 +82,7 @@ void show_sessions(host::DisplayMachine& machine) {
 
   machine.session.run_for(soc::kMillisecond);  // lets the display process the connection
   const soc::Time before = machine.chip.core.busy();
-  const auto name = host::text_of(system.command(kGetNamed, host::display_bytes("name")).data);
+  const auto name = host::text_of(system.command(kGetNamedProperty, host::display_bytes("name")).data);
   std::cout << print("its service is called %s; the answer took %lu instructions\n", name.c_str(),
                      machine.chip.core.busy() - before);
 }

@@ -19,7 +19,7 @@ void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time 
   const auto column = [=](soc::Time time) { return (time - start) / width; };
   const std::pair<const char*, u32> rows[] = {{"vertex", kVertex}, {"pixel", kPixel}, {"compute", kCompute}};
   for (const auto& [name, data_master] : rows)
-    for (u32 instance = 0; instance < kGpuInstances[data_master]; ++instance) {
+    for (u32 instance = 0; instance < kGpuInstanceCounts[data_master]; ++instance) {
       std::string line;
       for (const soc::Gpu::Run& run : machine.gpu.runs) {
         if (run.data_master != data_master || run.instance != instance) continue;

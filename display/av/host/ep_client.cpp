@@ -145,7 +145,7 @@ void PYXAVEPClient::execute_queued_record(QueuedRecord& queued) {
   if (queued.command && queued.command->type != kAvRecordPacket)
     return ZLKEndpointInterfaceClientBase::handleCommand(*queued.session, *queued.command,
                                                          queued.payload->bytes());
-  const IoStatus status = execute(queued.payload->writable());
+  const IoStatus status = execute(queued.payload->writable_bytes());
   if (queued.command) queued.command->reply(status, queued.payload->bytes());
 }
 

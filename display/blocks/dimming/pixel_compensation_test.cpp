@@ -141,7 +141,7 @@ TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
   const auto record = std::make_unique<PCCConfigRecord>(), back = std::make_unique<PCCConfigRecord>();
   EXPECT_EQ(block.get_config(*record), GXV_OK);
   record->scale = 0x2'0001;
-  record->luma_table[223] = 0x3'1234;
+  record->luma[223] = 0x3'1234;
   record->has_luma = 1;
   record->modulation_gain = 0x800;  // less than the smallest permitted value
   record->lowest_gain = 0x1800;

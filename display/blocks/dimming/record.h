@@ -10,7 +10,7 @@ struct PCCConfigRecord {
   u8 shift, mode, is_weighted, reserved;
   u16 weights[3], offsets[3];
   u16 response[129], reserved2;
-  u32 luma_table[224], last_luma;  // only valid with has_luma
+  u32 luma[224], last_luma;  // only valid with has_luma
   u8 has_luma, reserved3[3];
   u16 strength[128], last_strength;  // only valid with has_strength
   u8 has_strength, reserved4;

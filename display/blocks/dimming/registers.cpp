@@ -42,7 +42,7 @@ void for_all_fields(Record& record, bool has_all, Visit visit) {
   visit(record.is_filtered, RegisterBits{kControl, 4, 4});
   visit(record.is_smoothed, RegisterBits{kControl, 6, 6});
   if (has_all || record.has_luma) {
-    visit_table(record.luma_table, CompensationRegisters::kLuma, 18);
+    visit_table(record.luma, CompensationRegisters::kLuma, 18);
     visit(record.last_luma, RegisterBits{0xB0780, 0, 18});
   }
   if (has_all || record.has_strength) {

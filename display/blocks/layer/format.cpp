@@ -66,7 +66,7 @@ LayerFormat make_layer_format(const Layer& layer, const PixelFormatDescriptor& f
   word.is_mirrored = rotation == kRotated90 || rotation == kRotated180 || rotation == kMirrored;
   word.is_upside_down = rotation == kRotated90 || rotation == kRotated180 || rotation == kFlippedVertically;
   word.selectors = component_selectors(format);
-  word.has_two_planes = surface.planes_in_use() > 1;
+  word.has_two_planes = surface.used_plane_count() > 1;
   word.is_compressed = surface.compression_kind(0) != SurfaceCompression::kNone;
   if (format.is_rgb())
     select_rgb_format(word, format);

@@ -111,7 +111,7 @@ u32 UPBlock_GenPipe_v2::layer_control(const Layer& layer, const Format& format) 
   control.is_unscaled_2 = scaling.is_unscaled_2 && !has_light;
   control.keeps_planes = scaling.keeps_planes;
   control.keeps_rows = scaling.keeps_rows && format.layout == Format::ycc422 &&
-                       surface.planes_in_use() == 2 && !is_quarter_turn(layer.rotation);
+                       surface.used_plane_count() == 2 && !is_quarter_turn(layer.rotation);
   control.is_expanded =
       format.colour_class == 2 || (supports_extended_range(format) && surface.has_panel_gamut());
   return control.word;
@@ -119,7 +119,7 @@ u32 UPBlock_GenPipe_v2::layer_control(const Layer& layer, const Format& format) 
 
 GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& format) {
   const HostSurface& surface = *layer.surface;
-  const u32 planes = std::min<u32>(surface.planes_in_use(), places_.size());
+  const u32 planes = std::min<u32>(surface.used_plane_count(), places_.size());
   const LayerFormat word = make_layer_format(layer, format);
   registers_.write(FetchMode{0});
   registers_.write(FetchMode{0}, 1);

@@ -18,7 +18,7 @@ GXVStatus BrightnessCorrectionFactor::on_property_changed(RuntimeProperty, bool)
   return GXV_OK;
 }
 
-void BrightnessCorrectionFactor::set_base(u32 base) {
+void BrightnessCorrectionFactor::set_base_factor(u32 base) {
   base_ = base;
   recompute();
 }

@@ -8,8 +8,8 @@ class BrightnessCorrectionFactor : PropertyOwner {
  public:
   BrightnessCorrectionFactor(PipeServices& pipe, WPMatrixHandler& white);
 
-  void set_base(u32 base);  // all factors are 16.16 numbers
-  void reset();             // resets the host's factors when the display is switched off
+  void set_base_factor(u32 base);  // all factors are 16.16 numbers
+  void reset();                    // resets the host's factors when the display is switched off
   u32 factor() const { return factor_; }
 
  private:

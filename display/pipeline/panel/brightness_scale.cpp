@@ -18,12 +18,12 @@ namespace {
 // How much of the compensation for the white point is applied at each brightness; 1: all of it
 constexpr struct {
   float nits, part;
-} kParts[] = {{0, 0.31f},   {100, 0.31f}, {126, 0.46f}, {178, 0.54f}, {213, 0.56f},
-              {388, 0.66f}, {563, 0.76f}, {640, 0.86f}, {750, 1}};
+} kWhitePointShares[] = {{0, 0.31f},   {100, 0.31f}, {126, 0.46f}, {178, 0.54f}, {213, 0.56f},
+                         {388, 0.66f}, {563, 0.76f}, {640, 0.86f}, {750, 1}};
 
-float part_of(float nits) {
-  const auto* next = std::begin(kParts) + 1;
-  while (next + 1 != std::end(kParts) && next->nits < nits) ++next;
+float white_point_share(float nits) {
+  const auto* next = std::begin(kWhitePointShares) + 1;
+  while (next + 1 != std::end(kWhitePointShares) && next->nits < nits) ++next;
   const float fraction = std::min((nits - next[-1].nits) / (next->nits - next[-1].nits), 1.0f);
   return next[-1].part + (next->part - next[-1].part) * fraction;
 }
@@ -31,8 +31,8 @@ float part_of(float nits) {
 
 u32 BrightnessScale::scale() const {
   constexpr float kMax = 0x1p31f;
-  const float part = part_of(static_cast<float>(level_) / 65536);
-  const float scale = (part * (65536.0f / static_cast<float>(white_)) + 1 - part) * missing_light_;
+  const float part = white_point_share(static_cast<float>(level_) / 65536);
+  const float scale = (part * (65536.0f / static_cast<float>(white_)) + 1 - part) * light_compensation_;
   return static_cast<u32>(std::min(scale * 65536.0f + 0.5f, kMax));
 }
 
@@ -46,7 +46,7 @@ void BrightnessScale::brightness_changed(u32 level) {
 // If the panel can't be as dark as requested, the picture is made darker instead.
 void BrightnessScale::update_correction() {
   const u32 lowest = static_cast<u32>(panel_.lowest * kOne);
-  correction_.set_base(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
+  correction_.set_base_factor(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
 }
 
 // Returns the factor by which the colour compensation multiplies the requested brightness to get the brightness of the
@@ -69,8 +69,8 @@ void BrightnessScale::update_brightness_scale() {
   if (std::exchange(published_, scale) != scale) pipe_.publish_brightness_scale(scale);
 }
 
-void BrightnessScale::set_missing_light(float factor) {
-  if (std::exchange(missing_light_, factor) == factor) return;
+void BrightnessScale::set_light_compensation(float factor) {
+  if (std::exchange(light_compensation_, factor) == factor) return;
   mark_changed();
   update_brightness_scale();
 }

@@ -20,16 +20,16 @@ namespace GXV {
 
 class BrightnessScale {
  public:
-  using ShowNits = std::function<void(float nits)>;  // sets the brightness of the panel
+  using SetPanelNits = std::function<void(float nits)>;  // sets the brightness of the panel
 
   BrightnessScale(PipeServices& pipe, BrightnessCorrectionFactor& correction,
-                  BacklightCompensator& compensator, ShowNits show)
+                  BacklightCompensator& compensator, SetPanelNits show)
       : pipe_(pipe), correction_(correction), compensator_(compensator), show_(std::move(show)) {}
 
   void brightness_changed(u32 level);
   void update_brightness_scale();  // has no effect if nothing has changed
   // Sets the factor by which the panel must be brighter to compensate for darker layers.
-  void set_missing_light(float factor);
+  void set_light_compensation(float factor);
   void set_brightness_limit(float nits);  // limits the brightness on the panel, whatever the host requests
   // Reads the panel's limits from the calibration; returns false if the calibration contains none.
   bool update_brightness_limits();
@@ -53,10 +53,10 @@ class BrightnessScale {
   PipeServices& pipe_;
   BrightnessCorrectionFactor& correction_;
   BacklightCompensator& compensator_;
-  const ShowNits show_;
+  const SetPanelNits show_;
   BrightnessGainParams panel_{.highest = 650, .lowest = 0};
   float limit_ = 650;  // the highest brightness that may be set on the panel, in nits
-  float missing_light_ = 1, shown_nits_ = 0;
+  float light_compensation_ = 1, shown_nits_ = 0;
   u32 level_ = 0;  // 0: the host has not set a brightness
   // The correction of the white point makes white darker. This is the part of its light that remains (16.16). The
   // panel's brightness is increased to compensate for the rest.

@@ -13,7 +13,13 @@
 
 namespace GXV {
 namespace {
-enum Location : u32 { kColourManager = 6, kWhitePointBlock = 7, kPrimary = 8, kWhite = 9, kPicture = 10 };
+enum MatrixLocation : u32 {
+  kColourManager = 6,
+  kWhitePointBlock = 7,
+  kPrimary = 8,
+  kWhite = 9,
+  kPicture = 10
+};
 }
 
 void PipeColour::did_boot(std::span<const u8> calibration) {

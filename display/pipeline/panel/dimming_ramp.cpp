@@ -33,7 +33,7 @@ void DimmingRamp::update_high_gray_od() {
 
 void DimmingRamp::restart() {
   gain_ = target_ = 1;
-  light_ = current_light();
+  light_ = current_light_factor();
 }
 
 namespace {
@@ -42,8 +42,8 @@ float to_light_factor(float part) {
   return part > 0 ? std::clamp(part, kMin, kMax) : 1;
 }
 }  // namespace
-void DimmingRamp::set_target(float part) { target_ = to_light_factor(part); }
-void DimmingRamp::set_plain_light(float part) { plain_light_ = to_light_factor(part); }
+void DimmingRamp::set_target_gain(float part) { target_ = to_light_factor(part); }
+void DimmingRamp::set_default_light(float part) { default_light_ = to_light_factor(part); }
 
 bool DimmingRamp::step() {
   float next = target_;
@@ -56,11 +56,11 @@ bool DimmingRamp::step() {
   next = std::min(next, target_);
   trace(TraceCode::dimming_step, std::bit_cast<u32>(target_), std::bit_cast<u32>(next), is_active_);
   const bool has_moved = std::exchange(gain_, next) != next;
-  if (const float light = current_light(); std::exchange(light_, light) != light) pipe_.request_kpe();
+  if (const float light = current_light_factor(); std::exchange(light_, light) != light) pipe_.request_kpe();
   return has_moved;
 }
 
-float DimmingRamp::missing_light_factor() const { return is_active_ ? target_ / gain_ : 1; }
+float DimmingRamp::light_compensation_factor() const { return is_active_ ? target_ / gain_ : 1; }
 
 GXVStatus DimmingRamp::get_record(DimmingRampRecord& record) {
   const bool has_trend = trend_ >= 1;

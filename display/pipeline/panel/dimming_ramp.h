@@ -16,9 +16,9 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
 
   void did_boot();
   void restart();  // resets the gain; called when the display was without power
-  void set_target(float part);
+  void set_target_gain(float part);
   // Sets a fixed factor for the light of the layers, which replaces the gain while the dimming is off. 0 counts as 1.
-  void set_plain_light(float part);
+  void set_default_light(float part);
   bool step();  // returns whether the gain has changed
   // The host can report the trend of the picture's brightness (DimmingRampRecord::trend). If the trend is at least
   // `limit` or unknown, the gain decreases in steps. Otherwise, and without this call, it reaches a lower target in a
@@ -26,9 +26,9 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   void set_trend_limit(s32 limit) { trend_limit_ = limit; }
 
   bool is_active() const { return is_active_; }
-  float target() const { return target_; }
+  float target_gain() const { return target_; }
   float gain() const { return gain_; }
-  float missing_light_factor()
+  float light_compensation_factor()
       const;  // returns the factor by which the panel must be brighter during the steps
   // Returns the factor by which the layers are dimmed; 1: not dimmed. While the dimming is on, this is the gain.
   const float& light() const { return light_; }
@@ -40,12 +40,12 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   GXVStatus on_property_changed(RuntimeProperty, bool is_new) override;
   void on_property_set(RuntimeProperty) override { update_high_gray_od(); }
   void update_high_gray_od();
-  float current_light() const { return is_active_ ? gain_ : plain_light_; }
+  float current_light_factor() const { return is_active_ ? gain_ : default_light_; }
   bool is_dimming_down() const { return trend_limit_ && (trend_ < 0 || trend_ >= *trend_limit_); }
 
   PipeServices& pipe_;
   const std::function<void()> changed_;
-  float gain_ = 1, target_ = 1, plain_light_ = 1, light_ = 1;
+  float gain_ = 1, target_ = 1, default_light_ = 1, light_ = 1;
   float floor_ = 0, step_down_ = 0, step_up_ = 0;
   u32 steps_down_ = 0, steps_up_ = 0;
   s32 trend_ = 0;

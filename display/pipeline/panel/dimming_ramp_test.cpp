@@ -22,16 +22,16 @@ struct DimmingRamp : testing::Test {
 };
 
 TEST_F(DimmingRamp, RestoresFullLayerBrightnessInSteps) {
-  ramp.set_target(0.5f);
+  ramp.set_target_gain(0.5f);
   EXPECT_EQ(run(), std::vector{0.5f});  // in a single step, because the host has not configured any steps
   EXPECT_EQ(ramp.set_record({.version = 1, .floor = 0x1'0000, .steps_down = 4, .steps_up = 2}), GXV_OK);
-  ramp.set_target(0);  // 0 means full light, like 1
+  ramp.set_target_gain(0);  // 0 means full light, like 1
   EXPECT_TRUE(ramp.step());
   EXPECT_EQ(ramp.gain(), 0.75f);
   EXPECT_EQ(ramp.light(), 0.75f);
-  EXPECT_FLOAT_EQ(ramp.missing_light_factor(), 4.0f / 3);
+  EXPECT_FLOAT_EQ(ramp.light_compensation_factor(), 4.0f / 3);
   EXPECT_EQ(run(), std::vector{1.0f});
-  ramp.set_target(0.6f);
+  ramp.set_target_gain(0.6f);
   EXPECT_EQ(run(), std::vector{0.6f});  // a decrease takes a single step
 }
 
@@ -58,7 +58,7 @@ TEST_F(DimmingRamp, HostCanReadBackItsDimmingSettings) {
 }
 
 TEST_F(DimmingRamp, SelectingAColourConversionDisablesTheDimming) {
-  ramp.set_target(0.5f);
+  ramp.set_target_gain(0.5f);
   run();
   EXPECT_EQ(ramp.light(), 0.5f);
   for (const auto& [id, value] : {std::pair(RuntimeProperty::blendOutCSCMethod, 1u),
@@ -70,7 +70,7 @@ TEST_F(DimmingRamp, SelectingAColourConversionDisablesTheDimming) {
     ramp.step();
     EXPECT_EQ(ramp.light(), ramp.is_active() ? 0.5f : 1);
   }
-  ramp.set_plain_light(0.25f);  // while the dimming is off, the layers emit a quarter of their light
+  ramp.set_default_light(0.25f);  // while the dimming is off, the layers emit a quarter of their light
   ramp.step();
   EXPECT_EQ(ramp.light(), 0.25f);
 }

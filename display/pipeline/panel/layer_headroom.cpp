@@ -22,16 +22,16 @@ void LayerHeadroom::on_matrix_changed(u32) {
 }
 
 // Returns the signal that a layer sends to the blender for this light. Layers usually use the sRGB transfer function.
-float LayerHeadroom::signal_of(float light) const {
+float LayerHeadroom::light_to_signal(float light) const {
   if (curves_.is_active)
     if (const double signal = source_signal(curves_, light, 1); signal != 0)
       return static_cast<float>(signal);
   return light == 1 ? 1 : static_cast<float>(srgb_encode(light));
 }
 
-LayerHeadroom::Figures LayerHeadroom::measure(const Surface& surface, const Panel& panel) const {
+LayerHeadroom::LayerValues LayerHeadroom::compute_values(const Surface& surface, const Panel& panel) const {
   const float light = gain_ * surface.brightness_ratio();
-  return {panel.white / signal_of(light), panel.nits / gain_};
+  return {panel.white / light_to_signal(light), panel.nits / gain_};
 }
 
 void LayerHeadroom::program_swap(const SwapRequest& request, const Panel& panel) {
@@ -40,11 +40,11 @@ void LayerHeadroom::program_swap(const SwapRequest& request, const Panel& panel)
   for (u32 i = 0; i < kSwapLayers; ++i) {
     if (!request.has(i)) continue;
     const Surface* const surface = request.layers[i].surface.get();
-    const Figures now = surface ? measure(*surface, panel) : Figures();
+    const LayerValues now = surface ? compute_values(*surface, panel) : LayerValues();
     has_changed |= std::exchange(figures_[i], now) != now && surface;
   }
   if (!has_changed) return;
-  for (Client* const client : clients_) client->on_headroom_changed();
+  for (Listener* const client : clients_) client->on_headroom_changed();
 }
 
 }  // namespace GXV

@@ -13,40 +13,40 @@ class LayerHeadroom final : MatrixHandler::Listener {
     float white;  // the part of the panel's light that remains after the correction of the white point
     float nits;   // brightness of white
   };
-  struct Figures {
+  struct LayerValues {
     float headroom = 0;  // white of the panel divided by the brightest signal; 0: the layer is not visible
     // Brightness of the panel's white in nits, divided by the gain of the picture's colour matrix, which can make
     // colours brighter than white.
     float reference = 0;
-    bool operator==(const Figures&) const = default;
+    bool operator==(const LayerValues&) const = default;
   };
-  class Client {  // a class that adapts colours to the headroom
+  class Listener {  // a class that adapts colours to the headroom
    public:
     virtual void on_headroom_changed() = 0;
 
    protected:
-    ~Client() = default;
+    ~Listener() = default;
   };
 
   LayerHeadroom(MatrixHandler& picture, const DisplayColorState& curves) : matrix_(picture), curves_(curves) {
     picture.add_listener(*this);
   }
 
-  void attach(Client& client) { clients_.push_back(&client); }
+  void attach(Listener& client) { clients_.push_back(&client); }
   void program_swap(const SwapRequest& request, const Panel& panel);
-  const Figures& of(u32 layer) const { return figures_[layer]; }
+  const LayerValues& of(u32 layer) const { return figures_[layer]; }
 
  private:
   void on_matrix_changed(u32) override;
-  Figures measure(const Surface& surface, const Panel& panel) const;
+  LayerValues compute_values(const Surface& surface, const Panel& panel) const;
 
-  float signal_of(float light) const;
+  float light_to_signal(float light) const;
 
   const MatrixHandler& matrix_;
   const DisplayColorState& curves_;  // curves of the picture
   float gain_ = 1;                   // gain of the matrix; above 1 if it makes colours brighter
-  std::array<Figures, kSwapLayers> figures_{};
-  std::vector<Client*> clients_;
+  std::array<LayerValues, kSwapLayers> figures_{};
+  std::vector<Listener*> clients_;
 };
 
 }  // namespace GXV

@@ -17,7 +17,7 @@ void UnifiedPipeline::link_ready_gated(bool changes_mode) {
   if (!video_->is_link_ready() || (external_.is_changing_mode() && !changes_mode)) return;
   external_.on_link_ready();
   if (!has_timings() && pipe_.is_external_link) update_power_for_link(changes_mode);
-  if (has_timings() && !timings_enabled_) start_frames();
+  if (has_timings() && !timings_enabled_) start_frame_output();
   lighting_.on_link_ready();
   signal_swap_begin();
 }
@@ -37,7 +37,7 @@ bool UnifiedPipeline::is_lit_by_host() {
 // A panel that has started has lost its brightness. It is set again here, unless set_display_visible_gated() will light
 // the panel later, which also sets the brightness.
 void UnifiedPipeline::on_panel_started_gated() {
-  if (!video_->lights_panel() || is_lit_by_host()) pipe_.brightness().rewrite_brightness();
+  if (!video_->requires_light_up_call() || is_lit_by_host()) pipe_.brightness().rewrite_brightness();
 }
 
 void UnifiedPipeline::set_display_visible_gated(bool on) {

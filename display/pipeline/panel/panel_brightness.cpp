@@ -11,7 +11,7 @@ PanelBrightness::PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, con
     : pipe_(pipe),
       blocks_(blocks),
       correction_(pipe, white),
-      scale_(pipe, correction_, blocks.compensation.backlight, [this](float nits) { show_nits(nits); }),
+      scale_(pipe, correction_, blocks.compensation.backlight, [this](float nits) { apply_nits(nits); }),
       dimming_(pipe, [this] { on_dimming_changed(); }),
       level_(pipe.properties, *this, 1 << 16),
       cap_(pipe.properties, *this, pipe.highest_brightness),
@@ -39,8 +39,8 @@ bool PanelBrightness::did_boot() {
 
 void PanelBrightness::did_power_on() {
   dimming_.restart();
-  missing_light_ = 1;
-  scale_.set_missing_light(1);
+  light_compensation_ = 1;
+  scale_.set_light_compensation(1);
 }
 
 void PanelBrightness::will_power_off() {
@@ -89,7 +89,7 @@ void PanelBrightness::brightness_changed(u32 nits) {
 
 // --- The panel -------------------------------------------------------------------------------------------------------
 
-void PanelBrightness::show_nits(float nits) {
+void PanelBrightness::apply_nits(float nits) {
   trace(TraceCode::brightness_shown, static_cast<u32>(nits * 65536));
   ++updates_;
   schedule_panel_update(pending_.level, {nits, static_cast<float>(picture_level_)});
@@ -138,28 +138,28 @@ void PanelBrightness::notify_brightness() {
 void PanelBrightness::on_picture_level_changed(double level) {
   picture_level_ = level;
   blocks_.burn_in.set_picture_level(level);
-  if (follows_picture_ && scale_.level()) show_nits(scale_.shown_nits());
+  if (follows_picture_ && scale_.level()) apply_nits(scale_.shown_nits());
 }
 
 // --- Layers ----------------------------------------------------------------------------------------------------------
 
 void PanelBrightness::set_dimming_factor(float part) {
-  dimming_.set_target(part);
+  dimming_.set_target_gain(part);
   on_dimming_changed();
 }
 
 void PanelBrightness::apply_edr_scale(float part) {
-  dimming_.set_plain_light(part);
+  dimming_.set_default_light(part);
   set_dimming_factor(part);
 }
 
 void PanelBrightness::program_frame() {
-  missing_light_ = dimming_.missing_light_factor();
+  light_compensation_ = dimming_.light_compensation_factor();
   update();
 }
 
 void PanelBrightness::frame_presented() {
-  scale_.set_missing_light(missing_light_);
+  scale_.set_light_compensation(light_compensation_);
   update();
 }
 
@@ -167,7 +167,7 @@ void PanelBrightness::frame_presented() {
 // pixel compensation must be told the factor if the host has applied it.
 void PanelBrightness::on_dimming_changed() {
   step_dimming_ramp();
-  blocks_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target());
+  blocks_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target_gain());
 }
 
 // Changes the layers' gain by one step, and prepares the next one. Each step requires a new frame.

@@ -54,13 +54,13 @@ class PanelBrightness final : PropertyOwner {
   u32 level() const { return level_; }  // nits as a 16.16 number
   float requested_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set
   float nits() const { return scale_.shown_nits(); }  // the brightness that is set on the panel
-  u32 updates() const { return updates_; }            // number of times that the panel's brightness was set
+  u32 update_count() const { return updates_; }       // number of times that the panel's brightness was set
   float gain() const { return dimming_.gain(); }
 
  private:
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   void brightness_changed(u32 nits);
-  void show_nits(float nits);
+  void apply_nits(float nits);
   template <typename Value>
   void schedule_panel_update(std::optional<Value>& what, const Value& value);
   void update_panel();                        // sends the latest values to the panel; called by the worker
@@ -76,17 +76,17 @@ class PanelBrightness final : PropertyOwner {
   BrightnessCorrectionFactor correction_;
   BrightnessScale scale_;
   DimmingRamp dimming_;
-  // Result of DimmingRamp::missing_light_factor() for the frame that was programmed last; applied when it is displayed.
-  float missing_light_ = 1;
+  // Result of DimmingRamp::light_compensation_factor() for the frame that was programmed last; applied when it is displayed.
+  float light_compensation_ = 1;
   UPEventMonitor dimming_step_;
   PinnedCommand dimming_command_;  // commands that write the layers' registers for the last dimming step
   // Calls the panel's service. The framebuffer must not do this itself, because the service may wait for it.
   Ref<UPAsynchronousScheduler> worker_;
-  struct Level {
+  struct BrightnessLevel {
     float nits, picture;  // `picture`: average level of the picture
   };
   struct {
-    std::optional<Level> level;
+    std::optional<BrightnessLevel> level;
     std::optional<u32> nits, current;
   } pending_;  // values that the worker still has to send to the panel; protected by `lock_`
   _ksq_lock lock_;

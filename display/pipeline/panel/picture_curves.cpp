@@ -10,13 +10,13 @@
 namespace GXV {
 namespace {
 // Number of pixel values for which the light is calculated, as many as the blender's tables contain.
-constexpr u32 kSignals = 1024;
-constexpr CurveParams kLight{.header = 1, .type = 8, .entries = kSignals};
+constexpr u32 kSignalCount = 1024;
+constexpr CurveParams kLightTableCurve{.header = 1, .type = 8, .entries = kSignalCount};
 constexpr float kSrgbSlope = 1.137119f;  // 1.055^2.4
 constexpr CurveParams kSrgbEncoding{
     .header = 1, .type = 5, .g = 1 / 2.4f, .a = kSrgbSlope, .c = 12.92f, .d = 0.0031308f, .e = -0.055f};
 
-bool has_quantized(const LayerCrossbar& picture) {
+bool shows_quantized_surface(const LayerCrossbar& picture) {
   u32 quantized = 0;
   for (const PlaneInput& plane : picture.planes)
     if (plane.layer) {
@@ -41,14 +41,14 @@ void PictureCurves::did_boot() {
 // picture.
 void PictureCurves::build_light_table(u32 white) {
   constexpr double kMax = 10'000 * 65536.0;
-  light_.resize(kSignals);
-  for (u32 i = 0; i < kSignals; ++i)
-    light_[i] = static_cast<float>(pq_eotf(static_cast<double>(i) / kSignals) * kMax / white);
-  state_.source = {.params = &kLight, .table = light_.data()};
+  light_.resize(kSignalCount);
+  for (u32 i = 0; i < kSignalCount; ++i)
+    light_[i] = static_cast<float>(pq_eotf(static_cast<double>(i) / kSignalCount) * kMax / white);
+  state_.source = {.params = &kLightTableCurve, .table = light_.data()};
 }
 
 void PictureCurves::program_swap(const LayerCrossbar& picture) {
-  const bool is_active = has_quantized(picture);
+  const bool is_active = shows_quantized_surface(picture);
   if (!is_active && !state_.is_active) return;
   const u32 white = std::max(pipe_.highest_brightness, 1u << 16);
   const bool has_other_white = is_active && std::exchange(white_, white) != white;

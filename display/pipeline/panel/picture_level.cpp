@@ -25,7 +25,7 @@ void PictureLevel::restart() {
 // chip, so the host reads 0.
 void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
                                              GXVSimpleReporter* reporter) {
-  using Served = WordRegister<0x4'5820>;
+  using InterruptAcknowledge = WordRegister<0x4'5820>;
   constexpr u32 kStatistics = 1 << 19;
   if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) {
     add_window(end);
@@ -35,7 +35,7 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
   if (std::exchange(frame_, frame) != frame) measure_picture();
   figures_[kUpdates].value = light.updates;
   if (reporter) static_cast<void>(reporter->report_simple_value(figures_));
-  pipe_.stream.writeDirect(Served{kStatistics});
+  pipe_.stream.writeDirect(InterruptAcknowledge{kStatistics});
 }
 
 // Adds the statistics of a picture once for each frame in which it was displayed. The hardware only measures new
@@ -62,9 +62,9 @@ void PictureLevel::measure_picture() {
   for (u32 i = 0; i < light.size(); ++i) sum += shares_[i] * static_cast<double>(light[i]);
   const double level = pixels ? sum / UPBlock_CDFD_v1::kLightOne / static_cast<double>(pixels) : 0;
   if (std::exchange(level_, level) == level) return;
-  figures_[kThousandths].value = static_cast<u64>(level * 1000);
-  figures_[kThousandthsSum].value += figures_[kThousandths].value;
-  ++figures_[kChanges].value;
+  figures_[kLevelThousandths].value = static_cast<u64>(level * 1000);
+  figures_[kLevelSum].value += figures_[kLevelThousandths].value;
+  ++figures_[kLevelChanges].value;
 }
 
 }  // namespace GXV

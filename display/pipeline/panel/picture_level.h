@@ -26,14 +26,14 @@ class PictureLevel {
 
  private:
   // The reported values. Unless stated otherwise, they are sums over all displayed frames.
-  enum Figure {
+  enum ReportedValue {
     kRed,
     kGreen,
     kBlue,
     kFrames,
-    kThousandths,     // average level of the last picture, in thousandths
-    kThousandthsSum,  // increased by the new level whenever the level changes
-    kChanges,
+    kLevelThousandths,  // average level of the last picture, in thousandths
+    kLevelSum,          // increased by the new level whenever the level changes
+    kLevelChanges,
     kNits,     // brightness of the panel
     kUpdates,  // changes of the panel's brightness
     kLitFrames
@@ -55,11 +55,11 @@ class PictureLevel {
   u32 frame_ = ~0u;  // the frame that was measured last
   double level_ = 0;
 
-  GXVSimpleReporter::Value figures_[10]{{report_id("GEXPORED"), 0}, {report_id("GEXPOGRN"), 0},
-                                        {report_id("GEXPOBLC"), 0}, {report_id("GEXPOFCC"), 0},
-                                        {report_id("GEXPOAPL"), 0}, {report_id("GEXPOAPS"), 0},
-                                        {report_id("GEXPOAPC"), 0}, {report_id("GEXPONIT"), 0},
-                                        {report_id("GEXPOBLU"), 0}, {report_id("GEXPOBLF"), 0}};
+  GXVSimpleReporter::ReportedValue figures_[10]{{report_id("GEXPORED"), 0}, {report_id("GEXPOGRN"), 0},
+                                                {report_id("GEXPOBLC"), 0}, {report_id("GEXPOFCC"), 0},
+                                                {report_id("GEXPOAPL"), 0}, {report_id("GEXPOAPS"), 0},
+                                                {report_id("GEXPOAPC"), 0}, {report_id("GEXPONIT"), 0},
+                                                {report_id("GEXPOBLU"), 0}, {report_id("GEXPOBLF"), 0}};
 };
 
 }  // namespace GXV

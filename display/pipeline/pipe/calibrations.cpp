@@ -10,7 +10,7 @@ namespace GXV {
 
 namespace {
 // Used for calibrations that only other panels have. Loads nothing, but returns true, because this is not a failure.
-bool is_for_other_panels(UPPipe&) { return true; }
+bool skip_calibration(UPPipe&) { return true; }
 }  // namespace
 
 // For each calibration: the name of the property that contains its data, and the function that loads it.
@@ -40,16 +40,16 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"dbv-vpdig", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
     {"bics-param-set", reload_bics_param_set, true},
     {"tembrel*", reload_bics_param_set, true},
-    {"twod-uc-compensation", is_for_other_panels},
-    {"display-data-adcl", is_for_other_panels},
-    {"vcom-uniformity-compensation", is_for_other_panels},
-    {"color-accuracy-index", is_for_other_panels},
-    {"vbatt-current", is_for_other_panels},
-    {"dcvrr-a", is_for_other_panels, true},
-    {"dcvrr-b", is_for_other_panels, true},
-    {"dcvrr-c", is_for_other_panels, true},
-    {"dcvrr-d", is_for_other_panels, true},
-    {"apt-version-control", is_for_other_panels, true},
+    {"twod-uc-compensation", skip_calibration},
+    {"display-data-adcl", skip_calibration},
+    {"vcom-uniformity-compensation", skip_calibration},
+    {"color-accuracy-index", skip_calibration},
+    {"vbatt-current", skip_calibration},
+    {"dcvrr-a", skip_calibration, true},
+    {"dcvrr-b", skip_calibration, true},
+    {"dcvrr-c", skip_calibration, true},
+    {"dcvrr-d", skip_calibration, true},
+    {"apt-version-control", skip_calibration, true},
 };
 
 bool UPPipe::reload_bics_param_set(UPPipe& pipe) {

@@ -6,23 +6,23 @@
 
 namespace GXV {
 namespace {
-constexpr const char *kFunction = "updateFrequencies", *kMinimum = "minimum-frequency";
+constexpr const char *kLogName = "updateFrequencies", *kMinimumKey = "minimum-frequency";
 enum Clock : u32 { kPipe = 0, kVideo = 1 };
 
-using Printed = unsigned long long;
+using PrintedU64 = unsigned long long;
 }  // namespace
 
 u64 PipeClocks::read_pixel_clock() const {
-  const u64 minimum = pipe_.read_frequency(kMinimum);
+  const u64 minimum = pipe_.read_frequency(kMinimumKey);
   if (minimum >= video_clock_ && minimum) return minimum;
   const u64 clock = pipe_.getClockFrequency(kPipe);
   if (!minimum)
-    log_error("GXV %s: %s property not found, using getClockFrequency(0) instead.\n", kFunction, kMinimum);
+    log_error("GXV %s: %s property not found, using getClockFrequency(0) instead.\n", kLogName, kMinimumKey);
   else
     log_error(
         "GXV %s EDT ERROR: %s pixelClock %lld < videoClock %lld. Using getClockFrequency(0) (%lld) "
         "instead.\n",
-        kFunction, kMinimum, Printed{minimum}, Printed{video_clock_}, Printed{clock});
+        kLogName, kMinimumKey, PrintedU64{minimum}, PrintedU64{video_clock_}, PrintedU64{clock});
   return clock;
 }
 
@@ -40,7 +40,7 @@ void PipeClocks::updateFrequencies(const Timing* timing) {
   pixel_clock_ = read_pixel_clock();
   if (pixel_clock_ < video_clock_) {
     log_error("GXV %s EDT ERROR: getClockFrequency(0) (%lld) < videoClock %lld! Giving up on frequencies.\n",
-              kFunction, Printed{pixel_clock_}, Printed{video_clock_});
+              kLogName, PrintedU64{pixel_clock_}, PrintedU64{video_clock_});
     video_clock_ = pixel_clock_ = 0;
   }
   widest_downscaled_ = kDefaultMaxWidth;

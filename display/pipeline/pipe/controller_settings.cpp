@@ -7,10 +7,10 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kBrightestGray = 255;
+constexpr u32 kMaxGray = 255;
 
 using DefaultGray = WordRegister<0x80DC>;
-using Events = WordRegister<0x8680>;
+using EventMask = WordRegister<0x8680>;
 using Command = WordRegister<0x80E4>;
 union Options {
   static constexpr u32 offset = 0x8030;
@@ -27,7 +27,7 @@ ControllerSettings::ControllerSettings(PipeServices& pipe, const Blocks& blocks,
       reports_events_(pipe.properties, *this, false),
       events_(pipe.properties, 0),
       has_default_gray_(pipe.properties, *this, true),
-      default_gray_(pipe.properties, *this, kBrightestGray) {}
+      default_gray_(pipe.properties, *this, kMaxGray) {}
 
 // Reads the durations that the display's controller needs. The duration of a frame depends on the panel; the delays of
 // the link and of the engine that writes registers depend on the board.
@@ -101,7 +101,7 @@ GXVStatus ControllerSettings::on_property_changed(RuntimeProperty id, bool) {
 }
 
 void ControllerSettings::apt_events_changed() {
-  pipe_.stream.writeDirect(Events{kEvents | (reports_events_ ? events_ : 0)});
+  pipe_.stream.writeDirect(EventMask{kEvents | (reports_events_ ? events_ : 0)});
 }
 
 // While the controller uses the default grey value, the histogram of the picture is not needed.
@@ -117,9 +117,9 @@ void ControllerSettings::apt_default_gray_changed() {
 }
 
 void ControllerSettings::apt_default_gray_value_changed() {
-  if (default_gray_ <= kBrightestGray) return;
+  if (default_gray_ <= kMaxGray) return;
   log_error("%s: value is greater than 255: %u\n", "apt_default_gray_value_changed", +default_gray_);
-  default_gray_.reset(kBrightestGray);
+  default_gray_.reset(kMaxGray);
 }
 
 }  // namespace GXV

@@ -4,7 +4,7 @@
 
 namespace GXV {
 namespace {
-struct Switch {
+struct SwitchDefault {
   RuntimeProperty id;
   u32 value;
   const char* boot_argument = nullptr;
@@ -12,21 +12,21 @@ struct Switch {
 };
 using Id = RuntimeProperty;
 constexpr std::array kSwitches{
-    Switch{Id::enableAPTCDFD, false, "gxv_apt_cdfd", true},
-    Switch{Id::enableAPTPRC, true, "gxv_apt_prc", true},
-    Switch{Id::enableAPTCA, true, "gxv_apt_ca", true},
-    Switch{Id::enableAPTPDC, true, "gxv_pdc", true},
-    Switch{Id::enableAPTPDCPM, true, nullptr, true},
-    Switch{Id::aptFixedRR, 0, "gxv_forced_rr", true},
-    Switch{Id::pdcSettleCount, 1},
-    Switch{Id::pdcSaveLongFrames, false},
-    Switch{Id::pdcSaveRepeatUnstablePCC, false},
-    Switch{Id::panicOnChargeOOB, false, "gxv_panic_ca_oob"},
-    Switch{Id::panicOnChargeParity, false, "gxv_panic_ca_imparity"},
-    Switch{Id::panicOnStuckPolarity, false, "gxv_panic_stuck_polarity"},
-    Switch{Id::limitRefreshRate, false},
-    Switch{Id::enableFrameInfoForRepeats, false},
-    Switch{Id::adclLoadAll, true},
+    SwitchDefault{Id::enableAPTCDFD, false, "gxv_apt_cdfd", true},
+    SwitchDefault{Id::enableAPTPRC, true, "gxv_apt_prc", true},
+    SwitchDefault{Id::enableAPTCA, true, "gxv_apt_ca", true},
+    SwitchDefault{Id::enableAPTPDC, true, "gxv_pdc", true},
+    SwitchDefault{Id::enableAPTPDCPM, true, nullptr, true},
+    SwitchDefault{Id::aptFixedRR, 0, "gxv_forced_rr", true},
+    SwitchDefault{Id::pdcSettleCount, 1},
+    SwitchDefault{Id::pdcSaveLongFrames, false},
+    SwitchDefault{Id::pdcSaveRepeatUnstablePCC, false},
+    SwitchDefault{Id::panicOnChargeOOB, false, "gxv_panic_ca_oob"},
+    SwitchDefault{Id::panicOnChargeParity, false, "gxv_panic_ca_imparity"},
+    SwitchDefault{Id::panicOnStuckPolarity, false, "gxv_panic_stuck_polarity"},
+    SwitchDefault{Id::limitRefreshRate, false},
+    SwitchDefault{Id::enableFrameInfoForRepeats, false},
+    SwitchDefault{Id::adclLoadAll, true},
 };
 }  // namespace
 

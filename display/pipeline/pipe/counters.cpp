@@ -45,11 +45,11 @@ void UPPipe::on_run_mode_changed(bool is_normal) {
 
 // Updates the statistics of the picture. Their registers are only accessible while the panel's timings run and the pipe
 // has power.
-void UPPipe::count_picture() {
+void UPPipe::update_picture_statistics() {
   if (!framebuffer_.has_timings() || !stream.has_power) return;
   const double before = picture_level_.level();
   picture_level_.accumulate_subframe_stats(
-      frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()},
+      frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.update_count()},
       framebuffer_.display_reporter());
   if (picture_level_.level() != before) brightness_.on_picture_level_changed(picture_level_.level());
   if (vsh_.needs_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));

@@ -6,14 +6,14 @@
 
 namespace GXV {
 namespace {
-union UnderrunPlace {
+union UnderrunPosition {
   static constexpr u32 offset = 0x46034;
   u32 word = 0;
   Field32<0, 15> line;
   Field32<16, 31> frame;
 };
 
-#define UNDERRUN                                                                                            \
+#define UNDERRUN_FORMAT                                                                                     \
   "GXV: display underrun [frame:%u] [line:%u] 0x%08xlatencies: GP [%u, %u] BIC [%u] PIODMA [%u] SMMU [%u] " \
   "SPUC [%u], DecompFail [GP0:%u] [GP1:%u], [Coord %08x]"
 }  // namespace
@@ -31,7 +31,7 @@ void PipeFaults::did_boot() {
   decompression_action_ = gxv_boot_arg("gxv_gp_decomp_err_action", decompression_action_);
 }
 
-bool PipeFaults::has_failed(u32 plane, bool only_checks) {
+bool PipeFaults::has_decompression_failure(u32 plane, bool only_checks) {
   return planes_[plane].check_decompression_failure(!only_checks);
 }
 
@@ -50,31 +50,31 @@ void PipeFaults::handle(u32 interrupts) {
 }
 
 void PipeFaults::report_underrun(u32 interrupts) {
-  const auto place = pipe_.stream.read<UnderrunPlace>();
+  const auto place = pipe_.stream.read<UnderrunPosition>();
   const auto latency = [&](u32 offset) { return pipe_.stream.read<WordRegister<0>>(offset).word; };
-  const bool first = has_failed(0, true), second = has_failed(1, true);
+  const bool first = has_decompression_failure(0, true), second = has_decompression_failure(1, true);
   const u32 frame = place.frame, line = place.line;
   const u32 figures[] = {latency(0x46148), latency(0x4614C), latency(0x4615C), latency(0x46168),
                          latency(0x4616C), latency(0x46160), latency(0x46190)};
   const auto& [plane0, plane1, burn_in, commands, memory, subpixels, coordinate] = figures;
   pipe_.publish_boolean("underrun", true);
   if (action_ == kStop && gxv_boot_args_available())
-    KSQ_abort(UNDERRUN, frame, line, interrupts, plane0, plane1, burn_in, commands, memory, subpixels, first,
-              second, coordinate);
-  if (action_ == kLog)
-    log_error(UNDERRUN "\n", frame, line, interrupts, plane0, plane1, burn_in, commands, memory, subpixels,
+    KSQ_abort(UNDERRUN_FORMAT, frame, line, interrupts, plane0, plane1, burn_in, commands, memory, subpixels,
               first, second, coordinate);
+  if (action_ == kLog)
+    log_error(UNDERRUN_FORMAT "\n", frame, line, interrupts, plane0, plane1, burn_in, commands, memory,
+              subpixels, first, second, coordinate);
 }
 
 void PipeFaults::check_gp_decompression() {
-  const bool failed[] = {has_failed(0, true), has_failed(1, true)};
+  const bool failed[] = {has_decompression_failure(0, true), has_decompression_failure(1, true)};
   if (!failed[0] && !failed[1]) return;
   const bool enabled[] = {planes_[0].is_enabled(), planes_[1].is_enabled()};
   bool has_any = false;
   for (u32 i = 0; i < 2; ++i) {
     if (!failed[i] || !enabled[i]) continue;
     has_any = true;
-    if (action_ != kLog) has_failed(i, false);
+    if (action_ != kLog) has_decompression_failure(i, false);
   }
   if (!has_any) return;
   if (action_ == kStop && gxv_boot_args_available())

@@ -91,7 +91,7 @@ void UPTSQManager::init_mailboxes() {
 
 // Enables or disables the mailboxes of the display's controller. Its outbox, which contains the messages to this core,
 // is disabled last, so that the last messages are still received.
-void UPTSQManager::listen_to_controller(bool on) {
+void UPTSQManager::set_mailboxes_enabled(bool on) {
   mailboxes_->gate.runAction([&] {
     if (on) mailboxes_->set_outbox_enabled_gated(true);
     mailboxes_->set_enable_gated(on);
@@ -101,7 +101,7 @@ void UPTSQManager::listen_to_controller(bool on) {
 
 GXVStatus UPTSQManager::power_up_ctrl_cpu(ControllerSettings& settings) {
   if (!mailboxes_) init_mailboxes();
-  listen_to_controller(true);
+  set_mailboxes_enabled(true);
   controller_.set_state(M3Hal_v1::State::held_in_reset);
   if (const GXVStatus status = controller_.program_mems(true); status != GXV_OK) {
     log_error("%s: program_M3_mems failed: 0x%x\n", __func__, status);
@@ -146,7 +146,7 @@ void UPTSQManager::stop_M3() {
 }
 
 void UPTSQManager::power_down_M3() {
-  listen_to_controller(false);
+  set_mailboxes_enabled(false);
   controller_.set_state(M3Hal_v1::State::stopped);
 }
 

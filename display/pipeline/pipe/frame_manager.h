@@ -40,11 +40,11 @@ class UPTSQManager final : PropertyOwner {
   GXVStatus wait_for_mode_change(bool normal);  // waits until the controller has entered or left normal mode
   void stop_M3();                               // stops the controller regardless of its state
   void power_down_M3();
-  u64 local_time(u64 controllers) const { return controllers + static_cast<u64>(queue_.offset()); }
+  u64 to_local_time(u64 controller_time) const { return controller_time + static_cast<u64>(queue_.offset()); }
 
  private:
   void init_mailboxes();
-  void listen_to_controller(bool on);
+  void set_mailboxes_enabled(bool on);
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
 
   PipeServices& pipe_;

@@ -18,7 +18,7 @@ bool UPPipe::late_init_tarmac() {
 
 // Selects where the history of the panel's wear is stored. The setting is published, because the host's driver reads it
 // when it starts.
-void UPPipe::choose_burn_in() {
+void UPPipe::choose_burn_in_processor() {
   const bool has_help = system_type != kSecondarySystem;  // whether the host stores the history
   burn_in_option_ =
       gxv_boot_arg("bics_mode", has_help ? BICProcessor::kHostAssisted : BICProcessor::kOnDevice);
@@ -55,7 +55,7 @@ GXVStatus UPPipe::on_property_changed(RuntimeProperty, bool is_new) {
   return GXV_OK;
 }
 
-void UPPipe::set_frame(const DisplayTimings& timings) {
+void UPPipe::set_frame_size(const DisplayTimings& timings) {
   width = timings.horizontal.active;
   height = timings.vertical.active;
   prc_.set_frame_size(width, height);

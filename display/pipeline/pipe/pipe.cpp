@@ -43,7 +43,7 @@ using RegionEnable = WordRegister<0x45880>;
 using SecondaryRegionEnable = WordRegister<0x45884>;
 using ActiveSize = PairRegister<0x4802C>;  // height and width
 
-UPBlock_PCC_v1::SurfaceKinds surfaces_of(const LayerCrossbar& crossbar) {
+UPBlock_PCC_v1::SurfaceKinds surface_kinds_of(const LayerCrossbar& crossbar) {
   UPBlock_PCC_v1::SurfaceKinds shown;
   for (const PlaneInput& plane : crossbar.planes)
     if (plane.layer) (plane.is_rgb ? shown.has_graphics : shown.has_video) = true;
@@ -55,7 +55,7 @@ void UPPipe::init() {
   KSQ_require(KSQ_dev_map_registers(&display_pipe_window));
   stream.init(display_pipe_window);
   load_calibrations_.init<&UPPipe::load_calibrations>(*this, framebuffer_.workloop);
-  count_picture_.init<&UPPipe::count_picture>(*this, framebuffer_.workloop);
+  count_picture_.init<&UPPipe::update_picture_statistics>(*this, framebuffer_.workloop);
   brightness_.init(framebuffer_.workloop);
 }
 
@@ -76,7 +76,7 @@ bool UPPipe::did_boot(std::string_view name) {
   run_modes_.will_power_on();
   log_error("GXV %s: hwvers %x\n", __func__, stream.read<HardwareVersion>().word);
   publish("K62c_Blending_OK", 1);
-  choose_burn_in();
+  choose_burn_in_processor();
   framebuffer_.setPropertyBool("VDQ is generic pipe", true);
   tunables_.did_boot();  // writes the size of the panel to the registers
   panel = &tunables_.panel();
@@ -161,8 +161,8 @@ BrightnessLimits UPPipe::get_bright_extrema() {
 bool UPPipe::is_panel_ready() const { return framebuffer_.is_panel_ready(); }
 void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
 void UPPipe::set_controller_panel_access(bool on) { framebuffer_.set_controller_panel_access(on); }
-void UPPipe::set_measurable(bool on) {
-  framebuffer_.video().set_measurable(on);
+void UPPipe::set_vsh_measurable(bool on) {
+  framebuffer_.video().set_vsh_measurable(on);
   histogram_.set_requested_by_measurement(on);
   request_kpe();
 }
@@ -236,7 +236,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
   program_active_region(request, crossbar);
   blend_.program_degamma(request, crossbar);
   if (const GXVStatus status =
-          pixel_compensation_.program_swap(request, surfaces_of(crossbar), is_passthrough);
+          pixel_compensation_.program_swap(request, surface_kinds_of(crossbar), is_passthrough);
       status != GXV_OK)
     return status;
   for (const auto& [block, name] : programmed_) {

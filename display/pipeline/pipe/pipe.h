@@ -64,7 +64,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
   void swap_flush_stream(const SwapRequest& request);  // makes the hardware show the programmed frame
   void require_full_program();                         // the next frame must write all registers again
-  bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
+  bool accepts_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
   void on_swap_shown(u32 swap_id) { burn_in_.release_parked_tables(swap_id); }
   u32 hardware_frame() const;  // returns the frame that the hardware is showing or has shown last
@@ -74,7 +74,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // sets the mode of an external display
   // Sets the size and the timings of the frames for an external display's new mode. The display must be switched off.
-  void set_frame(const DisplayTimings& timings);
+  void set_frame_size(const DisplayTimings& timings);
   // `time` in ticks: when the next frame is due; this core may sleep until then.
   void set_wake_up_time(u64 time);
   // Adds the wear that the displayed pictures have caused while this core was asleep.
@@ -145,10 +145,10 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   bool is_panel_ready() const override;
   bool has_panel_history() const override { return burn_in_.can_access_hw(); }
-  void set_measurable(bool on) override;
+  void set_vsh_measurable(bool on) override;
   void set_vsh_value(u32 value) override;
   bool setup_tunables_base_target(std::string_view name);
-  void choose_burn_in();
+  void choose_burn_in_processor();
   bool start_burn_in();
   void on_property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
@@ -158,7 +158,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void int_handler();
   void on_wake_up();
   void load_calibrations();
-  void count_picture();
+  void update_picture_statistics();
 
   UnifiedPipeline& framebuffer_;
   std::array<UPInterruptEventSource, 5> interrupts_;

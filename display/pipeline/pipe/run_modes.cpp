@@ -107,16 +107,16 @@ GXVStatus RunModes::reset_and_set_mode(RunMode target) {
 
 GXVStatus RunModes::ready_for_run_mode_change() {
   if (!is_changing_) return GXV_ERROR;
-  return change_gated() ? GXV_OK : GXV_NOT_READY;
+  return change_mode_gated() ? GXV_OK : GXV_NOT_READY;
 }
 
-bool RunModes::change_gated() {
+bool RunModes::change_mode_gated() {
   if (!is_changing_ && !needs_reset_) return true;
   if (framebuffer_.is_swap_pending() || is_resetting_) return false;
   reset_display();
   if (!is_changing_) return true;
   if (!requested_) return false;
-  status_ = enter_or_fall_back(*std::exchange(requested_, std::nullopt));
+  status_ = enter_mode_or_fall_back(*std::exchange(requested_, std::nullopt));
   is_changing_ = false;
   UPWorkloop::commandWakeup(&is_changing_);
   return true;
@@ -133,7 +133,7 @@ void RunModes::will_power_off() {
 
 // Called when the display's controller reports that the pipe does not work correctly. The reset waits for a short time,
 // so that the current frame can be completed.
-void RunModes::request_reset() {
+void RunModes::request_pipe_reset() {
   constexpr u32 kTimeout = 100;  // longest wait for the current frame, in milliseconds
   if (!makes_frames(current_)) {
     log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
@@ -171,7 +171,7 @@ GXVStatus RunModes::enter_mode(RunMode next) {
   switch (next) {
     case RunMode::off: return GXV_OK;
     case RunMode::direct:
-      if (is_normal()) leave_normal();
+      if (is_normal()) leave_normal_mode();
       pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
       return GXV_OK;
     case RunMode::automatic:
@@ -188,7 +188,7 @@ GXVStatus RunModes::enter_mode(RunMode next) {
 }
 
 // Changes the mode. If this fails, selects the mode in which this core creates the frames.
-GXVStatus RunModes::enter_or_fall_back(RunMode target) {
+GXVStatus RunModes::enter_mode_or_fall_back(RunMode target) {
   const GXVStatus status = set_run_mode(target);
   if (status == GXV_OK) return status;
   log_error("GXV %s: set_run_mode failed with 0x%x\n", "set_run_mode_safe", status);
@@ -218,7 +218,7 @@ GXVStatus RunModes::request_normal_mode() {
   return status;
 }
 
-void RunModes::leave_normal() {
+void RunModes::leave_normal_mode() {
   panel_settings_.deactivate();
   log_error("%s: request mode change: Auto\n", "set_run_mode");
   if (const GXVStatus status = frames_.wait_for_mode_change(false); status != GXV_OK)
@@ -240,7 +240,7 @@ void RunModes::activeq_callback_gated(u32 frame, u64 time) {
   framebuffer_.workloop.runAction([&] {
     if (!is_normal()) return;
     frames_.retire_frames();
-    framebuffer_.pipe().frame_presented(frames_.local_time(time));
+    framebuffer_.pipe().frame_presented(frames_.to_local_time(time));
     framebuffer_.frame_done_gated(frame);
     if (is_normal()) panel_settings_.activate();
   });
@@ -254,7 +254,7 @@ void RunModes::m3_event_callback_gated(const ControllerEvent& event) {
   constexpr u32 kFailedStatistics = 3, kStatistics = 15, kNeedsReset = 16;
   if (event.kind == ControllerSettings::kPipeEvent) {
     if (event.code == kNeedsReset)
-      framebuffer_.workloop.runAction([this] { request_reset(); });
+      framebuffer_.workloop.runAction([this] { request_pipe_reset(); });
     else
       log_error("GXV %s: unexpected signal %d\n", "m3_event_callback_gated", event.code);
   } else if (event.kind == ControllerSettings::kBurnInEvent && event.code == kFailedStatistics) {

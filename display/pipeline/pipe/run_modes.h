@@ -28,7 +28,8 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   GXVStatus reset_and_set_mode(RunMode target);  // discards frames that the controller will never complete
   bool run_mode_change_pending() const { return is_changing_; }
   GXVStatus ready_for_run_mode_change();
-  bool change_gated();  // performs a requested change of the mode; returns false if no swap may begin yet
+  bool
+  change_mode_gated();  // performs a requested change of the mode; returns false if no swap may begin yet
 
   // These functions are called when the pipe is started, switched on and switched off. After the pipe was switched on,
   // set_target_run_mode() restores the selected mode.
@@ -38,7 +39,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   void did_power_on() { static_cast<void>(set_run_mode(RunMode::automatic)); }
   // Enters the selected mode. To enter or leave normal mode, the panel's timings must run, because only then can the
   // display's controller take over the frames from this core or return them.
-  GXVStatus set_target_run_mode() { return enter_or_fall_back(target_); }
+  GXVStatus set_target_run_mode() { return enter_mode_or_fall_back(target_); }
   void will_stop_timings() {
     if (is_normal()) static_cast<void>(set_run_mode(RunMode::automatic));
   }
@@ -59,10 +60,10 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   GXVStatus apt_normal_mode_changed();
   GXVStatus set_run_mode(RunMode target);
   GXVStatus enter_mode(RunMode next);
-  GXVStatus enter_or_fall_back(RunMode target);
+  GXVStatus enter_mode_or_fall_back(RunMode target);
   GXVStatus request_normal_mode();
-  void leave_normal();
-  void request_reset();
+  void leave_normal_mode();
+  void request_pipe_reset();
   void reset_display();
 
   GXVStatus on_property_changed(RuntimeProperty, bool) override { return apt_normal_mode_changed(); }

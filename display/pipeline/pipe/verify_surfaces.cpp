@@ -8,24 +8,24 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kMinSize = 32, kMaxSize = 65535;
+constexpr u32 kMinSourceSize = 32, kMaxCoordinate = 65535;
 
 // Widens a source rectangle that is too small for the hardware, towards the upper left corner.
-void widen(s32& start, u32& size) {
-  if (size >= kMinSize) return;
-  start = std::max(0, static_cast<s32>(start + size - kMinSize));
-  size = kMinSize;
+void widen_to_min_size(s32& start, u32& size) {
+  if (size >= kMinSourceSize) return;
+  start = std::max(0, static_cast<s32>(start + size - kMinSourceSize));
+  size = kMinSourceSize;
 }
 
 bool verify_source_dimensions(Layer& layer) {
   s32 x = layer.source.x, y = layer.source.y;
   u32 width = layer.source.width, height = layer.source.height;
-  widen(x, width);
-  widen(y, height);
+  widen_to_min_size(x, width);
+  widen_to_min_size(y, height);
   layer.source = {x, y, width, height};
-  if (u64{width} + x > kMaxSize || u64{height} + y > kMaxSize) {
+  if (u64{width} + x > kMaxCoordinate || u64{height} + y > kMaxCoordinate) {
     log_error("GXV Vx10 %s: x (%d) + w (%d) or y (%d) + h (%d) cannot exceed %d\n", __func__, x, width, y,
-              height, kMaxSize);
+              height, kMaxCoordinate);
     return false;
   }
   if (width <= kMaxSourceWidth && u64{width} * height <= kMaxSourcePixels) return true;
@@ -81,7 +81,9 @@ bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcu
 // Returns whether the layer's position and size fit into the hardware's fields, which have 16 bits each. Larger values
 // would be cut off, and the layer would be shown at a wrong position.
 bool verify_destination(const Layer& layer) {
-  const auto fits = [](s32 start, u32 size) { return start == static_cast<s16>(start) && size <= kMaxSize; };
+  const auto fits = [](s32 start, u32 size) {
+    return start == static_cast<s16>(start) && size <= kMaxCoordinate;
+  };
   const auto& [x, y, width, height] = layer.destination;
   if (fits(x, width) && fits(y, height)) return true;
   log_error("GXV %s: destination %dx%d+%d,%d is out of reach\n", "verify_surfaces", +width, +height, +x, +y);

@@ -13,7 +13,7 @@ class ActivityHolds {
   void take_activity_hold(Reason reason) {
     if (holds_[reason]) return;
     trace(TraceCode::activity_hold, 0x3000'0AE5u | reason << 24);
-    holds_[reason] = make<Hold>();
+    holds_[reason] = make<ActivityHold>();
   }
   void release_activity_hold(Reason reason) {
     if (!holds_[reason]) return;
@@ -22,10 +22,10 @@ class ActivityHolds {
   }
 
  private:
-  struct Hold final : RefCounted {
+  struct ActivityHold final : RefCounted {
     u32 type_tag() const override { return 'PWAS'; }
   };
-  std::array<Ref<Hold>, 2> holds_;
+  std::array<Ref<ActivityHold>, 2> holds_;
 };
 
 }  // namespace GXV

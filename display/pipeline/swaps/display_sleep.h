@@ -28,7 +28,7 @@ class DisplaySleep {
   void on_host_awake();
 
   // Must be triggered when this core wakes up.
-  UPInterruptEventSource& power_changes() { return changed_; }
+  UPInterruptEventSource& power_change_event() { return changed_; }
 
  private:
   void request_sleep(bool on);

@@ -9,9 +9,9 @@
 // Returns whether the display's timings may run. For an external display, they may only run while its link is ready.
 bool UnifiedPipeline::can_use_link() const { return !pipe_.is_external_link || external_.has_link(); }
 
-void UnifiedPipeline::update_power_for_link(bool has_turn) {
+void UnifiedPipeline::update_power_for_link(bool has_started_power_change) {
   constexpr DisplayStateRequest kAsItIs{.only_if_changed = false};
-  if (has_turn)
+  if (has_started_power_change)
     power_.change_display_state(kAsItIs);
   else
     static_cast<void>(power_.set_display_state_gated(kAsItIs));
@@ -64,11 +64,11 @@ void UnifiedPipeline::start_pipe() {
   is_pipe_on_ = pipe_.did_power_on();
   if (!is_pipe_on_) log_error("%s: did power on failed\n", __func__);
   presenter_.restart(pipe_.hardware_frame());
-  if (video_->is_link_ready()) start_frames();
+  if (video_->is_link_ready()) start_frame_output();
   pipe_.timing_block().write_control(0);
 }
 
-void UnifiedPipeline::start_frames() {
+void UnifiedPipeline::start_frame_output() {
   if (!pipe_.stream.has_power) return;  // the display's power domain could not be switched on
   update_display_temperature();
   enable_timings_gated(true);

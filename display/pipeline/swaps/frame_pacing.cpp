@@ -13,9 +13,9 @@ u64 frame() { return (second() + 59) / 60; }
 }  // namespace
 
 void FramePacing::init(KSQ_workloop& workloop) {
-  frame_kick_.init<&FramePacing::kick_frame>(*this, workloop);
+  frame_kick_.init<&FramePacing::submit_kick_frame>(*this, workloop);
   delayed_begin_.init<&FramePacing::delayed_swap_begin>(*this, workloop);
-  wake_up_.init<&FramePacing::wake_up_frame>(*this, workloop);
+  wake_up_.init<&FramePacing::submit_wake_up_frame>(*this, workloop);
 }
 
 // --- Frames with presentation times ----------------------------------------------------------------------------------
@@ -101,7 +101,7 @@ void FramePacing::will_change_brightness() {
   wake_up_.arm(kAFrameOrTwo);
 }
 
-void FramePacing::wake_up_frame() {
+void FramePacing::submit_wake_up_frame() {
   if (!display_.is_host_asleep()) return;
   if (queue_.is_empty()) {
     display_.sleep_until_next_frame();
@@ -128,40 +128,40 @@ void FramePacing::brightness_changed() {
 // --- New settings ----------------------------------------------------------------------------------------------------
 
 void FramePacing::request_kpe() {
-  has_settings_ = true;
+  has_pending_settings_ = true;
   if (!frame_kick_.is_armed()) arm_kpe_timer();
 }
 
 // Called when the registers of a frame are about to be written. Settings that change from now on are applied by the
 // next frame.
-bool FramePacing::consume_settings() {
+bool FramePacing::consume_pending_settings() {
   frame_kick_.cancel();
-  return std::exchange(has_settings_, false);
+  return std::exchange(has_pending_settings_, false);
 }
 
 // Keeps the settings for another frame, which is created after a second instead of the usual interval, because the next
 // frames may fail as well.
 void FramePacing::on_frame_failed() {
-  has_settings_ = true;
+  has_pending_settings_ = true;
   frame_kick_.arm(kSecond);
 }
 
 void FramePacing::on_no_frame_ready() {
-  if (has_settings_) request_kpe();
+  if (has_pending_settings_) request_kpe();
 }
 
 // Schedules a frame 25 ms after the previous one, or 42 ms after it if less than 17 ms of the 25 ms remain. If the
 // previous frame was more than 25 ms ago, the new one is scheduled 25 ms from now.
 void FramePacing::arm_kpe_timer() {
   constexpr u64 kMaxTime = 25, kFrame = 17;  // milliseconds
-  const u64 since_last = _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_frame_) / kMillisecond;
+  const u64 since_last = _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_frame_time_) / kMillisecond;
   const u64 remaining = since_last > kMaxTime ? kMaxTime : kMaxTime - since_last;
   const u32 interval = static_cast<u32>(remaining < kFrame ? remaining + kFrame : remaining);
   trace(TraceCode::settings_frame_armed, interval);
   frame_kick_.arm(static_cast<u32>(interval * kMillisecond));
 }
 
-void FramePacing::kick_frame() {
+void FramePacing::submit_kick_frame() {
   if (display_.has_timings()) static_cast<void>(display_.submit_internal_swap(kFrameKick));
 }
 

@@ -49,19 +49,19 @@ class FramePacing {
 
   // New settings are applied with the next frame. If the host sends none, the firmware creates one.
   void request_kpe();
-  bool consume_settings();   // returns whether the frame applies new settings
-  void on_frame_failed();    // keeps the new settings for the next frame
+  bool consume_pending_settings();  // returns whether the frame applies new settings
+  void on_frame_failed();           // keeps the new settings for the next frame
   void on_no_frame_ready();  // called when no swap is ready; schedules a frame if there are new settings
-  bool has_settings() const { return has_settings_; }
-  void frame_done(u64 time) { last_frame_ = time; }
-  u64 last_frame() const { return last_frame_; }  // time of the last frame, in ticks
+  bool has_pending_settings() const { return has_pending_settings_; }
+  void frame_done(u64 time) { last_frame_time_ = time; }
+  u64 last_frame_time() const { return last_frame_time_; }  // time of the last frame, in ticks
 
  private:
   void arm_kpe_timer();
-  void kick_frame();
+  void submit_kick_frame();
   void schedule_presentation_wakeup(bool keeps_timer);
   void delayed_swap_begin() { display_.swap_begin_gated(); }
-  void wake_up_frame();
+  void submit_wake_up_frame();
   bool is_next_after_pause() const;
 
   Display& display_;
@@ -70,8 +70,8 @@ class FramePacing {
   UPEventMonitor frame_kick_, delayed_begin_, wake_up_;
   // IDs of the last swap before the next long pause between frames, and of the first one after it.
   u32 last_before_pause_ = 0, first_after_pause_ = 0;
-  u64 delayed_until_ = 0, last_frame_ = 0;
-  bool has_settings_ = false;  // there are settings that no frame has applied yet
+  u64 delayed_until_ = 0, last_frame_time_ = 0;
+  bool has_pending_settings_ = false;  // there are settings that no frame has applied yet
 };
 
 }  // namespace GXV

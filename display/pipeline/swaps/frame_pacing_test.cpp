@@ -71,8 +71,8 @@ TEST_F(FramePacing, AppliesNewSettingsInAFrameAfter17To33Milliseconds) {
     EXPECT_EQ(intents, std::vector<u32>{19}) << since_last;
   }
   run([&] {
-    EXPECT_TRUE(pacing.consume_settings());  // true: this frame applies the new settings
-    EXPECT_FALSE(pacing.consume_settings());
+    EXPECT_TRUE(pacing.consume_pending_settings());  // true: this frame applies the new settings
+    EXPECT_FALSE(pacing.consume_pending_settings());
   });
   chip.run_for(100 * kMs);
   EXPECT_EQ(intents.size(), 1u);
@@ -86,21 +86,21 @@ TEST_F(FramePacing, KeepsNewSettingsUntilAFrameAppliesThem) {
   };
   run([&] {
     pacing.request_kpe();
-    EXPECT_TRUE(pacing.consume_settings());
+    EXPECT_TRUE(pacing.consume_pending_settings());
     pacing.request_kpe();  // the settings change while the frame's registers are being written
   });
   EXPECT_EQ(kicks(100), 1u);
   run([&] { pacing.on_no_frame_ready(); });  // the frame was cancelled
   EXPECT_EQ(kicks(100), 1u);
   run([&] {
-    EXPECT_TRUE(pacing.consume_settings());
+    EXPECT_TRUE(pacing.consume_pending_settings());
     pacing.on_no_frame_ready();
   });
   EXPECT_EQ(kicks(100), 0u);
   run([&] { pacing.on_frame_failed(); });
   EXPECT_EQ(kicks(900), 0u);
   EXPECT_EQ(kicks(200), 1u);
-  run([&] { EXPECT_TRUE(pacing.consume_settings()); });
+  run([&] { EXPECT_TRUE(pacing.consume_pending_settings()); });
 }
 
 TEST_F(FramePacing, LetsThePanelRefreshItselfDuringLongPauses) {

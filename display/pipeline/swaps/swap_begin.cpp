@@ -9,7 +9,7 @@
 using GXV::SwapRequest;
 
 // Returns whether a frame can be shown now. Writes the missing conditions to the trace, one bit for each.
-bool UnifiedPipeline::can_begin() const {
+bool UnifiedPipeline::can_begin_swap() const {
   u32 missing = 0, count = 0;
   const auto require = [&](bool condition) { missing |= u32{!condition} << count++; };
   require(power_.level() != 0);
@@ -17,7 +17,7 @@ bool UnifiedPipeline::can_begin() const {
   require(timings_enabled_);
   require(!power_.is_changing());
   require(lighting_.is_light_steady());
-  require(pipe_.takes_frames());
+  require(pipe_.accepts_frames());
   require(video_->is_link_ready());
   if (missing) trace(TraceCode::frames_blocked, missing);
   return !missing;
@@ -25,13 +25,13 @@ bool UnifiedPipeline::can_begin() const {
 
 // Begins the next swap if no other swap is being shown and the swap is due.
 void UnifiedPipeline::swap_begin_gated() {
-  if (!pipe_.run_modes().change_gated()) return;
+  if (!pipe_.run_modes().change_mode_gated()) return;
   refresh_digital_out_mode();
   if (pipe_.is_headless) {
     retire_next_swap();
     return;
   }
-  if (!can_begin()) return;
+  if (!can_begin_swap()) return;
   if (presenter_.pending()) {
     if (!presenter_.is_programmed()) presenter_.program_pipe_gated();
     return;
@@ -94,8 +94,8 @@ bool UnifiedPipeline::next_is_ready() {
 // A swap may update only a part of the panel. If new settings must be applied, or if the displayed content is not the
 // one that the host expected, the whole panel is updated instead.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
-  const bool has_settings = pacing_.consume_settings();
-  if (request.swap.has_active_region && (has_settings || !displayed().is_base_of(request)))
+  const bool has_pending_settings = pacing_.consume_pending_settings();
+  if (request.swap.has_active_region && (has_pending_settings || !displayed().is_base_of(request)))
     request.swap.has_active_region = 0;
   return pipe_.program_swap(request, frame_index, planes);
 }
@@ -125,16 +125,16 @@ void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, c
 
 // Measures how long the last frame was displayed. In normal mode, the display's controller repeats a frame until the
 // next one is due, so a swap counts as several frames of length `frame_period`.
-void UnifiedPipeline::count_frames(u64 now) {
+void UnifiedPipeline::measure_frame_duration(u64 now) {
   FrameTiming timing;
   const bool repeats = pipe_.run_modes().is_normal() && pipe_.run_modes().fill_frame_periods(&timing);
   frames_.frame_period = repeats ? timing[1] : 0;
-  frames_.frame_duration = now - pacing_.last_frame();
+  frames_.frame_duration = now - pacing_.last_frame_time();
 }
 
 void UnifiedPipeline::frame_done_gated(u32 frame_id) {
   const u64 now = _ksq_timebase_now();
-  count_frames(now);
+  measure_frame_duration(now);
   pacing_.frame_done(now);
   if (reporters_) reporters_->frame_done(now);
   if (const Ref<SwapRequest> request = presenter_.frame_done(frame_id)) on_swap_shown(*request);
@@ -183,7 +183,7 @@ void UnifiedPipeline::emergency_shutdown_gated() {
 void UnifiedPipeline::flush_queued_swaps_gated() {
   requeue_pending_swap();
   while (!presenter_.pending()) {
-    SwapRequest* const next = next_to_flush();
+    SwapRequest* const next = next_swap_to_flush();
     if (!next) return;
     presenter_.complete_without_frame(swap_queue_.remove(*next), false);
   }
@@ -191,7 +191,7 @@ void UnifiedPipeline::flush_queued_swaps_gated() {
 
 // In always-on mode, swaps with a presentation time stay in the queue. While the host is asleep, all swaps stay there,
 // because the firmware itself switches the display off between two frames.
-SwapRequest* UnifiedPipeline::next_to_flush() const {
+SwapRequest* UnifiedPipeline::next_swap_to_flush() const {
   if (!power_.is_asleep()) return swap_queue_.first();
   if (is_aot_active()) return nullptr;
   for (SwapRequest& request : swap_queue_)

@@ -42,19 +42,19 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
   }
 
  private:
-  using Work = std::function<void()>;
+  using Action = std::function<void()>;
 
   // Runs the request on a new thread, which ends with the request. Returns false if too many of these threads are
   // running.
-  bool run_on_new_thread(Work work) {
+  bool run_on_new_thread(Action work) {
     constexpr u32 kMax = 8;
     if (__atomic_add_fetch(&waiting_, 1, __ATOMIC_RELAXED) <= kMax) {
       const auto run = [](void* argument) {
-        const std::unique_ptr<Waiting> waiting(static_cast<Waiting*>(argument));
+        const std::unique_ptr<PendingRequest> waiting(static_cast<PendingRequest*>(argument));
         waiting->work();
         __atomic_sub_fetch(&waiting->client.waiting_, 1, __ATOMIC_RELAXED);
       };
-      auto waiting = std::make_unique<Waiting>(Waiting{*this, std::move(work)});
+      auto waiting = std::make_unique<PendingRequest>(PendingRequest{*this, std::move(work)});
       if (KSQ_thread_create("disp0-wait", run, waiting.get(), nullptr, kKitStackSize, kKitPriority)) {
         static_cast<void>(waiting.release());
         return true;
@@ -63,9 +63,9 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
     __atomic_sub_fetch(&waiting_, 1, __ATOMIC_RELAXED);
     return false;
   }
-  struct Waiting {
+  struct PendingRequest {
     VelkoPYXDisplayServiceZORClient& client;
-    Work work;
+    Action work;
   };
 
   u32 waiting_ = 0;  // number of threads with a request that may have to wait for the display
@@ -74,10 +74,10 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
 namespace {
 constinit VelkoPYXDisplayServiceZORClient client;
 constexpr Property kSession[] = {{"interface-id", 0}};
-constexpr Property kClient[] = {{"endpoint", Node::display_endpoint},
+constexpr Property kClient[] = {{"endpoint", ServiceId::display_endpoint},
                                 {"ep-if-properties", std::span(kSession)}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord display_client_driver =
-    static_service(client, Node::display_client, "disp0-zorc", Node::display, kClient);
+    static_service(client, ServiceId::display_client, "disp0-zorc", ServiceId::display, kClient);

@@ -7,26 +7,26 @@
 
 namespace {
 constexpr u32 kOne = 0x1'0000;
-constexpr u32 kDefault = 1;
+constexpr u32 kDefaultCode = 1;
 constexpr const char* kLogName = "operator()";
 
-struct Code {
+struct CodeMapping {
   u32 link, boot_loader;
 };
-constexpr Code kColorimetries[] = {{1, 1},  {4, 1},  {6, 3},  {7, 3},  {9, 3}, {10, 1},
-                                   {11, 1}, {12, 1}, {14, 2}, {15, 2}, {16, 1}};
-constexpr Code kTransferFunctions[] = {{0, 1}, {2, 2}};
-constexpr Code kEncodings[] = {{0, 1}, {1, 5}, {2, 4}, {3, 3}, {6, 4}, {7, 4}, {13, 2}, {14, 2}};
+constexpr CodeMapping kColorimetries[] = {{1, 1},  {4, 1},  {6, 3},  {7, 3},  {9, 3}, {10, 1},
+                                          {11, 1}, {12, 1}, {14, 2}, {15, 2}, {16, 1}};
+constexpr CodeMapping kTransferFunctions[] = {{0, 1}, {2, 2}};
+constexpr CodeMapping kEncodings[] = {{0, 1}, {1, 5}, {2, 4}, {3, 3}, {6, 4}, {7, 4}, {13, 2}, {14, 2}};
 
 template <std::size_t size>
-u32 map_code(const Code (&table)[size], u32 code, const char* what) {
-  const Code* const found = std::ranges::find(table, code, &Code::link);
+u32 map_code(const CodeMapping (&table)[size], u32 code, const char* what) {
+  const CodeMapping* const found = std::ranges::find(table, code, &CodeMapping::link);
   if (found != std::end(table)) return found->boot_loader;
   log_error("GXV: unsupported %s: %u\n", what, code);
-  return kDefault;
+  return kDefaultCode;
 }
 
-BootColourMode mode_of(const VideoColour& colour) {
+BootColourMode to_boot_mode(const VideoColour& colour) {
   constexpr u32 kComponents = 4, kDefaultBits = 32;
   const u32 bits = colour.bits_per_component * kComponents;
   return {.is_valid = 1,
@@ -36,23 +36,24 @@ BootColourMode mode_of(const VideoColour& colour) {
           .bits_per_pixel = bits ? bits : kDefaultBits,
           .id = colour.id};
 }
-BootTimingMode mode_of(const VideoTiming& timing) {
+BootTimingMode to_boot_mode(const VideoTiming& timing) {
   const u32 rate = timing.rate < kOne ? timing.rate * kOne : timing.rate;
   return {.is_valid = 1, .width = timing.width, .height = timing.height, .rate = rate};
 }
 
-bool is_wanted(const BootColourMode& mode, const BootColourMode& wanted) {
+bool is_same_mode(const BootColourMode& mode, const BootColourMode& wanted) {
   return mode.colour_space == wanted.colour_space && mode.transfer_function == wanted.transfer_function &&
          mode.encoding == wanted.encoding && mode.bits_per_pixel == wanted.bits_per_pixel;
 }
-bool is_wanted(const BootTimingMode& mode, const BootTimingMode& wanted) {
+bool is_same_mode(const BootTimingMode& mode, const BootTimingMode& wanted) {
   return mode.width == wanted.width && mode.height == wanted.height && mode.rate == wanted.rate;
 }
 
 // Exchanges the wanted mode with the first one of the list, if the list contains the wanted mode.
 template <typename Mode>
-void put_first(std::vector<Mode>& modes, const Mode& wanted) {
-  const auto found = std::ranges::find_if(modes, [&](const Mode& mode) { return is_wanted(mode, wanted); });
+void move_to_front(std::vector<Mode>& modes, const Mode& wanted) {
+  const auto found =
+      std::ranges::find_if(modes, [&](const Mode& mode) { return is_same_mode(mode, wanted); });
   if (found != modes.end()) std::swap(*found, modes.front());
 }
 
@@ -63,7 +64,7 @@ bool find_mode(const std::vector<Element>& elements, const Mode& wanted, u32& id
   id = 0;
   if (!wanted.is_valid) return true;
   for (const Element& element : elements)
-    if (is_wanted(mode_of(element), wanted)) {
+    if (is_same_mode(to_boot_mode(element), wanted)) {
       id = element.id;
       return true;
     }
@@ -113,14 +114,17 @@ BootModeLists BootDisplay::get_mode_lists() {
   if (!framebuffer_.is_started()) return {};
   if (!has_modes())
     return {{{1, framebuffer_.find_display_width(), framebuffer_.find_display_height(), kDefaultRate, {}}},
-            {{1, kDefault, kDefault, kDefault, 32, 0}}};
+            {{1, kDefaultCode, kDefaultCode, kDefaultCode, 32, 0}}};
   BootModeLists lists;
-  for (const VideoTiming& timing : framebuffer_.video().timings()) lists.timings.push_back(mode_of(timing));
-  for (const VideoColour& colour : framebuffer_.video().colours()) lists.colours.push_back(mode_of(colour));
+  for (const VideoTiming& timing : framebuffer_.video().timings())
+    lists.timings.push_back(to_boot_mode(timing));
+  for (const VideoColour& colour : framebuffer_.video().colours())
+    lists.colours.push_back(to_boot_mode(colour));
   if (const auto last = preset(); last && last->mode) {
     const auto& [colorimetry, transfer_function, encoding, bits, width, height, rate] = *last->mode;
-    put_first(lists.timings, mode_of(VideoTiming{0, width, height, rate}));
-    put_first(lists.colours, mode_of(VideoColour{0, colorimetry, transfer_function, encoding, bits / 4}));
+    move_to_front(lists.timings, to_boot_mode(VideoTiming{0, width, height, rate}));
+    move_to_front(lists.colours,
+                  to_boot_mode(VideoColour{0, colorimetry, transfer_function, encoding, bits / 4}));
   }
   return lists;
 }

@@ -9,7 +9,7 @@ using Payload = std::span<const std::byte>;
 
 // A function that reads the record of a request and writes the record of the answer.
 template <typename In, typename Out>
-using Exchange = GXVStatus (BootDisplay::*)(const In&, Out&);
+using ExchangeOperation = GXVStatus (BootDisplay::*)(const In&, Out&);
 
 // Describes how a request is checked and carried out.
 struct Request {
@@ -25,7 +25,7 @@ GXVStatus handle_setter(BootDisplay& display, Payload payload, Writer&) {
   return (display.*operation)(Reader(payload).read<In>());
 }
 template <auto operation, typename In, typename Out>
-GXVStatus exchange(BootDisplay& display, Payload payload, Writer& answer) {
+GXVStatus handle_exchange(BootDisplay& display, Payload payload, Writer& answer) {
   Out out{};
   const GXVStatus status = (display.*operation)(Reader(payload).read<In>(), out);
   answer.write(out);
@@ -44,9 +44,11 @@ constexpr Request request(GXVStatus (BootDisplay::*)(const In&), const char* nam
   return {.shortest = sizeof(In), .name = name, .perform = handle_setter<operation, In>};
 }
 template <auto operation, typename In, typename Out>
-constexpr Request request(Exchange<In, Out>, const char* name) {
-  return {
-      .shortest = sizeof(In), .answer = sizeof(Out), .name = name, .perform = exchange<operation, In, Out>};
+constexpr Request request(ExchangeOperation<In, Out>, const char* name) {
+  return {.shortest = sizeof(In),
+          .answer = sizeof(Out),
+          .name = name,
+          .perform = handle_exchange<operation, In, Out>};
 }
 template <auto operation, typename Out>
 constexpr Request request(GXVStatus (BootDisplay::*)(Out&), const char* name) {
@@ -58,7 +60,7 @@ constexpr Request request(const char* name = nullptr) {
 }
 
 template <auto modes>
-GXVStatus list_modes(BootDisplay& display, Payload, Writer& answer) {
+GXVStatus handle_mode_list(BootDisplay& display, Payload, Writer& answer) {
   const auto list = display.get_mode_lists().*modes;
   answer.write(static_cast<u32>(list.size()));
   for (const auto& mode : list) answer.write(mode);
@@ -67,7 +69,7 @@ GXVStatus list_modes(BootDisplay& display, Payload, Writer& answer) {
 
 // --- Records of the pipe's blocks ------------------------------------------------------------------------------------
 template <auto operation>
-GXVStatus send_block(BootDisplay& display, Payload payload, Writer&) {
+GXVStatus handle_block_request(BootDisplay& display, Payload payload, Writer&) {
   Reader reader(payload);
   const auto block = reader.read<BootBlock>();
   const Payload record = reader.read_bytes(block.length);
@@ -113,13 +115,13 @@ GXVStatus set_resources(BootDisplay& display, Payload payload, Writer&) {
   return GXV_OK;
 }
 
-constexpr Request kRequests[kBootRequests] = {
+constexpr Request kRequests[kBootRequestCount] = {
     {.shortest = 4, .name = "setResourceRequest", .is_complete = has_all_resources, .perform = set_resources},
     request<&BootDisplay::surface_set>("setSurfaceRequest"),
     request<&BootDisplay::display_power_set>("setPowerRequest"),
     request<&BootDisplay::display_detect>(),
-    {.answer = 4, .name = "getTimingModesRequest", .perform = list_modes<&BootModeLists::timings>},
-    {.answer = 4, .name = "getColorModesRequest", .perform = list_modes<&BootModeLists::colours>},
+    {.answer = 4, .name = "getTimingModesRequest", .perform = handle_mode_list<&BootModeLists::timings>},
+    {.answer = 4, .name = "getColorModesRequest", .perform = handle_mode_list<&BootModeLists::colours>},
     request<&BootDisplay::mode_set>("setModeRequest"),
     request<&BootDisplay::brightness_set>(),
     request<&BootDisplay::pyx_bcon_regs_rw>("rwBCONRegsRequest!"),
@@ -129,7 +131,7 @@ constexpr Request kRequests[kBootRequests] = {
     request<&BootDisplay::pyx_property_get>("getPropertyRequest!"),
     {.shortest = sizeof(BootBlock),
      .name = "setBlockRequest",
-     .perform = send_block<&GXV::GXVBlockManager::set_block_data>},
+     .perform = handle_block_request<&GXV::GXVBlockManager::set_block_data>},
     {.shortest = sizeof(BootBlock),
      .answer = sizeof(BootBlock),
      .name = "getBlockRequest!",
@@ -144,7 +146,7 @@ constexpr Request kRequests[kBootRequests] = {
     request<&BootDisplay::pyx_named_property_get>(),
     {.shortest = sizeof(BootBlock),
      .name = "getBufBlockRequest",
-     .perform = send_block<&GXV::GXVBlockManager::get_block_buffer>},
+     .perform = handle_block_request<&GXV::GXVBlockManager::get_block_buffer>},
 };
 }  // namespace
 
@@ -164,7 +166,7 @@ IoStatus PYXIgnixInterface::dispatch(std::span<const std::byte> request, std::sp
   Reader reader(request);
   const auto header = reader.read<BootRequestHeader>();
   if (reader.failed()) return IoStatus::bad_argument;
-  if (header.type >= kBootRequests) return IoStatus::error;
+  if (header.type >= kBootRequestCount) return IoStatus::error;
   const auto& [shortest, answer_size, name, is_complete, perform] = kRequests[header.type];
   const bool has_space = !answer_size || response.size() >= sizeof(BootResponseHeader) + answer_size;
   if (reader.remaining() < shortest || (shortest && header.length > request.size()) || !has_space)

@@ -8,17 +8,18 @@
 
 namespace {
 // Tables that convert the boot loader's codes, which start at 0, to those of the host's display driver.
-constexpr u8 kNone = 0xFF;
-constexpr u32 kFormats[] = {0,      'BGRA', 'BGRA', 'RGBA', 'w18p',     0,
-                            '444v', '422v', '420v', 'w30r', 0x7734'3061};
-constexpr u8 kColourSpaces[] = {kNone, 0x00, 0x0C, 0x09};
-constexpr u8 kSurfaceTransferFunctions[] = {kNone, 13, 16};
-constexpr u8 kTilings[] = {kNone, SurfacePlane::kLinear, SurfacePlane::kTiled, SurfacePlane::kTwiddled};
+constexpr u8 kInvalidCode = 0xFF;
+constexpr u32 kPixelFormats[] = {0,      'BGRA', 'BGRA', 'RGBA', 'w18p',     0,
+                                 '444v', '422v', '420v', 'w30r', 0x7734'3061};
+constexpr u8 kColourSpaces[] = {kInvalidCode, 0x00, 0x0C, 0x09};
+constexpr u8 kSurfaceTransferFunctions[] = {kInvalidCode, 13, 16};
+constexpr u8 kTilings[] = {kInvalidCode, SurfacePlane::kLinear, SurfacePlane::kTiled,
+                           SurfacePlane::kTwiddled};
 constexpr u8 kRotations[] = {0, 5, 4, 3, 2, 1};
 
 template <std::size_t size>
 bool map_code(const u8 (&table)[size], u32 code, u8& to, const char* what) {
-  if (code < size && table[code] != kNone) {
+  if (code < size && table[code] != kInvalidCode) {
     to = table[code];
     return true;
   }
@@ -27,13 +28,13 @@ bool map_code(const u8 (&table)[size], u32 code, u8& to, const char* what) {
 }
 
 bool map_format(u32 code, u32& to) {
-  const bool is_known = code < std::size(kFormats) && kFormats[code];
-  to = is_known ? kFormats[code] : 'BGRA';
+  const bool is_known = code < std::size(kPixelFormats) && kPixelFormats[code];
+  to = is_known ? kPixelFormats[code] : 'BGRA';
   if (!is_known) log_error("Bad mapping pixel encode %d\n", code);
   return is_known;
 }
 
-Rectangle rectangle_of(const BootRectangle& from) { return {from.x, from.y, from.width, from.height}; }
+Rectangle to_rectangle(const BootRectangle& from) { return {from.x, from.y, from.width, from.height}; }
 
 bool describe(const BootSurface& from, HostSurface& to) {
   constexpr u32 kTiledAddresses = 2, kBitsPerByte = 8;
@@ -94,8 +95,8 @@ GXVStatus fill_swap_layer(CommandRecordQueue& queue, const BootLayer& layer, GXV
   swap.enabled |= 1 << slot;
   swap.completed |= 1 << slot;
   swap.surface_ids[slot] = surface.id;
-  swap.source[slot] = rectangle_of(layer.source);
-  swap.destination[slot] = rectangle_of(layer.destination);
+  swap.source[slot] = to_rectangle(layer.source);
+  swap.destination[slot] = to_rectangle(layer.destination);
   swap.rotation[slot] = rotation;
   swap.presentation_time = _ksq_timebase_now();
   swap.intent = kFrame;

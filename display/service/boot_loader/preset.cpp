@@ -7,7 +7,7 @@
 #include <memory>
 
 namespace {
-struct Stored {
+struct StoredPreset {
   u32 version;
   u8 unused[512];
   u32 flags, more_flags;
@@ -22,11 +22,16 @@ struct Stored {
   u8 unused5[4];
   u32 check;
 };
-static_assert(offsetof(Stored, flags) == 516 && offsetof(Stored, mode) == 536);
-static_assert(offsetof(Stored, first) == 612 && offsetof(Stored, second) == 996);
-static_assert(offsetof(Stored, has_value) == 1512 && sizeof(Stored) == 1528);
+static_assert(offsetof(StoredPreset, flags) == 516 && offsetof(StoredPreset, mode) == 536);
+static_assert(offsetof(StoredPreset, first) == 612 && offsetof(StoredPreset, second) == 996);
+static_assert(offsetof(StoredPreset, has_value) == 1512 && sizeof(StoredPreset) == 1528);
 
-enum Flag : u32 { kHasMode = 1 << 0, kHasFirst = 1 << 2, kHasSecond = 1 << 3, kHasValue = 1 << 4 };
+enum PresetFlag : u32 {
+  kHasMode = 1 << 0,
+  kHasFirstBlocks = 1 << 2,
+  kHasSecondBlocks = 1 << 3,
+  kHasValue = 1 << 4
+};
 
 bool is_used(const std::array<u8, 64>& record) {
   u32 version;
@@ -34,8 +39,8 @@ bool is_used(const std::array<u8, 64>& record) {
   return version == 1;
 }
 
-u32 check_of(const Stored& stored) {
-  constexpr std::size_t kStart = offsetof(Stored, flags), kEnd = offsetof(Stored, check);
+u32 compute_checksum(const StoredPreset& stored) {
+  constexpr std::size_t kStart = offsetof(StoredPreset, flags), kEnd = offsetof(StoredPreset, check);
   u32 check = 0;
   for (std::size_t at = kStart; at < kEnd; at += sizeof(u32)) {
     u32 word;
@@ -47,19 +52,19 @@ u32 check_of(const Stored& stored) {
 }  // namespace
 
 std::optional<DisplayPreset> DisplayPreset::read(std::span<const u8> data) {
-  const auto place = std::make_unique<Stored>();  // too large for the stack
-  Stored& stored = *place;
+  const auto place = std::make_unique<StoredPreset>();  // too large for the stack
+  StoredPreset& stored = *place;
   if (data.size() < sizeof stored) return std::nullopt;
   std::memcpy(&stored, data.data(), sizeof stored);
-  if (stored.version != 1 || !(stored.flags | stored.more_flags) || stored.check != check_of(stored))
+  if (stored.version != 1 || !(stored.flags | stored.more_flags) || stored.check != compute_checksum(stored))
     return std::nullopt;
   DisplayPreset preset;
   if (stored.flags & kHasMode) preset.mode = stored.mode;
   if (stored.flags & kHasValue && stored.has_value) preset.value = stored.value;
-  if (stored.flags & kHasSecond)
+  if (stored.flags & kHasSecondBlocks)
     for (u64 i = 0; i < std::size(stored.second); ++i)
       if (is_used(stored.second[i])) preset.blocks.push_back({50, {0, i, 7, 0}, stored.second[i]});
-  if (stored.flags & kHasFirst)
+  if (stored.flags & kHasFirstBlocks)
     for (u64 i = 0; i < std::size(stored.first); ++i)
       if (is_used(stored.first[i])) preset.blocks.push_back({49, {0, i, 0}, stored.first[i]});
   return preset;

@@ -19,10 +19,10 @@ struct DisplayPreset {
   std::optional<Mode> mode;
   std::optional<float> value;  // the brightness value for the first picture
 
-  struct Block {  // a settings record for one of the pipe's hardware blocks
+  struct BlockSettings {  // a settings record for one of the pipe's hardware blocks
     u32 type;
     std::vector<u64> parameters;
     std::array<u8, 64> record;
   };
-  std::vector<Block> blocks;
+  std::vector<BlockSettings> blocks;
 };

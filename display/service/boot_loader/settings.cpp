@@ -5,7 +5,7 @@
 #include "display/service/boot_loader/boot_display.h"
 
 namespace {
-std::string_view text_in(const std::array<char, 64>& field) {
+std::string_view to_string_view(const std::array<char, 64>& field) {
   return {field.begin(), std::ranges::find(field, '\0')};
 }
 }  // namespace
@@ -29,13 +29,13 @@ GXVStatus BootDisplay::pyx_property_get(const BootPropertyId& id, BootProperty& 
 
 GXVStatus BootDisplay::pyx_named_property_set(const BootNamedProperty& property) {
   u32 id;
-  const GXVStatus status = framebuffer_.getPropRTPForName(text_in(property.name), &id);
+  const GXVStatus status = framebuffer_.getPropRTPForName(to_string_view(property.name), &id);
   return status == GXV_OK ? framebuffer_.applyProperty(id, property.value) : status;
 }
 GXVStatus BootDisplay::pyx_named_property_get(const BootPropertyName& name, BootNamedProperty& answer) {
   answer.name = name.name;
   u32 id;
-  const GXVStatus status = framebuffer_.getPropRTPForName(text_in(name.name), &id);
+  const GXVStatus status = framebuffer_.getPropRTPForName(to_string_view(name.name), &id);
   return status == GXV_OK ? framebuffer_.getProp(id, &answer.value) : status;
 }
 

@@ -5,30 +5,30 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/threads/events.h"
 
-Stream::Next start_compute(Stream& stream) {
+Stream::Action start_compute(Stream& stream) {
   const auto command = stream.command<GpuComputeStart>();
   const bool resumes = stream.record(command.stored)->is_stored;
-  write(kpqGpu, ComputeContext{context_word(command)});
-  write_registers(stream, command.long_words, kComputeLongWords);
+  write(kpqGpu, ComputeContext{make_context_word(command)});
+  write_registers(stream, command.long_words, kComputeRegisters64);
   if (resumes) report(GpuEvent::kComputeContext, command.identifier, 1, 0, command.context.address);
-  report(GpuEvent::kComputeStarted, command.identifier, 0, start_details(stream, command.trace, 0),
+  report(GpuEvent::kComputeStarted, command.identifier, 0, pack_start_details(stream, command.trace, 0),
          command.context.address);
 
   GpuComputeInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   instance.stop_reason = 0;
-  instance.state = GpuComputeInstance::kRuns;
+  instance.state = GpuComputeInstance::kRunning;
   instance.context = command.context.address;
   if (resumes) {
     constexpr u64 kTimeout = 12;
     hand_over(kpqGpu, ComputeResume{1});
-    force_handshake([] { return !(read<ComputeResume>(kpqGpu).word & 1); }, kTimeout);
+    wait_for_handshake([] { return !(read<ComputeResume>(kpqGpu).word & 1); }, kTimeout);
   } else {
     hand_over(kpqGpu, ComputeKick{1});
   }
   return stream.advance(sizeof command);
 }
 
-Stream::Next end_compute(Stream& stream) {
+Stream::Action end_compute(Stream& stream) {
   const auto command = stream.command<GpuComputeEnd>();
   GpuComputeInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   report(GpuEvent::kComputeEnded, command.identifier, 0, stream.instance, command.trace);

@@ -18,7 +18,9 @@ bool Compute::complete(Channel& channel, Entry&) {
   return true;
 }
 
-bool Compute::is_running(u32) const { return kpqShared.compute->instance.state == GpuComputeInstance::kRuns; }
+bool Compute::is_running(u32) const {
+  return kpqShared.compute->instance.state == GpuComputeInstance::kRunning;
+}
 
 bool Compute::stop(u32, u32 reason) {
   GpuComputeInstance& instance = kpqShared.compute->instance;
@@ -34,7 +36,7 @@ bool kpqComputeSliceStop() {
   GpuComputeInstance& instance = kpqShared.compute->instance;
   if (!kpqCompute.is_running(0)) return false;
   if (instance.stop_requested == 1) return true;
-  kpqCompute.stop(0, kSliceIsOver);
+  kpqCompute.stop(0, kTimeSliceEnded);
   modify<ComputeSlice>(kpqGpu, [](ComputeSlice& slice) { slice.is_over = 1; });
   instance.stop_requested = 1;
   report(GpuEvent::kComputeSliceOver, 0, 0, 0, instance.context);

@@ -18,8 +18,8 @@ void write_progress_word(GpuPointer<GpuProgressWord> pointer) {
 }
 
 template <typename Command>
-bool restore(const Stream& stream, const Command& command) {
-  const GpuStoredPixel& stored = *stream.record(command.stored);
+bool restore_stopped_work(const Stream& stream, const Command& command) {
+  const GpuStoredPixelWork& stored = *stream.record(command.stored);
   if (!stored.is_stored) return false;
   report(GpuEvent::kPixelContext, command.identifier, 1, 0, command.context.address);
   write(kpqGpu, WordRegister<0x16100, u64>{stored.value_16300});
@@ -30,8 +30,9 @@ bool restore(const Stream& stream, const Command& command) {
   return true;
 }
 
-void save(const Stream& stream, GpuPointer<GpuStoredPixel> pointer, u32 identifier, u64 trace) {
-  GpuStoredPixel& stored = *stream.record(pointer);
+void save_stopped_work(const Stream& stream, GpuPointer<GpuStoredPixelWork> pointer, u32 identifier,
+                       u64 trace) {
+  GpuStoredPixelWork& stored = *stream.record(pointer);
   report(GpuEvent::kPixelLeft, identifier, 0, stream.instance, trace);
   report(GpuEvent::kPixelContext, identifier, 0, 0, trace);
   stored.value_16300 = read<WordRegister<0x16300, u64>>(kpqGpu).word;
@@ -50,9 +51,9 @@ bool has_stopped(const Entry& entry) {
 void kick() { hand_over(kpqGpu, PixelKick{1}); }
 
 // Reports the work as done without running it.
-void skip(u32 instance) {
+void skip_work(u32 instance) {
   kpqIrqPending |= kPixelDone << instance;
-  if (read<PixelReturns>(kpqGpu).is_on) write(kpqGpu, PixelReturnsNow{1});
+  if (read<PixelReturnMode>(kpqGpu).is_on) write(kpqGpu, PixelReturnMemory{1});
 }
 
 void begin(GpuPixelInstance& instance, GpuPixelInstance::Kind kind, bool is_skipped, u64 context) {
@@ -69,21 +70,22 @@ void end(Stream& stream, GpuPixelInstance& instance) {
   stream.data_master.waiting &= ~(1 << stream.instance);
 }
 
-void reload_if_required(const Entry& entry) {
+void reload_translation_if_required(const Entry& entry) {
   const u32 context = entry.at<u32>(entry.layout().translation_context);
   if (kpqConfiguration.reloads_selector && context < kGpuTranslationContexts) reload_translation(context);
 }
 
 // Programs the GPU for the work, including a partial render if one is requested.
 void program(const Stream& stream, const GpuFragmentStart& command, const GpuGeometryState& geometry) {
-  write(kpqGpu, PixelContext{context_word(command)});
+  write(kpqGpu, PixelContext{make_context_word(command)});
   bind_buffer(kPixel, stream.instance, command.buffer_id);
   load_geometry(geometry, kPixel);
-  write_registers(stream, command.words, kPixelWords);
-  write_registers(stream, command.long_words, kPixelLongWords);
-  if (kpqSettings.partial_renders_are_off) write(kpqGpu, PixelReturns{0});
+  write_registers(stream, command.words, kPixelRegisters32);
+  write_registers(stream, command.long_words, kPixelRegisters64);
+  if (kpqSettings.partial_renders_are_off) write(kpqGpu, PixelReturnMode{0});
   write_progress_word(command.progress);
-  if (!restore(stream, command)) kpqPixelPartialRender(*stream.record(command.work), stream.instance);
+  if (!restore_stopped_work(stream, command))
+    kpqPixelPartialRender(*stream.record(command.work), stream.instance);
 }
 
 // Ends the work, or only its partial render.
@@ -103,21 +105,21 @@ void complete(Stream& stream, const GpuFragmentEnd& command) {
 void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& instance) {
   if (kpqSettings.partial_renders_are_off) {
     report(GpuEvent::kPartialRendersOff);
-    write(kpqGpu, PixelReturns{1});
+    write(kpqGpu, PixelReturnMode{1});
     write(kpqGpu, WordRegister<0x14658>{0});
     write(kpqGpu, WordRegister<0x14610>{0});
-    write(kpqGpu, PixelReturnsNow{1});
+    write(kpqGpu, PixelReturnMemory{1});
   }
   instance.is_stopping = 0;
   report(GpuEvent::kPixelFinished, command.identifier, 0, stream.instance, command.trace);
   report(GpuEvent::kPixelLeft, command.identifier, 0, stream.instance, command.trace);
   complete(stream, command);
-  kpqVertex.on_memory_returned(read<PixelBufferTaken>(kpqGpu).slot);
-  reload_if_required(stream.entry);
+  kpqVertex.on_memory_returned(read<PixelBufferInUse>(kpqGpu).slot);
+  reload_translation_if_required(stream.entry);
 }
 }  // namespace
 
-Stream::Next start_pixel(Stream& stream) {
+Stream::Action start_pixel(Stream& stream) {
   const auto command = stream.command<GpuFragmentStart>();
   const GpuGeometryState& geometry = *stream.record(command.geometry);
   GpuPixelWork& work = *stream.record(command.work);
@@ -132,14 +134,14 @@ Stream::Next start_pixel(Stream& stream) {
   else if (is_part)
     ++work.partial_renders;
   report(GpuEvent::kPixelStarted, command.identifier, is_part,
-         start_details(stream, command.trace, was_skipped), command.context.address);
+         pack_start_details(stream, command.trace, was_skipped), command.context.address);
   if (is_aborted) {
     if (!was_skipped) report(GpuEvent::kStartAborted, command.identifier, stream.instance);
     kpqIrqPending |= kPixelDone << stream.instance;
   } else if (runs) {
     kick();
   } else {
-    skip(stream.instance);
+    skip_work(stream.instance);
     is_skipped = 1;
     ++kpqShared.pixel->skipped;
   }
@@ -149,7 +151,7 @@ Stream::Next start_pixel(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Next end_pixel(Stream& stream) {
+Stream::Action end_pixel(Stream& stream) {
   const auto command = stream.command<GpuFragmentEnd>();
   GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   const bool is_aborted = stream.record(command.geometry)->is_aborted;
@@ -174,8 +176,8 @@ Stream::Next end_pixel(Stream& stream) {
     }
     kpqIrqPending &= ~stopped;
   } else if (has_stopped(stream.entry)) {
-    save(stream, command.stored, command.identifier, command.trace);
-    reload_if_required(stream.entry);
+    save_stopped_work(stream, command.stored, command.identifier, command.trace);
+    reload_translation_if_required(stream.entry);
     end(stream, instance);
     return stream.stop(command.resume);
   }
@@ -184,18 +186,18 @@ Stream::Next end_pixel(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Next start_plain_pixel(Stream& stream) {
+Stream::Action start_plain_pixel(Stream& stream) {
   const auto command = stream.command<GpuFragmentStart2>();
   unbind_buffer(kPixel, stream.instance);
-  write(kpqGpu, PixelContext{context_word(command)});
-  write_registers(stream, command.words, kPlainPixelWords);
-  write_registers(stream, command.long_words, kPlainPixelLongWords);
+  write(kpqGpu, PixelContext{make_context_word(command)});
+  write_registers(stream, command.words, kPlainPixelRegisters32);
+  write_registers(stream, command.long_words, kPlainPixelRegisters64);
   write_progress_word(command.progress);
-  restore(stream, command);
+  restore_stopped_work(stream, command);
   report(GpuEvent::kPixelStarted, command.identifier, 0x10,
-         start_details(stream, command.trace, command.is_skipped), command.context.address);
+         pack_start_details(stream, command.trace, command.is_skipped), command.context.address);
   if (command.is_skipped)
-    skip(stream.instance);
+    skip_work(stream.instance);
   else
     kick();
   begin(stream.record(command.instances, stream.instance + 1)[stream.instance], GpuPixelInstance::kPlain,
@@ -203,7 +205,7 @@ Stream::Next start_plain_pixel(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Next end_plain_pixel(Stream& stream) {
+Stream::Action end_plain_pixel(Stream& stream) {
   const auto command = stream.command<GpuFragmentEnd2>();
   GpuPixelInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   const bool is_discarded = instance.kind == GpuPixelInstance::kDiscarded;
@@ -211,8 +213,8 @@ Stream::Next end_plain_pixel(Stream& stream) {
   report(GpuEvent::kPixelLeft, command.identifier, 0, stream.instance, command.trace);
   if (is_discarded) report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
   const bool is_completed = is_discarded || command.is_finished || !has_stopped(stream.entry);
-  if (!is_completed) save(stream, command.stored, command.identifier, command.trace);
-  if (!is_discarded) reload_if_required(stream.entry);
+  if (!is_completed) save_stopped_work(stream, command.stored, command.identifier, command.trace);
+  if (!is_discarded) reload_translation_if_required(stream.entry);
   end(stream, instance);
   if (!is_completed) return stream.stop(command.resume);
   stream.finish(command.stamp_word, command.stamp);

@@ -15,7 +15,7 @@ using PixelControl = WordRegister<0x15318, u64>;
 void set(u32 offset, u64 value) { write_register64(kpqGpu.base + offset, value); }
 
 // Stores the incomplete picture, so that the next part can continue with it.
-void store_result(const GpuPixelWork& work, u64& control) {
+void store_picture(const GpuPixelWork& work, u64& control) {
   constexpr u32 kStores = 0x20;
   constexpr u64 kStoresDepth = 0x8'0000, kStoresStencil = 0x4'0000, kAtTheEnd = u64{0xF} << 56;
   using StoreMode = WordRegister<0x15358>;
@@ -31,7 +31,7 @@ void store_result(const GpuPixelWork& work, u64& control) {
   control &= ~kAtTheEnd;
 }
 
-void load_parts(const GpuPixelWork& work, u64& control) {
+void load_picture(const GpuPixelWork& work, u64& control) {
   constexpr u32 kLoads = 0x200;
   constexpr u64 kLoadsDepth = 0x8000, kLoadsStencil = 0x4000;
   set(0x15368, work.value_15368);
@@ -45,7 +45,7 @@ void load_parts(const GpuPixelWork& work, u64& control) {
   if (work.word_688) control |= kLoadsStencil;
 }
 
-bool loads(const GpuPixelWork& work, u32 done, bool is_part) {
+bool must_load_picture(const GpuPixelWork& work, u32 done, bool is_part) {
   if (!is_part) return work.loads_last;
   return !done && (work.value_15330 || work.word_6a0 || work.loads_first);
 }
@@ -104,7 +104,7 @@ void Pixel::prepare_pass() {
   }
 }
 
-bool Pixel::can_begin_without(const Entry& entry, const GpuBarrier& barrier) const {
+bool Pixel::can_ignore_barrier(const Entry& entry, const GpuBarrier& barrier) const {
   return entry.partial_render == 1 + (barrier.channel & 0xFF) &&
          static_cast<s32>(barrier.value - entry.stamp) >= 0;
 }
@@ -114,9 +114,9 @@ void kpqPixelPartialRender(GpuPixelWork& work, u32 instance) {
   const bool is_part = work.partial_render_requested;
   if (!done && !is_part) return;
   u64 control = work.value_15318;
-  if (is_part) store_result(work, control);
-  if (done) load_parts(work, control);
-  modify<PixelMode>(kpqGpu, [&](PixelMode& mode) { mode.loads = loads(work, done, is_part); });
+  if (is_part) store_picture(work, control);
+  if (done) load_picture(work, control);
+  modify<PixelMode>(kpqGpu, [&](PixelMode& mode) { mode.loads = must_load_picture(work, done, is_part); });
   write(kpqGpu, PixelProgressWord{0});
   write(kpqGpu, PixelControl{control});
   if (!is_part) return;
@@ -131,7 +131,7 @@ void end_partial_render(const Entry& entry, GpuPixelWork& work, u32 instance) {
   if (entry.partial_render) kpqVertex.on_partial_render_done(entry.partial_render - 1u, entry.stamp);
 }
 
-Stream::Next render_part(Stream& stream) {
+Stream::Action render_part(Stream& stream) {
   const auto command = stream.command<GpuPartialRenderCommand>();
   GpuPixelWork& work = *stream.record(command.work);
   if (stream.word().is_start)

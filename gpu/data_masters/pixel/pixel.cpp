@@ -21,16 +21,16 @@ bool request_acknowledgement(Channel& channel, GpuPixelWork& work) {
   work.acknowledgement_requested = 1;
   channel.context->unacknowledged = 1;
   const GpuCompletion completion = work.completion;
-  kpqPostMessage(
-      GpuAttention{.data_master = kPixel, .channel = completion.channel, .stamp = completion.stamp});
+  kpqPostMessage(GpuAcknowledgementRequest{
+      .data_master = kPixel, .channel = completion.channel, .stamp = completion.stamp});
   report(GpuEvent::kAcknowledgementRequested, 0, reinterpret_cast<u64>(channel.context), completion.stamp,
          completion.channel);
   return true;
 }
 
-void count_use(GpuGeometryState& geometry, const GpuParameterBuffer& buffer) {
-  count_pages(geometry);
-  GpuBufferUse* const use = host_record(geometry.use);
+void record_buffer_use(GpuGeometryState& geometry, const GpuParameterBuffer& buffer) {
+  update_page_count(geometry);
+  GpuBufferStatistics* const use = host_record(geometry.use);
   if (!use) return;
   if (use->reset_requested) {
     use->max_used = 0;
@@ -64,7 +64,7 @@ bool Pixel::complete_rendering(Channel& channel, Entry& entry) {
   ++kpqShared.pixel->completed;
   GpuParameterBuffer* const buffer = host_record(work.buffer);
   GpuGeometryState* const geometry = host_record(work.geometry);
-  if (buffer && geometry) count_use(*geometry, *buffer);
+  if (buffer && geometry) record_buffer_use(*geometry, *buffer);
   if (last_buffer_.address != work.buffer.address) release_last_buffer(work.completion.tag);
   last_buffer_ = work.buffer;
   partial_renders_ += work.partial_renders;
@@ -107,8 +107,8 @@ bool Pixel::stop(u32 number, u32 reason) {
   poll([] { return !read<PixelKick>(kpqGpu).is_querying; });
   if (!read<PixelKick>(kpqGpu).busy) {
     if (!read<PixelMode>(kpqGpu).has_no_buffer) {
-      write(kpqGpu, PixelBufferTaken{read<PixelBufferTaken>(kpqGpu).word & 0xFF});
-      poll([] { return read<PixelBufferTaken>(kpqGpu).is_done; });
+      write(kpqGpu, PixelBufferInUse{read<PixelBufferInUse>(kpqGpu).word & 0xFF});
+      poll([] { return read<PixelBufferInUse>(kpqGpu).is_done; });
     }
     report(GpuEvent::kPixelWithdrawn, number, 0, 0, instance.context);
     kpqInstanceRelease(*this, number);

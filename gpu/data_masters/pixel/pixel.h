@@ -24,7 +24,7 @@ class Pixel : public DataMaster {
   // Returns whether pixel work that renders this buffer is running or could run now.
   bool will_return_memory(const GpuParameterBuffer& buffer) const;
   void prepare_pass() override;
-  bool can_begin_without(const Entry& entry, const GpuBarrier& barrier) const override;
+  bool can_ignore_barrier(const Entry& entry, const GpuBarrier& barrier) const override;
 
  private:
   bool complete_rendering(Channel& channel, Entry& entry);
@@ -35,7 +35,7 @@ class Pixel : public DataMaster {
     u32 vertex_channel, vertex_stamp;
     bool is_requested;
   };
-  PartialRender requested_[kGpuInstances[kVertex]]{};
+  PartialRender requested_[kGpuInstanceCounts[kVertex]]{};
   GpuPointer<GpuParameterBuffer> last_buffer_{};  // the buffer of the last completed work
   u32 partial_renders_ = 0;                       // number of partial renders since the last report
 };

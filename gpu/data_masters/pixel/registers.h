@@ -12,7 +12,7 @@ union PixelKick {
   Bit32<16> is_querying;
   Field32<17, 18> busy;  // the answer: not 0 if the work has begun
 };
-union PixelBufferTaken {  // slot of the parameter buffer that the instance's work uses
+union PixelBufferInUse {  // slot of the parameter buffer that the instance's work uses
   static constexpr u32 offset = 0x14440;
   u32 word = 0;
   Field32<0, 7> slot;
@@ -34,10 +34,10 @@ union PixelMode {
 using PixelProgressWord = WordRegister<0x15058>;
 
 // Selects whether pixel work returns the memory of vertex work while the pixel work is still running.
-union PixelReturns {
+union PixelReturnMode {
   static constexpr u32 offset = 0x14648;
   u32 word = 0;
   Bit32<0> is_on;
 };
 // Writing 1 returns the memory of the vertex work to the parameter buffer immediately, without any pixel work.
-using PixelReturnsNow = WordRegister<0x14688>;
+using PixelReturnMemory = WordRegister<0x14688>;

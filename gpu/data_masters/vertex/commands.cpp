@@ -7,15 +7,15 @@
 
 namespace {
 void begin_geometry(GpuGeometryState& geometry) {
-  write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kAddressFlags});
-  write(kpqGpu, WordRegister<0x14560, u64>{geometry.value_14560 & ~kAddressFlags});
+  write(kpqGpu, VertexRestoreAddress{geometry.value_145f8 & ~kIgnoredAddressBits});
+  write(kpqGpu, WordRegister<0x14560, u64>{geometry.value_14560 & ~kIgnoredAddressBits});
   write(kpqGpu, WordRegister<0x14500>{7});
   geometry.pages = 0;
 }
 
-void restore(const GpuGeometryState& geometry, const GpuStoredVertex& stored) {
+void restore(const GpuGeometryState& geometry, const GpuStoredVertexWork& stored) {
   load_geometry(geometry, kVertex);
-  write(kpqGpu, VertexRestoreFrom{geometry.value_145f8 & ~kAddressFlags});
+  write(kpqGpu, VertexRestoreAddress{geometry.value_145f8 & ~kIgnoredAddressBits});
   hand_over(kpqGpu, VertexRestore{1});
   poll([] { return !(read<VertexRestore>(kpqGpu).word & 1); });
   write(kpqGpu, WordRegister<0x173E0, u64>{stored.value_173e0});
@@ -27,7 +27,7 @@ void restore(const GpuGeometryState& geometry, const GpuStoredVertex& stored) {
   modify<VertexBegin>(kpqGpu, [](VertexBegin& begin) { begin.clears = 0; });
 }
 
-void save(GpuStoredVertex& stored) {
+void save(GpuStoredVertexWork& stored) {
   write(kpqGpu, VertexSave{1});
   poll([] { return !(read<VertexSave>(kpqGpu).word & 1); });
   stored.value_173e0 = read<WordRegister<0x173E0, u64>>(kpqGpu).word;
@@ -39,11 +39,11 @@ void save(GpuStoredVertex& stored) {
 }
 
 void program(const Stream& stream, const GpuVertexStart& command, GpuGeometryState& geometry) {
-  write(kpqGpu, VertexContext{context_word(command)});
+  write(kpqGpu, VertexContext{make_context_word(command)});
   bind_buffer(kVertex, stream.instance, command.buffer_id);
-  write_registers(stream, command.words, kVertexWords);
-  write_registers(stream, command.long_words, kVertexLongWords);
-  const GpuStoredVertex& stored = *stream.record(command.stored);
+  write_registers(stream, command.words, kVertexRegisters32);
+  write_registers(stream, command.long_words, kVertexRegisters64);
+  const GpuStoredVertexWork& stored = *stream.record(command.stored);
   if (!stored.is_stored) {
     begin_geometry(geometry);
     return;
@@ -54,8 +54,8 @@ void program(const Stream& stream, const GpuVertexStart& command, GpuGeometrySta
 
 enum class Outcome { kCompleted, kStopped, kDiscarded };
 
-Outcome outcome_of(const Stream& stream, const GpuVertexEnd& command, const GpuVertexInstance& instance,
-                   GpuGeometryState& geometry) {
+Outcome determine_outcome(const Stream& stream, const GpuVertexEnd& command,
+                          const GpuVertexInstance& instance, GpuGeometryState& geometry) {
   if (instance.state == GpuVertexInstance::kLost) {
     report(GpuEvent::kWorkDiscarded, kVertex, command.identifier, stream.record(command.buffer)->id);
     return Outcome::kCompleted;
@@ -64,7 +64,7 @@ Outcome outcome_of(const Stream& stream, const GpuVertexEnd& command, const GpuV
     if (!command.saves_nothing) report(GpuEvent::kEndAborted, command.identifier, stream.instance);
     return Outcome::kCompleted;
   }
-  GpuStoredVertex& stored = *stream.record(command.stored);
+  GpuStoredVertexWork& stored = *stream.record(command.stored);
   if (instance.sub_state == GpuVertexInstance::kDiscarded) {
     stored.is_stored = 0;
     return Outcome::kDiscarded;
@@ -79,7 +79,7 @@ Outcome outcome_of(const Stream& stream, const GpuVertexEnd& command, const GpuV
 }
 }  // namespace
 
-Stream::Next start_vertex(Stream& stream) {
+Stream::Action start_vertex(Stream& stream) {
   const auto command = stream.command<GpuVertexStart>();
   GpuParameterBuffer& buffer = *stream.record(command.buffer);
   GpuGeometryState& geometry = *stream.record(command.geometry);
@@ -96,7 +96,7 @@ Stream::Next start_vertex(Stream& stream) {
   instance.rendered = buffer.rendered;
   ++buffer.filling;
   report(GpuEvent::kVertexStarted, command.identifier, 0,
-         start_details(stream, command.trace, command.is_skipped), command.context.address);
+         pack_start_details(stream, command.trace, command.is_skipped), command.context.address);
   if (runs)
     hand_over(kpqGpu, VertexKick{1});
   else
@@ -104,15 +104,15 @@ Stream::Next start_vertex(Stream& stream) {
   return stream.advance(sizeof command);
 }
 
-Stream::Next end_vertex(Stream& stream) {
+Stream::Action end_vertex(Stream& stream) {
   const auto command = stream.command<GpuVertexEnd>();
   GpuGeometryState& geometry = *stream.record(command.geometry);
   GpuParameterBuffer& buffer = *stream.record(command.buffer);
   GpuVertexInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   report(GpuEvent::kVertexEnded, command.identifier, 0, stream.instance, command.trace);
-  const Outcome outcome = outcome_of(stream, command, instance, geometry);
+  const Outcome outcome = determine_outcome(stream, command, instance, geometry);
   instance.state = GpuVertexInstance::kIdle;
-  instance.sub_state = GpuVertexInstance::kRuns;
+  instance.sub_state = GpuVertexInstance::kNormal;
   instance.context = 0;
   --buffer.filling;
   if (outcome == Outcome::kStopped) return stream.stop(command.resume);

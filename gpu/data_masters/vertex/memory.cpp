@@ -43,24 +43,24 @@ u32 translation_context() {
 }
 }  // namespace
 
-struct Vertex::Waiting {
+struct Vertex::WaitingWork {
   u32 number;
   GpuVertexInstance& instance;
   const GpuVertexWork& work;
   GpuParameterBuffer& buffer;
   GpuGeometryState& geometry;
 
-  void count(u32 GpuBufferUse::*what) const {
-    if (GpuBufferUse* const use = host_record(geometry.use)) ++(use->*what);
+  void count(u32 GpuBufferStatistics::*what) const {
+    if (GpuBufferStatistics* const use = host_record(geometry.use)) ++(use->*what);
   }
   void resume() const {
     report(GpuEvent::kVertexResumed, work.completion.tag, 0, buffer.pages);
     hand_over(kpqGpu, MemoryAvailable{1});
     write(kpqGpu, VertexResume{1});
-    count(&GpuBufferUse::grown);
-    instance.sub_state = GpuVertexInstance::kRuns;
+    count(&GpuBufferStatistics::grown);
+    instance.sub_state = GpuVertexInstance::kNormal;
   }
-  void resume_sampled() const {
+  void resume_with_sample() const {
     resume();
     sample(kWorkBegins, number, work);
   }
@@ -74,11 +74,11 @@ struct Vertex::Waiting {
     poll([] { return !(read<GeometryRendered>(kpqGpu).word & 1); });
     hand_over(kpqGpu, MemoryAvailable{1});
     write(kpqGpu, VertexResumeEmpty{1});
-    count(&GpuBufferUse::resumed);
+    count(&GpuBufferStatistics::resumed);
     sample(kWorkBegins, number, work);
-    instance.sub_state = GpuVertexInstance::kRuns;
+    instance.sub_state = GpuVertexInstance::kNormal;
   }
-  bool grow() const {
+  bool grow_buffer() const {
     const GpuBlockRing* const ring = host_record(buffer.block_control);
     if (!ring || ring->write == buffer.blocks_taken) return false;
     const u32 context = translation_context();
@@ -90,9 +90,9 @@ struct Vertex::Waiting {
   }
 };
 
-void Vertex::serve_events() {
+void Vertex::handle_memory_events() {
   constexpr u64 kTimeout = 30;
-  for (u32 i = 0; i < kGpuInstances[kVertex]; ++i) {
+  for (u32 i = 0; i < kGpuInstanceCounts[kVertex]; ++i) {
     if (!(kpqIrqPending & (kVertexOutOfMemory | kVertexPaused) << i)) continue;
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
     const bool has_work = is_running(i);  // false if the GPU reports an event of work that has already ended
@@ -102,12 +102,12 @@ void Vertex::serve_events() {
       report(GpuEvent::kVertexOutOfMemory, tag);
       write(kpqGpu, OutOfMemoryAcknowledge{1});
       if (has_work) instance.sub_state = GpuVertexInstance::kMemoryEvent;
-      if (kpqIrqPowerView & kViewGoesOff) kpqPostEvent(kpqBackground, kKickAll);
+      if (kpqIrqPowerView & kViewGoingOff) kpqPostEvent(kpqBackground, kKickAll);
     }
     if (consume_interrupt(kVertexPaused << i)) {
       report(GpuEvent::kVertexPaused, tag);
       write(kpqGpu, VertexPauseAcknowledge{1});
-      force_handshake([] { return !(read<VertexPauseAcknowledge>(kpqGpu).word & 1); }, kTimeout);
+      wait_for_handshake([] { return !(read<VertexPauseAcknowledge>(kpqGpu).word & 1); }, kTimeout);
       if (has_work) instance.sub_state = GpuVertexInstance::kOutOfMemory;
       if (instances[i].entry) sample(kWorkEnds, i, instances[i].entry->work<GpuVertexWork>());
     }
@@ -116,7 +116,7 @@ void Vertex::serve_events() {
 }
 
 void Vertex::serve_memory_requests() {
-  serve_events();
+  handle_memory_events();
   kpqRunningEntries(enabled, [this](u32 i) {
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
     const auto& work = instances[i].entry->work<GpuVertexWork>();
@@ -126,10 +126,10 @@ void Vertex::serve_memory_requests() {
   });
 }
 
-void Vertex::try_resume(const Waiting& waiting) {
+void Vertex::try_resume(const WaitingWork& waiting) {
   GpuVertexInstance& instance = waiting.instance;
   const GpuParameterBuffer& buffer = waiting.buffer;
-  if (instance.sub_state == GpuVertexInstance::kRenderingPart && !(rendering_ >> waiting.number & 1)) {
+  if (instance.sub_state == GpuVertexInstance::kPartialRendering && !(rendering_ >> waiting.number & 1)) {
     select_registers(waiting.number);
     waiting.resume_empty();
     return;
@@ -140,7 +140,7 @@ void Vertex::try_resume(const Waiting& waiting) {
       (is_mine && request == GpuPartialRenderAnswer::kRequested))
     return;
   select_registers(waiting.number);
-  if (waiting.grow()) {
+  if (waiting.grow_buffer()) {
     cancel_host_request(waiting.number);
     waiting.resume();
     return;
@@ -148,7 +148,7 @@ void Vertex::try_resume(const Waiting& waiting) {
   if (const u32 rendered = buffer.rendered; rendered != instance.rendered) {
     instance.rendered = rendered;
     cancel_host_request(waiting.number);
-    waiting.resume_sampled();
+    waiting.resume_with_sample();
     return;
   }
   if (instance.rendered != buffer.filled && kpqPixel.will_return_memory(buffer)) {
@@ -158,7 +158,7 @@ void Vertex::try_resume(const Waiting& waiting) {
   if (request && !is_mine) return;  // the host answers only one request at a time
   cancel_host_request(waiting.number);
   if (request == GpuPartialRenderAnswer::kResume) {
-    waiting.resume_sampled();
+    waiting.resume_with_sample();
     return;
   }
   const bool always_needs_permission = kpqStateArea->settings.partial_renders_need_permission;
@@ -181,7 +181,7 @@ bool Vertex::awaits_host_decision(u32 number) const {
          requesting_instance_ == number;
 }
 
-void Vertex::request_host_decision(const Waiting& waiting) {
+void Vertex::request_host_decision(const WaitingWork& waiting) {
   const u32 sequence = waiting.buffer.partial_render_sequence++, context = translation_context();
   kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kRequested;
   requesting_instance_ = waiting.number;
@@ -194,13 +194,13 @@ void Vertex::request_host_decision(const Waiting& waiting) {
                                          .token = kpqMapRequestBlock->token});
 }
 
-void Vertex::begin_partial_render(const Waiting& waiting) {
+void Vertex::begin_partial_render(const WaitingWork& waiting) {
   const GpuVertexWork& work = waiting.work;
   if (!kpqPixel.request_partial_render(waiting.number, work)) return;
   save_geometry(waiting.geometry);
-  count_pages(waiting.geometry);
+  update_page_count(waiting.geometry);
   ++waiting.buffer.partial_renders_begun;
-  waiting.instance.sub_state = GpuVertexInstance::kRenderingPart;
+  waiting.instance.sub_state = GpuVertexInstance::kPartialRendering;
   rendering_ |= 1 << waiting.number;
   kpqRunWork();
 }
@@ -215,9 +215,9 @@ void Vertex::on_partial_render_done(u32 channel, u32 stamp) {
 }
 
 void Vertex::on_memory_returned(u32 slot) {
-  for (u32 i = 0; i < kGpuInstances[kVertex]; ++i) {
+  for (u32 i = 0; i < kGpuInstanceCounts[kVertex]; ++i) {
     select_registers(i);
-    if (read<VertexBufferTaken>(kpqGpu).slot == slot && vertex_needs_memory()) {
+    if (read<VertexBufferInUse>(kpqGpu).slot == slot && vertex_needs_memory()) {
       kpqPostEvent(kpqInterrupt, kServeVertexMemory);
       return;
     }

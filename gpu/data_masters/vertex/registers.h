@@ -11,7 +11,7 @@ union VertexKick {
   Bit32<1> query;        // requests that the GPU report in `busy` whether the work has begun
   Field32<16, 18> busy;  // the answer: not 0 if the work has begun
 };
-union VertexBufferTaken {  // slot of the parameter buffer that the instance's work uses
+union VertexBufferInUse {  // slot of the parameter buffer that the instance's work uses
   static constexpr u32 offset = 0x14438;
   u32 word = 0;
   Field32<0, 7> slot;
@@ -27,7 +27,7 @@ union VertexStatus {
 // Registers for saving and restoring stopped work.
 using VertexSave = WordRegister<0x145F0>;     // writing 1 saves the work; the GPU then clears the register
 using VertexRestore = WordRegister<0x145E8>;  // writing 1 restores the work; the GPU then clears the register
-using VertexRestoreFrom = WordRegister<0x145F8, u64>;
+using VertexRestoreAddress = WordRegister<0x145F8, u64>;
 union VertexBegin {
   static constexpr u32 offset = 0x10168;
   u32 word = 0;

@@ -12,9 +12,9 @@
 #include "kernel/crash.h"
 
 namespace {
-enum Step : u32 { kBefore = 1, kAfter };
-void report_buffer(GpuEvent event, Step step, u64 argument_0, u64 argument_1 = 0, u64 argument_2 = 0,
-                   u64 argument_3 = 0) {
+enum ReportTime : u32 { kBefore = 1, kAfter };
+void report_buffer_change(GpuEvent event, ReportTime step, u64 argument_0, u64 argument_1 = 0,
+                          u64 argument_2 = 0, u64 argument_3 = 0) {
   const u32 code = static_cast<u32>(event);
   if (kpqSettings.event_classes & 1)
     kpqEventRingPost(code, step, argument_0, argument_1, argument_2, argument_3);
@@ -23,7 +23,7 @@ void report_buffer(GpuEvent event, Step step, u64 argument_0, u64 argument_1 = 0
 // Before vertex work begins, a command that the host has attached to it can enlarge or rebuild its parameter buffer.
 // Returns the attached command, or null if there is none of this kind.
 template <typename Command>
-Command* attachment(const Entry& entry, u32 kind) {
+Command* attached_command(const Entry& entry, u32 kind) {
   Command* const command = host_record(GpuPointer<Command>{entry.attachment});
   return command && command->kind == kind ? command : nullptr;
 }
@@ -37,36 +37,36 @@ GpuParameterBuffer* prepare(const Command& command) {
   return buffer;
 }
 
-void grow_if_attached(Entry& entry) {
-  const GpuGrowBuffer* const command = attachment<GpuGrowBuffer>(entry, kGrowBuffer);
+void grow_buffer_if_attached(Entry& entry) {
+  const GpuGrowBuffer* const command = attached_command<GpuGrowBuffer>(entry, kGrowBuffer);
   if (!command) return;
-  report_buffer(GpuEvent::kBufferGrowing, kBefore, command->buffer.address);
+  report_buffer_change(GpuEvent::kBufferGrowing, kBefore, command->buffer.address);
   if (GpuParameterBuffer* const buffer = prepare(*command)) {
     const u32 pages = kpqParameterBufferGrow(*buffer, command->translation_context);
-    report_buffer(GpuEvent::kBufferGrowing, kAfter, buffer->pages, pages);
+    report_buffer_change(GpuEvent::kBufferGrowing, kAfter, buffer->pages, pages);
   }
   entry.attachment = 0;
 }
 
-void rebuild_if_attached(Entry& entry) {
-  const GpuRebuildBuffer* const command = attachment<GpuRebuildBuffer>(entry, kRebuildBuffer);
+void rebuild_buffer_if_attached(Entry& entry) {
+  const GpuRebuildBuffer* const command = attached_command<GpuRebuildBuffer>(entry, kRebuildBuffer);
   if (!command) return;
   if (GpuParameterBuffer* const buffer = prepare(*command)) {
     const u32 first_block = command->first_block, context = command->translation_context;
-    report_buffer(GpuEvent::kBufferRebuilding, kBefore, command->buffer.address, first_block,
-                  command->grow_only, buffer->pages);
+    report_buffer_change(GpuEvent::kBufferRebuilding, kBefore, command->buffer.address, first_block,
+                         command->grow_only, buffer->pages);
     if (command->grow_only)
       kpqParameterBufferGrow(*buffer, context);
     else
       kpqParameterBufferRebuild(*buffer, first_block, context);
-    report_buffer(GpuEvent::kBufferRebuilding, kAfter, buffer->pages);
+    report_buffer_change(GpuEvent::kBufferRebuilding, kAfter, buffer->pages);
   }
   entry.attachment = 0;
 }
 }  // namespace
 
 bool Vertex::accept(Channel& channel, Entry& entry) {
-  grow_if_attached(entry);
+  grow_buffer_if_attached(entry);
   const auto& work = entry.work<GpuVertexWork>();
   if (GpuParameterBuffer* const buffer = host_record(work.buffer)) {
     buffer->id = work.buffer_id;
@@ -91,7 +91,7 @@ bool Vertex::may_begin(Channel& channel, Entry& entry) {
     refresh_translation(context);
     kpqParameterBufferRebuild(*buffer, buffer->first_block, context);
   }
-  rebuild_if_attached(entry);
+  rebuild_buffer_if_attached(entry);
   if (GpuGeometryState* const geometry = host_record(work.geometry)) {
     geometry->is_aborted = 0;
     geometry->pages = 0;
@@ -118,8 +118,8 @@ bool Vertex::stop(u32 number, u32 reason) {
   request.query = 1;
   write(kpqGpu, request);
   if (!read<VertexKick>(kpqGpu).busy) {
-    write(kpqGpu, VertexBufferTaken{read<VertexBufferTaken>(kpqGpu).word & 0xFF});
-    poll([] { return read<VertexBufferTaken>(kpqGpu).is_done; });
+    write(kpqGpu, VertexBufferInUse{read<VertexBufferInUse>(kpqGpu).word & 0xFF});
+    poll([] { return read<VertexBufferInUse>(kpqGpu).is_done; });
     report(GpuEvent::kVertexWithdrawn, number, 0, 0, instance.context);
     kpqInstanceRelease(*this, number);
     instance.state = GpuVertexInstance::kIdle;
@@ -138,10 +138,10 @@ void Vertex::mark_work_lost(u32 number) {
   if (sub_state > GpuVertexInstance::kDiscarded)
     KSQ_abort("Unexpected TA sub-state found in Interrupt Post recovery: %u", sub_state);
   cancel_host_request(number);
-  if (sub_state == GpuVertexInstance::kRenderingPart) kpqPixel.cancel_partial_render(number);
+  if (sub_state == GpuVertexInstance::kPartialRendering) kpqPixel.cancel_partial_render(number);
   rendering_ &= ~(1 << number);
   instance.state = GpuVertexInstance::kLost;
-  instance.sub_state = GpuVertexInstance::kRuns;
+  instance.sub_state = GpuVertexInstance::kNormal;
   instance.rendered = 0;
   if (instances[number].entry) mark_stopped_work_lost(*instances[number].entry);
 }

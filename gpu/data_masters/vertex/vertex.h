@@ -27,12 +27,12 @@ class Vertex : public DataMaster {
   bool awaits_host_decision(u32 number) const;
 
  private:
-  struct Waiting;
-  void serve_events();
-  void begin_partial_render(const Waiting& waiting);
-  void request_host_decision(const Waiting& waiting);
+  struct WaitingWork;
+  void handle_memory_events();
+  void begin_partial_render(const WaitingWork& waiting);
+  void request_host_decision(const WaitingWork& waiting);
   void cancel_host_request(u32 number);
-  void try_resume(const Waiting& waiting);
+  void try_resume(const WaitingWork& waiting);
 
   u32 rendering_ = 0;            // a bit for each instance that waits for a partial render
   u32 requesting_instance_ = 0;  // the instance of the last request to the host for a partial render
