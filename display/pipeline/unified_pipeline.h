@@ -207,8 +207,8 @@ class UnifiedPipeline final : public Gexpo,
   // --- Switching on and off (display_state.cpp) ---------------------------------------------------------------------
   void await_pending_swap() override;
   bool can_use_link() const override;
-  // `has_started_power_change`: whether the caller has already started a change of the display's power, so that this function must not
-  // start one.
+  // `has_started_power_change`: whether the caller has already started a change of the display's power, so that this
+  // function must not start one.
   void update_power_for_link(bool has_started_power_change);
   void set_asleep(bool on) override;
   void blank_panel() override;

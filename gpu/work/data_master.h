@@ -88,8 +88,8 @@ class DataMaster {
   void kpqRunningEntries(u32 among, Visit visit) const;
 
  protected:
-  // Returns whether the host still has to acknowledge a GpuAcknowledgementRequest. Until then, no more of the channel's work can be
-  // completed.
+  // Returns whether the host still has to acknowledge a GpuAcknowledgementRequest. Until then, no more of the channel's
+  // work can be completed.
   static bool awaits_answer(const Channel& channel);
 };
 

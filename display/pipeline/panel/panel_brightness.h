@@ -76,7 +76,8 @@ class PanelBrightness final : PropertyOwner {
   BrightnessCorrectionFactor correction_;
   BrightnessScale scale_;
   DimmingRamp dimming_;
-  // Result of DimmingRamp::light_compensation_factor() for the frame that was programmed last; applied when it is displayed.
+  // Result of DimmingRamp::light_compensation_factor() for the frame that was programmed last; applied when it is
+  // displayed.
   float light_compensation_ = 1;
   UPEventMonitor dimming_step_;
   PinnedCommand dimming_command_;  // commands that write the layers' registers for the last dimming step
