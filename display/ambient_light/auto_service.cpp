@@ -126,7 +126,7 @@ std::optional<LTQRamp> LTQAutoService::evaluate(float lux, bool is_forced) {
 
 // The always-on processor reports each change of the light only once, so a sample must not be lost.
 std::optional<LTQRamp> LTQAutoService::evaluate_delayed_sample() {
-  std::optional<Sample> sample;
+  std::optional<DelayedSample> sample;
   {
     const LockGuard lock(lock_);
     if (!is_in_transition_) std::swap(sample, delayed_);

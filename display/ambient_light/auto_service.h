@@ -44,9 +44,9 @@ class LTQAutoService : public LTQService {
   float target_nits_ = 0;
   float lux_ = 0;
   bool is_in_transition_ = false;
-  struct Sample {
+  struct DelayedSample {
     float lux;
     bool is_forced;
   };
-  std::optional<Sample> delayed_;  // arrived during the current transition
+  std::optional<DelayedSample> delayed_;  // arrived during the current transition
 };

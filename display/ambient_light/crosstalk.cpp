@@ -2,7 +2,7 @@
 
 #include "display/brightness/log.h"
 
-float CrosstalkModel::estimate(std::span<const u32> sums, float brightness) const {
+float CrosstalkModel::estimate_crosstalk(std::span<const u32> sums, float brightness) const {
   constexpr float kWhite = 4095;
   float sum = 0, before = 0;
   for (u32 i = 0; i < count; ++i) {

@@ -14,5 +14,5 @@ struct CrosstalkModel {
   // Returns how much light of the display reaches the sensor. `sums` are those of a LightFrame, so each includes the
   // previous ones; if one is smaller than the previous one, the result is 0. `brightness` is the panel's brightness
   // relative to that during the calibration.
-  float estimate(std::span<const u32> sums, float brightness) const;
+  float estimate_crosstalk(std::span<const u32> sums, float brightness) const;
 };

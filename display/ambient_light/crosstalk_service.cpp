@@ -57,7 +57,7 @@ class LTQXTalkService : public LTQService {
     is_enabled_ = on;
   }
 
-  void restart() {
+  void restart_measurement() {
     if (is_enabled_) als_function(kLightEnable, 0, 0);
   }
 
@@ -88,13 +88,13 @@ class LTQXTalkService : public LTQService {
     std::transform(record.weights, record.weights + crosstalk.count, crosstalk.weights.begin(),
                    LTQ::fixed_to_float);
     ltq_log(kLtqEvents, "ALSSConfig: calDBV: %d, calNits: %d", record.calibration_dbv,
-            static_cast<int>(nits_of(record.calibration_dbv)));
+            static_cast<int>(dbv_to_nits(record.calibration_dbv)));
     const LockGuard lock(lock_);
     crosstalk_ = crosstalk;
   }
 
   // Returns whole nits according to the current calibration; 0: unknown.
-  float nits_of(u32 dbv) const {
+  float dbv_to_nits(u32 dbv) const {
     return brightness_ ? std::max(std::trunc(brightness_->dbvToNits(dbv)), 0.0f) : 0;
   }
 
@@ -112,7 +112,7 @@ class LTQXTalkService : public LTQService {
     if (message == kLightFrame) return service->send_crosstalk(*frame);
     if (is_aborted) {
       zlk_log(kLogErrors, "kIOBEVALSAbortCapture recvd, restarting ALSS\n");
-      return service->queue_->enqueue([service] { service->restart(); });
+      return service->queue_->enqueue([service] { service->restart_measurement(); });
     }
     zlk_log(kLogErrors, "%s: Unrecognized command %d received for ALSS!\n", __func__, message);
   }
@@ -123,11 +123,12 @@ class LTQXTalkService : public LTQService {
       const LockGuard lock(lock_);
       crosstalk = crosstalk_;
     }
-    const float calibration_nits = crosstalk ? nits_of(crosstalk->calibration_dbv) : 0;
+    const float calibration_nits = crosstalk ? dbv_to_nits(crosstalk->calibration_dbv) : 0;
     if (calibration_nits == 0) return;
     constexpr float kMax = 32767;
-    const float estimate = crosstalk->estimate(frame.sums, brightness_->getLastNits() / calibration_nits);
-    const LTQ::CrosstalkRecord record{static_cast<s32>(std::clamp(estimate, -kMax, kMax) * 65536),
+    const float estimate_crosstalk =
+        crosstalk->estimate_crosstalk(frame.sums, brightness_->getLastNits() / calibration_nits);
+    const LTQ::CrosstalkRecord record{static_cast<s32>(std::clamp(estimate_crosstalk, -kMax, kMax) * 65536),
                                       frame.time};
     queue_->enqueue(
         [this, record] { parent_->handleCommand(LTQ::kLTQCommandXTalkResult, bytes_of(record)); });

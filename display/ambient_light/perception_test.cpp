@@ -5,7 +5,7 @@
 #include <cmath>
 
 namespace {
-TEST(Ramps, DurationDependsOnTheBrightnessChange) {
+TEST(ActiveRamps, DurationDependsOnTheBrightnessChange) {
   const struct {
     float change, seconds;
   } cases[] = {{-200, 5}, {-1, 5},        {-0.25f, 3.25f}, {-0.04f, 0.5f},
@@ -13,7 +13,7 @@ TEST(Ramps, DurationDependsOnTheBrightnessChange) {
   for (const auto& [change, seconds] : cases) EXPECT_NEAR(ramp_seconds(change), seconds, 1e-5) << change;
 }
 
-TEST(Ramps, FastBrightnessChangesUseMoreStepsPerSecond) {
+TEST(ActiveRamps, FastBrightnessChangesUseMoreStepsPerSecond) {
   const struct {
     float slope, rate;
   } cases[] = {{0, 10},
@@ -27,7 +27,7 @@ TEST(Ramps, FastBrightnessChangesUseMoreStepsPerSecond) {
   for (const auto& [slope, rate] : cases) EXPECT_NEAR(ramp_step_rate(slope), rate, 1e-4) << slope;
 }
 
-float nits_of(float perceived) { return 1000 * std::exp((perceived - 1) * std::log(500.0f)); }
+float dbv_to_nits(float perceived) { return 1000 * std::exp((perceived - 1) * std::log(500.0f)); }
 
 TEST(BrightnessChange, IsShownWhenItIsNoticeable) {
   const struct {
@@ -45,7 +45,7 @@ TEST(BrightnessChange, IsShownWhenItIsNoticeable) {
       {0.95f, 0.98f, 100, 100, true, true},
   };
   for (const auto& [from, to, previous_lux, lux, is_ramping, is_shown] : cases) {
-    const BrightnessChange change{nits_of(from), nits_of(to), lux, previous_lux, is_ramping};
+    const BrightnessChange change{dbv_to_nits(from), dbv_to_nits(to), lux, previous_lux, is_ramping};
     EXPECT_EQ(change.is_visible_change(), is_shown) << from << ' ' << to << ' ' << lux;
   }
 }

@@ -7,7 +7,7 @@ float LTQRamp::at(u64 elapsed) const {
   return start + (end - start) * static_cast<float>(elapsed) / static_cast<float>(duration);
 }
 
-void Ramps::add(LTQRamp ramp, u64 now) {
+void ActiveRamps::add(LTQRamp ramp, u64 now) {
   const auto same =
       std::ranges::find(ramps_, ramp.owner, [](const Running& other) { return other.ramp.owner; });
   if (same == ramps_.end())
@@ -16,7 +16,7 @@ void Ramps::add(LTQRamp ramp, u64 now) {
     *same = {std::move(ramp), now};
 }
 
-void Ramps::step(u64 now) {
+void ActiveRamps::step(u64 now) {
   const auto is_over = [now](const Running& running) {
     return now - running.start_time >= running.ramp.duration;
   };

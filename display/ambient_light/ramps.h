@@ -18,7 +18,7 @@ struct LTQRamp {
   float at(u64 elapsed) const;
 };
 
-class Ramps {
+class ActiveRamps {
  public:
   void add(LTQRamp ramp, u64 now);  // replaces the previous ramp of the same `owner`
   void step(u64 now);               // applies the next value of each ramp, and removes completed ramps

@@ -14,9 +14,9 @@ struct Steps {
   std::string text;
 };
 
-TEST(Ramps, ReachTheirTargets) {
+TEST(ActiveRamps, ReachTheirTargets) {
   Steps steps;
-  Ramps ramps;
+  ActiveRamps ramps;
   const int first = 0, second = 0;
   ramps.add(steps.ramp("a", &first, 100, 200, 100), 1000);
   ramps.add(steps.ramp("b", &second, 50, 0, 50), 1010);
@@ -25,9 +25,9 @@ TEST(Ramps, ReachTheirTargets) {
   EXPECT_TRUE(ramps.is_empty());
 }
 
-TEST(Ramps, ReplaceTheOwnersPreviousRamp) {
+TEST(ActiveRamps, ReplaceTheOwnersPreviousRamp) {
   Steps steps;
-  Ramps ramps;
+  ActiveRamps ramps;
   const int owner = 0;
   ramps.add(steps.ramp("a", &owner, 100, 200, 100), 0);
   ramps.step(50);

@@ -61,7 +61,7 @@ class LTQRootService : public LTQService {
   bool is_auto_brightness_on_ = true;
 
   // The members below are protected by the workloop.
-  Ramps ramps_;
+  ActiveRamps ramps_;
   Ref<ZLKTimerEventSource> timer_;
   float timer_frequency_ = 0;  // 0: the timer is stopped
   float shown_nits_ = 0;       // brightness after the last step

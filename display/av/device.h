@@ -61,7 +61,9 @@ class PYXAVDevice : public SharedService, public PYXAVDelegate, public RegisterS
   u32 getLocation() const override { return controller_->getLocation(); }
   u32 getUnit() const override { return controller_->getUnit(); }
   virtual IoStatus enableWorkarounds(const void*) { return IoStatus::unsupported; }
-  virtual bool drives_slices() const { return false; }  // whether each slice of a picture has its own link
+  virtual bool has_link_per_slice() const {
+    return false;
+  }  // whether each slice of a picture has its own link
   bool isCECEnabled() const { return controller_->isCECEnabled(); }
 
   // `callback` is called when a subclass reports an event of the device.

@@ -96,7 +96,7 @@ class UPBlock : public PropertyOwner {
   // `did_boot` is called once, while the registers still contain the settings of the boot loader.
   virtual bool did_boot() { return true; }
   virtual bool did_power_on() {
-    require_full_program();
+    mark_all_registers_dirty();
     return true;
   }
   virtual bool did_program_static() { return true; }  // called after all blocks have been powered on
@@ -105,7 +105,7 @@ class UPBlock : public PropertyOwner {
   // Called when the hardware may have lost its settings, because it was without power or a frame was not applied. The
   // next frame must then write all registers. Blocks that remember what they have written must reset this here, and
   // nowhere else.
-  virtual void require_full_program() { needs_full_program = settings_changed = true; }
+  virtual void mark_all_registers_dirty() { needs_full_program = settings_changed = true; }
 
   // Programming of frames.
   virtual bool verify_swap(const SwapRequest&) { return true; }  // called outside the gate
@@ -131,7 +131,7 @@ class UPBlock : public PropertyOwner {
   // Whether the block collects data of whole frames for the host, which prevents partial updates.
   bool held = false;
   void hold(bool on) {
-    if (std::exchange(held, on) != on) require_full_program();
+    if (std::exchange(held, on) != on) mark_all_registers_dirty();
   }
 
  protected:

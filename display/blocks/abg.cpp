@@ -21,9 +21,9 @@ void UPBlock_ABG::did_stop() {
   is_enabled_ = false;
 }
 
-void UPBlock_ABG::require_full_program() {
+void UPBlock_ABG::mark_all_registers_dirty() {
   needs_tables_ = true;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 GXVStatus UPBlock_ABG::program_frame(const SwapRequest&, bool is_passthrough) {

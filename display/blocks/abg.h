@@ -13,7 +13,7 @@ class UPBlock_ABG final : public UPBlock {
 
   bool did_boot() override;
   void did_stop() override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;

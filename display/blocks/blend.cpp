@@ -44,9 +44,9 @@ bool UPBlock_Blend_v1::did_boot() {
   return true;
 }
 
-void UPBlock_Blend_v1::require_full_program() {
+void UPBlock_Blend_v1::mark_all_registers_dirty() {
   colour_changed_ = needs_curve_ = true;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 void UPBlock_Blend_v1::did_stop() {

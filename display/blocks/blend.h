@@ -11,7 +11,7 @@ class UPBlock_Blend_v1 final : public UPBlock {
 
   bool did_boot() override;
   void did_stop() override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   bool is_ready(ActiveRegion& region) override;
   u32 read_status() override;
 

@@ -74,7 +74,7 @@ void UPBlock_Config::read_register_trace() {
 }
 
 bool UPBlock_Config::did_power_on() {
-  require_full_program();
+  mark_all_registers_dirty();
   program_active_size();
   restore_registers(17, kCapturedRegisters);
   restore_registers(kWrittenWithFrameCount, 17);
@@ -87,9 +87,9 @@ bool UPBlock_Config::did_power_on() {
   return true;
 }
 
-void UPBlock_Config::require_full_program() {
+void UPBlock_Config::mark_all_registers_dirty() {
   needs_captured_ = needs_size_ = true;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 void UPBlock_Config::restore_registers(u32 first, u32 last) {

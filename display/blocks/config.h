@@ -13,7 +13,7 @@ class UPBlock_Config final : public UPBlock {
 
   bool did_boot() override;
   bool did_power_on() override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   GXVStatus program_active_region(const ActiveRegion& region) override;
   u32 read_status() override { return read_config_status(); }

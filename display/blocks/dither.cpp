@@ -82,9 +82,9 @@ bool UPBlock_Dither_v3::did_boot() {
   return true;
 }
 
-void UPBlock_Dither_v3::require_full_program() {
+void UPBlock_Dither_v3::mark_all_registers_dirty() {
   needs_banks_ = needs_modes_ = true;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 void UPBlock_Dither_v3::program_control(bool is_enabled) {

@@ -25,7 +25,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool did_boot() override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
   GXVStatus program_active_region(const ActiveRegion& region) override;

@@ -69,7 +69,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool did_power_on() override;
   void did_stop() override;
   void will_power_off() override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   bool can_access_hw() const { return is_powered_; }
 
   // Frames (program.cpp)
@@ -96,7 +96,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void request_update_unless_held();
   void set_statistics_allowed(bool allowed);
   bool statistics_enabled() const;
-  bool counts_always_on() const { return statistics_enabled() && !skips_always_on_; }
+  bool captures_always_on_wear() const { return statistics_enabled() && !skips_always_on_; }
 
   // State (state.cpp)
   State state() const { return state_; }
@@ -126,8 +126,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   static constexpr u32 stripe_width(u32 width, u32 /*channel*/) { return width; }
   Stripe compute_striping() const;
   bool read_tunables();  // returns false if the hardware has none
-  bool adopt_tables();
-  void adopt_levels();
+  bool take_over_boot_tables();
+  void take_over_boot_levels();
 
   // --- Exposure -----------------------------------------------------------------------------------------------------
   // Adds the wear by the displayed picture. Called before the picture or its conditions change, or (`is_last`) when no
@@ -149,10 +149,10 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void update_levels(double level);  // `level` is in nits
   void update_gains();
 
-  static constexpr BicData::RunLimits kRunLimits{11, 3};
+  static constexpr BicData::RawRunIntervals kRunLimits{11, 3};
 
   // --- Registers ----------------------------------------------------------------------------------------------------
-  enum Dirty : u32 {
+  enum DirtyFlag : u32 {
     kGains = 1 << 1,
     kTables = 1 << 2,
     kFormat = 1 << 3,

@@ -387,7 +387,7 @@ TEST_F(BurnInBlockTest, WritesTheTablesAgainIfAFrameWasNotApplied) {
   EXPECT_EQ(block.program_frame(*request, false), GXV_OK);
   const u32 address = reg(0x90140);
   pipe.registers.set(0x90140, 0);
-  block.require_full_program();
+  block.mark_all_registers_dirty();
   request->swap.swap_id = 2;
   frame();
   EXPECT_EQ(reg(0x90140), address);

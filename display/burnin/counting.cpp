@@ -42,10 +42,10 @@ void UPBlock_BICS_v4::program_statistics() {
   }
   if (consume_change(kTemperature)) write_temperatures();
   if (!consume_change(kLevel | kLight)) return;
-  stream.write(BandLevel{fixed(levels_.band_level, 18, 20)});
-  stream.write(Reference{fixed(levels_.reference, 18, 19)});
-  stream.write(Slope{fixed(params_->slope, 18, 19)});
-  stream.write(SlopeOffset{fixed(picture_level_, 18, 19)});
+  stream.write(BandLevel{to_fixed(levels_.band_level, 18, 20)});
+  stream.write(ReferenceLevel{to_fixed(levels_.reference, 18, 19)});
+  stream.write(Slope{to_fixed(params_->slope, 18, 19)});
+  stream.write(SlopeOffset{to_fixed(picture_level_, 18, 19)});
   const u32 shift = levels_.statistics_shift;
   stream.write(StatisticsShift{shift});
   if (std::exchange(written_.light_shift, shift) != shift)

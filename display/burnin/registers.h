@@ -53,7 +53,7 @@ using Statistics = WordRegister<0x90700>;
 using StatisticsDimensions = PairRegister<0x90704>;
 constexpr u32 kColumnBounds = 0x90708, kRowBounds = 0x9074C, kColumnSlopes = 0x90790, kRowSlopes = 0x907D4;
 using BandLevel = WordRegister<0x90818>;
-using Reference = WordRegister<0x9081C>;
+using ReferenceLevel = WordRegister<0x9081C>;
 using Slope = WordRegister<0x90820>;
 using SlopeOffset = WordRegister<0x90824>;
 using StatisticsShift = WordRegister<0x9082C>;
@@ -65,7 +65,7 @@ constexpr u32 kTemperatureTables = 0x92510, kTemperatureTableStride = 0x84;
 constexpr u32 kLightTables = 0x9269C;
 
 // Converts a value to a fixed-point number for a register with `bits` bits.
-inline u32 fixed(double value, int fraction_bits, u32 bits) {
+inline u32 to_fixed(double value, int fraction_bits, u32 bits) {
   return static_cast<u32>(std::ldexp(value, fraction_bits)) & ((1u << bits) - 1);
 }
 

@@ -25,8 +25,8 @@ bool UPBlock_BICS_v4::did_boot() {
   control_ = stream.read<Control>().word;
   Control control{control_};
   control.counts = 0;
-  if (!read_tunables() || (control.compensates && !adopt_tables())) control.compensates = 0;
-  if (control.compensates) adopt_levels();
+  if (!read_tunables() || (control.compensates && !take_over_boot_tables())) control.compensates = 0;
+  if (control.compensates) take_over_boot_levels();
   control_ = control.word;
   set_config(*params_);
   return true;
@@ -47,7 +47,7 @@ bool UPBlock_BICS_v4::read_tunables() {
 }
 
 // Continues to use the tables of the boot loader if they are in the firmware's memory.
-bool UPBlock_BICS_v4::adopt_tables() {
+bool UPBlock_BICS_v4::take_over_boot_tables() {
   const auto fits = [&](const IoMemory& memory, u32 address, u32 size) {
     return memory && size <= memory.size() && address == static_cast<u32>(memory.device_address());
   };
@@ -75,7 +75,7 @@ bool UPBlock_BICS_v4::adopt_tables() {
   return true;
 }
 
-void UPBlock_BICS_v4::adopt_levels() {
+void UPBlock_BICS_v4::take_over_boot_levels() {
   const float level = static_cast<float>(std::ldexp(stream.read<RelativeLevel>().word & 0xF'FFFF, -18));
   const float factor = exposure_factor(params_->gains, level);
   for (u32 i = 0; i < 3; ++i) {
@@ -176,11 +176,11 @@ void UPBlock_BICS_v4::will_power_off() {
   parked_until_ = 0;
 }
 
-void UPBlock_BICS_v4::require_full_program() {
+void UPBlock_BICS_v4::mark_all_registers_dirty() {
   dirty_ |= kGains | kTables | kFormat | kTunables | kTemperature | kStatistics | kLevel | kLight | kControl;
   if (current_) dirty_ |= kCaptures;
   written_ = {};
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 }  // namespace GXV

@@ -43,7 +43,7 @@ void BicData::clean() const {
   }
 }
 
-void BicData::validate(RunLimits limits) {
+void BicData::validate(RawRunIntervals limits) {
   const u32 limit = scales[0].is_native() ? limits.native : limits.coarse;
   is_valid = true;
   for (const Channel& channel : channels) {

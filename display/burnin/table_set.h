@@ -42,10 +42,10 @@ class BicData {
 
   // The hardware can only start decoding at a run of 128 samples that is stored uncompressed. Therefore at least every
   // n-th run must be uncompressed. These are the values of n for maps at full and at reduced resolution.
-  struct RunLimits {
+  struct RawRunIntervals {
     u32 native, coarse;
   };
-  void validate(RunLimits limits);
+  void validate(RawRunIntervals limits);
 
   bool is_native() const { return std::ranges::all_of(scales, &BicScale::is_native); }
 

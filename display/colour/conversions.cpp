@@ -57,7 +57,7 @@ constexpr ConversionSet ycc_to_rgb(YccStandard standard, SignalRange range) {
                          {-range.black, -0.5});
 }
 
-constexpr ConversionSet between(const Gamut& from, const Gamut& to) {
+constexpr ConversionSet gamut_conversion(const Gamut& from, const Gamut& to) {
   return make_conversion(product(inverse(rgb_to_xyz_matrix(to)), rgb_to_xyz_matrix(from)));
 }
 
@@ -97,10 +97,10 @@ constinit ConversionSet sets[kConversionCount] = {
     ycc_to_rgb(k2020, kLimitedRange),
     ycc_to_rgb(k2020, kLimitedRange),
     ycc_to_rgb(k2020, kFullRange),
-    between(kRec709, kDisplayP3),
-    between(kDisplayP3, kRec709),
-    between(kDisplayP3, kRec2020),
-    between(kRec2020, kDisplayP3),
+    gamut_conversion(kRec709, kDisplayP3),
+    gamut_conversion(kDisplayP3, kRec709),
+    gamut_conversion(kDisplayP3, kRec2020),
+    gamut_conversion(kRec2020, kDisplayP3),
     make_conversion(diagonal_matrix(1)),
     kRgbToLmsConversion,
     make_conversion({0.4, 0.4, 0.2009, 4.455, -4.851, 0.396, 0.8056, 0.3572, -1.1628}, {}, {0, 0.5}),

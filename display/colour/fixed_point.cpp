@@ -32,7 +32,7 @@ s64 fixed_div_32_32(s64 a, s64 b) {
   return apply_sign(quotient, (a < 0) != (b < 0));
 }
 
-u64 convert_fixed_point(FixedFormat to, u64 value, FixedFormat from) {
+u64 convert_fixed_point(FixedPointFormat to, u64 value, FixedPointFormat from) {
   const u32 unused = from.bits() < 64 ? 64 - from.bits() : 0;
   s64 converted = static_cast<s64>(value << unused);
   const int shift = static_cast<int>(unused) + from.fraction - to.fraction;

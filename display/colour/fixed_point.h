@@ -11,14 +11,14 @@ constexpr s64 kOne32 = s64{1} << 32;
 s64 fixed_mul_32_32(s64 a, s64 b);
 s64 fixed_div_32_32(s64 a, s64 b);  // returns 0 if b is 0
 
-struct FixedFormat {
+struct FixedPointFormat {
   u16 integer, fraction;
   constexpr u32 bits() const { return u32{integer} + fraction; }
 };
 
 // Converts to another format, rounded to the nearest value. Bits that don't fit are cut off. Values are bit patterns of
 // the format's width.
-u64 convert_fixed_point(FixedFormat to, u64 value, FixedFormat from);
+u64 convert_fixed_point(FixedPointFormat to, u64 value, FixedPointFormat from);
 
 using FixedMatrix = std::array<s64, 9>;                       // 32.32 numbers, row by row
 bool matrix_invert(FixedMatrix& out, const FixedMatrix& in);  // returns false if there is no inverse

@@ -5,7 +5,7 @@
 #include <random>
 
 namespace {
-constexpr FixedFormat k8_24{8, 24}, k16_16{16, 16}, k32_32{32, 32};
+constexpr FixedPointFormat k8_24{8, 24}, k16_16{16, 16}, k32_32{32, 32};
 
 TEST(FixedPoint, MultipliesAndDivides) {
   constexpr s64 kMinusOne = -kOne32;
@@ -41,9 +41,9 @@ TEST(FixedPoint, DivisionAgreesWith128BitArithmetic) {
 
 TEST(FixedPoint, RoundsToTheNearestValue) {
   const struct {
-    FixedFormat to;
+    FixedPointFormat to;
     u64 value;
-    FixedFormat from;
+    FixedPointFormat from;
     u64 expected;
   } cases[] = {
       {k16_16, 0x0100'0000, k8_24, 0x1'0000},

@@ -3,24 +3,24 @@
 #include <algorithm>
 
 namespace {
-constexpr FixedFormat k32_32{32, 32};
+constexpr FixedPointFormat k32_32{32, 32};
 
 constexpr s32 multiply(s32 a, s32 b) {  // rounded to the nearest value
   return static_cast<s32>(((s64{a} * b >> 23) + 1) >> 1);
 }
-s32 to_matrix_format(u64 value, FixedFormat format) {
+s32 to_matrix_format(u64 value, FixedPointFormat format) {
   return static_cast<s32>(static_cast<u32>(convert_fixed_point(kMatrixFormat, value, format)));
 }
 constexpr s64 to_32_32(s32 value) { return s64{value} << 8; }
 }  // namespace
 
-void ColourMatrix::scale_rows(std::span<const u64, 3> factors, FixedFormat format) {
+void ColourMatrix::scale_rows(std::span<const u64, 3> factors, FixedPointFormat format) {
   for (u32 i = 0; i < 3; ++i)
     for (s32& value : rows_[i]) value = multiply(value, to_matrix_format(factors[i], format));
   is_applied_ = true;
 }
 
-void ColourMatrix::concatenate(std::span<const u64, 9> matrix, FixedFormat format) {
+void ColourMatrix::concatenate(std::span<const u64, 9> matrix, FixedPointFormat format) {
   const auto before = rows_;
   for (u32 row = 0; row < 3; ++row)
     for (u32 column = 0; column < 4; ++column) {
@@ -32,7 +32,7 @@ void ColourMatrix::concatenate(std::span<const u64, 9> matrix, FixedFormat forma
   is_applied_ = true;
 }
 
-void ColourMatrix::add_offsets(std::span<const u64, 3> offsets, FixedFormat format) {
+void ColourMatrix::add_offsets(std::span<const u64, 3> offsets, FixedPointFormat format) {
   for (u32 i = 0; i < 3; ++i) (is_applied_ ? rows_[i][3] : pre_[i]) += to_matrix_format(offsets[i], format);
 }
 
@@ -99,9 +99,9 @@ MatrixRecord ColourMatrix::record() const {
   return record;
 }
 
-ColourMatrix::Words ColourMatrix::words(FixedFormat pre_offset, FixedFormat coefficients,
-                                        FixedFormat post_offset) const {
-  const auto to = [](FixedFormat format, s32 value) {
+ColourMatrix::Words ColourMatrix::words(FixedPointFormat pre_offset, FixedPointFormat coefficients,
+                                        FixedPointFormat post_offset) const {
+  const auto to = [](FixedPointFormat format, s32 value) {
     return static_cast<u32>(convert_fixed_point(format, static_cast<u32>(value), kMatrixFormat));
   };
   Words words;

@@ -6,7 +6,7 @@
 #include "display/colour/fixed_point.h"
 #include "display/protocol/colour_record.h"
 
-constexpr FixedFormat kMatrixFormat{8, 24};
+constexpr FixedPointFormat kMatrixFormat{8, 24};
 
 class ColourMatrix {
  public:
@@ -16,9 +16,10 @@ class ColourMatrix {
   s32 pre_offset(u32 i) const { return pre_[i]; }
   s32 post_offset(u32 i) const { return rows_[i][3]; }
 
-  void scale_rows(std::span<const u64, 3> factors, FixedFormat format);
-  void concatenate(std::span<const u64, 9> matrix, FixedFormat format);  // `matrix` is applied after this one
-  void add_offsets(std::span<const u64, 3> offsets, FixedFormat format);
+  void scale_rows(std::span<const u64, 3> factors, FixedPointFormat format);
+  void concatenate(std::span<const u64, 9> matrix,
+                   FixedPointFormat format);  // `matrix` is applied after this one
+  void add_offsets(std::span<const u64, 3> offsets, FixedPointFormat format);
   void apply(const MatrixRecord& record);
   void apply(const std::array<float, 15>& record);
   void apply(const std::array<double, 9>& coefficients);
@@ -29,7 +30,7 @@ class ColourMatrix {
   MatrixRecord record() const;
   // Returns the pre-offsets, the coefficients by row and the post-offsets, in the formats of the hardware.
   using Words = std::array<u32, 15>;
-  Words words(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const;
+  Words words(FixedPointFormat pre, FixedPointFormat coefficients, FixedPointFormat post) const;
 
  private:
   std::array<std::array<s32, 4>, 3> rows_{{{kOne, 0, 0, 0}, {0, kOne, 0, 0}, {0, 0, kOne, 0}}};

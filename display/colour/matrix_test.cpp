@@ -10,7 +10,7 @@
 
 namespace {
 constexpr s32 kOne = ColourMatrix::kOne;
-constexpr FixedFormat k16_16{16, 16};
+constexpr FixedPointFormat k16_16{16, 16};
 
 std::array<u64, 9> figures(std::array<double, 9> values) {
   std::array<u64, 9> fixed;

@@ -3,12 +3,13 @@
 #include "display/library/log.h"
 
 namespace {
-constexpr u32 kOne = 0x1'0000;
+constexpr u32 kFixedOne = 0x1'0000;
 using Entry = CompensationTable::Entry;
 }  // namespace
 
 std::unique_ptr<CompensationTable> TableCompensator::default_table() {
-  constexpr Entry kUnchanged[] = {{0, {kOne, kOne, kOne}}, {0xFFF'0000, {kOne, kOne, kOne}}};
+  constexpr Entry kUnchanged[] = {{0, {kFixedOne, kFixedOne, kFixedOne}},
+                                  {0xFFF'0000, {kFixedOne, kFixedOne, kFixedOne}}};
   return std::make_unique<CompensationTable>(kUnchanged);
 }
 
@@ -41,8 +42,10 @@ void TableCompensator::use_test_table(bool on) {
 }
 
 const CompensationTable& TemperatureCompensator::table_for_test() const {
-  constexpr Entry kColours[] = {
-      {0, {0, kOne, kOne}}, {16 << 16, {kOne, kOne, 0}}, {48 << 16, {0, 0, kOne}}, {0x3F'C000, {kOne, 0, 0}}};
+  constexpr Entry kColours[] = {{0, {0, kFixedOne, kFixedOne}},
+                                {16 << 16, {kFixedOne, kFixedOne, 0}},
+                                {48 << 16, {0, 0, kFixedOne}},
+                                {0x3F'C000, {kFixedOne, 0, 0}}};
   static const CompensationTable table(kColours);
   return table;
 }
@@ -51,7 +54,7 @@ bool TemperatureCompensator::load() {
   constexpr TableVersion kVersions[] = {
       {1, TableFormat::gains}, {2, TableFormat::gains_with_range}, {3, TableFormat::grid}};
   const bool is_measured = setup_table("display-temp-compensation", kVersions);
-  adopt_table();
+  prepare_new_table();
   on_table_changed();
   return is_measured;
 }
@@ -66,12 +69,12 @@ void TemperatureCompensator::read_temperature() {
 
 void TemperatureCompensator::replace(std::unique_ptr<CompensationTable> table) {
   table_ = std::move(table);
-  adopt_table();
+  prepare_new_table();
 }
 
-void TemperatureCompensator::adopt_table() {
+void TemperatureCompensator::prepare_new_table() {
   table_->select_row(static_cast<s32>(row_key_));
-  normalize();
+  normalize_table();
 }
 
 void TemperatureCompensator::update(u32 row_key) {
@@ -81,6 +84,6 @@ void TemperatureCompensator::update(u32 row_key) {
 }
 
 void TemperatureCompensator::on_matrix_changed(u32) {
-  normalize();
+  normalize_table();
   on_table_changed();
 }

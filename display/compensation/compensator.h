@@ -96,12 +96,13 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
 
   const CompensationTable& table_for_test() const override;
   void replace(std::unique_ptr<CompensationTable> table);
-  void normalize() { table_->normalize_by_matrix(matrix_); }
+  void normalize_table() { table_->normalize_by_matrix(matrix_); }
   u32 row_key() const { return row_key_; }
   virtual void on_table_changed() { notify(&CompensatorClient::reconfigure); }
 
  private:
-  void adopt_table();  // selects the row of a new table for the current brightness, and normalizes the gains
+  void
+  prepare_new_table();  // selects the row of a new table for the current brightness, and normalizes the gains
   void on_matrix_changed(u32) override;
 
   bool has_read_temperature_ = false;

@@ -19,15 +19,15 @@ bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
   constexpr u32 kHighestOrder = 3, kRationalSize = 8;
   double start = 0;
   while (descriptor.remaining()) {
-    Curvelet piece{start, descriptor.read_byte(), {}};
-    if (piece.kind == Curvelet::kPolynomial) {
+    CurvePiece piece{start, descriptor.read_byte(), {}};
+    if (piece.kind == CurvePiece::kPolynomial) {
       const u32 order = descriptor.read_byte();
       if (order > kHighestOrder) {
         log_error("GXV %s: Polynomials not supported with order > %d\n", "init", kHighestOrder);
         return false;
       }
       for (u32 i = 0; i <= order; ++i) piece.parameters.push_back(descriptor.read_rational());
-    } else if (piece.kind == Curvelet::kPower) {
+    } else if (piece.kind == CurvePiece::kPower) {
       std::array<double, 5> p;
       for (double& each : p) each = descriptor.read_rational();
       piece.parameters = {p[0], p[3], p[1], p[4], p[2]};

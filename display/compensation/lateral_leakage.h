@@ -53,7 +53,7 @@ struct LeakageConfiguration {
     u16 last;
   };
   static constexpr u32 kCells = 17 * 17;
-  using Curve = std::vector<Curvelet>;
+  using Curve = std::vector<CurvePiece>;
 
   LeakageRecord record{};
   u32 reference = 0;  // index of the reference level, counted from 1

@@ -48,7 +48,7 @@ void GainSampler::add_points(std::span<const s32> keys) {
 s32 GainSampler::position_to_key(s32 position) const {
   return interpolate(std::span(points_), &KeyPosition::position, &KeyPosition::key, position);
 }
-s32 GainSampler::position(s32 key) const {
+s32 GainSampler::key_to_position(s32 key) const {
   return interpolate(std::span(points_), &KeyPosition::key, &KeyPosition::position, key);
 }
 

@@ -15,7 +15,7 @@ class GainSampler {
 
   void set_step(u32 step) { step_ = step; }
   Words sample(const CompensationTable& table);  // from now on, position() converts keys of this table
-  s32 position(s32 key) const;
+  s32 key_to_position(s32 key) const;
 
  private:
   struct KeyPosition {

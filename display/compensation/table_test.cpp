@@ -94,8 +94,8 @@ TEST(GainSampler, StoresCloseTemperaturesInSeparateHardwareEntries) {
   EXPECT_EQ(words[0], 0x8'0000u);
   EXPECT_EQ(words[1], 0x4'0000u);  // entry 0, the nearest one to 1 degree, already belongs to 0 degrees
   EXPECT_EQ(words[2 * 17 + 16], 0x8'0000u);
-  EXPECT_EQ(sampler.position(0), 0);
-  EXPECT_EQ(sampler.position(kDegree), 4 * kDegree);
-  EXPECT_EQ(sampler.position(99 * kDegree), 64 * kDegree);
+  EXPECT_EQ(sampler.key_to_position(0), 0);
+  EXPECT_EQ(sampler.key_to_position(kDegree), 4 * kDegree);
+  EXPECT_EQ(sampler.key_to_position(99 * kDegree), 64 * kDegree);
 }
 }  // namespace

@@ -91,7 +91,7 @@ GXVStatus TemperatureCompensator1D::set_grid_row(const TempCompRecord& record, u
       table_->set_grid_row(page, grid.row_key, entries);
     }
     if (page + 1 == table_->rows()) {
-      normalize();
+      normalize_table();
       on_table_changed();
     }
   }

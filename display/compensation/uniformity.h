@@ -24,7 +24,7 @@ class UniformityCompensator {
 
   explicit UniformityCompensator(GXV::PipeServices& pipe) : pipe_(pipe) {}
 
-  void attach(CompensatorClient& client, FixedFormat steps) {
+  void attach(CompensatorClient& client, FixedPointFormat steps) {
     client_ = &client;
     steps_ = steps;
   }
@@ -49,7 +49,7 @@ class UniformityCompensator {
 
   GXV::PipeServices& pipe_;
   CompensatorClient* client_ = nullptr;
-  FixedFormat steps_{};
+  FixedPointFormat steps_{};
   Grid grid_;
   bool is_enabled_ = false, is_hardware_active_ = false;
 };

@@ -21,7 +21,7 @@ union QueueEntry {
   static constexpr u32 offset = 0x4'4828;
   u32 word = 1 << 30;
   Field32<16, 19> frame;
-  Bit32<22> counts_always_on;
+  Bit32<22> captures_always_on_wear;
 };
 using ModeRequest = WordRegister<0x4'580C>;
 using ModeChanged = WordRegister<0x4'5828>;
@@ -61,7 +61,7 @@ void UPTSQ_Hal_v1::post(const Entry& entry) {
   stream_.writeDirect(PushWord{entry.push_word});
   QueueEntry control;
   control.frame = entry.frame;
-  control.counts_always_on = entry.counts_always_on;
+  control.captures_always_on_wear = entry.captures_always_on_wear;
   stream_.hand_over(control);
 }
 

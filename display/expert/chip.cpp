@@ -43,13 +43,13 @@ constexpr Property kModeTables[] = {{"", PropertyList{kRateRows}}};  // one tabl
 
 constexpr Property kPanelProperties[] = {{"vid-link-data", kLinkProperties},
                                          {"agile-clocking-data", PropertyList{kModeTables}}};
-constexpr Property kPanels[] = {{"DispTargetWx72", StoredTable{kPanelProperties}},
-                                {"DispTargetWx71", StoredTable{kPanelProperties}}};
+constexpr Property kPanelList[] = {{"DispTargetWx72", StoredTable{kPanelProperties}},
+                                   {"DispTargetWx71", StoredTable{kPanelProperties}}};
 
 constexpr Property kProperties[] = {{"support-power-manage", DataWord(u8{1})},
                                     {"s2r-threshold", DataWord(1000u)},
                                     {"pg-threshold", DataWord(100u)},
-                                    {"DisplayTargets", kPanels},
+                                    {"DisplayTargets", kPanelList},
                                     {"register_local_power", true},
                                     {"register_remote_power", true},
                                     {"power_enable", false},

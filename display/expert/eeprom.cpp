@@ -9,7 +9,7 @@ struct EepromField {
   FieldPresence presence = kAllVersions;
 };
 
-constexpr EepromField kPlaces[] = {
+constexpr EepromField kEepromFields[] = {
     {42, 8, "apt-version-control", kOnlyVersion2},
     {50, 4, "dcvrr-a", kOnlyVersion2},
     {54, 4, "dcvrr-b", kOnlyVersion2},
@@ -47,7 +47,7 @@ u32 eeprom_version(std::span<const std::byte> record) {
 bool for_each_eeprom_field(std::span<const std::byte> record, const EepromFieldHandler& handle) {
   constexpr std::size_t kHeader = 8;
   if (record.size() < kHeader) return false;
-  for (const EepromField& place : kPlaces) {
+  for (const EepromField& place : kEepromFields) {
     if (!has_field(place.presence, record)) continue;
     if (place.offset + place.length > record.size()) return false;
     if (!handle(place.key, record.subspan(place.offset, place.length))) return false;

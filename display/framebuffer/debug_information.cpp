@@ -138,7 +138,7 @@ bool Gexpo::writeDebugInfoJob(ZLKDictionary& all, const GXV::SwapHistory& histor
 
 bool Gexpo::add_swap_state(ZLKDictionary& to) const {
   if (is_stopping_ || !power_.is_enabled()) return false;
-  to.setObject("Current Display", GXV::describe_displayed_layers(displayed()));
+  to.setObject("Current Display", GXV::describe_displayed_layers(displayed_data()));
   if (presenter_.pending()) to.setObject("Pending Swap", GXV::describe_swap(*presenter_.pending()));
   if (!swap_queue_.is_empty()) to.setObject("Swap Queue", GXV::describe_queue(swap_queue_));
   if (const GXV::SwapList& started = swap_queue_.started(); !started.is_empty())

@@ -9,7 +9,7 @@ using GXV::SwapRequest;
 bool Gexpo::drop_noop_swap() {
   SwapRequest* const first = swap_queue_.first();
   if (!switches_.drops_noop_swaps || holds_noop_swaps || !first || !first->is_ready()) return false;
-  if (displayed().swap_changes_display(*first)) return false;
+  if (displayed_data().swap_changes_display(*first)) return false;
   complete_queued_swap(*first, true);
   return true;
 }

@@ -18,7 +18,7 @@ class FrameCounter {
   const std::array<u32, 2>& counts() const { return counts_; }  // for the full mode and the reduced one
 
  private:
-  u32 frames() const;
+  u32 frame_count() const;
 
   std::array<u32, 2> counts_{};
   u32 mode_ = kFullRefreshMode, value_ = 0;

@@ -89,9 +89,9 @@ class Gexpo {
   // Returns the content of a layer after this request: that of the request, or the displayed one if the request does
   // not change the layer.
   const GXV::Layer& layer_after_swap(const GXV::SwapRequest& request, u32 layer) const {
-    return request.has(layer) ? request.layers[layer] : displayed().layer(layer);
+    return request.has_layer(layer) ? request.layers[layer] : displayed_data().layer(layer);
   }
-  const GXV::DisplayedData& displayed() const { return presenter_.displayed; }
+  const GXV::DisplayedData& displayed_data() const { return presenter_.displayed; }
   const GXV::SwapHistory& history() const { return history_; }
 
  protected:

@@ -22,7 +22,7 @@ GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
   if (!request) return GXV_ERROR;
   GXVSwap& swap = request->swap;
   if (queued) {
-    if (!request->has(layer)) {
+    if (!request->has_layer(layer)) {
       trace(TraceCode::layer_refused, swap_id, +swap.enabled, +swap.completed, layer);
       return GXV_INVALID;
     }
@@ -88,14 +88,14 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
   };
   std::optional<u32> layer;
   for (u32 i = 0; i < kSwapLayers; ++i)
-    if (shows(displayed().layer(i))) layer = i;
+    if (shows(displayed_data().layer(i))) layer = i;
   const auto takes_its_place = [&](const SwapRequest& request) {
     for (u32 i = 0; i < kSwapLayers; ++i)
       if (shows(request.layers[i])) {
         layer = i;
         return false;
       }
-    return layer && request.has(*layer) && request.submission != SwapRequest::kIsRefused;
+    return layer && request.has_layer(*layer) && request.submission != SwapRequest::kIsRefused;
   };
   *releasable = presenter_.pending() && takes_its_place(*presenter_.pending());
   for (const GXV::SwapList* const list :

@@ -101,7 +101,7 @@ bool Gexpo::copy_layers(SwapRequest& request, const GXV::Surfaces& surfaces, con
     request.parameters = std::make_unique<SwapParameters>(read_host_record<SwapParameters>(swap.parameters));
   bool is_good = true;
   for (u32 i = 0; i < kSwapLayers; ++i) {
-    if (!request.has(i)) continue;
+    if (!request.has_layer(i)) continue;
     Layer& layer = request.layers[i];
     layer = {.surface = surfaces[i],
              .address = more.addresses[i],
@@ -168,9 +168,10 @@ bool Gexpo::must_drop_immediately(bool can_report) const {
 }
 
 const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) const {
-  if (request.has(layer)) return request.layers[layer];
+  if (request.has_layer(layer)) return request.layers[layer];
   if (const Layer* const queued = swap_queue_.last_queued_layer(layer)) return *queued;
-  return presenter_.pending() ? layer_after_swap(*presenter_.pending(), layer) : displayed().layer(layer);
+  return presenter_.pending() ? layer_after_swap(*presenter_.pending(), layer)
+                              : displayed_data().layer(layer);
 }
 
 GXVStatus Gexpo::check_blending_gated(const SwapRequest& request) const {

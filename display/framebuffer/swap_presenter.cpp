@@ -50,7 +50,7 @@ void SwapPresenter::program_pipe_gated() {
   if (const GXVStatus status = display_.program_swap(request, request.frame_index, frame.planes);
       status != GXV_OK) {
     log_error("GXV %s: Program swap failed (%X)\n", __func__, status);
-    display_.require_full_program();
+    display_.mark_all_registers_dirty();
     if (++request.failures == kMaxFailures)
       surface_complete(false);
     else
@@ -77,7 +77,7 @@ void SwapPresenter::on_frame_timeout() {
   }
   log_error("GXV %s: frame %u of swap %u is lost\n", "give_up_frame", pending_->frame_index,
             +pending_->swap.swap_id);
-  display_.require_full_program();
+  display_.mark_all_registers_dirty();
   surface_complete(false);
   display_.on_ready_for_next_swap();
 }
@@ -105,9 +105,9 @@ SwapInfos SwapPresenter::notify_swap_done_gated() {
   SwapInfos infos;
   const u32 swap_id = pending_->swap.swap_id;
   const auto report = [&](const FrameRecord& frame) {
-    if (infos.size() == SwapDone::kMaxInfos) {
+    if (infos.size() == SwapCompletion::kMaxInfos) {
       log_error("GXV %s: exhausted SwapInfoBlobV2 count (%u)\n", "notify_swap_done_gated",
-                SwapDone::kMaxInfos);
+                SwapCompletion::kMaxInfos);
       return;
     }
     if (frame.swap_id != swap_id)

@@ -27,7 +27,7 @@ class SwapPresenter {
    public:
     virtual GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) = 0;
     // Called when a frame has failed or was lost. The next frame must write all registers again.
-    virtual void require_full_program() = 0;
+    virtual void mark_all_registers_dirty() = 0;
     // Returns whether the run mode is being changed, so that waiting frames must be given up.
     virtual bool is_discarding_frames() const = 0;
     // Returns the mask of the counters that each frame record contains; 0: the host needs no frame records.

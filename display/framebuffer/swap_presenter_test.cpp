@@ -19,7 +19,7 @@ struct SwapPresenter : testing::Test, GXV::SwapPresenter::Display {
     programmed.push_back({+request.swap.swap_id, frame_index});
     return status;
   }
-  void require_full_program() override { ++full_programs; }
+  void mark_all_registers_dirty() override { ++full_programs; }
   bool is_discarding_frames() const override { return is_leaving; }
   u32 requested_counters() const override { return counters; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override { info.blend_counter = is_current; }

@@ -43,7 +43,7 @@ void SwapQueue::queue_swap(SwapRequest& request) {
 
 const Layer* SwapQueue::last_queued_layer(u32 index) const {
   for (const SwapRequest* request = last(); request; request = before(*request))
-    if (request->has(index)) return &request->layers[index];
+    if (request->has_layer(index)) return &request->layers[index];
   return nullptr;
 }
 
@@ -137,7 +137,7 @@ void SwapQueue::drop_superseded_swaps() {
   const SwapRequest* const newest = last();
   if (!newest || !newest->is_ready()) return;
   bool has_surface = false;
-  for (u32 i = 0; i < kSwapLayers; ++i) has_surface |= newest->has(i) && newest->layers[i].surface;
+  for (u32 i = 0; i < kSwapLayers; ++i) has_surface |= newest->has_layer(i) && newest->layers[i].surface;
   if (!has_surface) return;
   drop_swaps(kSuperseded,
              [=](const SwapRequest& request) { return &request != newest && request.swap.is_immediate; });

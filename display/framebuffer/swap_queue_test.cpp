@@ -19,11 +19,12 @@ struct SwapQueue : testing::Test {
       dropped.push_back(id);
       if (on_drop) on_drop(id);
     });
-    host.answer(driver_calls::swap_done, [this](const SwapDone& done) { shown.push_back(done.swap_id); });
-    host.answer(driver_calls::swaps_done, [this](const SwapsDone& done) {
+    host.answer(driver_calls::swap_done,
+                [this](const SwapCompletion& done) { shown.push_back(done.swap_id); });
+    host.answer(driver_calls::swaps_done, [this](const SwapCompletionBatch& done) {
       batches.push_back(done.count);
       shown.insert(shown.end(), done.swap_ids.begin(), done.swap_ids.begin() + done.count);
-      return std::array<u32, SwapsDone::kMax>{};
+      return std::array<u32, SwapCompletionBatch::kMax>{};
     });
   }
   ~SwapQueue() override {

@@ -65,7 +65,7 @@ void SwapReports::send_stored_reports() {
       call_host(driver_calls::swap_dropped, (next++)->swap_id);
       continue;
     }
-    const auto most = std::min<std::ptrdiff_t>(all.end() - next, SwapsDone::kMax);
+    const auto most = std::min<std::ptrdiff_t>(all.end() - next, SwapCompletionBatch::kMax);
     const auto end =
         std::find_if(next, next + most, [](const StoredReport& swap) { return swap.is_dropped; });
     batched_swap_complete_ap_gated({next, end});
@@ -74,7 +74,7 @@ void SwapReports::send_stored_reports() {
 }
 
 void SwapReports::batched_swap_complete_ap_gated(std::span<const StoredReport> swaps) {
-  const auto done = std::make_unique<SwapsDone>();
+  const auto done = std::make_unique<SwapCompletionBatch>();
   for (const auto& [swap_id, is_dropped, report] : swaps) {
     done->swap_ids[done->count] = swap_id;
     done->flags[done->count] = true;

@@ -36,7 +36,7 @@ class SwapReports {
   const std::function<bool()> is_host_asleep_;
   std::vector<StoredReport> stored_;
   SwapReport next_report_{};
-  SwapDone done_{};  // too large for the stack
+  SwapCompletion done_{};  // too large for the stack
 };
 
 }  // namespace GXV

@@ -36,7 +36,7 @@ void trace_submission(const SwapRequest& request) {
   const u32 id = swap.swap_id;
   ShownLayers shown;
   for (u32 i = 0; i < kSwapLayers; ++i)
-    if (request.has(i)) shown.add(i, request.layers[i]);
+    if (request.has_layer(i)) shown.add(i, request.layers[i]);
   trace(TraceCode::swap_described, id, +swap.presentation_time);
   trace(TraceCode::layer_sizes, id, shown.size(0), shown.size(1), shown.size(2));
   trace(TraceCode::layer_formats, id, shown.format(0), shown.format(1), +swap.intent);
@@ -50,7 +50,8 @@ void trace_completion(const SwapRequest& request, const DisplayedData& displayed
   const GXVSwap& swap = request.swap;
   const u32 id = swap.swap_id;
   ShownLayers shown;
-  for (u32 i = 0; i < kSwapLayers; ++i) shown.add(i, request.has(i) ? request.layers[i] : displayed.layer(i));
+  for (u32 i = 0; i < kSwapLayers; ++i)
+    shown.add(i, request.has_layer(i) ? request.layers[i] : displayed.layer(i));
   trace(TraceCode::shown_surfaces, id, pack(shown.id(0), shown.id(1), shown.id(2)),
         shown.format(0) | u64{shown.format(1)} << 32, shown.format(2));
   trace(TraceCode::completion_time, id, _ksq_timebase_now(), shown.mask);

@@ -11,7 +11,7 @@ constexpr u32 kNoSymbol = ~0u;
 struct PrefixCode {
   static constexpr u32 kMaxLength = 15;
 
-  void build(std::span<const u8> lengths) {
+  void build_code(std::span<const u8> lengths) {
     counts = {};
     for (const u8 length : lengths) ++counts[length];
     std::array<u16, kMaxLength + 1> places{};
@@ -54,7 +54,7 @@ class Inflater {
     return value;
   }
 
-  u32 symbol(const PrefixCode& code) {
+  u32 read_symbol(const PrefixCode& code) {
     // `value`: distance from the first code word of this length; `place`: index of the first code word's symbol.
     u32 value = 0, place = 0;
     for (u32 length = 1; length <= PrefixCode::kMaxLength; ++length) {
@@ -79,8 +79,8 @@ class Inflater {
   bool read_block(u32 kind) {
     switch (kind) {
       case kStored: return copy_stored();
-      case kFixedCodes: use_fixed_codes(); return expand();
-      case kDynamicCodes: return read_codes() && expand();
+      case kFixedCodes: use_fixed_codes(); return expand_block();
+      case kDynamicCodes: return read_codes() && expand_block();
       default: return false;
     }
   }
@@ -102,9 +102,9 @@ class Inflater {
     std::ranges::fill(lengths, 8);
     std::fill(&lengths[144], &lengths[256], 9);
     std::fill(&lengths[256], &lengths[280], 7);
-    literals_.build(lengths);
+    literals_.build_code(lengths);
     std::ranges::fill(lengths, 5);
-    distances_.build(std::span(lengths).first(30));
+    distances_.build_code(std::span(lengths).first(30));
   }
 
   bool read_codes() {
@@ -113,9 +113,9 @@ class Inflater {
     const u32 literals = read_bits(5) + 257, all = literals + read_bits(5) + 1, count = read_bits(4) + 4;
     std::array<u8, 320> lengths{};
     for (u32 i = 0; i < count; ++i) lengths[kOrder[i]] = static_cast<u8>(read_bits(3));
-    literals_.build(std::span(lengths).first(std::size(kOrder)));
+    literals_.build_code(std::span(lengths).first(std::size(kOrder)));
     for (u32 i = 0; i < all;) {
-      const u32 next = symbol(literals_);
+      const u32 next = read_symbol(literals_);
       if (failed_ || (next == kRepeat && i == 0)) return false;
       u8 length = 0;
       u32 times;
@@ -135,15 +135,15 @@ class Inflater {
       std::fill_n(&lengths[i], times, length);
       i += times;
     }
-    literals_.build(std::span(lengths).first(literals));
-    distances_.build(std::span(lengths).subspan(literals, all - literals));
+    literals_.build_code(std::span(lengths).first(literals));
+    distances_.build_code(std::span(lengths).subspan(literals, all - literals));
     return true;
   }
 
-  bool expand() {
+  bool expand_block() {
     constexpr u32 kEnd = 256, kMaxLength = 28;
     for (;;) {
-      const u32 next = symbol(literals_);
+      const u32 next = read_symbol(literals_);
       if (failed_) return false;
       if (next == kEnd) return true;
       if (next < kEnd) {
@@ -153,7 +153,7 @@ class Inflater {
       }
       const u32 range = next - kEnd - 1;
       const u32 length = range == kMaxLength ? 258 : 3 + read_number(range, 4);
-      const u32 distance = 1 + read_number(symbol(distances_) & 31, 2);
+      const u32 distance = 1 + read_number(read_symbol(distances_) & 31, 2);
       if (failed_ || distance > result.size() || length > size_ - result.size()) return false;
       for (u32 i = 0; i < length; ++i) result.push_back(result[result.size() - distance]);
     }

@@ -12,7 +12,7 @@
 LinkState link;
 
 namespace {
-constexpr u32 kLinkPriority = 16, kGreeting = 0x57;
+constexpr u32 kLinkPriority = 16, kInitArgument = 0x57;
 constexpr u64 kLinkStackSize = 4096, kCallerStackSize = 512, kCalleeStackSize = 16384;
 
 GXV::UPInterruptEventSource messages;
@@ -192,7 +192,7 @@ bool link_start() {
   messages.init<&LinkState::link_message_handler>(link, link.workloop);
   for (const u32 opener : {kFirmwareSide, kHostSide})
     for (u32 i = 0; i < link_region::kStreamCount; ++i) start_stream(opener, i, kNames[opener][i]);
-  if (const LinkResult result = send(kLinkInit, kLinkRequest, kGreeting); result != kLinkOk)
+  if (const LinkResult result = send(kLinkInit, kLinkRequest, kInitArgument); result != kLinkOk)
     log_error("ap_link: init failed with 0x%x\n", result);
   return true;
 }

@@ -27,7 +27,7 @@ KSQMemoryMap::KSQMemoryMap(u64 address, u64 length, u64 options) : address_(addr
   }
 }
 
-Ref<KSQMemoryMap> KSQMemoryMap::of_host(u64 address, u64 length) {
+Ref<KSQMemoryMap> KSQMemoryMap::map_host_memory(u64 address, u64 length) {
   void* mapped;
   KSQ_mc_cookie cookie;
   if (!length || KSQ_mc_register_remote(address, length, &mapped, &cookie, KSQ_MC_ATTRIBUTES) != KSQ_ST_OK)
@@ -37,7 +37,7 @@ Ref<KSQMemoryMap> KSQMemoryMap::of_host(u64 address, u64 length) {
   return map;
 }
 
-Ref<KSQMemoryMap> KSQMemoryMap::of_descriptor(u64 address, u64 length) {
+Ref<KSQMemoryMap> KSQMemoryMap::map_host_descriptor(u64 address, u64 length) {
   auto* const data = reinterpret_cast<u8*>(KSQ_vm_map_memory(address, length));
   return data ? make<KSQMemoryMap>(address, length, data, nullptr) : nullptr;
 }
@@ -131,7 +131,7 @@ HostMemoryAccess::HostMemoryAccess(u64 address, u64 length)
     : descriptor_(MemoryDescriptor::withAddressRange(address, length)) {
   if (descriptor_ && (descriptor_->length() < length || descriptor_->prepare() != GXV_OK))
     descriptor_ = nullptr;
-  if (descriptor_) map_ = KSQMemoryMap::of_descriptor(descriptor_->address(), length);
+  if (descriptor_) map_ = KSQMemoryMap::map_host_descriptor(descriptor_->address(), length);
 }
 
 // Removing the map writes the data from the cache to memory, which must be done before the host is notified.

@@ -6,14 +6,14 @@
 
 namespace GXV {
 namespace {
-constexpr const char* kFunction = "videointerface_filter_modes";
+constexpr const char* kLogName = "videointerface_filter_modes";
 
 template <typename Element, typename IsUsable>
 Ref<ZLKArray> filter_usable(const ZLKArray& elements, const char* kind, IsUsable is_usable) {
   const auto chosen = ZLKArray::create();
   for (const auto& object : elements) {
     const auto* const element = _ZLKDynamicCast<Element>(object.get());
-    if (!element) log_error("GXV %s: Could not cast object to %s element\n", kFunction, kind);
+    if (!element) log_error("GXV %s: Could not cast object to %s element\n", kLogName, kind);
     if (element && is_usable(*element)) chosen->setObject(object);
   }
   return chosen;

@@ -145,7 +145,7 @@ class UnifiedPipeline final : public Gexpo,
   void retire_next_swap();
   void begin_next_swap();
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   bool is_discarding_frames() const override { return pipe_.run_modes().run_mode_change_pending(); }
   u32 requested_counters() const override { return is_aot_active() ? 0 : pipe_.counter_mask(); }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override {
@@ -246,7 +246,9 @@ class UnifiedPipeline final : public Gexpo,
   void on_no_display_found() override { signal_headless(); }
   void set_earliest_light_time(u64 time) override;
   // This pipe has no encoder, so it can't send compressed pictures over the link.
-  GXVStatus compress(const VideoMode&, CompressionParameters&) override { return GXV_UNSUPPORTED; }
+  GXVStatus fill_compression_parameters(const VideoMode&, CompressionParameters&) override {
+    return GXV_UNSUPPORTED;
+  }
   void become_headless_gated();
   void on_panel_started_gated();
 

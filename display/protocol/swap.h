@@ -170,7 +170,7 @@ struct [[gnu::packed]] SwapReport {
 };
 static_assert(sizeof(SwapReport) == 18);
 
-struct [[gnu::packed]] SwapDone {
+struct [[gnu::packed]] SwapCompletion {
   static constexpr u32 kMaxInfos = 8;
 
   u32 swap_id;
@@ -180,10 +180,10 @@ struct [[gnu::packed]] SwapDone {
   u32 info_count;
   u8 reserved;
 };
-static_assert(sizeof(SwapDone) == 1692);
+static_assert(sizeof(SwapCompletion) == 1692);
 
 // Reports about swaps that were displayed while the host was asleep.
-struct [[gnu::packed]] SwapsDone {
+struct [[gnu::packed]] SwapCompletionBatch {
   static constexpr u32 kMax = 256;
 
   std::array<u32, kMax> swap_ids;
@@ -192,4 +192,4 @@ struct [[gnu::packed]] SwapsDone {
   std::array<u8, kMax> flags;
   std::array<SwapReport, kMax> reports;
 };
-static_assert(sizeof(SwapsDone) == 5896);
+static_assert(sizeof(SwapCompletionBatch) == 5896);

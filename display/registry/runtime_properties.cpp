@@ -43,7 +43,7 @@ GXVStatus PropMgr::set(u32 id, u32 value, RuntimePropertyType type) {
     log_error("%s: WARNING - type mismatch on %s\n", __func__, getRuntimePropertyName(property->id));
     return GXV_ERROR;
   }
-  return change(*property, type == RuntimePropertyType::boolean ? value != 0 : value);
+  return change_value(*property, type == RuntimePropertyType::boolean ? value != 0 : value);
 }
 
 GXVStatus PropMgr::setProp(u32 id, u32 value) {
@@ -55,7 +55,7 @@ GXVStatus PropMgr::setProp(u32 id, u32 value) {
   return GXV_INVALID;
 }
 
-GXVStatus PropMgr::change(PropertyValue& property, u32 value) {
+GXVStatus PropMgr::change_value(PropertyValue& property, u32 value) {
   const u32 before = std::exchange(property.value, value);
   const GXVStatus status =
       property.owner ? property.owner->on_property_changed(property.id, value != before) : GXV_OK;

@@ -115,7 +115,7 @@ class PropMgr {
   GXVStatus set(u32 id, u32 value, RuntimePropertyType type);
   u32 get(u32 id, RuntimePropertyType type) const;
   PropertyValue* find(u32 id) const;
-  GXVStatus change(PropertyValue& property, u32 value);
+  GXVStatus change_value(PropertyValue& property, u32 value);
   void recordPending(const PropertyValue& property);
 
   std::array<PropertyValue*, kRuntimeProperties> properties_{};

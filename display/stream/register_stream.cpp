@@ -13,23 +13,23 @@ inline void VelkoRegisterStream::count_write(u64 start, std::span<const u32> val
 
 void VelkoRegisterStream::write(u32 offset, std::span<const u32> values) {
   if (writes_at_once) return writeDirect(offset, values);
-  if (!back_end_) return store(u64{write_base} + offset, values);
+  if (!back_end_) return store_words(u64{write_base} + offset, values);
   count_write(u64{write_base} + offset, values);
   back_end_->write(write_base + offset, values);
 }
 void VelkoRegisterStream::writeDirect(u32 offset, std::span<const u32> values) {
-  store(u64{kImmediate} + offset, values);
+  store_words(u64{kImmediate} + offset, values);
 }
 
 void VelkoRegisterStream::notify_observer(u64 start, std::span<const u32> values) {
   u32 address = static_cast<u32>(start);
   for (const u32 value : values) {
-    observer->observe(address, value);
+    observer->on_register_written(address, value);
     address += sizeof value;
   }
 }
 
-void VelkoRegisterStream::store(u64 start, std::span<const u32> values) {
+void VelkoRegisterStream::store_words(u64 start, std::span<const u32> values) {
   count_write(start, values);
   if (!is_reachable(start)) return;
   u64 address = Registers(window_).base + start;

@@ -38,7 +38,7 @@ class RegisterSink {
 // Observes all words that are written, whether directly or through a sink.
 class RegWriteObserver {
  public:
-  virtual void observe(u32 address, u32 value) = 0;
+  virtual void on_register_written(u32 address, u32 value) = 0;
 
  protected:
   ~RegWriteObserver() = default;
@@ -101,7 +101,7 @@ class VelkoRegisterStream {
   // Checks the range of a write, counts the registers and notifies the observer.
   void count_write(u64 start, std::span<const u32> values);
   [[gnu::cold]] void notify_observer(u64 start, std::span<const u32> values);
-  void store(u64 start, std::span<const u32> values);
+  void store_words(u64 start, std::span<const u32> values);
 
   RegisterWindow window_;
   RegisterSink* back_end_ = nullptr;

@@ -9,7 +9,7 @@ namespace {
 using Words = std::vector<std::pair<u32, u32>>;
 
 struct Observer : RegWriteObserver {
-  void observe(u32 address, u32 value) override { seen.emplace_back(address, value); }
+  void on_register_written(u32 address, u32 value) override { seen.emplace_back(address, value); }
   Words seen;
 };
 struct Sink : RegisterSink {

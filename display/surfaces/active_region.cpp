@@ -49,7 +49,7 @@ Span add_margin(const Span& span, const Span& within, s32 step) {
 std::optional<ActiveRegion> find_active_region(const SwapRequest& request, const LayerCrossbar& crossbar) {
   if (!request.swap.has_active_region || crossbar.is_passthrough()) return {};
   u32 changed = 0;
-  for (u32 i = 0; i < kSwapLayers; ++i) changed += request.has(i) && request.layers[i].surface;
+  for (u32 i = 0; i < kSwapLayers; ++i) changed += request.has_layer(i) && request.layers[i].surface;
   if (changed > 1) return {};
   ActiveRegion region{request, request.swap.active_region};
   for (u32 i = 0; i < crossbar.planes.size(); ++i) {

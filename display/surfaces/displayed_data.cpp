@@ -7,7 +7,7 @@ namespace GXV {
 namespace {
 constexpr u32 kTopLayer = 2;
 
-bool differs(const Layer& requested, const Layer& shown) {
+bool has_layer_changed(const Layer& requested, const Layer& shown) {
   if (requested.surface.get() != shown.surface.get()) return true;
   return requested.surface &&
          (requested.source != shown.source || requested.rotation != shown.rotation ||
@@ -23,21 +23,22 @@ bool DisplayedData::swap_changes_display(const SwapRequest& request) const {
     return true;
   if (swap.intent != kFrame) return true;
   for (u32 i = 0; i < kSwapLayers; ++i)
-    if (request.has(i) && differs(request.layers[i], layers_[i])) return true;
-  return request.has(kTopLayer) && request.layers[kTopLayer].surface &&
+    if (request.has_layer(i) && has_layer_changed(request.layers[i], layers_[i])) return true;
+  return request.has_layer(kTopLayer) && request.layers[kTopLayer].surface &&
          std::memcmp(swap.edges, layers_[kTopLayer].edges.data(), 4 * sizeof(u16)) != 0;
 }
 
 bool DisplayedData::is_base_of(const SwapRequest& request) const {
   for (u32 i = 0; i < kSwapLayers; ++i)
-    if (request.has(i) && (!request.base_swaps[i] || request.base_swaps[i] != swap_ids_[i])) return false;
+    if (request.has_layer(i) && (!request.base_swaps[i] || request.base_swaps[i] != swap_ids_[i]))
+      return false;
   return !request.has_colour() || request.swap.colour == colour_;
 }
 
 void DisplayedData::apply_swap(SwapRequest& request) {
   const GXVSwap& swap = request.swap;
   for (u32 i = 0; i < kSwapLayers; ++i) {
-    if (!request.has(i)) continue;
+    if (!request.has_layer(i)) continue;
     const bool has_surface = static_cast<bool>(request.layers[i].surface);
     layers_[i] = has_surface ? std::move(request.layers[i]) : Layer{};
     swap_ids_[i] = swap.swap_id;

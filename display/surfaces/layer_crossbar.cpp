@@ -9,7 +9,7 @@ namespace GXV {
 LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& displayed)
     : colour(request.has_colour() ? +request.swap.colour : displayed.colour()) {
   const auto input = [&](u32 index) {
-    const bool is_new = request.has(index);
+    const bool is_new = request.has_layer(index);
     return PlaneInput{
         .layer = is_new ? &request.layers[index] : &displayed.layer(index), .index = index, .is_new = is_new};
   };

@@ -69,7 +69,7 @@ enum SwapStage : u32 {
 struct SwapRequest : RefCounted, Link<SwapRequest> {
   u32 type_tag() const override { return 'SWRQ'; }
 
-  bool has(u32 layer) const { return swap.enabled >> layer & 1; }
+  bool has_layer(u32 layer) const { return swap.enabled >> layer & 1; }
   bool has_colour() const { return swap.enabled & kSwapHasColour; }
   bool is_ready() const { return (swap.enabled & ~swap.completed & kSwapLayerMask) == 0; }
 
@@ -89,7 +89,7 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
 };
 
 inline bool layer_is_shown(const SwapRequest& request, u32 index) {
-  return request.has(index) && request.layers[index].is_shown();
+  return request.has_layer(index) && request.layers[index].is_shown();
 }
 
 // A list of requests that holds a reference to each of them. A request can only be in one list.

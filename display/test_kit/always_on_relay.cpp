@@ -8,7 +8,7 @@
 namespace {
 constexpr const char* kSession = "pyx-control";  // name of the session that the always-on processor offers
 
-std::size_t shown(Bytes data) {
+std::size_t printable_size(Bytes data) {
   constexpr std::size_t kMax = 256;
   return std::min(data.size(), kMax);
 }
@@ -65,7 +65,7 @@ class ZLKBEVTestControl : public ZLKEndpointInterfaceClientBase {
   }
 
   void handleResponse(ZLKEndpointInterface&, u64, IoStatus, Bytes data) override {
-    ZLKHexDump(data.data(), shown(data), "handleResponse");
+    ZLKHexDump(data.data(), printable_size(data), "handleResponse");
   }
 };
 
@@ -115,13 +115,13 @@ class ZLKBEVTestClient : public ZLKEndpointInterfaceClientBase {
   void handleReport(ZLKEndpointInterface&, u32 type, u64, Bytes data) override {
     zlk_log(kLogStart, "%s: packetType:%#x sz:%zx", __func__, type, data.size());
     if (data.empty()) return;
-    zlk_log(kLogStart, "%s: iovec_len:%zx len:%zu", __func__, data.size(), shown(data));
-    ZLKHexDump(data.data(), shown(data), __func__);
+    zlk_log(kLogStart, "%s: iovec_len:%zx len:%zu", __func__, data.size(), printable_size(data));
+    ZLKHexDump(data.data(), printable_size(data), __func__);
   }
 
   void handleResponse(ZLKEndpointInterface&, u64, IoStatus status, Bytes data) override {
     zlk_log(kLogStart, "%s: result:%#x sz:%zx", __func__, static_cast<u32>(status), data.size());
-    ZLKHexDump(data.data(), shown(data), __func__);
+    ZLKHexDump(data.data(), printable_size(data), __func__);
   }
 };
 

@@ -189,10 +189,10 @@ bool VideoInterfaceYOKA::choose_compression() {
   return prepare_link() == IoStatus::ok;
 }
 
-bool VideoInterfaceYOKA::compress() {
+bool VideoInterfaceYOKA::enable_compression() {
   if (!choose_compression()) return false;
   CompressionParameters parameters{};
-  if (listener_.compress(*mode(), parameters) == GXV_OK)
+  if (listener_.fill_compression_parameters(*mode(), parameters) == GXV_OK)
     return link_->setDSCParameters(parameters, kAvUpstream) == IoStatus::ok;
   log_error(" %s Couldnt setup dsc. \n ", "plug_gated");
   return false;
@@ -205,7 +205,7 @@ bool VideoInterfaceYOKA::start_link() {
   ignore(link_->setTimingElement(timing_.get(), kAvAllDirections));
   if (varies_refresh_) ignore(link_->setRequiresVariableRefreshRate(true, kAvUpstream));
   if (prepare_link() != IoStatus::ok) return false;
-  if (link_->requiresDSC(kAvUpstream) && !compress()) return false;
+  if (link_->requiresDSC(kAvUpstream) && !enable_compression()) return false;
   ignore(link_->setScreenVirtualTemperature(temperature_));
   const IoStatus status = link_->startLink(kAvAllDirections);
   if (status == IoStatus::no_device && is_built_in_) post([this] { listener_.on_no_display_found(); });

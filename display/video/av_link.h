@@ -65,7 +65,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void configure_clock() const;
   IoStatus prepare_link();
   bool choose_compression();
-  bool compress();
+  bool enable_compression();
   void close_link();
   void update_link_active();
   void stop_link();

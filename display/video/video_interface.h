@@ -51,7 +51,8 @@ class VideoInterface : public RefCounted {
 
     // Called if the link is too slow for uncompressed pictures. This function runs in the link's gate, so it must not
     // wait.
-    virtual GXVStatus compress(const VideoMode& mode, CompressionParameters& parameters) = 0;
+    virtual GXVStatus fill_compression_parameters(const VideoMode& mode,
+                                                  CompressionParameters& parameters) = 0;
 
    protected:
     ~Listener() = default;

@@ -10,11 +10,11 @@
 namespace {
 GpuPointer<GpuParameterBuffer> kpqParameterBufferTable[kParameterBufferCount];
 
-constexpr s32 kNone = GpuParameterBuffer::kNone;
-s32 kpqBufferSlotBinding[] = {kNone, kNone, kNone, kNone,
-                              kNone};  // the buffers of the vertex instances, then of the pixel instances
+constexpr s32 kNoBuffer = GpuParameterBuffer::kNone;
+s32 kpqBufferSlotBinding[] = {kNoBuffer, kNoBuffer, kNoBuffer, kNoBuffer,
+                              kNoBuffer};  // the buffers of the vertex instances, then of the pixel instances
 
-s32& binding(GpuDataMaster side, u32 instance) {
+s32& slot_binding(GpuDataMaster side, u32 instance) {
   return kpqBufferSlotBinding[(side == kPixel ? kGpuInstanceCounts[kVertex] : 0) + instance];
 }
 
@@ -48,24 +48,24 @@ void register_parameter_buffer(GpuParameterBuffer& buffer) {
 
 void bind_buffer(GpuDataMaster side, u32 instance, u32 id) {
   const GpuParameterBuffer* const buffer = parameter_buffer(id);
-  const u32 slot = static_cast<u32>(buffer ? +buffer->hardware_slot : kNone);
+  const u32 slot = static_cast<u32>(buffer ? +buffer->hardware_slot : kNoBuffer);
   if (side == kVertex)
     write(kpqGpu, VertexBuffer{slot});
   else
     write(kpqGpu, PixelBuffer{slot});
-  binding(side, instance) = static_cast<s32>(id);
+  slot_binding(side, instance) = static_cast<s32>(id);
 }
 
-void unbind_buffer(GpuDataMaster side, u32 instance) { binding(side, instance) = kNone; }
+void unbind_buffer(GpuDataMaster side, u32 instance) { slot_binding(side, instance) = kNoBuffer; }
 
 GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance) {
-  return parameter_buffer(static_cast<u32>(binding(side, instance)));
+  return parameter_buffer(static_cast<u32>(slot_binding(side, instance)));
 }
 
 void release_slot(GpuParameterBuffer& buffer) {
-  if (buffer.hardware_slot == kNone) return;
+  if (buffer.hardware_slot == kNoBuffer) return;
   save_slot_state(buffer);
-  buffer.hardware_slot = kNone;
+  buffer.hardware_slot = kNoBuffer;
 }
 
 void mark_buffers_lost() {
@@ -80,15 +80,15 @@ void mark_buffers_lost() {
 
 void unregister_all_buffers() {
   for (GpuPointer<GpuParameterBuffer>& buffer : kpqParameterBufferTable) buffer = {};
-  for (s32& bound : kpqBufferSlotBinding) bound = kNone;
+  for (s32& bound : kpqBufferSlotBinding) bound = kNoBuffer;
 }
 
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer) {
-  const s32 id = buffer ? +buffer->id : kNone;
+  const s32 id = buffer ? +buffer->id : kNoBuffer;
   if (!buffer) release_all_slots();
   if (GpuParameterBuffer* const known = parameter_buffer(static_cast<u32>(id))) release_slot(*known);
   for (s32& bound : kpqBufferSlotBinding)
-    if (id == kNone || bound == id) bound = kNone;
+    if (id == kNoBuffer || bound == id) bound = kNoBuffer;
   if (static_cast<u32>(id) < kParameterBufferCount) kpqParameterBufferTable[id] = {};
   if (buffer) check_for_leaks(*buffer);
 }

@@ -14,10 +14,10 @@
 namespace {
 void enforce_time_slice(DataMaster& master) {
   const u32 d = master.number;
-  master.kpqRunningEntries(kAllGpuInstances, [&](u32 instance) {
+  master.kpqRunningEntries(kAllGpuInstancesMask, [&](u32 instance) {
     const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
-    if (!account_running(d, instance, *channel.context)) return;
-    const ContextSwitch answer = KPQASchedulerContextSwitchRequired(d, channel.level);
+    if (!update_running_time_slice(d, instance, *channel.context)) return;
+    const ContextSwitchReason answer = KPQASchedulerContextSwitchRequired(d, channel.level);
     if (answer == kNothingWaiting) return;
     const GpuTimeSlice* const slice = host_record(channel.context->time_slice);
     if (slice)
@@ -52,7 +52,7 @@ void end_slow_compute_work(const Entry& entry) {
 }
 }  // namespace
 
-ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
+ContextSwitchReason KPQASchedulerContextSwitchRequired(u32 data_master, u32 level) {
   if (data_master >= kDataMasterCount) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
   u64 in_flight = levels_in_flight(data_master);
   if (data_master == kPixel) in_flight &= ~level_mask(0);

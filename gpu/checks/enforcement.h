@@ -12,5 +12,5 @@ void force_periodic_stops();  // stops work regularly, for tests
 
 // Returns whether work of `level` that is running on a data master should be stopped: because other work of the same
 // level is waiting, or because the data master also has more urgent work in flight.
-enum ContextSwitch : u32 { kNothingWaiting, kOthersWaiting, kMoreUrgentRunning };
-ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level);
+enum ContextSwitchReason : u32 { kNothingWaiting, kOthersWaiting, kMoreUrgentRunning };
+ContextSwitchReason KPQASchedulerContextSwitchRequired(u32 data_master, u32 level);

@@ -75,10 +75,10 @@ bool is_due(const GpuCounterSource& source, u64 time, u64 cycles) {
 }
 
 // Updates the buffer's write position, and its copy in a separate word that the host reads.
-void publish(GpuCounterBuffer& buffer, u64 place) {
+void publish(GpuCounterBuffer& buffer, u64 write_offset) {
   memory_barrier();
-  buffer.write = place;
-  if (u64* const word = host_record(GpuPointer<u64>{buffer.limits[1]})) *word = place;
+  buffer.write = write_offset;
+  if (u64* const word = host_record(GpuPointer<u64>{buffer.limits[1]})) *word = write_offset;
 }
 }  // namespace
 
@@ -104,13 +104,13 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   const SampleHeader head{reason, count, kind, tag, time, passed, argument, instance & 0x3F};
   const u64* const staging = host_record(GpuPointer<u64>{kpqStateArea->staging});
 
-  u64 place = ring.write(buffer->write / sizeof(u64), head.words(staging ? *staging : 0));
+  u64 write_offset = ring.write(buffer->write / sizeof(u64), head.words(staging ? *staging : 0));
   CounterReader reader(reason == kWorkEnds && kind == kPixel ? rendered_work(work) : nullptr);
   for (u32 i = 0; i < count; ++i) {
     const u64 value = reader.read(kpqStateArea->counters[i]);
-    place = ring.write(place, {&value, 1});
+    write_offset = ring.write(write_offset, {&value, 1});
   }
-  publish(*buffer, ring.write(place, units) * sizeof(u64));
+  publish(*buffer, ring.write(write_offset, units) * sizeof(u64));
   if (reason)
     report(GpuEvent::kSampleWritten, argument, tag, kind | reason << 16 | instance << 8, buffer->write);
   last_sample.time = time;

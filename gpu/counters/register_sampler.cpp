@@ -47,9 +47,9 @@ class SampleBuilder {
   u64 counter(GpuCounterDescriptor counter, u64 old);
 
   u64 increase_since_last_sample(u64 value) {  // returns the increase since the last sample
-    const u64 place = std::min<u64>(increases_, std::size(scratch_.before) - 1);
-    const u64 before = scratch_.before[place];
-    scratch_.before[place] = value;
+    const u64 index = std::min<u64>(increases_, std::size(scratch_.before) - 1);
+    const u64 before = scratch_.before[index];
+    scratch_.before[index] = value;
     ++increases_;
     return value - before;
   }
@@ -113,19 +113,19 @@ class RegisterRing : public SampleRing {
     if (!*this) return false;
     switch (kpqSharedTable->sample_mode) {
       case GpuSetSampleMode::kOverwrite: return size >= needed;
-      case GpuSetSampleMode::kStopWhenFull: return size - place() > needed;
-      case GpuSetSampleMode::kCircular: return (read + size - place() - 1) % size >= needed;
+      case GpuSetSampleMode::kStopWhenFull: return size - write_offset() > needed;
+      case GpuSetSampleMode::kCircular: return (read + size - write_offset() - 1) % size >= needed;
       default: return false;
     }
   }
   void append(std::span<const u64> head, std::span<const u64> values) {
-    const u64 next = write(write(place(), head), values);
+    const u64 next = write(write(write_offset(), head), values);
     memory_barrier();
     kpqStateArea->samples_written = static_cast<u32>(next * sizeof(u64));
   }
 
  private:
-  u64 place() const { return kpqStateArea->samples_written / sizeof(u64) % words(); }
+  u64 write_offset() const { return kpqStateArea->samples_written / sizeof(u64) % words(); }
 };
 
 // Returns whether the host's list contains registers that are read from a snapshot. The GPU must take this snapshot

@@ -27,13 +27,13 @@ bool kpqChannelAccept(u32 number) {
     if (!entry.is_stamp_only()) {
       refresh_translation(entry.at<u32>(entry.layout().translation_context));
       if (!kpqDataMasters[channel.data_master]->accept(channel, entry)) break;
-      list_target(channel, entry);
+      add_target_to_list(channel, entry);
     }
     entry.state = Entry::kAccepted;
     kpqIdleAccounting(1, channel.level);
     end_idle(channel.data_master);
     on_channel_work_added(channel);
-    count_in_flight(channel, 1);
+    change_in_flight_count(channel, 1);
   }
   if (channel.accepted == channel.made) {
     kpqChannelSets.to_accept.remove(number);

@@ -36,7 +36,7 @@ void complete(Channel& channel, DataMaster& master) {
     ++completion.count;
   }
   if (!completion.count) return;
-  count_in_flight(channel, -static_cast<s32>(completion.count));
+  change_in_flight_count(channel, -static_cast<s32>(completion.count));
   begin_idle_if_no_work(channel.data_master);
   master.end_completion(completion, channel);
   end_demotion(channel);

@@ -70,7 +70,7 @@ bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepte
 
 // Takes work from all rings of a level in turn. Returns whether work had to be left in the rings, and whether the
 // reason was that more urgent work has arrived.
-enum class RemainingWork { kNothing, kSome, kForMoreUrgent };
+enum class RemainingWork { kNothing, kSome, kInterruptedByMoreUrgent };
 RemainingWork process_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasterCount]) {
   const u32 kicks = kick_counts_above(level);
   RemainingWork remaining = RemainingWork::kNothing;
@@ -80,7 +80,7 @@ RemainingWork process_level(u32 level, u32 active, const HostRings& all, u32 (&t
       const bool is_over = taken[d] >= kMaxEntriesPerCall[d];
       if (is_over) remaining = RemainingWork::kSome;
       if (is_over || !process_ring(all.work(level, d), d, taken[d])) active &= ~(1u << d);
-      if (kick_counts_above(level) != kicks) return RemainingWork::kForMoreUrgent;
+      if (kick_counts_above(level) != kicks) return RemainingWork::kInterruptedByMoreUrgent;
     }
   return remaining;
 }
@@ -98,10 +98,10 @@ bool process_rings(const HostRings& all) {
   for (u32 level = 0; level < kGpuPriorityLevels; ++level) {
     if (is_reported(GpuEvent::kRingsRead)) [[unlikely]]
       report_indices(level, all);
-    const u32 waiting = all.waiting(level);
+    const u32 waiting = all.waiting_data_masters(level);
     if (!waiting) continue;
     const RemainingWork remaining = process_level(level, waiting, all, taken);
-    if (remaining == RemainingWork::kForMoreUrgent) return true;
+    if (remaining == RemainingWork::kInterruptedByMoreUrgent) return true;
     has_remaining |= remaining == RemainingWork::kSome;
   }
   return has_remaining;

@@ -26,10 +26,10 @@ void extend_range(const GpuTimeRange& range, u64 start, u64 end) {
 }
 
 // Converts the time to nanoseconds and stores it at `place`. Ignores places outside the memory for time stamps.
-void store_nanoseconds(GpuPointer<u64> place, u64 ticks) {
+void store_nanoseconds(GpuPointer<u64> address, u64 ticks) {
   constexpr u64 kReach = 8 * 0x7F'FFFF;
-  if (place.address - kpqConfiguration.time_stamps > kReach) return;
-  if (u64* const stamp = host_record(place)) *stamp = ticks * 125 / 3;
+  if (address.address - kpqConfiguration.time_stamps > kReach) return;
+  if (u64* const stamp = host_record(address)) *stamp = ticks * 125 / 3;
 }
 }  // namespace
 

@@ -52,9 +52,9 @@ void kpqCompletionEvent(u32 group, u32& remaining) {
 }
 
 void kpqIrqPowerViewSet(u32 event, u32&) {
-  if (event == kGpuIsOn) kpqIrqPowerView = kViewOn;
-  if (event == kGpuIsOff) kpqIrqPowerView = kViewOff;
-  if (event == kGpuGoingOff) kpqIrqPowerView |= kViewGoingOff;
+  if (event == kGpuIsOn) kpqIrqPowerView = kReportedOn;
+  if (event == kGpuIsOff) kpqIrqPowerView = kReportedOff;
+  if (event == kGpuGoingOff) kpqIrqPowerView |= kReportedGoingOff;
 }
 
 void kpqInterruptHold(u32 event, u32& remaining) {
@@ -63,7 +63,7 @@ void kpqInterruptHold(u32 event, u32& remaining) {
     return;
   }
   if (kpqInterrupt.discards_events()) {
-    kpqIrqPowerView = kViewOff;
+    kpqIrqPowerView = kReportedOff;
     kpqHoldFlag = 0;
   } else {
     kpqInterruptPostRecovery();

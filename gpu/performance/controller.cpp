@@ -9,7 +9,7 @@ u32 round_to_integer(float value) {
   return value < kEnd ? static_cast<u32>(value) : ~u32{0};
 }
 
-u32 bits_of(float value) { return std::bit_cast<u32>(value); }
+u32 float_bits(float value) { return std::bit_cast<u32>(value); }
 
 float power(float base, u32 exponent) {
   float result = 1;
@@ -55,7 +55,7 @@ void store_response(GpuController& it, const ControllerResponse& response) {
   it.output = response.output;
 }
 
-u32 level_of(const GpuController& it) {
+u32 output_level(const GpuController& it) {
   return it.fixed_level ? it.fixed_level
                         : it.base_level + static_cast<u32>(static_cast<s32>(it.output * it.scale));
 }

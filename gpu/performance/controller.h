@@ -24,9 +24,9 @@ ControllerResponse compute_response(const GpuController& controller, float filte
 void store_response(GpuController& controller, const ControllerResponse& response);
 
 // Converts the controller's output to hundredths of a performance state.
-u32 level_of(const GpuController& controller);
+u32 output_level(const GpuController& controller);
 
-// For registers and shared memory: whole() converts a value to an integer, bits_of() returns the bits of its
+// For registers and shared memory: whole() converts a value to an integer, float_bits() returns the bits of its
 // floating-point format.
 u32 round_to_integer(float value);
-u32 bits_of(float value);
+u32 float_bits(float value);

@@ -81,13 +81,13 @@ void kpqUtilController(GpuPowerRecord& record) {
   const u32 uncapped = busy_percent(record), busy = std::min(uncapped, 100u);
   const bool is_at_rest = busy <= load.target && load.level <= load.base_level;
   if (!is_at_rest && !run(record, busy)) return;
-  load.level = level_of(load);
+  load.level = output_level(load);
   if (load.level == load.base_level) {
     constexpr u32 kAtLowest = 2;
     record.load_flag = kAtLowest;
     reset_to_target(load, busy);
   }
-  report(GpuEvent::kLoad, uncapped, bits_of(load.filtered), load.target, round_to_integer(load.output));
+  report(GpuEvent::kLoad, uncapped, float_bits(load.filtered), load.target, round_to_integer(load.output));
 }
 
 void reset_load(GpuPowerRecord& record) {

@@ -96,7 +96,7 @@ void post_limiter_values(const GpuPowerRecord& record) {
   for (u32 i = 0; i < kMaxAverageCount; ++i)
     statistic.averages[i] = round_to_integer(record.averages[i].average);
   kpqStatsPost(statistic);
-  report(GpuEvent::kPowerLimit, it.target, it.input, bits_of(it.filtered), it.level);
+  report(GpuEvent::kPowerLimit, it.target, it.input, float_bits(it.filtered), it.level);
 }
 }  // namespace
 
@@ -128,5 +128,5 @@ void relax_power_limit(GpuPowerRecord& record, u32 periods) {
   const u32 most = static_cast<u32>(std::max(+it.max_steps, 0));
   const u32 steps = most < periods + 1 ? most : periods;
   store_response(it, compute_response(it, it.filtered * power(it.in_use[0], steps), it.target));
-  it.level = level_of(it);
+  it.level = output_level(it);
 }

@@ -14,7 +14,7 @@ static_assert(sizeof(GpuProgress) == 0x18);
 
 struct [[gnu::packed]] GpuVertexInstance {
   enum State : u32 { kIdle, kRunning, kLost };  // kLost: the GPU was restarted and has lost the work
-  enum SubState : u32 { kNormal, kOutOfMemory, kMemoryEvent, kPartialRendering = 4, kDiscarded };
+  enum SubState : u32 { kNormal, kOutOfMemory, kPausedForMemory, kPartialRendering = 4, kDiscarded };
 
   u32 stop_reason, state, sub_state;
   u64 context;

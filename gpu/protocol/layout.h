@@ -17,7 +17,7 @@ struct [[gnu::packed]] GpuPointer {
 
 enum GpuDataMaster : u32 { kVertex, kPixel, kCompute, kDataMasterCount };
 constexpr u32 kGpuInstanceCounts[kDataMasterCount] = {2, 3, 1};  // number of instances in the hardware
-constexpr u32 kAllGpuInstances = 7;       // a mask of instances 0 to 2, enough for each data master
+constexpr u32 kAllGpuInstancesMask = 7;   // a mask of instances 0 to 2, enough for each data master
 constexpr u32 kGpuPriorityLevels = 4;     // number of priority levels; 0 is the most urgent
 constexpr u32 kGpuSchedulingClasses = 5;  // scheduling classes within a level; 0 is the most urgent
 constexpr u32 kGpuChannels = 128, kGpuNoChannel = 128;

@@ -42,7 +42,7 @@ static_assert(kRequestorCount == 143);
 // work. Compute has a single instance.
 constexpr struct {
   u32 select, context;
-} kRegisters[kDataMasterCount] = {
+} kInstanceRegisters[kDataMasterCount] = {
     {VertexSelect::offset, 0x10208}, {PixelSelect::offset, 0x10210}, {0, 0x10200}};
 
 class SavedRegisterSelections {
@@ -53,13 +53,13 @@ class SavedRegisterSelections {
   }
 
  private:
-  static u64 address(u32 data_master) { return kpqGpu.base + kRegisters[data_master].select; }
+  static u64 address(u32 data_master) { return kpqGpu.base + kInstanceRegisters[data_master].select; }
 
   const u32 selected_[2] = {read_register32(address(kVertex)), read_register32(address(kPixel))};
 };
 
-u32 context_of(u32 data_master, u32 instance) {
-  const auto& [select, context] = kRegisters[data_master];
+u32 translation_context_of(u32 data_master, u32 instance) {
+  const auto& [select, context] = kInstanceRegisters[data_master];
   if (select) write_register32(kpqGpu.base + select, instance);
   return WorkContext{read_register32(kpqGpu.base + context)}.translation_context;
 }
@@ -74,7 +74,8 @@ void record_data_master(GpuRecovery& info, u32 data_master) {
 bool find_work(GpuRecovery& info, u32 data_master, u32 context) {
   info.matches = 0;
   for (u32 i = 0; i < kGpuInstanceCounts[data_master]; ++i) {
-    if (!kpqDataMasters[data_master]->is_running(i) || context_of(data_master, i) != context) continue;
+    if (!kpqDataMasters[data_master]->is_running(i) || translation_context_of(data_master, i) != context)
+      continue;
     record_data_master(info, data_master);
     info.has_instance = 1;
     info.instance = i;

@@ -29,7 +29,7 @@ constexpr struct {
     {GpuDeviceControl::kSetUpGpu, set_up_gpu},
     {GpuDeviceControl::kFreeTimeSlice, free_time_slice},
     {GpuDeviceControl::kSettingsChanged, change_settings},
-    {GpuDeviceControl::kLatencies, serve_latencies},
+    {GpuDeviceControl::kLatencies, handle_latency_command},
 };
 
 // Skips unknown commands. Hosts also send the kinds 26 and 27, which only set values that the firmware never uses.

@@ -37,5 +37,5 @@ CONTROL_HANDLER request_power(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER set_up_gpu(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER free_time_slice(const GpuDeviceControlCommand& command);
 CONTROL_HANDLER change_settings(const GpuDeviceControlCommand& command);
-CONTROL_HANDLER serve_latencies(const GpuDeviceControlCommand& command);
+CONTROL_HANDLER handle_latency_command(const GpuDeviceControlCommand& command);
 #undef CONTROL_HANDLER

@@ -38,7 +38,7 @@ class HostRings {
   bool is_empty() const { return read_ == write_; }
 
   // Returns a mask of the data masters that have new work of this priority level.
-  u32 waiting(u32 level) const {
+  u32 waiting_data_masters(u32 level) const {
     u32 data_masters = 0;
     if (read_[level] == write_[level]) return data_masters;
     for (u32 d = 0; d < kDataMasterCount; ++d)

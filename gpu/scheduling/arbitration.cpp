@@ -37,9 +37,9 @@ void set_shares(u64 vertex, u64 pixel, u64 compute) {
   });
 }
 
-void count_use(u32 data_master) {
+void record_usage(u32 data_master) {
   const u64 before = total_usage(data_master);
-  kpqCollectCounters(data_master, kAllGpuInstances);
+  kpqCollectCounters(data_master, kAllGpuInstancesMask);
   busy[data_master] += consume_busy_time(data_master);
   used[data_master][last_levels[data_master]] += static_cast<u32>(total_usage(data_master) - before);
 }
@@ -67,7 +67,7 @@ u64 total_usage(u32 data_master) { return busy[data_master] / kUsageDivisors[dat
 void kpqArbiterSample(u32 keeps_shares) {
   if (kpqConfiguration.has_energy_counters) return;
   ++samples;
-  for (u32 d = 0; d < kDataMasterCount; ++d) count_use(d);
+  for (u32 d = 0; d < kDataMasterCount; ++d) record_usage(d);
   if (samples % 4 == 0) std::fill_n(&used[0][0], kDataMasterCount * kGpuPriorityLevels, 0);
   if (!keeps_shares && !kpqSettings.arbitration_is_off)
     kpqArbiterWeights(levels_in_flight(kVertex), levels_in_flight(kPixel), levels_in_flight(kCompute));
@@ -122,7 +122,7 @@ void update_shares(const Channel& channel, u64 begins) {
 
 void on_channel_work_added(const Channel& channel) { update_shares(channel, 1); }
 void on_channel_work_completed(const Channel& channel) {
-  count_use(channel.data_master);
+  record_usage(channel.data_master);
   update_shares(channel, 0);
 }
 

@@ -25,7 +25,7 @@ u64 read_busy_time(u32 data_master, u32 instance) {
 
 // Updates the context's time slice: adds the GPU time that the running work has used since the last call. Returns
 // whether the slice has exceeded its budget. The budget does not limit work of the most urgent level.
-bool account(InstanceUsage& usage, GpuChannelContext& context) {
+bool update_time_slice(InstanceUsage& usage, GpuChannelContext& context) {
   const u64* const counter = host_record(usage.counter);
   if (!counter) return false;
   constexpr u64 kMillisecond = 24'000, kNearly = 12;
@@ -79,7 +79,7 @@ void begin_usage(u32 data_master, u32 instance, GpuPointer<u64> counter) {
 void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* context) {
   collect_busy_time(data_master, instance);
   InstanceUsage& usage = usages[data_master][instance];
-  if (context && account(usage, *context)) demote_channels(*context);
+  if (context && update_time_slice(usage, *context)) demote_channels(*context);
   usage.counter = {};
 }
 
@@ -88,8 +88,8 @@ void clear_usages() {
     for (InstanceUsage& usage : of_data_master) usage = {};
 }
 
-bool account_running(u32 data_master, u32 instance, GpuChannelContext& context) {
-  if (!account(usages[data_master][instance], context)) return false;
+bool update_running_time_slice(u32 data_master, u32 instance, GpuChannelContext& context) {
+  if (!update_time_slice(usages[data_master][instance], context)) return false;
   demote_channels(context);
   return true;
 }

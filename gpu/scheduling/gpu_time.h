@@ -16,4 +16,4 @@ void clear_usages();  // call when the host has discarded all work, since it may
 
 // Updates the time of running work. Returns whether its context has exceeded its budget and should be stopped for other
 // work.
-bool account_running(u32 data_master, u32 instance, GpuChannelContext& context);
+bool update_running_time_slice(u32 data_master, u32 instance, GpuChannelContext& context);

@@ -43,7 +43,7 @@ void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* 
 }
 
 void kpqDataMasterStopAll(u32 data_master, const GpuChannelContext* context, u32 reason) {
-  kpqDataMasterStopLocked(data_master, context, kAllGpuInstances, reason);
+  kpqDataMasterStopLocked(data_master, context, kAllGpuInstancesMask, reason);
 }
 
 void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, u32 instances, u32 reason) {
@@ -55,7 +55,7 @@ void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, 
   kpqRunWork();
 }
 
-void serve_latencies(const GpuDeviceControlCommand& command) {
+void handle_latency_command(const GpuDeviceControlCommand& command) {
   const auto& request = command.as<GpuLatencies>();
   GpuSharedTable& shared = *kpqSharedTable;
   if (request.index >= std::size(shared.latencies)) return;

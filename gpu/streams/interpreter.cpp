@@ -27,13 +27,13 @@ constexpr struct {
     {KPQSKUCommandTypeComputeEnd, end_compute},
 };
 
-struct Table {
+struct CommandTable {
   Stream::Action (*run[64])(Stream&){};
-  consteval Table() {
+  consteval CommandTable() {
     for (const auto& [type, function] : kCommands) run[type] = function;
   }
 };
-constexpr Table kCommandTable;
+constexpr CommandTable kCommandTable;
 
 [[noreturn]] void abort_unsupported_type(u32 type) {
   switch (type) {

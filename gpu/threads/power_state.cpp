@@ -1,4 +1,4 @@
 #include "gpu/threads/power_state.h"
 
 u32 kpqPowerState = kGpuOff;
-u32 kpqIrqPowerView = kViewOff;
+u32 kpqIrqPowerView = kReportedOff;

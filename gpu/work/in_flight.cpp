@@ -3,7 +3,7 @@
 #include "gpu/memory/init_data.h"
 #include "kernel/crash.h"
 
-void count_in_flight(Channel& channel, s32 change) {
+void change_in_flight_count(Channel& channel, s32 change) {
   GpuSchedulerBlock& counts = kpqSharedTable->scheduler;
   const u32 d = channel.data_master, before = counts.counts[d].in_flight[channel.level];
   const u32 done = change < 0 ? static_cast<u32>(-change) : 0;

@@ -5,7 +5,7 @@
 
 #include "gpu/work/channel.h"
 
-void count_in_flight(Channel& channel, s32 change);
+void change_in_flight_count(Channel& channel, s32 change);
 // Returns a 16-bit count for each level, that of the most urgent level in the low bits.
 u64 levels_in_flight(u32 data_master);
 // Returns a mask for the level's count.

@@ -34,17 +34,17 @@ TargetPointer* find_insertion_point(GpuTargetList* list, const GpuTarget* target
   return nullptr;
 }
 
-void join(GpuTargetList* list, TargetPointer next, u64 link) {
+void insert_target(GpuTargetList* list, TargetPointer next, u64 link) {
   if (GpuTarget* const target = host_record(next))
     target->link = link;
   else
     list->last_link = link;
 }
 
-void unlink(GpuTargetList* list, GpuTarget* target) {
+void remove_target(GpuTargetList* list, GpuTarget* target) {
   const TargetPointer next = target->next;
   if (TargetPointer* const before = host_record(GpuPointer<TargetPointer>{target->link})) *before = next;
-  join(list, next, target->link);
+  insert_target(list, next, target->link);
   target->is_listed = 0;
 }
 
@@ -91,7 +91,7 @@ ChannelMask release(GpuTargetList* list, GpuTarget* target, u32 done, u32 tag) {
   if (copy.commands == done) {
     report(GpuEvent::kTargetReached, 0, address_of(target));
     report(GpuEvent::kTargetReleased, address_of(list), address_of(target), tag);
-    unlink(list, target);
+    remove_target(list, target);
   }
   if (!(copy.completions[kVertex].used | copy.completions[kPixel].used | copy.completions[kCompute].used))
     return {};
@@ -110,7 +110,7 @@ void kpqTargetListInsert(u32 data_master, GpuTargetList* list, GpuTarget* target
   target->next = *before;
   target->link = address_of(before);
   *before = {address_of(target)};
-  join(list, target->next, next_field_address(target));
+  insert_target(list, target->next, next_field_address(target));
   target->is_listed = 1;
 }
 
@@ -132,7 +132,7 @@ void kpqTargetListRelease(GpuTargetList* list, u32 tag) {
   kpqPostMessage(GpuCompletionNotification{.channels = {low, high}});
 }
 
-void list_target(Channel& channel, const Entry& entry) {
+void add_target_to_list(Channel& channel, const Entry& entry) {
   GpuTargetList* const list = host_record(channel.context->targets);
   GpuTarget* const target = work_target(entry);
   if (!list || !target) return;

@@ -5,9 +5,9 @@
 #include "gpu/protocol/memory.h"
 #include "gpu/work/channel.h"
 
-// For work that has a target, call list_target() when the work is accepted and use_target() when it is completed. After
+// For work that has a target, call add_target_to_list() when the work is accepted and use_target() when it is completed. After
 // use_target() was called for all completed work of a channel, call kpqTargetListRelease().
-void list_target(Channel& channel, const Entry& entry);
+void add_target_to_list(Channel& channel, const Entry& entry);
 void use_target(Channel& channel, const Entry& entry);
 void kpqTargetListRelease(GpuTargetList* list, u32 tag);
 

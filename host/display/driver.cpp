@@ -92,8 +92,8 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
 
   // Reports about swaps
   link.answer(driver_calls::swap_done,
-              [this](const SwapDone& done) { complete(done.swap_id, done.is_shown); });
-  link.answer(driver_calls::swaps_done, [this](const SwapsDone& done) {
+              [this](const SwapCompletion& done) { complete(done.swap_id, done.is_shown); });
+  link.answer(driver_calls::swaps_done, [this](const SwapCompletionBatch& done) {
     for (u32 i = 0; i < done.count; ++i) complete(done.swap_ids[i], true);
     return done.swap_ids;
   });

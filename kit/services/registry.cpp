@@ -10,7 +10,7 @@ constinit Ref<ZLKArray> services, notifications[2];
 constinit Ref<ZLKRootService> root;  // never changes after it was set
 
 template <typename Change>
-void change(Ref<ZLKArray>& array, Change change) {
+void modify_array(Ref<ZLKArray>& array, Change change) {
   Ref<ZLKArray> old;  // declared before `lock`, so that the old array is destroyed without the lock
   const LockGuard lock(registry_lock);
   auto changed = array ? ZLKArray::withArray(*array) : ZLKArray::create();
@@ -45,14 +45,14 @@ ZLKDispatchQueue& create_queue_once(const char* name, Ref<ZLKDispatchQueue>& que
 }  // namespace
 
 void add_to_registry(ZLKService& service) {
-  change(services, [&](ZLKArray& all) {
+  modify_array(services, [&](ZLKArray& all) {
     if (!all.containsObject(service)) all.setObject(&service);
   });
 }
 
 void remove_from_registry(ZLKService& service) {
   service.log_lifecycle("unregisterService");
-  change(services, [&](ZLKArray& all) { all.removeObject(service); });
+  modify_array(services, [&](ZLKArray& all) { all.removeObject(service); });
 }
 
 Ref<ZLKArray> registered_services() { return snapshot(services); }
@@ -61,7 +61,7 @@ Ref<ZLKServiceNotification> addNotification(ZLKServiceNotification::Type type,
                                             ZLKServiceNotification::Handler handler) {
   const auto notification = make<ZLKServiceNotification>(type, std::move(handler));
   Ref<ZLKArray> registered;
-  change(notifications[type], [&](ZLKArray& all) {
+  modify_array(notifications[type], [&](ZLKArray& all) {
     all.setObject(notification);
     registered = services;
   });
@@ -85,7 +85,7 @@ void ZLKServiceNotification::invoke(ZLKService& service) {
 
 void ZLKServiceNotification::remove() {
   if (__atomic_exchange_n(&is_enabled_, false, __ATOMIC_ACQ_REL))
-    change(notifications[type], [this](ZLKArray& all) { all.removeObject(*this); });
+    modify_array(notifications[type], [this](ZLKArray& all) { all.removeObject(*this); });
 }
 
 bool ZLKRootService::create(Ref<ZLKWorkloop> workloop) {

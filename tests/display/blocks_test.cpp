@@ -64,7 +64,7 @@ TEST_F(PipeBlocks, AreProgrammedOneAfterAnother) {
 TEST_F(PipeBlocks, ReportEqualChecksumsForEqualPictures) {
   boot();
   std::map<u32, SwapInfoBlobV2> reports;
-  driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+  driver.link.answer(driver_calls::swap_done, [&](const SwapCompletion& done) {
     for (const SwapInfoBlobV2& info : std::span(done.infos).first(done.info_count))
       reports[info.frame.swap_id] = info;
     driver.complete(done.swap_id, done.is_shown);

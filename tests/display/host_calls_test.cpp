@@ -259,7 +259,7 @@ TEST_F(HostCalls, FirmwareSendsTheFramebuffersStateOnRequest) {
 TEST_F(HostCalls, CanRequestFramebufferDebugInformationDuringAFrameReport) {
   link.answer(driver_calls::debug_information, [](u64, u64, u32, bool) { return true; });
   std::vector<bool> answers;
-  link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+  link.answer(driver_calls::swap_done, [&](const SwapCompletion& done) {
     answers.push_back(link.call(host_calls::writeDebugInfo, 1));
     driver.complete(done.swap_id, done.is_shown);
   });
@@ -282,7 +282,7 @@ TEST_F(HostCalls, CanBeMadeWhileTheHostHandlesDebugInformation) {
   ASSERT_EQ(descriptions, 2u);
   EXPECT_NE(addresses[0], addresses[1]) << "the host still reads the first one";
 
-  link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+  link.answer(driver_calls::swap_done, [&](const SwapCompletion& done) {
     height = 0;
     EXPECT_TRUE(link.call(host_calls::writeDebugInfo, 3));
     driver.complete(done.swap_id, done.is_shown);
@@ -386,7 +386,7 @@ TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
   u32 kept_frames = 0;
   link.answer(driver_calls::keeps_on_screen, [&](bool keeps) { kept_frames += keeps; });
   u32 frame_records = 0;  // number of records with the pipe's counters
-  link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+  link.answer(driver_calls::swap_done, [&](const SwapCompletion& done) {
     frame_records += done.info_count;
     driver.complete(done.swap_id, done.is_shown);
   });

@@ -83,7 +83,7 @@ struct DisplayOutputWithoutPanel : DisplayOutput {
 };
 
 TEST_F(DisplayOutputWithoutPanel, NoSwapIsLostWhenThePowerChanges) {
-  driver.link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+  driver.link.answer(driver_calls::swap_done, [&](const SwapCompletion& done) {
     if (random() % 4 == 0) driver.show({});  // new swaps may arrive while a power change waits for this frame
     driver.complete(done.swap_id, done.is_shown);
   });
@@ -182,7 +182,7 @@ TEST_F(DisplayOutput, PanelKeepsItsPictureDuringSelfRefresh) {
 
 TEST_F(DisplayOutput, HostCanMakeCallsWhileItHandlesAReport) {
   std::vector<u32> widths;
-  driver.link.answer(driver_calls::swap_done, [&](const SwapDone&) {
+  driver.link.answer(driver_calls::swap_done, [&](const SwapCompletion&) {
     widths.push_back(driver.link.call(host_calls::display_width));
     if (widths.size() < 5) driver.show({});
     widths.push_back(driver.link.call(host_calls::display_width));

@@ -34,7 +34,7 @@ class RandomHost : public DisplayMachine {
     if (options.protects_from_flash)
       ignore(sessions(34)["pyxexpert-service"].set("KSF_version", bytes_of(1u)));
     driver.registry.allow_normal_mode();
-    driver.link.answer(driver_calls::swap_done, [this](const SwapDone& done) {
+    driver.link.answer(driver_calls::swap_done, [this](const SwapCompletion& done) {
       if (is_active_ && chance(8)) show();
       driver.complete(done.swap_id, done.is_shown);
       if (is_active_ && chance(8)) cancel();

@@ -105,7 +105,7 @@ void PYXAVEventLog::logSetPower(IoStatus status, bool on, PowerReason reason) {
 void PYXAVEventLog::logHotPlug(u8 state, bool is_suppressed) {
   log(HotPlug{.state = state, .is_suppressed = is_suppressed});
 }
-void PYXAVEventLog::log_child(Class kind, const ZLKObject& child, IoStatus status) {
+void PYXAVEventLog::log_child(EventClass kind, const ZLKObject& child, IoStatus status) {
   Child event{.header = {kind}, .status = status};
   std::snprintf(event.name, sizeof event.name, "%s", child.class_name());
   log(event);

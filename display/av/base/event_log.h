@@ -13,7 +13,7 @@ class PYXAVEventLog : public ZLKObject {
   KIT_CLASS(PYXAVEventLog, ZLKObject);
 
  public:
-  enum Class : u32 {
+  enum EventClass : u32 {
     kCommand = 0,
     kLinkCommand = 1,
     kLinkCommandWithSource = 3,
@@ -63,7 +63,7 @@ class PYXAVEventLog : public ZLKObject {
 
   template <typename Event>
   void log(Event event);
-  void log_child(Class kind, const ZLKObject& child, IoStatus status);
+  void log_child(EventClass kind, const ZLKObject& child, IoStatus status);
   static Ref<ZLKDictionary> payload(const ZLKData& event);
 
   u32 capacity_ = 32;

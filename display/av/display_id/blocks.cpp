@@ -9,13 +9,13 @@ namespace {
 // The vendor identifier of this system's own displays
 constexpr std::array<u8, 3> kOwnVendorId = {0x56, 0x4C, 0x4B};
 
-struct Context {
+struct BlockContext {
   const Section& section;
   const Block& block;
   Delegate& delegate;
 };
 
-IoStatus parse_product(const Context& context) {
+IoStatus parse_product(const BlockContext& context) {
   constexpr u8 kIsModelYear = 0xFF;
   const Block& block = context.block;
   const bool is_model_year = block.bytes[12] == kIsModelYear;
@@ -34,7 +34,7 @@ IoStatus parse_product(const Context& context) {
   return IoStatus::ok;
 }
 
-IoStatus parse_display_parameters(const Context& context) {
+IoStatus parse_display_parameters(const BlockContext& context) {
   context.delegate.parserDidParseDisplayParametersDataBlock(context.block.word(7), context.block.word(9));
   return IoStatus::ok;
 }
@@ -50,7 +50,7 @@ TimingAxis read_axis(const Block& block, u32 offset) {  // each field contains t
 }
 
 template <u32 kClockUnit>
-IoStatus parse_timings(const Context& context) {
+IoStatus parse_timings(const BlockContext& context) {
   constexpr u32 kSize = 20;
   constexpr u8 kAspectRatios[16] = {1, 2, 3, 5, 6, 4, 8, 7};
   for (auto left = context.block.bytes.subspan(3); left.size() >= kSize; left = left.subspan(kSize)) {
@@ -68,7 +68,7 @@ IoStatus parse_timings(const Context& context) {
 }
 
 template <TimingCodeType kType>
-IoStatus parse_timing_codes(const Context& context) {
+IoStatus parse_timing_codes(const BlockContext& context) {
   constexpr u32 kLength = kType == TimingCodeType::dmt ? 10 : 8;
   if (context.block.length() != kLength) return kInvalidDisplayId;
   const auto bits = context.block.bytes.subspan(3);
@@ -77,7 +77,7 @@ IoStatus parse_timing_codes(const Context& context) {
   return IoStatus::ok;
 }
 
-IoStatus parse_tile(const Context& context) {
+IoStatus parse_tile(const BlockContext& context) {
   const Block& block = context.block;
   const auto& b = block.bytes;
   const auto bezel = [&](u32 at) { return static_cast<u16>(b[11] * b[at]); };
@@ -101,12 +101,12 @@ IoStatus parse_tile(const Context& context) {
   return IoStatus::ok;
 }
 
-IoStatus parse_container_id(const Context& context) {
+IoStatus parse_container_id(const BlockContext& context) {
   context.delegate.parserDidParseContainerIDDataBlock(context.block.bytes.subspan<3, 16>());
   return IoStatus::ok;
 }
 
-IoStatus parse_cta_block(const Context& context) {
+IoStatus parse_cta_block(const BlockContext& context) {
   context.delegate.parserDidParseCTADataBlock(context.block);
   return IoStatus::ok;
 }
@@ -119,7 +119,7 @@ u32 read_luminance(u32 value) {
   return exponent < 4 ? whole >> (4 - exponent) : whole << (exponent - 4);
 }
 
-IoStatus parse_vendor_block(const Context& context) {
+IoStatus parse_vendor_block(const BlockContext& context) {
   constexpr u32 kNothing = 4, kBacklight = 16;
   constexpr u8 kDisplay = 5, kFirstVersion = 1;
   const Block& block = context.block;
@@ -146,7 +146,7 @@ void parse_block(const Section& section, const Block& block, Delegate& delegate,
   constexpr struct {
     u8 tag;
     u8 min;  // smallest size in bytes, without the header
-    IoStatus (*parse)(const Context& context);
+    IoStatus (*parse)(const BlockContext& context);
     IoStatus too_short = kInvalidDisplayId;
   } kParsers[] = {{0, 12, parse_product},
                   {32, 12, parse_product},

@@ -7,46 +7,46 @@
 
 using DisplayID::Block, DisplayID::Section;
 
-#define TELL(...) SINK_LOG(sink_, kAvSteps, "DisplayID", __VA_ARGS__)
+#define LOG_DISPLAY_ID(...) SINK_LOG(sink_, kAvSteps, "DisplayID", __VA_ARGS__)
 
 void SinkDelegate::parserWillFixSectionLength(const Section& section, u32 length) {
-  TELL("delegate: warning: section length: 0x%02X should be 0x%02X", section.length(), length);
+  LOG_DISPLAY_ID("delegate: warning: section length: 0x%02X should be 0x%02X", section.length(), length);
 }
 bool SinkDelegate::parserDidReadSection(const Section& section, u8 expected_checksum, bool is_valid) {
   const char* const state = is_valid ? "valid" : "invalid";
   const u32 major = section.version() >> 4, minor = section.version() & 0x0F;
   if (section.product_type())
-    TELL(
+    LOG_DISPLAY_ID(
         "delegate: %s base section, version %u.%u, product type %u, %u extensions, checksum 0x%02X "
         "(expected 0x%02X)",
         state, major, minor, section.product_type(), section.extension_count(), section.checksum(),
         expected_checksum);
   else
-    TELL("delegate: %s extension section, version %u.%u, checksum 0x%02X (expected 0x%02X)", state, major,
-         minor, section.checksum(), expected_checksum);
-  if (!is_valid) TELL("delegate: warning: invalid section will be ignored");
+    LOG_DISPLAY_ID("delegate: %s extension section, version %u.%u, checksum 0x%02X (expected 0x%02X)", state,
+                   major, minor, section.checksum(), expected_checksum);
+  if (!is_valid) LOG_DISPLAY_ID("delegate: warning: invalid section will be ignored");
   return is_valid;
 }
 bool SinkDelegate::parserShouldRereadSection(u32 offset, u32 errors, bool is_direct) {
   constexpr u32 kFewTimes = 3, kManyTimes = 10;
   if (errors >= (is_direct ? kFewTimes : kManyTimes)) return false;
-  TELL("delegate: warning: re-reading section at offset 0x%04X, errorCount=%u", offset, errors);
+  LOG_DISPLAY_ID("delegate: warning: re-reading section at offset 0x%04X, errorCount=%u", offset, errors);
   return true;
 }
 void SinkDelegate::parserWillFixBlockLength(const Section&, const Block& block, u32 length) {
-  TELL("delegate: warning: correcting block tag 0x%02X (%s) length: 0x%02X should be 0x%02X", block.tag(),
-       DisplayID::block_name(block.tag()), block.bytes[2], length);
+  LOG_DISPLAY_ID("delegate: warning: correcting block tag 0x%02X (%s) length: 0x%02X should be 0x%02X",
+                 block.tag(), DisplayID::block_name(block.tag()), block.bytes[2], length);
 }
 bool SinkDelegate::parserDidReadBlock(const Section&, const Block& block) {
-  TELL("delegate: block tag 0x%02X (%s) length 0x%02X", block.tag(), DisplayID::block_name(block.tag()),
-       block.length());
+  LOG_DISPLAY_ID("delegate: block tag 0x%02X (%s) length 0x%02X", block.tag(),
+                 DisplayID::block_name(block.tag()), block.length());
   return true;
 }
 
 void SinkDelegate::add(const char* kind, const Ref<PYXAVVideoTimingElement>& timing) {
-  TELL("Adding %s%s timing for %d x %d @ %d%s", timing->isPreferred() ? "preferred " : "", kind,
-       timing->active(0), timing->active(1), timing->preciseSyncRate(1) >> 16,
-       timing->isInterlaced() ? "i" : "p");
+  LOG_DISPLAY_ID("Adding %s%s timing for %d x %d @ %d%s", timing->isPreferred() ? "preferred " : "", kind,
+                 timing->active(0), timing->active(1), timing->preciseSyncRate(1) >> 16,
+                 timing->isInterlaced() ? "i" : "p");
   sink_.addElement(timing);
 }
 
@@ -71,11 +71,12 @@ void SinkDelegate::parserDidParseTiming(const Section& section, const DisplayID:
   constexpr u8 kAspectRatios[] = {0, 9, 10, 11, 13, 14, 15, 16, 17};
   constexpr u32 kMonitor = 1;
   const DisplayID::Timing its = correct_timing(sink_, parsed);
-  TELL("delegate: timing %lluHz %s aspect %u preferred %d: H %u/%u/%u/%u%c V %u/%u/%u/%u%c",
-       static_cast<unsigned long long>(its.pixel_clock), its.is_interlaced ? "i" : "p", its.aspect_ratio,
-       its.is_preferred, its.across.active, its.across.blank, its.across.sync_offset, its.across.sync_width,
-       its.across.is_positive ? '+' : '-', its.down.active, its.down.blank, its.down.sync_offset,
-       its.down.sync_width, its.down.is_positive ? '+' : '-');
+  LOG_DISPLAY_ID("delegate: timing %lluHz %s aspect %u preferred %d: H %u/%u/%u/%u%c V %u/%u/%u/%u%c",
+                 static_cast<unsigned long long>(its.pixel_clock), its.is_interlaced ? "i" : "p",
+                 its.aspect_ratio, its.is_preferred, its.across.active, its.across.blank,
+                 its.across.sync_offset, its.across.sync_width, its.across.is_positive ? '+' : '-',
+                 its.down.active, its.down.blank, its.down.sync_offset, its.down.sync_width,
+                 its.down.is_positive ? '+' : '-');
   const auto is_possible = [](const DisplayID::TimingAxis& axis) {
     return axis.sync_offset + axis.sync_width <= axis.blank;
   };
@@ -112,7 +113,7 @@ void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code,
   constexpr u8 kCodesOfHdmi[] = {0, 95, 94, 93, 98};
   constexpr u32 kMonitor = 1, kTelevision = 2;
   const u32 number = static_cast<u32>(type);
-  if (number >= std::size(kNames)) return TELL("delegate: wrong timing code type <%d>", number);
+  if (number >= std::size(kNames)) return LOG_DISPLAY_ID("delegate: wrong timing code type <%d>", number);
   const auto monitors = monitor_timings();
   TimingRecord record{};
   if (type == Type::dmt && code && code <= monitors.size()) record = timing_record(monitors[code - 1]);
@@ -125,8 +126,9 @@ void SinkDelegate::parserDidParseTimingCode(const Section& section, u32 code,
   if (!timing) return;
   const bool is_first = ++sink_.data.display_id_timings == 1 && section.product_type();
   timing->setPreferred(is_first, kOtherTimingScore - sink_.data.display_id_timings);
-  TELL("Adding <%s:%d> code based timing for %d x %d @ %d%s", kNames[number], code, timing->active(0),
-       timing->active(1), timing->preciseSyncRate(1) >> 16, timing->isInterlaced() ? "i" : "p");
+  LOG_DISPLAY_ID("Adding <%s:%d> code based timing for %d x %d @ %d%s", kNames[number], code,
+                 timing->active(0), timing->active(1), timing->preciseSyncRate(1) >> 16,
+                 timing->isInterlaced() ? "i" : "p");
   sink_.addElement(timing);
 }
 
@@ -164,14 +166,15 @@ void SinkDelegate::parserDidParseDisplayParametersDataBlock(u32 width, u32 heigh
   sink_.data.native_width = width;
   sink_.data.native_height = height;
   if (!width != !height)
-    TELL("delegate: display parameters block native pixel count specification %d x %d is incomplete", width,
-         height);
+    LOG_DISPLAY_ID(
+        "delegate: display parameters block native pixel count specification %d x %d is incomplete", width,
+        height);
 }
 
 void SinkDelegate::parserDidParseContainerIDDataBlock(std::span<const u8, 16> uuid) {
   const auto text = uuid_string(uuid);
   sink_.attributes.publishObject("DisplayContainerID", text);
-  TELL("delegate: parsed ContainerID: %s", text->getCStringNoCopy());
+  LOG_DISPLAY_ID("delegate: parsed ContainerID: %s", text->getCStringNoCopy());
 }
 
 void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& block,
@@ -181,10 +184,11 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
   const auto pair = [](const DisplayID::Tile::AxisPair& its) {
     return SinkTopology::AxisPair{its.across, its.down};
   };
-  TELL("delegate: tiled topology %s: enclosure %d bezels %d behaviour %u/%u tiles %ux%u at %u,%u size %ux%u",
-       block.tag() == kFirstVersion ? "v1" : "v2", tile.has_single_enclosure, tile.has_bezels,
-       tile.behaviour_of_several, tile.behaviour_of_one, tile.tiles.across, tile.tiles.down,
-       tile.location.across, tile.location.down, tile.size.across, tile.size.down);
+  LOG_DISPLAY_ID(
+      "delegate: tiled topology %s: enclosure %d bezels %d behaviour %u/%u tiles %ux%u at %u,%u size %ux%u",
+      block.tag() == kFirstVersion ? "v1" : "v2", tile.has_single_enclosure, tile.has_bezels,
+      tile.behaviour_of_several, tile.behaviour_of_one, tile.tiles.across, tile.tiles.down,
+      tile.location.across, tile.location.down, tile.size.across, tile.size.down);
   SinkTopology& topology = sink_.topology;
   topology.flags |= SinkTopology::kTiled;
   topology.tile_flags = (tile.has_single_enclosure ? SinkTopology::kSingleEnclosure : 0u) |
@@ -199,7 +203,7 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
   topology.product = static_cast<u16>(tile.product);
   topology.serial = tile.serial;
   if (sink_.data.native_width && sink_.data.native_height) return;
-  TELL("using tile topology data to compute native pixel dimensions");
+  LOG_DISPLAY_ID("using tile topology data to compute native pixel dimensions");
   sink_.data.native_width = topology.size.across;
   sink_.data.native_height = topology.size.down;
 }
@@ -207,7 +211,7 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
 // The block has the content of an EDID extension for televisions, without its header.
 void SinkDelegate::parserDidParseCTADataBlock(const Block& block) {
   constexpr u32 kHeaderSize = 4, kMaxSize = 123;
-  if (block.length() > kMaxSize) return TELL("no support for CTA data block size > 123");
+  if (block.length() > kMaxSize) return LOG_DISPLAY_ID("no support for CTA data block size > 123");
   std::array<u8, EdidBlock::extent> extension{0x02, 0x03, static_cast<u8>(block.length() + kHeaderSize)};
   std::ranges::copy(block.bytes.subspan(3), extension.begin() + kHeaderSize);
   processEDIDCEA(sink_, extension);
@@ -216,8 +220,8 @@ void SinkDelegate::parserDidParseCTADataBlock(const Block& block) {
 void SinkDelegate::parserDidParseVendorSpecificDataBlock(const Block& block) {
   const auto vendor = block.vendor();
   const auto payload = block.bytes.subspan(6);
-  TELL("Adding VSDB tag=%d revision=%d for %02x-%02x-%02x", block.tag(), block.revision(), vendor[0],
-       vendor[1], vendor[2]);
+  LOG_DISPLAY_ID("Adding VSDB tag=%d revision=%d for %02x-%02x-%02x", block.tag(), block.revision(),
+                 vendor[0], vendor[1], vendor[2]);
   sink_.addElement(make<PYXAVVSDBElement>(vendor, block.tag(), block.revision(),
                                           ZLKData::withBytes(std::as_bytes(payload))));
 }

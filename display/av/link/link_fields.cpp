@@ -28,7 +28,7 @@ constexpr FieldOffset kFieldOffsets[] = {
     {kFieldPixelClock, kTimingOffset + offsetof(TimingRecord, pixel_clock)},
     {kFieldAspectRatio, kTimingOffset + offsetof(TimingRecord, aspect_ratio)},
     {kFieldScan, kTimingOffset + offsetof(TimingRecord, scan)},
-    {kFieldId, offsetof(VideoLinkData, id), VideoLinkData::kLinkId},
+    {kFieldLinkId, offsetof(VideoLinkData, id), VideoLinkData::kLinkId},
     {kFieldBitsPerPixel, offsetof(VideoLinkData, bits_per_pixel), 0xFFFF},
 };
 

@@ -16,7 +16,7 @@ enum VideoField : u8 {
   kFieldBitsPerPixel = 9,
   kFieldCompression = 10,
   kFieldSplit = 11,
-  kFieldId = 12,
+  kFieldLinkId = 12,
   // Eight fields for each axis: total, active, front porch, sync width, back porch, rate, polarity, repetition
   kFieldHorizontalTotal = 13,
   kFieldHorizontalActive = 14,

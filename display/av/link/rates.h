@@ -2,7 +2,7 @@
 #pragma once
 #include "display/av/link/link_record.h"
 
-constexpr u32 kLastEncoding = 14;  // the data rate of higher encodings is unknown
+constexpr u32 kLastEncodingWithKnownRate = 14;  // the data rate of higher encodings is unknown
 
 namespace PYXAV {
 void computeTimingRates(TimingRecord& timing);

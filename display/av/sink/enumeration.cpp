@@ -5,7 +5,7 @@
 #include "display/av/sink/sink.h"
 
 namespace {
-constexpr u32 kMonitor = 1, kTelevision = 2;  // the standard that a colour mode belongs to
+constexpr u32 kMonitorColours = 1, kTelevisionColours = 2;  // the standard that a colour mode belongs to
 
 // The EDID of one display contains wrong rates for its timings.
 void add_corrected_timings(PYXAVSink& sink) {
@@ -64,9 +64,9 @@ void PYXAVSink::enumerate_colours() {
   halved.depths = data.cea.depths_420;
   ColourCapabilities whole = data.cea;
   whole.encodings &= ~bit_mask({kEncoding420});
-  enumerateColorElements(kMonitor, data.base);
-  enumerateColorElements(kTelevision, whole);
-  enumerateColorElements(kTelevision, halved);
+  enumerateColorElements(kMonitorColours, data.base);
+  enumerateColorElements(kTelevisionColours, whole);
+  enumerateColorElements(kTelevisionColours, halved);
 }
 
 namespace {
@@ -138,7 +138,7 @@ void for_each_bit(u32 set, u32 count, Action action) {
 }  // namespace
 
 void PYXAVSink::enumerateColorElements(u32 standard, const ColourCapabilities& abilities) {
-  const char* const name = standard == kMonitor ? "VESA" : "CEA";
+  const char* const name = standard == kMonitorColours ? "VESA" : "CEA";
   SINK_DETAIL(*this, kAvLifecycle, "enumerateColorElements", "Enumerating color elements for %s", name);
   u32 transfer_functions = abilities.transfer_functions;
   if (!transfer_functions) {
@@ -192,7 +192,7 @@ void PYXAVSink::enumerate_dolby_vision() {
                   .colorimetry = colorimetry,
                   .transfer_function = kPq,
                   .flags = isDSCSupportedForColor(encoding, depth, kAvUpstream)},
-                 kTelevision, more);
+                 kTelevisionColours, more);
   };
   for (const u32 encoding : {kEncodingDolby, kEncodingDolbyHdmi})
     add(encoding, kDepth12, kRangeFull, dolby.colorimetry);

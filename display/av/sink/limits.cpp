@@ -9,8 +9,9 @@ SinkLimits::Result SinkLimits::validate(const VideoLinkData& link,
   constexpr u64 kFast = 340'000'000;
   constexpr u32 kFastDivisor = 4;
   constexpr IoStatus kNoBandwidth{0xE000'02EC}, kUnsupportedMode{0xE000'02E6};
-  if (link.colour.encoding > kLastEncoding)
-    return {IoStatus::bad_argument, "encoding %u is above %u", link.colour.encoding, kLastEncoding};
+  if (link.colour.encoding > kLastEncodingWithKnownRate)
+    return {IoStatus::bad_argument, "encoding %u is above %u", link.colour.encoding,
+            kLastEncodingWithKnownRate};
   const u32 pixels = PYXAV::pixelRate(link.timing);
   const u64 characters = PYXAV::linkCharacterRate(link);
   if (pixel_clock && pixels > pixel_clock)

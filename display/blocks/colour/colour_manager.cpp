@@ -31,11 +31,11 @@ bool UPBlock_ColorManager::did_boot() {
   return true;
 }
 
-void UPBlock_ColorManager::require_full_program() {
+void UPBlock_ColorManager::mark_all_registers_dirty() {
   last_control_ = kUnknown;
   is_bypassed_ = false;
   matrix_changed_ = signal_matrix_changed_ = gamma_changed_ = degamma_changed_ = true;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 bool UPBlock_ColorManager::did_program_static() {

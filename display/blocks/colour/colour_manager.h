@@ -17,7 +17,7 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   bool did_boot() override;
   bool did_program_static() override;
   void will_power_off() override { has_been_off_ = true; }
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
   u32 read_status() override;
@@ -25,7 +25,8 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
 
   void register_matrix_handler(MatrixHandler& handler);  // only handlers with index 1 or 2 are accepted
   ColourMatrix compute_matrix() const;  // converts the colours of the blender to those of the panel
-  ColourMatrix::Words export_matrix(FixedFormat pre, FixedFormat coefficients, FixedFormat post) const {
+  ColourMatrix::Words export_matrix(FixedPointFormat pre, FixedPointFormat coefficients,
+                                    FixedPointFormat post) const {
     return compute_matrix().words(pre, coefficients, post);
   }
   void set_output_scale(u32 scale);  // sets the value that the host reads as the output scale (16.16)

@@ -13,7 +13,7 @@ class UPBlock_CurveLUT final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool did_boot() override;
-  void require_full_program() override { needs_tables_ = true; }
+  void mark_all_registers_dirty() override { needs_tables_ = true; }
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
 

@@ -61,9 +61,9 @@ void UPBlock_PRC_v2::did_stop() {
   request_rewrite();
 }
 
-void UPBlock_PRC_v2::require_full_program() {
+void UPBlock_PRC_v2::mark_all_registers_dirty() {
   needs_encoding_ = needs_size_ = true;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough) {

@@ -20,7 +20,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   bool did_power_on() override;
   bool did_program_static() override;
   void did_stop() override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override { return !settings_changed && !needs_whole_panel_; }
   u32 read_status() override;

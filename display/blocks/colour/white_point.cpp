@@ -78,11 +78,11 @@ bool UPBlock_WPC_UC::consume_change(Change change) {
   return is_there;
 }
 
-void UPBlock_WPC_UC::require_full_program() {
+void UPBlock_WPC_UC::mark_all_registers_dirty() {
   changes_ = kAll;
   mode_ = TemperatureMode::none;
   last_control_ = kUnknown;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 UPBlock_WPC_UC::TemperatureMode UPBlock_WPC_UC::temperature_mode() const {
@@ -152,7 +152,7 @@ void UPBlock_WPC_UC::program_temperature() {
 }
 
 s32 UPBlock_WPC_UC::temperature_index(s32 temperature) const {
-  return std::clamp(((temperature_sampler_.position(temperature) >> 13) + 1) >> 1, 0, 255);
+  return std::clamp(((temperature_sampler_.key_to_position(temperature) >> 13) + 1) >> 1, 0, 255);
 }
 
 void UPBlock_WPC_UC::program_temperatures() {
@@ -177,7 +177,7 @@ void UPBlock_WPC_UC::program_backlight() {
   }
   if (!consume_change(kBacklight)) return;
   constexpr s64 kMax = 0x3FF;
-  const s64 position = backlight_sampler_.position(panel_.backlight.key());
+  const s64 position = backlight_sampler_.key_to_position(panel_.backlight.key());
   const s64 part = last ? (position << 16) / last : 0;
   stream.write(BacklightGain{static_cast<u32>(std::min(part * kMax >> 16, kMax))});
 }

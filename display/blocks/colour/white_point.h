@@ -13,7 +13,7 @@ class UPBlock_WPC_UC final : public UPBlock {
 
   bool did_boot() override;
   void will_power_off() override { has_float_matrix_ = false; }
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion&) override;
   u32 read_status() override;
@@ -28,7 +28,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   void backlight_refresh() { mark_changed(kBacklight); }
   void uniformity_changed() { mark_changed(kUniformity); }
   // Format for the reciprocals of the widths of the uniformity grid's cells.
-  static constexpr FixedFormat uniformity_format() { return {12, 20}; }
+  static constexpr FixedPointFormat uniformity_format() { return {12, 20}; }
 
   WPMatrixHandler& matrix() { return matrix_; }
   // Returns the matrix with the precision of the hardware.

@@ -181,7 +181,7 @@ GXVStatus UPBlock_PCC_v1::on_property_changed(RuntimeProperty id, bool is_new) {
 
 GXVStatus UPBlock_PCC_v1::get_config(PCCConfigRecord& record) {
   record = {.version = PCCConfigRecord::kVersion};
-  registers_.fill(record);
+  registers_.fill_record(record);
   record.modulation_gain = static_cast<u16>(modulation_gain_);
   record.gain = static_cast<u16>(std::min(gain_ * PCCConfigRecord::kGainOne, 65535.0f));
   return GXV_OK;
@@ -189,7 +189,7 @@ GXVStatus UPBlock_PCC_v1::get_config(PCCConfigRecord& record) {
 
 GXVStatus UPBlock_PCC_v1::set_config(const PCCConfigRecord& record) {
   if (record.version != PCCConfigRecord::kVersion) return GXV_INVALID;
-  registers_.apply(record);
+  registers_.apply_record(record);
   modulation_gain_ = std::max<u32>(record.modulation_gain, PCCConfigRecord::kGainOne);
   gain_ = static_cast<float>(record.gain) / PCCConfigRecord::kGainOne;
   changes_.registers = changes_.modulation = changes_.gain = 1;

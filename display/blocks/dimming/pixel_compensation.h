@@ -30,7 +30,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   bool did_power_on() override;
   bool did_program_static() override;
   void did_stop() override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
 
   // Programming of frames.
   GXVStatus program_swap(const SwapRequest& request, const SurfaceKinds& shown, bool is_passthrough);

@@ -78,7 +78,7 @@ u32& CompensationRegisters::operator[](u32 offset) {
   KSQ_abort("%s: Illegal offset %X", __func__, offset);
 }
 
-void CompensationRegisters::apply(const PCCConfigRecord& record) {
+void CompensationRegisters::apply_record(const PCCConfigRecord& record) {
   for_all_fields(record, false, [this](const auto& field, const RegisterBits& bits) {
     u32& word = (*this)[bits.offset];
     word = (word & ~bits.mask()) | (u32{field} << bits.first & bits.mask());
@@ -87,7 +87,7 @@ void CompensationRegisters::apply(const PCCConfigRecord& record) {
   lowest = std::max<u32>(lowest, PCCConfigRecord::kGainOne);
 }
 
-void CompensationRegisters::fill(PCCConfigRecord& record) {
+void CompensationRegisters::fill_record(PCCConfigRecord& record) {
   for_all_fields(record, true, [this]<typename Value>(Value& field, const RegisterBits& bits) {
     field = static_cast<Value>(((*this)[bits.offset] & bits.mask()) >> bits.first);
   });

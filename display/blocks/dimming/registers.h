@@ -19,8 +19,8 @@ class CompensationRegisters {
   std::span<const u32> luma_table() { return {&(*this)[kLuma], kLumaWords}; }
 
   // Each field of the host's record is a part of a register. The other bits keep their values.
-  void apply(const PCCConfigRecord& record);
-  void fill(PCCConfigRecord& record);
+  void apply_record(const PCCConfigRecord& record);
+  void fill_record(PCCConfigRecord& record);
 
  private:
   std::array<u32, 523> words_{};

@@ -31,10 +31,10 @@ bool UPBlock_PCC_v1::did_boot() {
   return true;
 }
 
-void UPBlock_PCC_v1::require_full_program() {
+void UPBlock_PCC_v1::mark_all_registers_dirty() {
   if (!changes_.is_unused) changes_.registers = 1;
   changes_.modulation = changes_.gain = changes_.dimming = changes_.contrast = 1;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 bool UPBlock_PCC_v1::did_power_on() {

@@ -23,15 +23,15 @@ union ColourControl {
 // Registers of a matrix: first 3 offsets for its input and 9 coefficients, then 3 offsets for its output
 constexpr u32 kConversionRegister = 0x500E4, kConversionOutputRegister = 0x50114;
 constexpr u32 kGamutRegister = 0x50120, kGamutOutputRegister = 0x50150;
-constexpr FixedFormat kOffsetFormat{2, 24}, kCoefficientFormat{4, 12}, kScaleFormat{16, 16};
+constexpr FixedPointFormat kOffsetFormat{2, 24}, kCoefficientFormat{4, 12}, kScaleFormat{16, 16};
 constexpr u32 kFullBrightness = 1 << 16;
 
 constexpr LutKnot kDecodingKnots[] = {{0, 0}, {0x200, 0x10'0000}, {0x201, 0x12'0000}};
-constexpr LutLayout kDecoding{.samples = 514,
-                              .knots = kDecodingKnots,
-                              .full_scale = 0x100'0000,
-                              .output_bits = 24,
-                              .table_register = 0x52000};
+constexpr LutLayout kDecodingLayout{.samples = 514,
+                                    .knots = kDecodingKnots,
+                                    .full_scale = 0x100'0000,
+                                    .output_bits = 24,
+                                    .table_register = 0x52000};
 // The knots of the encoding curve: one for each octave, up to far above white.
 constexpr auto kEncodingKnots = [] {
   std::array<LutKnot, 24> knots{{{0, 0}, {0x40, 0x40}}};
@@ -41,11 +41,11 @@ constexpr auto kEncodingKnots = [] {
   knots[23] = {0x367, 0xF00'0000};
   return knots;
 }();
-constexpr LutLayout kEncoding{.samples = 872,
-                              .knots = kEncodingKnots,
-                              .full_scale = 0x100'0000,
-                              .output_bits = 28,
-                              .table_register = 0x54118};
+constexpr LutLayout kEncodingLayout{.samples = 872,
+                                    .knots = kEncodingKnots,
+                                    .full_scale = 0x100'0000,
+                                    .output_bits = 28,
+                                    .table_register = 0x54118};
 
 void program_curve(const LayerRegisters& registers, double (*curve)(double), LutLayout layout) {
   layout.table_register += registers.base;
@@ -78,7 +78,8 @@ u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format) 
   }
 }
 
-bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, FixedFormat coefficients) {
+bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedPointFormat offsets,
+               FixedPointFormat coefficients) {
   if (conversion == kNoConversion) return false;
   ColourMatrix matrix;
   matrix.apply(get_CSC(conversion));
@@ -86,7 +87,7 @@ bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, 
   return true;
 }
 
-void LayerColours::invalidate() {
+void LayerColours::invalidate_written_values() {
   conversion_ = gamut_ = kUnknown;
   has_decoding_ = has_encoding_ = false;
 }
@@ -137,11 +138,11 @@ void LayerColours::program(const LayerRegisters& registers, const HostSurface& s
   control.no_conversion = !program_conversion(registers, select_csc(surface, &format));
   control.not_decoded = surface.has_panel_gamut() || is_light;
   if (!control.not_decoded && !std::exchange(has_decoding_, true))
-    program_curve(registers, srgb_decode, kDecoding);
+    program_curve(registers, srgb_decode, kDecodingLayout);
   control.same_gamut = !program_output_matrix(registers, surface);
   control.not_encoded = surface.has_panel_gamut() && !is_light;
   if (!control.not_encoded && !std::exchange(has_encoding_, true))
-    program_curve(registers, srgb_encode, kEncoding);
+    program_curve(registers, srgb_encode, kEncodingLayout);
   control.is_bypassed =
       control.no_conversion && control.not_decoded && control.same_gamut && control.not_encoded;
   registers.write(control);

@@ -10,11 +10,12 @@ namespace GXV {
 // Returns the conversion to RGB. 0: the layer is already RGB.
 u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format);
 // Creates the register values for a conversion. Returns false if no conversion is needed.
-bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, FixedFormat coefficients);
+bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedPointFormat offsets,
+               FixedPointFormat coefficients);
 
 class LayerColours {
  public:
-  void invalidate();  // called when the hardware has lost its settings
+  void invalidate_written_values();  // called when the hardware has lost its settings
   // `dimming_factor` points to the layer's dimming factor: 1, or less while the layer is dimmed.
   void set_scale_source(const float* dimming_factor) { dimming_factor_ = dimming_factor; }
   bool has_new_dimming() const { return dimming_factor() != programmed_dimming_factor_; }

@@ -38,11 +38,11 @@ bool UPBlock_GenPipe_v2::did_boot() {
   return true;
 }
 
-void UPBlock_GenPipe_v2::require_full_program() {
-  scaler_.invalidate();
-  colours_.invalidate();
+void UPBlock_GenPipe_v2::mark_all_registers_dirty() {
+  scaler_.invalidate_written_values();
+  colours_.invalidate_written_values();
   needs_captured_ = true;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 void UPBlock_GenPipe_v2::did_stop() {

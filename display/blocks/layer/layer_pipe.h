@@ -16,7 +16,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
 
   bool did_boot() override;
   void did_stop() override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   u32 read_status() override;
 
   // Programs a layer. All registers are written only if the layer looks different from the previous one. Most frames

@@ -126,7 +126,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayersSettingsAreUnchanged) {
   EXPECT_EQ(count_writes(), kAddresses);
   const std::function<void()> changes[] = {
       [&] { ++shown.destination.x; },       [&] { shown.surface->colour_space = 12; },
-      [&] { shown.edges[0] = 5; },          [&] { first.require_full_program(); },
+      [&] { shown.edges[0] = 5; },          [&] { first.mark_all_registers_dirty(); },
       [&] { first.did_power_on(); },        [&] { first.did_stop(); },
       [&] { shown.surface->brightest = 9; }};
   for (const auto& change : changes) {
@@ -169,7 +169,7 @@ TEST_F(LayerPipe, PartialUpdatesIncludeNeighboursOfChangedPixels) {
   };
   EXPECT_EQ(find(), (Rectangle{60, 40, 10, 10}));
   GXV::Property<GXV::RuntimeProperty::disableDisplayOptimize> forbidden(pipe.properties, 3);
-  first.require_full_program();
+  first.mark_all_registers_dirty();
   EXPECT_EQ(find(), (Rectangle{56, 36, 18, 18}));
 }
 

@@ -17,15 +17,15 @@ constexpr u32 kEnabled = 2, kPanelTapPoint = 0x10;
 }  // namespace
 
 bool UPBlock_CDFD_v1::did_power_on() {
-  require_full_program();
+  mark_all_registers_dirty();
   // After power-on, the histogram hardware is disabled, so the next frame must enable it if it is needed.
   settings_changed = is_on();
   return true;
 }
 
-void UPBlock_CDFD_v1::require_full_program() {
+void UPBlock_CDFD_v1::mark_all_registers_dirty() {
   needs_geometry_ = true;
-  UPBlock::require_full_program();
+  UPBlock::mark_all_registers_dirty();
 }
 
 void UPBlock_CDFD_v1::set_requested(bool on) {

@@ -22,7 +22,7 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   using UPBlock::UPBlock;
 
   bool did_power_on() override;
-  void require_full_program() override;
+  void mark_all_registers_dirty() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
 

@@ -30,7 +30,7 @@ void SPUCBackground::set_background_state(State state) {
 void SPUCBackground::start(SPUCDataset& dataset, std::vector<u8> compressed) {
   dataset_ = &dataset;
   compressed_ = std::move(compressed);
-  set_background_state(kDecompress);
+  set_background_state(kDecompressing);
   // The worker always has room for this action, because `start` is only called while no data set is being prepared.
   static_cast<void>(worker_->startThreadWithAction([this] { run(); }));
 }
@@ -51,11 +51,11 @@ bool SPUCBackground::build() {
     log_error("GXV.SPUC_PROC %s: decompression failed, %u bytes expected\n", __func__, dataset_->data_size());
     return false;
   }
-  set_background_state(kDoneDecompress);
-  set_background_state(kEdtParsed);
+  set_background_state(kDecompressed);
+  set_background_state(kParsing);
   if (!dataset_->parse(data)) return false;
-  set_background_state(kKwtcComp);
+  set_background_state(kEncoding);
   dataset_->encode_planes(data);
-  set_background_state(kDoneKwtcComp);
+  set_background_state(kEncoded);
   return true;
 }

@@ -10,12 +10,12 @@ class SPUCBackground {
  public:
   enum State : u32 {
     kIdle,
-    kGetData,
-    kDecompress,
-    kDoneDecompress,
-    kEdtParsed,
-    kKwtcComp,
-    kDoneKwtcComp,
+    kReadingData,
+    kDecompressing,
+    kDecompressed,
+    kParsing,
+    kEncoding,
+    kEncoded,
   };
   // Called on the worker's thread, after the state has become idle.
   using Completion = std::function<void(bool is_good)>;

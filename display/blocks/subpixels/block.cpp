@@ -31,7 +31,7 @@ void UPBlock_SPUC_v1::load() {
     mode = kStored;
   }
   if (mode != kStored) return;
-  background_.set_background_state(SPUCBackground::kGetData);
+  background_.set_background_state(SPUCBackground::kReadingData);
   const std::vector<u8> data = pipe.read_provider_data(kKey);
   if (data.empty())
     log_error("Expected key %s not found\n", kKey);

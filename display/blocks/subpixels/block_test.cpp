@@ -215,7 +215,7 @@ TEST_F(Subpixels, KeepsReplacedDataUntilTheHardwareHasReleasedThem) {
   frame();
   EXPECT_EQ(upload(0, 100), GXV_OK);
   EXPECT_FALSE(native_io_memory(samples).empty());
-  block.require_full_program();  // as if the last frame had been discarded
+  block.mark_all_registers_dirty();  // as if the last frame had been discarded
   frame();
   EXPECT_FALSE(native_io_memory(samples).empty());
   frame_at(60);

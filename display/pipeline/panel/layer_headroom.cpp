@@ -38,7 +38,7 @@ void LayerHeadroom::program_swap(const SwapRequest& request, const Panel& panel)
   const BlockTrace traced(TracedBlock::headroom, request);
   bool has_changed = false;
   for (u32 i = 0; i < kSwapLayers; ++i) {
-    if (!request.has(i)) continue;
+    if (!request.has_layer(i)) continue;
     const Surface* const surface = request.layers[i].surface.get();
     const LayerValues now = surface ? compute_values(*surface, panel) : LayerValues();
     has_changed |= std::exchange(figures_[i], now) != now && surface;

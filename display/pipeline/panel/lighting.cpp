@@ -26,7 +26,7 @@ bool UnifiedPipeline::can_be_lit() const { return !pipe_.is_external_link && vid
 
 bool UnifiedPipeline::has_content() const {
   for (u32 i = 0; i < kSwapLayers; ++i)
-    if (displayed().layer(i).surface) return true;
+    if (displayed_data().layer(i).surface) return true;
   return false;
 }
 

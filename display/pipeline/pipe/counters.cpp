@@ -37,7 +37,7 @@ void UPPipe::start_picture_statistics(u64 frame_period) {
 
 // Called when normal mode begins or ends. In normal mode, the display's controller needs the statistics of the picture.
 void UPPipe::on_run_mode_changed(bool is_normal) {
-  require_full_program();
+  mark_all_registers_dirty();
   prc_.set_normal_mode(is_normal);
   histogram_.set_requested(is_normal && histogram_.stats_available());
   if (!is_normal) histogram_.configure_hw();

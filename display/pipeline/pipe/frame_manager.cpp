@@ -59,8 +59,8 @@ bool UPTSQManager::start_engine() {
   return true;
 }
 
-void UPTSQManager::queue_frame(u64 due, u32 frame, bool counts_always_on) {
-  UPTSQ_Hal_v1::Entry entry{.due = due, .frame = frame, .counts_always_on = counts_always_on};
+void UPTSQManager::queue_frame(u64 due, u32 frame, bool captures_always_on_wear) {
+  UPTSQ_Hal_v1::Entry entry{.due = due, .frame = frame, .captures_always_on_wear = captures_always_on_wear};
   ++queued_;
   commands_->flush([this, &entry](u64 command, u32 push_word) {
     entry.command = command;

@@ -109,8 +109,9 @@ void UPPipe::on_wake_up() {
 
 // Returns whether the display's controller must capture this frame to measure the wear of the panel. This is done for
 // frames that stay visible for a while and for those that this core was woken for.
-bool UPPipe::counts_always_on(const SwapRequest& request) {
-  if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.counts_always_on()) return false;
+bool UPPipe::captures_always_on_wear(const SwapRequest& request) {
+  if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.captures_always_on_wear())
+    return false;
   const u64 now = _ksq_timebase_now(), second = _ksq_timer_us_to_ticks(1'000'000);
   const u32 intent = request.swap.intent;
   const bool stays = intent == kFrame && framebuffer_.is_at_pause_boundary(request.swap.swap_id);

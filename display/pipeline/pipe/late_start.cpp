@@ -51,7 +51,7 @@ bool UPPipe::start_burn_in() {
 }
 
 GXVStatus UPPipe::on_property_changed(RuntimeProperty, bool is_new) {
-  if (is_new) require_full_program();
+  if (is_new) mark_all_registers_dirty();
   return GXV_OK;
 }
 

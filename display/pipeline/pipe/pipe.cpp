@@ -117,11 +117,11 @@ bool UPPipe::did_boot(std::string_view name) {
   return true;
 }
 
-bool UPPipe::for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)()) {
+bool UPPipe::for_all_blocks(const char* caller, const char* step_name, bool (UPBlock::*visit)()) {
   constexpr u32 kFirst = 1;  // number of the first block in log messages; the tunables have number 0
   for (u32 i = 0; i < std::size(blocks_); ++i)
     if (!(blocks_[i]->*visit)()) {
-      log_error("GXV %s: Block %d %s() failed\n", caller, kFirst + i, station);
+      log_error("GXV %s: Block %d %s() failed\n", caller, kFirst + i, step_name);
       return false;
     }
   return true;
@@ -213,9 +213,9 @@ void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossb
   stream.write(RegionEnable{is_partial});
 }
 
-void UPPipe::require_full_program() {
+void UPPipe::mark_all_registers_dirty() {
   was_partial_ = true;
-  for (UPBlock* const block : blocks_) block->require_full_program();
+  for (UPBlock* const block : blocks_) block->mark_all_registers_dirty();
 }
 
 GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
@@ -225,7 +225,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
   }
   const u32 written_before = stream.written_registers;
   brightness_.program_frame();
-  LayerCrossbar crossbar(request, framebuffer_.displayed());
+  LayerCrossbar crossbar(request, framebuffer_.displayed_data());
   picture_curves_.program_swap(crossbar);
   headroom_.program_swap(request, {static_cast<float>(white_luminance) / 65536, brightness_.nits()});
   crossbar.get_planes(planes);
@@ -256,7 +256,7 @@ GXVStatus UPPipe::get_headroom(HeadroomRecord& record) {
             .gain = static_cast<s32>(brightness_.gain() * kOne + 0.5f),
             .brightness = static_cast<s32>(brightness_.level())};
   for (u32 i = 0; i < kSwapLayers; ++i) {
-    const Surface* const surface = framebuffer_.displayed().layer(i).surface.get();
+    const Surface* const surface = framebuffer_.displayed_data().layer(i).surface.get();
     if (!surface) continue;
     record.layers[i] = {.is_shown = 1,
                         .ratio = static_cast<s32>(std::min(surface->brightness_ratio() * kOne, kMax)),
@@ -281,12 +281,12 @@ void UPPipe::get_largest_source(u32* width, u32* height) const {
 }
 
 void UPPipe::swap_flush_stream(const SwapRequest& request) {
-  if (!GXV::makes_frames(run_modes_.current())) return;
+  if (!GXV::creates_frames(run_modes_.current())) return;
   FrameTrigger trigger;
   trigger.frame = frame_index_;
   trigger.triggered = 1;
   stream.write(trigger);
-  run_modes_.queue_frame(request.swap.presentation_time, frame_index_, counts_always_on(request));
+  run_modes_.queue_frame(request.swap.presentation_time, frame_index_, captures_always_on_wear(request));
 }
 
 }  // namespace GXV

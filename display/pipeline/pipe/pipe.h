@@ -63,8 +63,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool verify_surfaces(SwapRequest& request);
   GXVStatus program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]);
   void swap_flush_stream(const SwapRequest& request);  // makes the hardware show the programmed frame
-  void require_full_program();                         // the next frame must write all registers again
-  bool accepts_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
+  void mark_all_registers_dirty();                     // the next frame must write all registers again
+  bool accepts_frames() const { return creates_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
   void on_swap_shown(u32 swap_id) { burn_in_.release_parked_tables(swap_id); }
   u32 hardware_frame() const;  // returns the frame that the hardware is showing or has shown last
@@ -141,7 +141,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   static constexpr u32 kPlanes = LayerCrossbar::kPlanes;
 
   void program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar);
-  bool counts_always_on(const SwapRequest& request);
+  bool captures_always_on_wear(const SwapRequest& request);
   GXVStatus on_property_changed(RuntimeProperty id, bool is_new) override;
   bool is_panel_ready() const override;
   bool has_panel_history() const override { return burn_in_.can_access_hw(); }
@@ -153,7 +153,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void on_property_set(RuntimeProperty) override { set_interrupts_enabled(interrupts_enabled_); }
   void set_interrupts_enabled(bool on);
   // Calls a function of all blocks. Stops at the first block that fails, and returns false.
-  bool for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)());
+  bool for_all_blocks(const char* caller, const char* step_name, bool (UPBlock::*visit)());
   bool int_filter();  // called in interrupt context
   void int_handler();
   void on_wake_up();
@@ -169,7 +169,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool interrupts_enabled_ = false;
   u32 pending_interrupts_ = 0;  // interrupts that `int_handler` has not handled yet; accessed atomically
   // Times in ticks: when the current frame was started, and when the display's controller last captured a frame to
-  // measure the wear of the panel (see counts_always_on()).
+  // measure the wear of the panel (see captures_always_on_wear()).
   u64 frame_start_ = 0, last_capture_ = 0;
   u32 counter_mask_ = 0, host_percentage_ = 0;
   // Counts frames in all blocks, even if the host's driver has not enabled their counters.

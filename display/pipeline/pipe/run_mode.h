@@ -25,7 +25,7 @@ constexpr RunMode next_state(RunMode current, RunMode target) {
   }
 }
 
-constexpr bool makes_frames(RunMode mode) { return mode > RunMode::direct; }
+constexpr bool creates_frames(RunMode mode) { return mode > RunMode::direct; }
 constexpr bool uses_engine(RunMode mode) { return mode > RunMode::automatic; }
 
 }  // namespace GXV

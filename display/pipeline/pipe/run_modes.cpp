@@ -135,7 +135,7 @@ void RunModes::will_power_off() {
 // so that the current frame can be completed.
 void RunModes::request_pipe_reset() {
   constexpr u32 kTimeout = 100;  // longest wait for the current frame, in milliseconds
-  if (!makes_frames(current_)) {
+  if (!creates_frames(current_)) {
     log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
     return;
   }
@@ -161,7 +161,7 @@ GXVStatus RunModes::set_run_mode(RunMode target) {
     if (const GXVStatus status = enter_mode(next); status != GXV_OK) return status;
     current_ = next;
   }
-  if (makes_frames(target) && !framebuffer_.aot_enabled() &&
+  if (creates_frames(target) && !framebuffer_.aot_enabled() &&
       std::exchange(was_normal_, is_normal()) != is_normal())
     framebuffer_.setPropertyBool("NormalModeActive", is_normal());
   return GXV_OK;

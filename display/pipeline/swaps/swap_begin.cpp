@@ -95,16 +95,16 @@ bool UnifiedPipeline::next_is_ready() {
 // one that the host expected, the whole panel is updated instead.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
   const bool has_pending_settings = pacing_.consume_pending_settings();
-  if (request.swap.has_active_region && (has_pending_settings || !displayed().is_base_of(request)))
+  if (request.swap.has_active_region && (has_pending_settings || !displayed_data().is_base_of(request)))
     request.swap.has_active_region = 0;
   return pipe_.program_swap(request, frame_index, planes);
 }
 
 // Called when a frame could not be programmed or was lost. The end of such a frame is never reported, so the register
 // engine's command is released here, by frame_done(). The next frame writes all registers again.
-void UnifiedPipeline::require_full_program() {
+void UnifiedPipeline::mark_all_registers_dirty() {
   pipe_.run_modes().frame_done();
-  pipe_.require_full_program();
+  pipe_.mark_all_registers_dirty();
   pacing_.on_frame_failed();
 }
 

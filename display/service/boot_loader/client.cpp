@@ -73,11 +73,11 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
 
 namespace {
 constinit VelkoPYXDisplayServiceZORClient client;
-constexpr Property kSession[] = {{"interface-id", 0}};
-constexpr Property kClient[] = {{"endpoint", ServiceId::display_endpoint},
-                                {"ep-if-properties", std::span(kSession)}};
+constexpr Property kSessionProperties[] = {{"interface-id", 0}};
+constexpr Property kClientProperties[] = {{"endpoint", ServiceId::display_endpoint},
+                                          {"ep-if-properties", std::span(kSessionProperties)}};
 }  // namespace
 
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord display_client_driver =
-    static_service(client, ServiceId::display_client, "disp0-zorc", ServiceId::display, kClient);
+    static_service(client, ServiceId::display_client, "disp0-zorc", ServiceId::display, kClientProperties);

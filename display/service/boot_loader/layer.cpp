@@ -36,7 +36,7 @@ bool map_format(u32 code, u32& to) {
 
 Rectangle to_rectangle(const BootRectangle& from) { return {from.x, from.y, from.width, from.height}; }
 
-bool describe(const BootSurface& from, HostSurface& to) {
+bool convert_surface(const BootSurface& from, HostSurface& to) {
   constexpr u32 kTiledAddresses = 2, kBitsPerByte = 8;
   const auto& first = from.planes[0];
   u32 format;
@@ -88,7 +88,8 @@ GXVStatus fill_swap_layer(CommandRecordQueue& queue, const BootLayer& layer, GXV
   const BootSurface& described = layer.surface;
   if (layer.index >= kBootLayers || described.plane_count > std::size(described.planes)) return GXV_INVALID;
   u8 rotation;
-  if (!map_code(kRotations, described.transform & 0xFF, rotation, "xform") || !describe(described, surface))
+  if (!map_code(kRotations, described.transform & 0xFF, rotation, "xform") ||
+      !convert_surface(described, surface))
     return GXV_ERROR;
 
   const u32 slot = boot_layer_slot(layer.index);

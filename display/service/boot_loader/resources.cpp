@@ -28,7 +28,7 @@ void BootDisplay::save_resource(const BootResource& resource) {
   has_resource_[index] = true;
   for (const MemoryPurpose& use : kMemoryPurposes) {
     if (use.index != index) continue;
-    const auto memory = KSQMemoryMap::of_host(resource.address, resource.size);
+    const auto memory = KSQMemoryMap::map_host_memory(resource.address, resource.size);
     if (!memory) log_error("%s: %s map %s\n", __func__, use.refusal, use.name);
     if (memory && use.take) (framebuffer_.pipe().*use.take)(memory);
     has_resource_[index] = memory && use.is_once;

@@ -13,7 +13,7 @@ void begin_geometry(GpuGeometryState& geometry) {
   geometry.pages = 0;
 }
 
-void restore(const GpuGeometryState& geometry, const GpuStoredVertexWork& stored) {
+void restore_stopped_work(const GpuGeometryState& geometry, const GpuStoredVertexWork& stored) {
   load_geometry(geometry, kVertex);
   write(kpqGpu, VertexRestoreAddress{geometry.value_145f8 & ~kIgnoredAddressBits});
   hand_over(kpqGpu, VertexRestore{1});
@@ -27,7 +27,7 @@ void restore(const GpuGeometryState& geometry, const GpuStoredVertexWork& stored
   modify<VertexBegin>(kpqGpu, [](VertexBegin& begin) { begin.clears = 0; });
 }
 
-void save(GpuStoredVertexWork& stored) {
+void save_stopped_work(GpuStoredVertexWork& stored) {
   write(kpqGpu, VertexSave{1});
   poll([] { return !(read<VertexSave>(kpqGpu).word & 1); });
   stored.value_173e0 = read<WordRegister<0x173E0, u64>>(kpqGpu).word;
@@ -48,7 +48,7 @@ void program(const Stream& stream, const GpuVertexStart& command, GpuGeometrySta
     begin_geometry(geometry);
     return;
   }
-  restore(geometry, stored);
+  restore_stopped_work(geometry, stored);
   report(GpuEvent::kVertexContext, command.identifier, 1, 0, command.context.address);
 }
 
@@ -72,7 +72,7 @@ Outcome determine_outcome(const Stream& stream, const GpuVertexEnd& command,
   const bool has_stopped = read<VertexStatus>(kpqGpu).has_stopped;
   if (has_stopped && !command.saves_nothing) {
     report(GpuEvent::kVertexContext, command.identifier, 0, 0, command.trace);
-    save(stored);
+    save_stopped_work(stored);
   }
   save_geometry(geometry);
   return has_stopped ? Outcome::kStopped : Outcome::kCompleted;

@@ -64,7 +64,7 @@ struct Vertex::WaitingWork {
     resume();
     sample(kWorkBegins, number, work);
   }
-  void resume_empty() const {
+  void resume_without_memory() const {
     ++buffer.partial_renders_resumed;
     kpqPixel.cancel_partial_render(number);
     report(GpuEvent::kVertexResumed, work.completion.tag, 1, buffer.pages);
@@ -101,8 +101,8 @@ void Vertex::handle_memory_events() {
     if (consume_interrupt(kVertexOutOfMemory << i)) {
       report(GpuEvent::kVertexOutOfMemory, tag);
       write(kpqGpu, OutOfMemoryAcknowledge{1});
-      if (has_work) instance.sub_state = GpuVertexInstance::kMemoryEvent;
-      if (kpqIrqPowerView & kViewGoingOff) kpqPostEvent(kpqBackground, kKickAll);
+      if (has_work) instance.sub_state = GpuVertexInstance::kPausedForMemory;
+      if (kpqIrqPowerView & kReportedGoingOff) kpqPostEvent(kpqBackground, kKickAll);
     }
     if (consume_interrupt(kVertexPaused << i)) {
       report(GpuEvent::kVertexPaused, tag);
@@ -131,7 +131,7 @@ void Vertex::try_resume(const WaitingWork& waiting) {
   const GpuParameterBuffer& buffer = waiting.buffer;
   if (instance.sub_state == GpuVertexInstance::kPartialRendering && !(rendering_ >> waiting.number & 1)) {
     select_registers(waiting.number);
-    waiting.resume_empty();
+    waiting.resume_without_memory();
     return;
   }
   const u32 request = kpqShared.vertex->partial_render;

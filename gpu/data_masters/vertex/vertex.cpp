@@ -29,7 +29,7 @@ Command* attached_command(const Entry& entry, u32 kind) {
 }
 
 template <typename Command>
-GpuParameterBuffer* prepare(const Command& command) {
+GpuParameterBuffer* prepare_buffer(const Command& command) {
   GpuParameterBuffer* const buffer = host_record(command.buffer);
   if (!buffer) return nullptr;
   refresh_translation(command.translation_context);
@@ -41,7 +41,7 @@ void grow_buffer_if_attached(Entry& entry) {
   const GpuGrowBuffer* const command = attached_command<GpuGrowBuffer>(entry, kGrowBuffer);
   if (!command) return;
   report_buffer_change(GpuEvent::kBufferGrowing, kBefore, command->buffer.address);
-  if (GpuParameterBuffer* const buffer = prepare(*command)) {
+  if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
     const u32 pages = kpqParameterBufferGrow(*buffer, command->translation_context);
     report_buffer_change(GpuEvent::kBufferGrowing, kAfter, buffer->pages, pages);
   }
@@ -51,7 +51,7 @@ void grow_buffer_if_attached(Entry& entry) {
 void rebuild_buffer_if_attached(Entry& entry) {
   const GpuRebuildBuffer* const command = attached_command<GpuRebuildBuffer>(entry, kRebuildBuffer);
   if (!command) return;
-  if (GpuParameterBuffer* const buffer = prepare(*command)) {
+  if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
     const u32 first_block = command->first_block, context = command->translation_context;
     report_buffer_change(GpuEvent::kBufferRebuilding, kBefore, command->buffer.address, first_block,
                          command->grow_only, buffer->pages);

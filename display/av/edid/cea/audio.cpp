@@ -2,7 +2,7 @@
 #include "display/av/edid/cea/blocks.h"
 
 namespace {
-constexpr u32 kRates[] = {32'000, 44'100, 48'000, 88'200, 96'000, 176'400, 192'000};
+constexpr u32 kSampleRates[] = {32'000, 44'100, 48'000, 88'200, 96'000, 176'400, 192'000};
 
 void add_pcm_formats(ZLKArray& to, u32 rate, u8 sizes, u32 max_channels) {
   constexpr u8 kSizes[] = {16, 20, 24};
@@ -44,9 +44,9 @@ void cea::read_audio(PYXAVSink& sink, Data data) {
   for (; data.size() >= 3; data = data.subspan(3)) {
     SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "%02x %02x %02x", data[0], data[1], data[2]);
     const auto elements = ZLKArray::create();
-    for (u32 i = std::size(kRates); i-- > 0;)
+    for (u32 i = std::size(kSampleRates); i-- > 0;)
       if (data[1] >> i & 1)
-        add_audio_formats(*elements, data[0] >> 3 & 0x0F, kRates[i], data[2], (data[0] & 7u) + 1);
+        add_audio_formats(*elements, data[0] >> 3 & 0x0F, kSampleRates[i], data[2], (data[0] & 7u) + 1);
     sink.addElements(*elements);
   }
 }
