@@ -48,7 +48,7 @@ GXVStatus BicAccumulator::accum_alloc(Kind kind, u32 bits, const std::array<u32,
   height_ = height;
   reset();
   const GXVStatus status = iomem_alloc(usage.memory, size);
-  if (status == GXV_OK) usage.memory.invalidate();
+  if (status == GXV_OK) usage.memory.invalidate_cache();
   return status;
 }
 
@@ -79,14 +79,14 @@ void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weigh
   const double scale = kind_ == kSbim ? for_seconds / 2 : for_seconds;
   for (u32 channel = 0; channel < captures.size(); ++channel) {
     const IoMemory& capture = captures[channel];
-    capture.invalidate();
+    capture.invalidate_cache();
     const Weight weight(weights[channel] * scale, rounding_);
     if (sample_bits == 32)
       add_channel<u32>(channel, capture, weight);
     else
       add_channel<u16>(channel, capture, weight);
   }
-  usage.memory.clean();
+  usage.memory.clean_cache();
   rounding_ += kGoldenRatio;
   ++count;
   seconds += for_seconds;

@@ -51,7 +51,7 @@ void UPBlock_BICS_v4::update_tables() {
   if (!next_) return;
   set_state(kBicCompute);
   is_update_requested_ = false;
-  next_->invalidate();
+  next_->invalidate_cache();
   const GXVStatus status = processor_->request_gain_full(
       gated_callback<&UPBlock_BICS_v4::on_tables_created>(*this), next_->maps());
   if (status != GXV_OK) on_tables_created({status});
@@ -61,7 +61,7 @@ void UPBlock_BICS_v4::on_tables_created(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, state_, result.status);
   const Ref<BicData> made = std::exchange(next_, nullptr);
   if (result.status == GXV_OK) {
-    made->clean();
+    made->clean_cache();
     for (u32 i = 0; i < made->channels.size(); ++i) made->channels[i].data_size = result.map_sizes[i];
     made->set_scales({});
     ageing_ = result.highest_gains;

@@ -30,16 +30,16 @@ BicMaps BicData::maps() const {
   return maps;
 }
 
-void BicData::invalidate() const {
+void BicData::invalidate_cache() const {
   for (const Channel& channel : channels) {
-    channel.entries.invalidate();
-    channel.data.invalidate();
+    channel.entries.invalidate_cache();
+    channel.data.invalidate_cache();
   }
 }
-void BicData::clean() const {
+void BicData::clean_cache() const {
   for (const Channel& channel : channels) {
-    channel.entries.clean();
-    channel.data.clean();
+    channel.entries.clean_cache();
+    channel.data.clean_cache();
   }
 }
 

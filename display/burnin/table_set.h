@@ -37,8 +37,8 @@ class BicData {
     is_initialised = true;
   }
   BicMaps maps() const;
-  void invalidate() const;
-  void clean() const;
+  void invalidate_cache() const;
+  void clean_cache() const;
 
   // The hardware can only start decoding at a run of 128 samples that is stored uncompressed. Therefore at least every
   // n-th run must be uncompressed. These are the values of n for maps at full and at reduced resolution.

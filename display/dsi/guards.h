@@ -24,11 +24,11 @@ class PanelLink::Transaction {
   PanelLink& link_;
 };
 
-class PanelLink::UseGuard {
+class PanelLink::LinkUserGuard {
  public:
-  explicit UseGuard(PanelLink& link) : link_(link) { ++link_.users_; }
-  ~UseGuard() { --link_.users_; }
-  UseGuard(const UseGuard&) = delete;
+  explicit LinkUserGuard(PanelLink& link) : link_(link) { ++link_.users_; }
+  ~LinkUserGuard() { --link_.users_; }
+  LinkUserGuard(const LinkUserGuard&) = delete;
 
  private:
   PanelLink& link_;

@@ -77,7 +77,7 @@ class PanelLink {
 
  private:
   class Transaction;
-  class UseGuard;
+  class LinkUserGuard;
 
   // The functions below run in the gate.
   void bring_up_link();

@@ -6,7 +6,7 @@ IoStatus PanelLink::enableHighSpeedMode(bool enable) {
   return workloop_->runAction([&] {
     ZLK_ASSERT(is_up_, "getLinkStatus()");
     if (is_fast_ == enable) return IoStatus::ok;
-    const UseGuard use(*this);
+    const LinkUserGuard use(*this);
     if (enable)  // reading the status registers discards events from before this call
       for (const u32 status : {kDsiStatus0, kDsiStatus1}) read_register32(hardware_.host.base + status);
     write_interrupt_masks(enable);
@@ -19,7 +19,7 @@ IoStatus PanelLink::enableHighSpeedMode(bool enable) {
 IoStatus PanelLink::enableVideo(bool enable) {
   return workloop_->runAction([&] {
     ZLK_ASSERT(is_up_, "getLinkStatus()");
-    const UseGuard use(*this);
+    const LinkUserGuard use(*this);
     const bool is_command_mode = configuration_.modes[kNormal].timing->is_command_mode;
     write(hardware_.host, DsiModeRegister{!enable || is_command_mode});
     if (enable && is_command_mode)

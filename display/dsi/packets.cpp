@@ -31,7 +31,7 @@ IoStatus PanelLink::send_short(u8 type, u8 first, u8 second) {
     AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "Sending command while MIPI is off");
     return report("ShortCommand", IoStatus::not_running);
   }
-  const UseGuard use(*this);
+  const LinkUserGuard use(*this);
   if (uses_queue_) check_queue_state(true);
   DsiPacketHeader header;
   header.type = type;
@@ -44,7 +44,7 @@ IoStatus PanelLink::send_short(u8 type, u8 first, u8 second) {
 }
 
 IoStatus PanelLink::send_long(u8 type, std::span<const u8> data) {
-  const UseGuard use(*this);
+  const LinkUserGuard use(*this);
   if (is_up_)
     for (std::size_t at = 0; at < data.size(); at += sizeof(u32)) {
       u32 word = 0;
@@ -88,7 +88,7 @@ IoStatus PanelLink::receive(u8 type, const u8* parameters, u32 attempts, ReadAns
       AV_LOG_FOR(AVClass::controller, kAvFailures, "receive", "Receive command while MIPI is off");
       return IoStatus::not_running;
     }
-    const UseGuard use(*this);
+    const LinkUserGuard use(*this);
     const bool used_queue = uses_queue_;
     if (used_queue) ignore(switch_queue(false));
     if (configuration_.has_queue) check_queue_state(false);

@@ -34,7 +34,7 @@ IoStatus PanelLink::enableSWMPR(bool enable) {
 
 IoStatus PanelLink::switch_queue(bool enable) {
   ZLK_ASSERT(is_up_, "getLinkStatus()");
-  const UseGuard use(*this);
+  const LinkUserGuard use(*this);
   if (!configuration_.has_queue) {
     AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "SWMPR not supported");
     return report("enable SWMPR", IoStatus::unsupported);
@@ -50,7 +50,7 @@ IoStatus PanelLink::switch_queue(bool enable) {
       stop("Timing out on DMM Exit. Waited %d s. kSWMPR_INTERRUPT:0x%x", kTimeoutSeconds, events);
     };
     status = report("isDMMExited", run_queue_command([](auto& events) { events.exited = true; },
-                                                     DsiQueueExit{1}, has_exited_, on_timeout));
+                                                     DsiQueueExitRequest{1}, has_exited_, on_timeout));
     write(hardware_.queue, DsiQueueEnable{0});
     read<DsiQueueEnable>(hardware_.queue);
   }
@@ -65,7 +65,7 @@ IoStatus PanelLink::commit_queue() {
   };
   const IoStatus status =
       report("isCommitDone", run_queue_command([](auto& events) { events.committed = true; },
-                                               DsiQueueCommit{1}, has_committed_, on_timeout));
+                                               DsiQueueCommitRequest{1}, has_committed_, on_timeout));
   read<DsiQueueState>(hardware_.queue);
   return status;
 }

@@ -154,11 +154,11 @@ union DsiQueueInput {  // first an address, then a value
   static constexpr u32 offset = 0x14;
   u32 word = 0;
 };
-union DsiQueueCommit {
+union DsiQueueCommitRequest {
   static constexpr u32 offset = 0x18;
   u32 word = 0;
 };
-union DsiQueueExit {
+union DsiQueueExitRequest {
   static constexpr u32 offset = 0x1C;
   u32 word = 0;
 };

@@ -71,7 +71,7 @@ bool PYXExpert::handlePowerStateChange(const ZLKPowerSource& source, const ZLKPo
 IoStatus PYXExpert::requestPowerAssertion(bool hold, ZLKService& service) {
   if (!is_power_managed_) return IoStatus::unsupported;
   return getWorkloop()->runAction([&] {
-    trace_.record(PowerTrace::kRequest, hold, reinterpret_cast<u64>(&service), 0);
+    trace_.record(PowerTrace::kHoldRequest, hold, reinterpret_cast<u64>(&service), 0);
     if (hold) {
       power_clients_.push_back(&service);
     } else {
@@ -89,7 +89,7 @@ void PYXExpert::choose_platform_mode() {
                        ? policy_.idle_mode(_ksq_timer_ticks_to_us(wake_deadline_), pyx_time_now_us())
                        : policy_.mode_in_use;
   _ksq_power_set_platform_mode(mode);
-  trace_.record(PowerTrace::kMode, power_clients_.size(), mode, _ksq_power_get_platform_mode());
+  trace_.record(PowerTrace::kModeChange, power_clients_.size(), mode, _ksq_power_get_platform_mode());
 }
 
 // Holds a power assertion while the host is awake, because the host may need the coprocessor at any time.

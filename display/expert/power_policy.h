@@ -16,7 +16,7 @@ struct PowerPolicy {
 // The latest power events, which can be read from memory after a crash
 class PowerTrace {
  public:
-  enum Event : u32 { kRequest = 1, kMode = 2 };
+  enum Event : u32 { kHoldRequest = 1, kModeChange = 2 };
   void record(Event event, u64 first, u64 second, u64 third);
 
  private:

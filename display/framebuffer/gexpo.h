@@ -42,7 +42,7 @@ class Gexpo {
   };
   // swap_submit() and swap_submit_pyx() must be called outside the gate, because the pipe checks the swap outside it.
   // Where they need the gate, they enter it themselves.
-  GXVStatus swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
+  GXVStatus swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& submission,
                         bool* completed);
   GXVStatus swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0, const HostSurface* layer1,
                             const HostSurface* layer2, const HostSurface* layer3,
@@ -150,11 +150,13 @@ class Gexpo {
   Ref<GXV::Surface> default_framebuffer_;  // allocated by the host
   Ref<GXV::BufferDescriptor> debug_memory_;
 
-  void notify_keeps_on_screen();  // notifies the host if `keeps_on_screen_` has changed since the last call
+  void
+  report_keeps_on_screen_change();  // notifies the host if `keeps_on_screen_` has changed since the last call
 
  private:
   Ref<GXV::SwapRequest> claim_swap_gated(const GXVSwap& swap, u32 swap_id);
-  bool copy_layers(GXV::SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const;
+  bool copy_layers(GXV::SwapRequest& request, const GXV::Surfaces& surfaces,
+                   const Submission& submission) const;
   bool check_layer(const GXV::Layer& layer) const;
   bool must_drop_immediately(bool can_report) const;
   GXVStatus verifyKeepOnScreen_gated(GXV::SwapRequest& request);

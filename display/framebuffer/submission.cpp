@@ -30,17 +30,17 @@ GXVStatus Gexpo::swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0,
   GXV::Surfaces surfaces;
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (described[i]) surfaces[i] = make<GXV::Surface>(*described[i]);
-  Submission more{.addresses = addresses, .is_full_screen = (options & kFullScreen) != 0};
-  if (sets_fraction) more.fraction = fraction;
-  return swap_submit(*swap, surfaces, more, completed.to);
+  Submission submission{.addresses = addresses, .is_full_screen = (options & kFullScreen) != 0};
+  if (sets_fraction) submission.fraction = fraction;
+  return swap_submit(*swap, surfaces, submission, completed.to);
 }
 
-GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
+GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& submission,
                              bool* completed) {
   const u32 id = swap.swap_id;
   const TracedScope traced(TraceCode::submission_begins, id);
   if (completed) *completed = false;
-  if (more.fraction) set_swap_fraction(*more.fraction);
+  if (submission.fraction) set_swap_fraction(*submission.fraction);
   const Ref<SwapRequest> request = workloop.runAction([&] { return claim_swap_gated(swap, id); });
   if (!request) {
     trace(TraceCode::swap_not_queued, id, +swap.enabled, +swap.completed);
@@ -52,7 +52,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   }
   // This needs no gate: until the request is queued, other threads can only mark its layers as ready or cancel it.
   // Neither changes the data that copy_layers() uses.
-  const bool is_good = copy_layers(*request, surfaces, more);
+  const bool is_good = copy_layers(*request, surfaces, submission);
   if (must_drop_immediately(completed != nullptr)) {
     trace(TraceCode::swap_not_queued, id, +request->swap.enabled, +request->swap.completed);
     workloop.runAction([&] { swap_queue_.started().remove(*request); });
@@ -95,7 +95,8 @@ Ref<SwapRequest> Gexpo::claim_swap_gated(const GXVSwap& swap, u32 swap_id) {
   return request;
 }
 
-bool Gexpo::copy_layers(SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const {
+bool Gexpo::copy_layers(SwapRequest& request, const GXV::Surfaces& surfaces,
+                        const Submission& submission) const {
   const GXVSwap& swap = request.swap;
   if (swap.has_parameters && swap.parameters)
     request.parameters = std::make_unique<SwapParameters>(read_host_record<SwapParameters>(swap.parameters));
@@ -104,7 +105,7 @@ bool Gexpo::copy_layers(SwapRequest& request, const GXV::Surfaces& surfaces, con
     if (!request.has_layer(i)) continue;
     Layer& layer = request.layers[i];
     layer = {.surface = surfaces[i],
-             .address = more.addresses[i],
+             .address = submission.addresses[i],
              .source = swap.source[i],
              .destination = swap.destination[i],
              .rotation = swap.rotation[i] & 7,
@@ -113,7 +114,7 @@ bool Gexpo::copy_layers(SwapRequest& request, const GXV::Surfaces& surfaces, con
              .region_count = std::min<u32>(swap.region_counts[i], 4),
              .edges = std::to_array(swap.edges)};
     std::copy_n(swap.regions[i], layer.region_count, layer.regions.begin());
-    if (more.is_full_screen)
+    if (submission.is_full_screen)
       for (Rectangle* const rectangle : {&layer.source, &layer.destination}) {
         rectangle->width = width_;
         rectangle->height = height_;

@@ -14,9 +14,11 @@ IoMemory& IoMemory::operator=(IoMemory&& other) noexcept {
   return *this;
 }
 
-void IoMemory::clean() const { KSQ_cache_clean(bytes_.data(), bytes_.size()); }
-void IoMemory::invalidate() const { KSQ_dcache_invalidate(bytes_.data(), bytes_.size()); }
-void IoMemory::clean_and_invalidate() const { KSQ_cache_clean_invalidate(bytes_.data(), bytes_.size()); }
+void IoMemory::clean_cache() const { KSQ_cache_clean(bytes_.data(), bytes_.size()); }
+void IoMemory::invalidate_cache() const { KSQ_dcache_invalidate(bytes_.data(), bytes_.size()); }
+void IoMemory::clean_and_invalidate_cache() const {
+  KSQ_cache_clean_invalidate(bytes_.data(), bytes_.size());
+}
 
 void IoMemory::iomem_free() {
   if (descriptor_ && device_address_)

@@ -27,9 +27,9 @@ class IoMemory {
   u32 host_handle() const { return descriptor_ ? descriptor_->handle() : 0; }
   explicit operator bool() const { return !bytes_.empty(); }
 
-  void clean() const;       // makes data that this core has written visible to the hardware
-  void invalidate() const;  // makes data that the hardware has written visible to this core
-  void clean_and_invalidate() const;
+  void clean_cache() const;       // makes data that this core has written visible to the hardware
+  void invalidate_cache() const;  // makes data that the hardware has written visible to this core
+  void clean_and_invalidate_cache() const;
 
   void iomem_free();
 

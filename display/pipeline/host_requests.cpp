@@ -132,7 +132,7 @@ void UnifiedPipeline::on_host_power_changed() {
   }
   sleep_.on_host_awake();
   reports_.send_stored_reports();
-  notify_keeps_on_screen();
+  report_keeps_on_screen_change();
   properties().flush();
   published_.flush();
   pipe_.temperature().on_host_awake();

@@ -56,7 +56,7 @@ ContextSwitchReason KPQASchedulerContextSwitchRequired(u32 data_master, u32 leve
   if (data_master >= kDataMasterCount) KSQ_abort("Invalid DM %d in %s\n", data_master, __func__);
   u64 in_flight = levels_in_flight(data_master);
   if (data_master == kPixel) in_flight &= ~level_mask(0);
-  const u32 running = in_flight ? highest_level(in_flight) : 0;
+  const u32 running = in_flight ? most_urgent_level(in_flight) : 0;
   if (running < level) return kMoreUrgentRunning;
   const ChannelMask ready = (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume) - demoted_channels();
   return (ready & kpqChannelSets.of(level, data_master)).is_empty() ? kNothingWaiting : kOthersWaiting;

@@ -106,7 +106,7 @@ void end_in_session(const CounterCommand& call) {
 }
 }  // namespace
 
-Stream::Action count_performance(Stream& stream) {
+Stream::Action handle_performance_counters(Stream& stream) {
   const auto command = stream.command<GpuPerfCounterCommand>();
   const GpuStreamWord word = stream.word();
   const u32 kind = *stream.record(command.work);

@@ -18,7 +18,7 @@ namespace {
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
   if (!is_all_outranked(left, channel.context->outranked)) return;
-  const u32 level = highest_level(left);
+  const u32 level = most_urgent_level(left);
   report(GpuEvent::kLevelDone, channel.data_master, left, channel.level, level);
   set_demoted(demoted_channels() - kpqChannelSets.level[level]);
 }

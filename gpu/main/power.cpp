@@ -26,11 +26,11 @@ void cancel_idle_timer() {
 
 void start() {
   kpqShared.power->off_requested = 0;  // discards a request from before the firmware was restarted
-  if (has_power_control() && kpqConfiguration.follows_host_power) watch_coprocessor_power();
+  if (has_power_control() && kpqConfiguration.follows_host_power) register_coprocessor_power_callback();
   set_power_option();
 }
 
-void power_up(Power& record) {
+void power_up_gpu(Power& record) {
   if (kpqPerformanceState)
     kpqPostEvent(kpqInterrupt, kGpuIsOn);
   else
@@ -109,7 +109,7 @@ void trace_power_values(Power& record) {
 void dispatch_event(u32 event, Power& record) {
   switch (event) {
     case kPowerStart: start(); break;
-    case kPowerUp: power_up(record); break;
+    case kPowerUp: power_up_gpu(record); break;
     case kIdlePowerDown: power_down_when_idle(record); break;
     case kRequestedPowerDown: power_down_for_part_of_period(record); break;
     case kNothingToPower: remain_powered_off(record); break;

@@ -91,7 +91,7 @@ void end_off_time() {
 }
 
 // Switches the GPU off. Call only when all data masters are parked.
-void switch_off() {
+void switch_gpu_off() {
   stop_periodic_checks();
   kpqWorkQuiesce();
   if (!(kpqPowerState & kOffRequested)) {
@@ -151,5 +151,5 @@ void update_power() {
     return;
   }
   park_other_data_masters();
-  if (are_all_parked()) switch_off();
+  if (are_all_parked()) switch_gpu_off();
 }

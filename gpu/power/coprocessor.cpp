@@ -31,7 +31,7 @@ void post_power_statistic(u32 is_awake) {
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticCoprocessorPower, .time = now(), .words = {is_awake}});
 }
 
-void wake_up(u32 from) {
+void handle_wake_up(u32 from) {
   update_time_offset();
   post_power_statistic(1);
   trace_power_change(1, from);
@@ -48,7 +48,7 @@ void wake_up(u32 from) {
   set_awake(1);
 }
 
-void fall_asleep() {
+void enter_sleep() {
   trace_power_change(0, KSQ_POWER_SLEEP);
   kpqSleepIsNear = true;
   kpqPostEvent(kpqBackground, kLowPowerBegins);
@@ -74,11 +74,11 @@ void kpqLocalPowerCallback(void*, const KSQ_power_change& change) {
     KSQ_abort("Transitioning from KSQ_POWER_SLEEP to KSQ_POWER_NAP directly");
   if (from == KSQ_POWER_NAP && to == KSQ_POWER_SLEEP)
     KSQ_abort("Transitioning from KSQ_POWER_NAP to KSQ_POWER_SLEEP directly");
-  if (change.begins_sleep) fall_asleep();
-  if (change.ends_sleep) wake_up(KSQ_POWER_SLEEP);
+  if (change.begins_sleep) enter_sleep();
+  if (change.ends_sleep) handle_wake_up(KSQ_POWER_SLEEP);
   if (!change.is_idle) return;
   if (change.leaves_on()) enter_nap();
-  if (change.reaches_on()) wake_up(KSQ_POWER_NAP);
+  if (change.reaches_on()) handle_wake_up(KSQ_POWER_NAP);
 }
 
 // While the host is awake, the idle core only waits for an interrupt; while the host sleeps, the idle core is switched
@@ -97,7 +97,7 @@ void kpqArmIdleTimer() {
   kpqIdleTimer.start_once(kpqSettings.idle_delay * (kpqConfiguration.long_idle_delay ? kLongUnit : kUnit));
 }
 
-void watch_coprocessor_power() {
+void register_coprocessor_power_callback() {
   constexpr u32 kRoute = 0;
   KSQ_require(KSQ_power_register_callback(kpqLocalPowerCallback, nullptr));
   KSQ_require(_ksq_power_register_route_callback(kRoute, kpqHostPowerCallback, nullptr));

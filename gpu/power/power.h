@@ -16,5 +16,5 @@ void reset_power_state();  // call after a recovery has switched the GPU off
 extern _ksq_semaphore kpqPowerDownDone, kpqPowerDownAck, kpqPowerDownResume;
 extern bool kpqSleepIsNear;
 
-void watch_coprocessor_power();  // begins to react to changes of the coprocessor's power state
-void kpqArmIdleTimer();          // allows the coprocessor to sleep if no work arrives for some time
+void register_coprocessor_power_callback();  // begins to react to changes of the coprocessor's power state
+void kpqArmIdleTimer();  // allows the coprocessor to sleep if no work arrives for some time

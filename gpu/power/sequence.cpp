@@ -138,11 +138,11 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
   const u32 off = is_for_a_part ? record.off_ticks : 0;
   record.transition = transition;
   kpqPostEvent(kpqInterrupt, kGpuIsOff);
-  power_off(record, off, stays_off, false);
+  power_off_gpu(record, off, stays_off, false);
   if (kpqConfiguration.keeps_power_off_time) record.transition = GpuPowerRecord::kOn;
 }
 
-void power_off(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timers) {
+void power_off_gpu(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timers) {
   suspend_counters();
   const u64 powered_off = record.powered_off;
   record_power_off(record);

@@ -103,7 +103,7 @@ void restart_gpu() {
   GpuPowerRecord& record = *kpqShared.power;
   const u32 state = kpqPerformanceState;
   if (state) {
-    power_off(record, 0, true, true);
+    power_off_gpu(record, 0, true, true);
     record.energy_to_add = 0;
   }
   kpqRecoveryFlag = 0;
@@ -135,7 +135,7 @@ void clear_instances() {
 void discard_all_work() {
   kpqSettingsChanged = true;
   end_usage();
-  if (kpqPerformanceState) power_off(*kpqShared.power, 0, true, true);
+  if (kpqPerformanceState) power_off_gpu(*kpqShared.power, 0, true, true);
   kpqShared.power->transition = GpuPowerRecord::kOffUntilNeeded;
   clear_instances();
   unregister_all_buffers();

@@ -78,7 +78,7 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   const u64 in_flight[kDataMasterCount] = {vertex, pixel, compute};
   u32 working = 0;
   for (u32 d = 0; d < kDataMasterCount; ++d) {
-    last_levels[d] = static_cast<u8>(in_flight[d] ? highest_level(in_flight[d]) : kLowestLevel);
+    last_levels[d] = static_cast<u8>(in_flight[d] ? most_urgent_level(in_flight[d]) : kLowestLevel);
     working += in_flight[d] != 0;
   }
   if (!working) return;
@@ -114,7 +114,7 @@ void update_shares(const Channel& channel, u64 begins) {
   u64 in_flight[kDataMasterCount];
   for (u32 d = 0; d < kDataMasterCount; ++d) in_flight[d] = levels_in_flight(d);
   u64& own = in_flight[channel.data_master];
-  if (is_fixed || (own && highest_level(own) <= channel.level)) return;
+  if (is_fixed || (own && most_urgent_level(own) <= channel.level)) return;
   own += begins << 16 * channel.level;
   kpqArbiterWeights(in_flight[kVertex], in_flight[kPixel], in_flight[kCompute]);
 }

@@ -70,7 +70,7 @@ STREAM_COMMAND record_times(Stream& stream);
 STREAM_COMMAND trace(Stream& stream);
 STREAM_COMMAND bind_buffer(Stream& stream);
 STREAM_COMMAND branch(Stream& stream);
-STREAM_COMMAND count_performance(Stream& stream);
+STREAM_COMMAND handle_performance_counters(Stream& stream);
 STREAM_COMMAND render_part(Stream& stream);
 STREAM_COMMAND copy_registers(Stream& stream);
 STREAM_COMMAND start_vertex(Stream& stream);

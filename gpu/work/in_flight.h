@@ -13,7 +13,7 @@ constexpr u64 level_mask(u32 level) { return u64{0xFFFF} << 16 * level; }
 constexpr u32 kLowestLevel = kGpuPriorityLevels - 1;
 
 // Returns the most urgent level that has work.
-inline u32 highest_level(u64 in_flight) { return static_cast<u32>(std::countr_zero(in_flight)) / 16; }
+inline u32 most_urgent_level(u64 in_flight) { return static_cast<u32>(std::countr_zero(in_flight)) / 16; }
 
 // Returns whether there is work, and all of it has levels that are set in the mask `outranked` (see
 // GpuChannelContext::outranked).

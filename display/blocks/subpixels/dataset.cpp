@@ -73,8 +73,8 @@ void SPUCDataset::encode_planes(std::span<const u8> data) {
     const auto sample = [&](u32 x, u32 y) { return to_hardware_sample(data[y * source_columns_ + x]); };
     bic_map_encode_channel(kPlaneFormat, columns, rows, plane.entries.as<u32>(), plane.samples.bytes(),
                            sample, plane.size);
-    plane.samples.clean();
-    plane.entries.clean();
+    plane.samples.clean_cache();
+    plane.entries.clean_cache();
     data = data.subspan(source_columns_ * source_rows_);
   }
 }

@@ -70,11 +70,11 @@ void HostAssistedBicProcessor::wait_host_ready() {
 // The host accesses the buffer directly, so the cache is cleaned first.
 template <typename Operation>
 GXVStatus HostAssistedBicProcessor::run_with_host_buffer(const IoMemory& memory, Operation operation) {
-  memory.clean();
+  memory.clean_cache();
   wait_host_ready();
   const u32 handle = memory.host_handle();
   const u32 status = operation(u64{handle}, handle == 0);
-  memory.clean_and_invalidate();
+  memory.clean_and_invalidate_cache();
   return to_status(status);
 }
 

@@ -106,7 +106,7 @@ GXVStatus BicTransfers::begin_export(bool is_migration) {
     log_error("GXV BICS %s: buf alloc fail\n", "get_bis_data");
     return status;
   }
-  history_.invalidate();
+  history_.invalidate_cache();
   block_.set_state(State::kHistoryExport);
   const GXVStatus status = block_.processor_->export_saved_history(
       gated_callback<&BicTransfers::on_history_exported>(*this), history_, sequence_.scale, is_migration);

@@ -159,7 +159,7 @@ GXVStatus BicTransfers::install_compensation() {
   }
   block_.ageing_ = ageing;
   new_->set_scales(scales);
-  new_->clean();
+  new_->clean_cache();
   block_.replace_tables(std::exchange(new_, nullptr));
   return GXV_OK;
 }

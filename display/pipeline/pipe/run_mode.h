@@ -7,7 +7,7 @@ namespace GXV {
 
 enum class RunMode : u32 {
   off,        // no frames; the pipe has no power
-  direct,     // no frames; registers take effect immediately
+  immediate,  // no frames; registers take effect immediately
   automatic,  // this core creates the frames and writes their registers
   streamed,   // this core creates the frames, and the engine writes their registers from commands
   normal,     // the display's own controller shows the frames, and the engine writes their registers
@@ -18,14 +18,14 @@ constexpr RunMode next_state(RunMode current, RunMode target) {
   using enum RunMode;
   if (current == target) return current;
   switch (current) {
-    case direct: return target == streamed ? automatic : target;
-    case automatic: return target == streamed ? streamed : direct;
+    case immediate: return target == streamed ? automatic : target;
+    case automatic: return target == streamed ? streamed : immediate;
     case streamed: return automatic;
-    default: return direct;
+    default: return immediate;
   }
 }
 
-constexpr bool creates_frames(RunMode mode) { return mode > RunMode::direct; }
+constexpr bool creates_frames(RunMode mode) { return mode > RunMode::immediate; }
 constexpr bool uses_engine(RunMode mode) { return mode > RunMode::automatic; }
 
 }  // namespace GXV

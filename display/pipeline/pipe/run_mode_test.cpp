@@ -12,10 +12,10 @@ TEST(RunMode, ChangesThroughTheRequiredIntermediateModes) {
   const struct {
     GXV::RunMode from;
     Modes way;
-  } cases[] = {{off, {direct, automatic, streamed}}, {off, {direct, normal}},
-               {normal, {direct, automatic}},        {normal, {direct, automatic, streamed}},
-               {streamed, {automatic, direct, off}}, {streamed, {automatic, direct, normal}},
-               {automatic, {direct, normal}},        {normal, {direct, off}}};
+  } cases[] = {{off, {immediate, automatic, streamed}}, {off, {immediate, normal}},
+               {normal, {immediate, automatic}},        {normal, {immediate, automatic, streamed}},
+               {streamed, {automatic, immediate, off}}, {streamed, {automatic, immediate, normal}},
+               {automatic, {immediate, normal}},        {normal, {immediate, off}}};
   for (const auto& [from, way] : cases) {
     Modes found;
     for (GXV::RunMode mode = from; mode != way.back() && found.size() < way.size();)

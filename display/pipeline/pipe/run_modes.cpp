@@ -124,7 +124,7 @@ bool RunModes::change_mode_gated() {
 
 void RunModes::will_power_off() {
   needs_reset_ = false;
-  static_cast<void>(set_run_mode(RunMode::direct));
+  static_cast<void>(set_run_mode(RunMode::immediate));
   if (is_resetting_ || !std::exchange(is_changing_, false)) return;
   requested_.reset();
   status_ = GXV_ERROR;
@@ -170,7 +170,7 @@ GXVStatus RunModes::set_run_mode(RunMode target) {
 GXVStatus RunModes::enter_mode(RunMode next) {
   switch (next) {
     case RunMode::off: return GXV_OK;
-    case RunMode::direct:
+    case RunMode::immediate:
       if (is_normal()) leave_normal_mode();
       pipe_.stream.write_base = VelkoRegisterStream::kImmediate;
       return GXV_OK;
@@ -231,7 +231,7 @@ void RunModes::leave_normal_mode() {
 
 void RunModes::stop_ctrl_cpu() {
   frames_.stop_M3();
-  static_cast<void>(set_run_mode(RunMode::direct));
+  static_cast<void>(set_run_mode(RunMode::immediate));
 }
 
 // --- Events of the controller ----------------------------------------------------------------------------------------

@@ -35,7 +35,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   // set_target_run_mode() restores the selected mode.
   void did_boot();
   void select_mode();  // called when the host's driver has started; selects normal mode if it is possible
-  void will_power_on() { static_cast<void>(set_run_mode(RunMode::direct)); }
+  void will_power_on() { static_cast<void>(set_run_mode(RunMode::immediate)); }
   void did_power_on() { static_cast<void>(set_run_mode(RunMode::automatic)); }
   // Enters the selected mode. To enter or leave normal mode, the panel's timings must run, because only then can the
   // display's controller take over the frames from this core or return them.

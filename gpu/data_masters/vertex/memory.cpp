@@ -73,7 +73,7 @@ struct Vertex::WaitingWork {
     write(kpqGpu, GeometryRendered{1});
     poll([] { return !(read<GeometryRendered>(kpqGpu).word & 1); });
     hand_over(kpqGpu, MemoryAvailable{1});
-    write(kpqGpu, VertexResumeEmpty{1});
+    write(kpqGpu, VertexResumeWithoutMemory{1});
     count(&GpuBufferStatistics::resumed);
     sample(kWorkBegins, number, work);
     instance.sub_state = GpuVertexInstance::kNormal;

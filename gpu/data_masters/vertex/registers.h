@@ -41,4 +41,4 @@ using GeometryRendered = WordRegister<0x14638>;        // the GPU clears it
 using MemoryAvailable = WordRegister<0x146A8>;
 using VertexResume = WordRegister<0x14CE8>;
 // Continues the work with an empty buffer after a partial render.
-using VertexResumeEmpty = WordRegister<0x14CD8>;
+using VertexResumeWithoutMemory = WordRegister<0x14CD8>;
