@@ -1,6 +1,7 @@
 #include "soc/pins.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "common/fields.h"
 
@@ -91,10 +92,12 @@ void Pins::write(u64 offset, int width, u64 value) {
   }
 }
 
+// Does not touch the lines of groups without pins, since other blocks can use them.
 void Pins::update_lines() {
-  for (u32 group = 0; group < kGroups; ++group)
-    chip_.set_line(first_line_ + group,
-                   std::ranges::any_of(pending_[group], [](u32 bank) { return bank != 0; }));
+  for (u32 group = 0; group < kGroups; ++group) {
+    const bool level = std::ranges::any_of(pending_[group], [](u32 bank) { return bank != 0; });
+    if (std::exchange(levels_[group], level) != level) chip_.set_line(first_line_ + group, level);
+  }
 }
 
 }  // namespace soc

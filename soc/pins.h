@@ -43,6 +43,7 @@ class Pins : public Storage {
   std::map<u32, bool> driven_;
   std::map<u32, Listener> outputs_, functions_;
   u32 pending_[kGroups][kBanks] = {};
+  bool levels_[kGroups] = {};  // of the interrupt lines
 };
 
 }  // namespace soc

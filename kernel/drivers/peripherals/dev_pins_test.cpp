@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kernel/devices/interrupt_lines.h"
 #include "kernel/native/chip.h"
 #include "kernel/native/registers.h"
 #include "soc/pins.h"
@@ -64,6 +65,24 @@ TEST_F(PinTest, ChangesPinSettingsOnlyWhileRegisterBit9IsSet) {
   std::vector<u64> words;
   for (const auto& write : model.writes) words.push_back(write.value);
   EXPECT_EQ(words, (std::vector<u64>{0x200, 0x7'022E, 0x7'060E, 0x7'040E}));
+}
+
+// In the second generation of sensing coprocessors, the DMA controller uses the line of a group without pins.
+TEST_F(PinTest, ModelLeavesTheLinesOfOtherBlocksUnchanged) {
+  constexpr u32 kOtherLine = kFirstLine + 5;
+  KSQ_interrupt_attach(
+      kOtherLine,
+      [](void* context) {
+        PinTest& test = *static_cast<PinTest*>(context);
+        test.board.set_line(kOtherLine, false);
+        ++test.calls;
+      },
+      this);
+  EXPECT_EQ(KSQ_interrupt_enable(kOtherLine), KSQ_ST_OK);
+  board.set_line(kOtherLine, true);
+  model.drive(99, true);
+  board.run_for(soc::kMicrosecond);
+  EXPECT_EQ(calls, 1);
 }
 
 TEST_F(PinTest, DrivesAndReadsLevels) {
