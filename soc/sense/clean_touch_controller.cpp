@@ -64,7 +64,11 @@ class CleanTouchController : public TouchController {
     CleanPacket packet;
     if (bytes.size() != sizeof packet || is_silent) return;
     std::memcpy(static_cast<void*>(&packet), bytes.data(), sizeof packet);
-    if (packet.is_event || packet.phase != CleanPacket::write) return;
+    if (packet.phase != CleanPacket::write) return;
+    if (packet.is_event) {
+      if (packet.status & CleanPacket::kReceived) ++acknowledged;
+      return;
+    }
     const auto payload = TouchController::answer(packet.is_get, packet.content());
     packet.status = payload ? 0 : kUnknown;
     packet.fill(payload.value_or(Bytes{packet.payload[0]}));
@@ -72,19 +76,22 @@ class CleanTouchController : public TouchController {
   }
 
  private:
+  // The firmware must acknowledge all events except frames.
   CleanPacket next_event() {
+    const Bytes payload = next();
+    const bool is_frame = payload.size() == sizeof(CleanFrame);
     CleanPacket event{.phase = CleanPacket::read,
                       .is_event = 1,
-                      .type = CleanPacket::event,
+                      .type = is_frame ? CleanPacket::event : CleanPacket::event_to_acknowledge,
                       .length = 0,
-                      .sequence = sequence_++};
-    event.fill(next());
+                      .sequence = is_frame ? sequence_++ : report_sequence_++};
+    event.fill(payload);
     signal_after_pause();
     return event;
   }
 
   CleanPacket reply_{.phase = CleanPacket::read, .is_event = 0, .type = CleanPacket::reply, .length = 0};
-  u8 sequence_ = 0;
+  u8 sequence_ = 0, report_sequence_ = 0;
 };
 }  // namespace
 

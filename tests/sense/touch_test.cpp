@@ -376,6 +376,19 @@ TEST_P(TouchControllerTest, TouchesWorkIfTheLinkWasOffDuringARestart) {
   EXPECT_GT(contacts, 8u);
 }
 
+// The firmware acknowledges the controller's reports while the host's requests use the same link.
+TEST_P(TouchControllerTest, ReceivesAnAcknowledgementForEachReport) {
+  constexpr u32 kRounds = 20, kReports = 5;
+  expect_touches();
+  machine.touch->acknowledged = 0;
+  for (u32 round = 0; round < kRounds; ++round) {
+    for (u32 i = 0; i < kReports; ++i) machine.touch->queue_payload({0x12, 1, 2, 3});
+    for (u32 i = 0; i < 8; ++i) send(0x80, Bytes(200, 0x4C));
+    machine.session.run_for(31 * soc::kMillisecond);
+  }
+  EXPECT_EQ(machine.touch->acknowledged, kRounds * kReports);
+}
+
 // After the host has reset the controller, the host waits for report 0x60, which announces that the controller runs
 // again.
 TEST_P(TouchControllerTest, IsAnnouncedToTheHostAfterEachReset) {
@@ -562,19 +575,6 @@ TEST_P(RawTouchControllerTest, TouchesAreDetectedAfterTooManyReportsCameAtOnce) 
     machine.session.run_for(300 * soc::kMillisecond);
     EXPECT_GT(contacts, 8u) << reports;
   }
-}
-
-// The firmware acknowledges the controller's reports while the host's requests use the same link.
-TEST_P(RawTouchControllerTest, ReceivesAnAcknowledgementForEachReport) {
-  constexpr u32 kRounds = 20, kReports = 5;
-  expect_touches();
-  machine.touch->acknowledged = 0;
-  for (u32 round = 0; round < kRounds; ++round) {
-    for (u32 i = 0; i < kReports; ++i) machine.touch->queue_payload({0x12, 1, 2, 3});
-    for (u32 i = 0; i < 8; ++i) send(0x80, Bytes(200, 0x4C));
-    machine.session.run_for(31 * soc::kMillisecond);
-  }
-  EXPECT_EQ(machine.touch->acknowledged, kRounds * kReports);
 }
 
 // When the host expects a hand on the glass, the controller scans in another way, which changes the values at rest.

@@ -133,14 +133,13 @@ void count_gesture(const CleanPacket& event) {
 
 // Acknowledges an event. The first event of a sequence may have any number: no events are missing before it.
 void acknowledge(const CleanPacket& event) {
-  constexpr u8 kReceived = 0x80;
   count(kEventToAcknowledge);
   CleanPacket& answer = acknowledgement_buffers.sent;
   answer.sequence = event.sequence;
   answer.is_get = event.is_get;
   if (event.status == CleanPacket::kBegins) last_acknowledged = static_cast<u8>(event.sequence - 1);
   if (event.status <= CleanPacket::kGesture) {
-    answer.status = static_cast<u8>(kReceived + event.status);
+    answer.status = static_cast<u8>(CleanPacket::kReceived + event.status);
     count(kAcknowledgedAs[event.status]);
   } else {
     count(kUnknownAcknowledgement);

@@ -20,6 +20,7 @@ struct CleanPacket {
     kUnsupported = 5,
     kBadArgument = 6
   };
+  static constexpr u8 kReceived = 0x80;  // is added to an event's status to acknowledge the event
 
   Phase phase;
   u8 is_event;
