@@ -19,7 +19,7 @@ void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
   if (!is_all_outranked(left, channel.context->outranked)) return;
   const u32 level = most_urgent_level(left);
-  report(GpuEvent::kLevelDone, channel.data_master, left, channel.level, level);
+  report(GpuEvent::kDemotionEnded, channel.data_master, left, channel.level, level);
   set_demoted(demoted_channels() - kpqChannelSets.level[level]);
 }
 
@@ -29,7 +29,7 @@ void complete(Channel& channel, DataMaster& master) {
     Entry& entry = channel.entries[channel.completed];
     if (!master.complete(channel, entry)) break;
     if (!entry.is_stamp_only()) {
-      use_target(channel, entry);
+      record_completion_in_target(channel, entry);
       completion.tag = entry.completion().tag;
     }
     completion.last_command = entry.command_index;

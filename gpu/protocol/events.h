@@ -104,7 +104,7 @@ enum class GpuEvent : u32 {
   kComputePreempted = 0x50C,
   kStampQueued = 0x50D,  // kind of the command (always kStampOnly), stamp, command index, channel
   kTimeSliceFreed = 0x51D,
-  kLevelDone = 0x520,
+  kDemotionEnded = 0x520,
   kBudgetExceeded = 0x521,  // instance | level << 8 | data master << 16, used, budget
   kTimeSliceEvicted = 0x522,
   kAllPreempted = 0x523,

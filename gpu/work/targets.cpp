@@ -139,7 +139,7 @@ void add_target_to_list(Channel& channel, const Entry& entry) {
   kpqTargetListInsert(channel.data_master, list, target, entry.completion().tag);
 }
 
-void use_target(Channel& channel, const Entry& entry) {
+void record_completion_in_target(Channel& channel, const Entry& entry) {
   GpuTarget* const target = work_target(entry);
   const GpuCompletion completion = entry.completion();
   if (!target || completion.target_slot >= 4) return;

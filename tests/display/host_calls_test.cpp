@@ -50,9 +50,9 @@ struct HostCalls : testing::Test {
 
 TEST_F(HostCalls, ReturnDisplaySizesAndPreviouslySetValues) {
   u32 width = 0, height = 0;
-  link.call(host_calls::get_largest_source, &width, &height);
+  link.call(host_calls::get_max_source_size, &width, &height);
   EXPECT_EQ(std::pair(width, height), std::pair(576u, 4096u));
-  link.call(host_calls::get_largest_source, nullptr, &height);
+  link.call(host_calls::get_max_source_size, nullptr, &height);
   link.call(host_calls::set_active_size, 100, 200);
   link.call(host_calls::get_active_size, &width, &height);
   EXPECT_EQ(std::pair(width, height), std::pair(100u, 200u));

@@ -275,7 +275,7 @@ bool UPPipe::read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
   return true;
 }
 
-void UPPipe::get_largest_source(u32* width, u32* height) const {
+void UPPipe::get_max_source_size(u32* width, u32* height) const {
   if (width) *width = kMaxSourceWidth;
   if (height) *height = kMaxSourceHeight;
 }

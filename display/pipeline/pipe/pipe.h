@@ -103,7 +103,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   PanelCharge& charge() { return charge_; }
   VSHProcessor& vsh() { return vsh_; }
   bool timing_active_size(u32* width, u32* height) const;
-  void get_largest_source(u32* width, u32* height) const;
+  void get_max_source_size(u32* width, u32* height) const;
   bool max_planes(u32* planes) const { return planes && UPBlock_GenPipe_v2::max_planes(planes); }
   // Returns the picture that the boot loader shows.
   bool read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
