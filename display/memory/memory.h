@@ -21,8 +21,8 @@ class KSQMemoryMap : public RefCounted {
   KSQMemoryMap(u64 address, u64 length, u64 options);
   KSQMemoryMap(u64 address, u64 length, u8* data, KSQ_mc_cookie cookie)
       : address_(address), length_(length), data_(data), cookie_(cookie) {}
-  // Maps memory of the host. Returns null if the address is not valid. Only memory from `map_host_memory` supports the cache
-  // maintenance below.
+  // Maps memory of the host. Returns null if the address is not valid. Only memory from `map_host_memory` supports the
+  // cache maintenance below.
   static Ref<KSQMemoryMap> map_host_memory(u64 address, u64 length);
   static Ref<KSQMemoryMap> map_host_descriptor(u64 address, u64 length);
   u32 type_tag() const override { return 'MMAP'; }

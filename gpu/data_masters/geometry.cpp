@@ -38,8 +38,8 @@ void update_page_count(GpuGeometryState& state) {
   state.pages += static_cast<u32>(state.value_14580) + 4 * static_cast<u32>(state.value_14530);
 }
 
-// Loads the saved geometry into the registers of vertex or pixel work, which differ. kGeometryRegisters contains the addresses
-// of most of them; for the others, the register for pixel work is 8 bytes after that for vertex work.
+// Loads the saved geometry into the registers of vertex or pixel work, which differ. kGeometryRegisters contains the
+// addresses of most of them; for the others, the register for pixel work is 8 bytes after that for vertex work.
 void load_geometry(const GpuGeometryState& state, GpuDataMaster side) {
   const u64 displacement = side == kPixel ? 8 : 0;
   write(kpqGpu, WordRegister<0x14560, u64>{state.value_14560 & ~kIgnoredAddressBits}, displacement);

@@ -2,7 +2,7 @@
 // states:
 //
 //   state       | entered in            | thread     | meaning
-//   made        | dispatch/scan.cpp     | background | taken from the host's command ring
+//   created     | dispatch/scan.cpp     | background | taken from the host's command ring
 //   accepted    | dispatch/accept.cpp   | background | may run, and counts as work in flight
 //   dispatched  | dispatch/pick.cpp     | interrupt  | its stream runs (streams/): it starts the GPU, and continues after
 //               |                       |            | the GPU's interrupt
