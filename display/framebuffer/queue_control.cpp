@@ -146,6 +146,6 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 millisecond
       return GXV_TIMED_OUT;
     else
       static_cast<void>(workloop.commandSleep(&swap_queue_, end));
-    if (is_stopping_ || once) return GXV_ABORTED;
+    if (is_stopping_ || link_driver_lost || once) return GXV_ABORTED;
   }
 }

@@ -9,7 +9,8 @@
 #include "display/link/stream.h"
 #include "kernel/memory/page.h"
 
-bool link_calls_allowed = false, link_suspended = false, link_resumed = false;
+bool link_calls_allowed = false, link_driver_lost = false, link_suspended = false, link_resumed = false;
+const void* link_lost_event = nullptr;
 
 namespace {
 using link_region::kBufferSize;
@@ -86,8 +87,9 @@ LinkStream* stream_of_caller() {
   return nullptr;
 }
 
-LinkStream& link_stream_alloc() {
-  return *link.workloop.runAction([] {
+// Returns null if the host's driver is lost.
+LinkStream* link_stream_alloc() {
+  return link.workloop.runAction([]() -> LinkStream* {
     for (;;) {
       for (LinkStream& stream : link.streams[kLinkSide]) {
         if (stream.in_use || stream.is_closed) continue;
@@ -96,6 +98,7 @@ LinkStream& link_stream_alloc() {
         return &stream;
       }
       link.workloop.commandSleep(&link.stream_freed);
+      if (link_driver_lost) return nullptr;
     }
   });
 }
@@ -137,6 +140,7 @@ LinkResult rpc_caller_gated(LinkStream& stream, bool opens, u32 selector, std::s
     return refused(result, "link_send_message");
   for (;;) {
     stream.workloop.commandSleep(&stream);
+    if (link_driver_lost) return kLinkError;
     const LinkMessage message = stream.last;
     if (message.phase == kLinkReply) break;
     rpc_callee_gated(stream, message);
@@ -176,12 +180,32 @@ bool link_is_serving_nested_call() {
 LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
   LinkStream* const current = stream_of_caller();
   if (!link_calls_allowed) {
-    if (!current) KSQ_abort("NO LINK CALLS ALLOWED -- id %x\n", selector);
-    return kLinkError;  // this thread serves a call of the host, whose driver can't serve calls itself yet
+    if (!current && !link_driver_lost) KSQ_abort("NO LINK CALLS ALLOWED -- id %x\n", selector);
+    // This thread serves a call of the host, whose driver can't serve calls itself yet, or the driver is lost.
+    return kLinkError;
   }
-  LinkStream& stream = current ? *current : link_stream_alloc();
-  const LinkResult result =
-      stream.workloop.runAction([&] { return rpc_caller_gated(stream, !current, selector, input, output); });
-  if (!current) link_stream_free(stream);
+  LinkStream* const stream = current ? current : link_stream_alloc();
+  if (!stream) return kLinkError;
+  const LinkResult result = stream->workloop.runAction(
+      [&] { return rpc_caller_gated(*stream, !current, selector, input, output); });
+  if (!current) link_stream_free(*stream);
   return result;
+}
+
+// Repeats all steps until the calls have ended, because a thread may be about to sleep, and a driver that was just
+// starting may allow calls again.
+void link_end_calls() {
+  constexpr u32 kPause = 1000;  // in microseconds
+  const auto is_in_use = [](auto& side) { return std::ranges::any_of(side, &LinkStream::in_use); };
+  for (;;) {
+    link_driver_lost = true;
+    link_calls_allowed = false;
+    UPWorkloop::commandWakeup(&link.stream_freed);
+    UPWorkloop::commandWakeup(link_lost_event);
+    for (auto& side : link.streams)
+      for (const LinkStream& stream : side) UPWorkloop::commandWakeup(&stream);
+    if (std::ranges::none_of(link.streams, is_in_use)) return;
+    static_cast<void>(
+        link.workloop.commandSleep(&link.stream_freed, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPause)));
+  }
 }

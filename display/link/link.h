@@ -12,9 +12,14 @@
 bool link_start();  // waits for the host to open the link; returns false if there is no endpoint for it
 
 extern bool link_calls_allowed;  // the host's driver is ready; before that, a call stops the image
-extern bool link_suspended;      // this core is asleep
-extern bool link_resumed;        // the host is awake and has not announced that it will sleep
-bool link_accepts_calls();  // whether a call is possible now; otherwise calls wait until the host is awake
+// Another driver of the host has connected, although the previous one has not called `stop`. Calls fail until the new
+// driver starts.
+extern bool link_driver_lost;
+// Signalled when a driver is lost. Threads that serve calls of the host may sleep on this event without a time limit.
+extern const void* link_lost_event;
+extern bool link_suspended;  // this core is asleep
+extern bool link_resumed;    // the host is awake and has not announced that it will sleep
+bool link_accepts_calls();   // whether a call is possible now; otherwise calls wait until the host is awake
 
 enum [[nodiscard]] LinkResult : u32{kLinkOk = 0, kLinkError = 3, kLinkBadArgument = 5, kLinkFull = 6};
 

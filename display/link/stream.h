@@ -55,4 +55,8 @@ class SharedRange {
   const u32 start_, written_;  // start and size of the part that this firmware can write
 };
 
+// Called in the gate of the link when another driver of the host connects. Ends all calls in both directions, since the
+// previous driver may have crashed.
+void link_end_calls();
+
 LinkResult link_send_message(const LinkStream& stream, LinkMessage message);

@@ -7,7 +7,6 @@
 #include "kernel/host/endpoint.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
-#include "kernel/memory/page.h"
 
 LinkState link;
 
@@ -83,9 +82,11 @@ void check_region(u64 address) {
 }
 
 using ChangeOwner = KSQ_status (*)(KSQ_mc_cookie region, u64 offset, u64 length);
+// The range is extended to whole cache lines, whose size is a power of two.
 void change_owner(ChangeOwner change, u32 offset, u32 length) {
-  const u32 line = static_cast<u32>(_ksq_cache_largest_line_size()), start = offset / line * line;
-  KSQ_require(change(link.region_cookie, start, round_up(offset + length, line) - start));
+  const u32 place_in_line = static_cast<u32>(_ksq_cache_largest_line_size()) - 1;
+  const u32 start = offset & ~place_in_line, end = (offset + length + place_in_line) & ~place_in_line;
+  KSQ_require(change(link.region_cookie, start, end - start));
 }
 void link_shared_assume(u32 offset, u32 length) { change_owner(KSQ_mc_assume_subrange, offset, length); }
 void link_shared_release(u32 offset, u32 length) { change_owner(KSQ_mc_release_subrange, offset, length); }
@@ -119,9 +120,10 @@ void link_handle_message(LinkMessage message) {
   if (message.phase > kLinkReply) KSQ_abort("ap_link: unsupported message seq [%u]", u32(message.phase));
   switch (message.type) {
     case kLinkInit:
-      if (message.phase == kLinkRequest)
+      if (message.phase == kLinkRequest) {
+        if (link_calls_allowed || link_driver_lost) link_end_calls();
         link_init_callback();
-      else if (!link.region)
+      } else if (!link.region)
         map_region(message.value);
       else
         check_region(message.value);

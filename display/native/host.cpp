@@ -2,7 +2,7 @@
 
 #include "kernel/native/stopped.h"
 
-bool link_calls_allowed = false, link_suspended = false, link_resumed = false;
+bool link_calls_allowed = false, link_driver_lost = false, link_suspended = false, link_resumed = false;
 
 bool link_accepts_calls() { return link_calls_allowed; }
 

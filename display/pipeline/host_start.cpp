@@ -7,6 +7,8 @@
 #include "display/registry/host_services.h"
 
 bool UnifiedPipeline::start_tarmac_gated() {
+  if (link_driver_lost) stop();  // the previous driver has not done it
+  link_driver_lost = false;
   link_calls_allowed = true;
   if (!Gexpo::start_tarmac_gated()) return abort_start();
   share_state_with_host();

@@ -30,6 +30,7 @@ bool UnifiedPipeline::init_ignix() {
   sleep_.init(workloop);
   host_power_.init<&UnifiedPipeline::on_host_power_changed>(*this, workloop);
   link_register_power_callbacks(&sleep_.power_change_event(), &host_power_);
+  link_lost_event = &swap_queue_;
   read_display_role();
   pipe_.init();
   pipe_.stream.has_power = false;

@@ -10,7 +10,7 @@
 //    has answered `may_start` with false,
 // 5. calls swap_start and swap_submit_pyx for each frame (swap.h),
 // 6. switches the display off and on with set_power_state_gated. After `stop`, the display is off and disabled, so the
-//    next driver must enable it and switch it on,
+//    next driver must enable it and switch it on. The same applies if the previous driver has crashed,
 // 7. calls quiesce before the host sleeps.
 //
 // The panel is dark until the host sets its brightness (display/ambient_light/commands.h). Brightness and statistics

@@ -9,7 +9,9 @@
 //
 // The region must be aligned to 16 KB and begin with a link_region::Header. The firmware uses it until the coprocessor
 // is reset, so a new driver must use the same region. To request its address and the size of a cache line again, the
-// driver sends the first and the last of these messages itself.
+// driver sends the first and the last of these messages itself. The first message also ends all calls of the previous
+// driver, which may have crashed. This can take some seconds. The new driver must ignore all other messages until it has
+// received both answers. Memory that previous drivers have provided with `allocate_buffer` stays in use.
 //
 // The calling side opens one of its streams. While it waits for the answer, the other side may make a call on the same
 // stream, and so on. So calls on a stream are nested, and each side stores its own calls in a buffer for that stream.

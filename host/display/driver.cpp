@@ -167,6 +167,12 @@ void DisplayDriver::take_over() {
   switch_power(true);
 }
 
+void DisplayDriver::replace_crashed() {
+  completions.clear();
+  link.reopen();
+  take_over();
+}
+
 HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {
   BlockHeader header{};
   std::ranges::copy(parameters, header.begin());

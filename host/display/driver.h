@@ -48,6 +48,7 @@ class DisplayDriver {
   void reset_connection();  // discards the state of the connection, because the firmware has restarted
   void hand_over();         // stops this driver and starts another one, while the firmware keeps running
   void take_over();         // starts this driver after another one has stopped
+  void replace_crashed();   // starts this driver after another one has crashed
   // Starts burn-in compensation with the history of the panel's wear from an earlier run.
   void start_burn_in(std::span<const u32> history = {});
   void recalculate_compensation();  // recalculates the burn-in compensation from the current wear

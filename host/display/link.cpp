@@ -109,9 +109,41 @@ void DisplayLink::reset_connection() {
   }
   if (!region_.bytes.empty()) session_.memory.release(std::exchange(region_, {}));
   alignment_ = 0;
+  discard_calls();
+}
+
+void DisplayLink::discard_calls() {
   serving_.clear();
   for (auto& streams : streams_)
     for (Stream& stream : streams) stream = {stream.opener, stream.index};
+}
+
+void DisplayLink::stop_answering() {
+  discard_calls();
+  session_.mailbox[kDisplayLinkEndpoint].on_message([](u64) {});
+  session_.mailbox.set_reading(true);  // the crash may have interrupted the host while it read messages
+}
+
+void DisplayLink::reopen() {
+  Endpoint& endpoint = session_.mailbox[kDisplayLinkEndpoint];
+  // Returns the value of the answer, and ignores all other messages until then.
+  const auto request = [&](LinkMessageType type, LinkPhase phase_of_answer) {
+    std::optional<u64> value;
+    endpoint.on_message([&](u64 word) {
+      if (const LinkMessage answer{word}; answer.type == type && answer.phase == phase_of_answer)
+        value = answer.value;
+    });
+    LinkMessage message;
+    message.type = type;
+    endpoint.send(message.word);
+    if (!session_.run_until([&] { return value.has_value(); }, 5 * soc::kSecond))
+      throw std::runtime_error("the display firmware does not open its link again within 5 seconds");
+    return *value;
+  };
+  if (request(kLinkInit, kLinkReply) != region_.address)
+    throw std::runtime_error("the display firmware uses another region than that of the previous driver");
+  alignment_ = static_cast<u32>(request(kLinkInitReady, kLinkRequest));
+  endpoint.on_message([this](u64 word) { receive(LinkMessage{word}); });
 }
 
 std::span<u8> DisplayLink::buffer(u32 side, const Stream& stream) const {

@@ -20,6 +20,8 @@ class DisplayLink {
 
   void open();              // waits until the firmware requests the link, and opens it
   void reset_connection();  // discards the state of the link, because the firmware has restarted
+  void stop_answering();    // simulates a crash of this driver: ignores all calls and answers of the firmware
+  void reopen();            // opens the link again for the driver that follows a crashed one
 
   template <u32 code, typename Result, typename... Arguments>
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
@@ -45,6 +47,7 @@ class DisplayLink {
     u32 replies = 0;  // number of answers received for the innermost call
   };
 
+  void discard_calls();
   void receive(LinkMessage message);
   void serve(Stream& stream, LinkMessage message);
   Stream& stream_to_use();
