@@ -27,7 +27,7 @@ constexpr float kPeaks[] = {0, 0.0064f, 0.0185f, 0.0355f};
 // The ratios for unrest, from the lowest bin on; all further bins have the last of these ratios. The other constants
 // are not complete lists of ratios, but values from which the ratios are calculated.
 constexpr float kUnrest[] = {0.0294f, 1.0931f, 10.1129f, 37.704f};
-constexpr float kFirstStops[kFallKinds] = {7.4074f, 7.4074f, 13.2116f}, kTwelfthStop = 0.7854f;
+constexpr float kFirstStops[kFallKindCount] = {7.4074f, 7.4074f, 13.2116f}, kTwelfthStop = 0.7854f;
 constexpr u32 kEqualStops = 4;
 constexpr double kEvenJerk = 12'000, kFirstJerk = 2'000, kJerkStep = 500;
 

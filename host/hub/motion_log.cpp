@@ -24,15 +24,15 @@ std::vector<std::string> MotionLogReader::read_chunk(std::span<const std::byte> 
     throw std::runtime_error(print("a chunk of the motion log claims %u words, but has only %u",
                                    u32{chunk.count}, u32{MotionLogChunk::kWords}));
   for (u32 i = 0; i < chunk.count; ++i) words_.push_back(chunk.words[i]);
-  if (!(chunk.flags & MotionLogChunk::kLast)) return {};
+  if (!(chunk.flags & MotionLogChunk::kIsLastChunk)) return {};
 
   std::vector<std::string> lines;
   std::span<const u32> left = words_;
   while (!left.empty()) {
-    const u32 header = left.back(), count = header >> MotionLogChunk::kTextBits;
+    const u32 header = left.back(), count = header >> MotionLogChunk::kTextAddressBits;
     left = left.first(left.size() - 1);
     if (count > left.size()) break;  // the beginning of this record is lost
-    std::string text = line(header & ((1u << MotionLogChunk::kTextBits) - 1), left.last(count));
+    std::string text = line(header & ((1u << MotionLogChunk::kTextAddressBits) - 1), left.last(count));
     left = left.first(left.size() - count);
     if (!text.empty()) lines.push_back(std::move(text));
   }

@@ -113,7 +113,7 @@ std::string describe(const FallStatusReport& report) {
     u64 reason;
     const char* text;
   } kReasons[] = {{kImpactComplete, "is looked at"},
-                  {kAlreadyWatching, "belongs to one before"},
+                  {kAlreadyMonitoring, "belongs to one before"},
                   {kTooWeak, "too weak"},
                   {kNotOnGround, "no ground"},
                   {kEvenJolts, "even jolts"},
@@ -128,7 +128,7 @@ std::string describe(const FallStatusReport& report) {
                   {kNotStill, "the wearer moves"},
                   {kRestless, "too many jolts follow"},
                   {kNotThisMachine, "the other machine's"},
-                  {kRodeOn | kKeptCycling, "the wearer rides on"},
+                  {kContinuedRiding | kKeptCycling, "the wearer rides on"},
                   {kCancelledUnsent, "the wearer recovers"},
                   {kEmergency | kEmergencyUnsent, "an emergency"}};
   std::string line = "impact:";
@@ -143,7 +143,7 @@ std::string describe(const EarlyEvaluationReport& report) {
 std::string describe(const FallDistanceReport& report) { return print("fell %.2f m", report.distance); }
 std::string describe(const PeakHistogram& report) { return print("%u impacts by their peaks", report.count); }
 std::string describe(const JerkHistogram& report) { return print("%u impacts by their jerks", report.count); }
-std::string describe(const ImpactCodes& report) { return print("peaks of %u impacts", report.count); }
+std::string describe(const ImpactCodeCounts& report) { return print("peaks of %u impacts", report.count); }
 std::string describe(const RecordingReport& report) {
   return print("recorded: piece %u of block %u of stream %u", report.piece, report.block, report.stream);
 }
@@ -201,7 +201,7 @@ std::string describe_motion_report(std::span<const std::byte> report) {
                       GyroTemperatureReport, GyroEstimationReport, GyroBiasReport, GyroscopeReport,
                       GyroRunReport, CompassReport, MagneticDisturbance, ClimbReport, HeightReport,
                       SegmentReport, TesselRecord, ImpactReport, FallStatusReport, EarlyEvaluationReport,
-                      FallDistanceReport, PeakHistogram, JerkHistogram, ImpactCodes, RecordingReport,
+                      FallDistanceReport, PeakHistogram, JerkHistogram, ImpactCodeCounts, RecordingReport,
                       FastRecording, TurnRecording, AttitudeRecording, PressureRecording>(report);
   if (line.empty() && report.size() == sizeof(ShortReport))
     return describe(Reader(report).read<ShortReport>());

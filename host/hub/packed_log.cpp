@@ -158,13 +158,13 @@ void PackedLog::read(PackedLogWord news) {
 
 u32 PackedLog::read_batch(u32 at) {
   const auto batch = ring_.read_as<PackedLogBatch>(at);
-  at = ring_.after(at, sizeof batch);
+  at = ring_.advance(at, sizeof batch);
   for (u32 left = batch.entries; left-- > 0;) {
     const auto entry = ring_.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
     std::vector<std::byte> record(entry.size);
-    ring_.read(ring_.after(at, PackedLogEntry::kSize), record);
+    ring_.read(ring_.advance(at, PackedLogEntry::kSize), record);
     handle_record(batch.type, entry, record);
-    at = ring_.after(at, PackedLogEntry::kSize + static_cast<u32>(record.size()));
+    at = ring_.advance(at, PackedLogEntry::kSize + static_cast<u32>(record.size()));
   }
   return at;
 }

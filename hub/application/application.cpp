@@ -23,8 +23,8 @@
 #include "kernel/power/power.h"
 
 namespace {
-constexpr std::string_view kSpeakers[] = {"arc", "btmspk"};
-constexpr u32 kSpeakerWindow = 32, kRoutedRecord = 12;
+constexpr std::string_view kSpeakerServices[] = {"arc", "btmspk"};
+constexpr u32 kSpeakerStateSize = 32, kRoutedRecordSize = 12;
 
 void write_text(Writer& out, std::initializer_list<std::string_view> parts) {
   for (const std::string_view part : parts) out.write_part(part.data(), part.size());
@@ -76,7 +76,7 @@ class FervonApp final : public HMXService {
     switch (key) {
       case kKeepAwake: return keep_awake(reader);
       case kSpeakerState:
-        for (const std::string_view name : kSpeakers)
+        for (const std::string_view name : kSpeakerServices)
           if (ServiceRecord* const speaker = HMX_service_find_by_name(name))
             ignore(HMX_service_set_property(speaker, key, data, client));
         return IoStatus::ok;
@@ -98,7 +98,7 @@ class FervonApp final : public HMXService {
       }
       case kLogThreshold:
       case kLogThreshold2: return set_log_threshold(reader);
-      case kCorePower: return count_core_power(reader);
+      case kCorePower: return update_core_power_requests(reader);
       case kReserved222:
         return data.size() == sizeof(u32) ? IoStatus::unsupported : HMX_failure(IoStatus::bad_argument);
       case kLogLevels: return set_log_levels(reader);
@@ -122,20 +122,20 @@ class FervonApp final : public HMXService {
       case kDrivePin: return drive_pin(reader, out);
       case kReadPin: return read_pin(reader, out);
       case kTestPulse: HMX_test_pulse(); return IoStatus::ok;
-      case kStress: return stress(reader);
+      case kSetLoadTests: return set_load_tests(reader);
       case kForwardRequest: return forward_request(reader, out);
       case kMeasureClock: return HMX_reply(out, HMX_measure_core_clock());
-      case kSpin: return spin(reader);
+      case kStartLoadSpinner: return start_load_spinner(reader);
       case kHoldWakeLine: {
         if (data.empty()) return HMX_failure(IoStatus::bad_argument);
-        HMX_board_wake_line_request(kHostsWakeLine, reader.read<u32>());
+        HMX_board_wake_line_request(kHostHoldsWakeLine, reader.read<u32>());
         return IoStatus::ok;
       }
       case kLogReady:
         if (data.empty()) return HMX_failure(IoStatus::bad_argument);
         for (u8 left = reader.read<u8>(); left-- > 0;) HMX_os_log(kLogDebug, "===( BEV IS READY )===");
         return IoStatus::ok;
-      case kStopImage: stop_for(data);
+      case kStopImage: stop_with_message(data);
       default: return HMXService::processCommand(code, data, out);
     }
   }
@@ -158,14 +158,14 @@ class FervonApp final : public HMXService {
   }
 
   static IoStatus get_speakers(Writer& out, Client client) {
-    if (out.remaining() < std::size(kSpeakers) * kSpeakerWindow) return IoStatus::bad_argument;
-    for (const std::string_view name : kSpeakers) {
-      const std::span<u8> window = out.free_space().first(kSpeakerWindow);
+    if (out.remaining() < std::size(kSpeakerServices) * kSpeakerStateSize) return IoStatus::bad_argument;
+    for (const std::string_view name : kSpeakerServices) {
+      const std::span<u8> window = out.free_space().first(kSpeakerStateSize);
       std::ranges::fill(window, 0);
       Writer answer(window);
       if (ServiceRecord* const speaker = HMX_service_find_by_name(name))
         ignore(HMX_service_get_property(speaker, kSpeakerState, answer, client));
-      out.skip(kSpeakerWindow);
+      out.skip(kSpeakerStateSize);
     }
     return IoStatus::ok;
   }
@@ -173,7 +173,7 @@ class FervonApp final : public HMXService {
   void get_routed_records(Writer& out, Client client) const {
     for (ServiceRecord* const service : HMX_lookup_table()) {
       if (service == record) continue;
-      std::array<u8, kRoutedRecord> answer;
+      std::array<u8, kRoutedRecordSize> answer;
       Writer answered(answer);
       const IoStatus status = HMX_service_get_property(service, kRoutedRecords, answered, client);
       if (status == IoStatus::ok && answered.used() == answer.size() && !out.write(answer)) return;
@@ -182,7 +182,7 @@ class FervonApp final : public HMXService {
 
   IoStatus set_routed_records(Reader& records, Client client) const {
     while (records.remaining()) {
-      const Bytes data = records.read_bytes(kRoutedRecord);
+      const Bytes data = records.read_bytes(kRoutedRecordSize);
       if (data.empty()) return HMX_failure(IoStatus::bad_argument);
       ServiceRecord* const service = HMX_service_find_by_id(Reader(data).read<u32>());
       if (!service) return HMX_failure(IoStatus::no_device);
@@ -205,7 +205,7 @@ class FervonApp final : public HMXService {
     if (!log) return IoStatus::unsupported;
     if (threshold > log->bytes.capacity) return IoStatus::error;
     log->threshold = threshold;
-    if (!log->sink && log->fill() >= threshold) KSQ_log_consumer.notify();
+    if (!log->sink && log->used_bytes() >= threshold) KSQ_log_consumer.notify();
     return IoStatus::ok;
   }
   static IoStatus set_log_levels(Reader& data) {
@@ -220,7 +220,7 @@ class FervonApp final : public HMXService {
 
   static void write_endpoints(Writer& out) {
     for (const HMXEndpoint* const endpoint : all_endpoints()) {
-      ApplicationEndpoint entry{.kind = static_cast<u32>(endpoint->kind)};
+      EndpointInfo entry{.kind = static_cast<u32>(endpoint->kind)};
       std::string_view(endpoint->name).copy(entry.name, sizeof entry.name - 1);
       EndpointStatistics counted;
       entry.has_statistics = endpoint->getStatistics(counted);
@@ -242,7 +242,7 @@ class FervonApp final : public HMXService {
     return IoStatus::ok;
   }
 
-  IoStatus count_core_power(Reader& data) {
+  IoStatus update_core_power_requests(Reader& data) {
     constexpr u32 kThisCore = 1;
     const u32 core = data.read<u32>(), on = data.read<u32>();
     if (data.failed() || core != kThisCore) return HMX_failure(IoStatus::bad_argument);
@@ -257,7 +257,7 @@ class FervonApp final : public HMXService {
   static IoStatus set_watchdogs(Reader& data) {
     const bool are_off = data.read<u32>();
     if (data.failed()) return IoStatus::bad_argument;
-    HMX_systick_service().pause(!are_off, kHostsTest);
+    HMX_systick_service().pause(!are_off, kHostTestMode);
     HMX_pulse_monitor_set(are_off);
     return IoStatus::ok;
   }
@@ -265,7 +265,7 @@ class FervonApp final : public HMXService {
   static IoStatus arm(TimerRunLoopEventSource& timer, Reader& data) {
     const u32 seconds = data.read<u32>();
     if (data.failed()) return IoStatus::bad_argument;
-    timer.after(seconds * kSecond);
+    timer.signal_after(seconds * kSecond);
     return IoStatus::ok;
   }
 
@@ -285,19 +285,19 @@ class FervonApp final : public HMXService {
   }
 
   // Takes a bit mask of load tests. Starts or stops each test whose bit has changed.
-  IoStatus stress(Reader& data) {
-    enum Stress : u32 { kSuspends = 1, kKeepsDram = 2, kKeepsCore = 4 };
+  IoStatus set_load_tests(Reader& data) {
+    enum LoadTest : u32 { kSuspendServices = 1, kKeepDramOn = 2, kKeepCoreAwake = 4 };
     const u32 wanted = data.read<u32>();
     if (data.failed()) return IoStatus::bad_argument;
     const u32 changed = std::exchange(stress_, wanted) ^ wanted;
-    if (changed & kSuspends) suspend_all(wanted & kSuspends);
-    if (changed & kKeepsDram) keep_dram(wanted & kKeepsDram);
-    if (changed & kKeepsCore) ignore(keep_awake(Reader(bytes_of(u32{(wanted & kKeepsCore) != 0}))));
+    if (changed & kSuspendServices) suspend_all_services(wanted & kSuspendServices);
+    if (changed & kKeepDramOn) keep_dram_on(wanted & kKeepDramOn);
+    if (changed & kKeepCoreAwake) ignore(keep_awake(Reader(bytes_of(u32{(wanted & kKeepCoreAwake) != 0}))));
     return IoStatus::ok;
   }
   // Suspends or resumes all services that support it. A service may depend on earlier ones, so they are suspended in
   // reverse order.
-  static void suspend_all(u32 on) {
+  static void suspend_all_services(u32 on) {
     const auto services = HMX_lookup_table();
     const auto set = [on](ServiceRecord* service) {
       u8 answer[sizeof on];
@@ -310,7 +310,7 @@ class FervonApp final : public HMXService {
     else
       std::for_each(services.begin(), services.end(), set);
   }
-  void keep_dram(bool on) {
+  void keep_dram_on(bool on) {
     if (on) {
       dram_power_domain.set_watched(false);
       dram_.hold_now();
@@ -340,7 +340,7 @@ class FervonApp final : public HMXService {
     }
   }
 
-  IoStatus spin(Reader& data) {
+  IoStatus start_load_spinner(Reader& data) {
     const u32 period = data.read<u32>(), duration = data.read<u32>(), is_masked = data.read<u32>();
     if (data.failed()) return IoStatus::bad_argument;
     spinner_.stop();
@@ -356,10 +356,10 @@ class FervonApp final : public HMXService {
   void wake_host() {
     constexpr u16 kScheduled = 1;
     constexpr char kText[] = "\0scheduled wake";
-    HMX_service_publish(record, kScheduledWake, wake_host_for(kScheduled), HMX_get_time(), bytes_of(kText));
+    HMX_service_publish(record, kScheduledWake, wake_host_flags(kScheduled), HMX_get_time(), bytes_of(kText));
   }
   [[noreturn]] void stop_image() { KSQ_abort("scheduled panic"); }
-  [[noreturn]] static void stop_for(Bytes text) {
+  [[noreturn]] static void stop_with_message(Bytes text) {
     const bool is_text = !text.empty() && text.back() == std::byte{};
     KSQ_abort("user panic: %s", is_text ? reinterpret_cast<const char*>(text.data()) : "<unknown>");
   }

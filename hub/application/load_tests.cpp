@@ -7,7 +7,7 @@
 #include "kernel/threads/thread.h"
 
 namespace {
-void wait_busily(u64 duration) {
+void busy_wait(u64 duration) {
   // Reads the clock only once in 1000 iterations, because this is slow on a simulated core.
   for (const u64 end = HMX_get_time() + duration; HMX_get_time() < end;)
     for (int turns = 0; turns < 1000; ++turns) asm volatile("");
@@ -21,7 +21,7 @@ void LoadSpinner::start(ServiceRecord& service, u32 period, u32 duration, bool m
   masks_interrupts_ = masks_interrupts;
   run_loop_->call([&] {
     run_loop_->addEventSource(source_);
-    source_.every(period);
+    source_.signal_every(period);
   });
 }
 
@@ -35,9 +35,9 @@ void LoadSpinner::stop() {
 }
 
 void LoadSpinner::spin() {
-  if (!masks_interrupts_) return wait_busily(duration_);
+  if (!masks_interrupts_) return busy_wait(duration_);
   const InterruptsOff masked;
-  wait_busily(duration_);
+  busy_wait(duration_);
 }
 
 void DramHolder::init(RunLoop& run_loop) {
@@ -50,7 +50,7 @@ void DramHolder::init(RunLoop& run_loop) {
 void DramHolder::hold(u32 after, u32 duration) {
   duration_ = duration;
   if (after)
-    start_.after(after * kSecond);
+    start_.signal_after(after * kSecond);
   else
     hold_now();
 }
@@ -60,7 +60,7 @@ void DramHolder::hold_now() { HMX_dram_call_once(on_dram_ready, this, false); }
 void DramHolder::on_dram_ready(void* context) {
   DramHolder& holder = *static_cast<DramHolder*>(context);
   if (holder.duration_)
-    holder.end_.after(holder.duration_ * kSecond);
+    holder.end_.signal_after(holder.duration_ * kSecond);
   else
     holder.release_dram();
 }

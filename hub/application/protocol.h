@@ -22,31 +22,31 @@ enum ApplicationProperty : u32 {
   kReserved223 = 223,
   kLogLevels = 224,  // u8 lowest log level while the host is awake, u8 the same while it is asleep
   kLogThreshold2 = 225,
-  kEndpointList = 227,  // ApplicationEndpoint records
+  kEndpointList = 227,  // EndpointInfo records
   kWatchdogsOff = 228,  // u32: 1 switches the watchdogs off, 0 switches them on
 };
 
 enum ApplicationCommand : u32 {
   kEcho = 0,
-  kStopLater = 32,      // u32 seconds; kStopLater to kSpin are tests
+  kStopLater = 32,      // u32 seconds; kStopLater to kStartLoadSpinner are tests
   kWakeHostLater = 33,  // u32 seconds
   kHoldDram = 34,       // u32 delay, u32 duration, both in seconds
   kDrivePin = 35,       // u8 pin, u8 level; returns u64 times before and after the change, in microseconds
   kReadPin = 36,        // u8 pin
   kTestPulse = 37,
-  kStress = 38,  // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
+  kSetLoadTests = 38,  // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
   kForwardRequest = 39,  // u32 service, u32 ServiceOperation, u32 code or key, data
   kMeasureClock = 40,    // returns u64 hertz
   // Periodically keeps a service's run loop busy: u32 period, u32 duration, both in microseconds; u32 1 to mask
   // interrupts meanwhile; name of the service.
-  kSpin = 41,
+  kStartLoadSpinner = 41,
   kHoldWakeLine = 42,  // u32: 1 requests that the board's chips stay awake, 0 ends this request
   kLogReady = 45,      // u8 number of times that the image logs that it is ready
   kStopImage = 121,    // payload: a text for the crash log
 };
 enum class ServiceOperation : u32 { get, set, call };
 
-struct ApplicationEndpoint {
+struct EndpointInfo {
   char name[16];
   u32 kind;
   u32 has_statistics;
@@ -55,4 +55,4 @@ struct ApplicationEndpoint {
   u32 written, kept, replays;
   u32 not_written, not_kept, not_replayed;
 };
-static_assert(sizeof(ApplicationEndpoint) == 48);
+static_assert(sizeof(EndpointInfo) == 48);

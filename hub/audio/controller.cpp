@@ -10,18 +10,18 @@
 namespace {
 // Appends a text to a zero-terminated text.
 template <u64 size>
-void add_text(HostRecord<std::array<char, size>>& out, std::string_view text) {
+void append_text(HostRecord<std::array<char, size>>& out, std::string_view text) {
   const std::string_view before(out.value.data());
   const u64 room = size - 1 - before.size();
   std::ranges::copy(text.substr(0, room), out.value.begin() + before.size());
 }
 
 IoStatus list_chains(const AudioNodeBase&, Writer& out) {
-  return node_failure(Failed::call, "mClientManagers->toSelector32Vec(propertyData, sz)",
+  return node_failure(FailureKind::call, "mClientManagers->toSelector32Vec(propertyData, sz)",
                       kClientManagers.toSelector32Vec(out));
 }
 
-IoStatus show_nothing(const AudioNodeBase&, Writer&) { return IoStatus::ok; }
+IoStatus get_empty_value(const AudioNodeBase&, Writer&) { return IoStatus::ok; }
 template <u32 node>
 IoStatus register_listener(AudioNodeBase&, Bytes data) {
   return setDeviceProperty(node, kListenerRegistration, data);
@@ -31,11 +31,11 @@ IoStatus register_listener(AudioNodeBase&, Bytes data) {
 IoStatus ControllerNode::init(RunLoop&) {
   const std::string_view version = KSQ_version_identity;
   nodes_ = kAllAudioNodes.size();
-  add_text(version_, version.substr(0, version.rfind('.')));
+  append_text(version_, version.substr(0, version.rfind('.')));
   for (const std::string_view part :
        {std::string_view(KSQ_client_version_string), {" "}, version, {" built: "}, {audio_build_time}})
-    add_text(build_, part);
-  add_text(platform_, "watch");
+    append_text(build_, part);
+  append_text(platform_, "watch");
   return IoStatus::ok;
 }
 
@@ -49,16 +49,16 @@ constinit const NodeProperties ControllerNode::kProperties{
             host_record<&ControllerNode::version_>(kFirmwareVersion),
             host_record<&ControllerNode::build_>(kFirmwareBuildInfo),
             host_record<&ControllerNode::platform_>(kPlatformName),
-            {kVoiceListener, show_nothing, register_listener<'vt0 '>},
+            {kVoiceListener, get_empty_value, register_listener<'vt0 '>},
             writable<&ControllerNode::revision_>(kRevision),
             {kClientManagerList, list_chains, [](AudioNodeBase&, Bytes) { return IoStatus::unsupported; }},
-            {kNodeIndexInfo, show_nothing,
+            {kNodeIndexInfo, get_empty_value,
              [](AudioNodeBase&, Bytes) {
-               return node_failure(Failed::condition,
+               return node_failure(FailureKind::condition,
                                    "!((property == ControllerProperties::kNidexInfoProperty))",
                                    IoStatus::not_writable);
              }},
-            {kExposureListener, show_nothing, register_listener<'sen0'>},
+            {kExposureListener, get_empty_value, register_listener<'sen0'>},
             {kProviderListener, nullptr, register_listener<'prov'>},
         },
 };

@@ -7,7 +7,9 @@ class ControllerNode final : public AudioNodeBase {
  public:
   IoStatus init(RunLoop&) override;
 
-  static bool has(u32 property) { return property >= kControllerId && property <= kProviderListener; }
+  static bool has_property(u32 property) {
+    return property >= kControllerId && property <= kProviderListener;
+  }
 
  private:
   static const NodeProperties kProperties;

@@ -4,29 +4,29 @@
 
 namespace {
 // Formats of the logged lines. Parameters: text, function, line, status
-constexpr const char* kNodeForms[] = {
+constexpr const char* kNodeFormats[] = {
     "exp \"%s\" fail, %s(), ln %d, stat %#x",
     "cond \"%s\" fail, %s() ln %d, stat %#x",
     "ptr \"%s\" is null, cant cont, %s(), ln %d, stat %#x",
 };
-constexpr const char* kDriverForms[] = {
+constexpr const char* kDriverFormats[] = {
     "expression \"%s\" failed, %s(), line %d, status: 0x%x",
     "condition \"%s\" failed, %s() line %d, status: 0x%x",
     "pointer \"%s\" is null, cannot continue, %s(), line %d, status: 0x%x",
 };
 
-IoStatus log_failure(const char* form, const char* text, IoStatus status, const char* function, int line,
+IoStatus log_failure(const char* format, const char* text, IoStatus status, const char* function, int line,
                      const char* file) {
   if (status != IoStatus::ok)
-    HMX_log_line(kLogError, file, static_cast<u32>(line), form, text, function, line,
+    HMX_log_line(kLogError, file, static_cast<u32>(line), format, text, function, line,
                  static_cast<u32>(status));
   return status;
 }
 }  // namespace
 
-IoStatus node_failure(Failed what, const char* text, IoStatus status, const char* function, int line,
+IoStatus node_failure(FailureKind what, const char* text, IoStatus status, const char* function, int line,
                       const char* file) {
-  return log_failure(kNodeForms[static_cast<u8>(what)], text, status, function, line, file);
+  return log_failure(kNodeFormats[static_cast<u8>(what)], text, status, function, line, file);
 }
 IoStatus node_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)
@@ -34,9 +34,9 @@ IoStatus node_failure(IoStatus status, const char* function, int line, const cha
                  static_cast<u32>(status), function, line);
   return status;
 }
-IoStatus driver_failure(Failed what, const char* text, IoStatus status, const char* function, int line,
+IoStatus driver_failure(FailureKind what, const char* text, IoStatus status, const char* function, int line,
                         const char* file) {
-  return log_failure(kDriverForms[static_cast<u8>(what)], text, status, function, line, file);
+  return log_failure(kDriverFormats[static_cast<u8>(what)], text, status, function, line, file);
 }
 IoStatus driver_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)

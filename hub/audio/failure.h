@@ -5,19 +5,19 @@
 #include "common/io_status.h"
 #include "kernel/status.h"
 
-enum class Failed : u8 {
+enum class FailureKind : u8 {
   call,       // a call that has returned an error
   condition,  // a condition that is not met
   pointer,    // a null pointer
 };
 
-IoStatus node_failure(Failed what, const char* text, IoStatus status,
+IoStatus node_failure(FailureKind what, const char* text, IoStatus status,
                       const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
                       const char* file = __builtin_FILE());
 // Logs a failure without a description.
 IoStatus node_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
                       int line = __builtin_LINE(), const char* file = __builtin_FILE());
-IoStatus driver_failure(Failed what, const char* text, IoStatus status,
+IoStatus driver_failure(FailureKind what, const char* text, IoStatus status,
                         const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
                         const char* file = __builtin_FILE());
 IoStatus driver_failure(IoStatus status, const char* function = __builtin_FUNCTION(),

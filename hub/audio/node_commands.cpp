@@ -18,11 +18,12 @@ IoStatus identify(Reader payload, Writer& out) {
 }
 
 IoStatus attach(AudioNodeBase& node, u32 client) {
-  if (node.isAttached()) return node_failure(Failed::condition, "!(pDevice->isAttached())", IoStatus::busy);
-  return node_failure(Failed::call, "pDevice->attach(inClientId)", node.attach(client));
+  if (node.isAttached())
+    return node_failure(FailureKind::condition, "!(pDevice->isAttached())", IoStatus::busy);
+  return node_failure(FailureKind::call, "pDevice->attach(inClientId)", node.attach(client));
 }
 IoStatus detach(AudioNodeBase& node, u32 client) {
-  return node_failure(Failed::call, "pDevice->detach(inClientId)", node.detach(client));
+  return node_failure(FailureKind::call, "pDevice->detach(inClientId)", node.detach(client));
 }
 
 template <auto change>
@@ -31,10 +32,10 @@ IoStatus change_client(Reader payload, Writer&) {
   if (payload.failed()) return node_failure(IoStatus::bad_argument);
   AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(which);
   const IoStatus status =
-      node ? change(*node, client) : node_failure(Failed::pointer, "pDevice", IoStatus::no_device);
+      node ? change(*node, client) : node_failure(FailureKind::pointer, "pDevice", IoStatus::no_device);
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Failed to %s node '%s'", change == attach ? "attach" : "detach",
-            FourCharacters(which).text);
+            FourCharacterText(which).text);
   return status;
 }
 
@@ -82,20 +83,20 @@ IoStatus enter_low_power(u32 mode) {
   constexpr u32 kKeepsPin = 1 << 2, kOn = 1, kPin = 3;
   if (!mode) return IoStatus::ok;
   const IoStatus status = node_failure(
-      Failed::call, "sCS35L92.setProperty(VelkoBEVAudioPeripheralProperties::kEnableLowPowerMode, true)",
+      FailureKind::call, "sCS35L92.setProperty(VelkoBEVAudioPeripheralProperties::kEnableLowPowerMode, true)",
       setDeviceProperty('l92a', kLowPowerMode, bytes_of(kOn)), "handleSystemShutdown");
   if (status != IoStatus::ok || mode & kKeepsPin) return status;
   return node_failure(
-      Failed::call,
+      FailureKind::call,
       "sCS35L92.setProperty(CS35L92Properties::kEnableGpioOutput0, ULMIS_PELMO_AUD_TRIG_GPIO_ID)",
       setDeviceProperty('l92a', kTriggerOutput, bytes_of(kPin)), "handleSystemShutdown");
 }
 IoStatus handleSystemShutdown(Bytes payload) {
   const u32 mode = Reader(payload).read<u8>();
-  const IoStatus status =
-      payload.empty()
-          ? node_failure(Failed::condition, "inPropertyDataSize >= sizeof(uint8_t)", IoStatus::bad_argument)
-          : enter_low_power(mode);
+  const IoStatus status = payload.empty()
+                              ? node_failure(FailureKind::condition, "inPropertyDataSize >= sizeof(uint8_t)",
+                                             IoStatus::bad_argument)
+                              : enter_low_power(mode);
   HMX_log(kLogError, "%s: lpms:%#x -> %#x", "handleSystemShutdown", mode, static_cast<u32>(status));
   return status;
 }
@@ -110,7 +111,7 @@ IoStatus handle_event(Reader payload, Writer&) {
 // This image has no debug commands, so each is refused.
 IoStatus debug(Reader payload, Writer&) {
   if (payload.remaining() < sizeof(u32))
-    return node_failure(Failed::condition, "!(1 > inArgc)", IoStatus::bad_argument);
+    return node_failure(FailureKind::condition, "!(1 > inArgc)", IoStatus::bad_argument);
   return node_failure(IoStatus::bad_argument);
 }
 
@@ -132,7 +133,7 @@ IoStatus take_node_command(Bytes packet, Writer& out) {
   Reader reader(packet);
   const auto header = reader.read<AudioPacket>();
   if (reader.failed())
-    return node_failure(Failed::condition, "!(sizeof(struct SubPacket) > inBufferSize)",
+    return node_failure(FailureKind::condition, "!(sizeof(struct SubPacket) > inBufferSize)",
                         IoStatus::bad_argument);
   const Reader payload(reader.read_bytes(u64{header.length} - sizeof header));
   if (reader.failed()) return node_failure(IoStatus::bad_argument);

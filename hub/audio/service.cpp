@@ -16,14 +16,14 @@
 #include "kernel/image/version.h"
 
 namespace {
-constexpr u32 kZombies = 1u << 31;  // bit of `hub_patch_audio_debug` that disables all nodes
+constexpr u32 kDisableNodes = 1u << 31;  // bit of `hub_patch_audio_debug` that disables all nodes
 
-// Returns whether kZombies disables the node. This bit disables all nodes except the audio chains, so that the host can
-// diagnose the rest of the image without audio.
-bool is_aside(const AudioNodeBase& node) {
-  return hub_patch_audio_debug.value & kZombies && std::ranges::none_of(kAudioChains, [&](AudioNodeId chain) {
-           return audio_record(chain).node() == &node;
-         });
+// Returns whether kDisableNodes disables the node. This bit disables all nodes except the audio chains, so that the
+// host can diagnose the rest of the image without audio.
+bool is_disabled(const AudioNodeBase& node) {
+  return hub_patch_audio_debug.value & kDisableNodes &&
+         std::ranges::none_of(kAudioChains,
+                              [&](AudioNodeId chain) { return audio_record(chain).node() == &node; });
 }
 
 class AudioService final : public HMXService {
@@ -35,33 +35,33 @@ class AudioService final : public HMXService {
     controller_.set_record(kOwnPlace);
     ignore(controller_.init(run_loop_));
     AudioNodeBase::assign_records();
-    for_nodes([&](AudioNodeBase& node) {
+    for_each_node([&](AudioNodeBase& node) {
       const IoStatus status = node.init(run_loop_);
       if (status == IoStatus::ok) return node.start();
       HMX_log(kLogError, "Cntl() node '%s' failed to init, status 0x%x",
-              FourCharacters(node.record->identifier).text, static_cast<u32>(status));
+              FourCharacterText(node.record->identifier).text, static_cast<u32>(status));
     });
     hints_.init<&AudioService::forward_wake_hint>(this);
     run_loop_.addEventSource(hints_);
-    retry_.init<&AudioService::retry>(this);
+    retry_.init<&AudioService::retry_failed_operations>(this);
     run_loop_.addEventSource(retry_);
     return IoStatus::ok;
   }
 
   void systemReady(RunLoop&) override {
-    run_loop_.run([this] { get_ready(); });
+    run_loop_.run([this] { handle_system_ready(); });
   }
 
   void notify(const Notification& notification) override {
     if (notification.kind != Notification::controller_link) return HMXService::notify(notification);
-    for_nodes([](AudioNodeBase& node) { node.controller_ready(); });
+    for_each_node([](AudioNodeBase& node) { node.on_controller_ready(); });
   }
 
   // Notifies the nodes before the host sleeps, and when it reads reports again.
-  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
-    const bool reads = power == HostPower::on;
-    if (event == EndpointEvent::power && (reads || power == HostPower::goes_to_sleep))
-      for_nodes([=](AudioNodeBase& node) { node.host_power_changed(reads); });
+  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPowerState power) override {
+    const bool reads = power == HostPowerState::on;
+    if (event == EndpointEvent::power && (reads || power == HostPowerState::going_to_sleep))
+      for_each_node([=](AudioNodeBase& node) { node.host_power_changed(reads); });
     HMXService::endpointNotificationCallback(from, event, power);
   }
 
@@ -69,8 +69,8 @@ class AudioService final : public HMXService {
     return key == kTag ? HMXService::getProperty(key, out, client) : controller_.getProperty(key, out);
   }
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
-    return controller_.has(key) ? controller_.setProperty(key, data)
-                                : HMXService::setProperty(key, data, client);
+    return controller_.has_property(key) ? controller_.setProperty(key, data)
+                                         : HMXService::setProperty(key, data, client);
   }
 
   // Handles requests from inside the image, which can contain callbacks. Requests from outside are set as properties of
@@ -89,7 +89,7 @@ class AudioService final : public HMXService {
       case kNodeCommand: return take_node_command(data, out);
       case kHapticSignal:
         if (data.empty()) return node_failure(IoStatus::bad_argument);
-        return node_failure(Failed::pointer, "hapticsMgr", IoStatus::unsupported);
+        return node_failure(FailureKind::pointer, "hapticsMgr", IoStatus::unsupported);
       case kUnusedCommand1:
       case kUnusedCommand2:
       case kUnusedCommand3: return IoStatus::unsupported;
@@ -104,7 +104,7 @@ class AudioService final : public HMXService {
   IoStatus register_for_hints() {
     if (receives_hints_) return IoStatus::ok;
     ServiceRecord* const hints = HMX_service_find_by_name("wakehint");
-    if (!hints) return node_failure(Failed::pointer, "wakeHint", IoStatus::no_mapping);
+    if (!hints) return node_failure(FailureKind::pointer, "wakeHint", IoStatus::no_mapping);
     const auto signal = [](void* source, const HMX_report&) {
       static_cast<RunLoopEventSource*>(source)->signal();
     };
@@ -115,10 +115,10 @@ class AudioService final : public HMXService {
     return status;
   }
 
-  void retry_later() {
+  void schedule_retry() {
     constexpr u64 kFirstPause = 100'000;  // in microseconds
     pause_ = kFirstPause;
-    retry_.after(pause_);
+    retry_.signal_after(pause_);
   }
 
  private:
@@ -126,34 +126,34 @@ class AudioService final : public HMXService {
   static constexpr u32 kPriority = 17;
 
   template <typename Action>
-  static void for_nodes(Action action) {
+  static void for_each_node(Action action) {
     ignore(kAllAudioNodes.forEach([&](AudioNodeBase& node) {
-      if (!is_aside(node)) action(node);
+      if (!is_disabled(node)) action(node);
       return IoStatus::ok;
     }));
   }
-  void get_ready() {
-    for_nodes([](AudioNodeBase& node) { node.ready(); });
+  void handle_system_ready() {
+    for_each_node([](AudioNodeBase& node) { node.ready(); });
     HMX_log(kLogDebug, "%s %s (built %s) debug 0x%x ready!!", record->name, KSQ_version_identity,
             audio_build_time, u32{hub_patch_audio_debug.value});
-    if (hub_patch_audio_debug.value & kZombies)
+    if (hub_patch_audio_debug.value & kDisableNodes)
       HMX_log(kLogError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
   }
   void forward_wake_hint() {
     trace(AudioEvent::wrist_raised, 'cntl');
-    for_nodes([](AudioNodeBase& node) { node.wakeHint(); });
+    for_each_node([](AudioNodeBase& node) { node.wakeHint(); });
     trace(AudioEvent::wrist_raise_handled, 'cntl');
     HMX_log(kLogDebug, "Cntl::_wakeHint() handled");
   }
 
   // Repeats operations that have failed. If they fail permanently, the intervals between the attempts increase.
-  void retry() {
+  void retry_failed_operations() {
     constexpr u64 kMaxPauseTime = 60'000'000;
     const u64 pause = std::exchange(pause_, 0);
-    for_nodes([](AudioNodeBase& node) { node.retry(); });
+    for_each_node([](AudioNodeBase& node) { node.retry_failed_operations(); });
     if (!pause_) return;
     pause_ = std::min(2 * pause, kMaxPauseTime);
-    retry_.after(pause_);
+    retry_.signal_after(pause_);
   }
 
   // A request begins with the identifier of a chain. Setting the request as this chain's property executes it.
@@ -195,14 +195,14 @@ IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
   const AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(identifier);
   IoStatus status = IoStatus::ok;
   if (!node)
-    status = node_failure(Failed::pointer, "pDevice", IoStatus::no_device);
-  else if (property == kState && is_aside(*node))
+    status = node_failure(FailureKind::pointer, "pDevice", IoStatus::no_device);
+  else if (property == kState && is_disabled(*node))
     status = out.write(u32{'zomb'}) ? IoStatus::ok : IoStatus::bad_argument;
   else
     audio.run_loop->call([&] { status = node->getProperty(property, out); });
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Cntl::getDeviceProperty('%s', %d, ...) failed, status 0x%x",
-            FourCharacters(identifier).text, property, static_cast<u32>(status));
+            FourCharacterText(identifier).text, property, static_cast<u32>(status));
   return status;
 }
 
@@ -210,8 +210,8 @@ IoStatus getDeviceProperty(u32 identifier, u32 property, Writer& out) {
 template <typename Action>
 static IoStatus with_node(u32 identifier, Action action) {
   AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(identifier);
-  if (!node) return node_failure(Failed::pointer, "pDevice", IoStatus::no_device);
-  if (is_aside(*node)) return IoStatus::offline;
+  if (!node) return node_failure(FailureKind::pointer, "pDevice", IoStatus::no_device);
+  if (is_disabled(*node)) return IoStatus::offline;
   IoStatus status = IoStatus::ok;
   audio.run_loop->call([&] { status = action(*node); });
   return status;
@@ -224,7 +224,7 @@ IoStatus setDeviceProperty(u32 identifier, u32 property, Bytes data) {
           : with_node(identifier, [&](AudioNodeBase& node) { return node.setProperty(property, data); });
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Cntl::setDeviceProperty('%s', %d, ...) failed, status 0x%x",
-            FourCharacters(identifier).text, property, static_cast<u32>(status));
+            FourCharacterText(identifier).text, property, static_cast<u32>(status));
   return status;
 }
 
@@ -234,12 +234,12 @@ static IoStatus access_registers(const char* operation, u32 identifier, Bytes ad
   const char* const missing = address.empty() ? "!(inAddressSize == 0)"
                               : data.empty()  ? "!(inDataSize == 0)"
                                               : nullptr;
-  const IoStatus status = missing
-                              ? node_failure(Failed::condition, missing, IoStatus::bad_argument, operation)
-                              : with_node(identifier, action);
+  const IoStatus status =
+      missing ? node_failure(FailureKind::condition, missing, IoStatus::bad_argument, operation)
+              : with_node(identifier, action);
   if (status != IoStatus::ok && status != IoStatus::not_running)
     HMX_log(kLogError, "Cntl::%s('%s', %zu, %p, ...) failed, status 0x%x", operation,
-            FourCharacters(identifier).text, address.size(), static_cast<const void*>(address.data()),
+            FourCharacterText(identifier).text, address.size(), static_cast<const void*>(address.data()),
             static_cast<u32>(status));
   return status;
 }
@@ -259,4 +259,4 @@ IoStatus request_audio_state(u32 chain, AudioState state, u32 sequence) {
 }
 
 IoStatus registerForWakeHint() { return audio.register_for_hints(); }
-void retry_later() { audio.retry_later(); }
+void schedule_retry() { audio.schedule_retry(); }

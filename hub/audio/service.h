@@ -16,4 +16,4 @@ IoStatus request_audio_state(u32 chain, AudioState state, u32 sequence);
 
 // These functions are for nodes.
 IoStatus registerForWakeHint();  // enables calls of AudioNodeBase::wakeHint
-void retry_later();              // enables a call of AudioNodeBase::retry
+void schedule_retry();           // enables a call of AudioNodeBase::retry_failed_operations

@@ -29,18 +29,18 @@ enum class AudioEvent : u32 {
   processor_enabled = 117,
 };
 
-inline void trace(AudioEvent event, u32 who, u32 first = 0, u32 second = 0, u32 third = 0) {
+inline void trace(AudioEvent event, u32 source, u32 first = 0, u32 second = 0, u32 third = 0) {
   constexpr u32 kProfiler = 11, kClass = 5;
   if (Profiler* const profiler = HMX_profiler_get(kProfiler))
-    HMX_profile_event11(profiler, kClass, static_cast<u32>(event), who, first, second, third);
+    HMX_profile_event11(profiler, kClass, static_cast<u32>(event), source, first, second, third);
 }
 
 // Executes a step of a node's hardware. Records one event before the step and one after it, both with the same sequence
 // number.
 template <typename Step>
-IoStatus trace_step(u32 who, u32& sequence, AudioState from, AudioState to, Step step) {
-  trace(AudioEvent::power_requested, who, sequence, code_of(from), code_of(to));
+IoStatus trace_step(u32 source, u32& sequence, AudioState from, AudioState to, Step step) {
+  trace(AudioEvent::power_requested, source, sequence, code_of(from), code_of(to));
   const IoStatus status = step();
-  trace(AudioEvent::power_answered, who, sequence++, 0, static_cast<u32>(status));
+  trace(AudioEvent::power_answered, source, sequence++, 0, static_cast<u32>(status));
   return status;
 }

@@ -41,16 +41,16 @@ constinit HMXBusChannel package_temperature[] = {{.channel = 2, .bus_address = 0
 constinit HMXBusChannel amplifier[] = {{.channel = I2CController::kAnySlot, .bus_address = 0x30}};
 constinit HMXBusChannel radio_temperature[] = {{.channel = 3, .bus_address = 0x48}};
 
-constexpr HMXRegisterPortConfig kBmi284{.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000};
-constexpr HMXRegisterPortConfig kBmi262{.read_bits = 0x80};
-constexpr HMXRegisterPortConfig kBytes{}, kPressure{.big_endian = true};
-constexpr HMXRegisterPortConfig kRadio{.address_bytes = 4,
-                                       .value_bytes = 4,
-                                       .write_bits = 0xC000'0000,
-                                       .read_bits = 0x4000'0000,
-                                       .zero_fill = true};
-constexpr HMXRegisterPortConfig kAmplifier{.address_bytes = 4};
-constexpr HMXRegisterPortConfig kWords{.value_bytes = 2, .big_endian = true};
+constexpr HMXRegisterPortConfig kBmi284Config{.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000};
+constexpr HMXRegisterPortConfig kBmi262Config{.read_bits = 0x80};
+constexpr HMXRegisterPortConfig kByteRegisterConfig{}, kPressureConfig{.big_endian = true};
+constexpr HMXRegisterPortConfig kRadioConfig{.address_bytes = 4,
+                                             .value_bytes = 4,
+                                             .write_bits = 0xC000'0000,
+                                             .read_bits = 0x4000'0000,
+                                             .zero_fill = true};
+constexpr HMXRegisterPortConfig kAmplifierConfig{.address_bytes = 4};
+constexpr HMXRegisterPortConfig kWordRegisterConfig{.value_bytes = 2, .big_endian = true};
 }  // namespace
 
 constinit I2CController i2c_master(command_bus, "i2cm2");
@@ -64,16 +64,17 @@ constinit SPISCMController spi_controllers[3] = {
 constinit I2CSCMController i2c_controllers[2] = {I2CSCMController(sequencers[3]),
                                                  I2CSCMController(sequencers[4])};
 
-constinit HMXRegisterPort bmi284_port(spi_controllers[0], bmi284, kBmi284);
-constinit HMXRegisterPort bmi284tc_port(spi_controllers[0], bmi284tc, kBmi284);
-constinit HMXRegisterPort bmi262_port(spi_controllers[2], bmi262, kBmi262);
-constinit HMXRegisterPort pressure_port(i2c_controllers[0], pressure, kPressure);
-constinit HMXRegisterPort early_pressure_port(i2c_controllers[0], early_pressure, kPressure);
-constinit HMXRegisterDevice hscdtd602a_port(i2c_controllers[0], hscdtd602a, kBytes);
-constinit HMXRegisterDevice tld3170_port(i2c_controllers[0], tld3170, kBytes);
-constinit HMXRegisterPort adc_port(i2c_controllers[1], adc, kWords);
-constinit HMXRegisterPort light_port(i2c_controllers[0], light, kBytes);
-constinit HMXRegisterPort package_temperature_port(i2c_controllers[1], package_temperature, kWords);
-constinit HMXRegisterPort radio_temperature_port(i2c_controllers[1], radio_temperature, kWords);
-constinit HMXRegisterPort ranging_radio_port(spi_controllers[1], ranging_radio, kRadio);
-constinit HMXRegisterPort amplifier_port(i2c_raw_controller, amplifier, kAmplifier);
+constinit HMXRegisterPort bmi284_port(spi_controllers[0], bmi284, kBmi284Config);
+constinit HMXRegisterPort bmi284tc_port(spi_controllers[0], bmi284tc, kBmi284Config);
+constinit HMXRegisterPort bmi262_port(spi_controllers[2], bmi262, kBmi262Config);
+constinit HMXRegisterPort pressure_port(i2c_controllers[0], pressure, kPressureConfig);
+constinit HMXRegisterPort early_pressure_port(i2c_controllers[0], early_pressure, kPressureConfig);
+constinit HMXRegisterDevice hscdtd602a_port(i2c_controllers[0], hscdtd602a, kByteRegisterConfig);
+constinit HMXRegisterDevice tld3170_port(i2c_controllers[0], tld3170, kByteRegisterConfig);
+constinit HMXRegisterPort adc_port(i2c_controllers[1], adc, kWordRegisterConfig);
+constinit HMXRegisterPort light_port(i2c_controllers[0], light, kByteRegisterConfig);
+constinit HMXRegisterPort package_temperature_port(i2c_controllers[1], package_temperature,
+                                                   kWordRegisterConfig);
+constinit HMXRegisterPort radio_temperature_port(i2c_controllers[1], radio_temperature, kWordRegisterConfig);
+constinit HMXRegisterPort ranging_radio_port(spi_controllers[1], ranging_radio, kRadioConfig);
+constinit HMXRegisterPort amplifier_port(i2c_raw_controller, amplifier, kAmplifierConfig);

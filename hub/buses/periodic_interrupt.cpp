@@ -32,12 +32,12 @@ void IOPeriodicIntr::disarm() {
   is_armed_ = false;
 }
 
-void IOPeriodicIntr::collect(u32 frames) {
+void IOPeriodicIntr::set_frames_per_interrupt(u32 frames) {
   if (!is_armed_ || std::exchange(collected_, frames) == frames) return;
-  port_->collect(HMXRegisterPort::kStream, frames);
+  port_->set_frames_per_interrupt(HMXRegisterPort::kStream, frames);
 }
 
-bool IOPeriodicIntr::fetch(std::span<std::byte> frame, u64& time) {
+bool IOPeriodicIntr::pop_frame(std::span<std::byte> frame, u64& time) {
   const bool is_there = is_armed_ && port_->fetchResult(sequence_, frame, &time);
   has_frames_ |= is_there;
   return is_there;
@@ -74,7 +74,7 @@ void IOPeriodicIntr::notify_other_sensors() {
   }
 }
 
-void IOPeriodicIntr::expect(u64 period) {
+void IOPeriodicIntr::set_expected_period(u64 period) {
   period_ = period;
   if (period) return watch();
   restarts_ = 0;
@@ -86,7 +86,7 @@ void IOPeriodicIntr::watch() {
   constexpr u64 kTolerance = 200'000;
   constexpr u32 kTriesEach = 4, kMaxDoublings = 5;
   const u32 doublings = std::min(restarts_ / kTriesEach, kMaxDoublings);
-  if (period_) silence_.after((kTolerance + 2 * period_) << doublings);
+  if (period_) silence_.signal_after((kTolerance + 2 * period_) << doublings);
 }
 
 void IOPeriodicIntr::on_silence_timeout() {

@@ -1,6 +1,6 @@
 // Reads a chip's FIFO: each time the chip's pin signals enough data, the sequencer copies the FIFO into a frame in
 // memory. The driver is then called on its run loop, after one frame or after as many frames as it has requested with
-// collect():
+// set_frames_per_interrupt():
 //
 //   fifo_.init<&Gyroscope::drain>(this);
 //   fifo_.attach(run_loop, port);
@@ -47,9 +47,10 @@ class IOPeriodicIntr {
   void disarm();
   // Sets the number of frames after which the driver is called. The number applies immediately; the next call of arm()
   // resets it to 1.
-  void collect(u32 frames);
-  void expect(u64 period);  // microseconds between two calls of the driver; 0: the calls are not regular
-  bool fetch(std::span<std::byte> frame, u64& time);
+  void set_frames_per_interrupt(u32 frames);
+  void set_expected_period(
+      u64 period);  // microseconds between two calls of the driver; 0: the calls are not regular
+  bool pop_frame(std::span<std::byte> frame, u64& time);
 
   // Reads registers on behalf of the host. If the FIFO is among them, this removes samples from it, perhaps only a part
   // of the last sample. The chip is then restarted, so that the next frame begins with a whole sample.
@@ -59,7 +60,7 @@ class IOPeriodicIntr {
   // Returns whether the event that the driver currently handles has woken the core.
   bool has_woken_core() const { return has_woken_core_; }
   // Returns whether the driver was called only because another driver has woken the core. Fewer frames may then be
-  // available than the driver has requested with collect().
+  // available than the driver has requested with set_frames_per_interrupt().
   bool is_early() const { return is_early_; }
 
  private:

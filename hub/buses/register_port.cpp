@@ -1,11 +1,11 @@
 #include "hub/buses/register_port.h"
 
 namespace {
-struct Translation {
+struct StatusMapping {
   KSQ_status status;
   IoStatus answer;
 };
-constexpr Translation kTranslations[] = {
+constexpr StatusMapping kStatusMappings[] = {
     {KSQ_ST_INVALID, IoStatus::bad_argument},
     {KSQ_ST_MISALIGNED, IoStatus::misaligned},
     {KSQ_ST_BUSY, IoStatus::busy},
@@ -18,9 +18,9 @@ constexpr Translation kTranslations[] = {
     {KSQ_ST_CHANNEL_FAILED, IoStatus::aborted},
 };
 
-IoStatus translate(KSQ_status status) {
+IoStatus to_io_status(KSQ_status status) {
   if (!KSQ_ST_IS_ERROR(status)) return IoStatus::ok;
-  for (const auto& [known, answer] : kTranslations)
+  for (const auto& [known, answer] : kStatusMappings)
     if (known == status) return answer;
   return IoStatus::error;
 }
@@ -67,8 +67,8 @@ void HMXRegisterPort::recover(u32 channel) {
   if (HMXBusChannel* const found = find(channel)) controller_.recover(*found);
 }
 
-void HMXRegisterPort::collect(u32 channel, u32 frames) {
-  if (HMXBusChannel* const found = find(channel)) controller_.collect(*found, frames);
+void HMXRegisterPort::set_frames_per_interrupt(u32 channel, u32 frames) {
+  if (HMXBusChannel* const found = find(channel)) controller_.set_frames_per_interrupt(*found, frames);
 }
 
 bool HMXRegisterPort::is_pin_high(u32 channel) {
@@ -104,7 +104,7 @@ KSQ_status HMX_register_port_complete(void* event_source) {
 
 IoStatus HMX_register_port_transfer(HMXRegisterPort& port, HMXSequence sequence,
                                     std::span<std::byte> result) {
-  return translate(port.transfer(sequence, result));
+  return to_io_status(port.transfer(sequence, result));
 }
 
 IoStatus HMX_register_read(HMXRegisterPort& port, u32 number, std::span<std::byte> buffer) {

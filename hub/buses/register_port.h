@@ -69,7 +69,7 @@ class HMXRegisterPort {
   void stop(u32 channel);
   void recover(u32 channel);
   // Sets the number of frames before the event source is signalled; 1 by default.
-  void collect(u32 channel, u32 frames);
+  void set_frames_per_interrupt(u32 channel, u32 frames);
   bool is_pin_high(u32 channel);  // level of the pin with which the chip triggers the channel
 
   // These functions are for the streaming channel.

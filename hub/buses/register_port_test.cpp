@@ -111,7 +111,7 @@ struct I2CStream : I2CPort {
   }
   bool drain() {
     u64 time;
-    for (std::array<u16, kValues> frame; fifo.fetch(std::as_writable_bytes(std::span(frame)), time);) {
+    for (std::array<u16, kValues> frame; fifo.pop_frame(std::as_writable_bytes(std::span(frame)), time);) {
       values.insert(values.end(), frame.begin(), frame.end());
       times.push_back(time);
     }

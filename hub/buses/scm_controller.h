@@ -32,7 +32,7 @@ struct HMXBusChannel {
 };
 
 // Called in interrupt context when the channel has collected enough frames, or needs to be recovered.
-struct HMXCompletion {
+struct HMXCompletionCallback {
   KSQ_status (*function)(void* context) = nullptr;
   void* context = nullptr;
 
@@ -56,16 +56,19 @@ class SCMController {
   virtual void disableChannel(HMXBusChannel&) {}
   virtual void setBuffers(HMXBusChannel&, std::span<std::byte> /*program*/,
                           std::span<std::byte> /*results*/) {}
-  virtual void startOneShot(HMXBusChannel&, HMXSequence, HMXCompletion) {}
-  virtual void startTriggered(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*trigger*/, HMXCompletion) {}
+  virtual void startOneShot(HMXBusChannel&, HMXSequence, HMXCompletionCallback) {}
+  virtual void startTriggered(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*trigger*/,
+                              HMXCompletionCallback) {}
   // startTimed() and startTimedRing() start a transfer periodically; the period is in microseconds.
-  virtual void startTimed(HMXBusChannel&, HMXSequence, u32 /*period*/, HMXCompletion) {}
-  virtual void startTimedRing(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*period*/, HMXCompletion) {}
+  virtual void startTimed(HMXBusChannel&, HMXSequence, u32 /*period*/, HMXCompletionCallback) {}
+  virtual void startTimedRing(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*period*/,
+                              HMXCompletionCallback) {}
   virtual void start(HMXBusChannel&) {}
   virtual void setEnabled(HMXBusChannel&, bool) {}
   virtual void stopTrigger(HMXBusChannel&) {}
   virtual void flush(HMXBusChannel&) {}
-  virtual void collect(HMXBusChannel&, u32 /*frames*/) {}  // number of frames before the completion is called
+  virtual void set_frames_per_interrupt(HMXBusChannel&, u32 /*frames*/) {
+  }  // number of frames before the completion is called
   // Must be called after each call of the completion: enables the next one, and restarts the channel if it has failed.
   virtual void recover(HMXBusChannel&) {}
   virtual void stop(HMXBusChannel&) {}

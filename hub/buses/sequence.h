@@ -13,7 +13,7 @@ struct HMXSequenceItem {
     kAddressToWrite = 4,
     kSkipped = 5,
     kSkipped2 = 6,
-    kOpcodes
+    kOpcodeCount
   };
 
   u64 data;  // the value to write, or the address of the values
@@ -29,12 +29,12 @@ struct HMXSequenceItem {
 };
 using HMXSequence = std::span<const HMXSequenceItem>;
 
-constexpr u8 kInline = 0xFF;
+constexpr u8 kInlineDataMarker = 0xFF;
 constexpr HMXSequenceItem address_to_read(u32 number) {
-  return {number, 0, HMXSequenceItem::kAddressToRead, kInline};
+  return {number, 0, HMXSequenceItem::kAddressToRead, kInlineDataMarker};
 }
 constexpr HMXSequenceItem address_to_write(u32 number) {
-  return {number, 0, HMXSequenceItem::kAddressToWrite, kInline};
+  return {number, 0, HMXSequenceItem::kAddressToWrite, kInlineDataMarker};
 }
 constexpr HMXSequenceItem read_bytes(std::size_t length) {
   return {0, static_cast<u16>(length), HMXSequenceItem::kRead, 0};

@@ -3,9 +3,9 @@
 #include "hub/framework/log.h"
 
 void HMX_crashlog(u32 tag, KSQ_crashlog_writer writer, void* context) {
-  constexpr u32 kRoom = 4;
+  constexpr u32 kMaxHandlers = 4;
   static constinit u32 used = 0;
-  if (used++ == kRoom || KSQ_ST_IS_ERROR(KSQ_crashlog_register_handler(tag, 0, writer, context)))
+  if (used++ == kMaxHandlers || KSQ_ST_IS_ERROR(KSQ_crashlog_register_handler(tag, 0, writer, context)))
     KSQ_abort("crashlog table is full");
 }
 

@@ -16,8 +16,8 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u64 kPowerStack = 2048;
-constexpr u32 kTraceWords = 1024;
+constexpr u64 kPowerStackSize = 2048;
+constexpr u32 kTraceBufferWords = 1024;
 
 void start_kernel_devices() {
   constexpr u32 kLoggedMessages = 32;
@@ -97,9 +97,9 @@ void HMX_platform_start() {
   // The core may only sleep during a wait if it keeps its state.
   KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());
   set_clocks();
-  static u32 trace[kTraceWords];
-  KSQ_pulvo_trace_buffer_enable(trace, kTraceWords);
-  KSQ_require(_ksq_power_start(kPowerStack));
+  static u32 trace[kTraceBufferWords];
+  KSQ_pulvo_trace_buffer_enable(trace, kTraceBufferWords);
+  KSQ_require(_ksq_power_start(kPowerStackSize));
   KSQ_require(KSQ_power_register_callback(DRAMAccess::powerStateChanged, nullptr));
   KSQ_require(_ksq_power_register_sleep_callback(HMX_pulse_monitor_power_changed, nullptr));
   _ksq_scheduler_init();

@@ -10,21 +10,22 @@
 #include "kernel/drivers/peripherals/dev_prng.h"
 
 namespace {
-constexpr u32 kPoolSize = 128;
-u8 pool[kPoolSize + sizeof(u64) - 1];  // the additional bytes allow reading the last random bytes as a u64
-u32 used = kPoolSize;
+constexpr u32 kEntropyPoolSize = 128;
+u8 pool[kEntropyPoolSize + sizeof(u64) -
+        1];  // the additional bytes allow reading the last random bytes as a u64
+u32 used = kEntropyPoolSize;
 _ksq_lock pool_lock;
 
 u32 lcg;
 
-struct Noise {
+struct NoiseState {
   float next = 0;  // numbers are generated in pairs; this is the second number of the pair
   bool has_next = false;
   _ksq_lock lock;
 } noise;
 
 // Returns how many random bytes are needed for a number below the bound.
-u32 bytes_below(u32 bound) {
+u32 bytes_needed_below(u32 bound) {
   if (bound < 1u << 8) return 1;
   if (bound < 1u << 16) return 2;
   return bound < 1u << 24 ? 3 : 4;
@@ -39,8 +40,8 @@ float lcg_fraction() {
 
 u64 HMX_random_bytes(u32 count) {
   KSQ_CHECK(count <= sizeof(u64), "count <= sizeof(u64)");
-  if (used + count > kPoolSize) {
-    u32 length = kPoolSize;
+  if (used + count > kEntropyPoolSize) {
+    u32 length = kEntropyPoolSize;
     ignore(_ksq_prng_read(&_ksq_prng_device, KSQ_RANDOM_READ, pool, &length));
     used = 0;
   }
@@ -54,7 +55,7 @@ u64 HMX_random_bytes(u32 count) {
 u32 HMX_random_uniform(u32 bound) {
   const LockGuard guard(pool_lock);
   if (!bound) return static_cast<u32>(HMX_random_bytes(sizeof(u32)));
-  const u32 count = bytes_below(bound);
+  const u32 count = bytes_needed_below(bound);
   // Values from `limit` on are discarded, because they would make small results more frequent.
   const u64 limit = (u64{1} << 8 * count) / bound * bound;
   u64 value;

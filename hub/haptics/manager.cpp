@@ -12,13 +12,13 @@
 #include "kernel/host/io_reporting.h"
 
 namespace {
-constexpr u64 kStack = 8192;
-constexpr u32 kPriority = 19;
-constexpr u32 kPlayer = 'aohp';  // the audio service's chain that drives the motor
+constexpr u64 kStackSize = 8192;
+constexpr u32 kThreadPriority = 19;
+constexpr u32 kMotorChain = 'aohp';  // the audio service's chain that drives the motor
 }  // namespace
 
 IoStatus HapticsManager::init(RunLoop&) {
-  loop_.init("haptics-manager", nullptr, kStack, kPriority);
+  loop_.init("haptics-manager", nullptr, kStackSize, kThreadPriority);
   run_loop = &loop_;
   update_.init<&HapticsManager::update_amplifiers>(this);
   play_.init<&HapticsManager::play_next>(this);
@@ -162,7 +162,7 @@ IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
             static_cast<unsigned long long>(asset.time), asset.client, asset.priority, asset.id,
             asset.assets[0], asset.assets[1], asset.gains[0], asset.gains[1], asset.silence[0],
             asset.silence[1]);
-  if (asset.client >= kHapticsClients) return HMX_failure(IoStatus::bad_argument);
+  if (asset.client >= kHapticsClientCount) return HMX_failure(IoStatus::bad_argument);
   const HapticsPlayRequest request = prepare(asset);
   count(kReceived, asset.client);
   if (!request.amplifier_count) return IoStatus::ok;
@@ -212,13 +212,13 @@ void HapticsManager::update_amplifiers() {
 
 void HapticsManager::update(HapticsAmp& amplifier) {
   if (amplifier.pending && !amplifier.is_on_or_powering()) {
-    if (amplifier.state == HapticsAmp::State::holding) trace(HapticsEvent::hold_ends, amplifier.channel);
+    if (amplifier.state == HapticsAmp::State::holding) trace(HapticsEvent::hold_ended, amplifier.channel);
     amplifier.power_down.stop();
     send(amplifier, kPowerUp);
   } else if (!amplifier.pending && amplifier.is_on_or_powering()) {
     if (!amplifier.delay) return send(amplifier, kGoIdle);
-    trace(HapticsEvent::hold_begins, amplifier.channel, amplifier.delay);
-    amplifier.power_down.after(amplifier.delay * kMillisecond);
+    trace(HapticsEvent::hold_started, amplifier.channel, amplifier.delay);
+    amplifier.power_down.signal_after(amplifier.delay * kMillisecond);
     send(amplifier, HapticsPolicy::holdEvent());
   }
 }
@@ -226,7 +226,7 @@ void HapticsManager::update(HapticsAmp& amplifier) {
 u32 HapticsManager::power_down(void* context) {
   HapticsAmp& amplifier = *static_cast<HapticsAmp*>(context);
   if (amplifier.pending) return 0;
-  trace(HapticsEvent::time_is_up, amplifier.channel);
+  trace(HapticsEvent::hold_timed_out, amplifier.channel);
   amplifier.manager.send(amplifier, kGoIdle);
   return 0;
 }
@@ -241,7 +241,7 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
   trace(HapticsEvent::amplifier_requested, amplifier.channel, event, sequence);
   amplifier.has_pending_request = true;
   const ClientPowerRequest message{
-      .chain = kPlayer,
+      .chain = kMotorChain,
       .sequence = sequence,
       .time = HMX_get_time(),
       .amplifier = amplifier.selector,
@@ -288,7 +288,7 @@ void HapticsManager::on_amplifier_response(HapticsAmp& amplifier, u32 sequence, 
 }
 
 void HapticsManager::play_next() {
-  trace(HapticsEvent::selects_next, 1, is_playing_);
+  trace(HapticsEvent::next_selected, 1, is_playing_);
   const HapticsPlayRequest* const next = policy_.peek();
   if (next) trace(*next);
   if (!next || is_playing_ || has_changed_ || is_updating_) return;
@@ -308,7 +308,7 @@ void HapticsManager::play_next() {
 
 IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
   ClientPlayHapticRequest message{
-      .chain = kPlayer,
+      .chain = kMotorChain,
       .request = request.word,
       .time = request.time,
       .sequence = plays_,
@@ -325,7 +325,7 @@ IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
                                         request.silence[channel], request.gains[channel]};
   }
   Writer reply({});
-  trace(HapticsEvent::play_begins, request.word);
+  trace(HapticsEvent::play_started, request.word);
   const IoStatus status =
       HMX_service_call(audio_, kHapticRequest, bytes_of(message).first(message.size(message.count)), reply);
   if (status != IoStatus::ok) trace(HapticsEvent::play_refused, request.word, static_cast<u32>(status));

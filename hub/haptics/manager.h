@@ -24,7 +24,7 @@ class HapticsManager final : public HMXService {
  private:
   // The outcomes of haptic requests. They are counted for each client, and sent to the host as hints about what has
   // kept the image awake.
-  enum Outcome : u32 { kReceived, kQueueWasFull, kFailed, kRefused, kOutcomes };
+  enum Outcome : u32 { kReceived, kQueueWasFull, kFailed, kRefused, kOutcomeCount };
 
   IoStatus play_detent(Bytes data);
   IoStatus play_asset(Bytes data);
@@ -64,7 +64,7 @@ class HapticsManager final : public HMXService {
   bool overrides_gain_ = false;
   s32 gain_ = 0;
 
-  u64 counters_[kOutcomes][kHapticsClients]{};
+  u64 counters_[kOutcomeCount][kHapticsClientCount]{};
   RunLoop loop_;
   RunLoopEventSource update_{}, play_{};
 };

@@ -52,7 +52,7 @@ class PlayedAudio final : public HMXService {
       plays.push_back({{play.entries, play.entries + play.count}});
       answers_.push_back([play] { play.completion(0, play); });
     }
-    answer_.after(delay);
+    answer_.signal_after(delay);
     return IoStatus::ok;
   }
 

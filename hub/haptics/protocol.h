@@ -7,7 +7,7 @@ constexpr u32 kHapticChannels = 2;
 constexpr u32 kNoAsset = 0xFFFF'FFFF;
 
 // Clients of the haptics manager. There is a third client number, which is unused.
-enum HapticsClient : u32 { kHapticsHost = 0, kHapticsDetent = 1, kHapticsClients = 3 };
+enum HapticsClient : u32 { kHapticsHost = 0, kHapticsDetent = 1, kHapticsClientCount = 3 };
 enum HapticsCommand : u32 { kPlayDetent = 32, kPlayAsset = 33 };
 enum HapticsProperty : u32 {
   kHapticsVerbose = 40,

@@ -9,15 +9,15 @@ enum class HapticsEvent : u32 {
   asset_requested = 2,  // client, request, whether haptics are available, microseconds since the last request
   command_failed = 3,   // status, command code
   queued = 4,           // request, status, number of waiting requests, whether one is playing
-  hold_begins = 6,      // channel, hold time for which its unused amplifier stays on, in ms
-  hold_ends = 7,        // channel; its amplifier is needed again before the hold time is over
-  time_is_up = 8,       // channel; the hold time is over, and its amplifier is switched off
+  hold_started = 6,     // channel, hold time for which its unused amplifier stays on, in ms
+  hold_ended = 7,       // channel; its amplifier is needed again before the hold time is over
+  hold_timed_out = 8,   // channel; the hold time is over, and its amplifier is switched off
   amplifier_requested = 9,  // channel, requested state, event number (HapticsAmp::sequence)
   amplifier_failed = 10,    // channel, requested state, event number, status
   amplifier_answered = 11,  // channel, requested state, event number, status
-  selects_next = 12,        // the constant 1, then whether a request is playing
+  next_selected = 12,       // the constant 1, then whether a request is playing
   play_failed = 13,         // request
-  play_begins = 14,         // request
+  play_started = 14,        // request
   play_refused = 15,        // request, status
   play_ended = 16,          // request, status
 };

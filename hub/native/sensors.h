@@ -18,7 +18,7 @@ class FakeChip : public Kind {
 
   IoStatus start(RunLoop& run_loop) override {
     this->setDeviceInfo(7, "maker", "played", "1");
-    this->set_intervals(kFakeIntervals);
+    this->set_interval_table(kFakeIntervals);
     timer_.template init<&FakeChip::measure_now>(this);
     run_loop.addEventSource(timer_);
     return IoStatus::ok;
@@ -30,7 +30,7 @@ class FakeChip : public Kind {
   }
   IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override {
     configured = {interval, latency, mode, secondary_interval};
-    timer_.every(interval);
+    timer_.signal_every(interval);
     this->notifyStateChange(interval, interval, kSingleSamples);
     return status;
   }
@@ -43,9 +43,9 @@ class FakeChip : public Kind {
     return status;
   }
 
-  struct Configured {
+  struct ConfiguredChip {
     u32 interval, latency, mode, secondary_interval;
-    bool operator==(const Configured&) const = default;
+    bool operator==(const ConfiguredChip&) const = default;
   } configured{};
   bool is_on = false;
   IoStatus status = IoStatus::ok;  // status that the chip returns

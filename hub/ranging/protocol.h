@@ -232,7 +232,7 @@ struct [[gnu::packed]] ConvertedTime {
   RangingClock from, to;
   u64 given, result;
 };
-enum class KeyOperation : u8 { got = 0, created = 1, changed = 2, set = 3, deleted = 4 };
+enum class KeyOperation : u8 { retrieved = 0, created = 1, changed = 2, set = 3, deleted = 4 };
 
 struct [[gnu::packed]] RangingActivity {
   u64 time;

@@ -20,8 +20,8 @@ union RhuneRadioMessageHeader {
   static RhuneRadioMessageHeader of(std::span<const std::byte> message) {
     return {Reader(message).read<u32>()};
   }
-  bool begins() const { return !is_multipart || (!is_continued && !is_last); }
-  bool ends() const { return !is_multipart || is_last; }
+  bool is_first_fragment() const { return !is_multipart || (!is_continued && !is_last); }
+  bool is_last_fragment() const { return !is_multipart || is_last; }
 };
 constexpr u32 radio_message(RadioMessageType type, u32 id) { return type << 14 | id; }
 
@@ -91,7 +91,7 @@ enum RadioStatus : u16 {
   kRadioOk = 0,
   kRadioBusy = 6,
   kRadioSyncTimeout = 13,
-  kRadioNothingHeard = 14,
+  kRadioNoSignal = 14,
   kRadioStopped = 15,
   kRadioCompleted = 17,
   kRadioYielded = 20,

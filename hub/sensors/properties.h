@@ -81,7 +81,7 @@ static_assert(sizeof(SensorHostRequests) == 20);
 // Values of the property kTestMode. The parameters of a mode follow it in the host's request.
 enum class SensorTestMode : u32 {
   off = 0,
-  to_all = 1,  // clients get samples even if they are not due
+  deliver_to_all = 1,  // clients get samples even if they are not due
   paused = 2,
   stream = 4,  // requests samples; parameter: u32 interval in microseconds, by default 10,000
   silent = 5,  // no client gets samples

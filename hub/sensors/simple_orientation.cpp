@@ -30,7 +30,7 @@ class SimpleOrientation final : public HMXService {
   }
   // After the host has slept, it gets the orientation again with the next sample.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
-    if (on) exchange(kUnknownOrientation);
+    if (on) replace_orientation(kUnknownOrientation);
   }
 
  private:
@@ -51,11 +51,11 @@ class SimpleOrientation final : public HMXService {
   }
 
   void update(HMX_orientation_report orientation, u64 time) {
-    if (exchange(orientation) != orientation)
+    if (replace_orientation(orientation) != orientation)
       HMX_service_publish_data(record, 0, time, bytes_of(orientation));
   }
 
-  HMX_orientation_report exchange(HMX_orientation_report next) {
+  HMX_orientation_report replace_orientation(HMX_orientation_report next) {
     return __atomic_exchange_n(&published_, next, __ATOMIC_RELAXED);
   }
 

@@ -40,9 +40,9 @@ void SystickWatchdogClient::setRunning(bool on) {
 
 void SystickWatchdogClient::setInterval(u32 batch_period) {
   batch_period_ = batch_period;
-  set_follows_sensor(has_batches());
+  follow_sensor(has_batches());
 }
-void SystickWatchdogClient::set_follows_sensor(bool on) {
+void SystickWatchdogClient::follow_sensor(bool on) {
   follows_sensor_ = ticks_with_next_sample_ = on;
   scheduleFrom(HMX_get_time());
   update_timers();
@@ -54,15 +54,15 @@ void SystickWatchdogClient::update_timers() {
   if (!is_ticking())
     timer_.stop();
   else if (follows_sensor_)
-    timer_.after(2 * period_);
+    timer_.signal_after(2 * period_);
   else
-    timer_.every(period_);
+    timer_.signal_every(period_);
   update_watchdog();
 }
 void SystickWatchdogClient::update_watchdog() {
   constexpr u64 kMaxSilenceTime = 2'000'000;
   if (is_ticking() && has_watchdog_)
-    watchdog_.after(kMaxSilenceTime);
+    watchdog_.signal_after(kMaxSilenceTime);
   else
     watchdog_.stop();
 }
@@ -77,7 +77,7 @@ void SystickWatchdogClient::scheduleFrom(u64 time) {
 void SystickWatchdogClient::sampleSeen(u64 time) {
   if (!follows_sensor_) {
     if (!has_batches()) return;
-    set_follows_sensor(true);
+    follow_sensor(true);
   }
   if (deadline_ > time && !ticks_with_next_sample_) return;
   ticks_with_next_sample_ = false;
@@ -85,7 +85,7 @@ void SystickWatchdogClient::sampleSeen(u64 time) {
 }
 
 void SystickWatchdogClient::on_timer() {
-  if (follows_sensor_) set_follows_sensor(false);
+  if (follows_sensor_) follow_sensor(false);
   tick(HMX_get_time());
 }
 
@@ -138,7 +138,7 @@ void SystickService::systemReady(RunLoop&) {
 
 void SystickService::attach(SystickWatchdogClient& client) {
   client.attach(*run_loop);
-  client.pause_for(__atomic_load_n(&paused_, __ATOMIC_ACQUIRE));
+  client.set_pause_reasons(__atomic_load_n(&paused_, __ATOMIC_ACQUIRE));
   clients_.append(&client);
 }
 
@@ -170,5 +170,5 @@ void SystickService::pause(bool run, SystickPauseReason reason) {
 }
 void SystickService::pause_clients() {
   const u32 reasons = __atomic_load_n(&paused_, __ATOMIC_ACQUIRE);
-  for (SystickWatchdogClient& client : clients_) client.pause_for(reasons);
+  for (SystickWatchdogClient& client : clients_) client.set_pause_reasons(reasons);
 }

@@ -9,7 +9,7 @@
 #include "common/list.h"
 #include "hub/framework/services/service.h"
 
-enum SystickPauseReason : u32 { kSensorsSuspended, kHostsTest = 2 };  // bit numbers
+enum SystickPauseReason : u32 { kSensorsSuspended, kHostTestMode = 2 };  // bit numbers
 
 class SystickWatchdogClient : public Link<SystickWatchdogClient> {
  public:
@@ -23,7 +23,7 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   void deactivate();
   void setWatchdog(bool on);  // with a watchdog, the image stops if the clock no longer ticks
   void setRunning(bool on);   // pauses or resumes an active clock
-  void pause_for(u32 reasons) { setRunning(!(reasons & ~ignored_pauses_)); }
+  void set_pause_reasons(u32 reasons) { setRunning(!(reasons & ~ignored_pauses_)); }
   // Interval of the sensor's batches; 0: the sensor does not deliver batches.
   void setInterval(u32 batch_period);
   void sampleSeen(u64 time);  // called for each batch of the sensor
@@ -32,7 +32,7 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
  private:
   void on_timer();
   [[noreturn]] void abort_on_timeout();
-  void set_follows_sensor(bool on);
+  void follow_sensor(bool on);
   void scheduleFrom(u64 time);
   void update_timers();
   void update_watchdog();

@@ -20,7 +20,7 @@ std::vector<u32> bytes_of_number(double number) {
 Bap482::Bap482(ChipInterface& chip, const Wrist& wrist)
     : FifoChip(chip, {}, kSamples * kSampleSize), wrist_(wrist), stop_(chip, [this] {
         set_period(0);
-        registers_[kMeasurement] &= static_cast<u8>(~kRuns);
+        registers_[kMeasurement] &= static_cast<u8>(~kRunningBit);
       }) {
   restart();
 }
@@ -44,8 +44,8 @@ u32 Bap482::read_register(u32 number) {
 }
 
 void Bap482::write_register(u32 number, u32 value) {
-  const bool runs = registers_[kMeasurement] & kRuns;
-  if (number == kMeasurement && runs && !(value & kRuns) && !stop_.is_set()) stop_.set(kConversion);
+  const bool runs = registers_[kMeasurement] & kRunningBit;
+  if (number == kMeasurement && runs && !(value & kRunningBit) && !stop_.is_set()) stop_.set(kConversion);
   if (number == kMeasurement && runs) return;
   if (number > kRevision) registers_[number % registers_.size()] = static_cast<u8>(value);
   switch (number) {
@@ -57,7 +57,8 @@ void Bap482::write_register(u32 number, u32 value) {
       return enable_fifo(value & kFifoOn);
     case kMeasurement: {
       const u32 rate = registers_[kRate] - 1u;
-      if (value & kRuns && rate < std::size(kHertz)) set_period(static_cast<Time>(kSecond / kHertz[rate]));
+      if (value & kRunningBit && rate < std::size(kHertz))
+        set_period(static_cast<Time>(kSecond / kHertz[rate]));
       return;
     }
     default: return;
@@ -67,7 +68,7 @@ void Bap482::write_register(u32 number, u32 value) {
 // While the sample interrupt is off, a register sets the level of the pin.
 void Bap482::update_pin() {
   const bool by_hand = !registers_[kInterruptSource];
-  if (data_ready) data_ready(by_hand && registers_[kInterruptPin] == kPinIsHigh);
+  if (data_ready) data_ready(by_hand && registers_[kInterruptPin] == kIdlePinHigh);
 }
 
 std::vector<u32> Bap482::measure(Time now) {

@@ -31,7 +31,7 @@ Bmi284::Bmi284(ChipInterface& chip, const Wrist& wrist)
         registers_[kSelfTest / 2] = result.word;
       }) {
   for (u32 i = 0; i < trim.size(); ++i) trim[i] = static_cast<u16>(0x1234 + 0x0301 * i);
-  trim_check = ::trim_check(trim);
+  trim_checksum = ::trim_checksum(trim);
 }
 
 u32 Bmi284::next_register(u32 number) const {
@@ -43,8 +43,8 @@ u32 Bmi284::read_register(u32 number) {
   switch (number) {
     case kManufacturer: return kManufacturerCode;
     case kChip: return kChipCode;
-    case kTrimCheck: return trim_check;
-    case kVariant: return is_bmi286 ? bmi284::kBmi286 : 0;
+    case kTrimCheck: return trim_checksum;
+    case kVariant: return is_bmi286 ? bmi284::kBmi286Variant : 0;
     case kFifo: return pop_value();
     case kTrimData: return read_trim();
     case kTrimReady: return 1;
@@ -88,7 +88,7 @@ void Bmi284::update_power() {
 }
 
 u16 Bmi284::read_trim() const {
-  const bool is_open = std::ranges::equal(last_keys_, kKeys) && registers_[kPage / 2] == kTrimPage &&
+  const bool is_open = std::ranges::equal(last_keys_, kUnlockKeys) && registers_[kPage / 2] == kTrimPage &&
                        registers_[kTrimAccess / 2] == 2;
   const u32 address = registers_[kTrimAddress / 2];
   for (u32 word = 0; is_open && word < trim.size(); ++word)
@@ -105,7 +105,7 @@ u32 Bmi284::read_data(u32 number) const {
   const u32 axis = (number - kData) / 2 - 1;
   const u32 test = SelfTest{registers_[kSelfTest / 2]}.test;
   double push = 0;
-  if (accelerometer_is_sound && test != kNoTest) push = test == kPushOneWay ? kPush[axis] : -kPush[axis];
+  if (accelerometer_is_sound && test != kNoTest) push = test == kDeflectForwards ? kPush[axis] : -kPush[axis];
   return static_cast<u16>(sample.acceleration[axis] + std::lround(push / kRange * 32768));
 }
 

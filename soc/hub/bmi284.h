@@ -18,7 +18,7 @@ class Bmi284 : public InertialChip {
   // These members say whether the sensors pass their self-tests.
   bool gyroscope_is_sound = true, accelerometer_is_sound = true;
   std::array<u16, bmi284::kTrimWords> trim;  // written by the factory
-  u16 trim_check;
+  u16 trim_checksum;
 
  private:
   u32 read_register(u32 number) override;

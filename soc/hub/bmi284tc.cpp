@@ -26,7 +26,7 @@ union Header {
 Bmi284tc::Bmi284tc(ChipInterface& chip, const Wrist& wrist)
     : InertialChip(chip, wrist, {.address_bytes = 2, .value_bytes = 2}, kEntryWords) {
   for (u32 i = 0; i < trim.size(); ++i) trim[i] = static_cast<u16>(0x4321 + 0x0517 * i);
-  trim_check = ::trim_check(trim);
+  trim_checksum = ::trim_checksum(trim);
   restart();
 }
 
@@ -45,7 +45,7 @@ u32 Bmi284tc::read_register(u32 number) {
   switch (number) {
     case kManufacturer: return kManufacturerCode;
     case kChip: return kChipCode;
-    case kTrimCheck: return trim_check;
+    case kTrimCheck: return trim_checksum;
     case kFifo: return pop_value();
     case kSerialData: return serial_number[at(kSerialWord) % serial_number.size()];
     default: return at(number);
@@ -56,7 +56,7 @@ u32 Bmi284tc::read_register(u32 number) {
 void Bmi284tc::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
   if (number == kRestart && value == 1) return restart();
-  if (number == kPage && !std::ranges::equal(last_keys_, kKeys)) return;
+  if (number == kPage && !std::ranges::equal(last_keys_, kUnlockKeys)) return;
   at(number) = static_cast<u16>(value);
   if (number == kWatermark) set_watermark_register(value);
   if (number == kPower || number == kDecimation) update_power();

@@ -16,7 +16,7 @@ class Bmi284tc : public InertialChip {
   }
 
   std::array<u16, bmi284tc::kTrimWords> trim;  // written by the factory
-  u16 trim_check;
+  u16 trim_checksum;
   std::array<u16, 3> serial_number{0x4321, 0x8765, 0x0CBA};  // lowest word first
 
  private:

@@ -53,10 +53,10 @@ constexpr struct {
 }  // namespace
 
 void HubBoardOptions::choose(std::string_view name) {
-  const auto found = std::ranges::find(kChoices, name, [](auto& choice) { return choice.name; });
+  const auto found = std::ranges::find(kChoices, name, [](auto& setup) { return setup.name; });
   if (found != std::end(kChoices)) return found->apply(*this);
   std::string names;
-  for (const auto& choice : kChoices) names += " " + std::string(choice.name);
+  for (const auto& setup : kChoices) names += " " + std::string(setup.name);
   throw std::invalid_argument(std::string(name) +
                               " is neither an image nor one of the machine's choices:" + names);
 }

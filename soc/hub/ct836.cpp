@@ -8,8 +8,8 @@
 namespace soc {
 using namespace ct836;
 namespace {
-constexpr Time kCycle = 2780 * kMicrosecond;
-constexpr u32 kSwitchedGain = 0x8000, kLowestGain = 3;
+constexpr Time kCycleTime = 2780 * kMicrosecond;
+constexpr u32 kGainSwitchedFlag = 0x8000, kLowestGain = 3;
 }  // namespace
 
 Ct836::Ct836(ChipInterface& chip) : FifoChip(chip, {}, kSampleSize) {
@@ -42,9 +42,9 @@ u32 Ct836::read_register(u32 number) {
 void Ct836::write_register(u32 number, u32 value) {
   if (number == kChip || number >= registers_.size()) return;
   registers_[number] = static_cast<u8>(value);
-  if (number == kGain && value & kGainAgain) has_switched_gain_ = false;
+  if (number == kGain && value & kRestoreSelectedGain) has_switched_gain_ = false;
   if (number == kControl || number == kPeriod)
-    set_period(registers_[kControl] & kMeasures ? kCycle * (256 - registers_[kPeriod]) : 0);
+    set_period(registers_[kControl] & kMeasuringBit ? kCycleTime * (256 - registers_[kPeriod]) : 0);
 }
 
 // Measures the light. When the light is too bright for the gain, the chip switches to the lowest gain and stays there
@@ -63,7 +63,7 @@ std::vector<u32> Ct836::measure(Time) {
   has_switched_gain_ |= channels[0] >= std::min(1024 * cycles, 0x7FFFu);
   if (has_switched_gain_ && cycles > lost) {
     channels = count(cycles - lost, kLowestGain);
-    channels[0] |= kSwitchedGain;
+    channels[0] |= kGainSwitchedFlag;
   }
   return {1, channels[0] & 0xFF, channels[0] >> 8, channels[1] & 0xFF, channels[1] >> 8};
 }

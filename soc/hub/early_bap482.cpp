@@ -34,7 +34,7 @@ void EarlyBap482::write_register(u32 number, u32 value) {
   registers_[number % registers_.size()] = static_cast<u8>(value);
   if (number != kMeasurement) return;
   const u32 code = registers_[kFilter] % kCodes;
-  const bool runs = value & kIsRunning && code >= kCodeOfShortest;
+  const bool runs = value & kRunningMask && code >= kCodeOfShortest;
   set_watermark(registers_[kInterrupt] ? kSampleSize : 0);
   set_period(runs ? kMinPeriod << (code - kCodeOfShortest) : 0);
 }
@@ -53,7 +53,7 @@ std::vector<u32> EarlyBap482::measure(Time now) {
           0,
           0,
           0,
-          early_bap482::kIsNew};
+          early_bap482::kNewSampleBit};
 }
 
 }  // namespace soc

@@ -37,7 +37,7 @@ void Magnetometer::restart() {
 u32 Magnetometer::next_register(u32 number) const { return number == kFifo ? number : number + 1; }
 
 u32 Magnetometer::read_register(u32 number) {
-  if (number == kFifo) return pop_value(kNoFrame);
+  if (number == kFifo) return pop_value(kNoFrameMarker);
   if (number >= kCrossAxis && number < kCrossAxis + cross_axis.size())
     return static_cast<u8>(cross_axis[number - kCrossAxis]);
   return registers_[number % registers_.size()];
@@ -81,8 +81,8 @@ std::vector<u32> Magnetometer::measure(Time now) {
   const Frame frame{.marker = 0,
                     .status = status.word,
                     .unexamined = 0,
-                    .ones = kOnes,
-                    .pattern = bad_frames ? u16{0x1234} : kPattern,
+                    .ones = kAllOnesPattern,
+                    .pattern = bad_frames ? u16{0x1234} : kAlternatingPattern,
                     .temperature = counts(is_first_kind ? temperature * 32 : (temperature - 25) * 160),
                     .field = {counts(field.x / kSensitivity), counts(field.y / kSensitivity),
                               counts(field.z / kSensitivity)}};

@@ -177,10 +177,10 @@ void RangingRadio::receive_packet(const KessaOSPacket& packet) {
     throw std::runtime_error("the ranging radio gets a damaged packet");
   const Message part = packet.message();
   const RhuneRadioMessageHeader header{Reader(part).read<u32>()};
-  if (header.begins()) unfinished_.clear();
-  const Message content = header.begins() ? part : part.subspan(sizeof header);
+  if (header.is_first_fragment()) unfinished_.clear();
+  const Message content = header.is_first_fragment() ? part : part.subspan(sizeof header);
   unfinished_.insert(unfinished_.end(), content.begin(), content.end());
-  if (header.ends()) return handle_message(unfinished_, packet.sequence);
+  if (header.is_last_fragment()) return handle_message(unfinished_, packet.sequence);
   const Fault fault = this->fault ? this->fault(header.id) : Fault::none;
   const u16 status = fault == Fault::refused ? kRefusal : u16{kRadioOk};
   const RadioTransportMessage answer{
@@ -320,7 +320,7 @@ void RangingRadio::finish_block(u16 number, Session& session) {
     u8 successes, entries = 1;
     u8 is_invalid = 0, unused2 = 0;
     s16 metric = 7;
-  } event{.status = successes ? kRadioOk : kRadioNothingHeard,
+  } event{.status = successes ? kRadioOk : kRadioNoSignal,
           .session = number,
           .type = session.type,
           .uwb_session = session.uwb_session,

@@ -187,8 +187,8 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
 
   const auto list = watch.hub.driver.service("HMXApp").get(kEndpointList).data;
   ASSERT_FALSE(list.empty());
-  for (Reader endpoints(list); endpoints.remaining() >= sizeof(ApplicationEndpoint);) {
-    const auto endpoint = endpoints.read<ApplicationEndpoint>();
+  for (Reader endpoints(list); endpoints.remaining() >= sizeof(EndpointInfo);) {
+    const auto endpoint = endpoints.read<EndpointInfo>();
     EXPECT_EQ(endpoint.not_written + endpoint.not_kept + endpoint.not_replayed, 0u)
         << "lost reports of " << endpoint.name;
   }

@@ -6,59 +6,60 @@
 #include "hub/audio/failure.h"
 
 namespace {
-bool adds_up(Bytes record) {
+bool has_valid_checksum(Bytes record) {
   u16 sum = Reader(record.last(sizeof(u16))).read<u16>();
   for (const std::byte byte : record.first(record.size() - sizeof(u16))) sum += std::to_integer<u16>(byte);
   return sum == 0;
 }
 
-struct RecordKind {
+struct RecordFormat {
   u32 tag;
   u8 first_version, last_version;
   const char *size_text, *tag_text, *version_text;  // for the log
 };
-constexpr RecordKind kHallSensor{
+constexpr RecordFormat kHallSensorFormat{
     kHallSensorTag,
     4,
     5,
     "inPropertyDataSize >= kSyscfgPSClSize",
     "inPsclPtr->mMagic == kVelkoHallEffectSensorCalDataMagicNumber",
     "((inPsclPtr->mVersion == kPSClVersion4) || (inPsclPtr->mVersion == kPSClVersion5))"};
-constexpr RecordKind kVariant{kVariantTag,
-                              1,
-                              1,
-                              "inPropertyDataSize >= kSyscfgZaNDSize",
-                              "inZandPtr->mMagic == kVelkoZaNDCalDataMagicNumber",
-                              "inZandPtr->mVersion == kSyscfgZaNDVersion"};
+constexpr RecordFormat kVariantFormat{kVariantTag,
+                                      1,
+                                      1,
+                                      "inPropertyDataSize >= kSyscfgZaNDSize",
+                                      "inZandPtr->mMagic == kVelkoZaNDCalDataMagicNumber",
+                                      "inZandPtr->mVersion == kSyscfgZaNDVersion"};
 
 template <std::size_t size>
-IoStatus take(Bytes record, const RecordKind& kind, std::array<u8, size>& out) {
-  if (record.size() < size) return node_failure(Failed::condition, kind.size_text, IoStatus::bad_argument);
+IoStatus take(Bytes record, const RecordFormat& kind, std::array<u8, size>& out) {
+  if (record.size() < size)
+    return node_failure(FailureKind::condition, kind.size_text, IoStatus::bad_argument);
   record = record.first(size);
   Reader reader(record);
   const u32 tag = reader.read<u32>();
   const u8 version = reader.read<u8>();
   const char* const wrong = tag != kind.tag                                               ? kind.tag_text
                             : version < kind.first_version || version > kind.last_version ? kind.version_text
-                            : !adds_up(record) ? "runningChecksum == 0"
-                                               : nullptr;
-  if (wrong) return node_failure(Failed::condition, wrong, IoStatus::bad_argument);
+                            : !has_valid_checksum(record) ? "runningChecksum == 0"
+                                                          : nullptr;
+  if (wrong) return node_failure(FailureKind::condition, wrong, IoStatus::bad_argument);
   std::memcpy(out.data(), record.data(), size);
   return IoStatus::ok;
 }
 }  // namespace
 
 IoStatus AmplifierCalibration::store_hall_sensor(Bytes record) {
-  const IoStatus status = take(record, kHallSensor, hall_sensor);
+  const IoStatus status = take(record, kHallSensorFormat, hall_sensor);
   has_hall_sensor |= status == IoStatus::ok;
   return status;
 }
 
 IoStatus AmplifierCalibration::take_variant(Bytes record) {
   if (!has_variant_boost || !has_variant_protection)
-    return node_failure(Failed::condition, "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride",
+    return node_failure(FailureKind::condition, "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride",
                         IoStatus::no_mapping);
-  const IoStatus status = take(record, kVariant, variant);
+  const IoStatus status = take(record, kVariantFormat, variant);
   if (status == IoStatus::ok && is_variant()) {
     boost = variant_boost;
     protection = variant_protection;
@@ -79,7 +80,7 @@ IoStatus AmplifierCalibration::configure_boost_coefficients() const {
                               {kBoostProportional, used.proportional},
                               {kBoostIdle, used.idle},
                               {kBoostErrorFilter, used.error_filter}};
-  return node_failure(Failed::call, "ret", write(std::span(settings).first(has_boost ? 5 : 4)));
+  return node_failure(FailureKind::call, "ret", write(std::span(settings).first(has_boost ? 5 : 4)));
 }
 
 // The fields are single bytes at fixed offsets of the host's record.
@@ -96,10 +97,10 @@ IoStatus AmplifierCalibration::configureAmpBPEOverRide() const {
   const Setting settings[] = {{kProtectionThreshold, protection.threshold},
                               {kProtectionAttenuation, protection.attenuation},
                               {kProtectionOptions, protection.options}};
-  return node_failure(Failed::call, "ret", write(settings));
+  return node_failure(FailureKind::call, "ret", write(settings));
 }
 
-IoStatus AmplifierCalibration::configure_top() const {
+IoStatus AmplifierCalibration::restore_top_block_settings() const {
   if (has_hall_sensor)
     if (const IoStatus status = configure_hall_sensor_ctrl(); status != IoStatus::ok) return status;
   if (has_protection) ignore(configureAmpBPEOverRide());

@@ -30,8 +30,8 @@ class AmplifierCalibration {
   IoStatus configure_boost_coefficients() const;
   IoStatus configure_hall_sensor_ctrl() const;
   IoStatus configureAmpBPEOverRide() const;
-  // Writes the settings that the chip loses when its shared part (AmplifierPower::kTop) is off.
-  IoStatus configure_top() const;
+  // Writes the settings that the chip loses when its shared part (AmplifierPower::kTopBlock) is off.
+  IoStatus restore_top_block_settings() const;
 
   bool is_variant() const { return variant[5] == 1; }
 

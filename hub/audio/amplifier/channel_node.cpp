@@ -16,7 +16,7 @@ IoStatus AmplifierChannelNode::set(AmplifierChip::Event event) const {
                                     "mAmpHandle->setState(mAmpPrewarmDisableEvent)",
                                     "mAmpHandle->setState(mAmpEnableEvent)"};
   constexpr u32 kChannels = 3;
-  return node_failure(Failed::call, kTexts[event / kChannels],
+  return node_failure(FailureKind::call, kTexts[event / kChannels],
                       amplifier_chip.setState(static_cast<AmplifierChip::Event>(event + channel_)));
 }
 
@@ -54,7 +54,7 @@ IoStatus AmplifierChannelNode::setAmpState(u16 state, u16 client) {
   const u32 highest = getHighestAmpState();
   const IoStatus status = forceAmpState(highest);
   if (status == IoStatus::ok) amp_state_ = highest;
-  return node_failure(Failed::call, "_setAmpStateInternal(highestAmpState)", status);
+  return node_failure(FailureKind::call, "_setAmpStateInternal(highestAmpState)", status);
 }
 
 IoStatus AmplifierChannelNode::forceAmpState(u32 state) {
@@ -87,7 +87,7 @@ IoStatus AmplifierChannelNode::get_state(const AudioNodeBase& base, Writer& out)
 
 // Returns an unused property, which consists of zeros. The host gets the zeros only if its buffer is larger than
 // needed; otherwise the result is empty, but not an error.
-IoStatus AmplifierChannelNode::get_unused(const AudioNodeBase&, Writer& out) {
+IoStatus AmplifierChannelNode::get_unused_property(const AudioNodeBase&, Writer& out) {
   constexpr u8 kZeros[28]{};
   if (out.remaining() > sizeof kZeros) out.write(kZeros);
   return IoStatus::ok;
@@ -95,8 +95,8 @@ IoStatus AmplifierChannelNode::get_unused(const AudioNodeBase&, Writer& out) {
 IoStatus AmplifierChannelNode::get_dump(const AudioNodeBase& base, Writer& out) {
   if (out.remaining() <= AmplifierChip::kDumpSize) return IoStatus::ok;
   if (!static_cast<const AmplifierChannelNode&>(base).is_ready_)
-    return node_failure(Failed::condition, "mDeviceIsReady", IoStatus::no_device);
-  return node_failure(Failed::call, "mAmpHandle->getAmpRegisterDump(ioPropertyData, ioPropertyDataSize)",
+    return node_failure(FailureKind::condition, "mDeviceIsReady", IoStatus::no_device);
+  return node_failure(FailureKind::call, "mAmpHandle->getAmpRegisterDump(ioPropertyData, ioPropertyDataSize)",
                       amplifier_chip.getAmpRegisterDump(out));
 }
 
@@ -107,7 +107,7 @@ constinit const NodeProperties AmplifierChannelNode::kProperties{
             {100, get_state, nullptr},
             readable<&AmplifierChannelNode::is_device_ready>(200),
             readable<&AmplifierChannelNode::getAmpState>(201, set_requested_state),
-            {209, get_unused, nullptr},
+            {209, get_unused_property, nullptr},
             {210, get_dump, nullptr},
         },
 };

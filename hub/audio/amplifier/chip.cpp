@@ -10,9 +10,9 @@
 using namespace amplifier;
 
 namespace {
-// Bits of the chip's events. Those in `kInterrupting` cause an interrupt.
-constexpr u32 kClockIsReady = 1 << 4, kClockIsLocked = 1 << 5, kBoostFailed = 1 << 21;
-constexpr u32 kInterrupting = 0x003D'1010;
+// Bits of the chip's events. Those in `kInterruptEvents` cause an interrupt.
+constexpr u32 kClockReady = 1 << 4, kClockLocked = 1 << 5, kBoostFailed = 1 << 21;
+constexpr u32 kInterruptEvents = 0x003D'1010;
 constexpr struct {
   u32 bit;
   const char* text;
@@ -33,8 +33,9 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
   run_loop.addEventSource(start_);
   programmer_.init(run_loop);
   const IoStatus status = bus().setConfig(bytes_of(kWordsOneByOne));
-  return status == IoStatus::ok ? node_failure(Failed::call, "mPeripheralBus.init()", bus().init(), "start")
-                                : status;
+  return status == IoStatus::ok
+             ? node_failure(FailureKind::call, "mPeripheralBus.init()", bus().init(), "start")
+             : status;
 }
 
 // After a short power loss, the chip masks all its events and has lost all settings. The interrupt mask is written
@@ -42,7 +43,7 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
 IoStatus AmplifierChip::restore_after_reset() {
   u32 masked;
   IoStatus status = read(kInterruptMask, masked);
-  if (status == IoStatus::ok && (masked & kInterrupting || !has_settings_)) {
+  if (status == IoStatus::ok && (masked & kInterruptEvents || !has_settings_)) {
     has_settings_ = false;
     status = configure_interrupts(true);
     if (status == IoStatus::ok) status = power_.restore_settings();
@@ -50,12 +51,12 @@ IoStatus AmplifierChip::restore_after_reset() {
     has_settings_ = status == IoStatus::ok;
     if (has_settings_) programmer_.reprogram_all();
   }
-  return node_failure(Failed::call, "_configurePowerTop()", status,
+  return node_failure(FailureKind::call, "_configurePowerTop()", status,
                       "mind_restart");  // the name that logs contain
 }
 
 void AmplifierChip::resume_initialization() {
-  if (phase_ == Phase::stuck || (phase_ == Phase::ready && !is_released_)) {
+  if (phase_ == Phase::failed || (phase_ == Phase::ready && !is_released_)) {
     if (is_released_)
       init_hardware();
     else
@@ -63,11 +64,11 @@ void AmplifierChip::resume_initialization() {
   }
   if (phase_ != Phase::ready) return;
   if (has_missed_events_) handle_interrupt();
-  ignore(hold_for_host(is_host_awake_));
+  ignore(hold_power_for_host(is_host_awake_));
 }
 
 IoStatus AmplifierChip::configure_interrupts(bool on) {
-  return change(kInterruptMask, kInterrupting, on ? 0 : kInterrupting);
+  return change(kInterruptMask, kInterruptEvents, on ? 0 : kInterruptEvents);
 }
 
 void AmplifierChip::handle_interrupt() { has_missed_events_ = clear_interrupts() != IoStatus::ok; }
@@ -78,19 +79,19 @@ IoStatus AmplifierChip::clear_interrupts() {
   u32 events;
   IoStatus status = read(kInterrupts, events);
   if (status != IoStatus::ok)
-    return node_failure(Failed::call, "_read32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
+    return node_failure(FailureKind::call, "_read32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
   if (status = write(kInterrupts, events); status != IoStatus::ok)
-    return node_failure(Failed::call, "_write32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
-  if (events & kInterrupting && !interrupt_.is_high()) interrupt_.signal();
+    return node_failure(FailureKind::call, "_write32Reg(CS35L92_IRQ1A_IRQ1A_INT_2, int2Val)", status);
+  if (events & kInterruptEvents && !interrupt_.is_high()) interrupt_.signal();
   trace(AudioEvent::amplifier_event, record->identifier, events);
-  power_.has_clock |= (events & kClockIsReady) != 0;
+  power_.has_clock |= (events & kClockReady) != 0;
   for (const auto& [bit, text] : kWarnings)
     if (events & bit) HMX_log(kLogError, text, kName);
   for (const bool on : {false, true})
     if (events & kBoostFailed && status == IoStatus::ok)
-      status =
-          node_failure(Failed::call, on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
-                       power_.switch_shared(on));
+      status = node_failure(FailureKind::call,
+                            on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
+                            power_.switch_shared_parts(on));
   return status;
 }
 
@@ -101,17 +102,17 @@ bool AmplifierChip::is_clock_ready() {
   for (int reads = 0; isDeviceReady() && !power_.has_clock && reads < kMaxReads; ++reads) {
     u32 events = 0;
     if (read(kInterrupts, events) != IoStatus::ok) continue;
-    power_.has_clock = events & kClockIsLocked;
+    power_.has_clock = events & kClockLocked;
     if (!power_.has_clock) HMX_sleep_us(kPause);
   }
   return isDeviceReady() && power_.has_clock;
 }
 
 // Keeps some parts of the chip on while the host is awake, because the host can then trigger the chip directly.
-IoStatus AmplifierChip::hold_for_host(bool on) {
-  constexpr u32 kParts[] = {AmplifierPower::kBypass, AmplifierPower::kTop};
+IoStatus AmplifierChip::hold_power_for_host(bool on) {
+  constexpr u32 kPartCount[] = {AmplifierPower::kBypass, AmplifierPower::kTopBlock};
   if (is_held_for_host_ == on) return IoStatus::ok;
-  const IoStatus status = on ? power_.enable(kParts) : power_.release(kParts);
+  const IoStatus status = on ? power_.enable(kPartCount) : power_.release(kPartCount);
   is_held_for_host_ = on && status == IoStatus::ok;
   return status;
 }
@@ -120,14 +121,15 @@ void AmplifierChip::host_power_changed(bool is_awake) {
   is_host_awake_ = is_awake;
   if (is_awake) trace(AudioEvent::host_woke, record->identifier);
   report("notificationCallback",
-         node_failure(Failed::call,
+         node_failure(FailureKind::call,
                       is_awake ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
                       setState(is_awake ? kHostWakes : kHostSleeps), "notificationCallback"));
 }
 
 IoStatus AmplifierChip::enable_amp_hw(u32 channels, bool on) {
   if (!on && phase_ == Phase::low_power) return IoStatus::ok;
-  if (!is_clock_ready()) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
+  if (!is_clock_ready())
+    return node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
   IoStatus status = power_.enable_amp_hw(channels, on);
   if (!on || status != IoStatus::ok) return status;
   if (status = restore_after_reset(); status != IoStatus::ok) ignore(power_.enable_amp_hw(channels, false));
@@ -141,7 +143,7 @@ IoStatus AmplifierChip::setState(Event event) {
                                     "_getAmpHWReady(kAmp1En)",      "_getAmpHWReady(kAmp2En)",
                                     "_getAmpHWReady(kAmp12En)",     "_enableLowPowerMode(true)"};
   const auto answer = [&](IoStatus status) {
-    return node_failure(Failed::call, kTexts[event], status, "setState");
+    return node_failure(FailureKind::call, kTexts[event], status, "setState");
   };
   switch (event) {
     case kAmp1On:
@@ -159,7 +161,7 @@ IoStatus AmplifierChip::setState(Event event) {
               "_enableLowPowerMode");
       return IoStatus::ok;
     case kHostWakes:
-    case kHostSleeps: return isDeviceReady() ? hold_for_host(event == kHostWakes) : IoStatus::ok;
+    case kHostSleeps: return isDeviceReady() ? hold_power_for_host(event == kHostWakes) : IoStatus::ok;
     default: return IoStatus::unsupported;
   }
 }
@@ -171,7 +173,7 @@ IoStatus AmplifierChip::enter_low_power() {
   programmer_.stop();
   phase_ = Phase::low_power;
   is_held_for_host_ = false;
-  IoStatus status = power_.turn_off();
+  IoStatus status = power_.turn_off_all();
   if (status == IoStatus::ok) status = write(kBrownOutSoftStart, 0);
   if (status == IoStatus::ok) status = enable_pin_input(kClockPin, true);
   for (const SequenceRegion& sequence : kSequenceRegions)

@@ -9,10 +9,10 @@ class AmplifierChip final : public AudioNodeBase {
   constexpr AmplifierChip() = default;
 
   IoStatus init(RunLoop& run_loop) override;
-  void controller_ready() override;
+  void on_controller_ready() override;
   void host_power_changed(bool is_awake) override;
   void propertyChangeNotification(u32 node, u32 property, Bytes packet) override;
-  void retry() override { power_.retry(); }
+  void retry_failed_operations() override { power_.retry_failed_operations(); }
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
   IoStatus writeRegister(Bytes address, Bytes data) override;
 
@@ -45,7 +45,7 @@ class AmplifierChip final : public AudioNodeBase {
  private:
   enum class Phase : u8 {
     waiting,  // waits until its reset is released
-    stuck,    // the start has failed; the next request repeats it
+    failed,   // the start has failed; the next request repeats it
     ready,
     low_power,  // permanently, after the system's shutdown
   };
@@ -71,11 +71,11 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus configure_power();
   IoStatus write_settings();
   IoStatus enable_interrupts();
-  IoStatus release_top() { return power_.configure_amp_top(false); }
+  IoStatus release_top_block() { return power_.configure_amp_top(false); }
   void handle_interrupt();
   IoStatus configure_interrupts(bool on);
   IoStatus clear_interrupts();
-  IoStatus hold_for_host(bool on);
+  IoStatus hold_power_for_host(bool on);
   IoStatus enter_low_power();
   IoStatus enable_amp_hw(u32 channels, bool on);
   void apply_boost();

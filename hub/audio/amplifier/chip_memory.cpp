@@ -32,8 +32,8 @@ constexpr u32 kSegmentSize = 8;
 
 IoStatus write_header(u32 address, const SegmentStart& start, const SegmentSource& source) {
   if (const IoStatus status = write(address, start.word); status != IoStatus::ok)
-    return node_failure(Failed::call, "_write32Reg(inHeaderAddr, headerLowVal)", status);
-  return node_failure(Failed::call, "_write32Reg(inHeaderAddr + kRegisterAddressOffset, headerHighVal)",
+    return node_failure(FailureKind::call, "_write32Reg(inHeaderAddr, headerLowVal)", status);
+  return node_failure(FailureKind::call, "_write32Reg(inHeaderAddr + kRegisterAddressOffset, headerHighVal)",
                       write(address + sizeof(u32), source.word));
 }
 }  // namespace
@@ -41,10 +41,11 @@ IoStatus write_header(u32 address, const SegmentStart& start, const SegmentSourc
 IoStatus check_waveform(const AudioResource& waveform) {
   constexpr u32 kRate = 48'000;
   if (waveform.rate != kRate)
-    return node_failure(Failed::condition, "(pcmResource.getSampleRate() == kVelkoBEVAudioSampleRate_48kHz)",
+    return node_failure(FailureKind::condition,
+                        "(pcmResource.getSampleRate() == kVelkoBEVAudioSampleRate_48kHz)",
                         IoStatus::unsupported);
   if (!waveform.frames() || waveform.data.size() + headers_size(waveform) >= kWaveformRegion.size)
-    return node_failure(Failed::condition,
+    return node_failure(FailureKind::condition,
                         "(pcmResource.getBufferSize() + headerSizeBytes) < "
                         "mAssetConfig->mPCMAssetConfig[i]->mMaxAllowedSizeBytes",
                         IoStatus::bad_argument);
@@ -53,7 +54,7 @@ IoStatus check_waveform(const AudioResource& waveform) {
 
 IoStatus check_sequence(const AudioResource& sequence) {
   if (Reader(sequence.data).read<SequenceHeader>().version)
-    return node_failure(Failed::condition,
+    return node_failure(FailureKind::condition,
                         "(regseqAsset->mVersion == CS35L92RegSeqVersion::kCS35L92RegSeqVersion0)",
                         IoStatus::unsupported);
   const Bytes words = sequence_words(sequence);

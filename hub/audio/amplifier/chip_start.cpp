@@ -10,9 +10,9 @@
 using namespace amplifier;
 
 namespace {
-constexpr u64 kResetPause = 50'000, kStartTime = 1300;  // in microseconds
+constexpr u64 kResetRetryDelay = 50'000, kStartDelay = 1300;  // in microseconds
 // Output of the system management controller, and its value that releases the amplifier's reset.
-constexpr u32 kResetOutput = 0, kReleased = 0x101;
+constexpr u32 kResetOutput = 0, kResetReleased = 0x101;
 
 constexpr Setting kSettings[] = {{kPowerSupply, 0x000F'0700},
                                  {kClockDetection, 1},
@@ -25,7 +25,7 @@ constexpr Setting kBrownOutSettings[] = {
 }  // namespace
 
 // Called after a start of the system management controller, which then holds the amplifier in reset.
-void AmplifierChip::controller_ready() {
+void AmplifierChip::on_controller_ready() {
   if (phase_ != Phase::low_power) request_reset();
 }
 
@@ -35,28 +35,29 @@ void AmplifierChip::request_reset() {
     self.run_loop_->run([&self, status] { self.on_reset_done(status); });
   };
   if (phase_ != Phase::ready) phase_ = Phase::waiting;
-  HMX_board_smc_gpio_write(kResetOutput, kReleased, answer, this);
+  HMX_board_smc_gpio_write(kResetOutput, kResetReleased, answer, this);
 }
 
 void AmplifierChip::on_reset_done(IoStatus status) {
   constexpr u32 kMaxFailures = 5;
   if (phase_ == Phase::low_power) return;
-  if (status != IoStatus::ok && failed_resets_++ <= kMaxFailures) return reset_.after(kResetPause);
+  if (status != IoStatus::ok && failed_resets_++ <= kMaxFailures)
+    return reset_.signal_after(kResetRetryDelay);
   failed_resets_ = 0;
   is_released_ = status == IoStatus::ok;
-  if (is_released_) return start_.after(kStartTime);
-  if (phase_ != Phase::ready) phase_ = Phase::stuck;
+  if (is_released_) return start_.signal_after(kStartDelay);
+  if (phase_ != Phase::ready) phase_ = Phase::failed;
   HMX_log(kLogError, "%s::%s(remoteGPIO=%d, State=0x%x) failed. Aborting error:0x%x", kName,
-          "notifyRemoteGPIOCallback", kResetOutput, kReleased, static_cast<u32>(status));
+          "notifyRemoteGPIOCallback", kResetOutput, kResetReleased, static_cast<u32>(status));
 }
 
 void AmplifierChip::init_hardware() {
   if (phase_ == Phase::low_power) return;
   if (phase_ == Phase::ready) return ignore(restore_after_reset());
   trace(AudioEvent::amplifier_started, record->identifier);
-  phase_ = bring_up() == IoStatus::ok ? Phase::ready : Phase::stuck;
-  if (phase_ == Phase::stuck) return;
-  if (is_host_awake_) ignore(hold_for_host(true));
+  phase_ = bring_up() == IoStatus::ok ? Phase::ready : Phase::failed;
+  if (phase_ == Phase::failed) return;
+  if (is_host_awake_) ignore(hold_power_for_host(true));
   programmer_.start();
 }
 
@@ -81,7 +82,7 @@ IoStatus AmplifierChip::write_settings() {
 // Enables the chip's interrupts and clears older events.
 IoStatus AmplifierChip::enable_interrupts() {
   interrupt_.enable();
-  return node_failure(Failed::call, "_clearInterrupts()", clear_interrupts());
+  return node_failure(FailureKind::call, "_clearInterrupts()", clear_interrupts());
 }
 
 IoStatus AmplifierChip::bring_up() {
@@ -91,9 +92,9 @@ IoStatus AmplifierChip::bring_up() {
   } kSteps[] = {{"_ping()", &AmplifierChip::identify},
                 {"_configurePowerTop()", &AmplifierChip::configure_power},
                 {"_enableInterrupts()", &AmplifierChip::enable_interrupts},
-                {"_configureAmpTop(false)", &AmplifierChip::release_top}};
+                {"_configureAmpTop(false)", &AmplifierChip::release_top_block}};
   for (const auto& [text, run] : kSteps)
     if (const IoStatus status = (this->*run)(); status != IoStatus::ok)
-      return node_failure(Failed::call, text, status, "_initHardware");
+      return node_failure(FailureKind::call, text, status, "_initHardware");
   return IoStatus::ok;
 }

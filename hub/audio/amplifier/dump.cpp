@@ -7,7 +7,7 @@ namespace {
 struct DumpRange {
   u16 first, count;
 };
-constexpr DumpRange kDump[] = {
+constexpr DumpRange kDumpRanges[] = {
     {0x0000, 5},  {0x0020, 1}, {0x0200, 1},  {0x0400, 5},  {0x0428, 3},  {0x0500, 1},  {0x0800, 2},
     {0x0C04, 2},  {0x1004, 1}, {0x1010, 8},  {0x1090, 8},  {0x1400, 5},  {0x1440, 5},  {0x1480, 1},
     {0x14C0, 8},  {0x1804, 9}, {0x1C00, 1},  {0x2000, 1},  {0x2024, 1},  {0x2400, 1},  {0x2408, 15},
@@ -19,16 +19,16 @@ constexpr DumpRange kDump[] = {
     {0x9464, 10}, {0x9850, 1}, {0xA004, 4},  {0xB010, 1},  {0xB030, 1},  {0xB400, 16}, {0xB440, 16},
     {0xB480, 16}, {0xB4C0, 2}, {0xC004, 14},
 };
-static_assert(std::size(kDump) == 66);
-constexpr u32 kHeader = 7;
-constexpr u32 size_of_dump() {
-  u32 size = kHeader;
-  for (const DumpRange& range : kDump) size += 2 * sizeof(u32) + range.count * sizeof(u32);
+static_assert(std::size(kDumpRanges) == 66);
+constexpr u32 kDumpHeaderSize = 7;
+constexpr u32 dump_size() {
+  u32 size = kDumpHeaderSize;
+  for (const DumpRange& range : kDumpRanges) size += 2 * sizeof(u32) + range.count * sizeof(u32);
   return size;
 }
 }  // namespace
 
-static_assert(AmplifierChip::kDumpSize == size_of_dump());
+static_assert(AmplifierChip::kDumpSize == dump_size());
 
 // Registers that cannot be read or have no power are left out. The dump takes long, so other run loop work must
 // continue meanwhile.
@@ -36,17 +36,17 @@ IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   constexpr u32 kFirstOfTop = 0x3C00, kMaxSize = 16;
   constexpr u8 kFormat[] = {4, 4, 4};
   if (!low_power_ && !isDeviceReady())
-    return node_failure(Failed::condition, "isDeviceReady()", IoStatus::no_device);
+    return node_failure(FailureKind::condition, "isDeviceReady()", IoStatus::no_device);
   if (out.remaining() < kDumpSize) return node_failure(IoStatus::bad_argument);
   std::ranges::fill(out.free_space().first(kDumpSize), u8{0});  // the dump always has the same size
   out.write(kFormat);
   u8* const length = out.free_space().data();
   out.skip(sizeof(u32));
   const std::size_t start = out.used();
-  for (const auto& [first, count] : kDump) {
+  for (const auto& [first, count] : kDumpRanges) {
     u32 values[kMaxSize];
     run_loop_->run_pending_events();
-    if (first >= kFirstOfTop && !power_.is_top_on()) continue;
+    if (first >= kFirstOfTop && !power_.is_top_block_on()) continue;
     if (amplifier::_readMultipleRegisters(first, std::span(values).first(count)) != IoStatus::ok) continue;
     out.write(u32{first});
     out.write(u32{count});
@@ -54,6 +54,6 @@ IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   }
   const u32 written = static_cast<u32>(out.used() - start);
   std::memcpy(length, &written, sizeof written);
-  out.skip(kDumpSize - kHeader - written);
+  out.skip(kDumpSize - kDumpHeaderSize - written);
   return IoStatus::ok;
 }

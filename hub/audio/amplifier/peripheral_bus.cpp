@@ -8,14 +8,14 @@
 #include "hub/buses/board_target.h"
 
 namespace {
-constexpr u64 kWord = sizeof(u32);
+constexpr u64 kWordSize = sizeof(u32);
 
-struct Check {
+struct ParameterCheck {
   bool holds;
-  Failed kind;
+  FailureKind kind;
   const char* text;
 };
-IoStatus check(std::initializer_list<Check> checks) {
+IoStatus check(std::initializer_list<ParameterCheck> checks) {
   for (const auto& [holds, kind, text] : checks)
     if (!holds) return node_failure(kind, text, IoStatus::bad_argument, "transfer");
   return IoStatus::ok;
@@ -25,7 +25,7 @@ IoStatus check(std::initializer_list<Check> checks) {
 IoStatus PeripheralBus::init() {
   if (successor_)
     if (const IoStatus status = successor_->init(); status != IoStatus::ok)
-      return node_failure(Failed::call, "mSuccessorPeripheralBus->init()", status);
+      return node_failure(FailureKind::call, "mSuccessorPeripheralBus->init()", status);
   is_initialized_ = true;
   return IoStatus::ok;
 }
@@ -40,15 +40,15 @@ IoStatus PeripheralBus::transfer(u32 direction, Bytes address, std::span<std::by
 
 IoStatus HmxIODevicePeripheralBus::init() {
   device_ = HMX_board_target().getBusClient(number_);
-  if (!device_) return node_failure(Failed::pointer, "mIODevice", IoStatus::no_device);
+  if (!device_) return node_failure(FailureKind::pointer, "mIODevice", IoStatus::no_device);
   device_->configure(HMXRegisterPort::kAccess);
   return PeripheralBus::init();
 }
 
 IoStatus HmxIODevicePeripheralBus::transfer(u32 direction, Bytes address, std::span<std::byte> data) {
-  if (!device_) return node_failure(Failed::pointer, "_getIODevice()", IoStatus::no_device);
-  const IoStatus status = check({{address.data() != nullptr, Failed::pointer, "inAddressBuffer"},
-                                 {data.data() != nullptr, Failed::pointer, "ioDataBuffer"}});
+  if (!device_) return node_failure(FailureKind::pointer, "_getIODevice()", IoStatus::no_device);
+  const IoStatus status = check({{address.data() != nullptr, FailureKind::pointer, "inAddressBuffer"},
+                                 {data.data() != nullptr, FailureKind::pointer, "ioDataBuffer"}});
   if (status != IoStatus::ok) return status;
   if (address.size() != 1 && address.size() != 2 && address.size() != 4)
     return node_failure(IoStatus::unsupported);
@@ -59,11 +59,11 @@ IoStatus HmxIODevicePeripheralBus::transfer(u32 direction, Bytes address, std::s
 }
 
 IoStatus PeripheralBusDataTransformer::setConfig(Bytes data) {
-  if (!data.data()) return node_failure(Failed::pointer, "inConfigData", IoStatus::bad_argument);
+  if (!data.data()) return node_failure(FailureKind::pointer, "inConfigData", IoStatus::bad_argument);
   const auto config = Reader(data).read<Config>();
   if (data.size() != sizeof config || !config.max_words_per_transfer ||
       config.max_words_per_transfer > kMaxWords)
-    return node_failure(Failed::condition, "sizeof(mBusDataTransferConfig) == inConfigDataSize",
+    return node_failure(FailureKind::condition, "sizeof(mBusDataTransferConfig) == inConfigDataSize",
                         IoStatus::bad_argument);
   config_ = config;
   return IoStatus::ok;
@@ -76,32 +76,33 @@ IoStatus PeripheralBusDataTransformer::transfer(u32 direction, Bytes address, st
 
 // Unlike writes, reads are not split: all words are transferred together.
 IoStatus PeripheralBusDataTransformer::read(Bytes address, std::span<std::byte> data) {
-  IoStatus status =
-      check({{address.data() != nullptr, Failed::pointer, "inAddressBuffer"},
-             {data.data() != nullptr, Failed::pointer, "ioDataBuffer"},
-             {data.size() >= kWord, Failed::condition, "!(inNumberOfWords == 0)"},
-             {address.size() == kWord, Failed::condition, "!(inAddressSize != sizeof(AddressType))"}});
+  IoStatus status = check(
+      {{address.data() != nullptr, FailureKind::pointer, "inAddressBuffer"},
+       {data.data() != nullptr, FailureKind::pointer, "ioDataBuffer"},
+       {data.size() >= kWordSize, FailureKind::condition, "!(inNumberOfWords == 0)"},
+       {address.size() == kWordSize, FailureKind::condition, "!(inAddressSize != sizeof(AddressType))"}});
   if (status != IoStatus::ok) return status;
   const u32 first = to_bus_order(Reader(address).read<u32>());
-  data = data.first(data.size() / kWord * kWord);
+  data = data.first(data.size() / kWordSize * kWordSize);
   status = PeripheralBus::transfer(kIODirectionIn, bytes_of(first), data);
   if (status != IoStatus::ok || !config_.swaps_bytes) return status;
-  for (; !data.empty(); data = data.subspan(kWord)) std::ranges::reverse(data.first(kWord));
+  for (; !data.empty(); data = data.subspan(kWordSize)) std::ranges::reverse(data.first(kWordSize));
   return IoStatus::ok;
 }
 
 IoStatus PeripheralBusDataTransformer::write(Bytes address, Bytes data) {
-  const IoStatus status =
-      check({{address.data() != nullptr, Failed::pointer, "inAddressBuffer"},
-             {data.data() != nullptr, Failed::pointer, "inDataBuffer"},
-             {!data.empty(), Failed::condition, "!(inDataSize == 0)"},
-             {data.size() % kWord == 0, Failed::condition, "!((inDataSize % sizeof(DataType)) != 0)"},
-             {address.size() == kWord, Failed::condition, "!(inAddressSize != sizeof(AddressType))"}});
+  const IoStatus status = check(
+      {{address.data() != nullptr, FailureKind::pointer, "inAddressBuffer"},
+       {data.data() != nullptr, FailureKind::pointer, "inDataBuffer"},
+       {!data.empty(), FailureKind::condition, "!(inDataSize == 0)"},
+       {data.size() % kWordSize == 0, FailureKind::condition, "!((inDataSize % sizeof(DataType)) != 0)"},
+       {address.size() == kWordSize, FailureKind::condition, "!(inAddressSize != sizeof(AddressType))"}});
   if (status != IoStatus::ok) return status;
   u32 next = Reader(address).read<u32>();
   for (Reader words(data); words.remaining();) {
     u32 chunk[kMaxWords];
-    const u32 count = std::min(static_cast<u32>(words.remaining() / kWord), config_.max_words_per_transfer);
+    const u32 count =
+        std::min(static_cast<u32>(words.remaining() / kWordSize), config_.max_words_per_transfer);
     for (u32& word : std::span(chunk).first(count)) word = to_bus_order(words.read<u32>());
     const u32 first = to_bus_order(next);
     const IoStatus written = PeripheralBus::transfer(kIODirectionOut, bytes_of(first),

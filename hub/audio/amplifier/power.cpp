@@ -12,11 +12,11 @@
 using namespace amplifier;
 
 namespace {
-constexpr u32 kTopBits = 0x1D, kTopSequence = 1 << 5, kBoostBit = 1 << 1;           // bits of kGlobalEnable
+constexpr u32 kTopBits = 0x1D, kRunTopSequence = 1 << 5, kBoostBit = 1 << 1;        // bits of kGlobalEnable
 constexpr u32 kPortBits = 0x4100, kPortStarted = 1, kChannelBits[] = {0x02, 0xC4};  // bits of kChannels
 
 // Texts for the log
-constexpr const char* kPartTexts[][2] = {
+constexpr const char* kPartLogTexts[][2] = {
     {"_enableBoostBypass(false)", "_enableBoostBypass(true)"},
     {"_enableBoost(false)", "_enableBoost(true)"},
     {"_configureAmpTop(false)", "_configureAmpTop(true)"},
@@ -25,15 +25,16 @@ constexpr const char* kPartTexts[][2] = {
 }  // namespace
 
 IoStatus AmplifierPower::enable(u32 part, bool on) {
-  const IoStatus status = part == kBypass  ? enable_boost_bypass(on)
-                          : part == kBoost ? enable_boost(on)
-                          : part == kTop   ? configure_amp_top(on)
-                                           : enable_amp(part - kTop, on);
-  return node_failure(Failed::call, kPartTexts[std::min<u64>(part, std::size(kPartTexts) - 1)][on], status);
+  const IoStatus status = part == kBypass     ? enable_boost_bypass(on)
+                          : part == kBoost    ? enable_boost(on)
+                          : part == kTopBlock ? configure_amp_top(on)
+                                              : enable_amp(part - kTopBlock, on);
+  return node_failure(FailureKind::call, kPartLogTexts[std::min<u64>(part, std::size(kPartLogTexts) - 1)][on],
+                      status);
 }
 
 IoStatus AmplifierPower::enable(std::span<const u32> parts) {
-  retry();
+  retry_failed_operations();
   for (u64 i = 0; i < parts.size(); ++i)
     if (const IoStatus status = enable(parts[i], true); status != IoStatus::ok) {
       ignore(release(parts.first(i)));
@@ -58,31 +59,31 @@ IoStatus AmplifierPower::release(std::span<const u32> parts) {
 
 void AmplifierPower::retry_releases_later() {
   has_failed_releases_ = true;
-  retry_later();
+  schedule_retry();
 }
 
-void AmplifierPower::retry() {
+void AmplifierPower::retry_failed_operations() {
   if (std::exchange(has_failed_releases_, false) && retry_releases() != IoStatus::ok) retry_releases_later();
 }
 
 // Repeats failed releases. Then writes all registers again, since a part's state can differ from its use count after
 // another operation has failed halfway.
 IoStatus AmplifierPower::retry_releases() {
-  for (u32 part = kParts; part-- > 0;)
+  for (u32 part = kPartCount; part-- > 0;)
     for (; unreleased_[part]; --unreleased_[part])
       if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
   IoStatus status = write_channels(port_);
   if (status == IoStatus::ok)
-    status = write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBits | kTopSequence), false);
+    status = write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBits | kRunTopSequence), false);
   if (status == IoStatus::ok && bypass_) status = switch_bypass(true);
   return status == IoStatus::ok && top_ && !(global_enable & kTopBits) ? switch_top(true) : status;
 }
 
 IoStatus AmplifierPower::restore_settings() {
   has_sequence = has_clock = false;
-  IoStatus status = write_global(kTopSequence, false);
+  IoStatus status = write_global(kRunTopSequence, false);
   if (status == IoStatus::ok && bypass_) status = switch_bypass(true);
-  if (status == IoStatus::ok && top_) status = calibration_.configure_top();
+  if (status == IoStatus::ok && top_) status = calibration_.restore_top_block_settings();
   return status == IoStatus::ok ? write_channels(port_) : status;
 }
 
@@ -99,7 +100,7 @@ IoStatus AmplifierPower::switch_bypass(bool on) {
   return change(amplifier::kBypass, 1, on);
 }
 
-IoStatus AmplifierPower::switch_shared(bool on) {
+IoStatus AmplifierPower::switch_shared_parts(bool on) {
   IoStatus status = bypass_ ? switch_bypass(on) : IoStatus::ok;
   if (status == IoStatus::ok && top_) status = switch_top(on);
   if (status != IoStatus::ok) retry_releases_later();
@@ -110,7 +111,7 @@ IoStatus AmplifierPower::write_global(u32 bits, bool on) {
   const u32 wanted = (global_enable & ~bits) | (on ? bits : 0);
   const IoStatus status = write(kGlobalEnable, wanted);
   if (status == IoStatus::ok) global_enable = wanted;
-  return node_failure(Failed::call, "ret", status);
+  return node_failure(FailureKind::call, "ret", status);
 }
 
 IoStatus AmplifierPower::enable_boost(bool on) {
@@ -130,10 +131,10 @@ IoStatus AmplifierPower::configure_amp_top(bool on) {
 }
 
 IoStatus AmplifierPower::switch_top(bool on) {
-  if (!on) return write_global(kTopBits | kTopSequence, false);
-  IoStatus status = write_global(has_sequence ? kTopBits | kTopSequence : kTopBits, true);
+  if (!on) return write_global(kTopBits | kRunTopSequence, false);
+  IoStatus status = write_global(has_sequence ? kTopBits | kRunTopSequence : kTopBits, true);
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
-  if (status != IoStatus::ok && write_global(kTopBits | kTopSequence, false) != IoStatus::ok)
+  if (status != IoStatus::ok && write_global(kTopBits | kRunTopSequence, false) != IoStatus::ok)
     retry_releases_later();
   return status;
 }
@@ -152,7 +153,7 @@ IoStatus AmplifierPower::run_sequence() {
   for (int reads = 0; reads < kMaxReads; ++reads) {
     u32 word = 0;
     if (read(kSequenceStatus, word) == IoStatus::ok && word & kDone) {
-      const IoStatus status = calibration_.configure_top();
+      const IoStatus status = calibration_.restore_top_block_settings();
       if (status == IoStatus::ok) HMX_log(kLogDebug, "%s::%s Amptop Config Complete", kName, __func__);
       return status;
     }
@@ -167,35 +168,35 @@ IoStatus AmplifierPower::write_channels(bool is_started) {
     if (channels_[channel]) wanted |= kChannelBits[channel];
   const IoStatus status = write(kChannels, wanted);
   if (status == IoStatus::ok) channel_enable = wanted;
-  return node_failure(Failed::call, "ret", status);
+  return node_failure(FailureKind::call, "ret", status);
 }
 
 // The serial port is started after everything else has been set.
 IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
-  const UseCount before[] = {port_, channels_[0], channels_[1]};
+  const UserCount before[] = {port_, channels_[0], channels_[1]};
   const bool was_started = port_;
   bool has_changed = false;
   const auto note_change = [&](bool) {
     has_changed = true;
     return IoStatus::ok;
   };
-  const auto count = [&](UseCount& users) { return users.modifyRefCountAndCb(on, note_change); };
+  const auto count = [&](UserCount& users) { return users.modifyRefCountAndCb(on, note_change); };
   IoStatus status = count(port_);
   for (u32 channel = 0; channel < std::size(channels_); ++channel)
     if (channels >> channel & 1 && status == IoStatus::ok) status = count(channels_[channel]);
-  const bool is_counted = status == IoStatus::ok;
-  if (is_counted && has_changed) status = write_channels(was_started);
+  const bool counts_users = status == IoStatus::ok;
+  if (counts_users && has_changed) status = write_channels(was_started);
   if (status == IoStatus::ok && was_started != port_) status = write_channels(on);
   if (status == IoStatus::ok) return status;
   port_ = before[0];
   channels_[0] = before[1];
   channels_[1] = before[2];
-  if (is_counted && write_channels(was_started) != IoStatus::ok) retry_releases_later();
+  if (counts_users && write_channels(was_started) != IoStatus::ok) retry_releases_later();
   return status;
 }
 
 IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
-  const u32 parts[] = {kBypass, kBoost, kTop, kTop + channels};
+  const u32 parts[] = {kBypass, kBoost, kTopBlock, kTopBlock + channels};
   return on ? enable(parts) : release(parts);
 }
 
@@ -203,20 +204,20 @@ IoStatus AmplifierPower::get_amp_hw_ready(u32 channels) {
   constexpr u64 kBoostTime = 2800, kMin = 500;  // in microseconds
   const bool is_on = channels && channels <= kAmp12En && boost_ && top_ && port_ &&
                      (!(channels & kAmp1En) || channels_[0]) && (!(channels & kAmp2En) || channels_[1]);
-  if (!is_on) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
+  if (!is_on) return node_failure(FailureKind::call, "kIOReturnUnsupported", IoStatus::unsupported);
   const u64 elapsed = HMX_get_time() - boost_time_;
   HMX_sleep_us(static_cast<u32>(std::max(kBoostTime - std::min(elapsed, kBoostTime), kMin)));
   return IoStatus::ok;
 }
 
-IoStatus AmplifierPower::turn_off() {
+IoStatus AmplifierPower::turn_off_all() {
   const bool is_on = boost_ || port_ || channels_[0] || channels_[1];
   if (is_on) HMX_log(kLogDebug, "%s::%s Turning off Amplifier", kName, "_enableLowPowerMode");
-  boost_ = port_ = channels_[0] = channels_[1] = UseCount(is_on);
-  bypass_ = top_ = UseCount(1);
+  boost_ = port_ = channels_[0] = channels_[1] = UserCount(is_on);
+  bypass_ = top_ = UserCount(1);
   unreleased_ = {};
   has_failed_releases_ = false;
-  constexpr u32 kOrder[] = {u32{kTop} + kAmp12En, kBoost, kBypass, kTop};
+  constexpr u32 kOrder[] = {u32{kTopBlock} + kAmp12En, kBoost, kBypass, kTopBlock};
   for (const u32 part : std::span(kOrder).subspan(is_on ? 0 : 2))
     if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
   return IoStatus::ok;

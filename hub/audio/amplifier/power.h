@@ -8,9 +8,9 @@
 class AmplifierPower {
  public:
   enum Channels : u32 { kAmp1En = 1, kAmp2En = 2, kAmp12En = 3 };
-  // The parts in the order in which they are switched on. The channels follow `kTop`: for example, kTop + kAmp1En is
-  // the first channel, and kTop + kAmp12En stands for both.
-  enum Part : u32 { kBypass, kBoost, kTop, kParts = kTop + kAmp12En + 1 };
+  // The parts in the order in which they are switched on. The channels follow `kTopBlock`: for example, kTopBlock +
+  // kAmp1En is the first channel, and kTopBlock + kAmp12En stands for both.
+  enum Part : u32 { kBypass, kBoost, kTopBlock, kPartCount = kTopBlock + kAmp12En + 1 };
 
   constexpr explicit AmplifierPower(const AmplifierCalibration& calibration) : calibration_(calibration) {}
 
@@ -20,23 +20,24 @@ class AmplifierPower {
   IoStatus enable_amp(u32 channels, bool on);
 
   // enable() switches all parts on, or none if one fails. release() ends the use of parts that enable() has switched
-  // on. If one of them cannot be switched off, the others are released nevertheless, and retry() repeats the failed
-  // attempt.
+  // on. If one of them cannot be switched off, the others are released nevertheless, and retry_failed_operations()
+  // repeats the failed attempt.
   IoStatus enable(std::span<const u32> parts);
   IoStatus release(std::span<const u32> parts);
 
   IoStatus enable_amp_hw(u32 channels, bool on);
   IoStatus get_amp_hw_ready(u32 channels);  // waits until the channels can play
-  IoStatus turn_off();                      // switches all parts off, even if they have users
+  IoStatus turn_off_all();                  // switches all parts off, even if they have users
   // Switches `top` off and on, because the chip runs its stored register sequence only when `top` is switched on. Has
   // no effect while a channel plays.
   IoStatus cycle_top_power();
-  IoStatus switch_shared(bool on);  // switches all shared parts; switching them off and on clears a fault
+  IoStatus switch_shared_parts(
+      bool on);  // switches all shared parts; switching them off and on clears a fault
 
-  void retry();                 // repeats operations that have failed
-  IoStatus restore_settings();  // writes all settings again after the chip has lost them
+  void retry_failed_operations();  // repeats operations that have failed
+  IoStatus restore_settings();     // writes all settings again after the chip has lost them
 
-  bool is_top_on() const { return top_; }
+  bool is_top_block_on() const { return top_; }
 
   u32 global_enable = 0, channel_enable = 0;  // last values written to the chip
   bool has_sequence = false;                  // whether the chip has a stored register sequence
@@ -53,11 +54,13 @@ class AmplifierPower {
   IoStatus retry_releases();
 
   const AmplifierCalibration& calibration_;
-  UseCount bypass_, boost_, port_, channels_[2];
+  UserCount bypass_, boost_, port_, channels_[2];
   // Number of users of the chip's top-level block; starts at 1, because the block is on after a reset.
-  UseCount top_{1};
+  UserCount top_{1};
   u64 boost_time_ = 0;
 
-  std::array<u32, kParts> unreleased_{};  // number of failed releases of each part, which have to be repeated
-  bool has_failed_releases_ = false;  // whether retry() has to repeat a release or another failed operation
+  std::array<u32, kPartCount>
+      unreleased_{};  // number of failed releases of each part, which have to be repeated
+  bool has_failed_releases_ =
+      false;  // whether retry_failed_operations() has to repeat a release or another failed operation
 };

@@ -12,7 +12,7 @@ using namespace amplifier;
 
 namespace {
 // Parts that must be on while the chip's memory is written.
-constexpr u32 kHeldParts[] = {AmplifierPower::kTop};
+constexpr u32 kRequiredParts[] = {AmplifierPower::kTopBlock};
 }  // namespace
 
 void AmplifierProgrammer::init(RunLoop& run_loop) {
@@ -23,8 +23,8 @@ void AmplifierProgrammer::init(RunLoop& run_loop) {
 void AmplifierProgrammer::start() {
   is_ready_ = true;
   if (requests_.is_empty() || std::exchange(is_running_, true)) return;
-  state = kStart;
-  step_.after(0);
+  state = kPreparing;
+  step_.signal_after(0);
 }
 
 void AmplifierProgrammer::stop() {
@@ -58,7 +58,7 @@ IoStatus AmplifierProgrammer::prepare_sequence(Bytes asset) {
 
 IoStatus AmplifierProgrammer::request_async_programming(const Request& request) {
   if (!requests_.add(request))
-    return node_failure(Failed::call, "_requestAsyncProgramming(&req)", IoStatus::no_resources);
+    return node_failure(FailureKind::call, "_requestAsyncProgramming(&req)", IoStatus::no_resources);
   if (is_ready_) start();
   return IoStatus::ok;
 }
@@ -69,10 +69,10 @@ AssetStore& AmplifierProgrammer::store() const {
 
 void AmplifierProgrammer::step() {
   pause_ = 1;
-  const IoStatus status = state == kStart     ? prepare()
+  const IoStatus status = state == kPreparing ? prepare()
                           : state == kWriting ? write_some()
                                               : configure_trigger();
-  if (status == IoStatus::ok && state != kDone) return step_.after(pause_);
+  if (status == IoStatus::ok && state != kDone) return step_.signal_after(pause_);
   if (status != IoStatus::ok)
     HMX_log(kLogError, "%s::%s Asset Programming failed(State=%d Index:%#x) ret:%#x", kName,
             "_handleAssetProgrammingTimeout", state, index, static_cast<u32>(status));
@@ -81,14 +81,14 @@ void AmplifierProgrammer::step() {
 
 IoStatus AmplifierProgrammer::unlock() {
   if (!std::exchange(holds_asset_, false)) return IoStatus::ok;
-  return node_failure(Failed::call, "_lockResource(req, false)",
+  return node_failure(FailureKind::call, "_lockResource(req, false)",
                       store().lockWriteAccess(current_.number, false));
 }
 
 // Ends the programming. After a failure, continues with the next requested asset.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
-  if (std::exchange(holds_top_, false)) ignore(power_.release(kHeldParts));
+  if (std::exchange(holds_top_, false)) ignore(power_.release(kRequiredParts));
   is_running_ = false;
   if (has_failed && is_ready_) start();
 }
@@ -99,7 +99,7 @@ IoStatus AmplifierProgrammer::prepare() {
   current_ = requests_.pop_oldest();
   index = u32{current_.is_sequence} << 16 | current_.number;
   if (!holds_top_)
-    if (const IoStatus status = power_.enable(kHeldParts); status != IoStatus::ok) return status;
+    if (const IoStatus status = power_.enable(kRequiredParts); status != IoStatus::ok) return status;
   holds_top_ = true;
   const AudioResource& resource = *store().resourceForId(current_.number);
   IoStatus status = current_.is_sequence ? check_sequence(resource) : check_waveform(resource);
@@ -116,7 +116,7 @@ IoStatus AmplifierProgrammer::prepare() {
               size_t{resource.silence_before});
     address_ = kWaveformRegion.address + headers_size(resource);
     data_ = resource.data;
-    status = node_failure(Failed::call, "_createWaveformHeader(assetConfigPtr, pcmResource)",
+    status = node_failure(FailureKind::call, "_createWaveformHeader(assetConfigPtr, pcmResource)",
                           write_headers(resource));
   }
   if (status == IoStatus::ok) state = kWriting;
@@ -125,9 +125,9 @@ IoStatus AmplifierProgrammer::prepare() {
 
 // Returns a word of the data that is being written to the chip: a waveform or a register sequence. The last word may be
 // padded with zeros.
-u32 AmplifierProgrammer::word_at(u32 place) const {
+u32 AmplifierProgrammer::word_at(u32 word_index) const {
   u32 word = 0;
-  const Bytes rest = data_.subspan(sizeof word * place);
+  const Bytes rest = data_.subspan(sizeof word * word_index);
   std::memcpy(&word, rest.data(), std::min(rest.size(), sizeof word));
   return word;
 }
@@ -137,7 +137,7 @@ IoStatus AmplifierProgrammer::write_some() {
   constexpr u64 kPause = 150;  // in microseconds
   const u32 all = static_cast<u32>((data_.size() + sizeof(u32) - 1) / sizeof(u32));
   const u32 count = std::min(kMaxWords, all - written_);
-  const IoStatus status = node_failure(Failed::call, "ret", write_words(written_, count));
+  const IoStatus status = node_failure(FailureKind::call, "ret", write_words(written_, count));
   pause_ = kPause;
   if (status != IoStatus::ok) return ++failures_ == kMaxFailures ? status : IoStatus::ok;
   failures_ = 0;
@@ -145,7 +145,7 @@ IoStatus AmplifierProgrammer::write_some() {
   if (written_ < all) return IoStatus::ok;
   pause_ = 1;
   if (current_.is_sequence)
-    state = kTrigger;
+    state = kConfiguringTrigger;
   else
     finish_asset();
   return unlock();
@@ -153,16 +153,18 @@ IoStatus AmplifierProgrammer::write_some() {
 
 // Writes the words and reads them back. The chip may set additional bits.
 IoStatus AmplifierProgrammer::write_words(u32 first, u32 count) {
-  const auto address_of = [this](u32 place) { return address_ + static_cast<u32>(sizeof(u32)) * place; };
-  for (u32 place = first; place < first + count; ++place)
-    if (const IoStatus status = write(address_of(place), word_at(place)); status != IoStatus::ok)
+  const auto address_of = [this](u32 word_index) {
+    return address_ + static_cast<u32>(sizeof(u32)) * word_index;
+  };
+  for (u32 word_index = first; word_index < first + count; ++word_index)
+    if (const IoStatus status = write(address_of(word_index), word_at(word_index)); status != IoStatus::ok)
       return status;
-  for (u32 place = first; place < first + count; ++place) {
+  for (u32 word_index = first; word_index < first + count; ++word_index) {
     u32 kept;
-    if (const IoStatus status = read(address_of(place), kept); status != IoStatus::ok) return status;
-    if (const u32 word = word_at(place); word & ~kept) {
+    if (const IoStatus status = read(address_of(word_index), kept); status != IoStatus::ok) return status;
+    if (const u32 word = word_at(word_index); word & ~kept) {
       HMX_log(kLogError, "%s::%s(regAddr=0x%x, wrote=0x%x, read=0x%x, index=%d)", kName, __func__,
-              address_of(place), word, kept, place);
+              address_of(word_index), word, kept, word_index);
       return IoStatus::io_error;
     }
   }
@@ -172,15 +174,15 @@ IoStatus AmplifierProgrammer::write_words(u32 first, u32 count) {
 IoStatus AmplifierProgrammer::configure_trigger() {
   constexpr u32 kEnable = 1 << 19, kPlace = 0x1FFF, kOptions = 0x3FF7'0000;
   const SequenceRegion& sequence = kSequenceRegions[current_.number];
-  const u32 place = (sequence.address - kMemory) / sizeof(u32) & kPlace;
+  const u32 word_index = (sequence.address - kMemory) / sizeof(u32) & kPlace;
   IoStatus status = IoStatus::ok;
   if (sequence.trigger) {
     status = change(sequence.trigger, kEnable, 0);
     if (status == IoStatus::ok)
-      status = change(sequence.trigger, kOptions | kPlace, place | sequence.options);
+      status = change(sequence.trigger, kOptions | kPlace, word_index | sequence.options);
     if (status == IoStatus::ok) status = change(sequence.trigger, kEnable, kEnable);
   } else {
-    status = change(kStartSequence, kPlace, place);
+    status = change(kStartSequence, kPlace, word_index);
     power_.has_sequence |= status == IoStatus::ok;
     if (status == IoStatus::ok) status = power_.cycle_top_power();
   }
@@ -188,4 +190,4 @@ IoStatus AmplifierProgrammer::configure_trigger() {
   return status;
 }
 
-void AmplifierProgrammer::finish_asset() { state = requests_.is_empty() ? kDone : kStart; }
+void AmplifierProgrammer::finish_asset() { state = requests_.is_empty() ? kDone : kPreparing; }

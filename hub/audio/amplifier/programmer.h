@@ -18,7 +18,7 @@ class AmplifierProgrammer {
   IoStatus prepare_sequence(Bytes asset);
 
   // The current step of the programming. After a failure, this is the step that has failed.
-  enum State : u32 { kIdle, kStart, kWriting, kTrigger, kDone };
+  enum State : u32 { kIdle, kPreparing, kWriting, kConfiguringTrigger, kDone };
   State state = kIdle;
   u32 index = 0;  // number of the asset; bit 16 is set for a sequence
 
@@ -34,7 +34,7 @@ class AmplifierProgrammer {
   IoStatus prepare();
   IoStatus write_some();
   IoStatus write_words(u32 first, u32 count);
-  u32 word_at(u32 place) const;
+  u32 word_at(u32 word_index) const;
   IoStatus configure_trigger();
   void finish_asset();
   IoStatus unlock();

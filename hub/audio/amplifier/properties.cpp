@@ -6,23 +6,24 @@
 u32 AmplifierChip::is_bus_ready() const { return amplifier::bus().isReady(true); }
 
 // Writes the settings of the brown-out protection. They belong to the part of the chip that all channels share
-// (AmplifierPower::kTop), and are lost when this part is switched off.
+// (AmplifierPower::kTopBlock), and are lost when this part is switched off.
 void AmplifierChip::apply_protection() {
-  if (isDeviceReady() && power_.is_top_on()) ignore(calibration_.configureAmpBPEOverRide());
+  if (isDeviceReady() && power_.is_top_block_on()) ignore(calibration_.configureAmpBPEOverRide());
 }
 void AmplifierChip::apply_boost() {
   if (isDeviceReady()) ignore(calibration_.configure_boost_coefficients());
 }
 
 static IoStatus check_longest(Bytes data, u64 size) {
-  return node_failure(Failed::call, "super::_setProperty(inProperty, inPropertyData, inPropertyDataSize)",
+  return node_failure(FailureKind::call,
+                      "super::_setProperty(inProperty, inPropertyData, inPropertyDataSize)",
                       data.size() > size ? node_property::error_wrong_size(data.size(), size) : IoStatus::ok);
 }
 
 IoStatus AmplifierChip::set_hall_sensor(AmplifierChip& self, Bytes data) {
   IoStatus status = check_longest(data, kHallSensorRecordSize);
   if (status == IoStatus::ok) status = self.calibration_.store_hall_sensor(data);
-  return status == IoStatus::ok && self.isDeviceReady() && self.power_.is_top_on()
+  return status == IoStatus::ok && self.isDeviceReady() && self.power_.is_top_block_on()
              ? self.calibration_.configure_hall_sensor_ctrl()
              : status;
 }
@@ -39,7 +40,7 @@ IoStatus AmplifierChip::keep(AmplifierChip& self, Bytes data) {
   auto& kept = self.calibration_.*record;
   constexpr bool kIsBoost = std::is_same_v<std::remove_reference_t<decltype(kept)>, AmplifierBoost>;
   if (data.size() < sizeof kept)
-    return node_failure(Failed::condition,
+    return node_failure(FailureKind::condition,
                         kIsBoost ? "inPropertyDataSize >= sizeof(CS35L92BoostConfig)"
                                  : "inPropertyDataSize >= sizeof(CS35L92AmpBPEConfig)",
                         IoStatus::bad_argument);
@@ -77,15 +78,16 @@ IoStatus AmplifierChip::set_low_power(const u32& on) {
   const u8 mode = static_cast<u8>(on);
   const IoStatus status = setState(mode ? kLowPower : kNoLowPower);
   if (status == IoStatus::ok && mode) low_power_ = mode;
-  return node_failure(Failed::call, "setState(state)", status);
+  return node_failure(FailureKind::call, "setState(state)", status);
 }
 
 IoStatus AmplifierChip::set_trigger_pin(const u32& pin) {
   IoStatus status = amplifier::enable_pin_input(pin, false);
-  if (status != IoStatus::ok) return node_failure(Failed::call, "_enableGPIOInput(gpioId, false)", status);
+  if (status != IoStatus::ok)
+    return node_failure(FailureKind::call, "_enableGPIOInput(gpioId, false)", status);
   status = amplifier::drive_pin_low(pin);
   if (status == IoStatus::ok) trigger_pin_ = pin;
-  return node_failure(Failed::call, "_enableGPIOOutput(gpioId, true, false)", status);
+  return node_failure(FailureKind::call, "_enableGPIOOutput(gpioId, true, false)", status);
 }
 
 constinit const NodeProperties AmplifierChip::kProperties{

@@ -6,28 +6,28 @@
 
 namespace amplifier {
 namespace {
-constexpr u32 kDevice = 11;  // number of the board's register port
+constexpr u32 kBoardPortNumber = 11;  // number of the board's register port
 
-constinit HmxIODevicePeripheralBus wires(kDevice);
-constinit PeripheralBusDataTransformer registers(wires);
+constinit HmxIODevicePeripheralBus board_port(kBoardPortNumber);
+constinit PeripheralBusDataTransformer registers(board_port);
 
 // A blocked bus delays the run loop, and thus the microphone's samples. After an access has timed out, further accesses
 // therefore fail immediately for a while.
-constexpr u64 kHangs = 10'000, kRest = 50'000;  // in microseconds
-constinit u64 rests_until = 0;
+constexpr u64 kMaxAccessTime = 10'000, kPauseAfterTimeout = 50'000;  // in microseconds
+constinit u64 paused_until = 0;
 
 IoStatus transfer(IODirection direction, u32 first, std::span<u32> values) {
   const u64 start = HMX_get_time();
-  if (start < rests_until) return IoStatus::timed_out;
+  if (start < paused_until) return IoStatus::timed_out;
   const IoStatus status = registers.transfer(direction, bytes_of(first), std::as_writable_bytes(values));
   const u64 end = HMX_get_time();
-  if (status == IoStatus::ok || end - start < kHangs) return status;
-  rests_until = end + kRest;
+  if (status == IoStatus::ok || end - start < kMaxAccessTime) return status;
+  paused_until = end + kPauseAfterTimeout;
   return IoStatus::timed_out;
 }
 
 template <typename Transfer>
-IoStatus try_often(Transfer transfer) {
+IoStatus retry_transfer(Transfer transfer) {
   constexpr int kTries = 5;
   IoStatus status = IoStatus::ok;
   for (int tries = 0; tries < kTries; ++tries)
@@ -39,23 +39,23 @@ IoStatus try_often(Transfer transfer) {
 PeripheralBus& bus() { return registers; }
 
 IoStatus _writeMultipleRegisters(u32 first, std::span<u32> values) {
-  return node_failure(Failed::call,
+  return node_failure(FailureKind::call,
                       "_transferData(kIODirectionOut, &inAddress, sizeof(AddressType), inData, "
                       "sizeof(DataType) * inDataCount)",
                       transfer(kIODirectionOut, first, values));
 }
 IoStatus _readMultipleRegisters(u32 first, std::span<u32> values) {
-  return node_failure(Failed::call,
+  return node_failure(FailureKind::call,
                       "_transferData(kIODirectionIn, &inAddress, sizeof(AddressType), ioData, "
                       "sizeof(DataType) * inDataCount)",
                       transfer(kIODirectionIn, first, values));
 }
 
 IoStatus read(u32 number, u32& value) {
-  return try_often([&] { return _readMultipleRegisters(number, {&value, 1}); });
+  return retry_transfer([&] { return _readMultipleRegisters(number, {&value, 1}); });
 }
 IoStatus write(u32 number, u32 value) {
-  return try_often([&] { return _writeMultipleRegisters(number, {&value, 1}); });
+  return retry_transfer([&] { return _writeMultipleRegisters(number, {&value, 1}); });
 }
 
 IoStatus write(std::span<const Setting> settings) {
@@ -68,15 +68,15 @@ IoStatus change(u32 number, u32 mask, u32 value) {
   u32 before;
   const IoStatus status = read(number, before);
   if (status != IoStatus::ok)
-    return node_failure(Failed::call, "_read32Reg(inAddress, dataRead, inRetryCount)", status);
-  return node_failure(Failed::call, "_write32Reg(inAddress, dataToWrite, inVerifyWrite, inRetryCount)",
+    return node_failure(FailureKind::call, "_read32Reg(inAddress, dataRead, inRetryCount)", status);
+  return node_failure(FailureKind::call, "_write32Reg(inAddress, dataToWrite, inVerifyWrite, inRetryCount)",
                       write(number, (before & ~mask) | (value & mask)));
 }
 
 static IoStatus change_pin(u32 number, u32 pin, u32 mask, u32 value) {
   constexpr u32 kPins = 8;
   if (pin - 1 >= kPins)
-    return node_failure(Failed::condition, "(inGpioId > 0) && (inGpioId <= kCS35L92GPIOCount)",
+    return node_failure(FailureKind::condition, "(inGpioId > 0) && (inGpioId <= kCS35L92GPIOCount)",
                         IoStatus::bad_argument);
   return change(number, mask << (pin - 1), value << (pin - 1));
 }

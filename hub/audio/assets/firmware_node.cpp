@@ -16,7 +16,7 @@ void FirmwareNode::updateWithResourceNoDescriptor(Bytes image) {
 
 IoStatus FirmwareNode::load(AudioNodeBase& node, Bytes image) {
   if (image.size() > kMaxBytes)
-    return node_failure(Failed::condition,
+    return node_failure(FailureKind::condition,
                         "!(inPropertyDataSize > mFirmwareResource.getMemoryAllocationSize())",
                         IoStatus::overrun);
   static_cast<FirmwareNode&>(node).updateWithResourceNoDescriptor(image);
@@ -25,7 +25,7 @@ IoStatus FirmwareNode::load(AudioNodeBase& node, Bytes image) {
 
 u32 FirmwareNode::checksum() const { return word_checksum(image()); }
 
-IoStatus FirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& place) {
+IoStatus FirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& range) {
   Reader reader(address);
   const u32 start = reader.read<u32>();
   const char* const wrong = reader.failed() || reader.remaining() ? "inAddressSize == sizeof(uint32_t)"
@@ -33,20 +33,20 @@ IoStatus FirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& place
                             : start > size_ || size > size_ - start
                                 ? "!((startAddress + inDataSize) > mFirmwareResource.getBufferSize())"
                                 : nullptr;
-  if (wrong) return node_failure(Failed::condition, wrong, IoStatus::bad_argument);
-  place = std::span(memory).subspan(start, size);
+  if (wrong) return node_failure(FailureKind::condition, wrong, IoStatus::bad_argument);
+  range = std::span(memory).subspan(start, size);
   return IoStatus::ok;
 }
 IoStatus FirmwareNode::readRegister(Bytes address, std::span<std::byte> data) {
-  std::span<std::byte> place;
-  const IoStatus status = find(address, data.size(), place);
-  if (status == IoStatus::ok) std::ranges::copy(place, data.begin());
+  std::span<std::byte> range;
+  const IoStatus status = find(address, data.size(), range);
+  if (status == IoStatus::ok) std::ranges::copy(range, data.begin());
   return status;
 }
 IoStatus FirmwareNode::writeRegister(Bytes address, Bytes data) {
-  std::span<std::byte> place;
-  const IoStatus status = find(address, data.size(), place);
-  if (status == IoStatus::ok) std::ranges::copy(data, place.begin());
+  std::span<std::byte> range;
+  const IoStatus status = find(address, data.size(), range);
+  if (status == IoStatus::ok) std::ranges::copy(data, range.begin());
   return status;
 }
 
@@ -58,7 +58,7 @@ constinit const NodeProperties FirmwareNode::kProperties{
             readable<&FirmwareNode::max_bytes>(kMaxSize, refuse),
             readable<&FirmwareNode::getSize>(kSize, refuse),
             readable<&FirmwareNode::checksum>(kChecksum, refuse),
-            {kNothing, nullptr, refuse},
+            {kUnused, nullptr, refuse},
         },
 };
 

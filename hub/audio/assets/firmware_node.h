@@ -13,7 +13,7 @@ class FirmwareNode final : public AudioNodeBase {
 
   // Setting an unknown property has no effect, but returns no error.
   IoStatus setProperty(u32 id, Bytes data) override {
-    return id < kImage || id > kNothing ? IoStatus::ok : AudioNodeBase::setProperty(id, data);
+    return id < kImage || id > kUnused ? IoStatus::ok : AudioNodeBase::setProperty(id, data);
   }
 
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override;
@@ -23,12 +23,12 @@ class FirmwareNode final : public AudioNodeBase {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  enum Property : u32 { kImage = 200, kMaxSize, kSize, kChecksum, kNothing };
+  enum Property : u32 { kImage = 200, kMaxSize, kSize, kChecksum, kUnused };
 
   static IoStatus load(AudioNodeBase& node, Bytes image);
   void updateWithResourceNoDescriptor(Bytes image);
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
-  IoStatus find(Bytes address, u64 size, std::span<std::byte>& place);
+  IoStatus find(Bytes address, u64 size, std::span<std::byte>& range);
   u32 max_bytes() const { return kMaxBytes; }
   u32 checksum() const;  // sum of the firmware's words
 

@@ -22,7 +22,7 @@ class AssetMemory {
   struct Block {
     u32 start, end;
   };
-  u32 round(u32 size) const;
+  u32 align_size(u32 size) const;
   u32 find(std::span<std::byte> block) const;
 
   const std::span<std::byte> memory_;

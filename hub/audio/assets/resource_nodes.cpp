@@ -10,7 +10,7 @@ IoStatus ResourceNode::load(AudioNodeBase& node, Bytes packet) {
 }
 
 IoStatus ResourceNode::refuse(AudioNodeBase&, Bytes) {
-  return node_failure(Failed::condition, "!(true)", IoStatus::unsupported);
+  return node_failure(FailureKind::condition, "!(true)", IoStatus::unsupported);
 }
 
 constinit const NodeProperties ResourceNode::kProperties{
@@ -26,16 +26,16 @@ constinit const NodeProperties ResourceNode::kProperties{
 
 namespace {
 // Only two of the ten sequences have storage, because the host uses no others.
-constexpr u32 kWaveforms = 1, kSequences = 10, kSequenceNumbers = 2;
+constexpr u32 kWaveformCount = 1, kSequenceCount = 10, kStoredSequenceCount = 2;
 constinit std::array<std::byte, 6144> waveform_memory{};
 constinit std::array<std::byte, 1536> sequence_memory{};
-constinit std::array<AssetStore::Slot, kWaveforms> waveform_slots{};
-constinit std::array<AssetStore::Slot, kSequenceNumbers> sequence_slots{};
+constinit std::array<AssetStore::Slot, kWaveformCount> waveform_slots{};
+constinit std::array<AssetStore::Slot, kStoredSequenceCount> sequence_slots{};
 }  // namespace
 
-constinit ResourceNode amplifier_waveforms(read_waveform, kWaveforms, waveform_slots,
+constinit ResourceNode amplifier_waveforms(read_waveform, kWaveformCount, waveform_slots,
                                            AssetMemory(waveform_memory, 512));
-constinit ResourceNode amplifier_sequences(read_firmware_data, kSequences, sequence_slots,
+constinit ResourceNode amplifier_sequences(read_firmware_data, kSequenceCount, sequence_slots,
                                            AssetMemory(sequence_memory, 128));
 
 AUDIO_NODE(lpem, amplifier_waveforms);

@@ -25,24 +25,24 @@ IoStatus refuse_firmware_data(const char* condition) { return refuse("FWdtResour
 IoStatus read_descriptor(Bytes asset, AudioResource& out) {
   Reader reader(asset);
   out = {.descriptor = reader.read<AssetDescriptor>()};
-  return node_failure(Failed::pointer, "resourceDescriptor",
+  return node_failure(FailureKind::pointer, "resourceDescriptor",
                       reader.failed() ? IoStatus::bad_argument : IoStatus::ok);
 }
-constexpr const char* kBaseFailed = "result == 0 ";
+constexpr const char* kDescriptorErrorText = "result == 0 ";
 }  // namespace
 
 IoStatus unpack_asset(Bytes packet, Bytes& asset) {
-  if (packet.empty()) return node_failure(Failed::pointer, "inPropertyData", IoStatus::bad_argument);
+  if (packet.empty()) return node_failure(FailureKind::pointer, "inPropertyData", IoStatus::bad_argument);
   Reader reader(packet);
   const auto header = reader.read<AssetHeader>();
   asset = reader.read_bytes(header.size);
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-  return node_failure(Failed::condition, "!(true)",
+  return node_failure(FailureKind::condition, "!(true)",
                       asset_checksum(asset) == header.checksum ? IoStatus::ok : IoStatus::bad_argument);
 }
 
 IoStatus read_waveform(Bytes asset, AudioResource& out) {
-  if (read_descriptor(asset, out) != IoStatus::ok) return refuse_waveform(asset, kBaseFailed);
+  if (read_descriptor(asset, out) != IoStatus::ok) return refuse_waveform(asset, kDescriptorErrorText);
   if (out.descriptor.version != WaveformHeader::kVersion) return IoStatus::ok;
   Reader reader(asset);
   const auto header = reader.read<WaveformHeader>();
@@ -56,11 +56,11 @@ IoStatus read_waveform(Bytes asset, AudioResource& out) {
          .silence_before = header.silence_before,
          .silence_between = header.silence_between,
          .data = reader.read_bytes(header.size)};
-  return reader.failed() ? refuse_waveform(asset, kBaseFailed) : IoStatus::ok;
+  return reader.failed() ? refuse_waveform(asset, kDescriptorErrorText) : IoStatus::ok;
 }
 
 IoStatus read_firmware_data(Bytes asset, AudioResource& out) {
-  if (read_descriptor(asset, out) != IoStatus::ok) return refuse_firmware_data(kBaseFailed);
+  if (read_descriptor(asset, out) != IoStatus::ok) return refuse_firmware_data(kDescriptorErrorText);
   Reader reader(asset);
   const auto header = reader.read<FirmwareDataHeader>();
   if (reader.failed()) return refuse_firmware_data("inResourceDataSize >= sizeof(FWdtResource)");
@@ -73,18 +73,19 @@ IoStatus read_firmware_data(Bytes asset, AudioResource& out) {
 IoStatus AssetStore::load(Bytes asset) {
   AudioResource loaded;
   if (const IoStatus status = format_(asset, loaded); status != IoStatus::ok)
-    return node_failure(Failed::call, "resource.updateWithResource(inDataSize, inData)", status);
+    return node_failure(FailureKind::call, "resource.updateWithResource(inDataSize, inData)", status);
   if (loaded.descriptor.id >= slots_.size())
-    return node_failure(Failed::condition, "!(resourceIndex >= AssetCount)", IoStatus::bad_argument);
+    return node_failure(FailureKind::condition, "!(resourceIndex >= AssetCount)", IoStatus::bad_argument);
   Slot& slot = slots_[loaded.descriptor.id];
   if (slot.locks)
-    return node_failure(Failed::condition, "!(targetAsset->isWriteAccessLocked())", IoStatus::locked);
+    return node_failure(FailureKind::condition, "!(targetAsset->isWriteAccessLocked())", IoStatus::locked);
   if (!loaded.data.data()) {
     slot.descriptor = loaded.descriptor;
     return IoStatus::ok;
   }
-  if (const IoStatus status = make_room(slot, static_cast<u32>(loaded.data.size())); status != IoStatus::ok)
-    return node_failure(Failed::pointer, "newMemoryDescription.mMemoryAddress", status);
+  if (const IoStatus status = reserve_memory(slot, static_cast<u32>(loaded.data.size()));
+      status != IoStatus::ok)
+    return node_failure(FailureKind::pointer, "newMemoryDescription.mMemoryAddress", status);
   std::ranges::copy(loaded.data, slot.memory.begin());
   loaded.data = slot.memory.first(loaded.data.size());
   static_cast<AudioResource&>(slot) = loaded;
@@ -93,7 +94,7 @@ IoStatus AssetStore::load(Bytes asset) {
 
 // Provides space for an asset of this size. If this needs a larger block, the old content is lost; if there is no such
 // block, the old content is kept.
-IoStatus AssetStore::make_room(Slot& slot, u32 size) {
+IoStatus AssetStore::reserve_memory(Slot& slot, u32 size) {
   if (slot.memory.size() >= size) return IoStatus::ok;
   std::span<std::byte> larger = memory.allocate(size);
   if (larger.empty())
@@ -109,7 +110,8 @@ IoStatus AssetStore::make_room(Slot& slot, u32 size) {
 IoStatus AssetStore::lockWriteAccess(u32 id, bool lock) {
   if (id >= slots_.size()) return HMX_failure(IoStatus::bad_argument);
   u32& locks = slots_[id].locks;
-  if (!lock && !locks) return node_failure(Failed::condition, "!(mLockRefCount < 0)", IoStatus::no_mapping);
+  if (!lock && !locks)
+    return node_failure(FailureKind::condition, "!(mLockRefCount < 0)", IoStatus::no_mapping);
   locks += lock ? 1 : -1;
   return IoStatus::ok;
 }

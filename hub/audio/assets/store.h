@@ -30,9 +30,9 @@ class AssetStore {
     std::span<std::byte> memory{};
     u32 locks = 0;
   };
-  using Format = IoStatus(Bytes asset, AudioResource& out);
+  using ReadAsset = IoStatus(Bytes asset, AudioResource& out);
 
-  constexpr AssetStore(Format& format, std::span<Slot> slots, const AssetMemory& memory)
+  constexpr AssetStore(ReadAsset& format, std::span<Slot> slots, const AssetMemory& memory)
       : memory(memory), format_(format), slots_(slots) {}
 
   // Stores the asset in place of the one that has the same number.
@@ -43,8 +43,8 @@ class AssetStore {
   AssetMemory memory;
 
  private:
-  IoStatus make_room(Slot& slot, u32 size);
+  IoStatus reserve_memory(Slot& slot, u32 size);
 
-  Format& format_;
+  ReadAsset& format_;
   const std::span<Slot> slots_;
 };

@@ -5,7 +5,7 @@
 
 #include "hub/audio/drivers/windows.h"
 
-enum class Block : u8 {
+enum class ClockBlockId : u8 {
   // Oscillators
   xi0,
   pllf,
@@ -46,7 +46,7 @@ enum class Block : u8 {
   pclk,
   none,
 };
-constexpr u32 kBlocks = static_cast<u32>(Block::none);
+constexpr u32 kBlockCount = static_cast<u32>(ClockBlockId::none);
 
 // Except for `type`, these are masks of the fields in the register of a block; 0: the block has no such field.
 struct BlockKind {
@@ -62,12 +62,12 @@ struct BlockKind {
 };
 
 struct ClockInput {
-  Block source;
+  ClockBlockId source;
   u8 divisor = 1, multiplier = 1;
 };
 
 struct [[gnu::packed]] BlockSetting {
-  Block source = Block::none;
+  ClockBlockId source = ClockBlockId::none;
   u32 frequency = 0;      // in Hz; ignored by blocks that only select a source
   bool is_gated = false;  // the clock runs only while a device needs it
 };
@@ -77,9 +77,10 @@ struct BlockRecord {
   const BlockKind& kind;
   u32 offset;  // offset of the block's register; for an oscillator, its frequency in Hz
   std::span<const ClockInput> inputs{};  // in the order of the selector values (BlockKind::selector)
-  Block parent = Block::none;            // parent of a power domain, which must be powered before the domain
+  ClockBlockId parent =
+      ClockBlockId::none;  // parent of a power domain, which must be powered before the domain
   AudioWindow window = AudioWindow::power_manager;
   BlockSetting setting{};  // default setting
 };
 
-const BlockRecord& record_of(Block block);
+const BlockRecord& block_record(ClockBlockId block);

@@ -8,8 +8,8 @@
 #include "hub/framework/sleep.h"
 
 namespace {
-constexpr u32 in_field(u32 mask, u32 value) { return value << std::countr_zero(mask) & mask; }
-constexpr u32 from_field(u32 mask, u32 word) { return (word & mask) >> std::countr_zero(mask); }
+constexpr u32 shift_into_field(u32 mask, u32 value) { return value << std::countr_zero(mask) & mask; }
+constexpr u32 extract_field(u32 mask, u32 word) { return (word & mask) >> std::countr_zero(mask); }
 constexpr u32 rounded_ratio(u32 value, u32 divisor) {
   return static_cast<u32>(static_cast<float>(value) / static_cast<float>(divisor) + 0.5);
 }
@@ -23,13 +23,13 @@ IoStatus ClockBlock::change(u32 mask, u32 bits) const {
 IoStatus ClockBlock::set_level(u32 level) const {
   if (const IoStatus status = change(record_.kind.on, level); status != IoStatus::ok) return status;
   const u32 reached = record_.kind.reached;
-  return reached ? registers().pollForValue(0, reached, in_field(reached, level)) : IoStatus::ok;
+  return reached ? registers().pollForValue(0, reached, shift_into_field(reached, level)) : IoStatus::ok;
 }
 
 // Switches the parent on before the block and off after it. If switching the block off fails, it is repeated once.
 IoStatus ClockBlock::switch_level(u32 off, u32 on_level, bool on) {
   return enable_in_order(2, on, [&](u64 step, bool on) {
-    if (!step) return record_.parent == Block::none ? IoStatus::ok : ::enable(record_.parent, on);
+    if (!step) return record_.parent == ClockBlockId::none ? IoStatus::ok : ::enable(record_.parent, on);
     if (off == on_level) return IoStatus::ok;
     const IoStatus status = set_level(on ? on_level : off);
     if (status != IoStatus::ok && on) registers().changeRegBits(0, record_.kind.on, off);
@@ -100,16 +100,16 @@ IoStatus ClockBlock::perform_configure() {
     return status == IoStatus::ok ? change(kind.divider, found) : status;
   }
   if (const IoStatus status = find_input(settings_, found); status != IoStatus::ok)
-    return driver_failure(Failed::call, "_findMuxInputForConfig(config, input)", status);
-  const IoStatus status = change(kind.selector, in_field(kind.selector, found));
+    return driver_failure(FailureKind::call, "_findMuxInputForConfig(config, input)", status);
+  const IoStatus status = change(kind.selector, shift_into_field(kind.selector, found));
   if (status != IoStatus::ok || !kind.ungated) return status;
   return change(kind.ungated, settings_.is_gated ? 0 : kind.ungated);
 }
 
 IoStatus ClockBlock::read_input(const ClockInput*& input, u32& divider) const {
   const u32 word = registers().readReg(0), selector = record_.kind.selector;
-  divider = record_.kind.divider ? from_field(record_.kind.divider, word) : 1;
-  const u32 selected = selector ? from_field(selector, word) : 0;
+  divider = record_.kind.divider ? extract_field(record_.kind.divider, word) : 1;
+  const u32 selected = selector ? extract_field(selector, word) : 0;
   if (selected >= record_.inputs.size()) return IoStatus::not_found;
   input = &record_.inputs[selected];
   return IoStatus::ok;
@@ -130,7 +130,7 @@ IoStatus ClockBlock::getFrequency(u32& frequency) const {
   return status;
 }
 
-IoStatus ClockBlock::getSource(Block& source) const {
+IoStatus ClockBlock::getSource(ClockBlockId& source) const {
   const LockGuard guard(audio_drivers_lock);
   if (record_.kind.type == 'osc ') return IoStatus::no_device;
   const ClockInput* input = nullptr;
@@ -141,12 +141,12 @@ IoStatus ClockBlock::getSource(Block& source) const {
   return divider ? IoStatus::ok : IoStatus::no_mapping;
 }
 
-IoStatus enable(std::span<const Block> blocks, bool on) {
+IoStatus enable(std::span<const ClockBlockId> blocks, bool on) {
   return enable_in_order(blocks.size(), on, [&](u64 i, bool on) { return enable(blocks[i], on); });
 }
 
-IoStatus configure(std::span<const ClockChoice> choices) {
-  for (const ClockChoice& choice : choices)
-    if (const IoStatus status = configure(choice); status != IoStatus::ok) return status;
+IoStatus configure(std::span<const ClockSetup> setups) {
+  for (const ClockSetup& setup : setups)
+    if (const IoStatus status = configure(setup); status != IoStatus::ok) return status;
   return IoStatus::ok;
 }

@@ -17,10 +17,10 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
 
   // These functions read the current values from the register.
   IoStatus getFrequency(u32& frequency) const;
-  IoStatus getSource(Block& source) const;
+  IoStatus getSource(ClockBlockId& source) const;
 
  private:
-  bool is_counted() const override { return record_.kind.on; }
+  bool counts_users() const override { return record_.kind.on; }
   bool is_valid(const BlockSetting& setting) const override;
   IoStatus perform_init() override;
   IoStatus perform_configure() override;
@@ -36,21 +36,21 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
   IoStatus read_input(const ClockInput*& input, u32& divider) const;
 
   const BlockRecord& record_;
-  UseCount clock_users_;
+  UserCount clock_users_;
 };
 
-ClockBlock& clock_block(Block block);
-std::span<ClockBlock> clock_blocks(Block first, Block last);
+ClockBlock& clock_block(ClockBlockId block);
+std::span<ClockBlock> clock_blocks(ClockBlockId first, ClockBlockId last);
 
-inline IoStatus enable(Block block, bool on) { return clock_block(block).enable(on); }
+inline IoStatus enable(ClockBlockId block, bool on) { return clock_block(block).enable(on); }
 // Switches the blocks on in this order and off in reverse. If one fails, the previous ones are switched back.
-IoStatus enable(std::span<const Block> blocks, bool on);
+IoStatus enable(std::span<const ClockBlockId> blocks, bool on);
 
-struct ClockChoice {
-  Block clock;
+struct ClockSetup {
+  ClockBlockId clock;
   BlockSetting setting;
 };
-inline IoStatus configure(const ClockChoice& choice) {
-  return clock_block(choice.clock).reconfigure(bytes_of(choice.setting));
+inline IoStatus configure(const ClockSetup& setup) {
+  return clock_block(setup.clock).reconfigure(bytes_of(setup.setting));
 }
-IoStatus configure(std::span<const ClockChoice> choices);
+IoStatus configure(std::span<const ClockSetup> setups);

@@ -5,10 +5,12 @@
 #include "hub/native/audio_registers.h"
 
 namespace {
-using enum Block;
+using enum ClockBlockId;
 constexpr u32 kPowered = 15, kClocked = 4;
 
-u32 level(Block domain) { return registers[{AudioWindow::power_manager, record_of(domain).offset}] & 0xF; }
+u32 level(ClockBlockId domain) {
+  return registers[{AudioWindow::power_manager, block_record(domain).offset}] & 0xF;
+}
 
 TEST(Clocks, EnablingADomainsClockDoesNotPowerTheDomain) {
   ClockBlock& domain = clock_block(krov);
@@ -25,27 +27,27 @@ TEST(Clocks, EnablingADomainsClockDoesNotPowerTheDomain) {
   EXPECT_EQ(level(krov), kPowered);
   EXPECT_TRUE(domain.isClockOn());
   ASSERT_EQ(enable(krov, false), IoStatus::ok);
-  for (const Block off : {krov, ashm, afab}) EXPECT_EQ(level(off), 0u);
+  for (const ClockBlockId off : {krov, ashm, afab}) EXPECT_EQ(level(off), 0u);
   EXPECT_EQ(domain.clockEnable(false), IoStatus::underrun);
 }
 
 TEST(Clocks, PowerDomainIsOnDuringItsReset) {
   ASSERT_EQ(clock_block(mca1).reset(), IoStatus::ok);
-  for (const Block domain : {mca1, ashm, afab}) EXPECT_EQ(level(domain), 0u);
+  for (const ClockBlockId domain : {mca1, ashm, afab}) EXPECT_EQ(level(domain), 0u);
   ASSERT_EQ(enable(mca1, true), IoStatus::ok);
   ASSERT_EQ(clock_block(mca1).reset(), IoStatus::ok);
-  EXPECT_EQ(registers[std::pair(AudioWindow::power_manager, record_of(mca1).offset)], 0xFFu);
+  EXPECT_EQ(registers[std::pair(AudioWindow::power_manager, block_record(mca1).offset)], 0xFFu);
   ASSERT_EQ(enable(mca1, false), IoStatus::ok);
-  stuck = record_of(mca1).offset;
+  stuck = block_record(mca1).offset;
   EXPECT_EQ(clock_block(mca1).reset(), IoStatus::timed_out);
   stuck = 0;
-  for (const Block domain : {mca1, ashm, afab}) EXPECT_EQ(level(domain), 0u);
+  for (const ClockBlockId domain : {mca1, ashm, afab}) EXPECT_EQ(level(domain), 0u);
 }
 
 TEST(Clocks, AcceptOnlyAchievableFrequencies) {
   constexpr IoStatus kWrong = IoStatus::bad_argument;
   const struct {
-    ClockChoice choice;
+    ClockSetup setup;
     IoStatus status;
     u32 frequency = 0;
   } cases[] = {
@@ -59,17 +61,17 @@ TEST(Clocks, AcceptOnlyAchievableFrequencies) {
       {{dvn0, pre0, 30'000'000}, kWrong},
       {{dvn0, xi0, 960'000}, kWrong},
   };
-  for (const auto& [choice, status, frequency] : cases) {
-    EXPECT_EQ(configure(choice), status) << choice.setting.frequency;
+  for (const auto& [setup, status, frequency] : cases) {
+    EXPECT_EQ(configure(setup), status) << setup.setting.frequency;
     if (status != IoStatus::ok) continue;
     u32 now = 0;
-    Block source = none;
-    EXPECT_EQ(clock_block(choice.clock).getFrequency(now), IoStatus::ok);
+    ClockBlockId source = none;
+    EXPECT_EQ(clock_block(setup.clock).getFrequency(now), IoStatus::ok);
     EXPECT_EQ(now, frequency);
-    EXPECT_EQ(clock_block(choice.clock).getSource(source), IoStatus::ok);
-    EXPECT_EQ(source, choice.setting.source);
+    EXPECT_EQ(clock_block(setup.clock).getSource(source), IoStatus::ok);
+    EXPECT_EQ(source, setup.setting.source);
   }
-  Block source = none;
+  ClockBlockId source = none;
   EXPECT_EQ(clock_block(xi0).getSource(source), IoStatus::no_device);
   u32 stopped = 0;
   EXPECT_EQ(clock_block(dvm1).getFrequency(stopped), IoStatus::unsupported);

@@ -30,15 +30,15 @@ Component* Component::getComponent(u32 id, u32 type) {
 bool Component::isValidConfig(Bytes configuration) const {
   const LockGuard guard(audio_drivers_lock);
   return configuration.data() && configuration.size() <= stored_configuration().size() &&
-         accepts(configuration);
+         accepts_configuration(configuration);
 }
 
 bool Component::isConfigMatch(Bytes configuration) const {
   const LockGuard guard(audio_drivers_lock);
   return configuration.data() && configuration.size() <= stored_configuration().size() &&
-         matches(configuration);
+         matches_configuration(configuration);
 }
-bool Component::matches(Bytes configuration) const {
+bool Component::matches_configuration(Bytes configuration) const {
   return std::ranges::equal(configuration, stored_configuration().first(configuration.size()));
 }
 
@@ -88,9 +88,9 @@ IoStatus Component::reconfigure(Bytes configuration) {
 
 IoStatus Component::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (is_counted()) return users_.modifyRefCountAndCb(on, [this](bool on) { return perform_enable(on); });
+  if (counts_users()) return users_.modifyRefCountAndCb(on, [this](bool on) { return perform_enable(on); });
   const IoStatus status = perform_enable(on);
-  if (status == IoStatus::ok) users_ = UseCount(on);
+  if (status == IoStatus::ok) users_ = UserCount(on);
   return status;
 }
 
@@ -104,7 +104,7 @@ IoStatus Component::powerEnable(bool on) {
   return power_users_.modifyRefCountAndCb(on, [this](bool on) { return perform_power(on); });
 }
 
-IoStatus Component::set_up(bool on, Bytes configuration) {
+IoStatus Component::hold_configuration(bool on, Bytes configuration) {
   const LockGuard guard(audio_drivers_lock);
   if (!on) return isEnabled() || !isConfigSet() ? IoStatus::ok : clearConfig();
   const bool is_first = !isConfigSet();
@@ -114,12 +114,13 @@ IoStatus Component::set_up(bool on, Bytes configuration) {
   return status;
 }
 
-IoStatus Component::use(bool on, Bytes configuration) {
-  return enable_in_order(2, on,
-                         [&](u64 step, bool on) { return step ? enable(on) : set_up(on, configuration); });
+IoStatus Component::configure_and_enable(bool on, Bytes configuration) {
+  return enable_in_order(
+      2, on, [&](u64 step, bool on) { return step ? enable(on) : hold_configuration(on, configuration); });
 }
 
 IoStatus Component::combinedEnable(bool on, Bytes configuration) {
-  return enable_in_order(2, on,
-                         [&](u64 step, bool on) { return step ? use(on, configuration) : powerEnable(on); });
+  return enable_in_order(2, on, [&](u64 step, bool on) {
+    return step ? configure_and_enable(on, configuration) : powerEnable(on);
+  });
 }

@@ -39,9 +39,10 @@ class Component {
   IoStatus powerEnable(bool on);
 
   // Sets and applies the configuration for a user, or releases it. The configuration is cleared when it has no users.
-  IoStatus set_up(bool on, Bytes configuration);
-  IoStatus use(bool on, Bytes configuration);  // like set_up(), but also enables the component
-  // Like use(), but also switches the component's power.
+  IoStatus hold_configuration(bool on, Bytes configuration);
+  IoStatus configure_and_enable(
+      bool on, Bytes configuration);  // like hold_configuration(), but also enables the component
+  // Like configure_and_enable(), but also switches the component's power.
   IoStatus combinedEnable(bool on, Bytes configuration);
 
   bool isValidConfig(Bytes configuration) const;
@@ -58,12 +59,12 @@ class Component {
 
   // Returns whether enable() counts the component's users. If so, the component is enabled while it has at least one
   // user. Otherwise, the last call of enable() decides.
-  virtual bool is_counted() const { return false; }
+  virtual bool counts_users() const { return false; }
 
   virtual std::span<std::byte> configuration() { return {}; }  // where the component stores its configuration
   // Returns whether a configuration is valid; called only if its size is right.
-  virtual bool accepts(Bytes) const { return true; }
-  virtual bool matches(Bytes configuration) const;
+  virtual bool accepts_configuration(Bytes) const { return true; }
+  virtual bool matches_configuration(Bytes configuration) const;
   virtual IoStatus perform_init() { return IoStatus::ok; }
   virtual IoStatus perform_configure() { return IoStatus::ok; }
   virtual IoStatus perform_deconfigure() { return IoStatus::ok; }
@@ -80,15 +81,15 @@ class Component {
 
   const u32 id_, type_;
   State state_ = State::unconfigured;
-  UseCount users_, power_users_;
+  UserCount users_, power_users_;
   Component* next_ = nullptr;  // next in the list of all components
 };
 
 // Returns the names of numbered blocks: 'ltf0' to 'ltf9', then 'lt10'; or 'mc0a', 'mc0b', 'mc1a'.
-constexpr u32 numbered(u32 first, u32 tenth, u32 number) {
+constexpr u32 make_block_id(u32 first, u32 tenth, u32 number) {
   return number < 10 ? first + number : tenth + number - 10;
 }
-constexpr u32 numbered_in_pairs(u32 first, u32 number) { return first + (number / 2 << 8) + number % 2; }
+constexpr u32 make_paired_block_id(u32 first, u32 number) { return first + (number / 2 << 8) + number % 2; }
 
 // A component whose configuration is a record, possibly with a default.
 template <typename Configuration>
@@ -101,7 +102,7 @@ class ConfiguredComponent : public Component {
 
  protected:
   virtual bool is_valid(const Configuration&) const { return true; }
-  bool accepts(Bytes data) const override {
+  bool accepts_configuration(Bytes data) const override {
     return data.size() == sizeof(Configuration) && is_valid(Reader(data).read<Configuration>());
   }
 

@@ -36,7 +36,7 @@ IoStatus start_components(RunLoop& run_loop) {
   start(krov::composite);
   start.all(krov::control_ports);
 
-  start.all(clock_blocks(Block::xi0, Block::mca1));
+  start.all(clock_blocks(ClockBlockId::xi0, ClockBlockId::mca1));
   for (mca::Port& port : mca::ports) start(port.clock_generator);
   for (mca::Port& port : mca::ports) start(port.frame_generator);
   for (mca::SerDesPair& unit : mca::serial_units) start(unit.receiver, unit.sender);
@@ -50,8 +50,8 @@ IoStatus start_components(RunLoop& run_loop) {
   for (mca::FifoPair& fifo : mca::processor_fifos) start(fifo.sender, fifo.receiver);
   start.all(krov::dma_senders);
   start.all(krov::dma_receivers);
-  start.all(clock_blocks(Block::sns2, Block::low_power_decimator));
-  start(pdm_interface, pdm_decimator, clock_block(Block::pclk));
+  start.all(clock_blocks(ClockBlockId::sns2, ClockBlockId::low_power_decimator));
+  start(pdm_interface, pdm_decimator, clock_block(ClockBlockId::pclk));
   krov::start_fifo_events(run_loop);
   return start.status();
 }

@@ -69,22 +69,24 @@ TEST_F(AudioComponents, ControlPortRequiresARunningAudioProcessor) {
 }
 
 TEST_F(AudioComponents, ClockKeepsRunningForOtherUsers) {
-  using enum Block;
+  using enum ClockBlockId;
   Component& clock = find('mck0', 'clk ');
-  const auto runs = [] { return registers[{AudioWindow::power_manager, record_of(mck0).offset}] >> 31; };
-  ASSERT_EQ(clock.use(true, bytes_of(BlockSetting{xi0, 24'000'000})), IoStatus::ok);
-  EXPECT_EQ(clock.use(true, bytes_of(BlockSetting{plla, 24'000'000})), IoStatus::bad_argument);
+  const auto runs = [] { return registers[{AudioWindow::power_manager, block_record(mck0).offset}] >> 31; };
+  ASSERT_EQ(clock.configure_and_enable(true, bytes_of(BlockSetting{xi0, 24'000'000})), IoStatus::ok);
+  EXPECT_EQ(clock.configure_and_enable(true, bytes_of(BlockSetting{plla, 24'000'000})),
+            IoStatus::bad_argument);
   ASSERT_EQ(enable(mck0, true), IoStatus::ok);
-  EXPECT_EQ(clock.use(false, {}), IoStatus::ok);
+  EXPECT_EQ(clock.configure_and_enable(false, {}), IoStatus::ok);
   EXPECT_TRUE(clock.isConfigured() && runs());
-  EXPECT_EQ(clock.use(false, {}), IoStatus::ok);
+  EXPECT_EQ(clock.configure_and_enable(false, {}), IoStatus::ok);
   EXPECT_FALSE(clock.isConfigSet() || runs());
 }
 
 TEST_F(AudioComponents, FifoWritesItsConfigurationToTheHardware) {
-  ASSERT_EQ(find('ltf3', 'letf').set_up(true, bytes_of(mca::FifoConfiguration{2, 16, 0, true})),
+  ASSERT_EQ(find('ltf3', 'letf').hold_configuration(true, bytes_of(mca::FifoConfiguration{2, 16, 0, true})),
             IoStatus::ok);
-  ASSERT_EQ(find('lrf3', 'lerf').set_up(true, bytes_of(mca::FifoConfiguration{4, 0, 0, true})), IoStatus::ok);
+  ASSERT_EQ(find('lrf3', 'lerf').hold_configuration(true, bytes_of(mca::FifoConfiguration{4, 0, 0, true})),
+            IoStatus::ok);
   EXPECT_EQ(registers[std::pair(AudioWindow::krov_fifos, 0xC000u)], 1u << 31 | 2 << 13 | 1 << 5 | 16);
   EXPECT_EQ(find('ltf3', 'letf').reset(), IoStatus::ok);
   EXPECT_EQ(find('ltf3', 'letf').setConfig(bytes_of(u32{3})), IoStatus::bad_argument);

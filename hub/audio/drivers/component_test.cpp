@@ -6,7 +6,7 @@ namespace {
 struct Port final : Component {
   using Component::Component;
   std::span<std::byte> configuration() override { return std::as_writable_bytes(std::span(&words, 1)); }
-  bool accepts(Bytes) const override { return is_valid; }
+  bool accepts_configuration(Bytes) const override { return is_valid; }
   IoStatus perform_configure() override {
     ++times;
     return result;

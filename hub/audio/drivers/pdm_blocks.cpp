@@ -13,10 +13,11 @@ constexpr SoCBusHandler kInterface(AudioWindow::microphone), kDecimator(AudioWin
 constinit PdmInterface pdm_interface;
 constinit Decimator pdm_decimator(0);
 
-bool PdmInterface::is_valid(const PdmInterfaceConfiguration& it) const {
+bool PdmInterface::is_valid(const PdmInterfaceConfiguration& configuration) const {
   const u32 count = kInterface.read<pdm::Capabilities>().channels;
   const u32 supported = count > 31 ? ~0u : (1u << count) - 1;
-  return (it.burst == 1 || it.burst == 2 || it.burst == 4) && it.shift < 32 && !(it.channels & ~supported);
+  return (configuration.burst == 1 || configuration.burst == 2 || configuration.burst == 4) &&
+         configuration.shift < 32 && !(configuration.channels & ~supported);
 }
 
 IoStatus PdmInterface::perform_reset() {
@@ -32,7 +33,8 @@ IoStatus PdmInterface::perform_reset() {
 }
 
 IoStatus PdmInterface::perform_configure() {
-  kInterface.modify<pdm::Configuration>([this](auto& it) { it.channels = settings_.channels; });
+  kInterface.modify<pdm::Configuration>(
+      [this](auto& configuration) { configuration.channels = settings_.channels; });
   pdm::FifoShift shift;
   shift.receive = settings_.shift;
   kInterface.write(shift);
@@ -50,22 +52,23 @@ IoStatus PdmInterface::perform_configure() {
 }
 
 IoStatus PdmInterface::perform_enable(bool on) {
-  kInterface.modify<pdm::Configuration>([on](auto& it) {
-    it.start = on;
-    it.stop = !on;
-    it.by_software = 1;
+  kInterface.modify<pdm::Configuration>([on](auto& configuration) {
+    configuration.start = on;
+    configuration.stop = !on;
+    configuration.by_software = 1;
   });
   pdm::Status running;
   running.running = 1;
   return kInterface.pollForValue(running.offset, running.word, on ? running.word : 0);
 }
 
-bool Decimator::is_valid(const DecimatorConfiguration& it) const {
+bool Decimator::is_valid(const DecimatorConfiguration& configuration) const {
   constexpr u8 kMaxRatio = 63, kMaxLength = 127;
-  return it.filter && it.channel &&
-         std::ranges::all_of(it.filter->ratios, [](u8 ratio) { return ratio && ratio <= kMaxRatio; }) &&
-         std::ranges::all_of(it.filter->lengths, [](u8 length) { return length <= kMaxLength; }) &&
-         it.filter->coefficient_count <= it.filter->coefficients.size();
+  return configuration.filter && configuration.channel &&
+         std::ranges::all_of(configuration.filter->ratios,
+                             [](u8 ratio) { return ratio && ratio <= kMaxRatio; }) &&
+         std::ranges::all_of(configuration.filter->lengths, [](u8 length) { return length <= kMaxLength; }) &&
+         configuration.filter->coefficient_count <= configuration.filter->coefficients.size();
 }
 
 IoStatus Decimator::perform_configure() {
@@ -87,7 +90,7 @@ IoStatus Decimator::perform_configure() {
   lengths.third = filter->lengths[2];
   kDecimator.write(lengths);
   for (u32 i = 0; i < filter->coefficient_count; ++i)
-    kDecimator.writeReg(decimator::kCoefficients + 4 * i, static_cast<u32>(filter->coefficients[i]));
+    kDecimator.writeReg(decimator::kCoefficientsOffset + 4 * i, static_cast<u32>(filter->coefficients[i]));
   return IoStatus::ok;
 }
 
@@ -99,7 +102,7 @@ IoStatus Decimator::perform_enable(bool on) {
 
 IoStatus Decimator::getDecimatorRatio(u32& ratio) const {
   const LockGuard guard(audio_drivers_lock);
-  if (!isConfigSet()) return driver_failure(Failed::condition, "isConfigSet()", IoStatus::bad_argument);
+  if (!isConfigSet()) return driver_failure(FailureKind::condition, "isConfigSet()", IoStatus::bad_argument);
   ratio = settings_.filter->ratio();
   return IoStatus::ok;
 }

@@ -88,5 +88,5 @@ union Rate {
   Field32<16, 21> second;
   Field32<22, 27> third;
 };
-constexpr u32 kCoefficients = 0x800;
+constexpr u32 kCoefficientsOffset = 0x800;
 }  // namespace decimator

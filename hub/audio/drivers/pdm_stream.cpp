@@ -4,16 +4,16 @@
 #include "hub/audio/failure.h"
 
 namespace {
-using enum Block;
+using enum ClockBlockId;
 
 struct MicrophonePin {
   u32 pin, running, stopped;  // `running` and `stopped` are pin modes
 };
-constexpr MicrophonePin kPins[] = {{41, 0x08, 0x0B}, {42, 0x08, 0x0B}};
+constexpr MicrophonePin kMicrophonePins[] = {{41, 0x08, 0x0B}, {42, 0x08, 0x0B}};
 
-IoStatus set_pins(bool on) {
+IoStatus configure_microphone_pins(bool on) {
   IoStatus status = IoStatus::ok;
-  for (const auto& [pin, running, stopped] : kPins)
+  for (const auto& [pin, running, stopped] : kMicrophonePins)
     status = first_failure(status, audio_gpio.setMode(pin, on ? running : stopped));
   return status;
 }
@@ -21,15 +21,15 @@ IoStatus set_pins(bool on) {
 
 // Configures the microphone's clock. The reference clock has to run during the configuration, and is switched off again
 // at the end.
-IoStatus PDMStream::configClk(Block source, std::span<const u32> frequencies) {
+IoStatus PDMStream::configClk(ClockBlockId source, std::span<const u32> frequencies) {
   const bool is_direct = source == xi0;
   if (frequencies.size() != (is_direct ? 1 : 2))
-    return driver_failure(Failed::condition, "!(numOfDivStagesExpected != inClkCfg.numDivStagesUsed)",
+    return driver_failure(FailureKind::condition, "!(numOfDivStagesExpected != inClkCfg.numDivStagesUsed)",
                           IoStatus::bad_argument);
   IoStatus status = is_direct ? IoStatus::ok : configure({ref0, {source, frequencies[0]}});
   if (status == IoStatus::ok) status = reference_.enable(true);
   if (status != IoStatus::ok) return status;
-  const ClockChoice settings[] = {
+  const ClockSetup settings[] = {
       {pre0, {is_direct ? xi0 : ref0}}, {dvn0, {pre0, frequencies.back()}}, {in0, {dvn0}}};
   status = configure(settings);
   ignore(reference_.enable(false));
@@ -41,7 +41,7 @@ IoStatus PDMStream::enableClk(bool on) {
   if (!on) return stop_clock();
   if (clock_state_ == State::running) return IoStatus::ok;
   if (clock_state_ == State::off)
-    return driver_failure(Failed::condition, "mIsClkCfgSet", IoStatus::not_permitted);
+    return driver_failure(FailureKind::condition, "mIsClkCfgSet", IoStatus::not_permitted);
   const IoStatus status = start_clock();
   if (status == IoStatus::ok)
     clock_state_ = State::running;
@@ -51,7 +51,7 @@ IoStatus PDMStream::enableClk(bool on) {
 }
 
 IoStatus PDMStream::start_clock() {
-  IoStatus status = set_pins(true);
+  IoStatus status = configure_microphone_pins(true);
   if (status == IoStatus::ok) status = clock_.enable(true);
   if (status == IoStatus::ok) status = data_clocks_.enable(true);
   return status == IoStatus::ok ? pdm_interface.enableClock(true) : status;
@@ -61,7 +61,7 @@ IoStatus PDMStream::stop_clock() {
   if (clock_state_ == State::running) clock_state_ = State::configured;
   IoStatus status = pdm_interface.enableClock(false);
   status = first_failure(status, data_clocks_.enable(false));
-  status = first_failure(status, set_pins(false));
+  status = first_failure(status, configure_microphone_pins(false));
   status = first_failure(status, clock_.enable(false));
   return first_failure(status, reference_.enable(false));
 }
@@ -69,13 +69,13 @@ IoStatus PDMStream::stop_clock() {
 IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, const Channels& settings) {
   constexpr u32 kWord = 32;  // size of a FIFO word in bits; the samples are in the upper bits
   if (data_state_ == State::running)
-    return driver_failure(Failed::condition, "!(mIsDataEnabled)", IoStatus::not_permitted);
+    return driver_failure(FailureKind::condition, "!(mIsDataEnabled)", IoStatus::not_permitted);
   const PdmInterfaceConfiguration samples{
       .channels = channels, .shift = static_cast<u8>(kWord - filter.sample_bits), .burst = filter.burst};
   IoStatus status = pdm_interface.reset();
   if (status == IoStatus::ok) status = pdm_interface.reconfigure(bytes_of(samples));
   if (status == IoStatus::ok && channels != 1)
-    status = driver_failure(Failed::pointer, "dec", IoStatus::no_mapping);
+    status = driver_failure(FailureKind::pointer, "dec", IoStatus::no_mapping);
   if (status == IoStatus::ok)
     status = pdm_decimator.reconfigure(bytes_of(DecimatorConfiguration{&filter, &settings[0]}));
   data_state_ = status == IoStatus::ok ? State::configured : State::off;
@@ -86,7 +86,7 @@ IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, cons
 IoStatus PDMStream::enableData(bool on) {
   if (on == (data_state_ == State::running)) return IoStatus::ok;
   if (on && data_state_ == State::off)
-    return driver_failure(Failed::condition, "mIsDataCfgSet", IoStatus::not_permitted);
+    return driver_failure(FailureKind::condition, "mIsDataCfgSet", IoStatus::not_permitted);
   IoStatus status = on ? pdm_decimator.enable(true) : IoStatus::ok;
   if (status == IoStatus::ok) status = pdm_interface.enable(on);
   data_state_ = on && status == IoStatus::ok ? State::running : State::off;

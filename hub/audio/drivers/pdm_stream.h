@@ -19,7 +19,7 @@ class PDMStream {
   // Selects the clock's `source`, which is the crystal or an oscillator. With the crystal, `frequencies` only contains
   // the frequency of the microphone's clock. With an oscillator, the frequency of the reference clock precedes it. This
   // function can be called while the clock runs.
-  IoStatus configClk(Block source, std::span<const u32> frequencies);
+  IoStatus configClk(ClockBlockId source, std::span<const u32> frequencies);
   IoStatus enableClk(bool on);
   // `channels` has a bit for each channel. The filter must stay valid; it applies until the data is disabled.
   IoStatus configData(u32 channels, const DecimatorFilter& filter, const Channels& settings);
@@ -32,12 +32,16 @@ class PDMStream {
   IoStatus start_clock();
   IoStatus stop_clock();
 
-  UsedBlocks<2> reference_{{{{Block::reference0}, {Block::ref0}}}};
-  UsedBlocks<5> clock_{{{{Block::reference0}, {Block::ref0}, {Block::pre0}, {Block::dvn0}, {Block::in0}}}};
-  UsedBlocks<5> data_clocks_{{{{Block::low_power_decimator},
-                               {Block::appd, {Block::in0}},
-                               {Block::lpdc, {Block::dvn0}},
-                               {Block::pclk},
-                               {Block::sns2, {Block::plla, 48'000'000}}}}};
+  RequiredClocks<2> reference_{{{{ClockBlockId::reference0}, {ClockBlockId::ref0}}}};
+  RequiredClocks<5> clock_{{{{ClockBlockId::reference0},
+                             {ClockBlockId::ref0},
+                             {ClockBlockId::pre0},
+                             {ClockBlockId::dvn0},
+                             {ClockBlockId::in0}}}};
+  RequiredClocks<5> data_clocks_{{{{ClockBlockId::low_power_decimator},
+                                   {ClockBlockId::appd, {ClockBlockId::in0}},
+                                   {ClockBlockId::lpdc, {ClockBlockId::dvn0}},
+                                   {ClockBlockId::pclk},
+                                   {ClockBlockId::sns2, {ClockBlockId::plla, 48'000'000}}}}};
   State clock_state_ = State::off, data_state_ = State::off;
 };

@@ -31,9 +31,9 @@ TEST_F(PdmMicrophoneStream, RequiresItsStepsInOrder) {
   u32 ratio = 0;
   EXPECT_EQ(stream.enableClk(true), IoStatus::not_permitted);
   EXPECT_TRUE(modes.empty());
-  EXPECT_EQ(stream.configClk(Block::xi0, kReferenceAndClock), IoStatus::bad_argument);
-  EXPECT_EQ(stream.configClk(Block::plla, kClock), IoStatus::bad_argument);
-  ASSERT_EQ(stream.configClk(Block::plla, kReferenceAndClock), IoStatus::ok);
+  EXPECT_EQ(stream.configClk(ClockBlockId::xi0, kReferenceAndClock), IoStatus::bad_argument);
+  EXPECT_EQ(stream.configClk(ClockBlockId::plla, kClock), IoStatus::bad_argument);
+  ASSERT_EQ(stream.configClk(ClockBlockId::plla, kReferenceAndClock), IoStatus::ok);
   for (int i = 0; i < 2; ++i) ASSERT_EQ(stream.enableClk(true), IoStatus::ok);
   EXPECT_EQ(modes, (std::map<u32, u32>{{41, 0x08}, {42, 0x08}}));
 
@@ -65,7 +65,7 @@ TEST_F(PdmMicrophoneStream, RefusesInvalidFilters) {
 TEST_F(PdmMicrophoneStream, PowersOffEvenIfItsClockDividerDoesNotRespond) {
   constexpr u32 kDivider = 0x3'980C, kOn = 1 << 19;
   const auto is_on = [](u32 domain) { return (registers[{power_manager, domain}] & 0xF) != 0; };
-  ASSERT_EQ(stream.configClk(Block::xi0, kClock), IoStatus::ok);
+  ASSERT_EQ(stream.configClk(ClockBlockId::xi0, kClock), IoStatus::ok);
   ASSERT_EQ(stream.enableClk(true), IoStatus::ok);
   EXPECT_TRUE(is_on(0x8'8040) && is_on(0x8'8088));
   stuck = kDivider;

@@ -8,22 +8,22 @@
 #include "kernel/memory/vm.h"
 
 namespace {
-constexpr u32 kEntries = 20;
-constinit RegisterLogEntry entries[kEntries] = {};
+constexpr u32 kEntryCount = 20;
+constinit RegisterLogEntry entries[kEntryCount] = {};
 constinit u32 next = 0;
 
-u32 write_entries(void*, u8* output, u32 room) {
+u32 write_entries(void*, u8* output, u32 space) {
   const auto log = getLogBuffer();
-  if (room < log.size_bytes()) {
+  if (space < log.size_bytes()) {
     _ksq_crashlog_truncated();
     return 0;
   }
-  for (u32 i = 0; i < kEntries; ++i, output += sizeof log[0])
-    std::memcpy(output, &log[(next + i) % kEntries], sizeof log[0]);
+  for (u32 i = 0; i < kEntryCount; ++i, output += sizeof log[0])
+    std::memcpy(output, &log[(next + i) % kEntryCount], sizeof log[0]);
   return static_cast<u32>(log.size_bytes());
 }
 
-void write_log(RegisterLogEntry::Kind kind, u64 address, std::initializer_list<u32> values) {
+void append_entry(RegisterLogEntry::Kind kind, u64 address, std::initializer_list<u32> values) {
   RegisterLogEntry entry{.kind = kind,
                          .count = static_cast<u16>(values.size()),
                          .address = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(address)),
@@ -31,7 +31,7 @@ void write_log(RegisterLogEntry::Kind kind, u64 address, std::initializer_list<u
                          .values = {}};
   std::memcpy(entry.values, values.begin(), values.size() * sizeof(u32));
   entries[next] = entry;
-  next = (next + 1) % kEntries;
+  next = (next + 1) % kEntryCount;
 }
 }  // namespace
 
@@ -39,8 +39,9 @@ std::span<const RegisterLogEntry> getLogBuffer() { return entries; }
 
 void start_register_log() { HMX_crashlog('AReg', write_entries, nullptr); }
 
-void logDataTranfer(u64 address, u32 word) { write_log(RegisterLogEntry::write, address, {word}); }
+void logDataTranfer(u64 address, u32 word) { append_entry(RegisterLogEntry::write, address, {word}); }
 void logPollForValue(u64 address, u32 mask, u32 expected, u32 last) {
   const bool holds = (last & mask) == expected;
-  write_log(holds ? RegisterLogEntry::poll : RegisterLogEntry::failed_poll, address, {mask, expected, last});
+  append_entry(holds ? RegisterLogEntry::poll : RegisterLogEntry::failed_poll, address,
+               {mask, expected, last});
 }

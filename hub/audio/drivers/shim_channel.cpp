@@ -37,7 +37,8 @@ IoStatus ShimChannel::attach() {
 }
 
 IoStatus ShimChannel::perform_enable(bool on) {
-  if (!on && !is_attached_) return driver_failure(Failed::condition, "mIsConfigured", IoStatus::no_mapping);
+  if (!on && !is_attached_)
+    return driver_failure(FailureKind::condition, "mIsConfigured", IoStatus::no_mapping);
   if (const IoStatus status = attach(); status != IoStatus::ok) return status;
   if (on)
     channel_.enable(nullptr, nullptr);
@@ -53,14 +54,14 @@ IoStatus ShimChannel::perform_reset() {
 }
 
 IoStatus ShimChannel::readData(std::span<std::byte> buffer, u32& size) {
-  if (transmits_) return driver_failure(Failed::condition, "!(mIsTx)", IoStatus::unsupported);
+  if (transmits_) return driver_failure(FailureKind::condition, "!(mIsTx)", IoStatus::unsupported);
   trace_transfer(false, number_, static_cast<u32>(buffer.size()));
   size = channel_.read({reinterpret_cast<u8*>(buffer.data()), buffer.size()});
   trace_transfer(true, number_, size);
   return IoStatus::ok;
 }
 IoStatus ShimChannel::writeData(Bytes data, u32& size) {
-  if (!transmits_) return driver_failure(Failed::condition, "!(!mIsTx)", IoStatus::unsupported);
+  if (!transmits_) return driver_failure(FailureKind::condition, "!(!mIsTx)", IoStatus::unsupported);
   trace_transfer(false, number_, static_cast<u32>(data.size()));
   size = channel_.write({reinterpret_cast<const u8*>(data.data()), data.size()});
   trace_transfer(true, number_, size);

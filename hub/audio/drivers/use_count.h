@@ -5,10 +5,10 @@
 
 #include "common/io_status.h"
 
-class UseCount {
+class UserCount {
  public:
-  constexpr UseCount() = default;
-  constexpr explicit UseCount(u32 users) : users_(users) {}
+  constexpr UserCount() = default;
+  constexpr explicit UserCount(u32 users) : users_(users) {}
 
   IoStatus modifyRefCount(bool on) {
     return modifyRefCountAndCb(on, [](bool) { return IoStatus::ok; });
@@ -31,7 +31,7 @@ class UseCount {
 
 // Counts the users of each bit in a register.
 template <u32 count>
-class BitUses {
+class BitUserCounts {
  public:
   static constexpr u32 kAll = (1u << count) - 1;
 
@@ -39,7 +39,7 @@ class BitUses {
   template <typename Write>
   IoStatus modifyRefCount(u32 mask, bool on, Write write_bits) {
     if (mask & ~kAll) return IoStatus::bad_argument;
-    const BitUses before = *this;
+    const BitUserCounts before = *this;
     IoStatus status = IoStatus::ok;
     for (u32 i = 0; i < count && status == IoStatus::ok; ++i)
       if (mask >> i & 1) status = users_[i].modifyRefCount(on);
@@ -55,12 +55,12 @@ class BitUses {
   }
 
  private:
-  std::array<UseCount, count> users_{};
+  std::array<UserCount, count> users_{};
 };
 
 // Stores whether one client uses a part of the hardware, so that the client is never counted twice. If switching off
 // fails, the client still counts as a user.
-class Use {
+class UseFlag {
  public:
   template <typename Switch>
   IoStatus enable(bool on, Switch enable_shared) {
@@ -79,7 +79,7 @@ class Use {
 // Switches several parts on in order; if one fails, switches all off again. With `on` = false, switches them off in
 // reverse order, and continues after a failure.
 template <u64 count, typename Switch>
-IoStatus use_in_order(std::array<Use, count>& uses, bool on, Switch enable_shared) {
+IoStatus enable_uses_in_order(std::array<UseFlag, count>& uses, bool on, Switch enable_shared) {
   IoStatus first = IoStatus::ok;
   for (u64 i = 0; i < count; ++i) {
     const u64 at = on ? i : count - 1 - i;
@@ -87,7 +87,7 @@ IoStatus use_in_order(std::array<Use, count>& uses, bool on, Switch enable_share
     if (status == IoStatus::ok) continue;
     if (first == IoStatus::ok) first = status;
     if (!on) continue;
-    ignore(use_in_order(uses, false, enable_shared));
+    ignore(enable_uses_in_order(uses, false, enable_shared));
     return status;
   }
   return first;

@@ -6,21 +6,21 @@
 #include "hub/audio/drivers/clocks.h"
 
 template <u64 count>
-class UsedBlocks {
+class RequiredClocks {
  public:
   // Blocks whose setting names a source clock are configured before they are switched on.
-  constexpr explicit UsedBlocks(const std::array<ClockChoice, count>& blocks) : blocks_(blocks) {}
+  constexpr explicit RequiredClocks(const std::array<ClockSetup, count>& blocks) : blocks_(blocks) {}
 
   IoStatus enable(bool on) {
-    return use_in_order(uses_, on, [this](u64 i, bool on) {
-      const ClockChoice& block = blocks_[i];
-      if (on && block.setting.source != Block::none)
+    return enable_uses_in_order(uses_, on, [this](u64 i, bool on) {
+      const ClockSetup& block = blocks_[i];
+      if (on && block.setting.source != ClockBlockId::none)
         if (const IoStatus status = configure(block); status != IoStatus::ok) return status;
       return ::enable(block.clock, on);
     });
   }
 
  private:
-  const std::array<ClockChoice, count> blocks_;
-  std::array<Use, count> uses_{};
+  const std::array<ClockSetup, count> blocks_;
+  std::array<UseFlag, count> uses_{};
 };

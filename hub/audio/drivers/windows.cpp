@@ -36,6 +36,6 @@ IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const
     holds = (word & mask) == bits;
   }
   if (is_logged(window)) logPollForValue(address, mask, bits, word);
-  return driver_failure(Failed::call, "pollForValue", holds ? IoStatus::ok : IoStatus::timed_out, function,
-                        line);
+  return driver_failure(FailureKind::call, "pollForValue", holds ? IoStatus::ok : IoStatus::timed_out,
+                        function, line);
 }

@@ -10,21 +10,21 @@ void ExposureEngine::Initialize(RunLoop& run_loop) {
   run_loop.addEventSource(window_);
 }
 
-IoStatus ExposureEngine::RegisterEnvSenseInfoPriv(Owner& owner, const MicrophoneInfo& microphone) {
+IoStatus ExposureEngine::RegisterEnvSenseInfoPriv(Delegate& owner, const MicrophoneInfo& microphone) {
   owner_ = &owner;
   return ConfigureDosimetry({}, microphone);
 }
 
 IoStatus ExposureEngine::ConfigureDosimetry(const ExposureConfiguration& wanted,
                                             const MicrophoneInfo& microphone) {
-  return driver_failure(Failed::call, "_updateConfig(inConfig, inSampleRate)",
+  return driver_failure(FailureKind::call, "_updateConfig(inConfig, inSampleRate)",
                         measurement.configure(wanted, microphone));
 }
 
 // Starts measuring. If the microphone cannot be started, this is tried again in each period.
 IoStatus ExposureEngine::StartDosimetry() {
   state_ = State::running;
-  period_.every(u64{measurement.configuration().period} * 1000);
+  period_.signal_every(u64{measurement.configuration().period} * 1000);
   ignore(acquire_input());
   return IoStatus::ok;
 }
@@ -74,13 +74,13 @@ void ExposureEngine::begin_period() {
   } else if (measurement.is_continuous()) {
     finish(measurement.configuration().period);
   } else {
-    window_.after(u64{measurement.on_time()} * 1000);
+    window_.signal_after(u64{measurement.microphone_on_time()} * 1000);
   }
 }
 
 void ExposureEngine::end_window() {
   ignore(release_input());
-  if (state_ == State::running) finish(measurement.on_time());
+  if (state_ == State::running) finish(measurement.microphone_on_time());
 }
 
 void ExposureEngine::finish(u32 elapsed) {

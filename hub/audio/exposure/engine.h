@@ -7,18 +7,18 @@
 class ExposureEngine {
  public:
   // Controls the microphone and sends events to the host.
-  class Owner {
+  class Delegate {
    public:
     virtual IoStatus enable_input(bool on) = 0;  // switches the microphone, and waits until this is done
     virtual IoStatus send_event(const ExposureEvent& event) = 0;
 
    protected:
-    ~Owner() = default;
+    ~Delegate() = default;
   };
   enum class State : u32 { created = 'init', running = 'runn', idle = 'idle' };
 
   void Initialize(RunLoop& run_loop);
-  IoStatus RegisterEnvSenseInfoPriv(Owner& owner, const MicrophoneInfo& microphone);
+  IoStatus RegisterEnvSenseInfoPriv(Delegate& owner, const MicrophoneInfo& microphone);
 
   IoStatus ConfigureDosimetry(const ExposureConfiguration& wanted, const MicrophoneInfo& microphone);
   IoStatus StartDosimetry();
@@ -37,7 +37,7 @@ class ExposureEngine {
   void end_window();
   void finish(u32 elapsed);
 
-  Owner* owner_ = nullptr;
+  Delegate* owner_ = nullptr;
   TimerRunLoopEventSource period_{}, window_{};
   State state_ = State::created;
   bool has_input_ = false, is_paused_ = false;

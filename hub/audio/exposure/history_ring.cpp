@@ -6,14 +6,14 @@ void HistoryRing::InitReader(Reader& reader) const { reader = {written_, generat
 
 HistoryRing::Status HistoryRing::RewindReader(Reader& reader, u32 size) const {
   reader = {written_ - std::min(size, GetStored()), generation_};
-  return size > GetStored() ? cut_short : ok;
+  return size > GetStored() ? truncated : ok;
 }
 
 HistoryRing::Status HistoryRing::GetAvailable(const Reader& reader, u32& size) const {
   if (reader.generation != generation_) return new_generation;
   const u64 unread = written_ - reader.read;
   size = static_cast<u32>(std::min<u64>(unread, bytes_.capacity));
-  return unread > bytes_.capacity ? overtaken : ok;
+  return unread > bytes_.capacity ? overwritten : ok;
 }
 
 HistoryRing::Status HistoryRing::ReadObjects(Reader& reader, std::span<std::byte> to) const {
@@ -22,11 +22,11 @@ HistoryRing::Status HistoryRing::ReadObjects(Reader& reader, std::span<std::byte
   u32 available = 0;
   const Status status = GetAvailable(reader, available);
   if (status == new_generation) return status;
-  if (status == overtaken) reader.read = written_ - bytes_.capacity;
+  if (status == overwritten) reader.read = written_ - bytes_.capacity;
   const u64 size = std::min<u64>(available, to.size());
   if (size) bytes_.read(static_cast<u32>(reader.read % bytes_.capacity), to.first(size));
   reader.read += size;
-  return size < to.size() ? too_few : status;
+  return size < to.size() ? too_little_data : status;
 }
 
 HistoryRing::Status HistoryRing::WriteObjects(std::span<const std::byte> from) {

@@ -7,11 +7,11 @@ class HistoryRing {
  public:
   enum class [[nodiscard]] Status : u8{
       ok,
-      overtaken,       // the writer has overwritten unread bytes
-      too_few,         // fewer bytes than requested
-      cut_short,       // RewindReader() could not go back as far as requested
-      no_buffer,       // the caller has passed no buffer
-      new_generation,  // the ring was reset since the reader was initialized
+      overwritten,      // the writer has overwritten unread bytes
+      too_little_data,  // fewer bytes than requested
+      truncated,        // RewindReader() could not go back as far as requested
+      no_buffer,        // the caller has passed no buffer
+      new_generation,   // the ring was reset since the reader was initialized
       no_storage,
   };
   struct Reader {

@@ -35,10 +35,10 @@ TEST_F(MicrophoneHistory, KeepsTheLastBytes) {
   EXPECT_EQ(read(3), "abc");
   EXPECT_EQ(write("fghi"), ok);
   EXPECT_EQ(available(), 6u);
-  EXPECT_EQ(read(7, too_few), "defghi-");
+  EXPECT_EQ(read(7, too_little_data), "defghi-");
   EXPECT_EQ(write("123456789"), ok);
-  EXPECT_EQ(available(overtaken), 8u);
-  EXPECT_EQ(read(4, overtaken), "2345");
+  EXPECT_EQ(available(overwritten), 8u);
+  EXPECT_EQ(read(4, overwritten), "2345");
   EXPECT_EQ(read(4), "6789");
 }
 
@@ -47,7 +47,7 @@ TEST_F(MicrophoneHistory, ReaderRewindsAtMostToTheOldestByte) {
   EXPECT_EQ(write("abc"), ok);
   EXPECT_EQ(ring.RewindReader(reader, 2), ok);
   EXPECT_EQ(read(2), "bc");
-  EXPECT_EQ(ring.RewindReader(reader, 4), cut_short);
+  EXPECT_EQ(ring.RewindReader(reader, 4), truncated);
   EXPECT_EQ(read(3), "abc");
   ring.Reset();
   EXPECT_EQ(read(1, new_generation), "-");

@@ -4,10 +4,10 @@
 #include <cmath>
 
 namespace {
-struct Filter {
+struct FilterCoefficients {
   double b0, b1, b2, a1, a2;
 };
-constexpr Filter kFilters[2][3] = {
+constexpr FilterCoefficients kFilterCoefficients[2][3] = {
     {{0.991959605920948, -1.983919211841897, 0.991959605920948, -1.983886757267979, 0.983951666415814},
      {1.077027446121637, -2.154054892243273, 1.077027446121637, -1.7055096337052895, 0.715987575345399},
      {0.035098152621104, 0.350928070024583, 0.877453815527606, 0.235702260395516, 0.027777777777778}},
@@ -19,8 +19,8 @@ constexpr Filter kFilters[2][3] = {
 
 void AWeighting::process(std::span<double> samples) {
   for (u32 i = 0; i < kStages; ++i) {
-    const auto [b0, b1, b2, a1, a2] = kFilters[rate][i];
-    Pair in = history_[i], out = history_[i + 1];
+    const auto [b0, b1, b2, a1, a2] = kFilterCoefficients[rate][i];
+    SamplePair in = history_[i], out = history_[i + 1];
     for (double& sample : samples) {
       const double x = sample;
       sample = b0 * x + b1 * in.latest + b2 * in.before - a1 * out.latest - a2 * out.before;

@@ -9,19 +9,19 @@
 // next.
 class AWeighting {
  public:
-  enum Rate : u8 { k16000, k48000 };
+  enum Rate : u8 { k16kHz, k48kHz };
 
   void process(std::span<double> samples);  // replaces the samples by the weighted samples
   void reset() { history_ = {}; }
 
-  Rate rate = k16000;
+  Rate rate = k16kHz;
 
  private:
   static constexpr u32 kStages = 3;
-  struct Pair {
+  struct SamplePair {
     double latest, before;
   };
-  std::array<Pair, kStages + 1> history_{};
+  std::array<SamplePair, kStages + 1> history_{};
 };
 
 class LevelMeter {

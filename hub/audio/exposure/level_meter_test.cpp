@@ -18,9 +18,9 @@ double weight(double frequency) {
 
 TEST(LevelMeter, UsesTheAWeightingCurve) {
   constexpr double kThirdOfOctave = 1.2599;
-  for (const AWeighting::Rate rate : {AWeighting::k16000, AWeighting::k48000})
+  for (const AWeighting::Rate rate : {AWeighting::k16kHz, AWeighting::k48kHz})
     for (double frequency = 50; frequency < 4100; frequency *= kThirdOfOctave) {
-      const u32 samples = rate == AWeighting::k16000 ? 16'000 : 48'000;
+      const u32 samples = rate == AWeighting::k16kHz ? 16'000 : 48'000;
       LevelMeter meter;
       meter.set_rate(rate);
       std::vector<double> sound(2 * samples);

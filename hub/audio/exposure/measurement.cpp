@@ -8,8 +8,8 @@
 #include "hub/audio/failure.h"
 
 static std::optional<AWeighting::Rate> find_rate(u32 rate) {
-  if (rate == 16'000) return AWeighting::k16000;
-  if (rate == 48'000) return AWeighting::k48000;
+  if (rate == 16'000) return AWeighting::k16kHz;
+  if (rate == 48'000) return AWeighting::k48kHz;
   return std::nullopt;
 }
 
@@ -17,15 +17,15 @@ IoStatus ExposureMeasurement::configure(const ExposureConfiguration& wanted,
                                         const MicrophoneInfo& microphone) {
   constexpr u32 kMin = 100;
   const auto refuse = [](const char* condition) {
-    return driver_failure(Failed::condition, condition, IoStatus::bad_argument, "_updateConfig");
+    return driver_failure(FailureKind::condition, condition, IoStatus::bad_argument, "_updateConfig");
   };
   if (wanted.period < kMin)
     return refuse("!(inConfig.measurementPeriodms < EnvSenseConfig::EnvSenseGetMinPeriodMs())");
   if (wanted.duration < kMin)
     return refuse("!(inConfig.measurementDurationms < EnvSenseConfig::EnvSenseGetMinDurationMs())");
-  const u64 on_time = u64{microphone.delay()} + wanted.duration;
-  const bool is_continuous = wanted.duration == wanted.period || on_time == wanted.period;
-  if (!is_continuous && on_time > wanted.period)
+  const u64 microphone_on_time = u64{microphone.delay()} + wanted.duration;
+  const bool is_continuous = wanted.duration == wanted.period || microphone_on_time == wanted.period;
+  if (!is_continuous && microphone_on_time > wanted.period)
     return refuse("!(totalInputDelayMS + inConfig.measurementDurationms > inConfig.measurementPeriodms)");
   const auto rate = find_rate(microphone.rate);
   if (!rate) return refuse("!(VelkoBEVAWeighting::eNumSupportedRates == rateSelector)");
@@ -82,10 +82,10 @@ void ExposureMeasurement::add_samples(std::span<const s16> samples, bool is_dist
 }
 
 // Returns whether an event may be sent. After an event, no other is sent before the hold-off time has passed.
-bool ExposureMeasurement::may_send_event(HoldOff& hold_off, bool wants, u64 now) const {
+bool ExposureMeasurement::may_send_event(HoldOff& hold_off, bool is_wanted, u64 now) const {
   if (hold_off.is_active && (now - hold_off.since) / 1000 >= configuration_.hold_off)
     hold_off.is_active = false;
-  if (!wants || hold_off.is_active) return false;
+  if (!is_wanted || hold_off.is_active) return false;
   hold_off = {now, true};
   return true;
 }
@@ -96,7 +96,7 @@ std::optional<ExposureEvent> ExposureMeasurement::finish(u64 now, u32 elapsed) {
   const u64 count = meter_.count();
   last_count = static_cast<u32>(std::min(count, u64{~0u}));
   const bool is_valid = !std::exchange(is_disturbed_, false) && count >= least;
-  last_level = is_valid ? meter_.level(microphone_.correction()) : 0;
+  last_level = is_valid ? meter_.level(microphone_.level_correction()) : 0;
   meter_.reset(!is_continuous_);
 
   warming_up_ -= std::min(warming_up_, elapsed);
@@ -113,7 +113,7 @@ std::optional<ExposureEvent> ExposureMeasurement::finish(u64 now, u32 elapsed) {
                        .zero = 0,
                        .type = type,
                        .level = last_level,
-                       .waiting = waiting(),
+                       .waiting = waiting_level_count(),
                        .size = sizeof(SoundLevel),
                        .time = now};
 }
@@ -128,7 +128,7 @@ void ExposureMeasurement::store_level(const SoundLevel& level) {
   has_lost_ = true;
 }
 
-u32 ExposureMeasurement::waiting() const {
+u32 ExposureMeasurement::waiting_level_count() const {
   u32 unread = 0;
   std::ignore = levels_.GetAvailable(host_, unread);
   return unread / u32{sizeof(SoundLevel)};
@@ -138,7 +138,8 @@ u32 ExposureMeasurement::waiting() const {
 // otherwise. Types 1 and 2 start their hold-off time here, even if finish() then sends no event because the level is
 // not valid.
 u32 ExposureMeasurement::evaluate_levels(u64 now) {
-  const bool is_too_loud = last_level > configuration_.too_loud, are_many = waiting() > many_levels_;
+  const bool is_too_loud = last_level > configuration_.too_loud,
+             are_many = waiting_level_count() > many_levels_;
   was_too_loud_ |= is_too_loud;
   had_many_ |= are_many;
   if (may_send_event(too_loud_, is_too_loud && configuration_.reports_too_loud, now)) return 1;
@@ -150,7 +151,7 @@ void ExposureMeasurement::OverrideSPL(bool on, float level) {
 }
 IoStatus ExposureMeasurement::OverrideThresh(bool on, u32 levels) {
   if (levels > kMaxLevels)
-    return driver_failure(Failed::condition,
+    return driver_failure(FailureKind::condition,
                           "!(inOverrideThresh > EnvSenseConfig::EnvSenseGetMaxFrameCount())",
                           IoStatus::bad_argument);
   many_levels_ = on ? levels : kManyLevels;
@@ -158,7 +159,7 @@ IoStatus ExposureMeasurement::OverrideThresh(bool on, u32 levels) {
 }
 
 u32 ExposureMeasurement::read(std::span<SoundLevel> out) {
-  const u32 count = std::min<u32>({waiting(), levels_per_read, static_cast<u32>(out.size())});
+  const u32 count = std::min<u32>({waiting_level_count(), levels_per_read, static_cast<u32>(out.size())});
   if (count) std::ignore = levels_.ReadObjects(host_, std::as_writable_bytes(out.first(count)));
   was_too_loud_ = has_lost_ = had_many_ = false;
   return count;

@@ -15,7 +15,7 @@ struct MicrophoneInfo {
   u32 rate = 16'000;
 
   u32 delay() const { return turn_on_time + settle_time; }
-  float correction() const { return sensitivity + calibration; }
+  float level_correction() const { return sensitivity + calibration; }
 };
 
 class ExposureMeasurement {
@@ -28,7 +28,7 @@ class ExposureMeasurement {
   // Returns true if the microphone is always on and all samples of a period are measured, or false if the microphone is
   // on only for a while in each period.
   bool is_continuous() const { return is_continuous_; }
-  u32 on_time() const { return microphone_.delay() + configuration_.duration; }  // in ms
+  u32 microphone_on_time() const { return microphone_.delay() + configuration_.duration; }  // in ms
 
   void add_samples(std::span<const s16> samples, bool is_disturbed);
   // Ends the measurement of a level after `elapsed` milliseconds. Returns no event if the level is not valid.
@@ -39,7 +39,7 @@ class ExposureMeasurement {
   // Returns the oldest unread levels, at most `levels_per_read`. Also clears `was_too_loud_`, `has_lost_` and
   // `had_many_`.
   u32 read(std::span<SoundLevel> out);
-  u32 waiting() const;
+  u32 waiting_level_count() const;
 
   // These functions replace the measured level, and the number of levels after which the host is notified, for tests of
   // the host's software.
@@ -56,7 +56,7 @@ class ExposureMeasurement {
     u64 since = 0;
     bool is_active = false;
   };
-  bool may_send_event(HoldOff& hold_off, bool wants, u64 now) const;
+  bool may_send_event(HoldOff& hold_off, bool is_wanted, u64 now) const;
   u32 evaluate_levels(u64 now);
   void store_level(const SoundLevel& level);
   void begin();

@@ -23,7 +23,7 @@ struct SoundMeasurement : testing::Test {
     add_samples(microphone.settle_time, 1);  // ignored as settling time
     add_samples(measurement.configuration().duration, amplitude, is_disturbed);
     now += 1000 * u64{measurement.configuration().period};
-    return measurement.finish(now, measurement.on_time());
+    return measurement.finish(now, measurement.microphone_on_time());
   }
 
   const MicrophoneInfo microphone{.settle_time = 50, .sensitivity = 120};
@@ -70,11 +70,11 @@ TEST_F(SoundMeasurement, IgnoresPeriodsInWhichTheWatchPlaysASound) {
   for (const u32 duration : {1599u, 1600u}) {  // 80 % of 2000 ms are needed
     add_samples(microphone.settle_time);
     add_samples(duration);
-    EXPECT_EQ(measurement.finish(now, measurement.on_time()).has_value(), duration == 1600u);
+    EXPECT_EQ(measurement.finish(now, measurement.microphone_on_time()).has_value(), duration == 1600u);
   }
   measurement.count_missed_period();
   EXPECT_EQ(measurement.missed, 1u);
-  EXPECT_EQ(measurement.waiting(), 3u);
+  EXPECT_EQ(measurement.waiting_level_count(), 3u);
 
   add_samples(100, 0.1, true);
   measurement.reset();

@@ -32,7 +32,7 @@ IoStatus read_microphone_info(AudioFormat& known_format, MicrophoneInfo& known_i
   for (const auto& [property, value, call] : kFacts) {
     Writer out({reinterpret_cast<u8*>(value.data()), value.size()});
     const IoStatus status = getDeviceProperty('dos0', property, out);
-    if (status != IoStatus::ok) return driver_failure(Failed::call, call, status, "_getEnvSenseIOCfg");
+    if (status != IoStatus::ok) return driver_failure(FailureKind::call, call, status, "_getEnvSenseIOCfg");
   }
   facts.rate = format.rate;
   known_format = format;

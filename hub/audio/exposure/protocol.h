@@ -25,8 +25,8 @@ enum ExposureProperty : u32 {
   kLostLevels,
   kLevelsPerRead,
   kMeasuredSamples,
-  kDelay,        // start-up time of the microphone in ms
-  kCalibration,  // in dB, as a float
+  kMicrophoneStartTime,  // start-up time of the microphone in ms
+  kCalibration,          // in dB, as a float
   kMissedPeriods,
   kDisturbedPeriods,
   kPlayedLevel,  // in dB; replaces the measured level; 0: the measured level is used
@@ -34,7 +34,7 @@ enum ExposureProperty : u32 {
 };
 enum ExposureCommand : u32 {
   kExposureEcho = 32,
-  kBanner = 33,
+  kGetBanner = 33,
   kStartMeasuring = 35,
   kStopMeasuring = 36,
   kNoExposureCommand = 37,

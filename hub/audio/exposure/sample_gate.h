@@ -26,7 +26,7 @@ class SampleGate {
 
   // Calls the action for all waiting packets in order. Must only be called by the receiving thread.
   template <typename Action>
-  void process_all(Action action) {
+  void process_packets(Action action) {
     for (; getPendingCount(); __atomic_store_n(&taken_, taken_ + 1, __ATOMIC_RELEASE)) {
       const Packet& packet = packets_[taken_ % kPackets];
       action(std::span(packet.samples).first(packet.size / sizeof(s16)), packet.is_disturbed);

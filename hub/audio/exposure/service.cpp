@@ -18,16 +18,16 @@ constinit ListenerNode samples;
 
 constexpr char kName[] = "EnvSenseController";
 
-constexpr char kWordFits[] = "!(*propertySize < sizeof(uint32_t))",
-               kFloatFits[] = "!(*propertySize < sizeof(float))";
+constexpr char kWordFitsCondition[] = "!(*propertySize < sizeof(uint32_t))",
+               kFloatFitsCondition[] = "!(*propertySize < sizeof(float))";
 template <typename Value>
-IoStatus give(Writer& out, const Value& value, const char* condition = kWordFits,
-              const char* function = __builtin_FUNCTION(), int line = __builtin_LINE()) {
-  return driver_failure(Failed::condition, condition,
+IoStatus reply_value(Writer& out, const Value& value, const char* condition = kWordFitsCondition,
+                     const char* function = __builtin_FUNCTION(), int line = __builtin_LINE()) {
+  return driver_failure(FailureKind::condition, condition,
                         out.write(value) ? IoStatus::ok : IoStatus::bad_argument, function, line);
 }
 
-class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Owner {
+class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Delegate {
  public:
   IoStatus init(RunLoop&) override {
     run_loop = &run_loop_;
@@ -40,43 +40,44 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   }
 
   void systemReady(RunLoop&) override {
-    run_loop_.run([this] { get_ready(); });
+    run_loop_.run([this] { handle_system_ready(); });
   }
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
     const ExposureMeasurement& measurement = engine_.measurement;
     switch (key) {
-      case kServiceKind: return give(out, u32{'sens'});
-      case kExposureState: return give(out, state_);
-      case kBytesPerFrame: return give(out, format_.frame_size());
-      case kChannelCount: return give(out, format_.channels);
-      case kSamplesPerSecond: return give(out, format_.rate);
-      case kProcessedPackets: return give(out, processed_packets_);
-      case kProcessedBytes: return give(out, processed_bytes_);
-      case kThreadPriority: return give(out, SampleGate::getPriority());
-      case kThreadStack: return give(out, SampleGate::getStackSize());
-      case kWaitingPackets: return give(out, gate_.getPendingCount());
-      case kWaitingBytes: return give(out, gate_.pending_bytes());
+      case kServiceKind: return reply_value(out, u32{'sens'});
+      case kExposureState: return reply_value(out, state_);
+      case kBytesPerFrame: return reply_value(out, format_.frame_size());
+      case kChannelCount: return reply_value(out, format_.channels);
+      case kSamplesPerSecond: return reply_value(out, format_.rate);
+      case kProcessedPackets: return reply_value(out, processed_packets_);
+      case kProcessedBytes: return reply_value(out, processed_bytes_);
+      case kThreadPriority: return reply_value(out, SampleGate::getPriority());
+      case kThreadStack: return reply_value(out, SampleGate::getStackSize());
+      case kWaitingPackets: return reply_value(out, gate_.getPendingCount());
+      case kWaitingBytes: return reply_value(out, gate_.pending_bytes());
       case kNewLevelCount:
       case kTooLoudCount:
-      case kManyLevelsCount: return give(out, sent_events_[key - kNewLevelCount]);
-      case kWaitingLevels: return give(out, measurement.waiting());
-      case kLevelSize: return give(out, u32{sizeof(SoundLevel)});
+      case kManyLevelsCount: return reply_value(out, sent_events_[key - kNewLevelCount]);
+      case kWaitingLevels: return reply_value(out, measurement.waiting_level_count());
+      case kLevelSize: return reply_value(out, u32{sizeof(SoundLevel)});
       case kExposureConfiguration:
-        return give(out, measurement.configuration(), "*propertySize >= sizeof(EnvSenseMeasurementConfig)");
+        return reply_value(out, measurement.configuration(),
+                           "*propertySize >= sizeof(EnvSenseMeasurementConfig)");
       case kLevels: return read_levels(out);
-      case kLastLevel: return give(out, measurement.last_level, kFloatFits);
-      case kLostLevels: return give(out, measurement.lost);
-      case kLevelsPerRead: return give(out, measurement.levels_per_read);
-      case kMeasuredSamples: return give(out, measurement.last_count);
-      case kDelay:
-        return give(out, microphone_.delay(), "!(*propertySize < sizeof(EnvSenseDosimSettleTime))");
-      case kCalibration: return give(out, correction_, kFloatFits);
-      case kMissedPeriods: return give(out, measurement.missed);
-      case kDisturbedPeriods: return give(out, measurement.disturbed);
-      case kPlayedLevel: return give(out, u32{0});
+      case kLastLevel: return reply_value(out, measurement.last_level, kFloatFitsCondition);
+      case kLostLevels: return reply_value(out, measurement.lost);
+      case kLevelsPerRead: return reply_value(out, measurement.levels_per_read);
+      case kMeasuredSamples: return reply_value(out, measurement.last_count);
+      case kMicrophoneStartTime:
+        return reply_value(out, microphone_.delay(), "!(*propertySize < sizeof(EnvSenseDosimSettleTime))");
+      case kCalibration: return reply_value(out, correction_, kFloatFitsCondition);
+      case kMissedPeriods: return reply_value(out, measurement.missed);
+      case kDisturbedPeriods: return reply_value(out, measurement.disturbed);
+      case kPlayedLevel: return reply_value(out, u32{0});
     }
-    ignore(driver_failure(Failed::condition, "!(property >= kPropertyCount)", IoStatus::unsupported));
+    ignore(driver_failure(FailureKind::condition, "!(property >= kPropertyCount)", IoStatus::unsupported));
     return HMXService::getProperty(key, out, client);
   }
 
@@ -87,7 +88,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
       case kExposureConfiguration: {
         const auto wanted = reader.read<ExposureConfiguration>();
         if (reader.failed()) return refuse_size("!(inPropertyDataSize < sizeof(EnvSenseMeasurementConfig))");
-        return driver_failure(Failed::call,
+        return driver_failure(FailureKind::call,
                               "_configure(reinterpret_cast<const uint8_t *>(inPropertyData), "
                               "sizeof(EnvSenseMeasurementConfig), nullptr, &outSize)",
                               configure(wanted));
@@ -112,14 +113,14 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
       case kExposureEcho:
         return data.empty() ? IoStatus::ok
                             : reply(out, data, "_ping(inBuffer, inBufferSize, outBuffer, outBufferSize)");
-      case kBanner:
+      case kGetBanner:
         return reply(out, std::as_bytes(std::span(exposure_banner.data(), exposure_banner.size() + 1)),
                      "_hello(inBuffer, inBufferSize, outBuffer, outBufferSize)");
       case kStartMeasuring:
-        return driver_failure(Failed::call, "_start(inBuffer, inBufferSize, outBuffer, outBufferSize)",
+        return driver_failure(FailureKind::call, "_start(inBuffer, inBufferSize, outBuffer, outBufferSize)",
                               start_measuring());
       case kStopMeasuring:
-        return driver_failure(Failed::call, "_reset(inBuffer, inBufferSize, outBuffer, outBufferSize)",
+        return driver_failure(FailureKind::call, "_reset(inBuffer, inBufferSize, outBuffer, outBufferSize)",
                               stop_measuring());
       case kNoExposureCommand: return IoStatus::ok;
       default:
@@ -138,15 +139,16 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   };
 
   static IoStatus refuse_size(const char* condition) {
-    return driver_failure(Failed::condition, condition, IoStatus::bad_argument, "setProperty");
+    return driver_failure(FailureKind::condition, condition, IoStatus::bad_argument, "setProperty");
   }
   static IoStatus reply(Writer& out, Bytes data, const char* call) {
-    if (!out.remaining()) return driver_failure(Failed::call, call, IoStatus::bad_argument, "processCommand");
+    if (!out.remaining())
+      return driver_failure(FailureKind::call, call, IoStatus::bad_argument, "processCommand");
     out.write_part(data.data(), data.size());
     return IoStatus::ok;
   }
 
-  void get_ready() {
+  void handle_system_ready() {
     state_ = State::ready;
     if (read_microphone_info(format_, microphone_) != IoStatus::ok)
       return HMX_log(kLogError, "%s::%s EnvSense not ready!! <%s>", kName, "systemReady",
@@ -166,22 +168,22 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
       return IoStatus::not_ready;
     }
     HMX_log(kLogError, "%s::%s - offline, current state: %s", kName, operation,
-            FourCharacters(static_cast<u32>(state_)).text);
+            FourCharacterText(static_cast<u32>(state_)).text);
     return IoStatus::offline;
   }
 
   IoStatus configure(const ExposureConfiguration& wanted) {
     if (state_ != State::ready && state_ != State::configured) return refuse("_configure");
-    IoStatus status =
-        driver_failure(Failed::call, "_getEnvSenseIOCfg(ioCfg)", read_microphone_info(format_, microphone_));
+    IoStatus status = driver_failure(FailureKind::call, "_getEnvSenseIOCfg(ioCfg)",
+                                     read_microphone_info(format_, microphone_));
     if (status != IoStatus::ok) return status;
-    status = driver_failure(Failed::call,
+    status = driver_failure(FailureKind::call,
                             "VelkoBEVEnvSenseEngine::Get().ConfigureDosimetry(*cfgPtr, ioCfg, "
                             "mProperties[kPropertySamplesPerSec])",
                             engine_.ConfigureDosimetry(wanted, microphone_));
     if (status != IoStatus::ok) return status;
     state_ = State::configured;
-    correction_ = microphone_.correction();
+    correction_ = microphone_.level_correction();
     return status;
   }
 
@@ -197,7 +199,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     processed_packets_ = processed_bytes_ = 0;
     if (state_ == State::ready) return IoStatus::ok;
     state_ = State::configured;
-    return driver_failure(Failed::call, "VelkoBEVEnvSenseEngine::Get().ResetDosimetry()",
+    return driver_failure(FailureKind::call, "VelkoBEVEnvSenseEngine::Get().ResetDosimetry()",
                           engine_.ResetDosimetry());
   }
 
@@ -213,7 +215,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     constexpr u32 kPause = 0;
     if (type != kPause) return IoStatus::bad_argument;
     if (message.empty())
-      return driver_failure(Failed::condition,
+      return driver_failure(FailureKind::condition,
                             "!(payloadSizeBytes < sizeof(ControlCallbackConfig::ServicePauseMsg))",
                             IoStatus::bad_argument, "_serviceControlCallback");
     run_loop->run([this, on = message[0] != std::byte{0}] { engine_.CtrlCmdPauseIO(on); });
@@ -225,7 +227,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     ignore(gate_.post(frames.samples, is_disturbed));
   }
   void process() {
-    gate_.process_all([this](std::span<const s16> samples, bool is_disturbed) {
+    gate_.process_packets([this](std::span<const s16> samples, bool is_disturbed) {
       if (state_ != State::running) return;
       engine_.Process(samples, is_disturbed);
       ++processed_packets_;
@@ -236,7 +238,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   IoStatus read_levels(Writer& out) {
     constexpr u64 kHeader = 2 * sizeof(u32);
     const auto refuse = [](const char* condition) {
-      return driver_failure(Failed::condition, condition, IoStatus::bad_argument, "getProperty");
+      return driver_failure(FailureKind::condition, condition, IoStatus::bad_argument, "getProperty");
     };
     ExposureMeasurement& measurement = engine_.measurement;
     const u64 most = std::min(measurement.levels_per_read, ExposureMeasurement::kMaxLevels);
@@ -262,7 +264,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     const RingPart parts[] = {bytes_of(header), bytes_of(event)};
     const bool is_sent = endpoint && endpoint->adapter.sendReport(*record, event.type ? kReason : 0,
                                                                   event.type ? u32{kWakeHost} : 0, parts);
-    return driver_failure(Failed::call, kCalls[event.type], is_sent ? IoStatus::ok : IoStatus::error,
+    return driver_failure(FailureKind::call, kCalls[event.type], is_sent ? IoStatus::ok : IoStatus::error,
                           "_sendEnvSenseEvent");
   }
 

@@ -22,14 +22,14 @@ constinit const NodeProperties AudioChain::kProperties{
 };
 
 IoStatus AudioChain::get_node_list(const AudioNodeBase& node, Writer& out) {
-  const AudioSequence& nodes = static_cast<const AudioChain&>(node).order_.listed;
+  const AudioNodeSequence& nodes = static_cast<const AudioChain&>(node).order_.listed;
   return NodeSet({nodes.begin(), nodes.end()}).toSelector32Vec(out);
 }
 
 bool AudioChain::is_any_output_powered() {
   using enum AudioNodeId;
-  return std::ranges::any_of(std::array{hpai, aph, apa, aohp}, [](AudioNodeId place) {
-    const auto* const chain = static_cast<const AudioChain*>(audio_record(place).node());
+  return std::ranges::any_of(std::array{hpai, aph, apa, aohp}, [](AudioNodeId node_id) {
+    const auto* const chain = static_cast<const AudioChain*>(audio_record(node_id).node());
     return chain && chain->state() >= AudioState::powered;
   });
 }
@@ -38,8 +38,8 @@ IoStatus AudioChain::init(RunLoop&) {
   if (const IoStatus status = kClientManagers.findOrdByIdentifier(record->identifier, client_);
       status != IoStatus::ok)
     return status;
-  for (const AudioNodeId place : order_.up)
-    if (AudioNode* const node = audio_node(place))
+  for (const AudioNodeId node_id : order_.up)
+    if (AudioNode* const node = audio_node(node_id))
       if (const IoStatus status = node->registerClientManager(client_); status != IoStatus::ok) return status;
   return IoStatus::ok;
 }
@@ -58,8 +58,8 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
   request_ = {};
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
-            FourCharacters(code_of(before)).text, FourCharacters(request.state).text,
-            static_cast<u32>(status), FourCharacters(code_of(requested_)).text);
+            FourCharacterText(code_of(before)).text, FourCharacterText(request.state).text,
+            static_cast<u32>(status), FourCharacterText(code_of(requested_)).text);
   if (!request.chain) return status;  // requests without a chain do not come from a client
   trace(AudioEvent::power_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
   if (request.completion) request.completion(static_cast<u32>(status), request);
@@ -76,19 +76,19 @@ IoStatus AudioChain::handle_power_request(const ClientPowerRequest& request) {
 IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
   ClientPowerRequest harmless = request;
   harmless.completion = nullptr;
-  return node_failure(Failed::call,
+  return node_failure(FailureKind::call,
                       "_processStateChangeRequest(ClientPowerRequestInst::FromPropertyData(inPropertyData, "
                       "inPropertyDataSize, ret))",
                       request_power(harmless));
 }
 
 bool AudioChain::is_complete() const {
-  return std::ranges::all_of(order_.up, [](AudioNodeId place) { return audio_node(place) != nullptr; });
+  return std::ranges::all_of(order_.up, [](AudioNodeId node_id) { return audio_node(node_id) != nullptr; });
 }
 AudioState AudioChain::lowest_requested_state() const {
   AudioState lowest = AudioState::running;
-  for (const AudioNodeId place : order_.up)
-    lowest = std::min(lowest, audio_node(place)->recorded_request(client_));
+  for (const AudioNodeId node_id : order_.up)
+    lowest = std::min(lowest, audio_node(node_id)->recorded_request(client_));
   return lowest;
 }
 
@@ -112,8 +112,8 @@ IoStatus AudioChain::request_state(AudioState wanted) {
 }
 
 IoStatus AudioChain::checkNodesReady(AudioState next) const {
-  for (const AudioNodeId place : order_.up)
-    if (const IoStatus status = audio_node(place)->checkIfReadyForStateChange(client_, next);
+  for (const AudioNodeId node_id : order_.up)
+    if (const IoStatus status = audio_node(node_id)->checkIfReadyForStateChange(client_, next);
         status != IoStatus::ok)
       return status;
   return IoStatus::ok;
@@ -122,15 +122,15 @@ IoStatus AudioChain::checkNodesReady(AudioState next) const {
 static constexpr char kStepFunction[] = "_performStateChange";
 
 void AudioChain::log_failed_step(const AudioNodeRecord&, AudioState, IoStatus status) const {
-  ignore(node_failure(Failed::call, "an->requestStateChange(getIdentifier(), inNewState, fPending)", status,
-                      kStepFunction));
+  ignore(node_failure(FailureKind::call, "an->requestStateChange(getIdentifier(), inNewState, fPending)",
+                      status, kStepFunction));
 }
 void AudioChain::log_failed_call(const AudioNodeRecord& node, const char* call, IoStatus status) {
-  const FourCharacters name(node.identifier);
+  const FourCharacterText name(node.identifier);
   char text[80];
   std::snprintf(text, sizeof text, "%.*s.%s", static_cast<int>(std::strcspn(name.text, " ")), name.text,
                 call);
-  ignore(node_failure(Failed::call, text, status, kStepFunction));
+  ignore(node_failure(FailureKind::call, text, status, kStepFunction));
 }
 
 IoStatus AudioChain::request_node_state(AudioNodeId node, AudioState next) const {
@@ -142,10 +142,10 @@ IoStatus AudioChain::request_node_state(AudioNodeId node, AudioState next) const
 IoStatus AudioChain::raise_state(AudioState next) {
   if (const IoStatus status = checkNodesReady(next); status != IoStatus::ok) return status;
   requested_ = next;
-  for (auto place = order_.up.begin(); place != order_.up.end(); ++place) {
-    const IoStatus status = request_node_state(*place, next);
+  for (auto node_id = order_.up.begin(); node_id != order_.up.end(); ++node_id) {
+    const IoStatus status = request_node_state(*node_id, next);
     if (status == IoStatus::ok) continue;
-    while (place != order_.up.begin()) ignore(audio_node(*--place)->requestStateChange(client_, state_));
+    while (node_id != order_.up.begin()) ignore(audio_node(*--node_id)->requestStateChange(client_, state_));
     return status;
   }
   state_ = next;
@@ -155,9 +155,9 @@ IoStatus AudioChain::raise_state(AudioState next) {
 IoStatus AudioChain::lower_state(AudioState next) {
   requested_ = next;
   IoStatus status = IoStatus::ok;
-  for (const AudioNodeId place : order_.down)
-    if (audio_node(place)->recorded_request(client_) > next)
-      status = first_failure(status, request_node_state(place, next));
+  for (const AudioNodeId node_id : order_.down)
+    if (audio_node(node_id)->recorded_request(client_) > next)
+      status = first_failure(status, request_node_state(node_id, next));
   state_ = next;
   return status;
 }
@@ -166,7 +166,8 @@ IoStatus AudioChain::lower_state(AudioState next) {
 IoStatus AudioChain::forceResetNodes() {
   IoStatus status = request_state(AudioState::idle);
   if (is_changing_ || !is_complete()) return status;
-  for (const AudioNodeId place : order_.down) status = first_failure(status, audio_node(place)->forceReset());
+  for (const AudioNodeId node_id : order_.down)
+    status = first_failure(status, audio_node(node_id)->forceReset());
   is_powered_manually_ = runs_manually_ = 0;
   return status;
 }

@@ -10,42 +10,42 @@ void error_duplicate_node();
 void error_orders_differ();
 
 // Some nodes of the graph in a certain order.
-class AudioSequence {
+class AudioNodeSequence {
  public:
-  consteval AudioSequence(std::initializer_list<AudioNodeId> places) : count_(places.size()) {
+  consteval AudioNodeSequence(std::initializer_list<AudioNodeId> node_ids) : count_(node_ids.size()) {
     for (u32 i = 0; i < count_; ++i) {
-      places_[i] = places.begin()[i];
-      if (std::ranges::find(kAudioChains, places_[i]) != std::end(kAudioChains)) error_chain_within_chain();
-      if (std::ranges::count(places, places_[i]) != 1) error_duplicate_node();
+      node_ids_[i] = node_ids.begin()[i];
+      if (std::ranges::find(kAudioChains, node_ids_[i]) != std::end(kAudioChains)) error_chain_within_chain();
+      if (std::ranges::count(node_ids, node_ids_[i]) != 1) error_duplicate_node();
     }
   }
-  constexpr auto begin() const { return places_.begin(); }
-  constexpr auto end() const { return places_.begin() + count_; }
+  constexpr auto begin() const { return node_ids_.begin(); }
+  constexpr auto end() const { return node_ids_.begin() + count_; }
   constexpr u32 size() const { return count_; }
 
  private:
-  std::array<AudioNodeId, 7> places_{};
+  std::array<AudioNodeId, 7> node_ids_{};
   u32 count_;
 };
 
 // The orders in which a chain switches its nodes. All three contain the same nodes.
 struct ChainOrder {
-  AudioSequence up, down;
-  AudioSequence listed = up;  // order of the nodes in the list that the host can read
+  AudioNodeSequence up, down;
+  AudioNodeSequence listed = up;  // order of the nodes in the list that the host can read
 };
 
 class AudioChain : public AudioNodeBase {
  public:
   constexpr explicit AudioChain(const ChainOrder& order) : order_(order) {
-    for (const AudioSequence& other : {order.down, order.listed})
+    for (const AudioNodeSequence& other : {order.down, order.listed})
       if (!checkIfInNodeSet(other) || other.size() != order.up.size()) error_orders_differ();
   }
 
   IoStatus init(RunLoop&) override;
   // Returns whether all nodes of the sequence belong to the chain.
-  constexpr bool checkIfInNodeSet(const AudioSequence& sequence) const {
-    return std::ranges::all_of(sequence, [this](AudioNodeId place) {
-      return std::ranges::find(order_.up, place) != order_.up.end();
+  constexpr bool checkIfInNodeSet(const AudioNodeSequence& sequence) const {
+    return std::ranges::all_of(sequence, [this](AudioNodeId node_id) {
+      return std::ranges::find(order_.up, node_id) != order_.up.end();
     });
   }
 
@@ -55,7 +55,7 @@ class AudioChain : public AudioNodeBase {
   // nodes have reached the state.
   IoStatus request_state(AudioState wanted);
   AudioState state() const { return state_; }
-  bool is_between_states() const { return state_ != requested_; }
+  bool is_changing_state() const { return state_ != requested_; }
   IoStatus checkNodesReady(AudioState next) const;
   // Switches all nodes of the chain to idle, even if other chains still use them. The other chains then have to request
   // their states again.
@@ -69,7 +69,7 @@ class AudioChain : public AudioNodeBase {
   // These functions switch all nodes of the chain manually for the host, independent of the chain's state. Either all
   // nodes are switched on, or none.
   IoStatus powerEnable(bool on);
-  IoStatus io_enable(bool on);
+  IoStatus enable_io(bool on);
   bool allNodesPowerChangeAllowed(bool enable) const;
   bool allNodesReadyForIO() const;
   IoStatus setNodesEnable(u8 value);

@@ -4,10 +4,10 @@
 
 // Switches all nodes on, or none if one fails. Switching off continues after a failure.
 template <typename Switch>
-static IoStatus switch_nodes(const AudioSequence& nodes, bool on, Switch switch_node) {
+static IoStatus switch_nodes(const AudioNodeSequence& nodes, bool on, Switch switch_node) {
   IoStatus status = IoStatus::ok;
-  for (const AudioNodeId place : nodes) {
-    status = first_failure(status, switch_node(*audio_node(place), on));
+  for (const AudioNodeId node_id : nodes) {
+    status = first_failure(status, switch_node(*audio_node(node_id), on));
     if (!on || status == IoStatus::ok) continue;
     ignore(switch_nodes(nodes, false, switch_node));
     break;
@@ -17,37 +17,38 @@ static IoStatus switch_nodes(const AudioSequence& nodes, bool on, Switch switch_
 
 IoStatus AudioChain::powerEnable(bool on) {
   return switch_nodes(on ? order_.up : order_.down, on, [](AudioNode& node, bool on) {
-    return node_failure(Failed::call, on ? "node->powerEnable(pending)" : "node->powerDisable(pending)",
+    return node_failure(FailureKind::call, on ? "node->powerEnable(pending)" : "node->powerDisable(pending)",
                         on ? node.powerEnable() : node.powerDisable());
   });
 }
-IoStatus AudioChain::io_enable(bool on) {
+IoStatus AudioChain::enable_io(bool on) {
   return switch_nodes(on ? order_.up : order_.down, on, [](AudioNode& node, bool on) {
-    return node_failure(Failed::call, on ? "node->startIO(pending)" : "node->stopIO(pending)",
+    return node_failure(FailureKind::call, on ? "node->startIO(pending)" : "node->stopIO(pending)",
                         on ? node.startIO() : node.stopIO());
   });
 }
 
 bool AudioChain::allNodesPowerChangeAllowed(bool enable) const {
-  return std::ranges::all_of(order_.up, [enable](AudioNodeId place) {
-    const AudioNode& node = *audio_node(place);
+  return std::ranges::all_of(order_.up, [enable](AudioNodeId node_id) {
+    const AudioNode& node = *audio_node(node_id);
     return enable ? node.isPowerEnableAllowed() : node.isPowerDisableAllowed();
   });
 }
 bool AudioChain::allNodesReadyForIO() const {
-  return std::ranges::all_of(order_.up, [](AudioNodeId place) { return audio_node(place)->isReadyForIO(); });
+  return std::ranges::all_of(order_.up,
+                             [](AudioNodeId node_id) { return audio_node(node_id)->isReadyForIO(); });
 }
 
 IoStatus AudioChain::setNodesEnable(u8 value) {
   IoStatus status = IoStatus::ok;
-  for (const AudioNodeId place : order_.up)
-    status = first_failure(status, audio_node(place)->setProperty32(kEnable, value));
+  for (const AudioNodeId node_id : order_.up)
+    status = first_failure(status, audio_node(node_id)->setProperty32(kEnable, value));
   return status;
 }
 
 void AudioChain::setNodeFlag(u8 value) const {
-  for (const AudioNodeId place : order_.up)
-    if (AudioNode* const node = audio_node(place)) node->flag = value;
+  for (const AudioNodeId node_id : order_.up)
+    if (AudioNode* const node = audio_node(node_id)) node->flag = value;
 }
 
 IoStatus AudioChain::set_powered(const u32& on) {
@@ -60,7 +61,7 @@ IoStatus AudioChain::set_powered(const u32& on) {
 IoStatus AudioChain::setRunning(const u32& on) {
   if (!is_complete()) return IoStatus::no_device;
   if (on && !allNodesReadyForIO()) return IoStatus::not_ready;
-  const IoStatus status = io_enable(on);
+  const IoStatus status = enable_io(on);
   if (status == IoStatus::ok) runs_manually_ = on != 0;
   return status;
 }

@@ -11,7 +11,7 @@
 #include "hub/framework/profile/profiler.h"
 
 IoStatus registerForWakeHint() { return IoStatus::ok; }
-void retry_later() {}
+void schedule_retry() {}
 Profiler* HMX_profiler_get(u32) { return nullptr; }
 void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
 
@@ -92,7 +92,7 @@ struct AudioChains : testing::Test {
 TEST_F(AudioChains, SharedNodesTakeTheHighestRequestedState) {
   const auto states = [] {
     std::string text;
-    for (const PlayedNode* node : nodes) text += FourCharacters(code_of(node->state())).text;
+    for (const PlayedNode* node : nodes) text += FourCharacterText(code_of(node->state())).text;
     return text;
   };
   EXPECT_EQ(host.request_state(AudioState::powered), IoStatus::ok);
@@ -196,7 +196,8 @@ TEST_F(AudioChains, SwitchTheHardwareOnlyWhenItsPowerMustChange) {
                   {running, 0, {true}},
                   {idle, 1, {false, false}}};
   for (const auto& [wanted, count, expected] : requests) {
-    SCOPED_TRACE(testing::Message() << FourCharacters(code_of(wanted)).text << ", " << count << " refusals");
+    SCOPED_TRACE(testing::Message() << FourCharacterText(code_of(wanted)).text << ", " << count
+                                    << " refusals");
     switched.clear();
     refusals = count;
     EXPECT_EQ(chain(audio_nodes::aprv).request_state(wanted), count ? IoStatus::io_error : IoStatus::ok);
@@ -230,7 +231,7 @@ TEST_F(AudioChains, RecoverFromEveryFailure) {
       if (!count) all_steps = steps;
       fail(kNever, 0);
       for (PlayedNode* const node : nodes) {
-        node->retry();
+        node->retry_failed_operations();
         const AudioState host_wants = node == &trigger ? AudioState::idle : host.state();
         EXPECT_EQ(node->state(), std::max(host_wants, listening.state())) << "without being asked";
       }

@@ -4,7 +4,7 @@ using enum AudioDirection;
 
 AudioNode* IoHandlerNode::source() const {
   AudioNode* source = nullptr;
-  for_neighbours(upstream, [&](AudioNode& node) { source = &node; });
+  for_each_neighbour(upstream, [&](AudioNode& node) { source = &node; });
   return source;
 }
 u32 IoHandlerNode::available_frames(bool& has_ended) const {
@@ -14,7 +14,8 @@ u32 IoHandlerNode::available_frames(bool& has_ended) const {
 }
 u32 IoHandlerNode::downstream_space() const {
   u32 room = ~0u;
-  for_neighbours(downstream, [&](AudioNode& sink) { room = std::min(room, sink.outputFramesAvailable()); });
+  for_each_neighbour(downstream,
+                     [&](AudioNode& sink) { room = std::min(room, sink.outputFramesAvailable()); });
   return room;
 }
 
@@ -32,7 +33,7 @@ u32 IoHandlerNode::move_frames(u32 least, bool& has_ended) {
 }
 
 void IoHandlerNode::forward_frames(const AudioFrames& frames) {
-  for_neighbours(downstream, [&](AudioNode& sink) {
+  for_each_neighbour(downstream, [&](AudioNode& sink) {
     ignore(sink.writeOutputFrames(frames));
     written_ += static_cast<u32>(frames.samples.size());
   });

@@ -36,14 +36,14 @@ constinit const NodeProperties AudioNode::kProperties{
 template <AudioDirection direction>
 u32 AudioNode::neighbour_count() const {
   u32 count = 0;
-  for_neighbours(direction, [&](const AudioNode&) { ++count; });
+  for_each_neighbour(direction, [&](const AudioNode&) { ++count; });
   return count;
 }
 template <AudioDirection direction>
 IoStatus AudioNode::list_neighbours(const AudioNodeBase& node, Writer& out) {
   const auto& self = static_cast<const AudioNode&>(node);
   const u64 room = out.remaining();
-  self.for_neighbours(direction, [&](const AudioNode& other) { out.write(other.record->identifier); });
+  self.for_each_neighbour(direction, [&](const AudioNode& other) { out.write(other.record->identifier); });
   return out.fits()
              ? IoStatus::ok
              : node_property::error_output_too_small(room, sizeof(u32) * self.neighbour_count<direction>());
@@ -52,7 +52,7 @@ IoStatus AudioNode::list_neighbours(const AudioNodeBase& node, Writer& out) {
 IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {
   constexpr u32 kCount = std::size(kAudioChains);
   if (out.remaining() <= sizeof(u32) * (kCount + 1))
-    return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
+    return node_failure(FailureKind::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
                         IoStatus::no_space);
   out.write(kCount);
   for (u32 client = 0; client < kCount; ++client) {
@@ -92,10 +92,11 @@ IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState requested)
     HMX_log(
         kLogError,
         "AudioNode<%s>::_checkIfReadyForStateChange('%s', '%s') failed 0x%x, cs '%s' client cs '%s'",
-        FourCharacters(record->identifier).text,
-        FourCharacters(client == kManualClient ? 'hand' : audio_record(kAudioChains[client]).identifier).text,
-        FourCharacters(code_of(requested)).text, static_cast<u32>(status),
-        FourCharacters(code_of(state_)).text, FourCharacters(code_of(before)).text);
+        FourCharacterText(record->identifier).text,
+        FourCharacterText(client == kManualClient ? 'hand' : audio_record(kAudioChains[client]).identifier)
+            .text,
+        FourCharacterText(code_of(requested)).text, static_cast<u32>(status),
+        FourCharacterText(code_of(state_)).text, FourCharacterText(code_of(before)).text);
   return status;
 }
 
@@ -117,7 +118,7 @@ IoStatus AudioNode::update_state() {
   const IoStatus status = reach_requested_state();
   is_changing_ = false;
   is_incomplete_ = status != IoStatus::ok;
-  if (is_incomplete_) retry_later();
+  if (is_incomplete_) schedule_retry();
   return status;
 }
 
@@ -126,8 +127,8 @@ IoStatus AudioNode::reach_requested_state() {
     const AudioState next = next_step(state_, highest_requested_state());
     if (const IoStatus status = perform_state_change(state_, next); status != IoStatus::ok) {
       HMX_log(kLogError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
-              FourCharacters(code_of(next)).text, FourCharacters(record->identifier).text,
-              FourCharacters(code_of(state_)).text, static_cast<u32>(status));
+              FourCharacterText(code_of(next)).text, FourCharacterText(record->identifier).text,
+              FourCharacterText(code_of(state_)).text, static_cast<u32>(status));
       trace(AudioEvent::step_failed, record->identifier, code_of(state_), code_of(next));
       return status;
     }
@@ -176,9 +177,9 @@ IoStatus AudioNode::detach(u32 client) {
 
 IoStatus AudioNode::forceReset() {
   is_powered_manually_ = runs_manually_ = 0;
-  if (is_changing_ || is_between_states()) {
+  if (is_changing_ || is_changing_state()) {
     HMX_log(kLogError, "AudioNode() '%s' cannot reset from state '%s'\n",
-            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text);
+            FourCharacterText(record->identifier).text, FourCharacterText(code_of(state_)).text);
     return IoStatus::not_permitted;
   }
   override_ = AudioState::error;

@@ -74,7 +74,7 @@ class AudioNode : public AudioNodeBase {
   u8 flag = 0;  // marks the nodes of a chain during an operation on all of them
 
   // Repeats a failed hardware change until it succeeds; otherwise something could stay on forever.
-  void retry() override {
+  void retry_failed_operations() override {
     if (is_incomplete_ && !is_changing_) ignore(update_state());
   }
 
@@ -134,8 +134,8 @@ class AudioNode : public AudioNodeBase {
   void handleIOCompletion(IoStatus status) const;
 
   template <typename Action>
-  void for_neighbours(AudioDirection direction, Action action) const {
-    for (const auto [from, to] : kAudioFlows) {
+  void for_each_neighbour(AudioDirection direction, Action action) const {
+    for (const auto [from, to] : kAudioConnections) {
       const bool goes_down = direction == AudioDirection::downstream;
       if (audio_node(goes_down ? from : to) != this) continue;
       AudioNode* const neighbour = audio_node(goes_down ? to : from);
@@ -152,7 +152,7 @@ class AudioNode : public AudioNodeBase {
  private:
   IoStatus change_override(u32 overrider, AudioState state, const char* text_if_busy);
   IoStatus propagate(AudioDirection direction, u32 id, Bytes data) const;
-  bool is_between_states() const;
+  bool is_changing_state() const;
 
   IoStatus set_powered(const u32& on);
   IoStatus setRunning(const u32& on);

@@ -9,14 +9,14 @@ namespace node_property {
 IoStatus error_output_too_small(u64 offered, u64 needed) {
   HMX_log(kLogError, "dataSize(%d) < size(%d)", static_cast<int>(offered), static_cast<int>(needed));
   return node_failure(
-      Failed::condition,
+      FailureKind::condition,
       "!(mPropertyTable[inProperty].GetPropertyData(outPropertyData, inoutPropertyDataSize) != kSuccess)",
       IoStatus::bad_argument, "getProperty");
 }
 
-static IoStatus refuse_data() {
+static IoStatus error_invalid_data() {
   return node_failure(
-      Failed::condition,
+      FailureKind::condition,
       "!(mPropertyTable[inProperty].SetPropertyData(inPropertyData, inPropertyDataSize) != kSuccess)",
       IoStatus::bad_argument, "_setProperty");
 }
@@ -25,11 +25,11 @@ IoStatus error_wrong_size(u64 given, u64 accepted) {
     HMX_log(kLogError, "kDataType with valuePtr == nullptr");
   else
     HMX_log(kLogError, "dataSize(%zu) > size(%hu)", given, static_cast<u16>(accepted));
-  return refuse_data();
+  return error_invalid_data();
 }
-static IoStatus refuse_access() {
+static IoStatus error_read_only() {
   HMX_log(kLogError, "this->access != kReadWrite");
-  return refuse_data();
+  return error_invalid_data();
 }
 }  // namespace node_property
 
@@ -45,24 +45,24 @@ constinit const NodeProperties AudioNodeBase::kProperties{
             // Property 11: the largest number of comparisons in a search for a property. It is the number of
             // properties, because they are in a list and not in a hash table.
             readable<&AudioNodeBase::property_count>(11),
-            readable<&AudioNodeBase::free_values>(12),
+            readable<&AudioNodeBase::free_value_count>(12),
         },
 };
 
-void AudioNodeBase::set_record(const AudioNodeRecord& place) {
-  record = &place;
-  is_attachable_ = place.attachable;
+void AudioNodeBase::set_record(const AudioNodeRecord& node_id) {
+  record = &node_id;
+  is_attachable_ = node_id.attachable;
 }
 
 void AudioNodeBase::assign_records() {
-  for (const AudioNodeId place : kAudioNodeIds)
-    if (AudioNodeBase* const node = audio_record(place).node()) node->set_record(audio_record(place));
+  for (const AudioNodeId node_id : kAudioNodeIds)
+    if (AudioNodeBase* const node = audio_record(node_id).node()) node->set_record(audio_record(node_id));
 }
 
 void AudioNodeBase::report(const char* operation, IoStatus status) const {
   if (status != IoStatus::ok)
-    HMX_log(kLogError, "Cntl() node '%s' failed in %s, status 0x%x", FourCharacters(record->identifier).text,
-            operation, static_cast<u32>(status));
+    HMX_log(kLogError, "Cntl() node '%s' failed in %s, status 0x%x",
+            FourCharacterText(record->identifier).text, operation, static_cast<u32>(status));
 }
 
 const NodeProperty* AudioNodeBase::find(u32 id) const {
@@ -90,7 +90,7 @@ u32 AudioNodeBase::property_count() const {
 // An unknown property reads as 0 until the host has set it.
 IoStatus AudioNodeBase::getProperty(u32 id, Writer& out) const {
   if (out.remaining() < sizeof(u32))
-    return node_failure(Failed::condition, "!(*inoutPropertyDataSize < sizeof(uint32_t))",
+    return node_failure(FailureKind::condition, "!(*inoutPropertyDataSize < sizeof(uint32_t))",
                         IoStatus::bad_argument);
   if (const NodeProperty* const property = find(id); property && property->get)
     return property->get(*this, out);
@@ -108,11 +108,11 @@ IoStatus AudioNodeBase::getProperty32(u32 id, u32& value) const {
 
 IoStatus AudioNodeBase::handle_set_property(u32 id, Bytes data) {
   if (data.size() < sizeof(u32))
-    return node_failure(Failed::condition, "!(inPropertyDataSize < sizeof(uint32_t))", IoStatus::bad_argument,
-                        "_setProperty");
+    return node_failure(FailureKind::condition, "!(inPropertyDataSize < sizeof(uint32_t))",
+                        IoStatus::bad_argument, "_setProperty");
   const NodeProperty* const property = find(id);
   if (!property) return store_value(id, data);
-  return property->set ? property->set(*this, data) : node_property::refuse_access();
+  return property->set ? property->set(*this, data) : node_property::error_read_only();
 }
 
 IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
@@ -121,8 +121,8 @@ IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
     notify_listeners(id, data);
   else
     HMX_log(kLogError, "Node<%s>::_setProperty(%d, %p, %zu) status 0x%x",
-            FourCharacters(record->identifier).text, id, static_cast<const void*>(data.data()), data.size(),
-            static_cast<u32>(status));
+            FourCharacterText(record->identifier).text, id, static_cast<const void*>(data.data()),
+            data.size(), static_cast<u32>(status));
   return status;
 }
 
@@ -132,7 +132,7 @@ IoStatus AudioNodeBase::store_value(u32 id, Bytes data) {
   u32* value = find_value(id);
   if (!value) {
     if (property_count() >= kMax) return IoStatus::no_resources;
-    if (!free_values()) {
+    if (!free_value_count()) {
       HMX_log(kLogDebug, "Allocating %d PropertyDescriptor", Values::kCount);
       values_ = new Values{.values = {}, .used = 0, .next = values_};
     }
@@ -146,8 +146,8 @@ IoStatus AudioNodeBase::store_value(u32 id, Bytes data) {
 
 IoStatus AudioNodeBase::registerPropertyChangeNotificationFrom(u32 node, u32 property) const {
   AudioNodeBase* const owner = kAllAudioNodes.findByIdentifier(node);
-  if (!owner) return node_failure(Failed::pointer, "propertyOwnerNode", IoStatus::bad_argument);
-  return node_failure(Failed::call,
+  if (!owner) return node_failure(FailureKind::pointer, "propertyOwnerNode", IoStatus::bad_argument);
+  return node_failure(FailureKind::call,
                       "propertyOwnerNode->registerPropertyChangeNotificationFor(getIdentifier(), inProperty)",
                       owner->registerPropertyChangeNotificationFor(record->identifier, property));
 }
@@ -173,13 +173,13 @@ IoStatus AudioNodeBase::attach(u32 client) {
   const char* const missing = !is_attachable_ ? "mPropertyTable[NodeProperties::kAttachable].value"
                               : isAttached()  ? "isDetached()"
                                               : nullptr;
-  if (missing) return node_failure(Failed::condition, missing, IoStatus::not_permitted);
+  if (missing) return node_failure(FailureKind::condition, missing, IoStatus::not_permitted);
   client_ = client;
   return IoStatus::ok;
 }
 IoStatus AudioNodeBase::detach(u32 client) {
   if (!isAttached() || client_ != client)
-    return node_failure(Failed::condition, "isAttached()", IoStatus::not_permitted);
+    return node_failure(FailureKind::condition, "isAttached()", IoStatus::not_permitted);
   client_ = kNoClient;
   return IoStatus::ok;
 }

@@ -13,18 +13,18 @@ class AudioNodeBase {
   constexpr AudioNodeBase() = default;
   AudioNodeBase(const AudioNodeBase&) = delete;
 
-  void set_record(const AudioNodeRecord& place);
+  void set_record(const AudioNodeRecord& node_id);
   static void
   assign_records();  // links each node of the image with its entry in the table of the audio graph
   // Called in the order of table.h, when all other nodes can already be found. A node whose init() has failed is not
   // started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
   virtual void start() {}
-  virtual void ready() {}                   // all services are available
-  virtual void controller_ready() {}        // the system's management controller is available
-  virtual void host_power_changed(bool) {}  // the host has woken (true) or fallen asleep (false)
-  virtual void wakeHint() {}                // the wrist was raised; only after registerForWakeHint()
-  virtual void retry() {}                   // repeats failed operations; only after retry_later()
+  virtual void ready() {}                    // all services are available
+  virtual void on_controller_ready() {}      // the system's management controller is available
+  virtual void host_power_changed(bool) {}   // the host has woken (true) or fallen asleep (false)
+  virtual void wakeHint() {}                 // the wrist was raised; only after registerForWakeHint()
+  virtual void retry_failed_operations() {}  // repeats failed operations; only after schedule_retry()
 
   IoStatus getProperty(u32 id, Writer& out) const;
   IoStatus getProperty32(u32 id, u32& value) const;
@@ -87,7 +87,7 @@ class AudioNodeBase {
   u32 identifier() const { return record->identifier; }
   u32 kind() const { return record->kind; }
   u32 property_count() const;
-  u32 free_values() const { return values_ ? Values::kCount - values_->used : 0; }
+  u32 free_value_count() const { return values_ ? Values::kCount - values_->used : 0; }
 
   static constexpr u32 kNoClient = ~0u;
   u32 is_attachable_ = 0, client_ = kNoClient;

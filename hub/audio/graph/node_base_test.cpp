@@ -10,15 +10,16 @@ IoStatus HMX_failure(IoStatus status, const char*, u32) { return status; }
 void HMX_log_line(u32, const char*, u32, const char*, ...) {}
 Profiler* HMX_profiler_get(u32) { return nullptr; }
 void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
-void retry_later() {}
+void schedule_retry() {}
 
 namespace {
 std::string heard;
 
 struct Listening final : AudioNodeBase {
   void propertyChangeNotification(u32 node, u32 property, Bytes data) override {
-    heard += std::string(FourCharacters(record->identifier).text) + " hears " + FourCharacters(node).text +
-             std::to_string(property) + "=" + std::to_string(Reader(data).read<u32>()) + "; ";
+    heard += std::string(FourCharacterText(record->identifier).text) + " hears " +
+             FourCharacterText(node).text + std::to_string(property) + "=" +
+             std::to_string(Reader(data).read<u32>()) + "; ";
   }
 };
 struct Told final : AudioNodeBase {

@@ -44,7 +44,7 @@ IoStatus AudioNode::set_enable(AudioNodeBase& node, Bytes data) {
 IoStatus AudioNode::propagate(AudioDirection direction, u32 id, Bytes data) const {
   if (data.empty()) return node_failure(IoStatus::bad_argument);
   IoStatus status = IoStatus::ok;
-  for_neighbours(direction, [&](AudioNode& neighbour) {
+  for_each_neighbour(direction, [&](AudioNode& neighbour) {
     if (status == IoStatus::ok) status = neighbour.setProperty(id, data);
     if (status == IoStatus::ok) status = neighbour.propagate(direction, id, data);
   });
@@ -53,36 +53,38 @@ IoStatus AudioNode::propagate(AudioDirection direction, u32 id, Bytes data) cons
 
 // Returns whether the node is in a state between idle and powered. Only a chain (chain.h) requests such states; the
 // host's manual switches do not.
-bool AudioNode::is_between_states() const { return state_ != idle && state_ < powered; }
+bool AudioNode::is_changing_state() const { return state_ != idle && state_ < powered; }
 
 IoStatus AudioNode::powerEnable() {
-  if (is_between_states()) return node_failure(IoStatus::no_mapping);
+  if (is_changing_state()) return node_failure(IoStatus::no_mapping);
   return state_ == idle ? setProperty32(kPreWarmed, true) : IoStatus::ok;
 }
 IoStatus AudioNode::powerDisable() {
-  if (is_between_states()) return node_failure(IoStatus::no_mapping);
+  if (is_changing_state()) return node_failure(IoStatus::no_mapping);
   if (state_ == running) return node_failure(IoStatus::busy);
   return state_ == powered ? setProperty32(kPreWarmed, false) : IoStatus::ok;
 }
 IoStatus AudioNode::startIO() {
-  if (is_between_states()) return node_failure(IoStatus::no_mapping);
+  if (is_changing_state()) return node_failure(IoStatus::no_mapping);
   if (state_ == idle) return node_failure(IoStatus::not_ready);
   return state_ == powered ? setProperty32(kIORunning, true) : IoStatus::ok;
 }
 IoStatus AudioNode::stopIO() {
-  if (is_between_states()) return node_failure(IoStatus::no_mapping);
+  if (is_changing_state()) return node_failure(IoStatus::no_mapping);
   return state_ == running ? setProperty32(kIORunning, false) : IoStatus::ok;
 }
 
 bool AudioNode::isPowerEnableAllowed() const {
   if (state_ == running)
     HMX_log(kLogError, "Power enable request on node '%s' ignored (io running), state <%s>, iorun %d",
-            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text, runs_manually_);
-  return state_ != running && !is_between_states() && !is_changing_;
+            FourCharacterText(record->identifier).text, FourCharacterText(code_of(state_)).text,
+            runs_manually_);
+  return state_ != running && !is_changing_state() && !is_changing_;
 }
 bool AudioNode::isPowerDisableAllowed() const {
   if (state_ == running)
     HMX_log(kLogError, "Power disable request on node '%s' ignored (io running), state <%s>, iorun %d",
-            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text, runs_manually_);
-  return state_ != running && !is_between_states() && !is_changing_;
+            FourCharacterText(record->identifier).text, FourCharacterText(code_of(state_)).text,
+            runs_manually_);
+  return state_ != running && !is_changing_state() && !is_changing_;
 }

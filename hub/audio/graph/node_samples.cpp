@@ -38,9 +38,9 @@ IoStatus AudioNode::getOutputEventSource(OutputEventSource& source) const {
 }
 
 void AudioNode::write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value) {
-  const auto place = image.subspan(offset, sizeof value);
+  const auto node_id = image.subspan(offset, sizeof value);
   u32 word;
-  std::memcpy(&word, place.data(), sizeof word);
+  std::memcpy(&word, node_id.data(), sizeof word);
   word = (word & ~mask) | (value & mask);
-  std::memcpy(place.data(), &word, sizeof word);
+  std::memcpy(node_id.data(), &word, sizeof word);
 }

@@ -7,7 +7,7 @@
 
 namespace {
 // Node 'datr': information about the drivers and the hardware.
-class DriversNode final : public AudioNodeBase {
+class DriverInfoNode final : public AudioNodeBase {
  public:
   IoStatus init(RunLoop&) override {
     HMX_log(kLogDebug, "Using %s %s", kChip, KSQ_client_version_string);
@@ -27,7 +27,7 @@ class DriversNode final : public AudioNodeBase {
     return out.write(field) ? IoStatus::ok : IoStatus::bad_argument;
   }
 };
-constinit const NodeProperties DriversNode::kProperties{
+constinit const NodeProperties DriverInfoNode::kProperties{
     .inherited = &AudioNodeBase::kProperties,
     .own =
         {
@@ -41,7 +41,7 @@ constinit const NodeProperties DriversNode::kProperties{
 // Node 'edtC': stores settings of the host.
 class SettingsNode final : public AudioNodeBase {};
 
-constinit DriversNode drivers;
+constinit DriverInfoNode drivers;
 constinit SettingsNode settings;
 }  // namespace
 

@@ -74,7 +74,7 @@ IoStatus set(AudioNodeBase& node, Bytes data) {
 }
 
 template <auto member, auto setter>
-IoStatus set_start(AudioNodeBase& node, Bytes data) {
+IoStatus set_member_prefix(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
   auto& value = object.*member;
   if (data.size() > sizeof value) return error_wrong_size(data.size(), sizeof value);
@@ -86,13 +86,13 @@ IoStatus set_start(AudioNodeBase& node, Bytes data) {
 }
 
 template <auto member>
-IoStatus get_part(const AudioNodeBase& node, Writer& out) {
+IoStatus get_member(const AudioNodeBase& node, Writer& out) {
   const auto& record = static_cast<const ClassOf<member>&>(node).*member;
   return out.write(&record.value, record.size) ? IoStatus::ok
                                                : error_output_too_small(out.remaining(), record.size);
 }
 template <auto member>
-IoStatus set_part(AudioNodeBase& node, Bytes data) {
+IoStatus set_member(AudioNodeBase& node, Bytes data) {
   auto& record = static_cast<ClassOf<member>&>(node).*member;
   if (data.size() > record.size) return error_wrong_size(data.size(), record.size);
   record.size = data.size();
@@ -113,10 +113,10 @@ constexpr NodeProperty writable(u32 id) {
 }
 // A property of which the host may write only the first bytes; the remaining bytes do not change.
 template <auto member, auto setter = nullptr>
-constexpr NodeProperty writable_from_start(u32 id) {
-  return {id, node_property::get<member>, node_property::set_start<member, setter>};
+constexpr NodeProperty writable_prefix(u32 id) {
+  return {id, node_property::get<member>, node_property::set_member_prefix<member, setter>};
 }
 template <auto member>
 constexpr NodeProperty host_record(u32 id) {
-  return {id, node_property::get_part<member>, node_property::set_part<member>};
+  return {id, node_property::get_member<member>, node_property::set_member<member>};
 }

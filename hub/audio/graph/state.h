@@ -22,8 +22,8 @@ constexpr AudioState next_step(AudioState from, AudioState to) {
 }
 
 // Converts a four-character code to text for the log.
-struct FourCharacters {
-  constexpr explicit FourCharacters(u32 code) {
+struct FourCharacterText {
+  constexpr explicit FourCharacterText(u32 code) {
     for (int i = 0; i < 4; ++i) {
       const char character = static_cast<char>(code >> (24 - 8 * i));
       text[i] = character >= 0x20 && character < 0x7F ? character : ' ';

@@ -8,31 +8,31 @@
 OPTIONAL_SLOTS(audio_nodes, ALL_AUDIO_NODES)
 
 namespace {
-#define RECORD(place, identifier, kind, attachable) {identifier, kind, attachable, &audio_nodes::place},
+#define RECORD(node_id, identifier, kind, attachable) {identifier, kind, attachable, &audio_nodes::node_id},
 constinit const AudioNodeRecord records[] = {ALL_AUDIO_NODES(RECORD)};
 #undef RECORD
 }  // namespace
 
-const AudioNodeRecord& audio_record(AudioNodeId place) { return records[static_cast<u8>(place)]; }
-AudioNode* audio_node(AudioNodeId place) { return static_cast<AudioNode*>(audio_record(place).node()); }
+const AudioNodeRecord& audio_record(AudioNodeId node_id) { return records[static_cast<u8>(node_id)]; }
+AudioNode* audio_node(AudioNodeId node_id) { return static_cast<AudioNode*>(audio_record(node_id).node()); }
 
 IoStatus NodeSet::findOrdByIdentifier(u32 identifier, u32& ord) const {
-  const auto identifier_at = [](AudioNodeId place) { return audio_record(place).identifier; };
-  const auto found = std::ranges::find(places_, identifier, identifier_at);
-  if (found == places_.end()) return IoStatus::not_found;
-  ord = static_cast<u32>(found - places_.begin());
+  const auto identifier_at = [](AudioNodeId node_id) { return audio_record(node_id).identifier; };
+  const auto found = std::ranges::find(node_ids_, identifier, identifier_at);
+  if (found == node_ids_.end()) return IoStatus::not_found;
+  ord = static_cast<u32>(found - node_ids_.begin());
   return IoStatus::ok;
 }
 AudioNodeBase* NodeSet::findByIdentifier(u32 identifier) const {
   u32 ord;
-  return findOrdByIdentifier(identifier, ord) == IoStatus::ok ? audio_record(places_[ord]).node() : nullptr;
+  return findOrdByIdentifier(identifier, ord) == IoStatus::ok ? audio_record(node_ids_[ord]).node() : nullptr;
 }
 
 IoStatus NodeSet::toSelector32Vec(Writer& out) const {
   if (out.remaining() <= sizeof(u32) * (size() + 1))
-    return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
+    return node_failure(FailureKind::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
                         IoStatus::no_space);
   out.write(size());
-  for (const AudioNodeId place : places_) out.write(audio_record(place).identifier);
+  for (const AudioNodeId node_id : node_ids_) out.write(audio_record(node_id).identifier);
   return IoStatus::ok;
 }

@@ -1,10 +1,10 @@
 // The audio graph: all nodes and chains in the order in which they are started and numbered, and how samples flow. The
-// file that contains a node assigns it to its place here:
+// file that contains a node assigns it to its slot here:
 //
 //   constinit MicrophoneNode microphone;
 //   AUDIO_NODE(pdm0, microphone);
 //
-// If the image contains no node for a place, the place stays empty. Samples then bypass it, and chains that need it
+// If the image contains no node for a slot, the slot stays empty. Samples then bypass it, and chains that need it
 // cannot be powered.
 #pragma once
 #include <algorithm>
@@ -17,9 +17,9 @@
 class AudioNodeBase;
 class AudioNode;
 
-#define AUDIO_NODE(place, object) FILL_SLOT(audio_nodes, place, object)
+#define AUDIO_NODE(node_id, object) FILL_SLOT(audio_nodes, node_id, object)
 
-// The values are the place, the identifier, the class, and whether a client can attach to the node.
+// The values are the slot, the identifier, the class, and whether a client can attach to the node.
 #define ALL_AUDIO_NODES(SLOT)       \
   SLOT(lpfw, 'lpfw', 'FWAt', true)  \
   SLOT(krov, 'krov', 'krov', true)  \
@@ -57,33 +57,33 @@ class AudioNode;
   SLOT(prov, 'prov', 'call', false) \
   SLOT(hpai, 'hpai', 'chAn', true)
 
-#define NAME_PLACE(place, ...) place,
-enum class AudioNodeId : u8 { ALL_AUDIO_NODES(NAME_PLACE) };
-#undef NAME_PLACE
+#define NAME_NODE_ID(node_id, ...) node_id,
+enum class AudioNodeId : u8 { ALL_AUDIO_NODES(NAME_NODE_ID) };
+#undef NAME_NODE_ID
 DECLARE_SLOTS(audio_nodes, AudioNodeBase, ALL_AUDIO_NODES)
 
 struct AudioNodeRecord {
   u32 identifier, kind;
   bool attachable;
-  AudioNodeBase* const* place;  // null if the image has no node for this place
+  AudioNodeBase* const* slot;  // null if the image has no such node
 
-  AudioNodeBase* node() const { return place ? *place : nullptr; }
+  AudioNodeBase* node() const { return slot ? *slot : nullptr; }
 };
-const AudioNodeRecord& audio_record(AudioNodeId place);
-AudioNode* audio_node(AudioNodeId place);  // must not be called for a chain, which has another class
+const AudioNodeRecord& audio_record(AudioNodeId node_id);
+AudioNode* audio_node(AudioNodeId node_id);  // must not be called for a chain, which has another class
 
 // Some nodes of the graph in a certain order.
 class NodeSet {
  public:
-  constexpr NodeSet(std::span<const AudioNodeId> places) : places_(places) {}
+  constexpr NodeSet(std::span<const AudioNodeId> node_ids) : node_ids_(node_ids) {}
 
   AudioNodeBase* findByIdentifier(u32 identifier) const;         // null if there is none
   IoStatus findOrdByIdentifier(u32 identifier, u32& ord) const;  // `ord`: position in the set's order
   // Calls the action for each node, and stops at the first failure.
   template <typename Action>
   IoStatus forEach(Action action) const {
-    for (const AudioNodeId place : places_)
-      if (AudioNodeBase* const node = audio_record(place).node())
+    for (const AudioNodeId node_id : node_ids_)
+      if (AudioNodeBase* const node = audio_record(node_id).node())
         if (const IoStatus status = action(*node); status != IoStatus::ok) return status;
     return IoStatus::ok;
   }
@@ -91,16 +91,16 @@ class NodeSet {
   // provide space for one identifier more.
   IoStatus toSelector32Vec(Writer& out) const;
 
-  constexpr u32 size() const { return static_cast<u32>(places_.size()); }
-  constexpr AudioNodeId operator[](u32 ord) const { return places_[ord]; }
+  constexpr u32 size() const { return static_cast<u32>(node_ids_.size()); }
+  constexpr AudioNodeId operator[](u32 ord) const { return node_ids_[ord]; }
 
  private:
-  std::span<const AudioNodeId> places_;
+  std::span<const AudioNodeId> node_ids_;
 };
 
-#define NAME_PLACE(place, ...) AudioNodeId::place,
-constexpr AudioNodeId kAudioNodeIds[] = {ALL_AUDIO_NODES(NAME_PLACE)};
-#undef NAME_PLACE
+#define NAME_NODE_ID(node_id, ...) AudioNodeId::node_id,
+constexpr AudioNodeId kAudioNodeIds[] = {ALL_AUDIO_NODES(NAME_NODE_ID)};
+#undef NAME_NODE_ID
 constexpr NodeSet kAllAudioNodes(kAudioNodeIds);
 
 // The chains. A chain's position in this list is its client number at the nodes.
@@ -113,10 +113,10 @@ constexpr u32 client_number(AudioNodeId chain) {
   return static_cast<u32>(std::ranges::find(kAudioChains, chain) - std::begin(kAudioChains));
 }
 
-struct AudioFlow {
+struct AudioConnection {
   AudioNodeId from, to;
 };
-constexpr AudioFlow kAudioFlows[] = {
+constexpr AudioConnection kAudioConnections[] = {
     {AudioNodeId::pdm0, AudioNodeId::in0},  {AudioNodeId::in0, AudioNodeId::mbx0},
     {AudioNodeId::in0, AudioNodeId::sen0},  {AudioNodeId::in0, AudioNodeId::vt0},
     {AudioNodeId::in0, AudioNodeId::prov},  {AudioNodeId::bhap, AudioNodeId::grdy},

@@ -19,12 +19,12 @@ class ExposureChain final : public InputChain {
   // Returns the value of `property` for the first microphone, or 0 if the property contains no values.
   template <u32 property>
   static IoStatus get_figure(const AudioNodeBase&, Writer& out) {
-    MicrophoneFigures figures{};
-    Writer all({reinterpret_cast<u8*>(&figures), sizeof figures});
+    MicrophoneValues values_{};
+    Writer all({reinterpret_cast<u8*>(&values_), sizeof values_});
     const AudioNode* const microphone = audio_node(pdm0);
     const IoStatus status = microphone ? microphone->getProperty(property, all) : IoStatus::no_device;
     if (status != IoStatus::ok) return node_failure(status);
-    const u32 first = figures.count ? figures.values[0] : 0;
+    const u32 first = values_.count ? values_.values[0] : 0;
     return out.write(first) ? IoStatus::ok
                             : node_property::error_output_too_small(out.remaining(), sizeof first);
   }
@@ -32,10 +32,10 @@ class ExposureChain final : public InputChain {
 
   static IoStatus set_settle_time(AudioNodeBase&, Bytes data) {
     if (data.size() != sizeof(u32)) return node_property::error_wrong_size(data.size(), sizeof(u32));
-    const MicrophoneFigures times{1, {Reader(data).read<u32>()}};
+    const MicrophoneValues times{1, {Reader(data).read<u32>()}};
     AudioNode* const microphone = audio_node(pdm0);
     return node_failure(
-        Failed::call,
+        FailureKind::call,
         "pdm0.setProperty(VelkoBEVPDM2Properties::kPDM2MicSettleTimeMsArray, "
         "&micSettleTimes, sizeof(micSettleTimes))",
         microphone ? microphone->setProperty(kSettleTimes, bytes_of(times)) : IoStatus::no_device);

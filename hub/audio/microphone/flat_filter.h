@@ -23,14 +23,14 @@ constexpr void make_low_pass(std::span<double> taps, u32 ratio) {
   constexpr double kShape = 4;
   const double count = static_cast<double>(taps.size());
   for (u64 i = 0; i < taps.size(); ++i) {
-    const double place = static_cast<double>(i) - (count - 1) / 2, angle = std::numbers::pi * place / ratio;
-    const double edge = 2 * place / (count + 1);
+    const double offset = static_cast<double>(i) - (count - 1) / 2, angle = std::numbers::pi * offset / ratio;
+    const double edge = 2 * offset / (count + 1);
     taps[i] = (angle != 0 ? constant::sin(angle) / angle : 1) *
               bessel(kShape * constant::pow(1 - edge * edge, 0.5));
   }
 }
 
-constexpr void average_three_times(std::span<double> taps, u32 ratio) {
+constexpr void make_triple_average(std::span<double> taps, u32 ratio) {
   taps[0] = 1;
   for (int times = 0; times < 3; ++times)
     for (u64 i = taps.size(); i-- > 0;)
@@ -50,7 +50,7 @@ constexpr DecimatorFilter make_flat_filter(const std::array<u8, 3>& ratios) {
     if (stage)
       flat_filter_design::make_low_pass(taps, ratios[stage]);
     else
-      flat_filter_design::average_three_times(taps, ratios[stage]);
+      flat_filter_design::make_triple_average(taps, ratios[stage]);
     double sum = 0;
     for (const double tap : taps) sum += tap;
     for (const double tap : taps)

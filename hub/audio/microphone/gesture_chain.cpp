@@ -23,8 +23,8 @@ class GestureChain final : public InputChain {
     if (!is_on_) return;  // disabled; if a recording is still running, its timer ends it
     trace(AudioEvent::wrist_raised, record->identifier);
     off_.stop();
-    off_.after(kLongEnough);
-    ignore(node_failure(Failed::call,
+    off_.signal_after(kLongEnough);
+    ignore(node_failure(FailureKind::call,
                         "setProperty(ClientManagerProperties::kCurrentPowerRequest, &req, sizeof(req))",
                         request(AudioState::running)));
   }
@@ -36,7 +36,7 @@ class GestureChain final : public InputChain {
   IoStatus set_on(const u32& on) {
     if (on == 1)
       if (const IoStatus status =
-              node_failure(Failed::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
+              node_failure(FailureKind::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
           status != IoStatus::ok)
         return status;
     is_on_ = on;
@@ -46,7 +46,7 @@ class GestureChain final : public InputChain {
   void stop() {
     constexpr u64 kPause = 10'000;
     const IoStatus status = request(AudioState::idle);
-    if (status == IoStatus::busy) off_.after(kPause);  // another request is just changing the chain
+    if (status == IoStatus::busy) off_.signal_after(kPause);  // another request is just changing the chain
     if (status != IoStatus::ok)
       HMX_log(kLogError, "%s::%s kCurrentPowerRequest faied: w/ status = %d", "RaiseToSpk", "gestureOffTimer",
               static_cast<int>(status));
@@ -58,8 +58,8 @@ class GestureChain final : public InputChain {
         .chain = record->identifier, .sequence = ++sequence_, .state = code_of(state), .parameter = 3};
     const IoStatus status = request_power(request);
     if (status == IoStatus::ok)
-      HMX_log(kLogDebug, "wakeHint <%s> pwr state = <%s> ", FourCharacters(request.chain).text,
-              FourCharacters(request.state).text);
+      HMX_log(kLogDebug, "wakeHint <%s> pwr state = <%s> ", FourCharacterText(request.chain).text,
+              FourCharacterText(request.state).text);
     return status;
   }
 

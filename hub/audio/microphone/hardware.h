@@ -22,7 +22,7 @@ class MicrophoneHardware {
   IoStatus configure_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter, u32 rate);
 
   PDMStream stream_;
-  Use shim_;
+  UseFlag shim_;
   ClockSettings clock_;
   u64 clock_started_ = 0;
   bool is_left_on_ = false;  // the last stop has left a part of the hardware on

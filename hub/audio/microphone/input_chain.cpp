@@ -18,7 +18,7 @@ constinit const NodeProperties InputChain::kProperties{
 IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
   constexpr u32 kMicrophones = 1;
   if (data.size() < sizeof(ChannelControl))
-    return node_failure(Failed::condition, "!(sizeof(BEVChannelControl) > inPropertyDataSize)",
+    return node_failure(FailureKind::condition, "!(sizeof(BEVChannelControl) > inPropertyDataSize)",
                         IoStatus::bad_argument);
   const auto control = Reader(data).read<ChannelControl>();
   if ((control.channels & control.of_these) != kMicrophones) return node_failure(IoStatus::bad_argument);
@@ -29,8 +29,8 @@ IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
 void InputChain::log_failed_step(const AudioNodeRecord& node, AudioState next, IoStatus status) const {
   log_failed_call(node, "requestStateChange(getIdentifier(), inNewState, outPending)", status);
   HMX_log(kLogError, "%s: (%s) %s -> %s Err %d", "_performStateChange",
-          FourCharacters(record->identifier).text, FourCharacters(code_of(state())).text,
-          FourCharacters(code_of(next)).text, static_cast<int>(status));
+          FourCharacterText(record->identifier).text, FourCharacterText(code_of(state())).text,
+          FourCharacterText(code_of(next)).text, static_cast<int>(status));
 }
 
 namespace {

@@ -89,19 +89,19 @@ class MailboxNode final : public AudioNode {
   void store_history(Bytes samples) {
     const u32 size = static_cast<u32>(samples.size());
     history_.write(next_, samples);
-    next_ = history_.after(next_, size);
+    next_ = history_.advance(next_, size);
     stored_ = std::min(stored_ + size, history_.capacity);
   }
   void send_history(void (*send)(AudioStreamPosition, Bytes, Bytes)) const {
     if (!stored_) return;
-    const u32 start = history_.after(next_, history_.capacity - stored_);
+    const u32 start = history_.advance(next_, history_.capacity - stored_);
     const u32 first = std::min(stored_, history_.capacity - start);
     send(last_, {history_.data + start, first}, {history_.data, stored_ - first});
   }
 
-  IoStatus set_most_bytes(const u32& most) {
-    if (most > kCapacity) return IoStatus::bad_argument;
-    max_bytes_ = most;
+  IoStatus set_max_bytes(const u32& size) {
+    if (size > kCapacity) return IoStatus::bad_argument;
+    max_bytes_ = size;
     return IoStatus::ok;
   }
   IoStatus set_gate(const u32& chain) {
@@ -128,7 +128,7 @@ constinit const NodeProperties MailboxNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable<&MailboxNode::max_bytes_, &MailboxNode::set_most_bytes>(200),
+            writable<&MailboxNode::max_bytes_, &MailboxNode::set_max_bytes>(200),
             writable<&MailboxNode::source_>(201),
             writable<&MailboxNode::gate_, &MailboxNode::set_gate>(300),
         },

@@ -26,14 +26,14 @@ class MicrophoneNode final : public AudioNode {
     is_host_awake_ = is_awake;
     const char* const call =
         is_awake ? "mClkPolicy.setApPowerState(true)" : "mClkPolicy.setApPowerState(false)";
-    const IoStatus status = node_failure(Failed::call, call, settle_hardware());
+    const IoStatus status = node_failure(FailureKind::call, call, settle_hardware());
     if (status != IoStatus::ok) ignore(update_state());
     report("notificationCallback", status);
   }
 
   u32 inputFramesAvailable(bool& has_ended) override {
     has_ended = false;
-    drop_unsettled();
+    discard_unsettled_samples();
     return unsettled_ ? 0 : microphone_shim_channel.getBytesAvailable() / output_format().frame_size();
   }
 
@@ -44,7 +44,7 @@ class MicrophoneNode final : public AudioNode {
   static constexpr u32 kClockClient = client_number(AudioNodeId::hpai);
 
   IoStatus read_samples(std::span<std::byte> buffer, u32& size) override {
-    if (const IoStatus status = node_failure(Failed::call, "mRxShim.readData(inBuf, &inBytes)",
+    if (const IoStatus status = node_failure(FailureKind::call, "mRxShim.readData(inBuf, &inBytes)",
                                              microphone_shim_channel.readData(buffer, size));
         status != IoStatus::ok)
       return status;
@@ -64,7 +64,7 @@ class MicrophoneNode final : public AudioNode {
     return requested_by(kClockClient) >= AudioState::powered && better_clock_.source != 'off ' &&
            better_clock_.frequency;
   }
-  ClockSettings wanted_clock() const {
+  ClockSettings required_clock() const {
     if (has_better_clock()) return better_clock_;
     if (requested_by_listeners() < AudioState::pre_warm1 || usual_clock_.source == 'off ') return {};
     return {is_host_awake_ ? u32{'xi0 '} : usual_clock_.source, usual_clock_.frequency};
@@ -82,16 +82,18 @@ class MicrophoneNode final : public AudioNode {
   IoStatus settle_hardware() {
     if (!hardware_.clock().frequency) usual_clock_ = settings_.clock;
     const bool wants_samples = requested_by_listeners() == AudioState::running;
-    const ClockSettings before = hardware_.clock(), clock = wanted_clock();
+    const ClockSettings before = hardware_.clock(), clock = required_clock();
     const bool interrupts = before.frequency && clock.frequency && before.frequency != clock.frequency;
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Disable LP Path");
     IoStatus status = IoStatus::ok;
     if (hardware_.provides_samples() && (!wants_samples || interrupts)) status = hardware_.stop_samples();
     if (clock != before)
-      HMX_log(kLogDebug, "PDMDev<pdm0> %s->%s, %u->%u AP state %d", FourCharacters(before.source).text,
-              FourCharacters(clock.source).text, u32{before.frequency}, u32{clock.frequency}, is_host_awake_);
-    status = first_failure(status, node_failure(Failed::call, "mPdmClk->_doCfgClk(inCfg.mSrc, inCfg.mFreq)",
-                                                hardware_.change_clock(clock)));
+      HMX_log(kLogDebug, "PDMDev<pdm0> %s->%s, %u->%u AP state %d", FourCharacterText(before.source).text,
+              FourCharacterText(clock.source).text, u32{before.frequency}, u32{clock.frequency},
+              is_host_awake_);
+    status =
+        first_failure(status, node_failure(FailureKind::call, "mPdmClk->_doCfgClk(inCfg.mSrc, inCfg.mFreq)",
+                                           hardware_.change_clock(clock)));
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Re-Enable LP Path");
     if (!wants_samples || hardware_.provides_samples() || hardware_.clock() != clock) return status;
     return first_failure(status, start_samples());
@@ -106,7 +108,7 @@ class MicrophoneNode final : public AudioNode {
 
   u32 bytes_until_settled() const {
     u64 longest = 0;
-    const MicrophoneFigures& times = settings_.turn_on_times;
+    const MicrophoneValues& times = settings_.turn_on_times;
     for (u32 i = 0; i < std::min<u64>(times.count, times.values.size()); ++i)
       longest = std::max(longest, times.values[i] * kMillisecond);
     const u64 elapsed = HMX_get_time() - hardware_.clock_started();
@@ -114,7 +116,7 @@ class MicrophoneNode final : public AudioNode {
     const u64 frames = (longest - elapsed) * output_format().rate / kSecond;
     return static_cast<u32>(frames) * output_format().frame_size();
   }
-  void drop_unsettled() {
+  void discard_unsettled_samples() {
     while (unsettled_) {
       std::array<std::byte, 256> dropped;
       u32 size = 0;
@@ -128,39 +130,40 @@ class MicrophoneNode final : public AudioNode {
   // Applies the host's settings. The frequency of a running clock cannot be changed until the clock has stopped.
   IoStatus use_settings() {
     const ClockSettings& clock = settings_.clock;
-    HMX_log(kLogDebug, "PDMDev<pdm0> LPClkCfg=Src:%s,Freq:%d", FourCharacters(clock.source).text,
+    HMX_log(kLogDebug, "PDMDev<pdm0> LPClkCfg=Src:%s,Freq:%d", FourCharacterText(clock.source).text,
             static_cast<int>(clock.frequency));
     const u32 frequency = hardware_.clock().frequency;
     if (frequency && !has_better_clock() && (clock.source == 'off ' || clock.frequency != frequency))
-      return node_failure(Failed::condition, "!((mEnableCount > 0) && (cfg.mFreq != mCurrentClkCfg.mFreq))",
+      return node_failure(FailureKind::condition,
+                          "!((mEnableCount > 0) && (cfg.mFreq != mCurrentClkCfg.mFreq))",
                           IoStatus::unsupported);
     usual_clock_ = clock;
     return settle_hardware();
   }
   IoStatus log_better_clock() {
-    HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d", FourCharacters(better_clock_.source).text,
+    HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d", FourCharacterText(better_clock_.source).text,
             static_cast<int>(better_clock_.frequency));
     return IoStatus::ok;
   }
 
-  template <MicrophoneFigures MicrophoneSettings::*figures>
-  static constexpr NodeProperty figures_of(u32 id) {
+  template <MicrophoneValues MicrophoneSettings::*values_>
+  static constexpr NodeProperty microphone_values_property(u32 id) {
     return {id,
             [](const AudioNodeBase& node, Writer& out) {
               const auto& settings = static_cast<const MicrophoneNode&>(node).settings_;
-              return out.write(settings.*figures)
+              return out.write(settings.*values_)
                          ? IoStatus::ok
-                         : node_property::error_output_too_small(out.remaining(), sizeof(MicrophoneFigures));
+                         : node_property::error_output_too_small(out.remaining(), sizeof(MicrophoneValues));
             },
             [](AudioNodeBase& node, Bytes data) {
-              auto& own = static_cast<MicrophoneNode&>(node).settings_.*figures;
+              auto& own = static_cast<MicrophoneNode&>(node).settings_.*values_;
               if (data.size() > sizeof own) return node_property::error_wrong_size(data.size(), sizeof own);
               std::memcpy(&own, data.data(), data.size());
               return IoStatus::ok;
             }};
   }
   u32 interface() const { return 'I2Sm'; }
-  u32 one() const { return 1; }
+  u32 always_one() const { return 1; }
 
   MicrophoneHardware hardware_;
   MicrophoneSettings settings_ = default_microphone_settings();
@@ -174,17 +177,15 @@ constinit const NodeProperties MicrophoneNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable_from_start<&MicrophoneNode::settings_, &MicrophoneNode::use_settings>(
-                kMicrophoneSettings),
-            writable_from_start<&MicrophoneNode::better_clock_, &MicrophoneNode::log_better_clock>(
-                kBetterClock),
+            writable_prefix<&MicrophoneNode::settings_, &MicrophoneNode::use_settings>(kMicrophoneSettings),
+            writable_prefix<&MicrophoneNode::better_clock_, &MicrophoneNode::log_better_clock>(kBetterClock),
             readable<&MicrophoneNode::interface>(203),
-            readable<&MicrophoneNode::one>(205),
-            figures_of<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),
-            figures_of<&MicrophoneSettings::settle_times>(kSettleTimes),
-            figures_of<&MicrophoneSettings::sensitivities>(kSensitivities),
-            figures_of<&MicrophoneSettings::calibrations>(kCalibrations),
-            writable_from_start<&MicrophoneNode::better_filter_>(kBetterFilter),
+            readable<&MicrophoneNode::always_one>(205),
+            microphone_values_property<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),
+            microphone_values_property<&MicrophoneSettings::settle_times>(kSettleTimes),
+            microphone_values_property<&MicrophoneSettings::sensitivities>(kSensitivities),
+            microphone_values_property<&MicrophoneSettings::calibrations>(kCalibrations),
+            writable_prefix<&MicrophoneNode::better_filter_>(kBetterFilter),
         },
 };
 

@@ -15,7 +15,7 @@ enum MicrophoneProperty : u32 {
   kBetterFilter,
 };
 
-struct [[gnu::packed]] MicrophoneFigures {  // one value for each microphone
+struct [[gnu::packed]] MicrophoneValues {  // one value for each microphone
   u32 count;
   std::array<u32, 5> values;
 };

@@ -52,26 +52,27 @@ class PumpNode final : public IoHandlerNode {
   }
 
   IoStatus listen() {
-    const IoStatus status = node_failure(Failed::call, "setProperty(AudioNodeProperties::kPreWarmed, true)",
-                                         setProperty32(kPreWarmed, true));
+    const IoStatus status =
+        node_failure(FailureKind::call, "setProperty(AudioNodeProperties::kPreWarmed, true)",
+                     setProperty32(kPreWarmed, true));
     if (status != IoStatus::ok) return status;
-    return node_failure(Failed::call, "setProperty(AudioNodeProperties::kIORunning, true)",
+    return node_failure(FailureKind::call, "setProperty(AudioNodeProperties::kIORunning, true)",
                         setProperty32(kIORunning, true));
   }
   static IoStatus set_listens_on_gesture(AudioNodeBase& node, Bytes data) {
     if (data.size() != sizeof(u32))
-      return node_failure(Failed::condition, "!(sizeof(uint32_t) != inPropertyDataSize)",
+      return node_failure(FailureKind::condition, "!(sizeof(uint32_t) != inPropertyDataSize)",
                           IoStatus::bad_argument);
     return static_cast<PumpNode&>(node).listen_on_gesture(Reader(data).read<u32>());
   }
   IoStatus listen_on_gesture(u32 on) {
     if (!may_listen_on_gesture_)
-      return node_failure(Failed::condition,
+      return node_failure(FailureKind::condition,
                           "mPropertyTable[IOHandlerProperties::kSupportsListeningOnGestureProp].value",
                           IoStatus::unsupported);
     if (on == 1)
       if (const IoStatus status =
-              node_failure(Failed::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
+              node_failure(FailureKind::call, "getProvider()->registerForWakeHint()", registerForWakeHint());
           status != IoStatus::ok)
         return status;
     listens_on_gesture_ = on;
@@ -83,7 +84,7 @@ class PumpNode final : public IoHandlerNode {
   static IoStatus get_channel_control(const AudioNodeBase&, Writer& out) {
     constexpr u32 kMasks = 16;  // in bytes
     return out.remaining() < kMasks
-               ? node_failure(Failed::condition, "!(sizeof(BEVChannelControl) > *outPropertySize)",
+               ? node_failure(FailureKind::condition, "!(sizeof(BEVChannelControl) > *outPropertySize)",
                               IoStatus::bad_argument)
                : chain().getProperty(kChannelControl, out);
   }

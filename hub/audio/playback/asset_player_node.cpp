@@ -5,9 +5,9 @@
 #include "hub/audio/trace.h"
 
 namespace {
-constexpr u32 kAssets = 20, kMemory = 20'480, kMinBlock = 512;
-constinit std::array<std::byte, kMemory> memory{};
-constinit std::array<AssetStore::Slot, kAssets> slots{};
+constexpr u32 kMaxAssets = 20, kAssetMemorySize = 20'480, kMinBlockSize = 512;
+constinit std::array<std::byte, kAssetMemorySize> memory{};
+constinit std::array<AssetStore::Slot, kMaxAssets> slots{};
 
 class AssetPlayerNode final : public AudioNode {
  public:
@@ -33,7 +33,7 @@ class AssetPlayerNode final : public AudioNode {
     return IoStatus::ok;
   }
   IoStatus perform_state_change(AudioState, AudioState to) override {
-    if (to == AudioState::running) mixer_.restart();
+    if (to == AudioState::running) mixer_.rewind();
     return IoStatus::ok;
   }
 
@@ -53,14 +53,14 @@ class AssetPlayerNode final : public AudioNode {
     if (const IoStatus status = unpack_asset(packet, asset); status != IoStatus::ok) return status;
     if (const IoStatus status = read_waveform(asset, waveform); status != IoStatus::ok)
       return node_failure(
-          Failed::call,
+          FailureKind::call,
           "pcmResource.updateWithResource(internalDataPacket->mDataSize, internalDataPacket->mData)", status);
     const char* const wrong =
-        waveform.descriptor.id >= kAssets ? "!(pcmResource.getResourceID() >= AssetCount)"
-        : !waveform.sample_bits           ? "pcmResource.getBitDepth() != kVelkoBEVAudioBitDepth_Unknown"
-        : !waveform.rate                  ? "pcmResource.getSampleRate() != kVelkoBEVAudioSampleRate_Unknown"
-                                          : nullptr;
-    if (wrong) return node_failure(Failed::condition, wrong, IoStatus::bad_argument);
+        waveform.descriptor.id >= kMaxAssets ? "!(pcmResource.getResourceID() >= AssetCount)"
+        : !waveform.sample_bits              ? "pcmResource.getBitDepth() != kVelkoBEVAudioBitDepth_Unknown"
+        : !waveform.rate ? "pcmResource.getSampleRate() != kVelkoBEVAudioSampleRate_Unknown"
+                         : nullptr;
+    if (wrong) return node_failure(FailureKind::condition, wrong, IoStatus::bad_argument);
     self.run_loop_->runUntil([&] { return !self.is_being_read(waveform.descriptor.id); });
     self.play_counts_[waveform.descriptor.id] = 0;
     return self.assets_.load(asset);
@@ -70,7 +70,7 @@ class AssetPlayerNode final : public AudioNode {
     if (self.state() == AudioState::running) return IoStatus::busy;
     ClientPlayHapticRequest request{};
     if (!read_play_request(data, request)) return IoStatus::bad_argument;
-    const ChannelEntries entries = entries_of_channels(request);
+    const ChannelEntries entries = entries_by_channel(request);
     trace(AudioEvent::waveforms, self.record->identifier,
           (entries[0].asset & 0xFF) << 8 | (entries[1].asset & 0xFF));
     const IoStatus status = self.mixer_.prepare(request, self.assets_);
@@ -80,33 +80,34 @@ class AssetPlayerNode final : public AudioNode {
   }
 
   static IoStatus refuse(AudioNodeBase&, Bytes) {
-    return node_failure(Failed::condition, "!(true)", IoStatus::unsupported);
+    return node_failure(FailureKind::condition, "!(true)", IoStatus::unsupported);
   }
-  u32 asset_count() const { return kAssets; }
+  u32 asset_count() const { return kMaxAssets; }
   u32 free_bytes() const { return assets_.memory.freeBytes(); }
   u32 used_bytes() const { return assets_.memory.usedBytes(); }
   u32 safety_offset() const { return mixer_.safety_offset; }
   static IoStatus set_safety_offset(AudioNodeBase& node, Bytes data) {
     if (data.size() != sizeof(u32))
-      return node_failure(Failed::condition, "!(sizeof(uint32_t) != inPropertySize)", IoStatus::bad_argument);
+      return node_failure(FailureKind::condition, "!(sizeof(uint32_t) != inPropertySize)",
+                          IoStatus::bad_argument);
     static_cast<AssetPlayerNode&>(node).mixer_.safety_offset = Reader(data).read<u32>();
     return IoStatus::ok;
   }
   static IoStatus get_play_counts(const AudioNodeBase& node, Writer& out) {
     const auto& counts = static_cast<const AssetPlayerNode&>(node).play_counts_;
     if (out.remaining() < sizeof(u32) + sizeof counts)
-      return node_failure(Failed::condition,
+      return node_failure(FailureKind::condition,
                           "!((AssetCount+1) * sizeof(uint32_t) > (*inoutPropertyDataSize))",
                           IoStatus::bad_argument);
-    out.write(kAssets);
+    out.write(kMaxAssets);
     out.write(counts);
     return IoStatus::ok;
   }
 
   RunLoop* run_loop_ = nullptr;
-  AssetStore assets_{read_waveform, slots, AssetMemory(memory, kMinBlock)};
+  AssetStore assets_{read_waveform, slots, AssetMemory(memory, kMinBlockSize)};
   HapticMixer mixer_;
-  std::array<u32, kAssets> play_counts_{};
+  std::array<u32, kMaxAssets> play_counts_{};
 };
 
 constinit const NodeProperties AssetPlayerNode::kProperties{

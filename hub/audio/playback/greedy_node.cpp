@@ -13,7 +13,7 @@ class GreedyNode final : public IoHandlerNode {
 
   IoStatus init(RunLoop& run_loop) override {
     set_format({.rate = 48'000, .channels = 2});
-    next_round_.init<&GreedyNode::move_all>(this);
+    next_round_.init<&GreedyNode::move_all_frames>(this);
     run_loop.addEventSource(next_round_);
     return IoStatus::ok;
   }
@@ -22,7 +22,7 @@ class GreedyNode final : public IoHandlerNode {
     ++calls_;
     idle_rounds_in_a_row_ = 0;
     is_processing_ = true;
-    move_all();
+    move_all_frames();
     return IoStatus::ok;
   }
   bool is_processing() const override { return is_processing_; }
@@ -53,7 +53,7 @@ class GreedyNode final : public IoHandlerNode {
     pause_began_ = on ? now : 0;
   }
 
-  void move_all() {
+  void move_all_frames() {
     pause(false);
     if (state() != AudioState::running) return;
     bool has_moved = false, has_ended = false;
@@ -61,7 +61,7 @@ class GreedyNode final : public IoHandlerNode {
     if (has_ended) return finish();
     if (has_moved) {
       idle_rounds_in_a_row_ = 0;
-      return next_round_.after(kRefill);
+      return next_round_.signal_after(kRefill);
     }
     ++idle_rounds_;
     if (++idle_rounds_in_a_row_ == kMaxIdleRounds) {
@@ -70,7 +70,7 @@ class GreedyNode final : public IoHandlerNode {
       return finish();
     }
     pause(true);
-    next_round_.after(kPause);
+    next_round_.signal_after(kPause);
   }
 
   void finish() {

@@ -35,7 +35,7 @@ class ProcessorNode final : public SwitchedNode {
                                        .context = nullptr};
     const auto count = [](void* node) -> u64 { return static_cast<ProcessorNode*>(node)->failures_ & 0xFF; };
     const bool is_told = _ksq_ioreport_add_simple(&channel, count, this) == KSQ_ST_OK;
-    ignore(node_failure(Failed::call,
+    ignore(node_failure(FailureKind::call,
                         "BEVAudioIOReporting::registerReportSimpleCount(&mKrovFailureCountReport)",
                         is_told ? IoStatus::ok : IoStatus::error));
   }
@@ -43,21 +43,21 @@ class ProcessorNode final : public SwitchedNode {
   // Ignores writes, so that the host cannot switch the audio processor: only chains (chain.h) may do that. Writes to
   // the two properties of this class are refused, because these are read-only.
   IoStatus setProperty(u32 id, Bytes) override {
-    return id == kMaxRecordBytes || id == kNothing ? node_failure(IoStatus::not_writable) : IoStatus::ok;
+    return id == kMaxRecordBytes || id == kUnused ? node_failure(IoStatus::not_writable) : IoStatus::ok;
   }
 
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override {
     u64 offset;
     const IoStatus status = find_register(address, offset);
     if (status != IoStatus::ok) return status;
-    return node_failure(Failed::call, "mKROVAudioControl.readRegister(offset, data, inDataSize)",
+    return node_failure(FailureKind::call, "mKROVAudioControl.readRegister(offset, data, inDataSize)",
                         krov::read(offset, data));
   }
   IoStatus writeRegister(Bytes address, Bytes data) override {
     u64 offset;
     const IoStatus status = find_register(address, offset);
     if (status != IoStatus::ok) return status;
-    return node_failure(Failed::call, "mKROVAudioControl.writeRegister(offset, data, inDataSize)",
+    return node_failure(FailureKind::call, "mKROVAudioControl.writeRegister(offset, data, inDataSize)",
                         krov::write(offset, data));
   }
 
@@ -65,13 +65,13 @@ class ProcessorNode final : public SwitchedNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  enum Property : u32 { kMaxRecordBytes = 204, kNothing };
+  enum Property : u32 { kMaxRecordBytes = 204, kUnused };
 
   IoStatus find_register(Bytes address, u64& offset) const {
     Reader reader(address);
     offset = reader.read<u64>();
     if (!is_on()) return IoStatus::not_running;
-    return node_failure(Failed::pointer, "inAddress",
+    return node_failure(FailureKind::pointer, "inAddress",
                         reader.failed() ? IoStatus::bad_argument : IoStatus::ok);
   }
 
@@ -81,23 +81,24 @@ class ProcessorNode final : public SwitchedNode {
         trace_step(record->identifier, steps_, on ? pre_warm0 : pre_warm1, on ? pre_warm1 : pre_warm0,
                    [on] { return on ? krov::start(krov_firmware.image()) : krov::stop(); });
     failures_ += status != IoStatus::ok;
-    return node_failure(Failed::call, on ? "_enableKrovs(true)" : "_enableKrovs(false)", status);
+    return node_failure(FailureKind::call, on ? "_enableKrovs(true)" : "_enableKrovs(false)", status);
   }
 
   u32 max_record_bytes() const { return krov::kMaxRecordBytes; }
-  u32 nothing() const { return 0; }
+  u32 unused_value() const { return 0; }
 
   u32 steps_ = 0, failures_ = 0;  // `failures_`: failed starts and stops of the processor
 };
 constinit const NodeProperties ProcessorNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own = {readable<&ProcessorNode::max_record_bytes>(kMaxRecordBytes),
-            readable<&ProcessorNode::nothing>(kNothing)},
+            readable<&ProcessorNode::unused_value>(kUnused)},
 };
 
-class PartNode final : public SwitchedNode {
+class FunctionNode final : public SwitchedNode {
  public:
-  constexpr PartNode(AudioState state, IoStatus (&enable)(bool on)) : SwitchedNode(state), enable_(enable) {}
+  constexpr FunctionNode(AudioState state, IoStatus (&enable)(bool on))
+      : SwitchedNode(state), enable_(enable) {}
 
  private:
   IoStatus enable(bool on) override { return enable_(on); }
@@ -107,11 +108,11 @@ class PartNode final : public SwitchedNode {
 
 template <KrovPath path>
 IoStatus enable_path(bool on) {
-  return node_failure(Failed::call, on ? "_enableKROVData(true)" : "_enableKROVData(false)",
+  return node_failure(FailureKind::call, on ? "_enableKROVData(true)" : "_enableKROVData(false)",
                       enable(path, on));
 }
 IoStatus enable_control(bool on) {
-  return node_failure(Failed::call, on ? "_enableThread(true)" : "_enableThread(false)",
+  return node_failure(FailureKind::call, on ? "_enableThread(true)" : "_enableThread(false)",
                       enable_haptic_control(on));
 }
 
@@ -119,25 +120,26 @@ IoStatus enable_dma(bool on) {
   static constexpr NamedSwitch kSwitches[] = {
       {"mPMGRClkGen->configure()", "mPMGRClkGen->clearConfig()",
        [](bool on) {
-         return on ? configure(ClockChoice{Block::ashm_clock, Block::plla, 24'000'000}) : IoStatus::ok;
+         return on ? configure(ClockSetup{ClockBlockId::ashm_clock, ClockBlockId::plla, 24'000'000})
+                   : IoStatus::ok;
        }},
       {"mPMGRClkGen->enable(true)", "mPMGRClkGen->enable(false)",
-       [](bool on) { return enable(Block::ashm_clock, on); }},
+       [](bool on) { return enable(ClockBlockId::ashm_clock, on); }},
       {"mPMGRBlock.enable(true)", "mPMGRBlock.enable(false)",
-       [](bool on) { return enable(Block::adma, on); }}};
-  static constinit Use blocks;
-  return node_failure(Failed::call, on ? "_enablePMGR(true)" : "_enablePMGR(false)",
+       [](bool on) { return enable(ClockBlockId::adma, on); }}};
+  static constinit UseFlag blocks;
+  return node_failure(FailureKind::call, on ? "_enablePMGR(true)" : "_enablePMGR(false)",
                       blocks.enable(on, [](bool on) { return enable_all(kSwitches, on); }));
 }
 
 using enum AudioState;
 constinit ProcessorNode processor;
-constinit PartNode haptic(powered, enable_path<KrovPath::haptic>);
-constinit PartNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
-constinit PartNode detent(running, enable_path<KrovPath::detent>);
-constinit PartNode audio(powered, enable_path<KrovPath::audio>);
-constinit PartNode haptic_control(powered, enable_control);
-constinit PartNode dma(pre_warm1, enable_dma);
+constinit FunctionNode haptic(powered, enable_path<KrovPath::haptic>);
+constinit FunctionNode haptic_debug(powered, enable_path<KrovPath::haptic_debug>);
+constinit FunctionNode detent(running, enable_path<KrovPath::detent>);
+constinit FunctionNode audio(powered, enable_path<KrovPath::audio>);
+constinit FunctionNode haptic_control(powered, enable_control);
+constinit FunctionNode dma(pre_warm1, enable_dma);
 }  // namespace
 
 AUDIO_NODE(krov, processor);

@@ -13,7 +13,7 @@ bool read_play_request(Bytes data, ClientPlayHapticRequest& out) {
   return out.count <= out.kMaxEntries && out.size(out.count) <= data.size();
 }
 
-ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request) {
+ChannelEntries entries_by_channel(const ClientPlayHapticRequest& request) {
   constexpr ClientPlayHapticRequest::Entry kSilence{.amplifier = 0, .asset = 0xFFFF, .start = 0, .gain = 0};
   ChannelEntries entries{kSilence, kSilence};
   for (const auto& entry : std::span(request.entries).first(request.count))
@@ -25,13 +25,13 @@ ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request) {
 IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const AssetStore& assets) {
   std::array<Channel, kChannels> channels{};
   u32 first = safety_offset, end = 0;
-  const ChannelEntries entries = entries_of_channels(request);
+  const ChannelEntries entries = entries_by_channel(request);
   for (u32 i = 0; i < kChannels; ++i) {
     const auto& entry = entries[i];
     if (!entry.amplifier) continue;
     const AudioResource* const waveform = assets.resourceForId(entry.asset);
     if (!waveform)
-      return node_failure(Failed::condition, "mCurrentPlaybackRequest[channelIndex].asset < AssetCount",
+      return node_failure(FailureKind::condition, "mCurrentPlaybackRequest[channelIndex].asset < AssetCount",
                           IoStatus::bad_argument);
     const u32 start = static_cast<u16>(entry.start);
     channels[i] = {waveform, start, entry.gain};

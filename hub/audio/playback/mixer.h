@@ -8,7 +8,7 @@ bool read_play_request(Bytes data, ClientPlayHapticRequest& out);
 
 using ChannelEntries = std::array<ClientPlayHapticRequest::Entry, ClientPlayHapticRequest::kMaxEntries>;
 // Returns the entry that each channel plays: the request's last entry for its amplifier, or an empty one.
-ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request);
+ChannelEntries entries_by_channel(const ClientPlayHapticRequest& request);
 
 class HapticMixer {
  public:
@@ -19,7 +19,7 @@ class HapticMixer {
   u32 safety_offset = 0;
 
   IoStatus prepare(const ClientPlayHapticRequest& request, const AssetStore& assets);
-  void restart() { next_ = 0; }
+  void rewind() { next_ = 0; }
   u32 remaining_frames() const { return frames_ - next_; }
   bool will_read(const AudioResource* waveform) const;  // whether the remaining frames use this waveform
   // Fills the space with as many frames as fit, and returns them.

@@ -13,7 +13,7 @@ struct NamedSwitch {
 };
 
 inline IoStatus enable(const NamedSwitch& it, bool on) {
-  return node_failure(Failed::call, on ? it.on : it.off, it.enable(on));
+  return node_failure(FailureKind::call, on ? it.on : it.off, it.enable(on));
 }
 
 inline IoStatus enable_all(std::span<const NamedSwitch> switches, bool on) {
@@ -23,6 +23,6 @@ inline IoStatus enable_all(std::span<const NamedSwitch> switches, bool on) {
 // Switches all parts on or off. Switching off continues after a failure, and the next call repeats the operations that
 // have failed.
 template <u64 count>
-IoStatus use_all(std::array<Use, count>& uses, const NamedSwitch (&switches)[count], bool on) {
-  return use_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });
+IoStatus enable_all_uses(std::array<UseFlag, count>& uses, const NamedSwitch (&switches)[count], bool on) {
+  return enable_uses_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });
 }

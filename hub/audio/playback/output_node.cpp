@@ -14,16 +14,18 @@
 namespace {
 IoStatus enable_shim(bool on) {
   static constexpr NamedSwitch kSwitches[] = {
-      {"mShimPS.enable(true)", "mShimPS.enable(false)", [](bool on) { return enable(Block::ashm, on); }},
+      {"mShimPS.enable(true)", "mShimPS.enable(false)",
+       [](bool on) { return enable(ClockBlockId::ashm, on); }},
       {"mShimClk.configure()", "mShimClk.clearConfig()",
        [](bool on) {
-         return on ? configure(ClockChoice{Block::ashm_clock, {Block::plla, 24'000'000}}) : IoStatus::ok;
+         return on ? configure(ClockSetup{ClockBlockId::ashm_clock, {ClockBlockId::plla, 24'000'000}})
+                   : IoStatus::ok;
        }},
       {"mShimClk.enable(true)", "mShimClk.enable(false)",
-       [](bool on) { return enable(Block::ashm_clock, on); }},
+       [](bool on) { return enable(ClockBlockId::ashm_clock, on); }},
       {"mShim.enable(true)", "mShim.enable(false)", [](bool on) { return audio_shim.enable(on); }}};
-  static constinit std::array<Use, std::size(kSwitches)> uses{};
-  return use_all(uses, kSwitches, on);
+  static constinit std::array<UseFlag, std::size(kSwitches)> uses{};
+  return enable_all_uses(uses, kSwitches, on);
 }
 
 class OutputNode final : public SwitchedNode {
@@ -49,17 +51,17 @@ class OutputNode final : public SwitchedNode {
   IoStatus write_samples(const AudioFrames& frames) override {
     const u64 size = frames.samples.size();
     if (size > output_shim_channel.getBytesAvailable())
-      return node_failure(Failed::condition, "!(bytesAvailable < inByteCount)", IoStatus::incomplete);
+      return node_failure(FailureKind::condition, "!(bytesAvailable < inByteCount)", IoStatus::incomplete);
     u32 written = 0;
-    const IoStatus status = node_failure(Failed::call, "mShimChannel.writeData(inBuffer, &bytesWritten)",
+    const IoStatus status = node_failure(FailureKind::call, "mShimChannel.writeData(inBuffer, &bytesWritten)",
                                          output_shim_channel.writeData(frames.samples, written));
     if (status != IoStatus::ok) return status;
     if (written != size)
-      return node_failure(Failed::condition, "!(bytesWritten != inByteCount)", IoStatus::incomplete);
+      return node_failure(FailureKind::condition, "!(bytesWritten != inByteCount)", IoStatus::incomplete);
     written_ += written;
     if (frames.is_last) {
       end_checks_ = 0;
-      end_check_.after(u64{output_shim_channel.held() / kFrame} * kSecond / kRate);
+      end_check_.signal_after(u64{output_shim_channel.held() / kFrame} * kSecond / kRate);
     }
     return IoStatus::ok;
   }
@@ -73,16 +75,16 @@ class OutputNode final : public SwitchedNode {
   static IoStatus start_channel() {
     constexpr ShimChannelConfig kTransfer{.burst = kChannels, .bits = 8 * kFrame / kChannels};
     had_underflow(KrovPath::detent);  // ignore earlier underruns
-    const IoStatus status = node_failure(Failed::call, "mShimChannel.configure()",
+    const IoStatus status = node_failure(FailureKind::call, "mShimChannel.configure()",
                                          output_shim_channel.reconfigure(bytes_of(kTransfer)));
     if (status != IoStatus::ok) return status;
-    return node_failure(Failed::call, "mShimChannel.enable(true)", output_shim_channel.enable(true));
+    return node_failure(FailureKind::call, "mShimChannel.enable(true)", output_shim_channel.enable(true));
   }
   void stop_channel() {
     end_check_.stop();
     pause(false);
-    ignore(node_failure(Failed::call, "mShimChannel.enable(false)", output_shim_channel.enable(false)));
-    ignore(node_failure(Failed::call, "mShimChannel.reset()", output_shim_channel.reset()));
+    ignore(node_failure(FailureKind::call, "mShimChannel.enable(false)", output_shim_channel.enable(false)));
+    ignore(node_failure(FailureKind::call, "mShimChannel.reset()", output_shim_channel.reset()));
   }
 
   // Keeps the core awake while check_for_end() waits for its next check, because these waits are short.
@@ -98,7 +100,7 @@ class OutputNode final : public SwitchedNode {
     const bool is_over = had_underflow(KrovPath::detent) && is_empty;
     const bool waits = !is_over && ++end_checks_ < kMaxEndChecks;
     pause(waits);
-    if (waits) return end_check_.after(kPause);
+    if (waits) return end_check_.signal_after(kPause);
     trace(AudioEvent::output_ended, record->identifier, is_empty, true);
     handleIOCompletion(IoStatus::ok);
   }

@@ -13,12 +13,12 @@ void ChannelBuffer::release() {
   words_ = {};
 }
 
-void ChannelBuffer::use_memory(std::span<std::byte> memory) {
+void ChannelBuffer::set_memory(std::span<std::byte> memory) {
   release();
   supplied_ = memory;
 }
 
-std::span<u32> ChannelBuffer::prepare(u64 bytes) {
+std::span<u32> ChannelBuffer::reserve(u64 bytes) {
   constexpr u64 kLimit = 65'536;
   constexpr int kUnwritten = 0xCC;
   release();
@@ -32,14 +32,14 @@ std::span<u32> ChannelBuffer::prepare(u64 bytes) {
   return words_;
 }
 
-std::size_t FailureCounts::place(KSQ_status status) {
+std::size_t FailureCounts::index_of(KSQ_status status) {
   return static_cast<std::size_t>(std::ranges::find(kKinds, status) - std::begin(kKinds));
 }
 
 void FailureCounts::count(KSQ_status status) {
   const auto increment = [](u8& count) { count = static_cast<u8>(std::min(count + 1, 255)); };
   increment(all_);
-  increment(counts_[place(status)]);
+  increment(counts_[index_of(status)]);
 }
 
 void SCMChannelState::recordError(KSQ_status status, HMXSequence sequence) {

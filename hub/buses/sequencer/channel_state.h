@@ -11,9 +11,9 @@ class ChannelBuffer {
   ChannelBuffer(const ChannelBuffer&) = delete;
   ~ChannelBuffer() { release(); }
 
-  void use_memory(std::span<std::byte> memory);  // without memory, the heap is used again
+  void set_memory(std::span<std::byte> memory);  // without memory, the heap is used again
   // Returns the buffer, filled with 0xCC and cleaned from the cache. Stops the image if there is not enough memory.
-  std::span<u32> prepare(u64 bytes);
+  std::span<u32> reserve(u64 bytes);
   void release();
 
   std::span<u32> words() const { return words_; }
@@ -33,10 +33,10 @@ class FailureCounts {
   void count(KSQ_status status);
   u8 all() const { return all_; }
   // Statuses that are not in kKinds share a counter.
-  u8 of(KSQ_status status) const { return counts_[place(status)]; }
+  u8 of(KSQ_status status) const { return counts_[index_of(status)]; }
 
  private:
-  static std::size_t place(KSQ_status status);
+  static std::size_t index_of(KSQ_status status);
 
   u8 all_ = 0;
   std::array<u8, std::size(kKinds) + 1> counts_{};
@@ -64,7 +64,7 @@ struct SCMChannelState {
   u32 collected = 1;  // number of frames before the completion is called
   u32 trigger = 0;
   u32 period = 0;  // in microseconds
-  HMXCompletion completion;
+  HMXCompletionCallback completion;
 
   volatile bool needs_recovery = false;
   Recovery recoveries[2]{};

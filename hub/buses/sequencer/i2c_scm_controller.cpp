@@ -13,7 +13,7 @@ void I2CSCMController::configureBus(HMXBusChannel& channel, const HMXBusSetup*) 
 void I2CSCMController::applyBusConfig(HMXBusChannel& channel, const scm_channel_config* configuration) {
   channel.state->transmit_unit = 4;
   channel.state->receive_unit = channel.owner ? channel.owner->configuration.value_bytes : 1;
-  apply(channel, configuration ? *configuration : scm_channel_config{});
+  apply_configuration(channel, configuration ? *configuration : scm_channel_config{});
 }
 
 u32 I2CSCMController::programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const {

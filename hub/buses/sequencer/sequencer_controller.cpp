@@ -12,12 +12,12 @@
 #include "kernel/threads/semaphore.h"
 
 namespace {
-constexpr s64 kTransferLimit = 50'000;  // in microseconds
-constexpr u32 kTimeWords = 2, kTimeHighBits = 0x3F'FFFF;
-constexpr u32 kPinInUse = 0x800, kPinIsOff = 0x80B;
+constexpr s64 kMaxTransferTime = 50'000;  // in microseconds
+constexpr u32 kTimestampWords = 2, kTimestampHighMask = 0x3F'FFFF;
+constexpr u32 kPinInUseStatus = 0x800, kPinOffStatus = 0x80B;
 
 // Stops the image after an error. The sequencer only refuses invalid calls, which are a bug in this code.
-void require(KSQ_status status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE()) {
+void assert_ok(KSQ_status status, const char* file = __builtin_FILE(), u32 line = __builtin_LINE()) {
   if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status, file, line);
 }
 
@@ -28,7 +28,8 @@ void SequencerController::attachChannel(HMXBusChannel& channel) {
   if (!channel.state) channel.state = new SCMChannelState;
 }
 
-void SequencerController::apply(HMXBusChannel& channel, const scm_channel_config& configuration) {
+void SequencerController::apply_configuration(HMXBusChannel& channel,
+                                              const scm_channel_config& configuration) {
   if (!has_event_hook_) {
     has_event_hook_ = true;
     sequencer_.error_context = this;
@@ -36,7 +37,7 @@ void SequencerController::apply(HMXBusChannel& channel, const scm_channel_config
   }
   scm_channel_config complete = configuration;
   complete.timestamps = true;
-  require(_ksq_scm_configure_channel(&sequencer_, channel.channel, &complete));
+  assert_ok(_ksq_scm_configure_channel(&sequencer_, channel.channel, &complete));
   channel.state->is_configured = true;
 }
 
@@ -50,17 +51,17 @@ u32 SequencerController::logDeviceEvent(Sequencer*, u32 channel, void* controlle
 
 void SequencerController::setBuffers(HMXBusChannel& channel, std::span<std::byte> program,
                                      std::span<std::byte> results) {
-  channel.state->program.use_memory(program);
-  channel.state->results.use_memory(results);
+  channel.state->program.set_memory(program);
+  channel.state->results.set_memory(results);
 }
 
 void SequencerController::load(HMXBusChannel& channel, HMXSequence sequence, SCMChannelState::Mode mode,
-                               u32 frames, HMXCompletion completion) {
+                               u32 frames, HMXCompletionCallback completion) {
   SCMChannelState& state = *channel.state;
   if (!state.is_configured) configureBus(channel, &channel.bus_setup);
   if (channel.owner->configuration.debug & HMXRegisterPortConfig::kLogSequences)
     DumpSequence(*channel.owner, sequence);
-  require(_ksq_scm_enable_channel(&sequencer_, channel.channel, false));
+  assert_ok(_ksq_scm_enable_channel(&sequencer_, channel.channel, false));
   state.mode = mode;
   state.frames = frames;
   state.collected = 1;
@@ -68,51 +69,51 @@ void SequencerController::load(HMXBusChannel& channel, HMXSequence sequence, SCM
   state.completion = completion;
   state.needs_recovery = false;
   const std::span<u32> program =
-      state.program.prepare(sizeof(u32) * u64{programWordCount(channel, sequence)});
+      state.program.reserve(sizeof(u32) * u64{programWordCount(channel, sequence)});
   encodeProgram(channel, sequence, program);
   KSQ_cache_clean(program.data(), program.size_bytes());
-  state.results.prepare(u64{resultFrameBytes(channel, sequence)} * frames);
+  state.results.reserve(u64{resultFrameBytes(channel, sequence)} * frames);
   attach_memory(channel);
-  listen(channel);
+  register_callbacks(channel);
 }
 
 u32 SequencerController::resultFrameBytes(HMXBusChannel& channel, HMXSequence sequence) {
-  return (resultWordCount(channel, sequence) + kTimeWords) * static_cast<u32>(sizeof(u32));
+  return (resultWordCount(channel, sequence) + kTimestampWords) * static_cast<u32>(sizeof(u32));
 }
 
 void SequencerController::attach_memory(HMXBusChannel& channel) {
   const SCMChannelState& state = *channel.state;
   const std::span<u32> program = state.program.words(), ring = state.results.words();
-  require(
+  assert_ok(
       _ksq_dev_attach_buffer(&sequencer_, channel.channel, program.data(), static_cast<u32>(program.size())));
-  require(_ksq_scm_set_result_ring(&sequencer_, channel.channel, ring.data(), static_cast<u32>(ring.size()),
-                                   state.frame_units, state.frames, 0));
+  assert_ok(_ksq_scm_set_result_ring(&sequencer_, channel.channel, ring.data(), static_cast<u32>(ring.size()),
+                                     state.frame_units, state.frames, 0));
 }
 
-void SequencerController::listen(HMXBusChannel& channel) {
-  installErrorHandler(channel, failed, &channel);
-  require(_ksq_scm_attach_handler(&sequencer_, channel.channel, KSQ_SCM_THRESHOLD, channel.state->collected,
-                                  completed, &channel));
+void SequencerController::register_callbacks(HMXBusChannel& channel) {
+  installErrorHandler(channel, on_transfer_failed, &channel);
+  assert_ok(_ksq_scm_attach_handler(&sequencer_, channel.channel, KSQ_SCM_THRESHOLD, channel.state->collected,
+                                    completed, &channel));
 }
 
 void SequencerController::completed(Sequencer*, u32, void* channel) {
   static_cast<HMXBusChannel*>(channel)->state->completion();
 }
 
-void SequencerController::failed(Sequencer*, u32, void* channel) {
+void SequencerController::on_transfer_failed(Sequencer*, u32, void* channel) {
   SCMChannelState& state = *static_cast<HMXBusChannel*>(channel)->state;
   state.needs_recovery = true;
   state.completion();
 }
 
 void SequencerController::startOneShot(HMXBusChannel& channel, HMXSequence sequence,
-                                       HMXCompletion completion) {
+                                       HMXCompletionCallback completion) {
   load(channel, sequence, SCMChannelState::kOneShot, 1, completion);
   setEnabled(channel, true);
 }
 
 void SequencerController::startTriggered(HMXBusChannel& channel, HMXSequence sequence, u32 frames,
-                                         u32 trigger, HMXCompletion completion) {
+                                         u32 trigger, HMXCompletionCallback completion) {
   load(channel, sequence, SCMChannelState::kTriggered, frames, completion);
   channel.state->trigger = trigger;
   arm_trigger(channel);
@@ -120,7 +121,7 @@ void SequencerController::startTriggered(HMXBusChannel& channel, HMXSequence seq
 }
 
 void SequencerController::startTimed(HMXBusChannel& channel, HMXSequence sequence, u32 period,
-                                     HMXCompletion completion) {
+                                     HMXCompletionCallback completion) {
   load(channel, sequence, SCMChannelState::kTimed, 1, completion);
   channel.state->period = period;
   arm_timer(channel);
@@ -128,7 +129,7 @@ void SequencerController::startTimed(HMXBusChannel& channel, HMXSequence sequenc
 }
 
 void SequencerController::startTimedRing(HMXBusChannel& channel, HMXSequence sequence, u32 frames, u32 period,
-                                         HMXCompletion completion) {
+                                         HMXCompletionCallback completion) {
   load(channel, sequence, SCMChannelState::kTimedRing, frames, completion);
   channel.state->period = period;
   arm_timer(channel);
@@ -136,18 +137,19 @@ void SequencerController::startTimedRing(HMXBusChannel& channel, HMXSequence seq
 }
 
 void SequencerController::arm_trigger(HMXBusChannel& channel) {
-  require(_ksq_scm_set_trigger_mode(&sequencer_, channel.channel, true, channel.state->trigger));
+  assert_ok(_ksq_scm_set_trigger_mode(&sequencer_, channel.channel, true, channel.state->trigger));
   if (channel.pin_controller)
-    require(channel.pin_controller->configure(channel.pin, channel.pin_function | kPinInUse, nullptr));
+    assert_ok(
+        channel.pin_controller->configure(channel.pin, channel.pin_function | kPinInUseStatus, nullptr));
 }
 
 void SequencerController::arm_timer(HMXBusChannel& channel) {
   const u64 ticks = u64{sequencer_.tick_rate} * channel.state->period / 1'000'000;
-  require(_ksq_scm_set_aux_word(&sequencer_, channel.channel, true, static_cast<u32>(ticks - 1)));
+  assert_ok(_ksq_scm_set_aux_word(&sequencer_, channel.channel, true, static_cast<u32>(ticks - 1)));
 }
 
 void SequencerController::start(HMXBusChannel& channel) {
-  require(_ksq_scm_run(&sequencer_, channel.channel));
+  assert_ok(_ksq_scm_run(&sequencer_, channel.channel));
 }
 
 void SequencerController::enableChannel(HMXBusChannel& channel, u32 trigger) {
@@ -161,29 +163,29 @@ void SequencerController::disableChannel(HMXBusChannel& channel) {
   if (!channel.state->is_configured) return;
   if (channel.pin_controller) {
     stopTrigger(channel);
-    require(channel.pin_controller->configure(channel.pin, kPinIsOff, nullptr));
+    assert_ok(channel.pin_controller->configure(channel.pin, kPinOffStatus, nullptr));
   }
-  require(_ksq_scm_enable_channel(&sequencer_, channel.channel, false));
+  assert_ok(_ksq_scm_enable_channel(&sequencer_, channel.channel, false));
 }
 
 // A channel that has failed is enabled only when it is recovered.
 void SequencerController::setEnabled(HMXBusChannel& channel, bool on) {
   channel.state->is_enabled = on;
   if (on && channel.state->needs_recovery) return;
-  require(_ksq_scm_enable_channel(&sequencer_, channel.channel, on));
+  assert_ok(_ksq_scm_enable_channel(&sequencer_, channel.channel, on));
 }
 
 void SequencerController::stopTrigger(HMXBusChannel& channel) {
-  require(_ksq_scm_set_trigger_mode(&sequencer_, channel.channel, false, false));
+  assert_ok(_ksq_scm_set_trigger_mode(&sequencer_, channel.channel, false, false));
 }
 
 void SequencerController::flush(HMXBusChannel& channel) {
-  require(_ksq_scm_result_restart(&sequencer_, channel.channel, nullptr));
+  assert_ok(_ksq_scm_result_restart(&sequencer_, channel.channel, nullptr));
 }
 
-void SequencerController::collect(HMXBusChannel& channel, u32 frames) {
+void SequencerController::set_frames_per_interrupt(HMXBusChannel& channel, u32 frames) {
   channel.state->collected = frames;
-  require(_ksq_scm_set_threshold(&sequencer_, channel.channel, frames));
+  assert_ok(_ksq_scm_set_threshold(&sequencer_, channel.channel, frames));
 }
 
 void SequencerController::stop(HMXBusChannel& channel) {
@@ -191,10 +193,10 @@ void SequencerController::stop(HMXBusChannel& channel) {
   if (!state.is_configured) return;
   setEnabled(channel, false);
   if (state.mode == SCMChannelState::kTimed || state.mode == SCMChannelState::kTimedRing)
-    require(_ksq_scm_set_aux_word(&sequencer_, channel.channel, false, 0));
+    assert_ok(_ksq_scm_set_aux_word(&sequencer_, channel.channel, false, 0));
   u32 frames = 0;
-  require(_ksq_scm_result_count(&sequencer_, channel.channel, &frames));
-  if (frames) require(_ksq_scm_result_consume(&sequencer_, channel.channel, frames));
+  assert_ok(_ksq_scm_result_count(&sequencer_, channel.channel, &frames));
+  if (frames) assert_ok(_ksq_scm_result_consume(&sequencer_, channel.channel, frames));
   installErrorHandler(channel, nullptr, nullptr);
   state.mode = SCMChannelState::kIdle;
   state.needs_recovery = false;
@@ -212,16 +214,16 @@ void SequencerController::recover(HMXBusChannel& channel) {
     if (state.mode != SCMChannelState::kTriggered && state.mode != SCMChannelState::kTimedRing)
       KSQ_abort("SCM error for unhandled channel type %d", state.mode);
     attach_memory(channel);
-    listen(channel);
+    register_callbacks(channel);
     if (state.mode == SCMChannelState::kTriggered)
       arm_trigger(channel);
     else
       arm_timer(channel);
-    if (state.is_enabled) require(_ksq_scm_enable_channel(&sequencer_, channel.channel, true));
+    if (state.is_enabled) assert_ok(_ksq_scm_enable_channel(&sequencer_, channel.channel, true));
     state.recoveries[state.next_recovery] = {start, HMX_get_time()};
     state.next_recovery ^= 1;
   }
-  require(_ksq_scm_arm_interrupt(&sequencer_, channel.channel, KSQ_SCM_THRESHOLD));
+  assert_ok(_ksq_scm_arm_interrupt(&sequencer_, channel.channel, KSQ_SCM_THRESHOLD));
 }
 
 u32 SequencerController::fetchResult(HMXBusChannel& channel, HMXSequence sequence,
@@ -230,13 +232,13 @@ u32 SequencerController::fetchResult(HMXBusChannel& channel, HMXSequence sequenc
   ++state.fetches;
   u32 frames = 0;
   if (state.mode != SCMChannelState::kIdle)
-    require(_ksq_scm_result_count(&sequencer_, channel.channel, &frames));
+    assert_ok(_ksq_scm_result_count(&sequencer_, channel.channel, &frames));
   if (!frames) return 0;
   const std::span<const u32> frame = scm_next_result(&sequencer_, channel.channel);
-  if (time) *time = HMX_ticks_to_us(u64{frame[0] & kTimeHighBits} << 32 | frame[1]);
+  if (time) *time = HMX_ticks_to_us(u64{frame[0] & kTimestampHighMask} << 32 | frame[1]);
   std::ranges::copy(frame.first(std::min(frame.size(), state.last_frame.size())), state.last_frame.begin());
-  decodeResults(channel, sequence, frame.subspan(kTimeWords), result);
-  require(_ksq_scm_result_consume(&sequencer_, channel.channel, 1));
+  decodeResults(channel, sequence, frame.subspan(kTimestampWords), result);
+  assert_ok(_ksq_scm_result_consume(&sequencer_, channel.channel, 1));
   return 1;
 }
 
@@ -248,7 +250,7 @@ KSQ_status SequencerController::transfer(HMXBusChannel& channel, HMXSequence seq
   ignore(KSQ_semaphore_init(&ended));
   startOneShot(channel, sequence, {wake, &ended});
   KSQ_status status = _ksq_scm_run(&sequencer_, channel.channel);
-  if (!KSQ_ST_IS_ERROR(status)) status = KSQ_semaphore_wait_timeout(&ended, kTransferLimit);
+  if (!KSQ_ST_IS_ERROR(status)) status = KSQ_semaphore_wait_timeout(&ended, kMaxTransferTime);
   if (state.needs_recovery) status = KSQ_ST_CHANNEL_FAILED;
   if (status == KSQ_ST_TIMED_OUT && resets_after_timeout_)
     ignore(_ksq_dev_control(&sequencer_, KSQ_DEV_RESET, 1));

@@ -8,7 +8,7 @@
 
 class SequencerController : public SCMController {
  public:
-  struct Event {
+  struct CompletionEvent {
     u64 time;  // in microseconds
     KSQ_status status;
     u32 channel;
@@ -24,18 +24,18 @@ class SequencerController : public SCMController {
   void disableChannel(HMXBusChannel& channel) override;
   void setBuffers(HMXBusChannel& channel, std::span<std::byte> program,
                   std::span<std::byte> results) override;
-  void startOneShot(HMXBusChannel& channel, HMXSequence sequence, HMXCompletion completion) override;
+  void startOneShot(HMXBusChannel& channel, HMXSequence sequence, HMXCompletionCallback completion) override;
   void startTriggered(HMXBusChannel& channel, HMXSequence sequence, u32 frames, u32 trigger,
-                      HMXCompletion completion) override;
+                      HMXCompletionCallback completion) override;
   void startTimed(HMXBusChannel& channel, HMXSequence sequence, u32 period,
-                  HMXCompletion completion) override;
+                  HMXCompletionCallback completion) override;
   void startTimedRing(HMXBusChannel& channel, HMXSequence sequence, u32 frames, u32 period,
-                      HMXCompletion completion) override;
+                      HMXCompletionCallback completion) override;
   void start(HMXBusChannel& channel) override;
   void setEnabled(HMXBusChannel& channel, bool on) override;
   void stopTrigger(HMXBusChannel& channel) override;
   void flush(HMXBusChannel& channel) override;
-  void collect(HMXBusChannel& channel, u32 frames) override;
+  void set_frames_per_interrupt(HMXBusChannel& channel, u32 frames) override;
   void recover(HMXBusChannel& channel) override;
   void stop(HMXBusChannel& channel) override;
   u32 fetchResult(HMXBusChannel& channel, HMXSequence sequence, std::span<std::byte> result,
@@ -43,7 +43,7 @@ class SequencerController : public SCMController {
   u32 resultFrameBytes(HMXBusChannel& channel, HMXSequence sequence) override;
 
   u32 events = 0;  // number of bus errors and recoveries
-  Event last_events[10]{};
+  CompletionEvent last_events[10]{};
 
   // These functions are implemented for each type of bus.
   virtual u32 programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const = 0;
@@ -55,20 +55,20 @@ class SequencerController : public SCMController {
   virtual void installErrorHandler(HMXBusChannel& channel, scm_handler handler, void* context) = 0;
 
  protected:
-  void apply(HMXBusChannel& channel, const scm_channel_config& configuration);
+  void apply_configuration(HMXBusChannel& channel, const scm_channel_config& configuration);
   ~SequencerController() = default;
 
   Sequencer& sequencer_;
 
  private:
   void load(HMXBusChannel& channel, HMXSequence sequence, SCMChannelState::Mode mode, u32 frames,
-            HMXCompletion completion);
+            HMXCompletionCallback completion);
   void attach_memory(HMXBusChannel& channel);
   void arm_trigger(HMXBusChannel& channel);
   void arm_timer(HMXBusChannel& channel);
-  void listen(HMXBusChannel& channel);
+  void register_callbacks(HMXBusChannel& channel);
   static void completed(Sequencer*, u32, void* channel);
-  static void failed(Sequencer*, u32, void* channel);
+  static void on_transfer_failed(Sequencer*, u32, void* channel);
   static u32 logDeviceEvent(Sequencer*, u32 channel, void* controller, u32 kind, KSQ_status status,
                             u64 detail);
 

@@ -20,12 +20,12 @@ u32 count_words(const HMXSequenceItem& item, u32 unit) {
 
 // Copies the lower half of each word. Processes four words at a time, because whole FIFOs are read this way.
 void copy_halves(std::span<const u32> words, std::byte* to) {
-  using Four [[gnu::vector_size(16)]] = u32;
-  using Halves [[gnu::vector_size(8)]] = u16;
-  for (; words.size() >= 4; words = words.subspan(4), to += sizeof(Halves)) {
-    Four four;
+  using FourWords [[gnu::vector_size(16)]] = u32;
+  using FourHalfWords [[gnu::vector_size(8)]] = u16;
+  for (; words.size() >= 4; words = words.subspan(4), to += sizeof(FourHalfWords)) {
+    FourWords four;
     std::memcpy(&four, words.data(), sizeof four);
-    const Halves halves = __builtin_convertvector(four, Halves);
+    const FourHalfWords halves = __builtin_convertvector(four, FourHalfWords);
     std::memcpy(to, &halves, sizeof halves);
   }
   for (u32 i = 0; i < words.size(); ++i) std::memcpy(&to[2 * i], &words[i], 2);
@@ -52,7 +52,7 @@ void SPISCMController::configureBus(HMXBusChannel& channel, const HMXBusSetup* s
 void SPISCMController::applyBusConfig(HMXBusChannel& channel, const scm_channel_config* configuration) {
   SCMChannelState& state = *channel.state;
   state.transmit_unit = state.receive_unit = configuration->serial.word_width / 8;
-  apply(channel, *configuration);
+  apply_configuration(channel, *configuration);
 }
 
 u32 SPISCMController::programWordCount(const HMXBusChannel& channel, HMXSequence sequence) const {

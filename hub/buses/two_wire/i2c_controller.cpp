@@ -11,7 +11,7 @@
 namespace {
 constexpr u32 kJammedEvents = 7 << 24, kErrorEvents = 0x07A0'0040;  // events of the controller
 
-RunLoop& worker() {
+RunLoop& worker_run_loop() {
   constexpr u64 kStack = 2048;
   constexpr u32 kPriority = 21;
   static RunLoop* const run_loop = RunLoop::create("i2c_worker", nullptr, kStack, kPriority);
@@ -19,7 +19,7 @@ RunLoop& worker() {
 }
 
 // Returns whether the words are complete transfers that read at most `expected` bytes.
-bool are_valid(std::span<const u32> commands, std::size_t expected) {
+bool are_commands_valid(std::span<const u32> commands, std::size_t expected) {
   constexpr u32 kNoCommand = 0xFF00'0000;
   bool begins = true;
   std::size_t bytes = 0;
@@ -36,8 +36,8 @@ bool are_valid(std::span<const u32> commands, std::size_t expected) {
 void I2CController::start(bool stops_after_timeout) {
   stops_after_timeout_ = stops_after_timeout;
   for (Slot& slot : slots_) ignore(KSQ_semaphore_init(&slot.ended));
-  has_work_.init<&I2CController::serve>(this);
-  worker().addEventSource(has_work_);
+  has_work_.init<&I2CController::process_transfers>(this);
+  worker_run_loop().addEventSource(has_work_);
   _hmx_state_time_reset(power_);
   ignore(power_.report("I2C Power", reinterpret_cast<u64>(&power_), name_));
   report_counters();
@@ -46,18 +46,18 @@ void I2CController::start(bool stops_after_timeout) {
 void I2CController::report_counters() {
   constexpr static const char* kNames[] = {"transCnt", "success", "errorCnt", "bytesCnt", "intrCnt",
                                            "eAbort",   "eNoDev",  "eJammed",  "eTimeout", "eOther"};
-  static_assert(std::size(kNames) == kCounters);
+  static_assert(std::size(kNames) == kCounterCount);
   const KSQ_ioreport_channel channel{.id = reinterpret_cast<u64>(this),
                                      .name = name_,
                                      .group = "I2C traffic",
                                      .category = 2,
                                      .unit = 0,
-                                     .count = kCounters,
+                                     .count = kCounterCount,
                                      .kind = kIoReportArray,
                                      .provider = {},
                                      .context = nullptr,
                                      .element_names = kNames,
-                                     .element_name_count = kCounters};
+                                     .element_name_count = kCounterCount};
   const auto read = [](void* controller, u32 counter) -> u64 {
     return static_cast<I2CController*>(controller)->counters_[counter];
   };
@@ -75,7 +75,8 @@ I2CController::Slot* I2CController::reserve_slot(u32 number) {
 }
 
 IoStatus I2CController::submit(std::span<const u32> commands, std::span<std::byte> result, u32 number) {
-  if (result.size() > kMaxBytes || !are_valid(commands, result.size())) return IoStatus::bad_argument;
+  if (result.size() > kMaxBytes || !are_commands_valid(commands, result.size()))
+    return IoStatus::bad_argument;
   Slot* const slot = reserve_slot(number);
   if (!slot) return IoStatus::error;
   {
@@ -92,7 +93,7 @@ IoStatus I2CController::submit(std::span<const u32> commands, std::span<std::byt
   return status;
 }
 
-I2CController::Slot* I2CController::next_ready() {
+I2CController::Slot* I2CController::next_ready_slot() {
   const LockGuard guard(lock_);
   const auto slot = std::ranges::find_if(slots_, &Slot::is_ready);
   if (slot == slots_.end()) return nullptr;
@@ -106,12 +107,12 @@ void I2CController::switch_power(bool on) {
   _hmx_state_time_accumulate(power_, on);
 }
 
-void I2CController::serve() {
-  Slot* slot = next_ready();
+void I2CController::process_transfers() {
+  Slot* slot = next_ready_slot();
   if (!slot) return;
   const PowerHold awake;
   switch_power(true);
-  for (; slot; slot = next_ready()) {
+  for (; slot; slot = next_ready_slot()) {
     slot->status = execute(*slot);
     ignore(KSQ_semaphore_signal(&slot->ended));
   }
@@ -147,11 +148,11 @@ IoStatus I2CController::convert_status(KSQ_status status) {
     return IoStatus::incomplete;
   }
   if (events & kJammedEvents) {
-    ++counters_[kJammed];
+    ++counters_[kBusJammed];
     return IoStatus::io_error;
   }
   if (events & kErrorEvents) {
-    ++counters_[kOthers];
+    ++counters_[kOtherErrors];
     return IoStatus::device_error;
   }
   return IoStatus::incomplete;

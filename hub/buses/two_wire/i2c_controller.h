@@ -35,16 +35,16 @@ class I2CController {
     kInterrupts,
     kAborted,
     kNoDevice,
-    kJammed,
+    kBusJammed,
     kTimeouts,
-    kOthers,
-    kCounters
+    kOtherErrors,
+    kCounterCount
   };
 
   void report_counters();
   Slot* reserve_slot(u32 number);
-  Slot* next_ready();
-  void serve();
+  Slot* next_ready_slot();
+  void process_transfers();
   void switch_power(bool on);
   IoStatus execute(const Slot& slot);
   IoStatus convert_status(
@@ -56,6 +56,6 @@ class I2CController {
   RunLoopEventSource has_work_{};
   _ksq_lock lock_;  // protects the slots
   std::array<Slot, kSlots> slots_{};
-  std::array<u32, kCounters> counters_{};
+  std::array<u32, kCounterCount> counters_{};
   HMXStateTime power_{};
 };

@@ -31,7 +31,7 @@ KSQ_status I2CRawController::transfer(HMXBusChannel& channel, HMXSequence sequen
 
   const HMXRegisterPortConfig& port = channel.owner->configuration;
   const std::span<u32> program =
-      channel.state->program.prepare(sizeof(u32) * u64{count_two_wire_words(port, sequence)});
+      channel.state->program.reserve(sizeof(u32) * u64{count_two_wire_words(port, sequence)});
   encode_two_wire_words(port, channel.bus_address, sequence, program);
   IoStatus status = IoStatus::error;
   for (int tries = 2; status != IoStatus::ok && tries > 0; --tries)

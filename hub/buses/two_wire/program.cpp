@@ -7,8 +7,9 @@
 #include "hub/framework/log.h"
 
 namespace {
-constexpr u32 kStart = decltype(TwoWireWord::start)::in_place, kStop = decltype(TwoWireWord::stop)::in_place,
-              kRead = decltype(TwoWireWord::read)::in_place;
+constexpr u32 kStartBit = decltype(TwoWireWord::start)::in_place,
+              kStopBit = decltype(TwoWireWord::stop)::in_place,
+              kReadBit = decltype(TwoWireWord::read)::in_place;
 constexpr u32 kMaxReadLength = 255;
 
 // Encodes a sequence. With an empty program, the encoder only counts the words.
@@ -37,8 +38,8 @@ class Encoder {
   }
   void read(u32 length) {
     if (length > kMaxReadLength) HMX_assert_fail(length);
-    if (needs_start_) add(address_ | 1 | kStart);
-    add(length | kRead);
+    if (needs_start_) add(address_ | 1 | kStartBit);
+    add(length | kReadBit);
     needs_start_ = false;
   }
   void write(Bytes data) {
@@ -59,10 +60,10 @@ class Encoder {
   }
   void begin() {
     stop();
-    add(address_ | kStart);
+    add(address_ | kStartBit);
   }
   void stop() {
-    if (used_ && !program_.empty()) program_[used_ - 1] |= kStop;
+    if (used_ && !program_.empty()) program_[used_ - 1] |= kStopBit;
   }
   void add(u32 word) {
     if (!program_.empty()) {
@@ -79,11 +80,11 @@ class Encoder {
   bool needs_start_ = true;
 };
 
-void log_words(std::span<const u32> words) {
+void log_commands(std::span<const u32> words) {
   HMX_log(kLogDebug, "+---------------------\\");
   for (const u32 word : words)
-    HMX_log(kLogDebug, "| %08x %s%s%s | %#04x |", word, word & kRead ? "R" : " ", word & kStop ? "P" : " ",
-            word & kStart ? "S" : " ", word & 0xFF);
+    HMX_log(kLogDebug, "| %08x %s%s%s | %#04x |", word, word & kReadBit ? "R" : " ",
+            word & kStopBit ? "P" : " ", word & kStartBit ? "S" : " ", word & 0xFF);
   HMX_log(kLogDebug, "\\---------------------+");
 }
 }  // namespace
@@ -102,5 +103,5 @@ u32 count_two_wire_bytes(HMXSequence sequence) {
 void encode_two_wire_words(const HMXRegisterPortConfig& port, u32 address, HMXSequence sequence,
                            std::span<u32> program) {
   const u32 used = Encoder(port, address, program).encode(sequence);
-  if (port.debug & HMXRegisterPortConfig::kLogWords) log_words(program.first(used));
+  if (port.debug & HMXRegisterPortConfig::kLogWords) log_commands(program.first(used));
 }

@@ -19,5 +19,5 @@ void SMCSetting::on_response(void* self, IoStatus status, const void*, u64) {
     setting.again_.init<&SMCSetting::retry_send>(&setting);
     RunLoop::getCurrent().addEventSource(setting.again_);
   }
-  setting.again_.after(kSecond);
+  setting.again_.signal_after(kSecond);
 }

@@ -5,12 +5,12 @@
 #include "kernel/scheduler/lock.h"
 
 namespace {
-constexpr u32 kPin = 99;
+constexpr u32 kWakeLinePin = 99;
 
 _ksq_lock lock;
 u32 requesters = 0;  // a bit for each requester; protected by `lock`
 
-void require(KSQ_status status) {
+void assert_ok(KSQ_status status) {
   if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status);
 }
 }  // namespace
@@ -20,8 +20,8 @@ void HMX_board_wake_line_request(u32 requester, bool on) {
   const u32 before = requesters;
   requesters = on ? requesters | 1u << requester : requesters & ~(1u << requester);
   if ((before != 0) == (requesters != 0)) return;
-  require(pins.configure(kPin, requesters ? KSQ_PIN_OUTPUT : KSQ_PIN_INPUT, nullptr));
-  if (requesters) require(pins.set_level(kPin, 1));
+  assert_ok(pins.configure(kWakeLinePin, requesters ? KSQ_PIN_OUTPUT : KSQ_PIN_INPUT, nullptr));
+  if (requesters) assert_ok(pins.set_level(kWakeLinePin, 1));
 }
 
 void HMX_board_wake_line_mask(u32* out) {

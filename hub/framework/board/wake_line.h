@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-enum WakeLineUser : u32 { kHostsWakeLine = 0, kGyroscopesWakeLine = 1 };
+enum WakeLineUser : u32 { kHostHoldsWakeLine = 0, kGyroscopeHoldsWakeLine = 1 };
 
 void HMX_board_wake_line_request(u32 requester, bool on);
 void HMX_board_wake_line_mask(u32* out);  // writes a mask of the users with a current request

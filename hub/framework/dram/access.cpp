@@ -18,7 +18,7 @@ u32 references = 0;
 // is on. Only used by the power thread.
 bool was_on = false;
 
-struct Range {
+struct MemoryRange {
   const char* start;
   const char* end;
 
@@ -31,8 +31,8 @@ struct Range {
   }
   void unmap() const { KSQ_require(KSQ_mmu_unmap(virtual_page(start), pages())); }
 };
-constexpr Range kCode{__hmx_dram_code_start, __hmx_dram_code_end};
-constexpr Range kData{__hmx_dram_data_start, __hmx_dram_data_end};
+constexpr MemoryRange kCodeRange{__hmx_dram_code_start, __hmx_dram_code_end};
+constexpr MemoryRange kDataRange{__hmx_dram_data_start, __hmx_dram_data_end};
 }  // namespace
 
 void DRAMAccess::acquire() {
@@ -50,13 +50,13 @@ void DRAMAccess::release() {
 // the cache is invalidated first and cleaned at the end.
 void DRAMAccess::setMapped(bool on) {
   if (on) {
-    kCode.map(hub_patch_dram_code.read(), kMapCode);
-    kData.map(hub_patch_dram_data.read(), kMapData);
-    KSQ_dcache_invalidate(kData.start, kData.size());
+    kCodeRange.map(hub_patch_dram_code.read(), kMapCode);
+    kDataRange.map(hub_patch_dram_data.read(), kMapData);
+    KSQ_dcache_invalidate(kDataRange.start, kDataRange.size());
   } else {
-    KSQ_cache_clean(kData.start, kData.size());
-    kCode.unmap();
-    kData.unmap();
+    KSQ_cache_clean(kDataRange.start, kDataRange.size());
+    kCodeRange.unmap();
+    kDataRange.unmap();
   }
 }
 

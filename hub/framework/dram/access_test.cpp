@@ -36,7 +36,8 @@ void PowerDomain::set_watched(bool on) {
 }
 
 namespace {
-const VirtualPage kCode = virtual_page(__hmx_dram_code_start), kData = virtual_page(__hmx_dram_data_start);
+const VirtualPage kCodeRange = virtual_page(__hmx_dram_code_start),
+                  kDataRange = virtual_page(__hmx_dram_data_start);
 constexpr u64 kDataSize = 300;
 
 struct Dram : testing::Test {
@@ -45,16 +46,16 @@ struct Dram : testing::Test {
   static void expect_mapped() {
     ASSERT_EQ(native_pages.size(), 3u);
     for (u64 i = 0; i < 2; ++i) {
-      EXPECT_EQ(native_pages[kCode + i].attributes, kMapCode);
-      EXPECT_EQ(native_pages[kCode + i].physical, physical_page(0x9'0000'0000) + i);
+      EXPECT_EQ(native_pages[kCodeRange + i].attributes, kMapCode);
+      EXPECT_EQ(native_pages[kCodeRange + i].physical, physical_page(0x9'0000'0000) + i);
     }
-    EXPECT_EQ(native_pages[kData].attributes, kMapData);
-    EXPECT_EQ(native_pages[kData].physical, physical_page(0x9'0001'0000));
+    EXPECT_EQ(native_pages[kDataRange].attributes, kMapData);
+    EXPECT_EQ(native_pages[kDataRange].physical, physical_page(0x9'0001'0000));
   }
 };
 
 TEST_F(Dram, IsMappedWhileThereAreReferences) {
-  const u64 data = address_of(kData);
+  const u64 data = address_of(kDataRange);
   native_cache_operations.clear();
   DRAMAccess::acquire();
   expect_mapped();

@@ -6,14 +6,14 @@
 #include "hub/framework/trace/stream.h"
 
 namespace {
-constexpr u32 kTick = 500'000;  // in microseconds
+constexpr u32 kTickPeriod = 500'000;  // in microseconds
 
 class DramClients {
  public:
   void init() {
     tick_.init<&DramClients::tick>(this);
     HMX_main_runloop.addEventSource(tick_);
-    serve_.setAction<&DramClients::serve>(this);
+    serve_.setAction<&DramClients::call_due_clients>(this);
   }
 
   void add(HMX_dram_client& client) {
@@ -22,9 +22,9 @@ class DramClients {
   }
   void start(HMX_dram_client& client) {
     if (client.is_active) return;
-    client.countdown = kTick;
+    client.countdown = kTickPeriod;
     client.is_active = client.is_armed = true;
-    if (active_++ == 0) tick_.every(kTick);
+    if (active_++ == 0) tick_.signal_every(kTickPeriod);
   }
   void stop(HMX_dram_client& client) {
     if (!client.is_active) return;
@@ -37,7 +37,7 @@ class DramClients {
 
  private:
   template <typename Use>
-  void for_armed(Use use) {
+  void for_each_armed(Use use) {
     const LockGuard guard(lock);
     for (HMX_dram_client* client = first; client; client = client->next)
       if (client->is_active && client->is_armed) use(*client);
@@ -45,17 +45,17 @@ class DramClients {
 
   void tick() {
     bool is_due = false;
-    for_armed([&](HMX_dram_client& client) {
+    for_each_armed([&](HMX_dram_client& client) {
       if (!client.countdown) return;
-      if (client.countdown < kTick) HMX_assert_fail(client.countdown);
-      client.countdown -= kTick;
+      if (client.countdown < kTickPeriod) HMX_assert_fail(client.countdown);
+      client.countdown -= kTickPeriod;
       is_due |= client.countdown == 0;
     });
     if (is_due) serve_.request();
   }
 
-  void serve() {
-    for_armed([&](HMX_dram_client& client) {
+  void call_due_clients() {
+    for_each_armed([&](HMX_dram_client& client) {
       if (client.countdown) return;
       if (client.callback(client.context)) {
         dram_power_domain.enable();
@@ -75,7 +75,7 @@ class DramClients {
 };
 constinit DramClients clients;
 
-IoStatus change(HMX_dram_client* client, void (DramClients::*action)(HMX_dram_client&)) {
+IoStatus update_client(HMX_dram_client* client, void (DramClients::*action)(HMX_dram_client&)) {
   if (!client) return IoStatus::bad_argument;
   if (!_hmx_dram_client_is_registered(client)) return IoStatus::not_found;
   const LockGuard guard(clients.lock);
@@ -100,8 +100,8 @@ IoStatus HMX_dram_client_init(HMX_dram_client* client, HMX_dram_client::Callback
   return IoStatus::ok;
 }
 
-IoStatus HMX_dram_client_run(HMX_dram_client* client) { return change(client, &DramClients::start); }
-IoStatus HMX_dram_client_stop(HMX_dram_client* client) { return change(client, &DramClients::stop); }
+IoStatus HMX_dram_client_run(HMX_dram_client* client) { return update_client(client, &DramClients::start); }
+IoStatus HMX_dram_client_stop(HMX_dram_client* client) { return update_client(client, &DramClients::stop); }
 
 void HMX_dram_client_platform_init() {
   BEV_oslog_init();

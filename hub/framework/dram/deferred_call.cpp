@@ -3,22 +3,22 @@
 #include "hub/framework/dram/event_source.h"
 
 namespace {
-struct Call {
+struct PendingCall {
   HMX_dram_function function;
   void* context;
   bool finishes_itself;
 };
 constinit _ksq_lock pending_lock;  // protects the waiting call
-constinit Call pending{};          // without a function: no call is waiting
+constinit PendingCall pending{};   // without a function: no call is waiting
 constinit DRAMRunLoopEventSource source;
 
-Call pop_pending() {
+PendingCall pop_pending() {
   const LockGuard guard(pending_lock);
   return std::exchange(pending, {});
 }
 
 u32 _hmx_dram_call_handler(void*) {
-  const Call call = pop_pending();
+  const PendingCall call = pop_pending();
   call.function(call.context);
   if (call.finishes_itself) source.finish();
   return 0;

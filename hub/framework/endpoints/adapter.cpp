@@ -4,13 +4,13 @@
 #include "hub/framework/log.h"
 
 namespace {
-HostPower power_of(EndpointState state) {
+HostPowerState to_host_power(EndpointState state) {
   switch (state) {
-    case EndpointState::running: return HostPower::on;
-    case EndpointState::starting: return HostPower::wakes;
+    case EndpointState::running: return HostPowerState::on;
+    case EndpointState::starting: return HostPowerState::waking;
     case EndpointState::stopping:
-    case EndpointState::quiescing: return HostPower::goes_to_sleep;
-    default: return HostPower::off;
+    case EndpointState::quiescing: return HostPowerState::going_to_sleep;
+    default: return HostPowerState::off;
   }
 }
 }  // namespace
@@ -22,7 +22,7 @@ void EndpointAdapter::connect(ServiceRecord& service, u32 id) {
   *last = new Connection{service, id};
 }
 
-void EndpointAdapter::notify_services(EndpointEvent event, HostPower power) {
+void EndpointAdapter::notify_services(EndpointEvent event, HostPowerState power) {
   for (const Connection* at = connections_; at; at = at->next) {
     HMXService& service = at->service.service();
     service.run_loop->run([&service, &endpoint = endpoint_, event, power] {
@@ -32,5 +32,5 @@ void EndpointAdapter::notify_services(EndpointEvent event, HostPower power) {
 }
 void EndpointAdapter::ready() { notify_services(EndpointEvent::opened); }
 void EndpointAdapter::stateChanged(EndpointState state) {
-  notify_services(EndpointEvent::power, power_of(state));
+  notify_services(EndpointEvent::power, to_host_power(state));
 }

@@ -39,7 +39,7 @@ class EndpointAdapter {
   Connection* connections_ = nullptr;
 
  private:
-  void notify_services(EndpointEvent event, HostPower power = {});
+  void notify_services(EndpointEvent event, HostPowerState power = {});
 };
 
 // Adapter for messages that consist of packets, as in rings (common/link/packet.h). Every command is answered as soon
@@ -57,12 +57,12 @@ class PacketAdapter final : public EndpointAdapter {
                   std::span<const RingPart> parts) override;
 
  private:
-  struct Delivered;
+  struct DeliveredPacket;
 
   static void answer_command(HMX_command& command, IoStatus status);
   void handle_packet(Connection& connection, const Packet& packet);
-  void answer(Delivered& command);
-  bool send_answer(const Delivered& command);
+  void answer(DeliveredPacket& command);
+  bool send_answer(const DeliveredPacket& command);
   u32 connection_of(const ServiceRecord& service) const;
   bool send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason);
 

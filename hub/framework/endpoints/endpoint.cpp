@@ -13,12 +13,12 @@ void HMXEndpoint::startAndWait(RunLoop& run_loop) {
   run_loop.runUntil([this] { return is_ready_; });
 }
 
-void HMXEndpoint::become_ready() {
+void HMXEndpoint::enable_reports() {
   is_ready_ = true;
   adapter.ready();
 }
 
-void HMXEndpoint::start_generation() {
+void HMXEndpoint::begin_generation() {
   const LockGuard guard(lock);
   ++generation_;
   report_store.remove_reports_of(*this, true);

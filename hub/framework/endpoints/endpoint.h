@@ -9,23 +9,23 @@
 
 // Report flag in addition to those in services/reports.h: the report is an answer to a command. It is written even if
 // the other side does not read at the moment, but discarded if the other side has restarted.
-constexpr u32 kAnswer = 1 << 5;
+constexpr u32 kAnswerReport = 1 << 5;
 
 enum class EndpointState : u32 { stopped = 1, running, starting, stopping, quiescing, quiesced };
 
 enum EndpointOption : u32 {
-  kKeepsReports = 1 << 0,      // while the other side does not read, stores urgent reports and wakes it
-  kHasHistory = 1 << 1,        // has a third ring, for reports written while the other side does not read
-  kAlwaysWrites = 1 << 2,      // writes reports immediately, even if the other side does not read
-  kWakesForAll = 1 << 8,       // treats all reports as urgent
-  kStartedByOwner = 1 << 9,    // is started by its owner instead of with the image
-  kIsNotAwaited = 1 << 10,     // the start of the image does not wait for it
-  kNeedsSession = 1 << 12,     // messages are only sent through a session (session.h)
-  kFineRings = 1 << 16,        // ring records are aligned to 4 instead of 64 bytes, and not cached
-  kOtherLayout = 1 << 17,      // record headers have layout 6 instead of 7
-  kTransientBuffer = 1 << 18,  // the other side's memory is cached only while it is used
-  kIsSpokenTo = 1 << 24,       // the other side sends the first message
-  kNeedsNoStart = 1 << 25,     // packets flow as soon as the other side is ready, without a start message
+  kStoresUrgentReports = 1 << 0,  // while the other side does not read, stores urgent reports and wakes it
+  kHasHistory = 1 << 1,           // has a third ring, for reports written while the other side does not read
+  kAlwaysWrites = 1 << 2,         // writes reports immediately, even if the other side does not read
+  kTreatsAllAsUrgent = 1 << 8,    // treats all reports as urgent
+  kStartedByOwner = 1 << 9,       // is started by its owner instead of with the image
+  kStartsInBackground = 1 << 10,  // the start of the image does not wait for it
+  kNeedsSession = 1 << 12,        // messages are only sent through a session (session.h)
+  kSmallAlignment = 1 << 16,      // ring records are aligned to 4 instead of 64 bytes, and not cached
+  kRecordLayout6 = 1 << 17,       // record headers have layout 6 instead of 7
+  kTransientBuffer = 1 << 18,     // the other side's memory is cached only while it is used
+  kPeerSpeaksFirst = 1 << 24,     // the other side sends the first message
+  kSkipsStartMessage = 1 << 25,   // packets flow as soon as the other side is ready, without a start message
 };
 
 // Sizes of the rings in bytes. 0 stands for the default size, but for `history`, it means that there is no such ring.
@@ -65,8 +65,8 @@ class HMXEndpoint {
   // Sends a stored report. Returns false if there is no space for it yet.
   virtual bool write_stored_report(u32, std::span<const RingPart>, u32) { return false; }
   virtual void send_stored_reports() {}  // sends all stored reports, also those for the history (kHasHistory)
-  virtual void serve_reader() {}         // sends stored reports, except those for the history
-  virtual void wake_peer(u32) {}         // asks a sleeping peer to read, with this reason
+  virtual void send_reports_to_reader() {}  // sends stored reports, except those for the history
+  virtual void wake_peer(u32) {}            // asks a sleeping peer to read, with this reason
   // Sets the number of reports after which the other side is notified.
   virtual void setNotifyCoalescing(u16) {}
   // Handles received messages that had to wait because too many commands were unanswered. Can be called from any
@@ -81,7 +81,7 @@ class HMXEndpoint {
   u32 generation() const { return generation_; }
   EndpointState state() const { return state_; }
   bool is_running() const { return state_ == EndpointState::running; }
-  constexpr bool has(EndpointOption option) const { return options_ & option; }
+  constexpr bool has_option(EndpointOption option) const { return options_ & option; }
 
   const EndpointKind kind;
   const char* const name;
@@ -102,8 +102,8 @@ class HMXEndpoint {
   void set_state(EndpointState state) {
     set_state(state, [] {});
   }
-  void become_ready();  // from now on, reports of the services are sent
-  void start_generation();
+  void enable_reports();  // from now on, reports of the services are sent
+  void begin_generation();
   _ksq_endpoint_handle find_handle() const;
 
  private:

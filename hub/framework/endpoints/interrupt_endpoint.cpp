@@ -25,11 +25,11 @@ IoStatus InterruptSharedMemoryEndpoint::set_interrupt(u32 line, Doorbell doorbel
 
 void InterruptSharedMemoryEndpoint::start(RunLoop& run_loop) {
   if (!doorbell_ || !(transmits_ || receives_)) KSQ_abort("interrupt endpoint failed");
-  has_records_.init<&InterruptSharedMemoryEndpoint::serve>(this);
+  has_records_.init<&InterruptSharedMemoryEndpoint::handle_interrupt>(this);
   run_loop.addEventSource(has_records_);
   KSQ_interrupt_attach(
       line_, [](void* source) { static_cast<RunLoopEventSource*>(source)->signal(); }, &has_records_);
-  become_ready();
+  enable_reports();
 }
 
 void InterruptSharedMemoryEndpoint::setActive(bool on) {

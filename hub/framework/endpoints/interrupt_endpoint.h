@@ -21,7 +21,7 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
 
  private:
   void send_word(LinkWord) override { doorbell_(context_); }
-  void serve() { read_ring(); }
+  void handle_interrupt() { read_ring(); }
 
   u32 line_ = 0;
   Doorbell doorbell_ = nullptr;

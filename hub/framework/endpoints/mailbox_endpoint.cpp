@@ -32,9 +32,10 @@ void MailboxSharedMemoryEndpoint::wake_peer(u32 reason) {
 
 bool MailboxSharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
                                                 u32 reason) {
-  if (!has(kNeedsSession)) return SharedMemoryEndpoint::enqueueReport(connection, parts, flags, reason);
+  if (!has_option(kNeedsSession))
+    return SharedMemoryEndpoint::enqueueReport(connection, parts, flags, reason);
   const LockGuard guard(lock);
-  if (!store_report(ReportStore::Target::reader, connection, parts, flags | kRingNow)) return false;
+  if (!store_report(ReportStore::Target::reader, connection, parts, flags | kNotifyNow)) return false;
   session_->scheduleFlush();
   return true;
 }

@@ -13,8 +13,8 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
                                                  EndpointSession* session = nullptr)
       : SharedMemoryEndpoint(
             setup,
-            {.opening = setup.options & kIsSpokenTo ? LinkOpening::awaits_go : LinkOpening::sends_ready,
-             .flow = setup.options & kNeedsNoStart ? LinkFlow::always : LinkFlow::on_request}),
+            {.opening = setup.options & kPeerSpeaksFirst ? LinkOpening::awaits_go : LinkOpening::sends_ready,
+             .flow = setup.options & kSkipsStartMessage ? LinkFlow::always : LinkFlow::on_request}),
         memory_(memory),
         session_(session) {}
 
@@ -35,7 +35,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void read_ring() override;
   LinkMemory own_memory(u64 size) override;
   u64 ring_unit() const override { return memory_ ? LinkWord::kUnit : SharedMemoryEndpoint::ring_unit(); }
-  void on_opened() override { become_ready(); }
+  void on_opened() override { enable_reports(); }
   void on_activity_changed(LinkActivity activity) override;
 
   EndpointSharedMemoryAllocator* const memory_;

@@ -5,7 +5,7 @@
 #include "kernel/memory/mc.h"
 #include "kernel/memory/vm.h"
 
-bool EndpointSharedMemoryAllocator::use(u64 address, u64 size, u32 flags) {
+bool EndpointSharedMemoryAllocator::set_peer_memory(u64 address, u64 size, u32 flags) {
   void* memory;
   KSQ_mc_cookie cookie;
   if (taken_ || KSQ_mc_register_remote(address, size, &memory, &cookie, flags) != KSQ_ST_OK) return false;

@@ -10,7 +10,7 @@ class EndpointSharedMemoryAllocator {
 
   // Uses memory that another processor has provided, instead of a region of the image. `address` is the memory's
   // physical address. Must be called before allocate().
-  [[nodiscard]] bool use(u64 address, u64 size, u32 flags);
+  [[nodiscard]] bool set_peer_memory(u64 address, u64 size, u32 flags);
   u64 address() const { return address_; }
   u64 size() const { return region_.size(); }
 

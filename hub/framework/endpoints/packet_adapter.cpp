@@ -13,11 +13,11 @@
 #include "kernel/memory/malloc.h"
 
 namespace {
-constexpr u64 kNoMeaning = sizeof(u32);  // size of an unused word before a command's data
+constexpr u64 kUnusedWordSize = sizeof(u32);  // size of an unused word before a command's data
 // Maximum number of unanswered commands per service. The commands of a single message can exceed this limit.
 constexpr u32 kMaxCommands = 16;
 constexpr u64 kMaxParts = 8;
-constexpr u16 kAnswers = 0x80;
+constexpr u16 kAnswerPacketType = 0x80;
 
 struct Free {
   void operator()(std::byte* block) const { free(block); }
@@ -26,8 +26,8 @@ struct Free {
 
 // A received packet. This object exists until the service has handled the packet and, for a command, until the answer
 // has been written.
-struct PacketAdapter::Delivered : RunLoopTask {
-  Delivered(PacketAdapter& adapter, Connection& connection, const Packet& packet);
+struct PacketAdapter::DeliveredPacket : RunLoopTask {
+  DeliveredPacket(PacketAdapter& adapter, Connection& connection, const Packet& packet);
 
   bool is_command() const { return kind == RunLoopTask::command; }
   bool copy_data();
@@ -48,7 +48,8 @@ struct PacketAdapter::Delivered : RunLoopTask {
   Bytes answered;
 };
 
-PacketAdapter::Delivered::Delivered(PacketAdapter& adapter, Connection& connection, const Packet& packet)
+PacketAdapter::DeliveredPacket::DeliveredPacket(PacketAdapter& adapter, Connection& connection,
+                                                const Packet& packet)
     : adapter(adapter),
       connection(connection),
       packet(packet),
@@ -60,7 +61,7 @@ PacketAdapter::Delivered::Delivered(PacketAdapter& adapter, Connection& connecti
               .context = this,
               .packet = this->packet} {
   function = [](RunLoopTask& task) {
-    Delivered& delivered = static_cast<Delivered&>(task);
+    DeliveredPacket& delivered = static_cast<DeliveredPacket&>(task);
     delivered.connection.service.service().handleMessage(delivered.command);
   };
   if (packet.category == PacketCategory::command || packet.category == PacketCategory::command_with_buffers) {
@@ -69,17 +70,17 @@ PacketAdapter::Delivered::Delivered(PacketAdapter& adapter, Connection& connecti
   }
   command.code = packet.category == PacketCategory::response ? kResponse : kReport;
   command.completion = [](HMX_command& completed, IoStatus) {
-    delete static_cast<Delivered*>(completed.context);
+    delete static_cast<DeliveredPacket*>(completed.context);
   };
 }
 
-bool PacketAdapter::Delivered::copy_data() {
+bool PacketAdapter::DeliveredPacket::copy_data() {
   if (packet.category == PacketCategory::command_with_buffers) return map_buffers();
   if (!is_command()) return copy_data(packet.payload);
-  return packet.payload.size() >= kNoMeaning && copy_data(packet.payload.subspan(kNoMeaning));
+  return packet.payload.size() >= kUnusedWordSize && copy_data(packet.payload.subspan(kUnusedWordSize));
 }
 
-bool PacketAdapter::Delivered::copy_data(Bytes from) {
+bool PacketAdapter::DeliveredPacket::copy_data(Bytes from) {
   data.reset(static_cast<std::byte*>(malloc(from.size())));
   if (!data && !from.empty()) return false;
   std::ranges::copy(from, data.get());
@@ -87,7 +88,7 @@ bool PacketAdapter::Delivered::copy_data(Bytes from) {
   return true;
 }
 
-bool PacketAdapter::Delivered::map_buffers() {
+bool PacketAdapter::DeliveredPacket::map_buffers() {
   Reader reader(packet.payload);
   const auto buffers = reader.read<CommandBuffers>();
   if (reader.failed()) return false;
@@ -100,7 +101,7 @@ bool PacketAdapter::Delivered::map_buffers() {
   return true;
 }
 
-void PacketAdapter::Delivered::complete(IoStatus with) {
+void PacketAdapter::DeliveredPacket::complete(IoStatus with) {
   status = with;
   data.reset();
   const u64 size = status == IoStatus::ok ? command.reply.used() : 0;
@@ -165,23 +166,23 @@ void PacketAdapter::receive(u32 connection, Bytes message) {
 void PacketAdapter::handle_packet(Connection& connection, const Packet& packet) {
   constexpr PacketCategory kLastCategory{4};
   if (packet.category > kLastCategory) return;
-  auto delivered = std::make_unique<Delivered>(*this, connection, packet);
+  auto delivered = std::make_unique<DeliveredPacket>(*this, connection, packet);
   const bool has_data = delivered->copy_data();
   if (!delivered->is_command() && !has_data) return;
   if (delivered->is_command()) __atomic_add_fetch(&connection.commands, 1, __ATOMIC_RELAXED);
-  Delivered& taken = *delivered.release();
+  DeliveredPacket& taken = *delivered.release();
   if (!has_data) return HMX_command_complete(taken.command, IoStatus::bad_argument);
   connection.service.service().run_loop->run(static_cast<RunLoopTask&>(taken));
 }
 
 void PacketAdapter::answer_command(HMX_command& completed, IoStatus status) {
-  Delivered* const delivered = static_cast<Delivered*>(completed.context);
+  DeliveredPacket* const delivered = static_cast<DeliveredPacket*>(completed.context);
   delivered->complete(status);
   delivered->next = nullptr;
   delivered->adapter.answer(*delivered);
 }
 
-void PacketAdapter::answer(Delivered& delivered) {
+void PacketAdapter::answer(DeliveredPacket& delivered) {
   {
     const LockGuard in_order(endpoint_.lock);
     *last_answer_ = &delivered;
@@ -196,9 +197,9 @@ void PacketAdapter::send_answers() {
   {
     const LockGuard in_order(endpoint_.lock);
     while (first_answer_) {
-      Delivered& first = static_cast<Delivered&>(*first_answer_);
+      DeliveredPacket& first = static_cast<DeliveredPacket&>(*first_answer_);
       if (!send_answer(first)) {
-        if (endpoint_.is_running()) HMX_endpoints_serve_readers_later();
+        if (endpoint_.is_running()) HMX_endpoints_send_to_readers_later();
         break;
       }
       first_answer_ = first.next;
@@ -210,15 +211,15 @@ void PacketAdapter::send_answers() {
   if (has_room_again) endpoint_.resume_reading();
 }
 
-bool PacketAdapter::send_answer(const Delivered& delivered) {
+bool PacketAdapter::send_answer(const DeliveredPacket& delivered) {
   // If the other side has restarted, it does not expect this answer.
   if (delivered.generation != endpoint_.generation()) return true;
   const Packet& command = delivered.packet;
-  const HMX_report_header header =
-      HMX_report_header_init(command.type | kAnswers, sizeof delivered.status + delivered.answered.size(),
-                             PacketCategory::response, command.sequence);
+  const HMX_report_header header = HMX_report_header_init(command.type | kAnswerPacketType,
+                                                          sizeof delivered.status + delivered.answered.size(),
+                                                          PacketCategory::response, command.sequence);
   const RingPart parts[] = {bytes_of(header), bytes_of(delivered.status), delivered.answered};
-  const bool is_sent = send(delivered.connection.id, 0, parts, kRingNow | kAnswer, 0);
+  const bool is_sent = send(delivered.connection.id, 0, parts, kNotifyNow | kAnswerReport, 0);
   if (!is_sent) --sequence_;  // the sequence number is used again when the answer is repeated
   if (!is_sent && !waits_for_room_)
     HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "_sendResponse",

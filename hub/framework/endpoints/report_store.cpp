@@ -13,7 +13,7 @@ bool ReportStore::store(const Report& report, std::span<const RingPart> parts) {
   Entry entry{report, 0};
   for (const RingPart part : parts) entry.size += static_cast<u32>(part.size());
   const LockGuard guard(lock_);
-  if (end_ + entry.length() >= kNearlyFullThreshold) close_gaps();
+  if (end_ + entry.length() >= kNearlyFullThreshold) compact();
   if (entry.length() > kCapacity - end_) return false;
   Entry* const kept = std::construct_at(reinterpret_cast<Entry*>(room_ + end_), entry);
   std::byte* to = kept->payload();
@@ -25,7 +25,7 @@ bool ReportStore::store(const Report& report, std::span<const RingPart> parts) {
 
 // Moves the stored reports together, so that there are no gaps between them. Otherwise, the free space before a report
 // could not be used until that report has been read.
-void ReportStore::close_gaps() {
+void ReportStore::compact() {
   u32 end = 0;
   for (u32 at = 0; at < end_;) {
     const Entry& entry = *reinterpret_cast<const Entry*>(room_ + at);
@@ -48,7 +48,7 @@ ReportStore::Entry* ReportStore::find(Condition holds) {
   }
   return nullptr;
 }
-ReportStore::Entry* ReportStore::oldest(const HMXEndpoint& endpoint, Target target) {
+ReportStore::Entry* ReportStore::find_oldest(const HMXEndpoint& endpoint, Target target) {
   return find([&](const Entry& entry) { return entry.endpoint == &endpoint && entry.target == target; });
 }
 
@@ -57,9 +57,9 @@ void ReportStore::remove(Entry& entry) {
   if (--count_ == 0) end_ = 0;
 }
 
-bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Target target, Copy& copy) {
+bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Target target, ReportCopy& copy) {
   const LockGuard guard(lock_);
-  Entry* const entry = oldest(endpoint, target);
+  Entry* const entry = find_oldest(endpoint, target);
   if (!entry) return false;
   static_cast<Report&>(copy) = *entry;
   copy.size = entry->size;
@@ -72,7 +72,7 @@ bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Target target, Copy& 
 // reports.
 bool ReportStore::write_reports(HMXEndpoint& endpoint, Target target) {
   bool are_taken = true;
-  for (Copy report; copy_oldest(endpoint, target, report);) {
+  for (ReportCopy report; copy_oldest(endpoint, target, report);) {
     const std::array<RingPart, 1> parts{RingPart{report.payload.get(), report.size}};
     const bool is_taken = target == Target::history
                               ? endpoint.writeHistory(report.connection, parts)
@@ -80,7 +80,7 @@ bool ReportStore::write_reports(HMXEndpoint& endpoint, Target target) {
     are_taken &= is_taken;
     if (!is_taken && target == Target::reader) break;
     const LockGuard guard(lock_);
-    remove(*oldest(endpoint, target));
+    remove(*find_oldest(endpoint, target));
   }
   return are_taken;
 }
@@ -88,7 +88,7 @@ bool ReportStore::write_reports(HMXEndpoint& endpoint, Target target) {
 void ReportStore::remove_reports_of(const HMXEndpoint& endpoint, bool only_answers) {
   const LockGuard guard(lock_);
   const auto is_meant = [&](const Entry& entry) {
-    return entry.endpoint == &endpoint && (entry.flags & kAnswer || !only_answers);
+    return entry.endpoint == &endpoint && (entry.flags & kAnswerReport || !only_answers);
   };
   while (Entry* const entry = find(is_meant)) remove(*entry);
 }

@@ -25,9 +25,9 @@ class ReportStore {
   // Stores a report. Returns false if there is no space.
   [[nodiscard]] bool store(const Report& report, std::span<const RingPart> parts);
 
-  // Writes the stored reports of an endpoint into the ring `target`, the oldest first. The endpoint's lock must be held.
-  // Returns false if a report does not fit. For `reader`, this report and the following ones then stay stored; for
-  // `history`, only this report is lost.
+  // Writes the stored reports of an endpoint into the ring `target`, the oldest first. The endpoint's lock must be
+  // held. Returns false if a report does not fit. For `reader`, this report and the following ones then stay stored;
+  // for `history`, only this report is lost.
   bool write_reports(HMXEndpoint& endpoint, Target target);
   void remove_reports_of(const HMXEndpoint& endpoint, bool only_answers);
 
@@ -43,16 +43,16 @@ class ReportStore {
     std::byte* payload() { return reinterpret_cast<std::byte*>(this + 1); }
   };
 
-  struct Copy : Report {
+  struct ReportCopy : Report {
     std::unique_ptr<std::byte[]> payload;
     u32 size;
   };
 
-  void close_gaps();
+  void compact();
   template <typename Condition>
   Entry* find(Condition holds);
-  Entry* oldest(const HMXEndpoint& endpoint, Target target);
-  bool copy_oldest(const HMXEndpoint& endpoint, Target target, Copy& copy);
+  Entry* find_oldest(const HMXEndpoint& endpoint, Target target);
+  bool copy_oldest(const HMXEndpoint& endpoint, Target target, ReportCopy& copy);
   void remove(Entry& entry);
 
   _ksq_lock lock_;  // protects all members

@@ -22,7 +22,7 @@ EventDispatcher& EventDispatcher::of(RunLoop& run_loop) {
   HMX_assert_fail_str("no dispatcher");
 }
 
-void EventDispatcher::Client::join(RunLoop& run_loop) {
+void EventDispatcher::Client::attach_to(RunLoop& run_loop) {
   const LockGuard guard(lock);
   if (dispatcher_) HMX_assert_fail_str("a second dispatcher");
   dispatcher_ = &of(run_loop);

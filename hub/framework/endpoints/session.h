@@ -19,7 +19,7 @@ class EventDispatcher {
     void init(Object* object, RunLoop& run_loop) {
       function_ = call_member<function, Object>;
       object_ = object;
-      join(run_loop);
+      attach_to(run_loop);
     }
     void arm();  // schedules the function, unless it is already scheduled; can be called from any thread
 
@@ -28,7 +28,7 @@ class EventDispatcher {
 
    private:
     friend class EventDispatcher;
-    void join(RunLoop& run_loop);
+    void attach_to(RunLoop& run_loop);
 
     u32 (*function_)(void* object) = nullptr;
     void* object_ = nullptr;

@@ -30,27 +30,27 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
 //   kKeepForHost                written                       stored for the history, if there is one
 //   kWriteNow                   written                       written
 //   kWriteNow | kKeepForHost    written                       written, to the history if there is one
-//   kAnswer                     written                       written
+//   kAnswerReport                     written                       written
 //
 // As long as stored reports do not fit into the ring, urgent reports (`is_urgent`) are stored behind them, and other
 // reports are refused.
 SharedMemoryEndpoint::DeliveryRoute SharedMemoryEndpoint::select_route(u32 flags) const {
   const bool keeps = flags & kKeepForHost, is_now = flags & kWriteNow;
-  const bool is_urgent =
-      flags & (kWakeHost | kAnswer) || has(kWakesForAll) || HMXEndpoint::state() == EndpointState::starting;
+  const bool is_urgent = flags & (kWakeHost | kAnswerReport) || has_option(kTreatsAllAsUrgent) ||
+                         HMXEndpoint::state() == EndpointState::starting;
   if (is_running() && has_stored_reports_)
     return is_urgent ? DeliveryRoute::stored_for_reader : DeliveryRoute::refused;
-  if (is_running() || has(kAlwaysWrites) || flags & kAnswer) return DeliveryRoute::into_ring;
+  if (is_running() || has_option(kAlwaysWrites) || flags & kAnswerReport) return DeliveryRoute::into_ring;
   const bool is_for_history = keeps && config.rings.kept;
   if (is_now) return is_for_history ? DeliveryRoute::into_history : DeliveryRoute::into_ring;
-  if (has(kKeepsReports) && is_urgent) return DeliveryRoute::stored_for_reader;
+  if (has_option(kStoresUrgentReports) && is_urgent) return DeliveryRoute::stored_for_reader;
   return is_for_history ? DeliveryRoute::stored_for_history : DeliveryRoute::refused;
 }
 
 bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
                                          u32 reason) {
   const LockGuard guard(lock);
-  serve_reader();
+  send_reports_to_reader();
   const DeliveryRoute route = select_route(flags);
   if (route == DeliveryRoute::refused) return false;
   if (route == DeliveryRoute::into_ring) return write(connection, parts, flags);
@@ -74,7 +74,7 @@ bool SharedMemoryEndpoint::store_report(ReportStore::Target target, u32 connecti
   ++statistics_.kept;
   statistics_.not_kept += !is_stored;
   has_stored_reports_ |= is_stored && target == ReportStore::Target::reader;
-  if (is_stored && has(kHasHistory) && report_store.is_nearly_full())
+  if (is_stored && has_option(kHasHistory) && report_store.is_nearly_full())
     HMX_dram_call(
         [](void*) {
           for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->send_stored_reports();
@@ -100,7 +100,7 @@ bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart
 bool SharedMemoryEndpoint::write_stored_report(u32 connection, std::span<const RingPart> parts, u32 flags) {
   // A peer with a session sleeps most of the time. Reports that cannot be sent to it are discarded, because they would
   // fill the store.
-  if (has(kNeedsSession)) {
+  if (has_option(kNeedsSession)) {
     if (is_open()) (void)write(connection, parts, flags);
     return true;
   }
@@ -121,7 +121,7 @@ bool SharedMemoryEndpoint::write_stored_reports(ReportStore::Target target) {
     return are_taken;
   }
   has_stored_reports_ = !are_taken;
-  if (has_stored_reports_ && is_running()) HMX_endpoints_serve_readers_later();
+  if (has_stored_reports_ && is_running()) HMX_endpoints_send_to_readers_later();
   return are_taken;
 }
 
@@ -130,7 +130,7 @@ void SharedMemoryEndpoint::send_stored_reports() {
   write_stored_reports(ReportStore::Target::history);
 }
 
-void SharedMemoryEndpoint::serve_reader() {
+void SharedMemoryEndpoint::send_reports_to_reader() {
   if (has_stored_reports_ && is_running()) write_stored_reports(ReportStore::Target::reader);
 }
 

@@ -10,7 +10,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   bool writeHistory(u32 connection, std::span<const RingPart> parts) override;
   bool write_stored_report(u32 connection, std::span<const RingPart> parts, u32 flags) override;
   void send_stored_reports() override;
-  void serve_reader() override;
+  void send_reports_to_reader() override;
   void setNotifyCoalescing(u16 count) override { coalesce(count); }
   void flushNotify() override { flush(); }
   void resume_reading() override { retry_reading(); }
@@ -39,7 +39,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   bool has_stored_reports() const { return has_stored_reports_; }
   void replay();  // sends stored reports after the other side has started to read
   void drop_memory() override {
-    start_generation();
+    begin_generation();
     LinkEndpoint::drop_memory();
   }
 
@@ -48,18 +48,18 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
 
  private:
   static constexpr RingFormat format_of(u32 options) {
-    const u8 unit = options & kFineRings ? 4 : 64;
-    return {.layout = options & kOtherLayout ? kTagLast : kTagFirst, .geometry = {unit, unit}};
+    const u8 unit = options & kSmallAlignment ? 4 : 64;
+    return {.layout = options & kRecordLayout6 ? kTagLast : kTagFirst, .geometry = {unit, unit}};
   }
   constexpr void set_sizes(const EndpointSizes& sizes) {
     constexpr u32 kDefault = 16384;
-    config.rings = {.kept = has(kHasHistory) ? sizes.history : 0,
+    config.rings = {.kept = has_option(kHasHistory) ? sizes.history : 0,
                     .reads = sizes.receive ? sizes.receive : kDefault,
                     .writes = sizes.transmit ? sizes.transmit : kDefault};
     full_percent = sizes.percent ? sizes.percent : 50;
   }
 
-  static constexpr u32 ring_flags(u32 flags) { return flags & kRingNow ? u32{kRingDoorbellNow} : 0; }
+  static constexpr u32 ring_flags(u32 flags) { return flags & kNotifyNow ? u32{kRingDoorbellNow} : 0; }
   bool write_stored_reports(ReportStore::Target target);
 
   enum class DeliveryRoute { into_ring, stored_for_reader, stored_for_history, into_history, refused };

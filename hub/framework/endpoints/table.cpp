@@ -12,60 +12,60 @@ extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];
 alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};
 
 namespace {
-constexpr u32 kPlain = kTransientBuffer, kKeeps = kKeepsReports | kTransientBuffer,
-              kRemembers = kKeepsReports | kHasHistory | kTransientBuffer,
-              kSensing = kIsNotAwaited | kIsSpokenTo | kNeedsNoStart,
-              kDisplay = kKeepsReports | kWakesForAll | kStartedByOwner | kNeedsSession;
+constexpr u32 kPlainOptions = kTransientBuffer, kStoringOptions = kStoresUrgentReports | kTransientBuffer,
+              kHistoryOptions = kStoresUrgentReports | kHasHistory | kTransientBuffer,
+              kSensingOptions = kStartsInBackground | kPeerSpeaksFirst | kSkipsStartMessage,
+              kDisplayOptions = kStoresUrgentReports | kTreatsAllAsUrgent | kStartedByOwner | kNeedsSession;
 
 using Host = MailboxSharedMemoryEndpoint;
 constinit Host host_endpoints[] = {
-    Host({.name = "batt-adc", .options = kKeeps}),
-    Host({.name = "bev-vadde", .options = kKeeps}),
-    Host({.name = "disp-adc", .options = kKeeps}),
-    Host({.name = "rhune-supervisor", .options = kKeeps}),
-    Host({.name = "rhune", .options = kKeeps}),
-    Host({.name = "smc-control", .options = kPlain}),
-    Host({.name = "bev-envsense", .options = kKeeps}),
-    Host({.name = "log", .options = kKeeps}),
-    Host({.name = "als", .options = kKeeps}),
+    Host({.name = "batt-adc", .options = kStoringOptions}),
+    Host({.name = "bev-vadde", .options = kStoringOptions}),
+    Host({.name = "disp-adc", .options = kStoringOptions}),
+    Host({.name = "rhune-supervisor", .options = kStoringOptions}),
+    Host({.name = "rhune", .options = kStoringOptions}),
+    Host({.name = "smc-control", .options = kPlainOptions}),
+    Host({.name = "bev-envsense", .options = kStoringOptions}),
+    Host({.name = "log", .options = kStoringOptions}),
+    Host({.name = "als", .options = kStoringOptions}),
     Host({.name = "temp-service",
-          .options = kRemembers,
+          .options = kHistoryOptions,
           .sizes = {.transmit = 8192, .history = 98304, .percent = 100}}),
     Host({.name = "bcm-temp",
-          .options = kRemembers,
+          .options = kHistoryOptions,
           .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
     Host({.name = "sip-temp",
-          .options = kRemembers,
+          .options = kHistoryOptions,
           .sizes = {.transmit = 8192, .history = 24576, .percent = 100}}),
     Host({.name = "bev-audio",
-          .options = kRemembers,
+          .options = kHistoryOptions,
           .sizes = {.transmit = 131072, .history = 327680, .percent = 100}}),
     Host({.name = "qvra",
-          .options = kRemembers,
+          .options = kHistoryOptions,
           .sizes = {.transmit = 98304, .history = 131072, .percent = 75}}),
-    Host({.name = "accel", .options = kRemembers}),
-    Host({.name = "compass", .options = kPlain}),
-    Host({.name = "bev-haptics-manager", .options = kPlain}),
-    Host({.name = "profile", .options = kPlain}),
-    Host({.name = "i2c", .options = kPlain}),
-    Host({.name = "baseband", .options = kPlain}),
-    Host({.name = "devmotion", .options = kPlain}),
-    Host({.name = "devmotion6", .options = kPlain}),
-    Host({.name = "pressure", .options = kPlain}),
-    Host({.name = "gyro", .options = kPlain}),
-    Host({.name = "aggregate1", .options = kKeepsReports}),
-    Host({.name = "misc", .options = kKeepsReports}),
+    Host({.name = "accel", .options = kHistoryOptions}),
+    Host({.name = "compass", .options = kPlainOptions}),
+    Host({.name = "bev-haptics-manager", .options = kPlainOptions}),
+    Host({.name = "profile", .options = kPlainOptions}),
+    Host({.name = "i2c", .options = kPlainOptions}),
+    Host({.name = "baseband", .options = kPlainOptions}),
+    Host({.name = "devmotion", .options = kPlainOptions}),
+    Host({.name = "devmotion6", .options = kPlainOptions}),
+    Host({.name = "pressure", .options = kPlainOptions}),
+    Host({.name = "gyro", .options = kPlainOptions}),
+    Host({.name = "aggregate1", .options = kStoresUrgentReports}),
+    Host({.name = "misc", .options = kStoresUrgentReports}),
 };
 
 constinit EndpointSharedMemoryAllocator sensing_memory(HMX_sensing_region);
 constinit Host sensing_comm(
-    {.name = "cvl_comm", .kind = EndpointKind::sensing, .options = kSensing, .sizes = {2048, 2048}},
+    {.name = "cvl_comm", .kind = EndpointKind::sensing, .options = kSensingOptions, .sizes = {2048, 2048}},
     &sensing_memory);
 constinit Host sensing_detent(
-    {.name = "cvl_detent", .kind = EndpointKind::sensing, .options = kSensing, .sizes = {512, 2048}},
+    {.name = "cvl_detent", .kind = EndpointKind::sensing, .options = kSensingOptions, .sizes = {512, 2048}},
     &sensing_memory);
 constinit Host sensing_motion(
-    {.name = "cvl_motion", .kind = EndpointKind::sensing, .options = kSensing, .sizes = {2048, 512}},
+    {.name = "cvl_motion", .kind = EndpointKind::sensing, .options = kSensingOptions, .sizes = {2048, 512}},
     &sensing_memory);
 
 constinit EndpointForceWakeSession display_wake(display_power_domain);
@@ -74,15 +74,17 @@ constinit EndpointSession display_session(&display_wake);
 
 constinit RunLoop HMX_sensing_runloop;
 constinit EndpointSharedMemoryAllocator display_memory;
-constinit MailboxSharedMemoryEndpoint display_endpoint(
-    {.name = "pyx", .kind = EndpointKind::display, .options = kDisplay}, &display_memory, &display_session);
+constinit MailboxSharedMemoryEndpoint display_endpoint({.name = "pyx",
+                                                        .kind = EndpointKind::display,
+                                                        .options = kDisplayOptions},
+                                                       &display_memory, &display_session);
 constinit InterruptSharedMemoryEndpoint controller_endpoint({.name = "smc",
                                                              .kind = EndpointKind::controller,
                                                              .options = kStartedByOwner});
 
 namespace {
-constexpr u64 kOthers = 6;
-TABLE_RECORD(_hmx_endpoint) HMXEndpoint* endpoints[kOthers + std::size(host_endpoints)] = {};
+constexpr u64 kOtherEndpointCount = 6;
+TABLE_RECORD(_hmx_endpoint) HMXEndpoint* endpoints[kOtherEndpointCount + std::size(host_endpoints)] = {};
 constinit u64 endpoint_count = 0;
 
 void add(HMXEndpoint& endpoint) {
@@ -92,10 +94,10 @@ void add(HMXEndpoint& endpoint) {
 
 constinit TimerRunLoopEventSource room_may_have_come{};
 constinit bool will_serve_readers = false;
-u32 serve_readers(void*) {
+u32 send_to_readers(void*) {
   __atomic_store_n(&will_serve_readers, false, __ATOMIC_RELEASE);
   for (HMXEndpoint* const endpoint : all_endpoints()) {
-    endpoint->serve_reader();
+    endpoint->send_reports_to_reader();
     endpoint->adapter.send_answers();
   }
   return 0;
@@ -146,9 +148,10 @@ HMXEndpoint* HMX_endpoint_find(EndpointKind kind, std::string_view name) {
   return nullptr;
 }
 
-void HMX_endpoints_serve_readers_later() {
+void HMX_endpoints_send_to_readers_later() {
   constexpr u64 kPause = 10'000;  // in microseconds
-  if (!__atomic_exchange_n(&will_serve_readers, true, __ATOMIC_ACQ_REL)) room_may_have_come.after(kPause);
+  if (!__atomic_exchange_n(&will_serve_readers, true, __ATOMIC_ACQ_REL))
+    room_may_have_come.signal_after(kPause);
 }
 
 void _hmx_endpoints_init() {
@@ -157,7 +160,7 @@ void _hmx_endpoints_init() {
   // Writes the empty rings to memory. The sensing coprocessor detects from them that this processor has restarted.
   KSQ_cache_clean(HMX_sensing_region, sizeof HMX_sensing_region);
   HMX_sensing_runloop.init("sensing", nullptr, kStack, kPriority);
-  room_may_have_come.init(serve_readers, nullptr);
+  room_may_have_come.init(send_to_readers, nullptr);
   HMX_main_runloop.addEventSource(room_may_have_come);
   if (&bluetooth_endpoint) add(*bluetooth_endpoint);
   for (HMXEndpoint* const endpoint : std::initializer_list<HMXEndpoint*>{
@@ -169,9 +172,9 @@ void _hmx_endpoints_init() {
 void _hmx_endpoints_attach_services() {
   for (HMXEndpoint* const endpoint : all_endpoints()) {
     connect_services(*endpoint);
-    if (endpoint->has(kStartedByOwner)) continue;
+    if (endpoint->has_option(kStartedByOwner)) continue;
     RunLoop& run_loop = endpoint->kind == EndpointKind::sensing ? HMX_sensing_runloop : HMX_main_runloop;
-    if (endpoint->has(kIsNotAwaited))
+    if (endpoint->has_option(kStartsInBackground))
       run_loop.run([endpoint, &run_loop] { endpoint->start(run_loop); });
     else
       endpoint->startAndWait(run_loop);

@@ -14,14 +14,14 @@ KSQ_status read_at(KSQFirmwareSource& source, u64 offset, std::span<std::byte> t
   return source.read({.offset = offset, .file_size = to.size(), .destination = to.data()});
 }
 
-struct Segments {
+struct SegmentTable {
   std::unique_ptr<KSQFirmwareSegment[]> list;
   u32 count = 0;
 
   std::span<KSQFirmwareSegment> all() const { return {list.get(), count}; }
 };
 
-KSQ_status read_table(KSQFirmwareSource& source, const FirmwareTrailer& trailer, Segments& out) {
+KSQ_status read_table(KSQFirmwareSource& source, const FirmwareTrailer& trailer, SegmentTable& out) {
   const u64 size = source.size();
   if (trailer.version != FirmwareTrailer::kVersion || trailer.table > size ||
       trailer.segments > (size - trailer.table) / sizeof(FirmwareTableEntry))
@@ -43,7 +43,7 @@ KSQ_status read_table(KSQFirmwareSource& source, const FirmwareTrailer& trailer,
   return KSQ_ST_OK;
 }
 
-KSQ_status read_segments(KSQFirmwareSource& source, Segments& out) {
+KSQ_status read_segments(KSQFirmwareSource& source, SegmentTable& out) {
   FirmwareTrailer trailer{};
   const u64 size = source.size();
   const KSQ_status status = size < sizeof trailer
@@ -80,16 +80,16 @@ std::byte* find_record(std::span<std::byte> area, u32 tag, u32 size) {
 }  // namespace
 
 // Closes the source and unmaps the memory at the end of a load, whatever its result.
-class KSQFirmwareDevice::Loading {
+class KSQFirmwareDevice::SegmentLoader {
  public:
-  Loading(KSQFirmwareSource& source, KSQSegmentMapper& mapper) : source_(source), mapper_(mapper) {}
-  ~Loading() {
+  SegmentLoader(KSQFirmwareSource& source, KSQSegmentMapper& mapper) : source_(source), mapper_(mapper) {}
+  ~SegmentLoader() {
     mapper_.unmap();
     source_.close();
   }
-  Loading(const Loading&) = delete;
+  SegmentLoader(const SegmentLoader&) = delete;
 
-  Segments segments;
+  SegmentTable segments;
 
  private:
   KSQFirmwareSource& source_;
@@ -99,7 +99,7 @@ class KSQFirmwareDevice::Loading {
 KSQ_status KSQFirmwareDevice::load(KSQFirmwareSource& source) {
   if (const KSQ_status status = willLoad(source)) return status;
   if (const KSQ_status status = source.open()) return status;
-  Loading loading(source, mapper_);
+  SegmentLoader loading(source, mapper_);
   if (const KSQ_status status = read_segments(source, loading.segments)) return status;
   const auto segments = loading.segments.all();
   if (const KSQ_status status = mapper_.map(segments)) return status;

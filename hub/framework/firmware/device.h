@@ -12,11 +12,11 @@
 
 class KSQFirmwareDevice {
  public:
-  struct Domains {  // numbers of the power domains in the power manager; 0: no such domain
+  struct PowerDomains {  // numbers of the power domains in the power manager; 0: no such domain
     u32 main, second;
   };
 
-  constexpr KSQFirmwareDevice(KSQSegmentMapper& mapper, const Domains& domains)
+  constexpr KSQFirmwareDevice(KSQSegmentMapper& mapper, const PowerDomains& domains)
       : mapper_(mapper), domains_(domains) {}
   KSQFirmwareDevice(const KSQFirmwareDevice&) = delete;
 
@@ -48,7 +48,7 @@ class KSQFirmwareDevice {
   virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }
 
  private:
-  class Loading;
+  class SegmentLoader;
 
   KSQ_status read_identity(std::span<const KSQFirmwareSegment> segments);
   KSQ_status adjust_records(std::span<std::byte> first, const FirmwareIdentity& identity, bool is_segmented);
@@ -56,7 +56,7 @@ class KSQFirmwareDevice {
   void store_name(const char*& name, u64 start, u32 offset);
 
   KSQSegmentMapper& mapper_;
-  const Domains domains_;
+  const PowerDomains domains_;
   const char *name_ = kUnknown, *second_name_ = kUnknown;
   std::array<u8, 16> uuid_{};
 

@@ -104,7 +104,7 @@ struct CoprocessorFirmware : testing::Test {
                                 {kSecond, kSize, reinterpret_cast<u64>(memory[1])},
                                 {0, 0x100, reinterpret_cast<u64>(memory[1])}};
   KSQSegmentMapper mapper{windows};
-  Device device{mapper, KSQFirmwareDevice::Domains{1, 2}};
+  Device device{mapper, KSQFirmwareDevice::PowerDomains{1, 2}};
 };
 
 TEST_F(CoprocessorFirmware, SegmentsAreCopiedToTheCoprocessorsMemory) {

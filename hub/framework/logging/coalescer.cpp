@@ -23,11 +23,11 @@ KSQ_status write_entry(LogCoalescer& coalescer, const PackedLogEntry& entry,
   u32 at = load(coalescer.write_index);
   do {
     if (size >= bytes.capacity - bytes.distance(load(coalescer.read_index), at)) return KSQ_ST_FULL;
-  } while (!__atomic_compare_exchange_n(&coalescer.write_index, &at, bytes.after(at, size), false,
+  } while (!__atomic_compare_exchange_n(&coalescer.write_index, &at, bytes.advance(at, size), false,
                                         __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE));
   const auto header = bytes_of(entry).first(PackedLogEntry::kSize);
-  bytes.write(bytes.after(at, 1), header.subspan(1));
-  bytes.write(bytes.after(at, PackedLogEntry::kSize), record);
+  bytes.write(bytes.advance(at, 1), header.subspan(1));
+  bytes.write(bytes.advance(at, PackedLogEntry::kSize), record);
   std::atomic_ref(bytes.data[at]).store(header[0], std::memory_order_release);
   return KSQ_ST_OK;
 }
@@ -62,16 +62,16 @@ KSQ_status _ksq_log_coalescer_write(LogCoalescer* coalescer, u8 level, u32 size,
   const std::span content(static_cast<const std::byte*>(record), size);
   const KSQ_status status = coalescer->sink ? coalescer->sink->consume(*coalescer, entry, content)
                                             : write_entry(*coalescer, entry, content);
-  if (coalescer->fill() >= coalescer->threshold) KSQ_log_consumer.notify();
+  if (coalescer->used_bytes() >= coalescer->threshold) KSQ_log_consumer.notify();
   return status;
 }
 
-u32 LogCoalescer::fill() const { return bytes.distance(load(read_index), load(write_index)); }
+u32 LogCoalescer::used_bytes() const { return bytes.distance(load(read_index), load(write_index)); }
 
-LogCoalescer::Entries LogCoalescer::written() const {
-  Entries entries{read_index, 0, 0};
-  for (const u32 all = fill(); entries.size < all; ++entries.count) {
-    const u32 at = bytes.after(read_index, entries.size);
+LogCoalescer::EntryRange LogCoalescer::written() const {
+  EntryRange entries{read_index, 0, 0};
+  for (const u32 all = used_bytes(); entries.size < all; ++entries.count) {
+    const u32 at = bytes.advance(read_index, entries.size);
     if (load(bytes.data[at]) == std::byte{}) break;  // the entry is still being written
     PackedLogEntry entry;
     bytes.read(at, writable_bytes_of(entry).first(PackedLogEntry::kSize));
@@ -80,7 +80,7 @@ LogCoalescer::Entries LogCoalescer::written() const {
   return entries;
 }
 
-void LogCoalescer::release(const Entries& entries) {
+void LogCoalescer::release(const EntryRange& entries) {
   bytes.clear(entries.start, entries.size);
-  __atomic_store_n(&read_index, bytes.after(entries.start, entries.size), __ATOMIC_RELEASE);
+  __atomic_store_n(&read_index, bytes.advance(entries.start, entries.size), __ATOMIC_RELEASE);
 }

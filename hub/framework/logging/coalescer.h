@@ -33,12 +33,12 @@ struct LogCoalescer {
   static constexpr u8 kLowestLevel = 2;
   static constexpr KSQ_status kBelowLevel{2};
 
-  struct Entries {
+  struct EntryRange {
     u32 start, size, count;
   };
-  Entries written() const;               // returns complete entries, the oldest first
-  void release(const Entries& entries);  // frees entries that the consumer has read
-  u32 fill() const;
+  EntryRange written() const;               // returns complete entries, the oldest first
+  void release(const EntryRange& entries);  // frees entries that the consumer has read
+  u32 used_bytes() const;
 
   CyclicBytes bytes;
   u32 read_index = 0, write_index = 0;

@@ -19,7 +19,7 @@ LogConsumer& KSQ_log_consumer = consumer;
 
 namespace {
 struct LogCoalescerTest : testing::Test {
-  static constexpr u32 kRoom = 2048;
+  static constexpr u32 kLogBufferSize = 2048;
 
   LogCoalescerTest() {
     EXPECT_EQ(_ksq_log_coalescer_init(&log, kLogRecords, sizeof memory, memory), KSQ_ST_OK);
@@ -37,7 +37,7 @@ struct LogCoalescerTest : testing::Test {
     return bytes;
   }
 
-  alignas(8) u8 memory[kRoom + sizeof(PackedLogRing)];
+  alignas(8) u8 memory[kLogBufferSize + sizeof(PackedLogRing)];
   LogCoalescer log;
 };
 
@@ -58,7 +58,7 @@ TEST_F(LogCoalescerTest, RefusesRecordsWhenFullAndNotifiesItsConsumer) {
   consumer.notices = 0;
   u32 written = 0;
   while (write(93) == KSQ_ST_OK) ++written;
-  EXPECT_EQ(written, kRoom / 100);
+  EXPECT_EQ(written, kLogBufferSize / 100);
   EXPECT_EQ(consumer.notices, written / 2 + 1) << "from half the ring on, and for the refused one";
   take();
   EXPECT_EQ(write(93), KSQ_ST_OK);
@@ -81,7 +81,7 @@ TEST_F(LogCoalescerTest, HidesEntriesThatAreStillBeingWritten) {
     take();
   }
   const u32 at = log.write_index;
-  log.write_index = log.bytes.after(at, PackedLogEntry::kSize);  // an interrupted writer has reserved space
+  log.write_index = log.bytes.advance(at, PackedLogEntry::kSize);  // an interrupted writer has reserved space
   ASSERT_EQ(write(10), KSQ_ST_OK);
   EXPECT_EQ(log.written().count, 0u);
   log.bytes.data[at] = std::byte{1};

@@ -10,7 +10,7 @@ struct CyclicBytes {
   std::byte* data = nullptr;
   u32 capacity = 0;
 
-  u32 after(u32 at, u32 size) const { return (at + size) % capacity; }
+  u32 advance(u32 at, u32 size) const { return (at + size) % capacity; }
   u32 distance(u32 from, u32 to) const { return (to + capacity - from) % capacity; }
 
   void write(u32 at, std::span<const std::byte> from) const {

@@ -29,7 +29,7 @@ void LogFlusher::start(RunLoop& run_loop, _ksq_endpoint_handle endpoint) {
   endpoint_ = endpoint;
   has_records_.setAction<&LogFlusher::flush>(this, run_loop);
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint, encode_buffer({0, kWanted}), KSQ_WAIT_FOREVER));
-  log_.use(receive_memory(endpoint));
+  log_.set_memory(receive_memory(endpoint));
   KSQ_require(KSQ_mbi_endpoint_attach(endpoint, on_word, this));
 }
 

@@ -8,21 +8,21 @@
 #include "kernel/power/power.h"
 
 namespace {
-constexpr u32 kEndpoint = 8, kRoom = 8192;
+constexpr u32 kLogEndpoint = 8, kLogBufferSize = 8192;
 constexpr u32 kTimeout = 1'000'000;  // in microseconds
 // Delay of the first log output to the host, in microseconds; ends early if the host wakes.
-constexpr u64 kQuietStart = 30'000'000;
+constexpr u64 kFirstOutputDelay = 30'000'000;
 
 constinit LogCoalescer coalescer;
 constinit bool is_ready = false;
 
-struct Resumption {
+struct ResumeOnHostWake {
   void resume();
 
   TimerRunLoopEventSource source{};
   bool is_pending = true;
 };
-constinit Resumption resumption;
+constinit ResumeOnHostWake resumption;
 
 constinit _ksq_lock lock;  // protects the levels
 constinit LogLevels levels;
@@ -34,7 +34,7 @@ u8 apply_levels() {
   return level;
 }
 
-void Resumption::resume() {
+void ResumeOnHostWake::resume() {
   is_pending = false;
   source.stop();
   HMX_log_flusher.setPaused(false);
@@ -53,7 +53,7 @@ void on_host_power_changed(void*, const KSQ_power_change& change) {
   HMX_os_log(4, "BEV log power transition %s, new level = %d", is_host_awake ? "awake" : "sleep", level);
   if (!resumption.is_pending) return HMX_log_flusher.setPaused(!is_host_awake);
   if (is_host_awake)
-    resumption.source.after(0);
+    resumption.source.signal_after(0);
   else
     resumption.source.stop();
 }
@@ -70,15 +70,15 @@ void HMX_set_log_levels(LogLevels wanted) {
 void BEV_oslog_init() {
   static RunLoop run_loop;
   HMX_log(1, "Start BEV OSLog init");
-  for (; !_ksq_mbi_endpoint_is_started(kEndpoint); KSQ_scheduler_pause(kTimeout))
-    HMX_log(kLogDebug, "waiting for endpoint enable, routing=%x", kEndpoint);
+  for (; !_ksq_mbi_endpoint_is_started(kLogEndpoint); KSQ_scheduler_pause(kTimeout))
+    HMX_log(kLogDebug, "waiting for endpoint enable, routing=%x", kLogEndpoint);
   run_loop.init("os_log_wl", nullptr, 2048, 13);
   HMX_log_flusher.setPaused(true);
-  HMX_log_flusher.start(run_loop, kEndpoint);
-  KSQ_require(_ksq_log_coalescer_init(&coalescer, kLogRecords, kRoom, nullptr));
-  resumption.source.init<&Resumption::resume>(&resumption);
+  HMX_log_flusher.start(run_loop, kLogEndpoint);
+  KSQ_require(_ksq_log_coalescer_init(&coalescer, kLogRecords, kLogBufferSize, nullptr));
+  resumption.source.init<&ResumeOnHostWake::resume>(&resumption);
   HMX_main_runloop.addEventSource(resumption.source);
-  resumption.source.after(kQuietStart);
+  resumption.source.signal_after(kFirstOutputDelay);
   KSQ_require(_ksq_power_register_ap_callback(on_host_power_changed, nullptr));
   is_ready = true;
   HMX_log(1, "BEV os log initialized");

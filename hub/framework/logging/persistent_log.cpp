@@ -6,28 +6,28 @@
 #include "kernel/crash.h"
 #include "kernel/memory/cache.h"
 
-void PersistentLog::use(std::span<std::byte> memory) {
+void PersistentLog::set_memory(std::span<std::byte> memory) {
   const PackedLogRing ring{kLogRecords, 1, static_cast<u32>(memory.size() - sizeof ring)};
   std::memcpy(memory.data(), &ring, sizeof ring);
   KSQ_cache_clean(memory.data(), sizeof ring);
   bytes_ = {memory.data() + sizeof ring, ring.capacity};
 }
 
-KSQ_status PersistentLog::write(const LogCoalescer& from, const LogCoalescer::Entries& entries) {
+KSQ_status PersistentLog::write(const LogCoalescer& from, const LogCoalescer::EntryRange& entries) {
   const u32 size = entries.size + u32{sizeof(PackedLogBatch)};
   if (size >= bytes_.capacity)
     KSQ_abort("LOG: entries sz > coalescer sz (%zu > %zu)", u64{size}, u64{bytes_.capacity});
-  if (!make_room(size)) return KSQ_ST_FULL;
+  if (!discard_oldest_batches(size)) return KSQ_ST_FULL;
   u32 count = 0;
-  const u32 end = copy_entries(from, entries, bytes_.after(write_, sizeof(PackedLogBatch)), count);
+  const u32 end = copy_entries(from, entries, bytes_.advance(write_, sizeof(PackedLogBatch)), count);
   if (!count) return KSQ_ST_OK;
   bytes_.write(write_, bytes_of(PackedLogBatch{from.type, from.subtype, count}));
-  clean(write_, end);
+  clean_cache(write_, end);
   write_ = end;
   return KSQ_ST_OK;
 }
 
-u32 PersistentLog::copy_entries(const LogCoalescer& from, const LogCoalescer::Entries& entries, u32 to,
+u32 PersistentLog::copy_entries(const LogCoalescer& from, const LogCoalescer::EntryRange& entries, u32 to,
                                 u32& count) const {
   u32 at = entries.start;
   for (u32 left = entries.count; left-- > 0;) {
@@ -37,15 +37,15 @@ u32 PersistentLog::copy_entries(const LogCoalescer& from, const LogCoalescer::En
       std::byte entry[PackedLogEntry::kSize + PackedLogEntry::kMaxRecordSize];
       from.bytes.read(at, std::span(entry).first(size));
       bytes_.write(to, std::span(entry).first(size));
-      to = bytes_.after(to, size);
+      to = bytes_.advance(to, size);
       ++count;
     }
-    at = from.bytes.after(at, size);
+    at = from.bytes.advance(at, size);
   }
   return to;
 }
 
-bool PersistentLog::make_room(u32 size) {
+bool PersistentLog::discard_oldest_batches(u32 size) {
   while (size >= bytes_.capacity - bytes_.distance(read_, write_)) {
     if (is_being_read()) return false;
     discard_batch();
@@ -55,10 +55,10 @@ bool PersistentLog::make_room(u32 size) {
 
 void PersistentLog::discard_batch() {
   const auto batch = bytes_.read_as<PackedLogBatch>(read_);
-  u32 at = bytes_.after(read_, sizeof batch);
+  u32 at = bytes_.advance(read_, sizeof batch);
   for (u32 left = batch.entries; left-- > 0;) {
     const auto entry = bytes_.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
-    at = bytes_.after(at, PackedLogEntry::kSize + static_cast<u32>(entry.size));
+    at = bytes_.advance(at, PackedLogEntry::kSize + static_cast<u32>(entry.size));
   }
   read_ = announced_ = at;
 }
@@ -76,7 +76,7 @@ void PersistentLog::confirm_read(u32 end) {
   if (end == announced_) read_ = end;
 }
 
-void PersistentLog::clean(u32 start, u32 end) const {
+void PersistentLog::clean_cache(u32 start, u32 end) const {
   if (start <= end) return KSQ_cache_clean(bytes_.data + start, end - start);
   KSQ_cache_clean(bytes_.data + start, bytes_.capacity - start);
   KSQ_cache_clean(bytes_.data, end);

@@ -5,10 +5,10 @@
 
 class PersistentLog {
  public:
-  void use(std::span<std::byte> memory);  // `memory` belongs to the host
+  void set_memory(std::span<std::byte> memory);  // `memory` belongs to the host
 
   // Writes entries with a sufficient level. Returns `full` if the host has to read first.
-  KSQ_status write(const LogCoalescer& from, const LogCoalescer::Entries& entries);
+  KSQ_status write(const LogCoalescer& from, const LogCoalescer::EntryRange& entries);
 
   bool has_unannounced_entries() const { return write_ != announced_; }
   bool is_being_read() const { return read_ != announced_; }
@@ -18,10 +18,11 @@ class PersistentLog {
   u8 minimum_level = 0;
 
  private:
-  bool make_room(u32 size);
+  bool discard_oldest_batches(u32 size);
   void discard_batch();
-  u32 copy_entries(const LogCoalescer& from, const LogCoalescer::Entries& entries, u32 to, u32& count) const;
-  void clean(u32 start, u32 end) const;
+  u32 copy_entries(const LogCoalescer& from, const LogCoalescer::EntryRange& entries, u32 to,
+                   u32& count) const;
+  void clean_cache(u32 start, u32 end) const;
 
   CyclicBytes bytes_;
   u32 read_ = 0, announced_ = 0, write_ = 0;

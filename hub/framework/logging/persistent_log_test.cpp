@@ -22,7 +22,7 @@ TEST(PersistentLog, CleansAllBytesThatItWritesToHostMemory) {
   LogCoalescer coalescer;
   ASSERT_EQ(_ksq_log_coalescer_init(&coalescer, kLogRecords, collected.size(), collected.data()), KSQ_ST_OK);
   PersistentLog log;
-  log.use(memory);
+  log.set_memory(memory);
   for (u32 i = 0; i < 1000; ++i) {  // enough entries to make the ring wrap around many times
     const std::vector<u8> record(i % 300, static_cast<u8>(i));
     ASSERT_EQ(_ksq_log_coalescer_write(&coalescer, 5, i % 300, record.data()), KSQ_ST_OK);

@@ -40,8 +40,8 @@ u32 name_of_current_thread() {
 }
 
 // The codes of the records of profiler 6, which records events of the link to the baseband.
-enum Content6 : u32 { kData6 = 1, kArguments6 = 3 };
-constexpr u32 code6(Content6 content, u32 identifier, u32 event_class) {
+enum LinkRecordContent : u32 { kLinkData = 1, kLinkArguments = 3 };
+constexpr u32 link_record_code(LinkRecordContent content, u32 identifier, u32 event_class) {
   return 6 << 24 | identifier << 16 | event_class << 8 | content;
 }
 }  // namespace
@@ -88,28 +88,28 @@ void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint) {
 void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
                         u32 second, u32 third, u32 fourth) {
   if (profiler->records_event(identifier, event_class))
-    push_event(code6(kArguments6, identifier, event_class),
+    push_event(link_record_code(kLinkArguments, identifier, event_class),
                {subclass, event_class, first, second, third, fourth});
 }
 
 // Records data of any length, split into several records. Empty data also needs one record.
 void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, const void* data,
                        u32 length) {
-  struct Piece {
+  struct DataPiece {
     u16 tag, total;
     u8 size, unused;
     u16 offset;
     u8 data[24];
   };
-  static_assert(sizeof(Piece) == sizeof(ProfileRecord::bytes));
+  static_assert(sizeof(DataPiece) == sizeof(ProfileRecord::bytes));
   if (!profiler->records_event(identifier, event_class)) return;
-  ProfileRecord record = new_record(code6(kData6, identifier, event_class));
+  ProfileRecord record = new_record(link_record_code(kLinkData, identifier, event_class));
   u32 offset = 0;
   do {
-    const u32 size = std::min<u32>(length - offset, sizeof(Piece::data));
-    Piece piece{static_cast<u16>(subclass), static_cast<u16>(length),
-                static_cast<u8>(size),      0,
-                static_cast<u16>(offset),   {}};
+    const u32 size = std::min<u32>(length - offset, sizeof(DataPiece::data));
+    DataPiece piece{static_cast<u16>(subclass), static_cast<u16>(length),
+                    static_cast<u8>(size),      0,
+                    static_cast<u16>(offset),   {}};
     if (size) std::memcpy(piece.data, static_cast<const u8*>(data) + offset, size);
     std::memcpy(record.bytes, &piece, sizeof piece);
     HMX_profile_records.push(record);

@@ -14,7 +14,7 @@ struct ProfileRecord {
 };
 static_assert(sizeof(ProfileRecord) == 48);
 
-constexpr u32 kProfilers = 14;
+constexpr u32 kProfilerCount = 14;
 
 enum class ProfileMode : u32 { set, clear, clear_all };
 struct ProfileConfiguration {

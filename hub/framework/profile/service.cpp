@@ -17,8 +17,8 @@ namespace {
 constexpr u64 kNever = ~u64{0};
 
 template <typename Use>
-void for_all_profilers(Use use) {
-  for (u32 index = 0; index < kProfilers; ++index)
+void for_each_profiler(Use use) {
+  for (u32 index = 0; index < kProfilerCount; ++index)
     if (Profiler* const profiler = HMX_profiler_get(index)) use(*profiler);
 }
 
@@ -54,16 +54,16 @@ class ProfileService final : public HMXService {
     session_.init<&ProfileService::end_session>(this);
     main.addEventSource(session_);
     HMX_profile_records.filled = [] { profile_service().check_fill_level(); };
-    apply_own_text(Phase::starting);
+    apply_built_in_text(Phase::starting);
     return IoStatus::ok;
   }
   void systemReady(RunLoop&) override {
     u32 count = 0;
-    for_all_profilers([&](Profiler&) { ++count; });
+    for_each_profiler([&](Profiler&) { ++count; });
     HMX_os_log(kLogDebug, "ProfileService ready; num-profilers=%d [thr=%d, size=%d]", count, threshold_,
                ProfileRecords::kCapacity);
     if (const char* const text = HMX_profile_text()) HMX_os_log(kLogDebug, "ProfileService cfg=%s", text);
-    apply_own_text(Phase::ready);
+    apply_built_in_text(Phase::ready);
   }
 
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
@@ -89,7 +89,7 @@ class ProfileService final : public HMXService {
       }
       case kProfileQueue: {
         const auto place = reader.read<ProfileQueueLocation>();
-        return is_complete(reader) ? use_queue(place) : HMX_failure(IoStatus::bad_argument);
+        return is_complete(reader) ? set_queue(place) : HMX_failure(IoStatus::bad_argument);
       }
       case kProfileEnabled: {
         const bool is_enabled = reader.read<u32>();
@@ -107,10 +107,10 @@ class ProfileService final : public HMXService {
       case kProfilerCommand: {
         const u32 index = reader.read<u32>();
         reader.read<u32>();
-        if (reader.failed() || index >= kProfilers) return HMX_failure(IoStatus::bad_argument);
+        if (reader.failed() || index >= kProfilerCount) return HMX_failure(IoStatus::bad_argument);
         return HMX_profiler_get(index) ? IoStatus::unsupported : HMX_failure(IoStatus::not_found);
       }
-      case kProfileReset: for_all_profilers([](Profiler& profiler) { profiler.reset(); }); [[fallthrough]];
+      case kProfileReset: for_each_profiler([](Profiler& profiler) { profiler.reset(); }); [[fallthrough]];
       case kProfileEnd: end_session(); return IoStatus::ok;
       case kProfileFlush: flush(); return IoStatus::ok;
       case kProfileConfigure: return configure(data);
@@ -132,7 +132,8 @@ class ProfileService final : public HMXService {
   static IoStatus configure(Bytes data) {
     if (data.size() % sizeof(ProfileConfiguration)) return HMX_failure(IoStatus::bad_argument);
     for (Reader all(data); all.remaining();)
-      if (all.read<ProfileConfiguration>().profiler >= kProfilers) return HMX_failure(IoStatus::bad_argument);
+      if (all.read<ProfileConfiguration>().profiler >= kProfilerCount)
+        return HMX_failure(IoStatus::bad_argument);
     IoStatus result = IoStatus::ok;
     for (Reader reader(data); reader.remaining();) {
       const auto wanted = reader.read<ProfileConfiguration>();
@@ -151,16 +152,16 @@ class ProfileService final : public HMXService {
   static IoStatus configure_by_text(Bytes data) {
     const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
     clear();
-    return apply(text.substr(0, text.find('\0')), Phase::ready);
+    return apply_text(text.substr(0, text.find('\0')), Phase::ready);
   }
   static void clear() {
-    for_all_profilers([](Profiler& profiler) { profiler.reset(); });
+    for_each_profiler([](Profiler& profiler) { profiler.reset(); });
   }
 
   // Applies the entries of the text that are for this phase: those with a plus sign for `starting`, all others for
   // `ready`. If an entry is invalid, resets all profilers.
   enum class Phase { starting, ready };
-  static IoStatus apply(std::string_view text, Phase phase) {
+  static IoStatus apply_text(std::string_view text, Phase phase) {
     while (!text.empty()) {
       const std::string_view entry = text.substr(0, text.find(','));
       const bool is_early = entry.starts_with('+'), is_meant = is_early == (phase == Phase::starting);
@@ -174,13 +175,13 @@ class ProfileService final : public HMXService {
     }
     return IoStatus::ok;
   }
-  static void apply_own_text(Phase phase) {
-    if (const char* const text = HMX_profile_text()) ignore(apply(text, phase));
+  static void apply_built_in_text(Phase phase) {
+    if (const char* const text = HMX_profile_text()) ignore(apply_text(text, phase));
   }
 
   static IoStatus list(Writer& out) {
     bool fits = true;
-    for_all_profilers([&](Profiler& profiler) { fits = profiler.list(out) && fits; });
+    for_each_profiler([&](Profiler& profiler) { fits = profiler.list(out) && fits; });
     return fits ? IoStatus::ok : HMX_failure(IoStatus::no_memory);
   }
 
@@ -199,7 +200,7 @@ class ProfileService final : public HMXService {
   void start_session(u32 duration) {
     session_.stop();
     session_end_ = duration ? HMX_get_time() + duration : kNever;
-    if (duration) session_.after(duration);
+    if (duration) session_.signal_after(duration);
   }
   void end_session() {
     session_.stop();
@@ -211,7 +212,7 @@ class ProfileService final : public HMXService {
     flush();
   }
 
-  IoStatus use_queue(const ProfileQueueLocation& place) {
+  IoStatus set_queue(const ProfileQueueLocation& place) {
     delete std::exchange(host_memory_, nullptr);
     if (!place.is_enabled) {
       start_session(0);

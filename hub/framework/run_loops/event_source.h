@@ -56,8 +56,8 @@ void _hmx_timer_source_stop(KSQ_timer_event_source& source);
 // immediately.
 class TimerRunLoopEventSource : public EventSource<KSQ_timer_event_source> {
  public:
-  void after(u64 duration) { arm(duration, false); }
-  void every(u64 period) { arm(period, true); }
+  void signal_after(u64 duration) { arm(duration, false); }
+  void signal_every(u64 period) { arm(period, true); }
   void arm() { arm(interval, periodic); }  // repeats the last setting
   // Stops the timer. If it has expired but its function has not run yet, the next arm() calls the function immediately.
   void cancel();

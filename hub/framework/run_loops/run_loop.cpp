@@ -29,14 +29,14 @@ void RunLoop::addEventSource(KSQ_event_source& source) {
   KSQ_require(_ksq_workloop_add_event_source(this, &source));
 }
 
-RunLoop* RunLoop::of_this_thread() {
+RunLoop* RunLoop::of_current_thread() {
   RunLoop* loop = __atomic_load_n(&first_run_loop, __ATOMIC_ACQUIRE);
   while (loop && !loop->is_current()) loop = loop->next_;
   return loop;
 }
 
 RunLoop& RunLoop::getCurrent() {
-  RunLoop* const loop = of_this_thread();
+  RunLoop* const loop = of_current_thread();
   return loop ? *loop : HMX_main_runloop;
 }
 
@@ -52,7 +52,7 @@ void RunLoop::run(RunLoopTask& task) {
 }
 
 bool RunLoop::may_begin(const RunLoopTask& task) const {
-  return !is_waiting_ || task.kind == RunLoopTask::question ||
+  return !is_waiting_ || task.kind == RunLoopTask::synchronous_call ||
          (task.kind == RunLoopTask::event && !is_in_event_);
 }
 
@@ -91,7 +91,7 @@ void RunLoop::await_event() {
   for (u32 i = 0; i < depth; ++i) _ksq_workloop_gate_enter(this);
 }
 
-void Outcome::set() {
+void Completion::set() {
   RunLoop* const waiting = waiting_;
   is_set_ = true;
   if (!waiting)
@@ -100,7 +100,7 @@ void Outcome::set() {
     ignore(KSQ_semaphore_signal(&waiting->wakeup));
 }
 
-void Outcome::wait() {
+void Completion::wait() {
   const auto is_set = [this] { return is_set_; };
   if (waiting_)
     waiting_->runUntil(is_set);

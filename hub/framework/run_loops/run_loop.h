@@ -17,9 +17,9 @@
 struct RunLoopTask {
   // Determines when the task can start if another action of the run loop is waiting in runUntil().
   enum Kind : u8 {
-    question,  // starts immediately, because a thread waits for the result
-    event,     // starts after the previous event
-    command,   // a command of a host; starts after the previous command
+    synchronous_call,  // starts immediately, because a thread waits for the result
+    event,             // starts after the previous event
+    command,           // a command of a host; starts after the previous command
   };
 
   void (*function)(RunLoopTask& task);
@@ -60,8 +60,8 @@ class RunLoop : public KSQ_workloop {
   void run_pending_events();  // lets other events run during a long action
 
   bool is_current() const { return _ksq_event_source_on_current_thread(this); }
-  static RunLoop& getCurrent();      // returns the main run loop if the thread has no run loop
-  static RunLoop* of_this_thread();  // returns null on a thread without a run loop
+  static RunLoop& getCurrent();         // returns the main run loop if the thread has no run loop
+  static RunLoop* of_current_thread();  // returns null on a thread without a run loop
 
  private:
   bool run_task();
@@ -81,43 +81,43 @@ class RunLoop : public KSQ_workloop {
 extern RunLoop HMX_main_runloop;
 
 // Lets a thread wait for an event that another thread, or its own run loop, signals.
-class Outcome {
+class Completion {
  public:
   void set();   // must be called once; the object may be destroyed immediately afterwards
   void wait();  // must be called on the thread that created the object
 
  private:
-  RunLoop* const waiting_ = RunLoop::of_this_thread();
+  RunLoop* const waiting_ = RunLoop::of_current_thread();
   volatile bool is_set_ = false;
 };
 
 template <typename Function>
 void RunLoop::run(Function function) {
   if (is_current()) return function();
-  struct Posted : RunLoopTask {
-    explicit Posted(Function&& function) : RunLoopTask{run}, function(std::move(function)) {}
+  struct PostedFunction : RunLoopTask {
+    explicit PostedFunction(Function&& function) : RunLoopTask{run}, function(std::move(function)) {}
     static void run(RunLoopTask& task) {
-      Posted& posted = static_cast<Posted&>(task);
+      PostedFunction& posted = static_cast<PostedFunction&>(task);
       posted.function();
       delete &posted;
     }
     Function function;
   };
-  run(*static_cast<RunLoopTask*>(new Posted(std::move(function))));
+  run(*static_cast<RunLoopTask*>(new PostedFunction(std::move(function))));
 }
 
 template <typename Function>
 void RunLoop::call(Function function) {
   if (is_current()) return function();
   struct Call : RunLoopTask {
-    explicit Call(Function& function) : RunLoopTask{run, question}, function(function) {}
+    explicit Call(Function& function) : RunLoopTask{run, synchronous_call}, function(function) {}
     static void run(RunLoopTask& task) {
       Call& call = static_cast<Call&>(task);
       call.function();
       call.outcome.set();
     }
     Function& function;
-    Outcome outcome;
+    Completion outcome;
   } call(function);
   run(static_cast<RunLoopTask&>(call));
   call.outcome.wait();

@@ -18,7 +18,7 @@ void IOPWakeupRunLoopEventSource::attach(u32 (*function)(void*), void* context, 
 
 void IOPWakeupRunLoopEventSource::request_power() {
   if (std::exchange(is_waking_, true)) return;
-  if (time_limit_) limit_.after(time_limit_);
+  if (time_limit_) limit_.signal_after(time_limit_);
   domain_.enable_and_call(&completion_);
 }
 

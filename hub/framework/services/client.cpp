@@ -15,7 +15,7 @@ struct [[gnu::packed]] RecordHeader {
 };
 
 // Copies the parts one after another, as far as they fit.
-void gather(std::span<std::byte> to, std::span<const Bytes> parts) {
+void concatenate(std::span<std::byte> to, std::span<const Bytes> parts) {
   for (const Bytes part : parts) {
     const u64 size = std::min(part.size(), to.size());
     std::ranges::copy(part.first(size), to.begin());
@@ -24,13 +24,14 @@ void gather(std::span<std::byte> to, std::span<const Bytes> parts) {
 }
 
 // While an object of this class exists, the firmware can write to a part of the host's memory.
-class Written {
+class WritableHostMemory {
  public:
-  Written(KSQ_mc_cookie cookie, u64 offset, u64 size) : cookie_(cookie), offset_(offset), size_(size) {
+  WritableHostMemory(KSQ_mc_cookie cookie, u64 offset, u64 size)
+      : cookie_(cookie), offset_(offset), size_(size) {
     KSQ_require(KSQ_mc_assume_subrange(cookie_, offset_, size_));
   }
-  ~Written() { KSQ_require(KSQ_mc_release_subrange(cookie_, offset_, size_)); }
-  Written(const Written&) = delete;
+  ~WritableHostMemory() { KSQ_require(KSQ_mc_release_subrange(cookie_, offset_, size_)); }
+  WritableHostMemory(const WritableHostMemory&) = delete;
 
  private:
   KSQ_mc_cookie cookie_;
@@ -50,12 +51,12 @@ void PingPongBuffer::write(u64 tag, std::span<const Bytes> parts) {
   RecordHeader header{.tag = tag, .length = 0};
   for (const Bytes part : parts) header.length += static_cast<u32>(part.size());
   {
-    const Written half(region_.cookie, offset, half_);
+    const WritableHostMemory half(region_.cookie, offset, half_);
     const std::span<std::byte> room(region_.memory + offset, half_);
-    gather(room, std::array{bytes_of(header)});
-    gather(room.subspan(sizeof header), parts);
+    concatenate(room, std::array{bytes_of(header)});
+    concatenate(room.subspan(sizeof header), parts);
   }
-  const Written control(region_.cookie, 0, kControlSize);
+  const WritableHostMemory control(region_.cookie, 0, kControlSize);
   const u32 newest = static_cast<u32>(offset);
   std::memcpy(region_.memory, &newest, sizeof newest);
 }

@@ -28,31 +28,31 @@ ServiceRecord* find(Condition holds) {
 }
 
 // Runs the function on the service's run loop.
-template <typename Question>
-IoStatus call_on_run_loop(ServiceRecord* service, Question question) {
+template <typename ServiceCall>
+IoStatus call_on_run_loop(ServiceRecord* service, ServiceCall call) {
   if (!service) return HMX_failure(IoStatus::not_found);
   HMXService& target = service->service();
   IoStatus status;
-  target.run_loop->call([&] { status = question(target); });
+  target.run_loop->call([&] { status = call(target); });
   return status;
 }
 
 // Logs a refused request only once, because some are repeated regularly.
 IoStatus log_if_refused(const ServiceRecord& service, const char* what, u32 number, IoStatus status) {
-  struct Refusal {
+  struct LoggedRefusal {
     const ServiceRecord* service;
     const char* what;
     u32 number;
     IoStatus status;
-    bool operator==(const Refusal&) const = default;
+    bool operator==(const LoggedRefusal&) const = default;
   };
-  static constinit std::array<Refusal, 32> logged{};
+  static constinit std::array<LoggedRefusal, 32> logged{};
   static constinit u32 count = 0;
   if (status == IoStatus::ok) return status;
-  const Refusal refusal{&service, what, number, status};
+  const LoggedRefusal refusal{&service, what, number, status};
   if (std::ranges::find(logged, refusal) != logged.end()) return status;
   logged[__atomic_fetch_add(&count, 1, __ATOMIC_RELAXED) % logged.size()] = refusal;
-  return HMX_refusal(service.name, what, number, status);
+  return HMX_log_refusal(service.name, what, number, status);
 }
 
 IoStatus write_data(ServiceRecord* service, u32 selector, Bytes data, Client client,
@@ -66,12 +66,12 @@ IoStatus write_data(ServiceRecord* service, u32 selector, Bytes data, Client cli
 bool is_live(const ServiceRecord& record) { return !(record.flags & kFailed); }
 
 template <typename Step>
-void for_live(Step step) {
+void for_each_live_service(Step step) {
   for (ServiceRecord& record : services)
     if (is_live(record) && step(record) != IoStatus::ok) record.flags |= kFailed;
 }
 
-bool has_better_namesake(const ServiceRecord& record) {
+bool has_better_duplicate(const ServiceRecord& record) {
   return std::ranges::any_of(services, [&](auto& other) {
     return is_live(other) && other.score > record.score && std::string_view(other.name) == record.name;
   });
@@ -114,12 +114,12 @@ ServiceRecord* HMX_service_find(u32 usage_page, u32 usage) {
 IoStatus HMX_service_call(ServiceRecord* service, u32 code, Bytes data, Writer& reply, Client client) {
   struct Call {
     IoStatus status;
-    Outcome outcome;
+    Completion completion;
   } call;
   const auto completion = [](HMX_command& command, IoStatus status) {
     Call& call = *static_cast<Call*>(command.context);
     call.status = status;
-    call.outcome.set();
+    call.completion.set();
   };
   const Packet own{.category = PacketCategory::command, .type = static_cast<u16>(code), .payload = data};
   HMX_command command{code, data, reply, client, completion, &call, own};
@@ -128,7 +128,7 @@ IoStatus HMX_service_call(ServiceRecord* service, u32 code, Bytes data, Writer& 
     return IoStatus::ok;
   });
   if (status != IoStatus::ok) return status;
-  call.outcome.wait();
+  call.completion.wait();
   reply = command.reply;
   return log_if_refused(*service, "command", code, call.status);
 }
@@ -181,19 +181,19 @@ void _hmx_services_init_all() {
     record.object = find_object(record);
     if (!record.object) record.flags |= kFailed;
   }
-  for_live([](ServiceRecord& record) {
+  for_each_live_service([](ServiceRecord& record) {
     record.service().record = &record;
     return record.service().init(HMX_main_runloop);
   });
 }
 
 void _hmx_services_probe_all() {
-  for_live([](ServiceRecord& record) { return record.service().probe(record.score); });
+  for_each_live_service([](ServiceRecord& record) { return record.service().probe(record.score); });
 }
 
 void _hmx_services_select_and_start() {
-  for_live([](ServiceRecord& record) {
-    if (has_better_namesake(record)) return IoStatus::no_device;
+  for_each_live_service([](ServiceRecord& record) {
+    if (has_better_duplicate(record)) return IoStatus::no_device;
     const IoStatus status = record.service().start(HMX_main_runloop);
     if (status == IoStatus::ok) record.flags |= kStarted;
     return status;

@@ -41,7 +41,7 @@ constinit bool is_awaited = false;  // whether a thread waits until all publishe
 ServiceCallback* load(ServiceCallback* const& link) { return __atomic_load_n(&link, __ATOMIC_ACQUIRE); }
 
 template <typename Use>
-void for_each(const ServiceRecord& service, Use use) {
+void for_each_callback(const ServiceRecord& service, Use use) {
   for (ServiceCallback* at = load(service.callbacks); at; at = load(at->next))
     if (!use(*at)) return;
 }
@@ -53,7 +53,7 @@ ServiceCallback** find(ServiceRecord& service, const ServiceCallback& wanted) {
   return link;
 }
 
-ServiceCallback* unlink(ServiceRecord& service, const ServiceCallback& wanted) {
+ServiceCallback* unlink_callback(ServiceRecord& service, const ServiceCallback& wanted) {
   const LockGuard guard(lock);
   ServiceCallback** const link = find(service, wanted);
   ServiceCallback* const found = *link;
@@ -73,7 +73,7 @@ void wait_for_publishers() {
 
 // Returns whether reports of this type may be longer than kMaxReportSize. These types contain audio or similar data,
 // and their reports are never copied into a message.
-bool may_be_long(u16 type) { return type == 224 || type == 238 || type == 244 || type == 247; }
+bool may_exceed_max_size(u16 type) { return type == 224 || type == 238 || type == 244 || type == 247; }
 }  // namespace
 
 HMX_report_header HMX_report_header_init(u16 type, u64 length, PacketCategory category, u16 tag, u64 time) {
@@ -101,7 +101,7 @@ IoStatus HMX_service_register_callback(ServiceRecord* service, CallbackKind kind
 IoStatus HMX_service_unregister_callback(ServiceRecord* service, CallbackKind kind,
                                          HMX_report_callback callback, void* context, Client owner) {
   if (!service || !owner) return HMX_failure(IoStatus::bad_argument);
-  ServiceCallback* const found = unlink(*service, {kind, callback, context, owner});
+  ServiceCallback* const found = unlink_callback(*service, {kind, callback, context, owner});
   if (!found) return IoStatus::not_found;
   wait_for_publishers();
   delete found;
@@ -115,17 +115,17 @@ Delivery::~Delivery() {
     ignore(KSQ_semaphore_signal(&everybody_left));
 }
 
-void Delivery::to_all(CallbackKind kind, const HMX_report& report, HMX_owner_filter filter) const {
-  for_each(report.from, [&](ServiceCallback& callback) {
+void Delivery::send_to_all(CallbackKind kind, const HMX_report& report, HMX_owner_filter filter) const {
+  for_each_callback(report.from, [&](ServiceCallback& callback) {
     if (callback.kind == kind && (!filter || filter(report.from.service(), callback.owner)))
       callback.run(report);
     return true;
   });
 }
 
-bool Delivery::to_owner(Client owner, const HMX_report& report) const {
+bool Delivery::send_to_owner(Client owner, const HMX_report& report) const {
   bool found = false;
-  for_each(report.from, [&](ServiceCallback& callback) {
+  for_each_callback(report.from, [&](ServiceCallback& callback) {
     found = callback.kind == CallbackKind::data && callback.owner == owner;
     if (found) callback.run(report);
     return !found;
@@ -136,11 +136,11 @@ bool Delivery::to_owner(Client owner, const HMX_report& report) const {
 void HMX_service_publish_filtered(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload,
                                   HMX_owner_filter filter) {
   if (!service) return;
-  if (payload.size() > kMaxReportSize && !may_be_long(type)) HMX_assert_fail(payload.size());
+  if (payload.size() > kMaxReportSize && !may_exceed_max_size(type)) HMX_assert_fail(payload.size());
   const HMX_report_header header =
       HMX_report_header_init(type, payload.size(), PacketCategory::report, 0, time);
   if ((type & kServiceDescriptor) == kServiceDescriptor) flags |= kSampled;
-  Delivery().to_all(CallbackKind::data, {*service, header, payload, flags}, filter);
+  Delivery().send_to_all(CallbackKind::data, {*service, header, payload, flags}, filter);
 }
 
 void HMX_service_publish(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload) {
@@ -150,7 +150,7 @@ void HMX_service_publish(ServiceRecord* service, u16 type, u32 flags, u64 time, 
 u32 HMX_service_callback_latencies(const ServiceRecord& service, std::span<CallbackLatency> out) {
   const Delivery keeps_them;
   u32 count = 0;
-  for_each(service, [&](const ServiceCallback& callback) {
+  for_each_callback(service, [&](const ServiceCallback& callback) {
     if (count < out.size()) out[count] = callback.latency;
     ++count;
     return true;

@@ -7,11 +7,11 @@
 enum ReportFlag : u32 {
   kKeepForHost = 1 << 0,  // if the host does not read at the moment, store the report and send it later
   kWakeHost = 1 << 1,     // wake the host; bits 16-31 are the reason
-  kRingNow = 1 << 3,
+  kNotifyNow = 1 << 3,
   kWriteNow = 1 << 4,  // write the report to the host's ring immediately, even if the host does not read
   kSampled = 1 << 7,   // marks sensor samples; added automatically for report types from 192 on
 };
-constexpr u32 wake_host_for(u16 reason) { return kWakeHost | u32{reason} << 16; }
+constexpr u32 wake_host_flags(u16 reason) { return kWakeHost | u32{reason} << 16; }
 
 using HMX_report_header = HubPacketHeader;
 HMX_report_header HMX_report_header_init(u16 type, u64 length,
@@ -66,9 +66,9 @@ class Delivery {
   ~Delivery();
   Delivery(const Delivery&) = delete;
 
-  void to_all(CallbackKind kind, const HMX_report& report, HMX_owner_filter filter = nullptr) const;
+  void send_to_all(CallbackKind kind, const HMX_report& report, HMX_owner_filter filter = nullptr) const;
   // Calls the owner's first data callback; returns false if there is none.
-  bool to_owner(Client owner, const HMX_report& report) const;
+  bool send_to_owner(Client owner, const HMX_report& report) const;
 };
 
 // Number of calls of a callback and their durations in ticks.

@@ -21,10 +21,10 @@ void HMX_command_complete_buffer(HMX_command& command, IoStatus status, Bytes an
 }
 
 // Asks the extensions in turn. Returns the first result that is not `unsupported`.
-template <typename Question>
-IoStatus HMXService::query_extensions(Question question) const {
+template <typename ServiceCall>
+IoStatus HMXService::call_extensions(ServiceCall call) const {
   for (HMXServiceExtension& extension : extensions)
-    if (const IoStatus status = question(extension); status != IoStatus::unsupported) return status;
+    if (const IoStatus status = call(extension); status != IoStatus::unsupported) return status;
   return IoStatus::unsupported;
 }
 
@@ -47,19 +47,19 @@ IoStatus HMXService::getProperty(u32 key, Writer& out, Client client) {
     if (!out.write(record->tag)) return IoStatus::bad_argument;
     if (extensions.is_empty()) return IoStatus::ok;
   }
-  return query_extensions([&](auto& extension) { return extension.getProperty(key, out, client); });
+  return call_extensions([&](auto& extension) { return extension.getProperty(key, out, client); });
 }
 IoStatus HMXService::setProperty(u32 key, Bytes data, Client client) {
-  return query_extensions([&](auto& extension) { return extension.setProperty(key, data, client); });
+  return call_extensions([&](auto& extension) { return extension.setProperty(key, data, client); });
 }
 IoStatus HMXService::getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client) {
-  return query_extensions([&](auto& extension) { return extension.getPropertyByName(name, out, client); });
+  return call_extensions([&](auto& extension) { return extension.getPropertyByName(name, out, client); });
 }
 IoStatus HMXService::setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client) {
-  return query_extensions([&](auto& extension) { return extension.setPropertyByName(name, data, client); });
+  return call_extensions([&](auto& extension) { return extension.setPropertyByName(name, data, client); });
 }
 IoStatus HMXService::processCommand(u32 code, Bytes data, Writer& out) {
-  return query_extensions([&](auto& extension) { return extension.processCommand(code, data, out); });
+  return call_extensions([&](auto& extension) { return extension.processCommand(code, data, out); });
 }
 
 IoStatus HMXService::getReportDescriptor(Writer&) { return IoStatus::unsupported; }
@@ -76,7 +76,7 @@ void HMXService::notify(const Notification& notification) {
 }
 void HMXService::handleNotification(const Notification&) {}
 
-void HMXService::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) {
+void HMXService::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPowerState power) {
   switch (event) {
     case EndpointEvent::attached:
       if (endpoint) HMX_assert_fail_str("a second endpoint");
@@ -87,7 +87,7 @@ void HMXService::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent e
         ignore(HMX_service_register_data_callback(record, HMX_endpoint_forward_report, &from, &from));
       return;
     case EndpointEvent::power:
-      if (power <= HostPower::on) endpointPowerChanged(from, power == HostPower::on);
+      if (power <= HostPowerState::on) endpointPowerChanged(from, power == HostPowerState::on);
   }
 }
 void HMXService::endpointPowerChanged(HMXEndpoint&, bool) {}

@@ -56,7 +56,7 @@ struct WriteReply {
 };
 
 enum class EndpointEvent { attached, opened, power };
-enum class HostPower : u32 { off = 0, on = 1, goes_to_sleep = 2, wakes = 3 };
+enum class HostPowerState : u32 { off = 0, on = 1, going_to_sleep = 2, waking = 3 };
 
 // A part of a service that handles some of its properties and commands.
 class HMXServiceExtension : public Link<HMXServiceExtension> {
@@ -115,7 +115,7 @@ class HMXService {
   // Only gets notifications of the kind `general`.
   virtual void handleNotification(const Notification& notification);
 
-  virtual void endpointNotificationCallback(HMXEndpoint& endpoint, EndpointEvent event, HostPower power);
+  virtual void endpointNotificationCallback(HMXEndpoint& endpoint, EndpointEvent event, HostPowerState power);
   virtual void endpointPowerChanged(HMXEndpoint& endpoint, bool on);  // `on`: whether the host is awake
   virtual IoStatus setSuspended(bool on);
 
@@ -143,6 +143,6 @@ class HMXService {
   IoStatus close_client(u64 id);
   IoStatus get_by_name(Reader request, Writer& out);
   IoStatus set_by_name(Reader request);
-  template <typename Question>
-  IoStatus query_extensions(Question question) const;
+  template <typename ServiceCall>
+  IoStatus call_extensions(ServiceCall call) const;
 };

@@ -15,8 +15,8 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u32 kEndpoint = 10, kRoom = 24576, kBatch = 64;
-constexpr u8 kLevel = 7;
+constexpr u32 kTraceEndpoint = 10, kTraceBufferSize = 24576, kWordsPerReport = 64;
+constexpr u8 kLogLevel = 7;
 
 constinit LogCoalescer coalescer;
 constinit bool is_ready = false, is_streaming = false;
@@ -30,7 +30,7 @@ struct TraceListener : KSQ_dev_handle {
     return KSQ_ST_OK;
   }
   void apply_request() { HMX_trace_stream_set(is_wanted); }
-  void stream(bool on) { _ksq_pulvo_set_listener(this, on ? kBatch : 0); }
+  void stream(bool on) { _ksq_pulvo_set_listener(this, on ? kWordsPerReport : 0); }
 
   RunLoopEventSource words{}, request{};
   u32 is_wanted = 0;
@@ -61,14 +61,14 @@ void BEV_pulvo_init() {
   listener.request.init<&TraceListener::apply_request>(&listener);
   run_loop.addEventSource(listener.words);
   run_loop.addEventSource(listener.request);
-  KSQ_require(_ksq_log_coalescer_init(&coalescer, kTraceRecords, kRoom, nullptr));
+  KSQ_require(_ksq_log_coalescer_init(&coalescer, kTraceRecords, kTraceBufferSize, nullptr));
   is_ready = true;
   const auto on_word = [](void*, u64 word) {
     listener.is_wanted = word == kTraceOn;
     listener.request.signal();
     return true;
   };
-  KSQ_require(KSQ_mbi_endpoint_attach(kEndpoint, on_word, nullptr));
+  KSQ_require(KSQ_mbi_endpoint_attach(kTraceEndpoint, on_word, nullptr));
 }
 
 KSQ_status HMX_trace_record_send(void* record, u32 length) {
@@ -76,7 +76,7 @@ KSQ_status HMX_trace_record_send(void* record, u32 length) {
   if (!is_ready) return KSQ_ST_NO_DEVICE;
   const u64 number = __atomic_fetch_add(&sequence, 1, __ATOMIC_RELAXED);
   std::memcpy(record, &number, sizeof number);
-  return _ksq_log_coalescer_write(&coalescer, kLevel, length, record);
+  return _ksq_log_coalescer_write(&coalescer, kLogLevel, length, record);
 }
 
 void HMX_trace_stream_drain() {

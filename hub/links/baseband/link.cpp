@@ -37,14 +37,14 @@ void UartBasebandLink::start(RunLoop& run_loop) {
   stream_.init(run_loop, *this);
   queued_.init<&UartBasebandLink::raise_event<Event::packet_queued>>(this);
   peer_wakes_.init<&UartBasebandLink::raise_event<Event::peer_wakes>>(this);
-  state_timer_.init<&UartBasebandLink::raise_event<Event::time_is_up>>(this);
+  state_timer_.init<&UartBasebandLink::raise_event<Event::timed_out>>(this);
   transmit_timer_.init<&UartBasebandLink::continue_transmission>(this);
   for (KSQ_event_source* const source :
        std::initializer_list<KSQ_event_source*>{&queued_, &state_timer_, &transmit_timer_, &peer_wakes_})
     run_loop.addEventSource(*source);
-  stream_.device.signal_on(Device::kPeerWakes, peer_wakes_);
+  stream_.device.set_event_source(Device::kPeerWakes, peer_wakes_);
   if (options_ & kHoldsNoPower) ignore(stream_.setProperty(UartStream::kHoldsNoPower, true));
-  enter(options_ & kStartsQuiesced ? State::quiesced : State::asleep);
+  enter_state(options_ & kStartsQuiesced ? State::quiesced : State::asleep);
 }
 
 void UartBasebandLink::attach(UartBasebandPacket& received, UartBasebandPacket& command,
@@ -77,21 +77,21 @@ IoStatus UartBasebandLink::setProperty(u32 key, u32 value) {
     if (key == kWakeRetries) retries_left_ = value;
     return IoStatus::ok;
   }
-  if (key - kWakeAttempts >= kCounters) return stream_.setProperty(key, value);
+  if (key - kWakeAttempts >= kCounterCount) return stream_.setProperty(key, value);
   counters_[key - kWakeAttempts] = value;
   return IoStatus::ok;
 }
 IoStatus UartBasebandLink::getProperty(u32 key, u32* value) const {
   if (key - kWakeTimeout < kSettings)
     *value = settings_[key - kWakeTimeout];
-  else if (key - kWakeAttempts < kCounters)
+  else if (key - kWakeAttempts < kCounterCount)
     *value = counters_[key - kWakeAttempts];
   else
     return stream_.getProperty(key, value);
   return IoStatus::ok;
 }
 
-void UartBasebandLink::enter(State state) {
+void UartBasebandLink::enter_state(State state) {
   state_ = state;
   handle(Event::entered);
 }
@@ -101,32 +101,32 @@ void UartBasebandLink::handle(Event event) {
   const auto trace_event = [&](BasebandLinkEvent when) {
     trace(when, static_cast<u32>(state), static_cast<u32>(event), awaited_, retries_left_);
   };
-  trace_event(BasebandLinkEvent::handles);
+  trace_event(BasebandLinkEvent::event_received);
   dispatch_event(event);
-  trace_event(BasebandLinkEvent::has_handled);
+  trace_event(BasebandLinkEvent::event_handled);
 }
 
 // Passes the event to the function of the current state. Events that a state does not handle are ignored.
 void UartBasebandLink::dispatch_event(Event event) {
   switch (state_) {
-    case State::asleep: return when_asleep(event);
-    case State::waking: return when_waking(event);
-    case State::woken: return when_woken(event);
-    case State::awake: return when_awake(event);
-    case State::awake_for_peer: return when_awake_for_peer(event);
-    case State::going_to_sleep: return when_going_to_sleep(event);
-    case State::peer_goes_to_sleep: return when_peer_goes_to_sleep(event);
-    case State::quiesced: return when_quiesced(event);
+    case State::asleep: return handle_while_asleep(event);
+    case State::waking: return handle_while_waking(event);
+    case State::woken: return handle_while_woken(event);
+    case State::awake: return handle_while_awake(event);
+    case State::awake_for_peer: return handle_while_awake_for_peer(event);
+    case State::going_to_sleep: return handle_while_going_to_sleep(event);
+    case State::peer_going_to_sleep: return handle_while_peer_going_to_sleep(event);
+    case State::quiesced: return handle_while_quiesced(event);
   }
 }
 
 void UartBasebandLink::change_state(State state) {
   awaited_ = 0;
   state_timer_.stop();
-  enter(state);
+  enter_state(state);
 }
 
-void UartBasebandLink::when_asleep(Event event) {
+void UartBasebandLink::handle_while_asleep(Event event) {
   switch (event) {
     case Event::entered:
       shut_down();
@@ -134,24 +134,24 @@ void UartBasebandLink::when_asleep(Event event) {
                                        Device::Pull::unchanged);
       [[fallthrough]];
     case Event::packet_queued:
-      if (command_ && queue_.first()) enter(State::waking);
+      if (command_ && queue_.first()) enter_state(State::waking);
       break;
     case Event::peer_wakes:
-      if (command_) enter(State::woken);
+      if (command_) enter_state(State::woken);
       break;
-    case Event::quiesce: enter(State::quiesced); break;
+    case Event::quiesce: enter_state(State::quiesced); break;
     default: break;
   }
 }
 
-void UartBasebandLink::when_waking(Event event) {
+void UartBasebandLink::handle_while_waking(Event event) {
   switch (event) {
     case Event::entered:
       power_on();
       count(kWakeAttempts);
-      await({Event::peer_wakes, Event::wake_command_sent});
+      set_awaited_events({Event::peer_wakes, Event::wake_command_sent});
       send_command(BasebandCommand::wake, true, on_packet_sent<Event::wake_command_sent>);
-      state_timer_.after(setting(kWakeTimeout));
+      state_timer_.signal_after(setting(kWakeTimeout));
       break;
     case Event::peer_wakes:
     case Event::wake_command_sent:
@@ -160,12 +160,12 @@ void UartBasebandLink::when_waking(Event event) {
       retries_left_ = setting(kWakeRetries);
       change_state(State::awake);
       break;
-    case Event::time_is_up:
+    case Event::timed_out:
       count(kWakeTimeouts);
       if (retries_left_)
         --retries_left_;
       else
-        abandon_first();
+        cancel_first_packet();
       change_state(State::asleep);
       break;
     case Event::quiesce:
@@ -177,77 +177,77 @@ void UartBasebandLink::when_waking(Event event) {
   }
 }
 
-void UartBasebandLink::when_woken(Event event) {
+void UartBasebandLink::handle_while_woken(Event event) {
   switch (event) {
     case Event::entered:
       count(kPeerWakes);
-      state_timer_.after(setting(kPeerWakeDelay));
+      state_timer_.signal_after(setting(kPeerWakeDelay));
       break;
-    case Event::time_is_up:
+    case Event::timed_out:
       power_on();
-      send_command(BasebandCommand::wake, true, enter_when_sent<State::awake_for_peer>);
+      send_command(BasebandCommand::wake, true, enter_state_when_sent<State::awake_for_peer>);
       break;
     case Event::quiesce: change_state(State::quiesced); break;
     default: break;
   }
 }
 
-void UartBasebandLink::when_awake(Event event) {
+void UartBasebandLink::handle_while_awake(Event event) {
   switch (event) {
     case Event::entered: idle_deadline_ = HMX_get_time() + setting(kAwakeWindow); [[fallthrough]];
     case Event::packet_queued:
-    case Event::packet_finished: serve_or_sleep(); break;
-    case Event::time_is_up: enter(State::going_to_sleep); break;
-    case Event::peer_sleeps: change_state(State::peer_goes_to_sleep); break;
+    case Event::packet_finished: send_or_sleep(); break;
+    case Event::timed_out: enter_state(State::going_to_sleep); break;
+    case Event::peer_sleeps: change_state(State::peer_going_to_sleep); break;
     case Event::quiesce: change_state(State::quiesced); break;
     default: break;
   }
 }
 
-void UartBasebandLink::when_awake_for_peer(Event event) {
+void UartBasebandLink::handle_while_awake_for_peer(Event event) {
   switch (event) {
-    case Event::entered: state_timer_.after(setting(kPeerAwakeTime)); [[fallthrough]];
+    case Event::entered: state_timer_.signal_after(setting(kPeerAwakeTime)); [[fallthrough]];
     case Event::packet_queued:
-    case Event::packet_finished: serve(); break;
-    case Event::time_is_up: enter(State::going_to_sleep); break;
-    case Event::peer_sleeps: change_state(State::peer_goes_to_sleep); break;
+    case Event::packet_finished: send_or_await_idle(); break;
+    case Event::timed_out: enter_state(State::going_to_sleep); break;
+    case Event::peer_sleeps: change_state(State::peer_going_to_sleep); break;
     case Event::quiesce: change_state(State::quiesced); break;
     default: break;
   }
 }
 
-void UartBasebandLink::when_going_to_sleep(Event event) {
+void UartBasebandLink::handle_while_going_to_sleep(Event event) {
   switch (event) {
     case Event::entered:
-      await({Event::peer_sleeps, Event::sleep_command_sent});
+      set_awaited_events({Event::peer_sleeps, Event::sleep_command_sent});
       send_command(BasebandCommand::sleep, false, on_packet_sent<Event::sleep_command_sent>);
-      state_timer_.after(setting(kWakeTimeout));
+      state_timer_.signal_after(setting(kWakeTimeout));
       [[fallthrough]];
     case Event::packet_finished:
-      if (is_awaited(Event::sleep_command_sent)) serve();
+      if (is_awaited(Event::sleep_command_sent)) send_or_await_idle();
       break;
     case Event::peer_sleeps:
     case Event::sleep_command_sent:
       if (complete_event(event)) change_state(State::asleep);
       break;
-    case Event::time_is_up: change_state(State::asleep); break;
+    case Event::timed_out: change_state(State::asleep); break;
     case Event::quiesce: change_state(State::quiesced); break;
     default: break;
   }
 }
 
-void UartBasebandLink::when_peer_goes_to_sleep(Event event) {
+void UartBasebandLink::handle_while_peer_going_to_sleep(Event event) {
   switch (event) {
     case Event::entered:
-      send_command(BasebandCommand::sleep, false, enter_when_sent<State::asleep>);
+      send_command(BasebandCommand::sleep, false, enter_state_when_sent<State::asleep>);
       [[fallthrough]];
-    case Event::packet_finished: serve(); break;
-    case Event::quiesce: enter(State::quiesced); break;
+    case Event::packet_finished: send_or_await_idle(); break;
+    case Event::quiesce: enter_state(State::quiesced); break;
     default: break;
   }
 }
 
-void UartBasebandLink::when_quiesced(Event event) {
+void UartBasebandLink::handle_while_quiesced(Event event) {
   switch (event) {
     case Event::entered:
       shut_down();
@@ -256,13 +256,13 @@ void UartBasebandLink::when_quiesced(Event event) {
       break;
     case Event::resume:
       stream_.device.setSubdomainPower(Device::kTransmitPin, Device::PinUse::uart, Device::Pull::up);
-      enter(State::asleep);
+      enter_state(State::asleep);
       break;
     default: break;
   }
 }
 
-void UartBasebandLink::await(std::initializer_list<Event> events) {
+void UartBasebandLink::set_awaited_events(std::initializer_list<Event> events) {
   awaited_ = 0;
   for (const Event event : events) awaited_ |= 1u << static_cast<u32>(event);
 }
@@ -306,42 +306,43 @@ void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
     else
       queue_.append(*command_);
   }
-  serve();
+  send_or_await_idle();
 }
 
 // Called when a link command is complete: enters the next state. Quiescing the link also completes the command, but the
 // link must then stay quiesced.
 template <UartBasebandLink::State state>
-void UartBasebandLink::enter_when_sent(void* context, IoStatus, UartBasebandPacket&) {
+void UartBasebandLink::enter_state_when_sent(void* context, IoStatus, UartBasebandPacket&) {
   UartBasebandLink& link = *static_cast<UartBasebandLink*>(context);
-  if (!link.isQuiesced()) link.enter(state);
+  if (!link.isQuiesced()) link.enter_state(state);
 }
 
-void UartBasebandLink::serve() {
-  if (!current_ && queue_.first()) start_next();
+void UartBasebandLink::send_or_await_idle() {
+  if (!current_ && queue_.first()) start_next_packet();
 }
 
-void UartBasebandLink::serve_or_sleep() {
+void UartBasebandLink::send_or_sleep() {
   if (current_) return;
   if (HMX_get_time() > idle_deadline_) return change_state(State::going_to_sleep);
-  if (!queue_.first()) return state_timer_.after(setting(idles_quickly_ ? kQuickIdleDelay : kIdleDelay));
+  if (!queue_.first())
+    return state_timer_.signal_after(setting(idles_quickly_ ? kQuickIdleDelay : kIdleDelay));
   state_timer_.stop();
-  start_next();
+  start_next_packet();
 }
 
-void UartBasebandLink::start_next() {
+void UartBasebandLink::start_next_packet() {
   {
     const InterruptsOff off;
     current_ = queue_.pop();
   }
   to_write_ = current_->frame();
-  idles_quickly_ = current_->is_flagged();
-  trace(BasebandLinkEvent::starts);
+  idles_quickly_ = current_->allows_early_sleep();
+  trace(BasebandLinkEvent::packet_transmission_started);
   trace_bytes(BasebandLinkEvent::packet_started, to_write_);
-  transmit_timer_.after(0);
+  transmit_timer_.signal_after(0);
 }
 
-void UartBasebandLink::abandon_first() {
+void UartBasebandLink::cancel_first_packet() {
   count(kWakesAbandoned);
   retries_left_ = setting(kWakeRetries);
   UartBasebandPacket* packet;
@@ -355,17 +356,17 @@ void UartBasebandLink::abandon_first() {
 // Executes the next step of the current packet: wait for its time, write it, or complete it.
 void UartBasebandLink::transmit(IoStatus status) {
   if (!current_) return;
-  trace(BasebandLinkEvent::transmits, static_cast<u32>(status));
+  trace(BasebandLinkEvent::transmission_continued, static_cast<u32>(status));
   if (status != IoStatus::ok) return finish(status);
   const u64 now = HMX_get_time();
-  if (next_transmission_ > now) return transmit_timer_.after(next_transmission_ - now);
+  if (next_transmission_ > now) return transmit_timer_.signal_after(next_transmission_ - now);
   if (to_write_.empty()) return finish(IoStatus::ok);
   status = stream_.write(std::exchange(to_write_, {}));
   if (status != IoStatus::ok) finish(status);
 }
 
 void UartBasebandLink::finish(IoStatus status) {
-  trace(BasebandLinkEvent::finishes, static_cast<u32>(status));
+  trace(BasebandLinkEvent::packet_finished, static_cast<u32>(status));
   transmit_timer_.stop();
   next_transmission_ = HMX_get_time() + setting(kTransmitGap);
   std::exchange(current_, nullptr)->complete(status);

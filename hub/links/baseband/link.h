@@ -17,7 +17,7 @@ class UartBasebandLink final : UartStreamClient {
     kTransmitGap,               // pause between two packets
     kPeerAwakeTime,
     kAwakeWindow,     // longest time until the link sleeps again, even if there is more to send
-    kQuickIdleDelay,  // idle time until the link sleeps, after a packet with is_flagged()
+    kQuickIdleDelay,  // idle time until the link sleeps, after a packet with allows_early_sleep()
     kIdleDelay,       // the same after any other packet
     kWakeRetries,
 
@@ -28,7 +28,7 @@ class UartBasebandLink final : UartStreamClient {
     kQuiescedWhileWaking,
     kPeerWakes,
   };
-  static constexpr u32 kSettings = 8, kCounters = 6;
+  static constexpr u32 kSettings = 8, kCounterCount = 6;
 
   constexpr UartBasebandLink(UartDevice& device, u32 options, u32 rate)
       : options_(options), stream_(device, rate) {}
@@ -53,10 +53,10 @@ class UartBasebandLink final : UartStreamClient {
   IoStatus setPropertyData(u32, Bytes) { return IoStatus::bad_argument; }
   IoStatus getPropertyData(u32, Writer&) const { return IoStatus::bad_argument; }
 
-  void reset() { enter(State::asleep); }
+  void reset() { enter_state(State::asleep); }
   void setQuiesced(bool on) { handle(on ? Event::quiesce : Event::resume); }
   bool isQuiesced() const { return state_ == State::quiesced; }
-  std::span<const u32, kCounters> counters() const { return counters_; }
+  std::span<const u32, kCounterCount> counters() const { return counters_; }
 
  private:
   enum class State : u32 {
@@ -66,14 +66,14 @@ class UartBasebandLink final : UartStreamClient {
     awake,
     awake_for_peer,
     going_to_sleep,
-    peer_goes_to_sleep,
+    peer_going_to_sleep,
     quiesced
   };
   enum class Event : u32 {
     entered,
     packet_queued,
     peer_wakes,
-    time_is_up,
+    timed_out,
     peer_sleeps,
     packet_finished,
     resume,
@@ -95,22 +95,22 @@ class UartBasebandLink final : UartStreamClient {
     UartBasebandPacket** last_link_ = &first_;
   };
 
-  void enter(State state);
+  void enter_state(State state);
   void handle(Event event);
   void dispatch_event(Event event);
-  void when_asleep(Event event);
-  void when_waking(Event event);
-  void when_woken(Event event);
-  void when_awake(Event event);
-  void when_awake_for_peer(Event event);
-  void when_going_to_sleep(Event event);
-  void when_peer_goes_to_sleep(Event event);
-  void when_quiesced(Event event);
+  void handle_while_asleep(Event event);
+  void handle_while_waking(Event event);
+  void handle_while_woken(Event event);
+  void handle_while_awake(Event event);
+  void handle_while_awake_for_peer(Event event);
+  void handle_while_going_to_sleep(Event event);
+  void handle_while_peer_going_to_sleep(Event event);
+  void handle_while_quiesced(Event event);
   void change_state(State state);  // cancels all awaited events
 
   u32 setting(Property key) const { return settings_[key - kWakeTimeout]; }
   void count(Property key) { ++counters_[key - kWakeAttempts]; }
-  void await(std::initializer_list<Event> events);
+  void set_awaited_events(std::initializer_list<Event> events);
   bool complete_event(Event event);  // returns whether this was the last awaited event
   bool is_awaited(Event event) const { return awaited_ >> static_cast<u32>(event) & 1; }
 
@@ -123,12 +123,12 @@ class UartBasebandLink final : UartStreamClient {
     static_cast<UartBasebandLink*>(link)->handle(event);
   }
   template <State state>
-  static void enter_when_sent(void* link, IoStatus, UartBasebandPacket&);
+  static void enter_state_when_sent(void* link, IoStatus, UartBasebandPacket&);
 
-  void serve();
-  void serve_or_sleep();
-  void start_next();
-  void abandon_first();
+  void send_or_await_idle();
+  void send_or_sleep();
+  void start_next_packet();
+  void cancel_first_packet();
   void transmit(IoStatus status);
   void continue_transmission() { transmit(IoStatus::ok); }
   void finish(IoStatus status);
@@ -154,7 +154,7 @@ class UartBasebandLink final : UartStreamClient {
   // `next_transmission_`: earliest time of the next transmission.
   u64 idle_deadline_ = 0, next_transmission_ = 0;
   std::array<u32, kSettings> settings_{50'000, 2'000, 500, 50'000, 40'000, 0, 5'000, 0};
-  std::array<u32, kCounters> counters_{};
+  std::array<u32, kCounterCount> counters_{};
 
   Queue queue_;
   UartBasebandPacket* current_ = nullptr;

@@ -31,8 +31,8 @@ struct PlayedUart final : UartDevice {
   void setLinkPower(bool on) override { is_powered = on; }
   void setSubdomainPower(Pin pin, PinUse use, Pull) override { uses[pin] = use; }
   void configure(u32 rate, u32) override { this->rate = rate; }
-  void startTransmit() override { transmits = true; }
-  void stopTransmit() override { transmits = false; }
+  void startTransmit() override { transmission_continued = true; }
+  void stopTransmit() override { transmission_continued = false; }
   void startReceive() override { receives = true; }
   void stopReceive() override { receives = false; }
 
@@ -61,9 +61,9 @@ struct PlayedUart final : UartDevice {
   void call(Event event) { callbacks_[event](); }
 
   std::vector<Sent> sent;
-  std::array<PinUse, kPins> uses{};
+  std::array<PinUse, kPinCount> uses{};
   u32 rate = 0;
-  bool is_powered = false, transmits = false, receives = false, answers = true;
+  bool is_powered = false, transmission_continued = false, receives = false, answers = true;
 
  private:
   std::deque<std::byte> arrived_;
@@ -101,13 +101,13 @@ struct BasebandLink : testing::Test {
     HMX_main_runloop.call(action);
   }
 
-  void send(UartBasebandPacket& packet, u8 number, bool is_flagged = false) {
+  void send(UartBasebandPacket& packet, u8 number, bool allows_early_sleep = false) {
     ASSERT_TRUE(packet.claim());
     packet.completion = {[](void* test, IoStatus status, UartBasebandPacket&) {
                            static_cast<BasebandLink*>(test)->completions.push_back(status);
                          },
                          this};
-    packet.init(kBasebandMotion, is_flagged);
+    packet.init(kBasebandMotion, allows_early_sleep);
     packet.append(bytes_of(number));
     packet.seal(number);
     link.send(packet);

@@ -13,21 +13,21 @@ void UartBasebandPacket::complete(IoStatus status) {
   if (finished.function) finished.function(finished.context, status, *this);
 }
 
-void UartBasebandPacket::init(u8 type, bool is_flagged) {
+void UartBasebandPacket::init(u8 type, bool allows_early_sleep) {
   clear();
   type_ = type;
-  is_flagged_ = is_flagged;
+  is_flagged_ = allows_early_sleep;
 }
 
-// Appends data. If it does not fit, only its size is added, so that fits() returns false.
+// Appends data. If it does not fit, only its size is added, so that fits_in_frame() returns false.
 void UartBasebandPacket::append(Bytes data) {
   const u64 at = sizeof(BasebandFrame) + payload_size_;
   payload_size_ += data.size();
-  if (fits()) std::ranges::copy(data, buffer_.begin() + static_cast<s64>(at));
+  if (fits_in_frame()) std::ranges::copy(data, buffer_.begin() + static_cast<s64>(at));
 }
 
 void UartBasebandPacket::seal(u8 sequence) {
-  if (!fits()) HMX_assert_fail(payload_size_);
+  if (!fits_in_frame()) HMX_assert_fail(payload_size_);
   sequence_ = sequence;
   size_ = payload_size_ + kFrameOverhead;
   const BasebandFrame header{
@@ -78,7 +78,7 @@ bool UartBasebandPacket::find_sync() {
 }
 
 UartBasebandPacket::Parsed UartBasebandPacket::parse() {
-  if (state_ == State::hunting && find_sync()) state_ = State::collecting;
+  if (state_ == State::searching_sync && find_sync()) state_ = State::collecting;
   if (state_ == State::collecting && size_ >= sizeof(BasebandFrame)) check_frame(header());
   switch (state_) {
     case State::complete: return Parsed::complete;
@@ -111,7 +111,7 @@ void UartBasebandPacket::consume() {
 }
 
 void UartBasebandPacket::discard_frame() {
-  state_ = State::hunting;
+  state_ = State::searching_sync;
   type_ = sequence_ = 0;
   is_flagged_ = false;
   payload_size_ = 0;

@@ -22,9 +22,9 @@ class UartBasebandPacket {
   [[nodiscard]] bool claim() { return !__atomic_exchange_n(&is_busy_, true, __ATOMIC_ACQUIRE); }
   void complete(IoStatus status);
 
-  void init(u8 type, bool is_flagged);
+  void init(u8 type, bool allows_early_sleep);
   void append(Bytes data);
-  bool fits() const { return payload_size_ + kFrameOverhead <= buffer_.size(); }
+  bool fits_in_frame() const { return payload_size_ + kFrameOverhead <= buffer_.size(); }
   void seal(u8 sequence);  // completes the frame; nothing can be appended afterwards
   void buildLinkCommand(BasebandCommand command, Bytes prefix, Completion completion);
 
@@ -41,7 +41,7 @@ class UartBasebandPacket {
   void consume();
 
   u8 type() const { return type_; }
-  bool is_flagged() const { return is_flagged_; }
+  bool allows_early_sleep() const { return is_flagged_; }
   u8 sequence() const { return sequence_; }
   Bytes payload() const { return buffer_.subspan(sizeof(BasebandFrame), payload_size_); }
   Bytes frame() const { return buffer_.first(size_); }
@@ -52,7 +52,7 @@ class UartBasebandPacket {
 
  private:
   static constexpr u64 kFrameOverhead = sizeof(BasebandFrame) + BasebandFrame::kCheckSize;
-  enum class State { hunting, collecting, complete, invalid };
+  enum class State { searching_sync, collecting, complete, invalid };
 
   BasebandFrame header() const;
   bool find_sync();
@@ -66,7 +66,7 @@ class UartBasebandPacket {
   bool is_flagged_ = false;
   u64 payload_size_ = 0;
   u64 size_ = 0;  // size of the frame; during reception, of all data in the buffer
-  State state_ = State::hunting;
+  State state_ = State::searching_sync;
 };
 
 template <u64 capacity>

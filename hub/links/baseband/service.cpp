@@ -19,7 +19,7 @@
 namespace {
 // Marks a packet after which the link may sleep sooner (kQuickIdleDelay). Other services set this bit in the `flags` of
 // writeData() and of reports. In the frame for the baseband, it becomes bit 0 of BasebandFrame::flags.
-constexpr u32 kFlagged = 4;
+constexpr u32 kSleepSoonFlag = 4;
 
 class UartBasebandService final : public HMXService {
  public:
@@ -41,7 +41,7 @@ class UartBasebandService final : public HMXService {
 
   enum Property : u32 {
     kChannelData = 65,
-    kRate = 66,
+    kBaudRate = 66,
     kStatistics = 208,
     kQuiesced = 209,
     kPrefix = 210,
@@ -49,15 +49,15 @@ class UartBasebandService final : public HMXService {
     kWakeTimeout = 213,
     kGyroscopeCoexistence = 214,
   };
-  enum Command : u32 { kProbe = 0, kNothing = 29, kSend = 32, kTakeAnswer = 33 };
+  enum Command : u32 { kProbe = 0, kNoOperation = 29, kSend = 32, kGetAnswer = 33 };
   static constexpr u32 kChannelKey = 0x101'0000;
 
   // A service that communicates with the baseband, and its callback for the next answer.
-  struct Partner {
+  struct ClientService {
     ServiceRecord* service = nullptr;
     WriteReply reply{};
 
-    bool is(Client client) const { return service && client == service->object; }
+    bool has_client(Client client) const { return service && client == service->object; }
     bool answer(const UartBasebandPacket& packet);
   };
 
@@ -69,7 +69,7 @@ class UartBasebandService final : public HMXService {
 
       SidebandPacket packet{};
       u64 size = 0;  // 0: no value yet
-      bool is_flagged = false;
+      bool allows_early_sleep = false;
     };
 
     Report newest{};
@@ -80,14 +80,14 @@ class UartBasebandService final : public HMXService {
   UartBasebandPacket* claim_packet();  // null if all packets are in use
   template <typename... Parts>
   IoStatus send(UartBasebandPacket* packet, UartBasebandPacket::Completion completion, u8 type,
-                bool is_flagged, const Parts&... parts);
+                bool allows_early_sleep, const Parts&... parts);
   template <typename... Parts>
-  IoStatus sendPacket(u8 type, bool is_flagged, const Parts&... parts) {
-    return send(claim_packet(), {}, type, is_flagged, parts...);
+  IoStatus sendPacket(u8 type, bool allows_early_sleep, const Parts&... parts) {
+    return send(claim_packet(), {}, type, allows_early_sleep, parts...);
   }
   template <typename... Parts>
-  void send_answer(u8 type, bool is_flagged, const Parts&... parts);
-  IoStatus send_request(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply);
+  void send_answer(u8 type, bool allows_early_sleep, const Parts&... parts);
+  IoStatus send_request(ClientService& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply);
   IoStatus send_for_host(u8 type, Bytes data);
   IoStatus set_prefix(Bytes data);
   IoStatus set_quiesced(bool on);
@@ -116,7 +116,7 @@ class UartBasebandService final : public HMXService {
   std::array<std::byte, kMaxPrefixLength> prefix_storage_{};
   Bytes prefix_;
 
-  Partner motion_, ranging_;
+  ClientService motion_, ranging_;
   BasebandStatistics statistics_{};  // packet counters are changed with interrupts masked
 
   const bool has_line_;
@@ -192,7 +192,7 @@ IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
   };
   switch (key) {
     case kChannelData: return link_.getPropertyData(kChannelKey, out);
-    case kRate: return of_link(UartStream::kRate);
+    case kBaudRate: return of_link(UartStream::kRate);
     case kStatistics:
       std::memcpy(statistics_.link, link_.counters().data(), sizeof statistics_.link);
       return HMX_reply(out, statistics_);
@@ -210,11 +210,11 @@ IoStatus UartBasebandService::setProperty(u32 key, Bytes data, Client client) {
     case kChannelData: return link_.setPropertyData(kChannelKey, data);
     case kStatistics:
       statistics_ = {};
-      for (u32 i = 0; i < UartBasebandLink::kCounters; ++i)
+      for (u32 i = 0; i < UartBasebandLink::kCounterCount; ++i)
         ignore(link_.setProperty(UartBasebandLink::kWakeAttempts + i, 0));
       return IoStatus::ok;
     case kPrefix: return set_prefix(data);
-    case kRate:
+    case kBaudRate:
     case kQuiesced:
     case kWakeRetries:
     case kWakeTimeout:
@@ -225,7 +225,7 @@ IoStatus UartBasebandService::setProperty(u32 key, Bytes data, Client client) {
   const u32 value = reader.read<u32>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   switch (key) {
-    case kRate: return link_.setProperty(UartStream::kRate, value);
+    case kBaudRate: return link_.setProperty(UartStream::kRate, value);
     case kQuiesced: return set_quiesced(value);
     case kWakeRetries: return link_.setProperty(UartBasebandLink::kWakeRetries, value);
     case kWakeTimeout: return link_.setProperty(UartBasebandLink::kWakeTimeout, value);
@@ -261,11 +261,11 @@ IoStatus UartBasebandService::set_coexistence(u32 setting) {
 IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) {
   switch (code) {
     case kProbe: return send_for_host(kBasebandProbe, data);
-    case kNothing: return IoStatus::ok;
+    case kNoOperation: return IoStatus::ok;
     case kSend:
       if (data.size() < 2) return HMX_failure(IoStatus::bad_argument);
       return send_for_host(std::to_integer<u8>(data[0]), data.subspan(1));
-    case kTakeAnswer:
+    case kGetAnswer:
       if (!probe_answer_size_) return IoStatus::not_ready;
       if (!out.write(probe_answer_.data(), probe_answer_size_)) return IoStatus::bad_argument;
       probe_answer_size_ = 0;
@@ -274,7 +274,7 @@ IoStatus UartBasebandService::processCommand(u32 code, Bytes data, Writer& out) 
   }
 }
 IoStatus UartBasebandService::send_for_host(u8 type, Bytes data) {
-  trace(BasebandPacketEvent::host_sends, link_.isQuiesced());
+  trace(BasebandPacketEvent::host_packet, link_.isQuiesced());
   return link_.isQuiesced() ? IoStatus::offline : sendPacket(type, false, data);
 }
 
@@ -286,7 +286,7 @@ UartBasebandPacket* UartBasebandService::claim_packet() {
 // Sends a packet that the caller has claimed. Can be called from any thread and does not wait.
 template <typename... Parts>
 IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacket::Completion completion,
-                                   u8 type, bool is_flagged, const Parts&... parts) {
+                                   u8 type, bool allows_early_sleep, const Parts&... parts) {
   {
     const InterruptsOff off;
     ++statistics_.sent;
@@ -296,9 +296,9 @@ IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacke
   trace(BasebandPacketEvent::sent, type);
   if (!packet) return IoStatus::busy;
   packet->completion = completion;
-  packet->init(type, is_flagged);
+  packet->init(type, allows_early_sleep);
   (packet->append(parts), ...);
-  if (!packet->fits()) {
+  if (!packet->fits_in_frame()) {
     packet->complete(IoStatus::bad_argument);
     return HMX_failure(IoStatus::bad_argument);
   }
@@ -308,30 +308,31 @@ IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacke
 }
 
 IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, const WriteReply* reply) {
-  if (motion_.is(client)) return send_request(motion_, kBasebandMotion, flags, data, reply);
-  if (ranging_.is(client)) return send_request(ranging_, kBasebandCoexistence, flags, data, reply);
+  if (motion_.has_client(client)) return send_request(motion_, kBasebandMotion, flags, data, reply);
+  if (ranging_.has_client(client)) return send_request(ranging_, kBasebandCoexistence, flags, data, reply);
   return IoStatus::unsupported;
 }
 
 // Sends a request of another service to the baseband. Each service can have one unanswered request. A request that
 // could not be sent is forgotten, so that it does not block the service's next request.
-IoStatus UartBasebandService::send_request(Partner& partner, u8 type, u32 flags, Bytes data,
+IoStatus UartBasebandService::send_request(ClientService& partner, u8 type, u32 flags, Bytes data,
                                            const WriteReply* reply) {
   if (link_.isQuiesced()) return IoStatus::offline;
   if (partner.reply.function) return IoStatus::busy;
   const auto clear_if_not_sent = [](void* context, IoStatus sent, UartBasebandPacket&) {
-    if (sent != IoStatus::ok) static_cast<Partner*>(context)->reply = {};
+    if (sent != IoStatus::ok) static_cast<ClientService*>(context)->reply = {};
   };
-  const IoStatus status = send(claim_packet(), {clear_if_not_sent, &partner}, type, flags & kFlagged, data);
+  const IoStatus status =
+      send(claim_packet(), {clear_if_not_sent, &partner}, type, flags & kSleepSoonFlag, data);
   if (status == IoStatus::ok && reply) partner.reply = *reply;
   return status;
 }
 
-bool UartBasebandService::Partner::answer(const UartBasebandPacket& packet) {
+bool UartBasebandService::ClientService::answer(const UartBasebandPacket& packet) {
   const WriteReply callback = std::exchange(reply, {});
   if (!callback.function) return false;
   callback.function(callback.context, callback.argument, packet.payload(),
-                    packet.is_flagged() ? kFlagged : 0);
+                    packet.allows_early_sleep() ? kSleepSoonFlag : 0);
   return true;
 }
 
@@ -353,7 +354,7 @@ void UartBasebandService::on_packet(void* context, IoStatus status, UartBaseband
 }
 
 void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
-  const u32 flags = packet.is_flagged() ? kFlagged : 0;
+  const u32 flags = packet.allows_early_sleep() ? kSleepSoonFlag : 0;
   const Bytes payload = packet.payload();
   ++statistics_.received;
   ++statistics_.received_by_type[baseband_type_group(packet.type())];
@@ -390,20 +391,23 @@ void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
 
 // Sends an answer to the baseband. After the baseband was switched off, it does not expect the answer anymore.
 template <typename... Parts>
-void UartBasebandService::send_answer(u8 type, bool is_flagged, const Parts&... parts) {
+void UartBasebandService::send_answer(u8 type, bool allows_early_sleep, const Parts&... parts) {
   if (link_.isQuiesced()) return;
-  const IoStatus status = send(answer_.claim() ? &answer_ : claim_packet(), {}, type, is_flagged, parts...);
+  const IoStatus status =
+      send(answer_.claim() ? &answer_ : claim_packet(), {}, type, allows_early_sleep, parts...);
   if (status == IoStatus::busy) ignore(HMX_failure(status));
 }
 void UartBasebandService::answerQvra(void* context, u64, Bytes answer, u32 flags) {
-  static_cast<UartBasebandService*>(context)->send_answer(kBasebandMotionAnswer, flags & kFlagged, answer);
+  static_cast<UartBasebandService*>(context)->send_answer(kBasebandMotionAnswer, flags & kSleepSoonFlag,
+                                                          answer);
 }
 
 // Keeps the latest values of the motion service's reports. Called on that service's run loop.
 void UartBasebandService::forwardQvraReport(void* context, const HMX_report& report) {
   if (report.header.type != kSideband) return;
   if (report.payload.size() > sizeof(SidebandPacket)) return ignore(HMX_failure(IoStatus::bad_argument));
-  State::Report stored{.size = report.payload.size(), .is_flagged = (report.flags & kFlagged) != 0};
+  State::Report stored{.size = report.payload.size(),
+                       .allows_early_sleep = (report.flags & kSleepSoonFlag) != 0};
   std::ranges::copy(report.payload, writable_bytes_of(stored.packet).begin());
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
   service.run_loop->run([&service, stored] { service.store_report(stored); });
@@ -424,7 +428,7 @@ void UartBasebandService::send_states() {
   for (State& state : states_) {
     if (!state.is_waiting || !state.packet.claim()) continue;
     state.is_waiting = false;
-    ignore(send(&state.packet, {on_state_sent, this}, kBasebandReport, state.newest.is_flagged,
+    ignore(send(&state.packet, {on_state_sent, this}, kBasebandReport, state.newest.allows_early_sleep,
                 state.newest.payload()));
   }
 }
@@ -436,11 +440,11 @@ void UartBasebandService::on_state_sent(void* context, IoStatus status, UartBase
   for (State& state : service.states_) state.is_waiting |= &state.packet == &packet;
 }
 
-constexpr u32 kRate = 1'500'000;
-constexpr u16 kLine = 66;
+constexpr u32 kBaudRate = 1'500'000;
+constexpr u16 kInterruptLine = 66;
 constinit ShimUartDevice device(baseband_uart, 1, baseband_transmitter, baseband_receiver, baseband_pins);
-constinit UartBasebandLink link(device, UartBasebandLink::kStartsQuiesced, kRate);
-constinit UartBasebandService baseband(link, kLine);
+constinit UartBasebandLink link(device, UartBasebandLink::kStartsQuiesced, kBaudRate);
+constinit UartBasebandService baseband(link, kInterruptLine);
 }  // namespace
 
 SERVICE(baseband, baseband);

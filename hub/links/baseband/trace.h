@@ -5,8 +5,8 @@
 #include "hub/framework/profile/profiler.h"
 
 enum class BasebandLinkEvent : u32 {
-  handles = 1,      // state, event, awaited events, remaining retries
-  has_handled = 2,  // the same values as `handles`, after the event was handled
+  event_received = 1,  // state, event, awaited events, remaining retries
+  event_handled = 2,   // the same values as `event_received`, after the event was handled
   frame_received = 3,
   frame_refused = 4,
   wake_command = 5,    // raw bytes: the frame
@@ -14,9 +14,9 @@ enum class BasebandLinkEvent : u32 {
   command_queued = 6,  // the link command
   packet_started = 8,  // raw bytes: the frame
   packet_queued = 14,  // raw bytes: the frame
-  starts = 30,
-  transmits = 31,  // status of the previous step
-  finishes = 32,   // status of the packet
+  packet_transmission_started = 30,
+  transmission_continued = 31,  // status of the previous step
+  packet_finished = 32,         // status of the packet
 };
 enum class BasebandStreamEvent : u32 {
   received = 9,  // raw bytes
@@ -24,10 +24,10 @@ enum class BasebandStreamEvent : u32 {
   statistics = 50,  // 1: transmitter, 2: receiver; then three counters, always 0 for these UARTs
   // The receiver, the transmitter or the UART's power is switched. Values: 1 in a thread or 0 in an interrupt handler,
   // then 1 for on or 0 for off.
-  receiver = 60,
-  transmitter = 61,
+  receiver_switched = 60,
+  transmitter_switched = 61,
   power = 62,
-  transmitter_stops = 63,  // power state of the UART before the stop
+  transmitter_stopped = 63,  // power state of the UART before the stop
 };
 enum class BasebandPacketEvent : u32 {
   received = 3,           // type; raw bytes: the frame
@@ -35,8 +35,8 @@ enum class BasebandPacketEvent : u32 {
   diagnostic = 4,         // first two bytes of the payload; unlike `failed`, followed by `diagnostic_frame`
   diagnostic_frame = 11,  // raw bytes: the frame
   sent = 40,
-  probe = 41,       // type, sequence number
-  host_sends = 42,  // for each packet of the host: 1 if it is refused because the link is quiesced
+  probe = 41,        // type, sequence number
+  host_packet = 42,  // for each packet of the host: 1 if it is refused because the link is quiesced
 };
 
 constexpr u32 baseband_trace_class(BasebandLinkEvent) { return 1; }

@@ -63,7 +63,7 @@ void ShimUartDevice::stopTransmit() {
   constexpr u32 kTimeLimit = 100;  // in milliseconds
   u32 power = 0;
   ignore(KSQ_dev_pmgr.get_state(power_device_, &power));
-  trace(BasebandStreamEvent::transmitter_stops, power);
+  trace(BasebandStreamEvent::transmitter_stopped, power);
   ignore(uart_.drain(kTimeLimit));
   set({KSQ_UART_TRANSMIT_REQUESTS, KSQ_UART_TRANSMITTER}, false);
   transmit_.disable();

@@ -8,8 +8,8 @@
 
 class UartDevice {
  public:
-  enum Event : u32 { kLineReceives = 1, kHasReceived = 2, kHasTransmitted = 3, kPeerWakes = 4, kEvents };
-  enum Pin : u32 { kReceivePin, kTransmitPin, kPins };
+  enum Event : u32 { kLineReceives = 1, kHasReceived = 2, kHasTransmitted = 3, kPeerWakes = 4, kEventCount };
+  enum Pin : u32 { kReceivePin, kTransmitPin, kPinCount };
   // `interrupt_on_rise` and `interrupt_on_fall` report an edge as an event.
   enum class PinUse : u32 { off, uart, interrupt_on_rise, interrupt_on_fall, low, high };
   enum class Pull : u32 { none, up, down, unchanged };
@@ -33,21 +33,21 @@ class UartDevice {
   void setCallback(Event event, void (*function)(void* context), void* context) {
     callbacks_[event] = {function, context};
   }
-  void signal_on(Event event, RunLoopEventSource& source) {
+  void set_event_source(Event event, RunLoopEventSource& source) {
     setCallback(
         event, [](void* to) { static_cast<RunLoopEventSource*>(to)->signal(); }, &source);
   }
 
  protected:
   ~UartDevice() = default;
-  std::array<Uart::Callback, kEvents> callbacks_{};
+  std::array<Uart::Callback, kEventCount> callbacks_{};
 };
 
 // A UART whose data is transferred by a DMA shim.
 class ShimUartDevice final : public UartDevice {
  public:
   constexpr ShimUartDevice(Uart& uart, u32 power_device, DmaShimChannel& transmit, DmaShimChannel& receive,
-                           const std::array<PinSetting, kPins>& pins)
+                           const std::array<PinSetting, kPinCount>& pins)
       : uart_(uart), power_device_(power_device), transmit_(transmit), receive_(receive), pins_(pins) {}
 
   void init() override;
@@ -68,6 +68,6 @@ class ShimUartDevice final : public UartDevice {
   const u32 power_device_;
   DmaShimChannel& transmit_;
   DmaShimChannel& receive_;
-  const std::array<PinSetting, kPins>& pins_;  // pin settings for use by the UART
+  const std::array<PinSetting, kPinCount>& pins_;  // pin settings for use by the UART
   bool was_powered_ = false;
 };

@@ -11,8 +11,8 @@ void UartStream::init(RunLoop& run_loop, UartStreamClient& client) {
   transmit_.init<&UartStream::transmit>(this);
   receive_.init<&UartStream::receive>(this);
   for (RunLoopEventSource* const source : {&transmit_, &receive_}) run_loop.addEventSource(*source);
-  device.signal_on(UartDevice::kHasTransmitted, transmit_);
-  device.signal_on(UartDevice::kHasReceived, receive_);
+  device.set_event_source(UartDevice::kHasTransmitted, transmit_);
+  device.set_event_source(UartDevice::kHasReceived, receive_);
   device.setLinkPower(true);
   device.init();
   device.setLinkPower(false);
@@ -36,7 +36,7 @@ IoStatus UartStream::getProperty(u32 key, u32* value) const {
   }
 }
 
-void UartStream::use_power(bool on) {
+void UartStream::hold_power(bool on) {
   trace(BasebandStreamEvent::power, KSQ_arch_in_thread_context(), on);
   if (on && power_users_++ == 0) {
     device.setLinkPower(true);
@@ -57,13 +57,14 @@ void UartStream::configure(u32 rate, u32 option) {
 }
 
 void UartStream::trace_direction(const Direction& direction, bool on) const {
-  trace(&direction == &receives_ ? BasebandStreamEvent::receiver : BasebandStreamEvent::transmitter,
+  trace(&direction == &receives_ ? BasebandStreamEvent::receiver_switched
+                                 : BasebandStreamEvent::transmitter_switched,
         KSQ_arch_in_thread_context(), on);
 }
 
 void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
   trace_direction(direction, true);
-  use_power(true);
+  hold_power(true);
   if (direction.users++) return;
   (device.*start)();
   direction.holds_power = !holds_no_power_;
@@ -76,7 +77,7 @@ void UartStream::close(Direction& direction, void (UartDevice::*stop)()) {
     (device.*stop)();
     if (std::exchange(direction.holds_power, false)) _ksq_power_hold_update(false);
   }
-  use_power(false);
+  hold_power(false);
   if (!direction.users) trace(BasebandStreamEvent::statistics, &direction == &receives_ ? 2 : 1);
 }
 

@@ -44,7 +44,7 @@ class UartStream {
   void trace_direction(const Direction& direction, bool on) const;
   void open(Direction& direction, void (UartDevice::*start)());
   void close(Direction& direction, void (UartDevice::*stop)());
-  void use_power(bool on);
+  void hold_power(bool on);
   void configure(u32 rate, u32 option);
   void transmit();
   void finish(IoStatus status);

@@ -16,7 +16,7 @@ class PelmoBTControl final : public HMXService {
     return IoStatus::ok;
   }
 
-  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
+  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPowerState power) override {
     if (from.kind != EndpointKind::bluetooth) HMXService::endpointNotificationCallback(from, event, power);
   }
 

@@ -18,11 +18,11 @@ extern constinit HMXEndpoint* const bluetooth_endpoint = &HMX_bluetooth_link;
 void MailboxSharedControlBlockEndpoint::start(RunLoop& run_loop) {
   set_block(reinterpret_cast<volatile u32*>(bluetooth_state_window.base),
             static_cast<u32>(bluetooth_state_window.size));
-  words_.init<&MailboxSharedControlBlockEndpoint::serve>(this);
+  words_.init<&MailboxSharedControlBlockEndpoint::handle_words>(this);
   run_loop.addEventSource(words_);
   words_.attach(find_handle());
   publish_state();
-  become_ready();
+  enable_reports();
 }
 
 void MailboxSharedControlBlockEndpoint::publish_state() {
@@ -44,7 +44,7 @@ void MailboxSharedControlBlockEndpoint::publish_state() {
 }
 
 void MailboxSharedControlBlockEndpoint::switch_link(bool on) {
-  handshake_ = on ? awaits_start : idle;
+  handshake_ = on ? awaiting_start : idle;
   awaits_acknowledgement_ = false;
   set_state(on ? EndpointState::running : EndpointState::stopped);
   // The stored reports contain sequence numbers, which are invalid after a restart.
@@ -56,7 +56,7 @@ void MailboxSharedControlBlockEndpoint::signalPeer(u8 sequence) {
   send_word(kBluetoothRecord, sequence);
 }
 
-void MailboxSharedControlBlockEndpoint::serve() {
+void MailboxSharedControlBlockEndpoint::handle_words() {
   for (BluetoothWord word; words_.receive(word.word);)
     if (is_running())
       dispatch_word(word);
@@ -86,17 +86,17 @@ void MailboxSharedControlBlockEndpoint::dispatch_word(BluetoothWord word) {
 // and then expects no answers to its earlier messages.
 void MailboxSharedControlBlockEndpoint::handle_handshake(BluetoothWord word) {
   const u32 command = static_cast<u32>(word.command);
-  if (handshake_ != awaits_start && command == PELMO_BEV_START) {
+  if (handshake_ != awaiting_start && command == PELMO_BEV_START) {
     switch_link(false);
     switch_link(true);
   }
-  if (handshake_ == awaits_start) {
+  if (handshake_ == awaiting_start) {
     if (command != PELMO_BEV_START || word.value != kBluetoothVersion) HMX_assert_fail(word.word);
     HMX_os_log(kLogDebug, "sending PELMO_BEV_START");
-    handshake_ = awaits_ready;
+    handshake_ = awaiting_ready;
     return send_word(PELMO_BEV_START, kBluetoothVersion);
   }
-  if (handshake_ != awaits_ready) KSQ_abort("unhandled SCB ep cmd 0x%x:0x%x", command, handshake_);
+  if (handshake_ != awaiting_ready) KSQ_abort("unhandled SCB ep cmd 0x%x:0x%x", command, handshake_);
   if (command != PELMO_BEV_TRANSPORT_READY) HMX_assert_fail(word.word);
   HMX_os_log(kLogDebug, "sending PELMO_BEV_TRANSPORT_READY");
   handshake_ = ready;

@@ -23,7 +23,8 @@ class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoin
  public:
   constexpr MailboxSharedControlBlockEndpoint()
       : SharedControlBlockEndpoint(
-            {.name = "pelmo-bluetooth", .kind = EndpointKind::bluetooth, .options = kIsNotAwaited}, adapter_),
+            {.name = "pelmo-bluetooth", .kind = EndpointKind::bluetooth, .options = kStartsInBackground},
+            adapter_),
         adapter_(*this) {}
 
   void init(RunLoop&) override {}
@@ -33,13 +34,13 @@ class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoin
   u32 max_record_size() const { return capacity_; }
 
  private:
-  enum Handshake : u32 { idle, awaits_start, awaits_ready, ready };
+  enum Handshake : u32 { idle, awaiting_start, awaiting_ready, ready };
 
   bool canSend() const override { return !awaits_acknowledgement_; }
   void signalPeer(u8 sequence) override;
   void send_word(BluetoothCommand command, u64 value) { words_.send(bluetooth_word(command, value).word); }
 
-  void serve();
+  void handle_words();
   void dispatch_word(BluetoothWord word);
   void handle_handshake(BluetoothWord word);
   void read_record();

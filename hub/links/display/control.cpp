@@ -28,7 +28,7 @@ class PYXControl final : public HMXService {
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
     switch (key) {
       case kDisplayLinkEnable: enable(); return IoStatus::ok;
-      case kDisplayLinkMemory: return use_memory(Reader(data));
+      case kDisplayLinkMemory: return set_shared_memory(Reader(data));
       default: return HMXService::setProperty(key, data, client);
     }
   }
@@ -40,23 +40,24 @@ class PYXControl final : public HMXService {
     return status;
   }
 
-  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
+  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPowerState power) override {
     if (&from == &display_endpoint && event == EndpointEvent::power) {
-      if (power == HostPower::on) HMX_endpoint_send_record_descriptor(from, *record);
-      if (power == HostPower::off) return;
+      if (power == HostPowerState::on) HMX_endpoint_send_record_descriptor(from, *record);
+      if (power == HostPowerState::off) return;
     }
     HMXService::endpointNotificationCallback(from, event, power);
   }
 
   void handleMessage(HMX_command& command) override {
     constexpr u16 kResponseTo = 0x80;
-    const bool is_echo = command.code == kResponse && (command.packet.type & ~kResponseTo) == kDisplayTest;
+    const bool is_echo =
+        command.code == kResponse && (command.packet.type & ~kResponseTo) == kDisplayTestPacket;
     if (!is_echo) return HMXService::handleMessage(command);
     answered_ = command.packet.time;
     Reader payload(command.packet.payload);
     ignore(payload.read<IoStatus>());
     HMX_command_complete(
-        command, processCommand(kDisplayEchoed, payload.read_bytes(payload.remaining()), command.reply));
+        command, processCommand(kDisplayEchoAnswer, payload.read_bytes(payload.remaining()), command.reply));
   }
 
  private:
@@ -65,9 +66,9 @@ class PYXControl final : public HMXService {
   IoStatus run(u32 code, Bytes data, Writer& out) {
     switch (code) {
       case kDisplayEcho: return send(data);
-      case kDisplayEchoed: store_echo(data); return IoStatus::ok;
-      case kDisplayEchoes: return report(out);
-      case kDisplayRepeat: return start_repetition(Reader(data));
+      case kDisplayEchoAnswer: store_echo(data); return IoStatus::ok;
+      case kGetDisplayEchoes: return report(out);
+      case kRepeatDisplayEcho: return start_repetition(Reader(data));
       default: return HMXService::processCommand(code, data, out);
     }
   }
@@ -78,12 +79,13 @@ class PYXControl final : public HMXService {
     display_endpoint.start(HMX_main_runloop);
   }
 
-  IoStatus use_memory(Reader data) {
+  IoStatus set_shared_memory(Reader data) {
     const auto memory = data.read<DisplayLinkMemory>();
     if (data.failed() || data.remaining()) return HMX_failure(IoStatus::bad_argument);
     if (is_enabled_) return HMX_failure(IoStatus::error);
     if (!memory.address && !memory.size) return IoStatus::ok;
-    if (!display_memory.use(memory.address, memory.size, 0)) return HMX_failure(IoStatus::no_mapping);
+    if (!display_memory.set_peer_memory(memory.address, memory.size, 0))
+      return HMX_failure(IoStatus::no_mapping);
     const u32 half = static_cast<u32>(memory.size / 2);
     display_endpoint.setQueueSizes({.transmit = half, .receive = half});
     return IoStatus::ok;
@@ -95,7 +97,7 @@ class PYXControl final : public HMXService {
     if (echo_count_ == kMaxEchoes) return HMX_failure(IoStatus::no_memory);
     echoes_[echo_count_] = {.sent = HMX_timebase_now()};
     const HMX_report_header header =
-        HMX_report_header_init(kDisplayTest, sizeof kNoMeaning + data.size(), PacketCategory::command);
+        HMX_report_header_init(kDisplayTestPacket, sizeof kNoMeaning + data.size(), PacketCategory::command);
     const RingPart parts[] = {bytes_of(header), bytes_of(kNoMeaning), data};
     return display_endpoint.adapter.sendReport(*record, 0, 0, parts) ? IoStatus::ok
                                                                      : HMX_failure(IoStatus::no_space);
@@ -133,7 +135,7 @@ class PYXControl final : public HMXService {
     if (!repetition_.left) return;
     --repetition_.left;
     const u32 first = std::exchange(repetition_.first_delay, 0);
-    repetition_timer_.after(first ? first : repetition_.period);
+    repetition_timer_.signal_after(first ? first : repetition_.period);
   }
   void repeat() {
     Writer no_answer({});

@@ -11,12 +11,12 @@ struct DisplayLinkMemory {
 };
 
 enum DisplayControlCommand : u32 {
-  kDisplayEcho = 0,      // payload: data that the display's coprocessor sends back
-  kDisplayEchoes = 27,   // returns the DisplayEcho records of the received echoes
-  kDisplayRepeat = 31,   // payload: DisplayRepetition
-  kDisplayEchoed = 160,  // sent by the display's coprocessor: the data of a kDisplayEcho
+  kDisplayEcho = 0,          // payload: data that the display's coprocessor sends back
+  kGetDisplayEchoes = 27,    // returns the DisplayEcho records of the received echoes
+  kRepeatDisplayEcho = 31,   // payload: DisplayRepetition
+  kDisplayEchoAnswer = 160,  // sent by the display's coprocessor: the data of a kDisplayEcho
 };
-constexpr u16 kDisplayTest = 32;  // packet type
+constexpr u16 kDisplayTestPacket = 32;  // packet type
 
 struct [[gnu::packed]] DisplayEcho {
   static constexpr u32 kMaxSize = 63;

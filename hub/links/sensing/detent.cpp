@@ -13,7 +13,7 @@
 
 void CVLDetent::systemReady(RunLoop&) {
   haptics_ = HMX_service_find_by_name("bev-haptics-manager");
-  use_filter();
+  apply_filter();
 }
 
 IoStatus CVLDetent::getProperty(u32 key, Writer& out, Client client) {
@@ -71,13 +71,15 @@ IoStatus CVLDetent::processCommand(u32 code, Bytes data, Writer& out) {
 
 IoStatus CVLDetent::set_curve(Reader data) {
   const auto [curve, channel, direction] = data.read<DetentCurveSetting>();
-  if (data.failed() || channel >= kHapticChannels || direction >= kDirections) return IoStatus::bad_argument;
+  if (data.failed() || channel >= kHapticChannels || direction >= kDirectionCount)
+    return IoStatus::bad_argument;
   curves_[channel][direction] = curve;
   return IoStatus::ok;
 }
-IoStatus CVLDetent::get_curve(Reader place, Writer& out) const {
-  const auto [curve, channel, direction] = place.read<DetentCurveSetting>();
-  if (place.failed() || channel >= kHapticChannels || direction >= kDirections) return IoStatus::bad_argument;
+IoStatus CVLDetent::get_curve(Reader request, Writer& out) const {
+  const auto [curve, channel, direction] = request.read<DetentCurveSetting>();
+  if (request.failed() || channel >= kHapticChannels || direction >= kDirectionCount)
+    return IoStatus::bad_argument;
   return HMX_reply(out, curves_[channel][direction]);
 }
 
@@ -92,7 +94,7 @@ IoStatus CVLDetent::set_filter(Reader data) {
   order_ = order;
   numerator_ = numerator;
   denominator_ = denominator;
-  use_filter();
+  apply_filter();
   return IoStatus::ok;
 }
 IoStatus CVLDetent::get_filter(Writer& out) const {
@@ -102,7 +104,7 @@ IoStatus CVLDetent::get_filter(Writer& out) const {
   for (u32 i = 0; i < order_; ++i) out.write(to_q16(denominator_[i]));
   return IoStatus::ok;
 }
-void CVLDetent::use_filter() {
+void CVLDetent::apply_filter() {
   constexpr u32 kSettling = 2;
   filter_.init({std::span(numerator_).first(order_ + 1), std::span(denominator_).first(order_), kSettling});
 }
@@ -125,7 +127,7 @@ void CVLDetent::handle_detent_step(const DetentEvent& step) {
   const u32 distance = static_cast<u32>(std::abs(step.steps));
   u32 speed =
       step.duration ? static_cast<u32>(std::min<u64>(distance * kSecond / step.duration, 0x7FFF'FFFF)) : 0;
-  trace(TraceEvent::came, steps_, static_cast<u32>(step.time), static_cast<u32>(step.time >> 32));
+  trace(TraceEvent::step_received, steps_, static_cast<u32>(step.time), static_cast<u32>(step.time >> 32));
   trace(TraceEvent::measured, distance, step.steps <= 0, step.duration, speed);
   if (!step.steps || !step.duration) return;
   if (is_smoothing_) speed = static_cast<u32>(std::max(filter_.step(static_cast<s32>(speed)), 0));

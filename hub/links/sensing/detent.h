@@ -28,19 +28,19 @@ class CVLDetent final : public HMXService {
     kSetting216 = 216,  // stored, but has no effect
     kSetting217 = 217,
   };
-  enum Direction : u32 { forwards, backwards, kDirections };
+  enum Direction : u32 { forwards, backwards, kDirectionCount };
 
   IoStatus set_curve(Reader data);
-  IoStatus get_curve(Reader place, Writer& out) const;
+  IoStatus get_curve(Reader request, Writer& out) const;
   IoStatus set_filter(Reader data);
   IoStatus get_filter(Writer& out) const;
   void set_smoothing(bool on);
-  void use_filter();
+  void apply_filter();
 
   enum class TraceEvent : u32 {
-    measured = 21,  // arguments: number of steps, whether they are backwards, their duration, speed
-    clicked = 23,   // identifier of the play request, speed of the input, gains of both haptic channels
-    came = 24,      // number of steps so far, time
+    measured = 21,       // arguments: number of steps, whether they are backwards, their duration, speed
+    clicked = 23,        // identifier of the play request, speed of the input, gains of both haptic channels
+    step_received = 24,  // number of steps so far, time
   };
   static void trace(TraceEvent event, u32 first, u32 second, u32 third = 0, u32 fourth = 0);
   void handle_detent_step(const DetentEvent& step);
@@ -60,7 +60,7 @@ class CVLDetent final : public HMXService {
   std::array<float, 2> denominator_{-0.3f};
   IIRFilter filter_;
 
-  using Curves = std::array<DetentCurve, kDirections>;
+  using Curves = std::array<DetentCurve, kDirectionCount>;
   static constexpr DetentCurve kCurve1{-5.71e-6f, 0.01f, 300, 1000}, kCurve2{-1e-4f, 0.32f, 300, 1000};
   std::array<Curves, kHapticChannels> curves_{Curves{kCurve1, kCurve1}, Curves{kCurve2, kCurve2}};
 };

@@ -12,7 +12,7 @@
 #include "kernel/devices/KSQ_device_methods.h"
 
 namespace {
-struct Range {
+struct BufferRange {
   u64 address;
   u32 size;
 
@@ -63,21 +63,22 @@ class SMCControl final : public HMXService {
   IoStatus connect(const ControllerLinkDescriptor& descriptor) {
     constexpr u32 kFirstLine = 0x1'0000, kLines = 0x400;
     if (has_rings_) return HMX_failure(IoStatus::error);
-    const Range transmit{descriptor.transmit, descriptor.transmit_size};
-    const Range receive{descriptor.receive, descriptor.receive_size};
-    if (const IoStatus status =
-            controller_endpoint.set_interrupt(kFirstLine | descriptor.interrupt % kLines, ring_bell, this);
+    const BufferRange transmit{descriptor.transmit, descriptor.transmit_size};
+    const BufferRange receive{descriptor.receive, descriptor.receive_size};
+    if (const IoStatus status = controller_endpoint.set_interrupt(kFirstLine | descriptor.interrupt % kLines,
+                                                                  ring_doorbell, this);
         status != IoStatus::ok)
       return HMX_failure(status);
     if (!transmit.size && !receive.size) return IoStatus::ok;
-    if (const IoStatus status = share(transmit, receive); status != IoStatus::ok) return HMX_failure(status);
+    if (const IoStatus status = map_buffers(transmit, receive); status != IoStatus::ok)
+      return HMX_failure(status);
     has_rings_ = true;
-    find_bell(descriptor);
+    find_doorbell(descriptor);
     return IoStatus::ok;
   }
 
   // Maps the two buffers. If they are adjacent, they are mapped together, because they may share a page.
-  static IoStatus share(const Range& transmit, const Range& receive) {
+  static IoStatus map_buffers(const BufferRange& transmit, const BufferRange& receive) {
     auto first = std::make_unique<PeerBuffer>(), second = std::make_unique<PeerBuffer>();
     std::span<std::byte> transmitted, received;
     if (transmit.end() == receive.address || receive.end() == transmit.address) {
@@ -96,21 +97,21 @@ class SMCControl final : public HMXService {
     return controller_endpoint.setBuffers(transmitted, received);
   }
 
-  void find_bell(const ControllerLinkDescriptor& descriptor) {
+  void find_doorbell(const ControllerLinkDescriptor& descriptor) {
     const u64 offset = descriptor.doorbell - controller_doorbells.base;
     if (offset >= controller_doorbells.size || KSQ_dev_map_registers(&controller_doorbells) != KSQ_ST_OK)
       return ignore(HMX_failure(IoStatus::bad_argument));
-    bell_ = controller_doorbells.base + offset;
-    bell_value_ = descriptor.doorbell_value;
+    doorbell_ = controller_doorbells.base + offset;
+    doorbell_value_ = descriptor.doorbell_value;
   }
-  static void ring_bell(void* context) {
+  static void ring_doorbell(void* context) {
     const SMCControl& control = *static_cast<SMCControl*>(context);
-    if (control.bell_) write_register32(control.bell_, control.bell_value_);
+    if (control.doorbell_) write_register32(control.doorbell_, control.doorbell_value_);
   }
 
   RunLoop* start_loop_ = nullptr;
-  u64 bell_ = 0;  // address of the controller's doorbell register, which is mapped
-  u32 bell_value_ = 0;
+  u64 doorbell_ = 0;  // address of the controller's doorbell register, which is mapped
+  u32 doorbell_value_ = 0;
   bool has_rings_ = false, is_started_ = false;
 };
 

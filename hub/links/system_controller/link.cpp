@@ -14,7 +14,7 @@
 namespace {
 constexpr u32 kMaxRequests = 4;
 // All times are in microseconds.
-constexpr u64 kAnswerTime = 500'000, kReadyTime = 60'000'000, kTemperaturePeriod = 1'000'000;
+constexpr u64 kAnswerTimeout = 500'000, kReadyTimeout = 60'000'000, kTemperaturePeriod = 1'000'000;
 
 enum CompassProperty : u32 { kChargeCurrent = 213, kChargeVoltage = 218, kTemperature = 225 };
 
@@ -45,7 +45,7 @@ class SMCLink final : public HMXService {
     return code == SMCKeyRequest::kCommand ? smcReadWriteKey(data)
                                            : HMXService::processCommand(code, data, out);
   }
-  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override {
+  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPowerState power) override {
     if (event != EndpointEvent::opened) HMXService::endpointNotificationCallback(from, event, power);
   }
 
@@ -82,7 +82,7 @@ class SMCLink final : public HMXService {
   void send_next() {
     if (requests_.is_empty() || is_under_way_) return;
     if (!is_ready_) {
-      if (!std::exchange(waits_for_controller_, true)) limit_.after(kReadyTime);
+      if (!std::exchange(waits_for_controller_, true)) limit_.signal_after(kReadyTimeout);
       return;
     }
     is_under_way_ = true;
@@ -92,7 +92,7 @@ class SMCLink final : public HMXService {
                                      .key = request.key};
     send(kControllerKey, header, std::span(request.data).first(request.length));
     awaited_ = commands_;
-    limit_.after(kAnswerTime);
+    limit_.signal_after(kAnswerTimeout);
   }
 
   template <typename T>
@@ -142,7 +142,7 @@ class SMCLink final : public HMXService {
   void handle_ready() {
     HMX_log(kLogError, "SMC endpoint ready");
     HMX_service_broadcast_notification({.kind = Notification::controller_link, .code = 1, .source = record});
-    temperature_.every(kTemperaturePeriod);
+    temperature_.signal_every(kTemperaturePeriod);
     is_ready_ = true;
     if (std::exchange(waits_for_controller_, false)) limit_.stop();
     send_next();

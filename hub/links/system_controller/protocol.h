@@ -64,7 +64,7 @@ struct ControllerLinkDescriptor {
 };
 static_assert(sizeof(ControllerLinkDescriptor) == 72);
 
-enum ControllerControlProperty : u32 {
+enum SmcControlProperty : u32 {
   kControllerEnable = 208,  // value: u8
   kControllerLink = 209,
   kControllerOutput = 210,  // value: ControllerOutput

@@ -112,7 +112,8 @@ void ActivityModule::send_diagnostics() {
 void ActivityModule::on_rotation(const GyroscopeEntry& entry) {
   const GyroBiasRecord bias = gyro_bias_.latest();
   if (bias.is_ready)
-    activity_->step_detector.false_steps().add_turn(entry.rate.x - kDegrees * bias.bias.x, entry.time);
+    activity_->step_detector.false_steps().add_turn(entry.rate.x - kDegreesPerRadian * bias.bias.x,
+                                                    entry.time);
 }
 
 void ActivityModule::on_attitude(const SlowDeviceMotionEntry& entry) {
@@ -147,7 +148,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
   } else if (const auto* speed = command.as<GpsSpeed>()) {
     handle_speed(*speed);
   } else if (const auto* configuration = command.as<Configuration>()) {
-    activity_->step_detector.set_force_stepping(configuration->force_step_change);
+    activity_->step_detector.set_always_stepping(configuration->force_step_change);
     sends_diagnostics_ = configuration->log_level >= 2;
   } else if (const auto* bluetooth = command.as<BluetoothConnections>()) {
     QVR_LOG("Bluetooth connected=%d disconnected=%d", bluetooth->connected, bluetooth->disconnected);
@@ -159,7 +160,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
   } else if (const auto* state = command.as<SimulateMotionState>()) {
     QVR_LOG("SimulateMotionState simEnabled=%d simValue=%02x", state->is_on, state->activity);
     activity_->simulate_activity(state->is_on, state->activity);
-  } else if (const auto* doubt = command.as<MarkStepsDoubtful>()) {
+  } else if (const auto* doubt = command.as<WarnOfFalseSteps>()) {
     activity_->step_detector.false_steps().treat_steps_as_doubtful(doubt->level);
   } else if (command.as<ClearPace>()) {
     activity_->clear_pace();

@@ -62,7 +62,7 @@ void QVRActivityAggregate::run() {
   notify_listener(is_classified);
   if (is_classified) {
     const StepRecord record = accounting.accountSteps(step_detector, front_end_.time());
-    classifier.sessions.add_pace(front_end_.time(), accounting.pace());
+    classifier.sessions.add_pace(front_end_.time(), accounting.pace_history());
     listener_.on_steps(record);
   }
   listener_.on_quiet_state(step_detector.quiet_state());
@@ -71,7 +71,7 @@ void QVRActivityAggregate::run() {
 void QVRActivityAggregate::classify() {
   QVR_LOG("Motion classification at 128 samples at 50hz\n");
   forearm_.describe(result_);
-  classifier.classify(static_cast<float>(stepCount()), accounting.pace(), front_end_.time());
+  classifier.classify(static_cast<float>(stepCount()), accounting.pace_history(), front_end_.time());
   listener_.on_variances(front_end_.axes100().variances());
   if (light_count_) light_average_ = static_cast<u16>(light_sum_ / light_count_);
   light_sum_ = light_count_ = 0;

@@ -15,7 +15,7 @@ void QVRActivityClassifier::classify(float stepCount, const PaceHistory& pace, u
 
   smoothing_.smoothEvent(ActivitySmoothing::event_of(class_code_));
   const ActivityCode code = reportedCode();
-  const bool has_posture = code == kWalking && front_end_.arm_tilt() * kDegrees >= kWalkingPosture;
+  const bool has_posture = code == kWalking && front_end_.arm_tilt() * kDegreesPerRadian >= kWalkingPosture;
   sessions.add({classify_time_, code}, has_posture, pace, now);
   sub_state_ = decide_sub_state(class_code_, extractor_.verticalStats(), turning);
   turning.reset();

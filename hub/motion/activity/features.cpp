@@ -118,7 +118,8 @@ void QVRActivityFeatureExtractor::describe_gravity(ActivityFeatures& out) {
 
   out.tree.entropy = QVR_spectral_entropy(spectrum);
   out.mixture[out.kSway] = along.meanAbsDeviation(median);
-  out.mixture[out.kCrossings] = out.band[out.kBandCrossings] = static_cast<float>(along.crossings(median));
+  out.mixture[out.kCrossings] = out.band[out.kBandCrossings] =
+      static_cast<float>(along.count_crossings(median));
   out.mixture[out.kVerticalBin] = out.band[out.kBandVerticalBin] =
       static_cast<float>(std::max(peak_of(spectrum).bin, 0));
   vertical_stats_ = {out.mixture[out.kSway], along.percentile(90), mean_level50_, low_band50_};

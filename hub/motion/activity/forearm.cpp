@@ -28,7 +28,7 @@ void ForearmMotion::describe(ActivityResult& result) {
 float ForearmMotion::estimate_rhythm() const {
   std::array<QVRSpectralPeak, 6> kept{};
   u32 count = 0;
-  for (const QVRSpectralPeak& peak : peaks_.peaks25[kSum])
+  for (const QVRSpectralPeak& peak : peaks_.peaks25[kSumSpectrum])
     if (peak.frequency >= 0.3f && peak.frequency <= 3) kept[count++] = peak;
   if (!count) return 0;
 
@@ -56,14 +56,14 @@ void ForearmMotion::measure_slow_swings(ActivityResult& result) {
   constexpr u32 kCrossings = 10;
   const auto& x = front_end_.axes25().axes[0];
   float lowest = 0, highest = 0, last = slow_.output(), sum = 0;
-  u32 crossings = 0, last_crossing = 0, swings = 0;
+  u32 count_crossings = 0, last_crossing = 0, swings = 0;
   for (u32 i = 0; i < x.count(); ++i) {
     const float now = slow_.filter(x.at(i));
     lowest = i ? std::min(lowest, now) : now;
     highest = i ? std::max(highest, now) : now;
-    if (last < 0 && now >= 0 && crossings < kCrossings) {
+    if (last < 0 && now >= 0 && count_crossings < kCrossings) {
       const float seconds = static_cast<float>(i - last_crossing) / kRate;
-      if (crossings++ && seconds > kMinSeconds) {
+      if (count_crossings++ && seconds > kMinSeconds) {
         sum += seconds;
         ++swings;
       }
@@ -81,8 +81,8 @@ bool ForearmMotion::is_standing(float rhythm) const {
   const float tilt = front_end_.arm_tilt();
   if (!(rhythm > kRhythmic) || !(tilt < kLevel)) return false;
 
-  const float crossings =
-      static_cast<float>(axes.axes[1].crossings(axes.axes[1].mean())) / QVRAxisWindows::kSamples;
-  if (tilt < kHanging) return crossings < 0.255859f;
-  return crossings < 0.150391f && axes.axes[0].meanAbsDeviation(0) >= 0.461537f;
+  const float count_crossings =
+      static_cast<float>(axes.axes[1].count_crossings(axes.axes[1].mean())) / QVRAxisWindows::kSamples;
+  if (tilt < kHanging) return count_crossings < 0.255859f;
+  return count_crossings < 0.150391f && axes.axes[0].meanAbsDeviation(0) >= 0.461537f;
 }

@@ -73,8 +73,8 @@ float QVRMotionFrontEnd::arm_tilt() const {
   return orientation_.tilt_sign() * tilt_of(x, y, z);
 }
 
-Spread QVRMotionFrontEnd::recentStats(u32 axis) const {
-  Spread recent;
+SampleStatistics QVRMotionFrontEnd::recentStats(u32 axis) const {
+  SampleStatistics recent;
   QVR_window_last16(frame().axes[axis], recent);
   return recent;
 }

@@ -46,8 +46,8 @@ class QVRMotionFrontEnd {
     bool is_enabled = false;
     float b = 0, a = 0;  // in radians
   } rotation;
-  Spread frameStats(u32 axis) const { return frame().axes[axis].spread(); }
-  Spread recentStats(u32 axis) const;  // statistics of the last 16 samples
+  SampleStatistics frameStats(u32 axis) const { return frame().axes[axis].spread(); }
+  SampleStatistics recentStats(u32 axis) const;  // statistics of the last 16 samples
 
  private:
   static const QVRIIRCoefficients kAntiAlias;

@@ -4,7 +4,7 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr Vector3 kDown{0, 0, -1};
+constexpr Vector3 kDownAxis{0, 0, -1};
 
 constexpr float square(float x) { return x * x; }
 }  // namespace
@@ -31,13 +31,13 @@ float QVRAttitudeFilter::uncertainty() const {
   return std::sqrt(trace);
 }
 
-float QVRAttitudeFilter::step_to(u64 time) const {  // returns the elapsed time in seconds
+float QVRAttitudeFilter::seconds_since_update(u64 time) const {  // returns the elapsed time in seconds
   if (!isReady() || time <= inputs_.lastGyroTime) return 0;
   return static_cast<float>(static_cast<double>(time - inputs_.lastGyroTime) * 1e-6);
 }
 
 void QVRAttitudeFilter::predict(Vector3 gyro, u64 time) {
-  const float dt = step_to(time);
+  const float dt = seconds_since_update(time);
   if (dt <= 0) return;
   const Vector3 w = gyro - inputs_.bias;
   Vector3 noise;
@@ -46,21 +46,21 @@ void QVRAttitudeFilter::predict(Vector3 gyro, u64 time) {
                square(dt * 0.0017f) * (dot(w, w) - w[i] * w[i]);
     if (std::fabs(w[i]) > kMaxRotationRate) noise[i] += square(dt * 17.453293f);
   }
-  update_time(dt * (0.5f * (inputs_.previousGyro + gyro) - inputs_.bias), noise);
+  predict_rotation(dt * (0.5f * (inputs_.previousGyro + gyro) - inputs_.bias), noise);
   if (maxAbsComponent(gyro) > kMaxRotationRate) average_count_ = 1;
 }
 
 void QVRAttitudeFilter::predictQuiescent(Quiescence state, u64 time) {
   constexpr float kNoise = 5e-9f;
-  if (step_to(time) <= 0) return;
+  if (seconds_since_update(time) <= 0) return;
   if (state == Quiescence::in_motion) {
     QVR_LOG("invalid quiescentState kInMotion, ignoring quiescent");
     return;
   }
-  update_time({}, {kNoise, kNoise, kNoise});
+  predict_rotation({}, {kNoise, kNoise, kNoise});
 }
 
-void QVRAttitudeFilter::update_time(Vector3 rotation, Vector3 noise) {
+void QVRAttitudeFilter::predict_rotation(Vector3 rotation, Vector3 noise) {
   const QVRQuaternion turn = quatFromRotationVector(rotation);
   const QVRMatrix3 transition = quatToMatrix(turn, 1);
   average_gravity_ = transition * average_gravity_;
@@ -81,7 +81,7 @@ bool QVRAttitudeFilter::updateGravity() {
   const Vector3 correction =
       udVectorUpdate(covariance_, mat3Skew(predicted), variance, gravity.direction - predicted);
   // Gravity contains no information about the heading.
-  turn(correction - dot(predicted, correction) * predicted);
+  rotate_attitude(correction - dot(predicted, correction) * predicted);
   return true;
 }
 
@@ -107,13 +107,13 @@ bool QVRAttitudeFilter::measure_gravity(Gravity& gravity) {
   const float norm = vec3Norm(average_gravity_);
   if (!inputs_.alignedAccelValid || average_count_ < 101 || norm == 0) return false;
   float angle = std::acos(1 / (1 + std::fabs(norm - 1)));
-  if (norm < 1) angle = std::fmax(angle, (1 - norm) * 180 * kRadians);
+  if (norm < 1) angle = std::fmax(angle, (1 - norm) * 180 * kRadiansPerDegree);
   gravity = {vec3Normalize(average_gravity_), std::fmax(weight / kMinWeight * 0.00030461742f, square(angle))};
   return true;
 }
 
 bool QVRAttitudeFilter::is_static(float& deviation) const {
-  constexpr ClampMap kNoise{0.00893f, 0.10373f, 1.0533f, -0.0016f}, kLength{0.02f, 0.12f, 1, 0.01f},
+  constexpr ClampedMap kNoise{0.00893f, 0.10373f, 1.0533f, -0.0016f}, kLength{0.02f, 0.12f, 1, 0.01f},
       kSpeed{0.01049f, 0.0225f, 0.1375f, -0.0135f};
   constexpr float kSpeedVariance = 0.09f;
   const bool is_off = inputs_.gyroOffMode != Quiescence::in_motion;
@@ -133,22 +133,22 @@ bool QVRAttitudeFilter::is_static(float& deviation) const {
   return a < kNoise.hi && b < kLength.hi && c < kSpeed.hi && speed_variance < kSpeedVariance;
 }
 
-Vector3 QVRAttitudeFilter::gravity_at_start() const {
-  return starts_from_average() ? inputs_.gravityLowPass.state() : inputs_.accelRing.mean();
+Vector3 QVRAttitudeFilter::initial_gravity() const {
+  return uses_average_gravity() ? inputs_.gravityLowPass.state() : inputs_.accelRing.mean();
 }
 
 void QVRAttitudeFilter::initialize() {
   constexpr float kSteep = 0.70710677f;  // sine of 45 degrees
   if (!inputs_.accelRing.is_full()) return;
-  const Vector3 down = vec3Normalize(gravity_at_start());
-  const Vector3 north = std::fabs(down.x) > kSteep ? vec3Cross(down, kDown) : Vector3{1, 0, 0};
+  const Vector3 down = vec3Normalize(initial_gravity());
+  const Vector3 north = std::fabs(down.x) > kSteep ? vec3Cross(down, kDownAxis) : Vector3{1, 0, 0};
   is_initialized_ = initializeState(north, north, 0.04f);
   QVR_LOG("initialized down,%u,q.x,%f,q.y,%f,q.z,%f,q.w,%f, withAvgGrav, %d", is_initialized_, attitude_.x,
-          attitude_.y, attitude_.z, attitude_.w, starts_from_average());
+          attitude_.y, attitude_.z, attitude_.w, uses_average_gravity());
 }
 
 bool QVRAttitudeFilter::initializeState(Vector3 north_body, Vector3 north_reference, float north_variance) {
-  const Vector3 gravity = is_initialized_ ? quatDownAxis(attitude_) : gravity_at_start();
+  const Vector3 gravity = is_initialized_ ? quatDownAxis(attitude_) : initial_gravity();
   const float norm = vec3Norm(gravity), off = std::fabs(norm - 1);
   if (off > 1) {
     QVR_LOG("initializeState MaxInitialDiffUnity failed,magnitude,%f", norm);
@@ -156,7 +156,7 @@ bool QVRAttitudeFilter::initializeState(Vector3 north_body, Vector3 north_refere
   }
   TwoVectors solution;
   if (!solve_two_vectors({north_body, north_reference, 1 / std::fmax(north_variance, 0.04f)},
-                         {gravity, kDown, 1 / std::fmax(square(off / norm), 0.0109f)}, solution)) {
+                         {gravity, kDownAxis, 1 / std::fmax(square(off / norm), 0.0109f)}, solution)) {
     QVR_LOG("initializeState northAndGravity failed");
     return false;
   }

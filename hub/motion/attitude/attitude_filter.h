@@ -48,7 +48,9 @@ class QVRAttitudeFilter {
   // Computes the attitude from gravity and one horizontal direction, which is given in the device's frame and in the
   // reference frame.
   bool initializeState(Vector3 north_body, Vector3 north_reference, float north_variance);
-  void turn(Vector3 correction) { attitude_ = quatCompose(quatFromRotationVector(correction), attitude_); }
+  void rotate_attitude(Vector3 correction) {
+    attitude_ = quatCompose(quatFromRotationVector(correction), attitude_);
+  }
   float uncertainty() const;  // in radians
 
   QVRQuaternion attitude_;
@@ -62,12 +64,12 @@ class QVRAttitudeFilter {
   };
   static constexpr QVRUDCovariance<3> kUnknownAttitude{{0.0109f, 0.0109f, 0.0005f}};
 
-  float step_to(u64 time) const;
-  void update_time(Vector3 rotation, Vector3 noise);
+  float seconds_since_update(u64 time) const;
+  void predict_rotation(Vector3 rotation, Vector3 noise);
   bool measure_gravity(Gravity& gravity);
   bool is_static(float& deviation) const;
-  bool starts_from_average() const { return inputs_.inVehicle && !inputs_.isStaticByAccel(); }
-  Vector3 gravity_at_start() const;
+  bool uses_average_gravity() const { return inputs_.inVehicle && !inputs_.isStaticByAccel(); }
+  Vector3 initial_gravity() const;
 
   const QVRHMXDMInputs& inputs_;
   bool average_restarts_ = false;

@@ -10,10 +10,10 @@ using soc::Wrist;
 struct Attitude : testing::Test {
   Attitude() {
     inputs.start();
-    inputs.setGyroInterval(TurnedDevice::kInterval);
+    inputs.setGyroInterval(SimulatedDevice::kInterval);
   }
   void track(double seconds) {
-    turned.live(seconds, [this](const TurnedDevice::Sample& sample) {
+    turned.simulate(seconds, [this](const SimulatedDevice::Sample& sample) {
       filter.predict(sample.rate, sample.time);
       inputs.onGyro(sample.rate, sample.time);
       if (!sample.is_slow) return;
@@ -29,7 +29,7 @@ struct Attitude : testing::Test {
 
   QVRHMXDMInputs inputs;
   QVRAttitudeFilter filter{inputs};
-  TurnedDevice turned{inputs};
+  SimulatedDevice turned{inputs};
 };
 
 TEST_F(Attitude, StaysAccurateDuringEverydayMovements) {
@@ -50,7 +50,7 @@ TEST_F(Attitude, StaysAccurateDuringEverydayMovements) {
     filter.reset();
     double seconds = 0;
     for (const auto& phase : phases) seconds += phase.seconds;
-    turned.wear(phases);
+    turned.set_movements(phases);
     track(seconds);
     EXPECT_TRUE(filter.isReady()) << what;
     EXPECT_LT(tilt_error(), largest_error) << what;
@@ -58,7 +58,7 @@ TEST_F(Attitude, StaysAccurateDuringEverydayMovements) {
 }
 
 TEST_F(Attitude, GravityCorrectsTiltButNotHeading) {
-  turned.wear({{Wrist::still, 10}});
+  turned.set_movements({{Wrist::still, 10}});
   track(1);
   const Vector3 tilted{0, 0.3f, -0.954f};
   for (u32 i = 0; i < 16; ++i) inputs.onAccel(tilted, turned.time() + 10'000 * i);
@@ -69,7 +69,7 @@ TEST_F(Attitude, GravityCorrectsTiltButNotHeading) {
 }
 
 TEST_F(Attitude, StaysConstantWhileTheGyroscopeIsOff) {
-  turned.wear({{Wrist::still, 10}});
+  turned.set_movements({{Wrist::still, 10}});
   track(1);
   const QVRQuaternion before = filter.attitude();
   inputs.enterGyroOff(Quiescence::controller);
@@ -84,14 +84,14 @@ TEST_F(Attitude, StaysConstantWhileTheGyroscopeIsOff) {
 }
 
 TEST_F(Attitude, IsNotReadyWithoutTheGyroscopeBias) {
-  turned.wear({{Wrist::still, 2}});
+  turned.set_movements({{Wrist::still, 2}});
   inputs.start();
   track(2);
   EXPECT_FALSE(filter.isReady());
 }
 
 TEST_F(Attitude, IsNotCorrectedDuringFreeFall) {
-  turned.wear({{Wrist::still, 10}});
+  turned.set_movements({{Wrist::still, 10}});
   track(1);
   inputs.enterGyroOff(Quiescence::controller);
   for (u32 i = 0; i < 32; ++i) {

@@ -32,19 +32,20 @@ void QVRHMXDMContainer::report(u64 time) {
   if (has_heading && !inputs_.magRing.count()) return;
   set_flag(kAttitudeReady, filter_.isReady());
   if (has_heading)
-    client->publishReport(bytes_of(heading_report()), time);
+    client->publishReport(bytes_of(make_heading_report()), time);
   else
-    client->publishReport(bytes_of(device_motion_report(flags_, filter_.attitude(), filter_.rotationRate(),
-                                                        filter_.userAcceleration())),
-                          time);
+    client->publishReport(
+        bytes_of(make_device_motion_report(flags_, filter_.attitude(), filter_.rotationRate(),
+                                           filter_.userAcceleration())),
+        time);
   flags_ &= kStateFlags;
 }
 
-HeadingReport QVRHMXDMContainer::heading_report() {
+HeadingReport QVRHMXDMContainer::make_heading_report() {
   const Heading heading = filter_.heading();
   set_flag(kHasHeading, heading.is_known);
   set_flag(kUsesCourse, filter_.isInCourseMode());
-  set_flag(kHasPlace, filter_.hasRecentVisualLocalization());
+  set_flag(kHasLocation, filter_.hasRecentVisualLocalization());
   const CompassCalibration& calibration = inputs_.magCalibration;
   set_flag(kHasCalibration, calibration.source != kUncalibrated);
   return {.calibration_source = calibration.source,
@@ -80,7 +81,7 @@ void QVRHMXDMContainer::onVisualLocalization(const VisualLocalization& seen) {
     return;
   }
   const auto [x, y, z, w] = seen.attitude;
-  set_event_flag(kCorrectedByPlace,
+  set_event_flag(kCorrectedByLocation,
                  filter_.updateVisualLocalization(seen.variance, seen.time, quatNormalize({x, y, z, w})));
 }
 

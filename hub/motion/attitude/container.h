@@ -54,7 +54,7 @@ class QVRHMXDMContainer {
  private:
   void set_flag(u16 flag, bool is_set) { flags_ = static_cast<u16>(is_set ? flags_ | flag : flags_ & ~flag); }
   void set_event_flag(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
-  HeadingReport heading_report();
+  HeadingReport make_heading_report();
 
   const HeadingInputs& inputs_;
   QVRHeadingFilter filter_;

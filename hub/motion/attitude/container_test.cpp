@@ -9,17 +9,17 @@ namespace {
 struct ContainerTest : testing::Test, DeviceMotionClient {
   ContainerTest() {
     inputs.start();
-    inputs.setGyroInterval(TurnedDevice::kInterval);
+    inputs.setGyroInterval(SimulatedDevice::kInterval);
     container.client = this;
-    turned.wear({{soc::Wrist::still, 100}});
+    turned.set_movements({{soc::Wrist::still, 100}});
     container.activate();
   }
   void publishReport(std::span<const std::byte> report, u64) override {
     reports.emplace_back(report.begin(), report.end());
   }
 
-  void live(double seconds) {
-    turned.live(seconds, [this](const TurnedDevice::Sample& sample) {
+  void simulate(double seconds) {
+    turned.simulate(seconds, [this](const SimulatedDevice::Sample& sample) {
       container.onGyro(sample.rate + shake, sample.time);
       inputs.onGyro(sample.rate + shake, sample.time);
       container.report(sample.time);
@@ -35,16 +35,16 @@ struct ContainerTest : testing::Test, DeviceMotionClient {
 
   HeadingInputs inputs;
   QVRHMXDMContainer container{inputs};
-  TurnedDevice turned{inputs};
+  SimulatedDevice turned{inputs};
   Vector3 shake;
   std::vector<std::vector<std::byte>> reports;
 };
 
 TEST_F(ContainerTest, SendsNoHeadingReportBeforeTheCompassMeasures) {
-  live(1);
+  simulate(1);
   EXPECT_TRUE(reports.empty());
   inputs.magRing.push({50, 0, 0});
-  live(0.1);
+  simulate(0.1);
   ASSERT_EQ(reports.size(), 20u);
   const auto report = last<HeadingReport>();
   EXPECT_EQ(report.kind, 2);
@@ -57,7 +57,7 @@ TEST_F(ContainerTest, SendsNoHeadingReportBeforeTheCompassMeasures) {
 TEST_F(ContainerTest, FlagsTheCalibrationThatTheReportNames) {
   inputs.magRing.push({50, 0, 0});
   const auto expect = [&](u8 source) {
-    live(0.1);
+    simulate(0.1);
     const auto report = last<HeadingReport>();
     EXPECT_EQ(report.calibration_source, source);
     EXPECT_EQ((report.flags & kHasCalibration) != 0, source != kUncalibrated);
@@ -73,15 +73,15 @@ TEST_F(ContainerTest, FlagsTheCalibrationThatTheReportNames) {
 
 TEST_F(ContainerTest, SendsShorterReportsWithoutAHeading) {
   container.has_heading = false;
-  live(1);
+  simulate(1);
   ASSERT_FALSE(reports.empty());
   EXPECT_EQ(reports.back().size(), sizeof(DeviceMotionReport));
   EXPECT_EQ(last<DeviceMotionReport>().flags[0] & kFastRotation, 0);
   shake = {30, 0, 0};
-  live(0.005);
+  simulate(0.005);
   EXPECT_TRUE(last<DeviceMotionReport>().flags[0] & kFastRotation);
   shake = {};
-  live(0.005);
+  simulate(0.005);
   EXPECT_FALSE(last<DeviceMotionReport>().flags[0] & kFastRotation);  // each fast rotation is reported once
 }
 }  // namespace

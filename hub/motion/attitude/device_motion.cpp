@@ -11,8 +11,8 @@
 #include "hub/sensors/properties.h"
 
 namespace {
-constexpr u8 kId = 4;
-#define LOG(text, ...) QVR_LOG("[QVRHMXDMService-%u] " text, kId __VA_OPT__(, ) __VA_ARGS__)
+constexpr u8 kReportId = 4;
+#define LOG(text, ...) QVR_LOG("[QVRHMXDMService-%u] " text, kReportId __VA_OPT__(, ) __VA_ARGS__)
 
 class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
  public:
@@ -27,7 +27,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   // A sleeping host gets no results. Until it wakes, the provider only continues to follow the attitude.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     is_host_awake_ = on;
-    device_motion_provider.set_max_latency(on || needs_fast_motion ? kAtOnce : kDefaultMaxLatency);
+    device_motion_provider.set_max_latency(on || needs_fast_motion ? kNoLatency : kDefaultMaxLatency);
   }
 
   void publishReport(Bytes report, u64 time) override;
@@ -73,8 +73,8 @@ void QVRHMXDMService::announce() {
 }
 
 IoStatus QVRHMXDMService::getReportDescriptor(Writer& out) {
-  constexpr u8 kDescriptor[] = {0x06, 0x0C, 0xFF, 0x09, 0x00, 0xA1, 0x01, 0x85, kId,  0x15, 0x00,
-                                0x26, 0xFF, 0x00, 0x75, 0x08, 0x95, 0x58, 0x81, 0x02, 0xC0};
+  constexpr u8 kDescriptor[] = {0x06, 0x0C, 0xFF, 0x09, 0x00, 0xA1, 0x01, 0x85, kReportId, 0x15, 0x00,
+                                0x26, 0xFF, 0x00, 0x75, 0x08, 0x95, 0x58, 0x81, 0x02,      0xC0};
   return HMX_reply(out, kDescriptor);
 }
 
@@ -190,7 +190,7 @@ void QVRHMXDMService::recompute(bool restarts) {
   if (is_active) set_reporting(reports);
   if (is_active == (container_.client != nullptr)) return;
   if (!is_active) {
-    release_.after(kKept);
+    release_.signal_after(kKept);
     return;
   }
   container_.client = this;

@@ -46,14 +46,14 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
   // need every sample at once.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     is_host_awake_ = on;
-    motion_.set_max_latency(on ? kAtOnce : kDefaultMaxLatency);
+    motion_.set_max_latency(on ? kNoLatency : kDefaultMaxLatency);
   }
 
  private:
   void forward(const DeviceMotionEntry& entry) {
     if (!is_host_awake_ || passed_++ % decimation_) return;
     const DeviceMotionReport report =
-        device_motion_report(entry.flags, entry.attitude, entry.rotation_rate, entry.user_acceleration);
+        make_device_motion_report(entry.flags, entry.attitude, entry.rotation_rate, entry.user_acceleration);
     HMX_service_publish_data(record, 0, entry.time, bytes_of(report));
   }
 

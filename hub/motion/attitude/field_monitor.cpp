@@ -23,8 +23,8 @@ Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
     return field;
   }
   inputs_.disturbance = vec3Norm(inputs_.calibrated(field)) - 1;
-  const Swing swing = measure_swing();
-  const float tolerance = tolerance_at(time, swing.highest);
+  const FieldRange swing = measure_field_range();
+  const float tolerance = tolerance_at(time, swing.max_strength);
   detect_turns(tolerance);
 
   // The field can become trusted, or lose this trust, only while the device turns.
@@ -38,9 +38,9 @@ Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
   return field;
 }
 
-FieldMonitor::Swing FieldMonitor::measure_swing() {
+FieldMonitor::FieldRange FieldMonitor::measure_field_range() {
   const float newest = disturbance_.filter(inputs_.disturbance);
-  Swing swing;
+  FieldRange swing;
   disturbances_.push(newest);
   if (disturbances_.is_full()) swing.fast = newest - disturbances_.at(0);
   if (--until_slow_ == 0) {
@@ -48,22 +48,22 @@ FieldMonitor::Swing FieldMonitor::measure_swing() {
     slow_disturbances_.push(newest);
   }
   if (slow_disturbances_.is_full()) {
-    swing.highest = slow_disturbances_.maxFrom(0);
-    swing.slow = std::fmax(swing.highest, newest) - std::fmin(slow_disturbances_.minFrom(0), newest);
+    swing.max_strength = slow_disturbances_.maxFrom(0);
+    swing.slow = std::fmax(swing.max_strength, newest) - std::fmin(slow_disturbances_.minFrom(0), newest);
   }
   return swing;
 }
 
-// Returns by how much the magnetic field's strength may differ from the calibrated one. `highest` is the strongest
+// Returns by how much the magnetic field's strength may differ from the calibrated one. `max_strength` is the strongest
 // recent disturbance. If it has stayed above kMinTolerance for three minutes, the tolerance is raised, because then
 // the calibration is probably wrong, not the field.
-float FieldMonitor::tolerance_at(u64 time, float highest) {
+float FieldMonitor::tolerance_at(u64 time, float max_strength) {
   constexpr float kMax = 0.3f, kGrowth = 1e-6f / 1800;  // `kGrowth` is the growth in a microsecond
   constexpr u64 kLongQuiet = 180'000'000;
   if (time_) tolerance_ = std::fmin(tolerance_ + static_cast<float>(time - time_) * kGrowth, kMax);
   time_ = time;
-  if (tolerance_ > highest) tolerance_ = std::fmax(highest, kMinTolerance);
-  if (highest < kMinTolerance) quiet_time_ = time;
+  if (tolerance_ > max_strength) tolerance_ = std::fmax(max_strength, kMinTolerance);
+  if (max_strength < kMinTolerance) quiet_time_ = time;
   return time - quiet_time_ > kLongQuiet ? tolerance_ : kMinTolerance;
 }
 
@@ -79,7 +79,7 @@ void FieldMonitor::detect_turns(float tolerance) {
   }
 }
 
-bool FieldMonitor::is_consistent(const Swing& swing, float tolerance) const {
+bool FieldMonitor::is_consistent(const FieldRange& swing, float tolerance) const {
   return std::fabs(inputs_.disturbance) < tolerance &&
          std::fabs(inputs_.disturbance - reference_) < (turns_ ? 0.3f : 0.02f) &&
          std::fabs(swing.fast) < 0.05f && std::fabs(swing.slow) < 0.075f;

@@ -14,13 +14,13 @@ class FieldMonitor {
   Vector3 update(Vector3 field, u64 time, float limit);
 
  private:
-  struct Swing {
-    float fast = 0, slow = 0, highest = 0;
+  struct FieldRange {
+    float fast = 0, slow = 0, max_strength = 0;
   };
-  Swing measure_swing();
-  float tolerance_at(u64 time, float highest);
+  FieldRange measure_field_range();
+  float tolerance_at(u64 time, float max_strength);
   void detect_turns(float tolerance);
-  bool is_consistent(const Swing& swing, float tolerance) const;
+  bool is_consistent(const FieldRange& swing, float tolerance) const;
 
   static constexpr float kMinTolerance = 0.1f;
   static constexpr u32 kSlowDecimation = 10;  // every tenth sample is also added to the slow history

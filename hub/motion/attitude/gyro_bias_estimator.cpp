@@ -30,7 +30,7 @@ void QVRGyroBiasEstimator::biasFitReset() {
   has_converged_ = false;
 }
 
-void QVRGyroBiasEstimator::set_fixed(bool on) {
+void QVRGyroBiasEstimator::set_zero_measured_bias(bool on) {
   is_fixed_ = on;
   if (on) discard_estimate();
 }
@@ -46,7 +46,8 @@ void QVRGyroBiasEstimator::setTemperatureBias(Vector3 bias, bool may_be_worst, f
 float QVRGyroBiasEstimator::biasUncertainty() const {
   constexpr float kMin = 0.00174f, kRange = 0.01566f;
   const float excess = std::fmin((std::sqrt(maxAbsComponent(variance_)) - kMin) / kRange, 1);
-  return excess < 0 ? kMin * kDegrees : (kMin + excess * (worst_uncertainty_ - kMin)) * kDegrees;
+  return excess < 0 ? kMin * kDegreesPerRadian
+                    : (kMin + excess * (worst_uncertainty_ - kMin)) * kDegreesPerRadian;
 }
 
 void QVRGyroBiasEstimator::add_process_noise(u64 time) {
@@ -77,19 +78,19 @@ bool QVRGyroBiasEstimator::onGyro(Vector3 rate, u64 time) {
   return is_updated;
 }
 
-bool QVRGyroBiasEstimator::update_axis(u32 axis, const Axis& seen, bool all_still) {
+bool QVRGyroBiasEstimator::update_axis(u32 axis, const AxisStatistics& statistics, bool all_still) {
   constexpr float kStill = 2.5e-6f, kQuiteStill = 1.25e-6f;
   const float largest = relaxed_mean_ ? 0.49f : 0.06f;
-  const bool is_far = std::fabs(seen.residual) >= largest;
+  const bool is_far = std::fabs(statistics.residual) >= largest;
   QVR_LOG_DETAIL(
       "SENSOR,GyroBiasEstimator,zupt,axis,%d,mean,%.10f,variance,%.10f,tbias,%.10f,dbias,%.10f,meancheck,%d,"
       "varcheck,%d,allowRelaxedMean,%d,allStill,%d,accelVariance,%.10f",
-      axis, seen.mean, seen.variance, temperature_bias_[axis], dynamic_[axis], is_far,
-      seen.variance >= kStill, relaxed_mean_, all_still, seen.acceleration_variance);
-  if (!all_still && (is_far || seen.variance >= kQuiteStill)) return false;
+      axis, statistics.mean, statistics.variance, temperature_bias_[axis], dynamic_[axis], is_far,
+      statistics.variance >= kStill, relaxed_mean_, all_still, statistics.acceleration_variance);
+  if (!all_still && (is_far || statistics.variance >= kQuiteStill)) return false;
 
   float& p = variance_[axis];
-  const float residual = seen.residual - dynamic_[axis];
+  const float residual = statistics.residual - dynamic_[axis];
   const float gain = p / (p + (all_still ? 3.3333334e-5f : 0.0001f));
   p *= (1 - gain) * (1 - gain);
   dynamic_[axis] += gain * residual;

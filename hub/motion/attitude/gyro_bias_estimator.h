@@ -12,8 +12,8 @@ class QVRGyroBiasEstimator {
   void reset(u64 elapsed);
   void biasFitReset();
   void setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty);
-  void set_fixed(bool on);  // while this is on, the measured part of the bias stays 0
-  void allow_relaxed_mean(bool on) { relaxed_mean_ = on; }
+  void set_zero_measured_bias(bool on);  // while this is on, the measured part of the bias stays 0
+  void set_relaxed_mean_allowed(bool on) { relaxed_mean_ = on; }
 
   void onAccel(Vector3 acceleration) { accelerations_.push(acceleration); }
   // Takes a sample. Returns whether the device was still, so that the sample improved the estimate.
@@ -22,16 +22,16 @@ class QVRGyroBiasEstimator {
   Vector3 bias() const { return dynamic_ + temperature_bias_; }
   Vector3 subtractBias(Vector3 rate) const { return rate - bias(); }
   Vector3 temperature_bias() const { return temperature_bias_; }
-  Vector3 dynamic_bias() const { return dynamic_; }
+  Vector3 measured_bias() const { return dynamic_; }
   Vector3 variance() const { return variance_; }
   float biasUncertainty() const;  // the largest uncertainty of an axis, in degrees a second
 
   bool is_ready() const { return is_ready_; }
   bool has_converged() const { return has_converged_; }
-  bool is_worst_case() const { return is_worst_case_; }
+  bool has_worst_case_accuracy() const { return is_worst_case_; }
 
  private:
-  struct Axis {
+  struct AxisStatistics {
     float mean, variance;
     float residual;  // the mean rate without the part that depends on the temperature
     float acceleration_variance;
@@ -41,7 +41,7 @@ class QVRGyroBiasEstimator {
 
   void discard_estimate();
   void add_process_noise(u64 time);
-  bool update_axis(u32 axis, const Axis& seen, bool all_still);
+  bool update_axis(u32 axis, const AxisStatistics& statistics, bool all_still);
   void feedGyro(u64 time);
 
   VectorWindow<kWindow> rates_, accelerations_;

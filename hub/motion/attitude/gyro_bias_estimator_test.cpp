@@ -53,21 +53,21 @@ TEST_F(GyroBiasTest, IsNotMeasuredWhileTheDeviceMoves) {
   for (const auto& [what, rate, noise, relaxed, is_used] : cases) {
     estimator = {};
     estimator.setTemperatureBias({}, false, 0.017f);
-    estimator.allow_relaxed_mean(relaxed);
+    estimator.set_relaxed_mean_allowed(relaxed);
     EXPECT_EQ(measure(2, rate, noise), is_used) << what;
   }
   // The device turned about the x axis, so only the biases of the other axes were measured.
-  EXPECT_EQ(estimator.dynamic_bias().x, 0);
+  EXPECT_EQ(estimator.measured_bias().x, 0);
 }
 
 TEST_F(GyroBiasTest, KeepsBiasForHalfAnHourWithoutSamples) {
   estimator.setTemperatureBias(kByTemperature, false, 0.017f);
   measure(5, kBias);
-  const Vector3 learnt = estimator.dynamic_bias();
+  const Vector3 learnt = estimator.measured_bias();
   estimator.reset(1'799'999'999);
-  EXPECT_EQ(estimator.dynamic_bias(), learnt);
+  EXPECT_EQ(estimator.measured_bias(), learnt);
   EXPECT_FALSE(estimator.is_ready());
   estimator.reset(1'800'000'000);
-  EXPECT_EQ(estimator.dynamic_bias(), Vector3());
+  EXPECT_EQ(estimator.measured_bias(), Vector3());
 }
 }  // namespace

@@ -30,20 +30,20 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   void check_readiness(u64 time);
 
   void on_activity(const ActivityResult& result);
-  void run_proactively();
-  void update_demand();
+  void update_proactive_estimation();
+  void update_gyroscope_demand();
 
-  void on_charge_status(const ChargeStatus& status) { reset_if(disturbances_.set_status(status)); }
-  void on_charge_path(const ChargePath& path) { reset_if(disturbances_.set_status(path)); }
+  void on_charge_status(const ChargeStatus& status) { reset_if_disturbed(disturbances_.set_status(status)); }
+  void on_charge_path(const ChargePath& path) { reset_if_disturbed(disturbances_.set_status(path)); }
   void on_baseband_load(const u32& is_loading);
   void on_speaker_use(const u32& is_in_use);
   void on_load_timeout();
-  void reset_if(bool is_disturbed);
+  void reset_if_disturbed(bool is_disturbed);
 
   void post();
   GyroBiasRecord make_record();
   void report_temperature();
-  void report_each_second(bool on);
+  void set_reporting_each_second(bool on);
   void report_estimation();
 
   QVRHMXService* service_ = nullptr;
@@ -81,7 +81,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   TimerRunLoopEventSource each_second_{}, each_rest_{}, each_period_{}, load_limit_{};
 };
 
-constexpr u32 kGravitySamples = 100;
+constexpr u32 kMaxGravitySamples = 100;
 
 void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   using Self = QVREmbeddedBiasEstimation;
@@ -102,16 +102,16 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
   speaker_.attach<&Self::on_speaker_use>(this, motion);
   interval_.attach<&Self::on_interval>(this, motion);
   interval_.signal();
-  consumers_.attachWatcher<&Self::update_demand>(this, motion);
-  update_demand();
+  consumers_.attachWatcher<&Self::update_gyroscope_demand>(this, motion);
+  update_gyroscope_demand();
 
   each_second_.init<&Self::report_estimation>(this);
-  each_rest_.init<&Self::run_proactively>(this);
+  each_rest_.init<&Self::update_proactive_estimation>(this);
   each_period_.init<&Self::report_temperature>(this);
   load_limit_.init<&Self::on_load_timeout>(this);
   for (auto* const timer : {&each_second_, &each_rest_, &each_period_, &load_limit_})
     motion.addEventSource(*timer);
-  each_period_.every(600 * kSecond);
+  each_period_.signal_every(600 * kSecond);
 }
 
 void QVREmbeddedBiasEstimation::onCommand(const MotionCommand& command) {
@@ -120,25 +120,25 @@ void QVREmbeddedBiasEstimation::onCommand(const MotionCommand& command) {
   else if (const auto* wanted = command.as<Configuration>())
     configure(*wanted);
   else if (const auto* battery = command.as<BatteryStatus>())
-    reset_if(disturbances_.set_status(*battery));
+    reset_if_disturbed(disturbances_.set_status(*battery));
   else if (const auto* wanted = command.as<HoldGyroBias>())
-    reset_if(disturbances_.set_hold(wanted->is_on));
+    reset_if_disturbed(disturbances_.set_held_by_host(wanted->is_on));
 }
 
 void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   if (wanted.gyro_bias_is_fixed) QVR_LOG("disabling dynamic bias estimation!");
   is_fixed_ = wanted.gyro_bias_is_fixed;
-  estimator_.set_fixed(is_fixed_);
+  estimator_.set_zero_measured_bias(is_fixed_);
   ignores_dynamic_ = wanted.ignores_dynamic_bias;
-  proactive_.set_pause(wanted.proactive_estimation_pause);
+  proactive_.set_pause_duration(wanted.proactive_estimation_pause);
   if (const bool is_checked = wanted.gyroscope_checks_baseband_loading; is_checked != baseband_.is_active()) {
     baseband_.setEnabled(is_checked);
     on_baseband_load(is_checked && baseband_.latest());  // the baseband may already be loading its firmware
   }
   speaker_.setEnabled(wanted.gyroscope_checks_speaker);
-  reset_if(disturbances_.enable_charger_check(wanted.gyroscope_checks_charger));
+  reset_if_disturbed(disturbances_.enable_charger_check(wanted.gyroscope_checks_charger));
   // The service may have refused the new configuration. So its current log setting is used, not that of `wanted`.
-  report_each_second(service_->is_log_enabled());
+  set_reporting_each_second(service_->is_log_enabled());
 }
 
 // Sets the coefficients for the part of the bias that depends on the temperature.
@@ -156,12 +156,12 @@ void QVREmbeddedBiasEstimation::set_fit(const GyroBiasFit& fit) {
 }
 
 void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
-  constexpr float kCold = 20, kWorst = 1 * kRadians;
+  constexpr float kCold = 20, kWorst = 1 * kRadiansPerDegree;
   constexpr u8 kOld = 96;
   temperature_ = temperature;
   has_temperature_ = true;
   if (!has_fit_) return;
-  const Vector3 bias = kRadians * (temperature * slope_ + intercept_);
+  const Vector3 bias = kRadiansPerDegree * (temperature * slope_ + intercept_);
   QVR_LOG_DETAIL("SENSOR,GyroBiasEstimator,temperature,%f,bias.x,%f,.y,%f,.z,%f", temperature, bias.x, bias.y,
                  bias.z);
   estimator_.setTemperatureBias(bias, fit_age_ > kOld || temperature < kCold, kWorst);
@@ -171,8 +171,8 @@ void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
 
 void QVREmbeddedBiasEstimation::on_acceleration(const AccelerometerEntry& sample) {
   gravity_filter_.update(sample.acceleration);
-  if (gravity_samples_ < kGravitySamples) ++gravity_samples_;
-  if (gravity_samples_ == kGravitySamples) {
+  if (gravity_samples_ < kMaxGravitySamples) ++gravity_samples_;
+  if (gravity_samples_ == kMaxGravitySamples) {
     const Vector3 measured = gravity_filter_.state();
     const bool is_valid = vec3Norm(measured) >= 1e-6f;
     gravity_ = is_valid ? vec3Normalize(measured) : Vector3{};
@@ -192,9 +192,9 @@ void QVREmbeddedBiasEstimation::on_rotation(const GyroscopeEntry& sample) {
   temperatures_.lowest = std::min(float{temperatures_.lowest}, sample.temperature);
   temperatures_.highest = std::max(float{temperatures_.highest}, sample.temperature);
   onTemperature(sample.temperature);
-  if (estimator_.onGyro(kRadians * sample.rate, sample.time)) {
+  if (estimator_.onGyro(kRadiansPerDegree * sample.rate, sample.time)) {
     is_updated_ = true;
-    proactive_.set_still();
+    proactive_.stop_as_still();
     post();
   }
   check_readiness(sample.time);
@@ -221,17 +221,17 @@ void QVREmbeddedBiasEstimation::on_activity(const ActivityResult& result) {
   if (activity_ != kResting)
     each_rest_.stop();
   else if (!rested)
-    each_rest_.every(kLook);
-  run_proactively();
+    each_rest_.signal_every(kLook);
+  update_proactive_estimation();
 }
 
-void QVREmbeddedBiasEstimation::run_proactively() {
+void QVREmbeddedBiasEstimation::update_proactive_estimation() {
   proactive_.update(activity_, consumers_.pendingCount(), HMX_get_time());
-  estimator_.allow_relaxed_mean(proactive_.is_resting_long());
-  update_demand();
+  estimator_.set_relaxed_mean_allowed(proactive_.has_rested_long());
+  update_gyroscope_demand();
 }
 
-void QVREmbeddedBiasEstimation::update_demand() {
+void QVREmbeddedBiasEstimation::update_gyroscope_demand() {
   const bool is_wanted = proactive_.is_on() || consumers_.pendingCount();
   rotation_.set_demand(is_wanted);
   acceleration_.set_demand(is_wanted);
@@ -243,10 +243,10 @@ void QVREmbeddedBiasEstimation::on_baseband_load(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
   constexpr u64 kMaxLoadTime = 15 * kSecond;
   if (is_loading)
-    load_limit_.after(kMaxLoadTime);
+    load_limit_.signal_after(kMaxLoadTime);
   else
     load_limit_.stop();
-  reset_if(disturbances_.set_baseband_loading(is_loading));
+  reset_if_disturbed(disturbances_.set_baseband_loading(is_loading));
 }
 
 void QVREmbeddedBiasEstimation::on_speaker_use(const u32& is_in_use) {
@@ -257,22 +257,22 @@ void QVREmbeddedBiasEstimation::on_speaker_use(const u32& is_in_use) {
 // the end of the load may be missing.
 void QVREmbeddedBiasEstimation::on_load_timeout() {
   QVR_LOG("[GBE] onBasebandFirmwareLoadTimeout()");
-  reset_if(disturbances_.set_baseband_loading(false));
+  reset_if_disturbed(disturbances_.set_baseband_loading(false));
 }
 
-void QVREmbeddedBiasEstimation::reset_if(bool is_disturbed) {
+void QVREmbeddedBiasEstimation::reset_if_disturbed(bool is_disturbed) {
   constexpr u64 kLongAgo = 1800 * kSecond;
   if (!is_disturbed) return;
   topics::gyro_bias.post(fallback_);
   is_updated_ = false;
   estimator_.reset(kLongAgo);
-  run_proactively();
+  update_proactive_estimation();
 }
 
 // The following functions publish the results.
 
 void QVREmbeddedBiasEstimation::post() {
-  if (disturbances_.prevents_estimation() || !estimator_.is_ready() || gravity_samples_ < kGravitySamples)
+  if (disturbances_.prevents_estimation() || !estimator_.is_ready() || gravity_samples_ < kMaxGravitySamples)
     return;
   const GyroBiasRecord record = make_record();
   if (!(record.coexistence & GyroDisturbances::kCharging)) fallback_ = record;
@@ -285,7 +285,7 @@ GyroBiasRecord QVREmbeddedBiasEstimation::make_record() {
   const bool speaker_disturbs = speaker_.is_active() && speaker_.latest();
   const float uncertainty = estimator_.biasUncertainty() + (speaker_disturbs ? kSpeakerUncertainty : 0);
   return {.bias = ignores_dynamic_ ? estimator_.temperature_bias() : estimator_.bias(),
-          .dynamic = estimator_.dynamic_bias(),
+          .dynamic = estimator_.measured_bias(),
           .variance = estimator_.variance(),
           .uncertainty = {uncertainty, uncertainty, uncertainty},
           .gravity = gravity_,
@@ -294,7 +294,7 @@ GyroBiasRecord QVREmbeddedBiasEstimation::make_record() {
           .is_ready = estimator_.is_ready(),
           .has_converged = estimator_.has_converged(),
           .is_fixed = is_fixed_,
-          .is_worst_case = estimator_.is_worst_case(),
+          .has_worst_case_accuracy = estimator_.has_worst_case_accuracy(),
           .ignores_dynamic = ignores_dynamic_,
           .is_updated = is_updated_};
 }
@@ -306,11 +306,11 @@ void QVREmbeddedBiasEstimation::report_temperature() {
 
 // Starts or stops the report that is sent each second. A report contains only the event of its own second, so events
 // from before the start are dropped.
-void QVREmbeddedBiasEstimation::report_each_second(bool on) {
+void QVREmbeddedBiasEstimation::set_reporting_each_second(bool on) {
   if (std::exchange(reports_each_second_, on) == on) return;
   proactive_.pop_event();
   if (on)
-    each_second_.every(kSecond);
+    each_second_.signal_every(kSecond);
   else
     each_second_.stop();
 }
@@ -321,10 +321,10 @@ void QVREmbeddedBiasEstimation::report_estimation() {
                                          .event = event != ProactiveEstimation::kNone ? event
                                                   : estimator_.has_converged()
                                                       ? ProactiveEstimation::kConverged
-                                                      : ProactiveEstimation::kLearning,
+                                                      : ProactiveEstimation::kStarted,
                                          .interval = static_cast<u16>(gyro_interval_),
-                                         .dynamic = reported(estimator_.dynamic_bias()),
-                                         .variance = reported(estimator_.variance()),
+                                         .dynamic = to_reported_vector(estimator_.measured_bias()),
+                                         .variance = to_reported_vector(estimator_.variance()),
                                          .temperature = temperature_});
 }
 

@@ -9,8 +9,8 @@ struct GyroBiasRecord {
   Vector3 uncertainty;  // uncertainty of `bias`, in degrees a second
   Vector3 gravity;      // a unit vector in the device's frame
   float temperature;    // in degrees Celsius
-  u8 coexistence;       // current disturbances, as bits of GyroDisturbances::Word
-  u8 is_ready, has_converged, is_fixed, is_worst_case;
+  u8 coexistence;       // current disturbances, as bits of GyroDisturbances::DisturbanceFlag
+  u8 is_ready, has_converged, is_fixed, has_worst_case_accuracy;
   u8 ignores_dynamic;  // the bias contains only the part that depends on the temperature
   u8 is_updated;
 };

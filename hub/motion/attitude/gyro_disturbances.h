@@ -6,22 +6,22 @@
 
 class GyroDisturbances {
  public:
-  enum Word : u8 { kCharging = 1, kBasebandLoads = 2, kHostHolds = 4 };
+  enum DisturbanceFlag : u8 { kCharging = 1, kBasebandLoading = 2, kHeldByHost = 4 };
 
   // These functions return whether earlier measurements have become invalid.
   bool enable_charger_check(bool on);
   bool set_status(const BatteryStatus& battery);
   bool set_status(const ChargeStatus& status);
   bool set_status(const ChargePath& path);
-  bool set_baseband_loading(bool on) { return set_disturbance(kBasebandLoads, on); }
-  bool set_hold(bool on) { return set_disturbance(kHostHolds, on); }
+  bool set_baseband_loading(bool on) { return set_disturbance(kBasebandLoading, on); }
+  bool set_held_by_host(bool on) { return set_disturbance(kHeldByHost, on); }
 
   u8 word() const { return static_cast<u8>(held_ | (may_charge_ && !is_cloaked_ ? kCharging : 0)); }
   bool prevents_estimation() const { return held_; }
 
  private:
   bool set_disturbance(u8 bit, bool on);
-  bool update_may_charge();
+  bool update_charging_possible();
   bool update_charging();
 
   u8 held_ = 0;

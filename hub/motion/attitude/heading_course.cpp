@@ -51,8 +51,8 @@ bool QVRHeadingFilter::updateCourse(const CourseOverGround& course) {
     return false;
   }
   course_time_ = inputs_.lastGyroTime;
-  course_ = course.direction * kRadians;
-  course_accuracy_ = course.direction_accuracy * kRadians;
+  course_ = course.direction * kRadiansPerDegree;
+  course_accuracy_ = course.direction_accuracy * kRadiansPerDegree;
   if (!inputs_.vehicularMounted) return false;
   if (!uses_course_) {
     QVR_LOG("CourseCorrection, Enter courseMode. course_unc,%.2f,speed,%.2f,timestamp,%llu",
@@ -85,7 +85,7 @@ bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
       solve_two_vectors({axis, ahead, 1}, {down, {0, 0, -1}, 1}, solution)) {
     attitude_ = solution.attitude;
     may_restart_ = false;
-    QVR_LOG("CourseCorrection, large correction, deltaH, %.3f", angle * kDegrees);
+    QVR_LOG("CourseCorrection, large correction, deltaH, %.3f", angle * kDegreesPerRadian);
     return true;
   }
   applyHeadingCorrection({quatToMatrix(attitude_, -1) * mat3Skew(-axis), variance, ahead - forward, angle},

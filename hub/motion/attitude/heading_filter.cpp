@@ -7,7 +7,7 @@
 
 namespace {
 constexpr float kMinVariance = 0.0037184698f;
-constexpr float kSmallest = std::numeric_limits<float>::epsilon();
+constexpr float kEpsilon = std::numeric_limits<float>::epsilon();
 }  // namespace
 
 void QVRHeadingFilter::reset() {
@@ -38,12 +38,12 @@ bool QVRHeadingFilter::is_compass_usable() {
   }
 }
 
-float QVRHeadingFilter::variance_of_confidence() const {
+float QVRHeadingFilter::compass_variance() const {
   return 0.61685026f * std::exp(-5 * std::fmax(inputs_.magCalibration.confidence - 0.26f, 0));
 }
 float QVRHeadingFilter::magneticVariance(float disturbance) const {
   const float excess = std::fmax(disturbance - 0.2f, 0), angle = excess > 1 ? kPi / 2 : std::asin(excess);
-  return angle * angle + variance_of_confidence() + kMinVariance;
+  return angle * angle + compass_variance() + kMinVariance;
 }
 
 bool QVRHeadingFilter::updateMagneticField(Vector3 field, u64 time) {
@@ -57,8 +57,8 @@ void QVRHeadingFilter::applyHeadingCorrection(const Correction& correction, bool
   const Vector3 all = udVectorUpdate(covariance_, correction.h, {r, r, r}, correction.innovation);
   Vector3 vertical = dot(down, all) * down;
   const float size = vec3Norm(vertical);
-  if (is_hurried && size > kSmallest && size < least) vertical = least / size * vertical;
-  turn(vertical);
+  if (is_hurried && size > kEpsilon && size < least) vertical = least / size * vertical;
+  rotate_attitude(vertical);
 }
 
 bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
@@ -117,8 +117,8 @@ bool QVRHeadingFilter::updateVisualLocalization(float variance, u64, QVRQuaterni
   Vector3 correction = udVectorUpdate(covariance_, QVRMatrix3::identity(), {variance, variance, variance},
                                       {error.x, error.y, error.z});
   const float size = vec3Norm(correction);
-  if (size > kSmallest && size < angle) correction = angle / size * correction;
-  turn(correction);
+  if (size > kEpsilon && size < angle) correction = angle / size * correction;
+  rotate_attitude(correction);
   return true;
 }
 
@@ -127,7 +127,7 @@ bool QVRHeadingFilter::updateVisualLocalization(float variance, u64, QVRQuaterni
 Heading QVRHeadingFilter::heading() {
   constexpr float kMinTilt = 0.17364818f;  // sine of 10 degrees
   const float worst = has_restarted_ ? 1.5690510f : kPi;
-  Heading result{.accuracy = worst * kDegrees};
+  Heading result{.accuracy = worst * kDegreesPerRadian};
   if (!is_initialized_) return result;
 
   const Vector3 down = quatDownAxis(attitude_);
@@ -138,11 +138,11 @@ Heading QVRHeadingFilter::heading() {
   if (size > kMinTilt)
     pointer = quatRotate(quatFromRotationVector(-std::atan2(level, side * down.z) / size * axis), pointer);
   const Vector3 there = quatRotate(attitude_, pointer);
-  result.degrees = angleWrap360(std::atan2(-there.y, there.x) * kDegrees);
+  result.degrees = angleWrap360(std::atan2(-there.y, there.x) * kDegreesPerRadian);
   if (!inputs_.headingFlip) result.degrees = angleWrap360(result.degrees + 180);
 
-  if (has_heading_) result.accuracy = std::fmin(worst, heading_accuracy()) * kDegrees;
-  if (uses_course_) result.accuracy = std::fmin(2 * uncertainty(), kPi) * kDegrees;
+  if (has_heading_) result.accuracy = std::fmin(worst, heading_accuracy()) * kDegreesPerRadian;
+  if (uses_course_) result.accuracy = std::fmin(2 * uncertainty(), kPi) * kDegreesPerRadian;
   result.is_known = true;
   return result;
 }
@@ -150,7 +150,7 @@ Heading QVRHeadingFilter::heading() {
 // Returns the heading's uncertainty in radians. After a restart, an allowance is added, which shrinks with each
 // correction by the compass.
 float QVRHeadingFilter::heading_accuracy() {
-  const float accuracy = 2 * uncertainty() + std::sqrt(variance_of_confidence()) + std::sqrt(kMinVariance);
+  const float accuracy = 2 * uncertainty() + std::sqrt(compass_variance()) + std::sqrt(kMinVariance);
   if (!has_restarted_) return accuracy;
   const CompassCalibration& calibration = inputs_.magCalibration;
   if (calibration.confidence > 0.52f)

@@ -41,7 +41,7 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
   void initialize() override;
   bool is_compass_usable();
   float magneticVariance(float disturbance) const;
-  float variance_of_confidence() const;
+  float compass_variance() const;
   bool correct_by_field(Vector3 field, u64 time);
   void applyHeadingCorrection(const Correction& correction, bool is_hurried);
   float heading_accuracy();

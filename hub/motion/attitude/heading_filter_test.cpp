@@ -10,7 +10,7 @@ using soc::Wrist;
 struct HeadingTest : testing::Test {
   HeadingTest() {
     inputs.start();
-    inputs.setGyroInterval(TurnedDevice::kInterval);
+    inputs.setGyroInterval(SimulatedDevice::kInterval);
     calibrate_compass(kConfirmed, 0.9f);
   }
 
@@ -25,7 +25,7 @@ struct HeadingTest : testing::Test {
 
   // Passes the sensors' samples to the filter. The compass has half as many samples as the gyroscope.
   void track(double seconds) {
-    turned.live(seconds, [&](const TurnedDevice::Sample& sample) {
+    turned.simulate(seconds, [&](const SimulatedDevice::Sample& sample) {
       filter.predict(sample.rate, sample.time);
       inputs.onGyro(sample.rate, sample.time);
       if (!sample.is_slow) return;
@@ -43,12 +43,12 @@ struct HeadingTest : testing::Test {
   static constexpr float kField = 50;
   HeadingInputs inputs;
   QVRHeadingFilter filter{inputs};
-  TurnedDevice turned{inputs};
+  SimulatedDevice turned{inputs};
   bool was_corrected = false;
 };
 
 TEST_F(HeadingTest, FindsNorthAndKeepsIt) {
-  turned.wear(
+  turned.set_movements(
       {{Wrist::still, 2}, {Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::raised, 1}, {Wrist::still, 3}});
   track(1);
   EXPECT_NEAR(error(), 0, 1);
@@ -71,7 +71,7 @@ TEST_F(HeadingTest, UsesTheCompassOnlyIfItIsCalibrated) {
       {kUncalibrated, 1, false},    {kAroundOneAxis, 0.9f, false}, {kFirstEstimate, 0.2f, false},
       {kFirstEstimate, 0.3f, true}, {kConfirmed, 0.5f, false},     {kConfirmed, 0.6f, true},
   };
-  turned.wear({{Wrist::still, 60}});
+  turned.set_movements({{Wrist::still, 60}});
   for (const auto& [source, confidence, is_trusted] : cases) {
     filter.reset();
     calibrate_compass(source, confidence);
@@ -81,7 +81,7 @@ TEST_F(HeadingTest, UsesTheCompassOnlyIfItIsCalibrated) {
 }
 
 TEST_F(HeadingTest, IsDeterminedAgainAfterABetterCalibration) {
-  turned.wear({{Wrist::still, 60}});
+  turned.set_movements({{Wrist::still, 60}});
   calibrate_compass(kFirstEstimate, 0.5f);
   // A calibration with a wrong offset falsifies the heading.
   for (u32 i = 0; i < 2; ++i) inputs.magCalibration.matrix[3][i] = i ? 0.5f : 0;
@@ -93,10 +93,10 @@ TEST_F(HeadingTest, IsDeterminedAgainAfterABetterCalibration) {
 }
 
 TEST_F(HeadingTest, IgnoresTheCompassAfterVisualLocalization) {
-  turned.wear({{Wrist::still, 200}});
+  turned.set_movements({{Wrist::still, 200}});
   calibrate_compass(kFirstEstimate, 0.9f);
   track(1);
-  const QVRQuaternion seen = quatFromRotationVector({0, 0, 40 * kRadians});
+  const QVRQuaternion seen = quatFromRotationVector({0, 0, 40 * kRadiansPerDegree});
   EXPECT_TRUE(filter.updateVisualLocalization(1e-6f, turned.time(), seen));
   EXPECT_NEAR(std::fabs(error()), 40, 1);
   EXPECT_FALSE(filter.updateMagneticField({kField, 0, 0}, turned.time() - 10'000)) << "it came late";
@@ -114,7 +114,7 @@ TEST_F(HeadingTest, IgnoresTheCompassAfterVisualLocalization) {
 }
 
 TEST_F(HeadingTest, FollowsTheCourseOfTheVehicle) {
-  turned.wear({{Wrist::still, 3000}});
+  turned.set_movements({{Wrist::still, 3000}});
   track(1);
   const CourseOverGround course{.direction = 200, .direction_accuracy = 10, .speed = 5, .speed_accuracy = 1};
   // The device is not mounted: its orientation in the vehicle is unknown.

@@ -16,7 +16,7 @@ struct HeadingInputs : QVRHMXDMInputs {
   QVRRingBuffer<Vector3, 16> magRing;                    // filtered field in microtesla
   float disturbance = 0;                                 // length of the newest calibrated field, minus 1
   bool magnetometerValid = false;                        // whether the measured field is that of the earth
-  float minHistoryW = 1;  // cosine of half the angle of the latest turn; see TurnHistory
+  float minHistoryW = 1;  // cosine of half the angle of the latest turn; see AttitudeHistory
 
   // Whether the watch is worn with its crown on the right. If not, 180 degrees are added to the heading.
   bool headingFlip = true;
@@ -24,5 +24,5 @@ struct HeadingInputs : QVRHMXDMInputs {
   u64 vehicleMountTime = 0;
 
  private:
-  TurnHistory turns_;
+  AttitudeHistory turns_;
 };

@@ -47,12 +47,12 @@ void QVRHMXDMInputs::setGyroInterval(u32 microseconds) {
 void QVRHMXDMInputs::onAccel(Vector3 acceleration, u64 time) {
   accelRing.push(acceleration);
   gravityLowPass.update(acceleration);
-  align();
+  align_samples();
   previous_acceleration_ = acceleration;
   previous_acceleration_time_ = time;
 }
 
-void QVRHMXDMInputs::align() {
+void QVRHMXDMInputs::align_samples() {
   constexpr u64 kLatest = 10'000;
   alignedAccel = previous_acceleration_;
   u64 time = previous_acceleration_time_;

@@ -59,7 +59,7 @@ class QVRHMXDMInputs {
   };
   static constexpr Vector3 kUnknownBias{0.0005f, 0.0005f, 0.0005f};
 
-  void align();
+  void align_samples();
 
   QVRRingBuffer<Rotation, 5> rotations_;
   Vector3 previous_acceleration_;

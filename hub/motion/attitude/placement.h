@@ -10,8 +10,8 @@ class Placement {
   Vector3 forward_axis(Vector3 down) const;
 
  private:
-  enum Kind : u8 { kUnknown, kOnItsBack, kUpright, kRightUp, kLeftUp, kOnItsFace };
-  Kind after(Vector3 down) const;
+  enum Kind : u8 { kUnknown, kFaceUp, kUpright, kRightSideUp, kLeftSideUp, kFaceDown };
+  Kind after_rotation_to(Vector3 down) const;
 
   Kind kind_ = kUnknown, previous_ = kUnknown;
 };

@@ -5,15 +5,15 @@
 
 class ProactiveEstimation {
  public:
-  enum Event : u8 { kNone = 0, kConverged = 1, kLearning = 2, kStill = 3, kMoved = 4, kTimedOut = 5 };
+  enum Event : u8 { kNone = 0, kConverged = 1, kStarted = 2, kStill = 3, kMoved = 4, kTimedOut = 5 };
 
-  void set_pause(u16 seconds) { pause_ = seconds == 0xFFFF ? ~u64{0} : seconds * u64{1'000'000}; }
+  void set_pause_duration(u16 seconds) { pause_ = seconds == 0xFFFF ? ~u64{0} : seconds * u64{1'000'000}; }
   // Must be called when the bias has been measured at rest, so that the gyroscope can be switched off.
-  void set_still() { is_still_ = true; }
+  void stop_as_still() { is_still_ = true; }
 
   void update(u32 activity, bool is_used, u64 now);
   bool is_on() const { return is_on_; }
-  bool is_resting_long() const { return is_resting_long_; }
+  bool has_rested_long() const { return is_resting_long_; }
   // If the gyroscope was switched off since the last call, returns the reason, otherwise kNone.
   Event pop_event();
 

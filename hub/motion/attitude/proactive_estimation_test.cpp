@@ -8,11 +8,11 @@
 namespace {
 struct GyroscopeBiasEstimation : testing::Test {
   // Updates the estimation once a second. Returns for how many seconds the gyroscope was on.
-  u32 live(u32 seconds, u32 activity, bool is_used = false, bool finds_rest = true) {
+  u32 simulate(u32 seconds, u32 activity, bool is_used = false, bool finds_rest = true) {
     u32 on = 0;
     for (; seconds; --seconds) {
       estimation.update(activity, is_used, now += kSecond);
-      if (estimation.is_on() && finds_rest) estimation.set_still();
+      if (estimation.is_on() && finds_rest) estimation.stop_as_still();
       on += estimation.is_on();
     }
     return on;
@@ -22,20 +22,20 @@ struct GyroscopeBiasEstimation : testing::Test {
 };
 
 TEST_F(GyroscopeBiasEstimation, RunsBrieflyWhileTheWearerRests) {
-  EXPECT_EQ(live(100, kWalking), 0u);
-  EXPECT_EQ(live(100, kResting, true), 0u);  // another client already uses the gyroscope
-  EXPECT_EQ(live(850, kResting), 1u);
+  EXPECT_EQ(simulate(100, kWalking), 0u);
+  EXPECT_EQ(simulate(100, kResting, true), 0u);  // another client already uses the gyroscope
+  EXPECT_EQ(simulate(850, kResting), 1u);
   EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kStill);
-  EXPECT_EQ(live(900, kResting), 1u);
-  EXPECT_TRUE(estimation.is_resting_long());
+  EXPECT_EQ(simulate(900, kResting), 1u);
+  EXPECT_TRUE(estimation.has_rested_long());
 }
 
 TEST_F(GyroscopeBiasEstimation, StopsAfterTenSecondsOrOnMovement) {
-  EXPECT_EQ(live(100, kResting, false, false), 11u);
+  EXPECT_EQ(simulate(100, kResting, false, false), 11u);
   EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kTimedOut);
-  live(900, kResting, false, false);
-  EXPECT_EQ(live(1, kWalking), 0u);
-  estimation.set_pause(0xFFFF);
-  EXPECT_EQ(live(2000, kResting), 0u);
+  simulate(900, kResting, false, false);
+  EXPECT_EQ(simulate(1, kWalking), 0u);
+  estimation.set_pause_duration(0xFFFF);
+  EXPECT_EQ(simulate(2000, kResting), 0u);
 }
 }  // namespace

@@ -69,13 +69,13 @@ void QVRHMXDMProvider::onAccel(const AccelerometerEntry& sample) {
     motion_countdown_ = kStaysOn;
   else if (motion_countdown_)
     --motion_countdown_;
-  control_gyroscope();
+  update_gyroscope_mode();
   if (rotation_.is_active() && inputs_.gyroOffMode == Quiescence::in_motion) return;
   container.on_quiescence(Quiescence::controller, sample.time);
   inputs_.markQuiescent(Quiescence::controller, sample.time);
 }
 
-void QVRHMXDMProvider::control_gyroscope() {
+void QVRHMXDMProvider::update_gyroscope_mode() {
   constexpr u32 kInterval = 5000;
   const bool is_wanted = gyro_mode_ == GyroMode::always || motion_countdown_;
   if (is_wanted == rotation_.is_active()) return;
@@ -103,7 +103,7 @@ void QVRHMXDMProvider::stop_gyroscope() {
 }
 
 void QVRHMXDMProvider::onGyro(const GyroscopeEntry& sample) {
-  const Vector3 rate = kRadians * sample.rate;
+  const Vector3 rate = kRadiansPerDegree * sample.rate;
   if (container.client) container.onGyro(rate, sample.time);
   inputs_.onGyro(rate, sample.time);
   if (container.client) container.report(sample.time);

@@ -33,7 +33,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   void onDeviceOrientation(const WristOrientation& worn) { inputs_.headingFlip = worn.crown; }
 
   GyroMode required_mode() const;
-  void control_gyroscope();
+  void update_gyroscope_mode();
   void stop_gyroscope();
 
   RunLoop* run_loop_ = nullptr;

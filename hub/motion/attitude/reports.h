@@ -11,7 +11,7 @@ enum DeviceMotionFlag : u16 {  // the first eight flags are events since the las
   kCorrectedByCompass = 1 << 3,
   kBiasWasUpdated = 1 << 4,
   kCorrectedByCourse = 1 << 5,
-  kCorrectedByPlace = 1 << 6,
+  kCorrectedByLocation = 1 << 6,
   // Without this flag, attitude, rotation rate and user acceleration are not valid. It is never set unless the host has
   // sent GyroBiasFit (gyro_protocol.h).
   kAttitudeReady = 1 << 8,
@@ -19,7 +19,7 @@ enum DeviceMotionFlag : u16 {  // the first eight flags are events since the las
   kHasCalibration = 1 << 10,  // the compass is calibrated; see HeadingReport::calibration_source
   kUsesCourse = 1 << 11,
   kHasHeading = 1 << 13,
-  kHasPlace = 1 << 14,
+  kHasLocation = 1 << 14,
 };
 constexpr u16 kStateFlags = 0xFF00;
 
@@ -31,8 +31,8 @@ struct DeviceMotionReport {
   Vector3 rotation_rate;      // in radians a second
   Vector3 user_acceleration;  // in g, without gravity
 };
-constexpr DeviceMotionReport device_motion_report(u16 flags, const QVRQuaternion& attitude,
-                                                  Vector3 rotation_rate, Vector3 user_acceleration) {
+constexpr DeviceMotionReport make_device_motion_report(u16 flags, const QVRQuaternion& attitude,
+                                                       Vector3 rotation_rate, Vector3 user_acceleration) {
   return {.flags = {static_cast<u8>(flags), static_cast<u8>(flags >> 8)},
           .attitude = attitude,
           .rotation_rate = rotation_rate,

@@ -30,9 +30,9 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
 
   // Stores a sample of the gyroscope. Called on the gyroscope's run loop.
   static void on_sample(void* engine, const HMX_report& report) {
-    if (const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
+    if (const auto sample = sample_in_report<HMX_motion_sample>(report, kGyroscopeSample))
       static_cast<QVRHMXDeviceMotion6*>(engine)->samples_.push(
-          {axes_of(*sample), from_q16(sample->temperature), report.header.time});
+          {to_vector3(*sample), from_q16(sample->temperature), report.header.time});
   }
 
   void updateMode();
@@ -110,7 +110,7 @@ void QVRHMXDeviceMotion6::on_bias(const GyroBiasRecord& record) {
 
 void QVRHMXDeviceMotion6::on_rotation(const GyroscopeEntry& sample) {
   if (mode_ == Mode::off) return;
-  const Vector3 rate = kRadians * sample.rate;
+  const Vector3 rate = kRadiansPerDegree * sample.rate;
   set_event_flag(kFastRotation, maxAbsComponent(rate) > kMaxRotationRate);
   filter_.predict(rate, sample.time);
   inputs_.onGyro(rate, sample.time);

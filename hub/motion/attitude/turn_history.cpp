@@ -1,6 +1,6 @@
 #include "hub/motion/attitude/turn_history.h"
 
-void TurnHistory::add(Vector3 rotation, u64 time) {
+void AttitudeHistory::add(Vector3 rotation, u64 time) {
   constexpr u64 kSpacing = 30'000;
   attitude_ = quatCompose(quatFromRotationVector(rotation), attitude_);
   if (time - last_ < kSpacing) return;

@@ -3,13 +3,13 @@
 #include "hub/motion/maths/quaternion.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-class TurnHistory {
+class AttitudeHistory {
  public:
   void resetGyroAttitude() { *this = {}; }
   void add(Vector3 rotation, u64 time);  // rotation since the last sample in radians; time in microseconds
 
   // Cosine of half the largest angle between an earlier attitude and the current one.
-  float cosine() const { return cosine_; }
+  float smallest_half_angle_cosine() const { return cosine_; }
 
  private:
   QVRQuaternion attitude_;

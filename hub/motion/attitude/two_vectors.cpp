@@ -5,7 +5,7 @@
 namespace {
 // Returns the quaternion of a rotation matrix from the reference frame to the device's frame. Computes the largest
 // component first, for the best precision.
-QVRQuaternion quaternion_of(const QVRMatrix3& a) {
+QVRQuaternion to_quaternion(const QVRMatrix3& a) {
   const float trace = a(0, 0) + a(1, 1) + a(2, 2);
   const auto root = [](float square) { return 0.5f / std::sqrt(square); };
   if (trace > 0) {
@@ -29,7 +29,7 @@ float norm_squared(const QVRMatrix3& m) {
   for (const float element : m.at) sum += element * element;
   return sum;
 }
-QVRMatrix3 transposed(const QVRMatrix3& m) {
+QVRMatrix3 transpose(const QVRMatrix3& m) {
   return {{m(0, 0), m(0, 1), m(0, 2), m(1, 0), m(1, 1), m(1, 2), m(2, 0), m(2, 1), m(2, 2)}};
 }
 }  // namespace
@@ -54,7 +54,7 @@ bool solve_two_vectors(const MeasuredVector& north, const MeasuredVector& gravit
   const QVRMatrix3 a = m3 +
                        north.weight / weight * (m1 - mat3Skew(level_north) * m3 * mat3Skew(n_reference)) +
                        gravity.weight / weight * (m2 - mat3Skew(g) * m3 * mat3Skew(gravity.reference));
-  solution.attitude = quatNormalize(quaternion_of(a));
+  solution.attitude = quatNormalize(to_quaternion(a));
 
   const QVRMatrix3 b = north.weight * m1 + gravity.weight * m2;
   const float k = 0.5f * (weight * weight - norm_squared(b));
@@ -62,6 +62,6 @@ bool solve_two_vectors(const MeasuredVector& north, const MeasuredVector& gravit
     QVR_LOG("tessel zero!");
     return false;
   }
-  solution.covariance = 1 / weight * (QVRMatrix3::identity() + 1 / k * (b * transposed(b)));
+  solution.covariance = 1 / weight * (QVRMatrix3::identity() + 1 / k * (b * transpose(b)));
   return true;
 }

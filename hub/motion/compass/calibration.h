@@ -9,7 +9,7 @@ enum CalibrationSource : u8 {
   kAroundOneAxis = 2,  // the device has only been turned about the axis of gravity
   kFirstEstimate = 4,
   kConfirmed = 5,
-  kFreshFit = 6,
+  kNewFit = 6,
 };
 
 constexpr CompassCalibration no_calibration() {

@@ -28,7 +28,7 @@ void QVRCompassCalibrator::on_compass_sample(const CompassEntry& sample) {
   if (level != Saturation::none)
     machine_.handleEvent(*this, kReset, {.time = sample.time, .level = level});
   else if (sample.time >= hold_until_)
-    collect(sample);
+    collect_point(sample);
   update_fourth_axis_range(sample);
 }
 
@@ -40,13 +40,13 @@ void QVRCompassCalibrator::update_fourth_axis_range(const CompassEntry& sample) 
   highest_ = std::max(highest_, newest_);
 }
 
-void QVRCompassCalibrator::collect(const CompassEntry& sample) {
+void QVRCompassCalibrator::collect_point(const CompassEntry& sample) {
   const Vector3 field = filter_.update(sample.field);
   if (!is_new_direction(field)) return;
   points_.push(field);
   gravity_directions_.push(gravity_.direction());
   is_one_axis_ = turns_about_one_axis();
-  if (points_.count() >= limits_.points) fit(sample.time);
+  if (points_.count() >= limits_.points) fit_points(sample.time);
 }
 
 bool QVRCompassCalibrator::is_new_direction(Vector3 field) const {
@@ -71,7 +71,7 @@ bool QVRCompassCalibrator::turns_about_one_axis() const {
   return directions.mean > 0.92f && directions.m2 / n < 0.001f && points.m2 / n < 50;
 }
 
-void QVRCompassCalibrator::fit(u64 time) {
+void QVRCompassCalibrator::fit_points(u64 time) {
   constexpr float kWeakest = 8, kStrongest = 90, kMargin = 60;  // in microtesla
   const Sphere sphere = fit_sphere(points_);
   const bool is_sphere = sphere.radius > 0;
@@ -83,8 +83,9 @@ void QVRCompassCalibrator::fit(u64 time) {
   }
   if (!is_sphere) return;
 
-  EventData event{
-      .fit = describe_fit(sphere, points_, gravity_.direction()), .time = time, .is_one_axis = is_one_axis_};
+  EventData event{.fit = make_calibration(sphere, points_, gravity_.direction()),
+                  .time = time,
+                  .is_one_axis = is_one_axis_};
   if (motion_kind_) fit_in_motion_at_ = time;
   score(event.fit, kExpectedField);
   if (maxAbsComponent(sphere.centre) > range_.limit - kMargin || sphere.radius < kWeakest ||
@@ -92,7 +93,7 @@ void QVRCompassCalibrator::fit(u64 time) {
     return;
   machine_.handleEvent(*this, kFit, event);
   if (std::exchange(has_agreed_, false))
-    machine_.handleEvent(*this, kAgreed, {.fit = history_.current(), .time = time});
+    machine_.handleEvent(*this, kFitsAgreed, {.fit = history_.current(), .time = time});
 }
 
 void QVRCompassCalibrator::discard_points() {

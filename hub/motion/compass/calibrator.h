@@ -24,13 +24,13 @@ class QVRCompassCalibrator {
   void on_disturbance(u64 time) {
     machine_.handleEvent(*this, kReset, {.time = time, .level = Saturation::full});
   }
-  void restore(const CompassCalibration& known) { machine_.handleEvent(*this, kKnown, {.fit = known}); }
+  void restore(const CompassCalibration& known) { machine_.handleEvent(*this, kRestored, {.fit = known}); }
 
   const CompassCalibration& published() const { return published_; }
 
  private:
   enum State : u8 { kUncalibrated, kCalibrated, kRefining, kEstimated };
-  enum Event : u8 { kFit = 1, kAgreed = 2, kReset = 3, kMotionChanged = 4, kKnown = 6 };
+  enum Event : u8 { kFit = 1, kFitsAgreed = 2, kReset = 3, kMotionChanged = 4, kRestored = 6 };
   struct EventData {  // data of an event for the state machine
     CompassCalibration fit{};
     u64 time = 0;
@@ -43,10 +43,10 @@ class QVRCompassCalibrator {
 
   // These functions collect samples. They are defined in calibrator.cpp.
   void update_fourth_axis_range(const CompassEntry& sample);
-  void collect(const CompassEntry& sample);
+  void collect_point(const CompassEntry& sample);
   bool is_new_direction(Vector3 field) const;
   bool turns_about_one_axis() const;
-  void fit(u64 time);
+  void fit_points(u64 time);
   void discard_points();
 
   // These functions make the state machine's decisions. They are defined in decisions.cpp.
@@ -57,20 +57,20 @@ class QVRCompassCalibrator {
   bool current_fits_points(const EventData&) const;
   bool is_stale(const EventData&) const;
   bool is_weak_and_stale(const EventData&) const;
-  bool axis_has_moved(const EventData&) const;
+  bool has_rotation_axis_moved(const EventData&) const;
   bool is_confident_on_one_axis(const EventData&) const;
   bool motion_has_begun(const EventData& event) const { return event.motion_has_begun; }
 
   void accept_first(const EventData&);
-  void accept_known(const EventData& event) { apply(event.fit); }
+  void accept_restored(const EventData& event) { apply_calibration(event.fit); }
   void accept_one_axis(const EventData&);
   void accept_rescored(const EventData&);
-  void promote(const EventData&);
-  void refine(const EventData&);
+  void accept_confirmed(const EventData&);
+  void start_refining(const EventData&);
   void restart_collection(const EventData&);
   void reset(const EventData&);
   void reset_and_publish(const EventData&);
-  void apply(const CompassCalibration& calibration);
+  void apply_calibration(const CompassCalibration& calibration);
   void countReset() { ++resets_; }
   bool is_moving_on_foot() const { return motion_kind_ && is_on_foot_; }
 
@@ -88,7 +88,7 @@ class QVRCompassCalibrator {
 
   SaturationDetector saturation_;
   QVRLowPassFilter3 filter_;
-  StillGravity gravity_;
+  RestingGravity gravity_;
   // The samples of the field, and for each sample the direction of gravity at its time.
   CompassPoints points_, gravity_directions_;
   bool is_one_axis_ = false;

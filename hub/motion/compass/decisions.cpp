@@ -10,20 +10,20 @@ using Self = QVRCompassCalibrator;
 
 constexpr Self::Machine::Transition Self::kTransitions[] = {
     {kUncalibrated, kFit, kEstimated, nullptr, &Self::accept_first},
-    {kUncalibrated, kKnown, kEstimated, nullptr, &Self::accept_known},
-    {kEstimated, kFit, kRefining, &Self::fits_recent_points, &Self::promote},
-    {kEstimated, kFit, kRefining, &Self::is_strong, &Self::promote},
+    {kUncalibrated, kRestored, kEstimated, nullptr, &Self::accept_restored},
+    {kEstimated, kFit, kRefining, &Self::fits_recent_points, &Self::accept_confirmed},
+    {kEstimated, kFit, kRefining, &Self::is_strong, &Self::accept_confirmed},
     {kEstimated, kFit, kCalibrated, &Self::current_misfits_one_axis_points, &Self::accept_one_axis},
     {kEstimated, kFit, kEstimated, &Self::is_better_estimate, &Self::accept_first},
     {kRefining, kMotionChanged, kEstimated, &Self::motion_has_begun, &Self::restart_collection},
-    {kRefining, kFit, kRefining, nullptr, &Self::refine},
-    {kRefining, kAgreed, kRefining, nullptr, &Self::accept_rescored},
-    {kCalibrated, kFit, kRefining, &Self::is_strong, &Self::promote},
-    {kCalibrated, kFit, kRefining, &Self::fits_recent_points, &Self::promote},
-    {kCalibrated, kFit, kRefining, &Self::current_fits_points, &Self::promote},
-    {kCalibrated, kFit, kRefining, &Self::is_stale, &Self::promote},
-    {kCalibrated, kFit, kRefining, &Self::is_weak_and_stale, &Self::promote},
-    {kCalibrated, kFit, kCalibrated, &Self::axis_has_moved, &Self::accept_one_axis},
+    {kRefining, kFit, kRefining, nullptr, &Self::start_refining},
+    {kRefining, kFitsAgreed, kRefining, nullptr, &Self::accept_rescored},
+    {kCalibrated, kFit, kRefining, &Self::is_strong, &Self::accept_confirmed},
+    {kCalibrated, kFit, kRefining, &Self::fits_recent_points, &Self::accept_confirmed},
+    {kCalibrated, kFit, kRefining, &Self::current_fits_points, &Self::accept_confirmed},
+    {kCalibrated, kFit, kRefining, &Self::is_stale, &Self::accept_confirmed},
+    {kCalibrated, kFit, kRefining, &Self::is_weak_and_stale, &Self::accept_confirmed},
+    {kCalibrated, kFit, kCalibrated, &Self::has_rotation_axis_moved, &Self::accept_one_axis},
     {kCalibrated, kFit, kCalibrated, &Self::is_confident_on_one_axis, &Self::accept_one_axis},
     {kEstimated, kReset, kUncalibrated, nullptr, &Self::reset_and_publish},
     {kRefining, kReset, kUncalibrated, nullptr, &Self::reset_and_publish},
@@ -32,10 +32,10 @@ constexpr Self::Machine::Transition Self::kTransitions[] = {
 };
 
 namespace {
-constexpr u32 kRecent = 40;  // number of the newest points that are compared with a calibration
-constexpr float kFits = 0.2f;
+constexpr u32 kRecentPoints = 40;  // number of the newest points that are compared with a calibration
+constexpr float kMaxFitDeviation = 0.2f;
 
-CompassCalibration scored(CompassCalibration fit, CalibrationSource source, float reference) {
+CompassCalibration with_score(CompassCalibration fit, CalibrationSource source, float reference) {
   fit.source = source;
   score(fit, reference);
   return fit;
@@ -45,7 +45,7 @@ CompassCalibration scored(CompassCalibration fit, CalibrationSource source, floa
 bool Self::fits_recent_points(const EventData& event) const {
   constexpr u64 kLong = 3600 * kSecond;
   return fit_in_motion_at_ && event.time - fit_in_motion_at_ <= kLong && !is_moving_on_foot() &&
-         mean_deviation(history_.current(), points_, kRecent) < kFits;
+         mean_deviation(history_.current(), points_, kRecentPoints) < kMaxFitDeviation;
 }
 
 bool Self::is_strong(const EventData& event) const {
@@ -57,7 +57,7 @@ bool Self::is_strong(const EventData& event) const {
 
 bool Self::current_misfits_one_axis_points(const EventData& event) const {
   return event.is_one_axis && is_moving_on_foot() &&
-         mean_deviation(history_.current(), points_, points_.count()) >= kFits;
+         mean_deviation(history_.current(), points_, points_.count()) >= kMaxFitDeviation;
 }
 
 bool Self::is_better_estimate(const EventData& event) const {
@@ -66,7 +66,7 @@ bool Self::is_better_estimate(const EventData& event) const {
 
 bool Self::current_fits_points(const EventData& event) const {
   return !is_moving_on_foot() && !event.is_one_axis &&
-         mean_deviation(history_.current(), points_, kRecent) < kFits;
+         mean_deviation(history_.current(), points_, kRecentPoints) < kMaxFitDeviation;
 }
 
 bool Self::is_stale(const EventData& event) const {
@@ -79,7 +79,7 @@ bool Self::is_weak_and_stale(const EventData& event) const {
          event.time - moved_at_ > 20 * kSecond && event.time - fit_in_motion_at_ > 30 * kSecond;
 }
 
-bool Self::axis_has_moved(const EventData& event) const {
+bool Self::has_rotation_axis_moved(const EventData& event) const {
   constexpr float kFar = 0.9396926f;  // cosine of 20 degrees
   return event.is_one_axis &&
          (published_.gravity == Vector3() || dot(published_.gravity, event.fit.gravity) < kFar);
@@ -91,11 +91,11 @@ bool Self::is_confident_on_one_axis(const EventData& event) const {
   Welford along;
   for (u32 i = 0; i < points_.count(); ++i) welfordUpdate(along, dot(gravity_.direction(), points_.at(i)));
   return along.m2 / static_cast<float>(along.n) <= kMaxSpread &&
-         scored(event.fit, kAroundOneAxis, kExpectedField).confidence >=
+         with_score(event.fit, kAroundOneAxis, kExpectedField).confidence >=
              std::min(0.825f, published_.confidence);
 }
 
-void Self::apply(const CompassCalibration& calibration) {
+void Self::apply_calibration(const CompassCalibration& calibration) {
   published_ = calibration;
   CompassCalibration published = calibration;
   published.resets = std::exchange(resets_, 0);
@@ -108,20 +108,24 @@ void Self::apply(const CompassCalibration& calibration) {
   publish_(context_, published);
 }
 
-void Self::accept_first(const EventData& event) { apply(scored(event.fit, kFirstEstimate, kExpectedField)); }
+void Self::accept_first(const EventData& event) {
+  apply_calibration(with_score(event.fit, kFirstEstimate, kExpectedField));
+}
 void Self::accept_one_axis(const EventData& event) {
-  apply(scored(event.fit, kAroundOneAxis, kExpectedField));
+  apply_calibration(with_score(event.fit, kAroundOneAxis, kExpectedField));
 }
-void Self::accept_rescored(const EventData& event) { apply(scored(event.fit, kConfirmed, kExpectedField)); }
-
-void Self::promote(const EventData& event) {
-  refine(event);
-  if (!has_agreed_ && history_.current().confidence >= 0.05f) apply(history_.current());
+void Self::accept_rescored(const EventData& event) {
+  apply_calibration(with_score(event.fit, kConfirmed, kExpectedField));
 }
 
-void Self::refine(const EventData& event) {
+void Self::accept_confirmed(const EventData& event) {
+  start_refining(event);
+  if (!has_agreed_ && history_.current().confidence >= 0.05f) apply_calibration(history_.current());
+}
+
+void Self::start_refining(const EventData& event) {
   limits_ = kTight;
-  has_agreed_ = history_.add_fit(scored(event.fit, kConfirmed, kExpectedField), event.time);
+  has_agreed_ = history_.add_fit(with_score(event.fit, kConfirmed, kExpectedField), event.time);
 }
 
 void Self::restart_collection(const EventData&) {
@@ -133,7 +137,7 @@ void Self::restart_collection(const EventData&) {
 void Self::reset(const EventData& event) {
   limits_ = kLoose;
   discard_points();
-  history_.clear(event.level == Saturation::slight);
+  history_.clear(event.level == Saturation::partial);
   history_.clear_current();
   hold_until_ = event.time + reset_holdoff_;
 }
@@ -141,5 +145,5 @@ void Self::reset(const EventData& event) {
 void Self::reset_and_publish(const EventData& event) {
   reset(event);
   countReset();
-  apply(no_calibration());
+  apply_calibration(no_calibration());
 }

@@ -9,7 +9,7 @@ bool QVRMagneticDisturbanceDetector::update(Vector3 field, u64 time, const Compa
   if (!first_time_) first_time_ = time;
   const bool was_saturated = saturation_.is_saturated();
   const bool is_saturated = saturation_.update(field, range) != Saturation::none;
-  if (is_event(field, time, was_saturated)) {
+  if (is_disturbance(field, time, was_saturated)) {
     ++events_;
     event_time_ = time;
     largest_ = {};
@@ -22,7 +22,7 @@ bool QVRMagneticDisturbanceDetector::update(Vector3 field, u64 time, const Compa
   return true;
 }
 
-bool QVRMagneticDisturbanceDetector::is_event(Vector3 field, u64 time, bool was_saturated) {
+bool QVRMagneticDisturbanceDetector::is_disturbance(Vector3 field, u64 time, bool was_saturated) {
   constexpr float kSwing = 600;  // in microtesla
   constexpr u64 kLong = 1800 * kSecond, kFirstLook = 3 * kSecond;
   const bool is_saturated = saturation_.is_saturated();
@@ -44,7 +44,7 @@ bool QVRMagneticDisturbanceDetector::is_event(Vector3 field, u64 time, bool was_
   return true;
 }
 
-void QVRMagneticDisturbanceDetector::record_cleaning(bool successfully) {
+void QVRMagneticDisturbanceDetector::record_demagnetization(bool successfully) {
   was_cleaned_ = successfully;
   if (successfully) may_repeat_ = true;
 }

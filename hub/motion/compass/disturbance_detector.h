@@ -10,10 +10,10 @@ class QVRMagneticDisturbanceDetector {
   bool update(Vector3 field, u64 time, const CompassRange& range);
   void set_moving(bool on) { is_moving_ = on; }
   const MagneticDisturbance& report() const { return report_; }
-  void record_cleaning(bool successfully);
+  void record_demagnetization(bool successfully);
 
  private:
-  bool is_event(Vector3 field, u64 time, bool was_saturated);
+  bool is_disturbance(Vector3 field, u64 time, bool was_saturated);
 
   SaturationDetector saturation_;
   MagneticDisturbance report_{};

@@ -25,10 +25,11 @@ TEST_F(MagneticDisturbances, CompassCleaningIsRequestedOnlyWhileTheDeviceMoves) 
   EXPECT_GT(detector.report().since_event, 500'000u);
   EXPECT_EQ(detector.report().events, 1u);
 
-  detector.record_cleaning(false);
+  detector.record_demagnetization(false);
   EXPECT_EQ(measure(50, 10), 1);
   EXPECT_TRUE(detector.report().is_repeated);
-  detector.record_cleaning(false);  // after a second failed cleaning, the disturbance is not reported again
+  detector.record_demagnetization(
+      false);  // after a second failed cleaning, the disturbance is not reported again
   EXPECT_EQ(measure(50, 10), 0);
 }
 

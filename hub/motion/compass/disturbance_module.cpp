@@ -21,23 +21,23 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
  private:
   void on_field(const CompassEntry& sample) {
     if (detector_.update(sample.field, sample.time, compass_range()))
-      HMX_main_runloop.run([this] { clean(); });
+      HMX_main_runloop.run([this] { demagnetize(); });
   }
   void on_activity(const ActivityResult& result) { detector_.set_moving(result.state.moving); }
 
   // Runs on the main run loop, because the compass takes a long time to answer, and the motion run loop must not wait
   // for it.
-  void clean() {
+  void demagnetize() {
     constexpr u32 kClean = 32;
     u8 none[8];
     Writer answer(none);
     const IoStatus status =
         HMX_service_call(HMX_service_find(kSensorPage, kCompassUsage), kClean, {}, answer, this);
     QVR_LOG("onRemag, sending command to remag compass, result, %d", status);
-    motion_->run([this, status] { report_cleaning(status == IoStatus::ok); });
+    motion_->run([this, status] { report_demagnetization(status == IoStatus::ok); });
   }
-  void report_cleaning(bool is_clean) {
-    detector_.record_cleaning(is_clean);
+  void report_demagnetization(bool is_clean) {
+    detector_.record_demagnetization(is_clean);
     topics::magnetic_disturbance.post(HMX_get_time());
     service_->publish(detector_.report());
   }

@@ -6,8 +6,9 @@
 
 namespace {
 constexpr u64 kTwoHours = 2 * kHour;
-constexpr float kNear = 17.639997f, kNotFar = 158.75998f;  // squares of 4.2 and 12.6 microtesla
-constexpr u32 kEnough = 3;                                 // number of fits that have to agree
+constexpr float kSameOffsetDistance = 17.639997f,
+                kSimilarOffsetDistance = 158.75998f;  // squares of 4.2 and 12.6 microtesla
+constexpr u32 kMinAgreeingFits = 3;                   // number of fits that have to agree
 
 // Returns the squared distance between the offsets of two calibrations, in squared microtesla.
 float distance(const CompassCalibration& a, const CompassCalibration& b) {
@@ -17,7 +18,7 @@ float distance(const CompassCalibration& a, const CompassCalibration& b) {
 
 bool are_similar(const CompassCalibration& a, const CompassCalibration& b) {
   const float radius = radius_of(a);
-  return distance(a, b) < kNear && std::fabs(radius_of(b) - radius) < 0.2f * radius;
+  return distance(a, b) < kSameOffsetDistance && std::fabs(radius_of(b) - radius) < 0.2f * radius;
 }
 
 bool is_good(const CompassCalibration& fit) {
@@ -47,12 +48,12 @@ bool CalibrationHistory::add_fit(const CompassCalibration& fit, u64 time) {
   }
   if (!store_fit(fit, time)) return false;
 
-  const Candidate newest = find_support(entries_.newest());
+  const Candidate newest = count_similar_fits(entries_.newest());
   const bool is_better = this->is_better(newest);
-  if (entries_.count() < kEnough)
+  if (entries_.count() < kMinAgreeingFits)
     return is_better && score_ <= 0.2f && replace_current(newest, newest.best->time);
   const Candidate best = find_best(time, newest);
-  if (best.support < kEnough) return is_better && replace_current(newest, newest.best->time);
+  if (best.support < kMinAgreeingFits) return is_better && replace_current(newest, newest.best->time);
   const u64 seen = std::max(best.best->time, best.entry->time);
   return is_fresher(best, seen) && replace_current(best, seen);
 }
@@ -79,7 +80,7 @@ bool CalibrationHistory::store_fit(const CompassCalibration& fit, u64 time) {
   return true;
 }
 
-CalibrationHistory::Candidate CalibrationHistory::find_support(const CompassCalibration& entry) const {
+CalibrationHistory::Candidate CalibrationHistory::count_similar_fits(const CompassCalibration& entry) const {
   Candidate result{.support = 0, .entry = &entry, .best = nullptr};
   for (u32 i = 0; i < entries_.count(); ++i) {
     const CompassCalibration& other = entries_.at(i);
@@ -99,9 +100,10 @@ bool CalibrationHistory::is_better(const Candidate& candidate) const {
 CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Candidate& newest) const {
   Candidate best = newest;
   for (u32 i = entries_.count() - 1; i-- > 0;) {
-    if (best.support >= kEnough && time - best.entry->time < kTwoHours && best.best->probability > 0.8f)
+    if (best.support >= kMinAgreeingFits && time - best.entry->time < kTwoHours &&
+        best.best->probability > 0.8f)
       break;
-    const Candidate next = find_support(entries_.at(i));
+    const Candidate next = count_similar_fits(entries_.at(i));
     const bool is_less_probable = next.best->probability <= 0.95f * best.best->probability;
     if (next.support > best.support + is_less_probable) best = next;
   }
@@ -114,8 +116,9 @@ bool CalibrationHistory::is_fresher(const Candidate& candidate, u64 time) const 
   const float gained_score = candidate.score() - score_;
   const float gained = candidate.best->probability - current_.probability;
   const float apart = distance(*candidate.best, current_);
-  if (apart < kNear) return (gained_score > 0 && gained > -0.04f) || (gained_score == 0 && gained > 0);
-  if (apart < kNotFar && time <= current_.time + kTwoHours)
+  if (apart < kSameOffsetDistance)
+    return (gained_score > 0 && gained > -0.04f) || (gained_score == 0 && gained > 0);
+  if (apart < kSimilarOffsetDistance && time <= current_.time + kTwoHours)
     return time > current_.time && (gained_score > 0 || gained > -0.1f);
   return time > current_.time;
 }

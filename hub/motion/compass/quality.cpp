@@ -5,7 +5,7 @@
 #include "hub/motion/maths/statistics.h"
 
 namespace {
-constexpr float kTurn = 2 * kPi;
+constexpr float kFullTurn = 2 * kPi;
 
 // Returns how far the device was turned about the axis of gravity, in turns, at most 1.
 float measure_coverage(const CompassCalibration& fit, const CompassPoints& points) {
@@ -21,7 +21,7 @@ float measure_coverage(const CompassCalibration& fit, const CompassPoints& point
     if (last != Vector3()) sum += angle_between(last, direction);
     last = direction;
   }
-  return std::min(sum / kTurn, 1.0f);
+  return std::min(sum / kFullTurn, 1.0f);
 }
 
 struct Range {
@@ -47,13 +47,13 @@ float measure_spread(const CompassCalibration& fit, const CompassPoints& points)
     const Vector3 field = calibrate(fit, points.at(i));
     const float x = dot(field, across), y = dot(field, third), angle = std::atan2(y, x);
     if (i)
-      last += std::remainder(angle - last, kTurn);
+      last += std::remainder(angle - last, kFullTurn);
     else
       last = angle;
     about.add(last);
     along.add(std::atan2(dot(field, axis), std::sqrt(x * x + y * y)));
   }
-  return about.size() * std::min(along.size(), 1.0f) / (2 * kTurn);
+  return about.size() * std::min(along.size(), 1.0f) / (2 * kFullTurn);
 }
 }  // namespace
 
@@ -65,14 +65,14 @@ float mean_deviation(const CompassCalibration& calibration, const CompassPoints&
   return count ? sum / static_cast<float>(count) : 0;
 }
 
-CompassCalibration describe_fit(const Sphere& sphere, const CompassPoints& points, Vector3 gravity) {
+CompassCalibration make_calibration(const Sphere& sphere, const CompassPoints& points, Vector3 gravity) {
   CompassCalibration fit = no_calibration();
   const Vector3 shift = -sphere.centre / sphere.radius;
   for (u32 i = 0; i < 3; ++i) {
     fit.matrix[i][i] = 1 / sphere.radius;
     fit.matrix[3][i] = shift[i];
   }
-  fit.source = kFreshFit;
+  fit.source = kNewFit;
   fit.gravity = gravity;
   fit.residual = std::sqrt(sphere.squared_errors / static_cast<float>(points.count()));
   fit.deviation = mean_deviation(fit, points, points.count());

@@ -6,7 +6,7 @@
 
 // Describes a fitted sphere as a calibration. The radius must be positive. `gravity` is a unit vector, or zero if
 // unknown.
-CompassCalibration describe_fit(const Sphere& sphere, const CompassPoints& points, Vector3 gravity);
+CompassCalibration make_calibration(const Sphere& sphere, const CompassPoints& points, Vector3 gravity);
 
 // Computes the confidence of a fit. `reference` is the expected strength of the field in microtesla; 0: unknown.
 void score(CompassCalibration& fit, float reference);

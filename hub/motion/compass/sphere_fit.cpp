@@ -4,9 +4,9 @@
 #include "hub/motion/maths/eigen.h"
 
 namespace {
-constexpr u32 kUnknowns = 4;
+constexpr u32 kUnknownCount = 4;
 
-Sphere evaluated(const CompassPoints& points, Sphere sphere) {
+Sphere with_fit_error(const CompassPoints& points, Sphere sphere) {
   sphere.squared_errors = 0;
   for (u32 i = 0; i < points.count(); ++i) {
     const float error = vec3Norm(points.at(i) - sphere.centre) - sphere.radius;
@@ -34,43 +34,44 @@ Sphere fit_algebraically(const CompassPoints& points) {
   const auto& [a, b, c, d, e] = found.vectors[least];
   const Vector3 shift = 1 / (2 * a) * Vector3{b, c, d};
   const float radius = std::sqrt(dot(shift, shift) - e / a);
-  const Sphere one = evaluated(points, {mean - shift, radius}),
-               other = evaluated(points, {mean + shift, radius});
+  const Sphere one = with_fit_error(points, {mean - shift, radius}),
+               other = with_fit_error(points, {mean + shift, radius});
   return other.squared_errors < one.squared_errors ? other : one;
 }
 
 // Improves the sphere by one Gauss-Newton step. Returns false if the step cannot be computed.
-bool improve(const CompassPoints& points, Sphere& sphere) {
-  float normal[kUnknowns * kUnknowns]{}, step[kUnknowns]{};
+bool refine_sphere(const CompassPoints& points, Sphere& sphere) {
+  float normal[kUnknownCount * kUnknownCount]{}, step[kUnknownCount]{};
   for (u32 i = 0; i < points.count(); ++i) {
     const Vector3 from_centre = points.at(i) - sphere.centre;
     const float distance = vec3Norm(from_centre), error = distance - sphere.radius;
     if (distance == 0) return false;
     const Vector3 direction = from_centre / distance;
-    const float v[kUnknowns] = {direction.x, direction.y, direction.z, 1};
-    for (u32 row = 0; row < kUnknowns; ++row) {
+    const float v[kUnknownCount] = {direction.x, direction.y, direction.z, 1};
+    for (u32 row = 0; row < kUnknownCount; ++row) {
       step[row] += v[row] * error;
-      for (u32 column = 0; column < kUnknowns; ++column)
-        normal[row + kUnknowns * column] += v[row] * v[column];
+      for (u32 column = 0; column < kUnknownCount; ++column)
+        normal[row + kUnknownCount * column] += v[row] * v[column];
     }
   }
-  QVRUDCovariance<kUnknowns> factors;
-  if (!udFactorize<kUnknowns>(normal, factors) || !udSolve4(factors, step)) return false;
-  sphere = evaluated(points, {sphere.centre + Vector3{step[0], step[1], step[2]}, sphere.radius + step[3]});
+  QVRUDCovariance<kUnknownCount> factors;
+  if (!udFactorize<kUnknownCount>(normal, factors) || !udSolve4(factors, step)) return false;
+  sphere =
+      with_fit_error(points, {sphere.centre + Vector3{step[0], step[1], step[2]}, sphere.radius + step[3]});
   return true;
 }
 }  // namespace
 
 Sphere fit_sphere(const CompassPoints& points) {
   constexpr u32 kMaxSteps = 99;
-  constexpr float kEnough = 0.01f;
+  constexpr float kMinAgreeingFits = 0.01f;
   Sphere best = fit_algebraically(points);
   for (u32 i = 0; i < kMaxSteps; ++i) {
     Sphere next = best;
-    if (!improve(points, next) || !(next.squared_errors < best.squared_errors)) break;
+    if (!refine_sphere(points, next) || !(next.squared_errors < best.squared_errors)) break;
     const float gained = best.squared_errors - next.squared_errors;
     best = next;
-    if (gained >= kEnough * next.squared_errors) break;
+    if (gained >= kMinAgreeingFits * next.squared_errors) break;
   }
   return best;
 }

@@ -164,7 +164,7 @@ struct [[gnu::packed]] UserRecord {
 };
 
 // Warns that steps which are detected within the next five minutes may be false.
-struct [[gnu::packed]] MarkStepsDoubtful {
+struct [[gnu::packed]] WarnOfFalseSteps {
   static constexpr u8 kCode = 28;
   u8 code = kCode;
   u8 level;

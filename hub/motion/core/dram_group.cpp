@@ -3,7 +3,7 @@
 #include "hub/framework/log.h"
 
 namespace {
-void require(IoStatus status, const char* text, u32 line = __builtin_LINE()) {
+void assert_ok(IoStatus status, const char* text, u32 line = __builtin_LINE()) {
   if (status == IoStatus::ok) return;
   HMX_log(kLogError, "%s failed 0x%x", text, static_cast<u32>(status));
   HMX_assert_fail_str(text, __builtin_FILE(), line);
@@ -11,8 +11,10 @@ void require(IoStatus status, const char* text, u32 line = __builtin_LINE()) {
 }  // namespace
 
 void QVREventDramGroupDispatcher::init(HMX_dram_client::Callback callback, void* object) {
-  require(HMX_dram_client_init(&client_, callback, object), "HMX_dram_client_init");
+  assert_ok(HMX_dram_client_init(&client_, callback, object), "HMX_dram_client_init");
 }
 
-void QVREventDramGroupDispatcher::run() { require(HMX_dram_client_run(&client_), "HMX_dram_client_run"); }
-void QVREventDramGroupDispatcher::stop() { require(HMX_dram_client_stop(&client_), "HMX_dram_client_stop"); }
+void QVREventDramGroupDispatcher::run() { assert_ok(HMX_dram_client_run(&client_), "HMX_dram_client_run"); }
+void QVREventDramGroupDispatcher::stop() {
+  assert_ok(HMX_dram_client_stop(&client_), "HMX_dram_client_stop");
+}

@@ -6,10 +6,10 @@
 
 void QVREventGroup::post(const void* payload) {
   const LockGuard guard(lock);
-  post_locked(payload);
+  post_with_lock_held(payload);
 }
 
-void QVREventGroup::post_locked(const void* payload) {
+void QVREventGroup::post_with_lock_held(const void* payload) {
   for (QVREvent* event = events; event; event = event->next_) event->post(payload);
 }
 

@@ -21,7 +21,7 @@ class QVREventGroupWatcher;
 
 // The latency that subscribers accept, in microseconds. Most algorithms use kDefaultMaxLatency: this delay does not
 // affect them, because they evaluate several seconds at a time.
-constexpr u32 kAtOnce = 0, kDefaultMaxLatency = 80'000;
+constexpr u32 kNoLatency = 0, kDefaultMaxLatency = 80'000;
 
 // The common base of topics and channels.
 struct QVREventGroup {
@@ -29,7 +29,7 @@ struct QVREventGroup {
   QVREventGroup(const QVREventGroup&) = delete;
 
   void post(const void* payload);
-  void post_locked(const void* payload);
+  void post_with_lock_held(const void* payload);
 
   _ksq_lock lock;
   // Linked list of the subscribers, the newest first; subscribers are never removed.
@@ -127,7 +127,7 @@ class Subscription : public QVREvent {
 
   template <auto handler, typename Object>
   void attach(Object* object, RunLoop& run_loop) {
-    QVREvent::attach(call<handler, Object>, object, &run_loop);
+    QVREvent::attach(call_subscriber<handler, Object>, object, &run_loop);
   }
   // Attaches the subscription without a handler: it only stores the latest value.
   void attach() {
@@ -141,7 +141,7 @@ class Subscription : public QVREvent {
 
  private:
   template <auto handler, typename Object>
-  static u32 call(void* event) {
+  static u32 call_subscriber(void* event) {
     Subscription& self = *static_cast<Subscription*>(event);
     (static_cast<Object*>(self.object_)->*handler)(self.latest());
     return 0;
@@ -159,7 +159,7 @@ class QVREventChannel : public QVREventGroup {
   void push(const Entry& entry) {
     const LockGuard guard(lock);
     ring_[written_++ % ring_.size()] = entry;
-    post_locked(&entry);
+    post_with_lock_held(&entry);
   }
 
   // Reads the entry at `position` and increments `position`. If this entry has already been overwritten, continues with
@@ -192,12 +192,12 @@ class ChannelReader : public QVREvent {
   // and reads them itself.
   template <auto handler, typename Object>
   void attach(Object* object, RunLoop& run_loop) {
-    QVREvent::attach(call<handler, Object>, object, &run_loop);
+    QVREvent::attach(call_subscriber<handler, Object>, object, &run_loop);
   }
   // Sets a handler that only runs when handle() is called; see dram_group.h.
   template <auto handler, typename Object>
   void attach(Object* object) {
-    QVREvent::attach(call<handler, Object>, object, nullptr);
+    QVREvent::attach(call_subscriber<handler, Object>, object, nullptr);
   }
   // Attaches the reader without a handler. The owner can call read() at any time.
   void attach() {
@@ -211,7 +211,7 @@ class ChannelReader : public QVREvent {
     if (is_due) position_ = next;
     return is_due;
   }
-  u64 time_of_next() {  // returns 0 if there is no entry
+  u64 next_entry_time() {  // returns 0 if there is no entry
     u64 next = position_;
     Entry entry;
     return channel().read(next, entry) ? entry.time : 0;
@@ -221,7 +221,7 @@ class ChannelReader : public QVREvent {
 
  private:
   template <auto handler, typename Object>
-  static u32 call(void* event) {
+  static u32 call_subscriber(void* event) {
     ChannelReader& self = *static_cast<ChannelReader*>(event);
     Object& object = *static_cast<Object*>(self.object_);
     if constexpr (std::is_invocable_v<decltype(handler), Object&>)
@@ -245,7 +245,7 @@ void merge_by_time(ChannelReader<First>& first, ChannelReader<Second>& second, H
   First a;
   Second b;
   for (;;) {
-    const u64 next_a = first.time_of_next(), next_b = second.time_of_next();
+    const u64 next_a = first.next_entry_time(), next_b = second.next_entry_time();
     if (first.read_until(next_b ? next_b : old, a))
       handle_first(a);
     else if (second.read_until(next_a ? next_a : old, b))

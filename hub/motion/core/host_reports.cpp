@@ -12,7 +12,7 @@
 void HostReports::start(RunLoop& main) {
   activity_.attach<&HostReports::report_activity>(this, main);
   steps_.attach<&HostReports::report_steps>(this, main);
-  quiet_.attach<&HostReports::report_quiet>(this, main);
+  quiet_.attach<&HostReports::report_quiet_state>(this, main);
   elevation_.attach();
   fall_state_.attach<&HostReports::report_fall_state>(this, main);
   announcement_.attach<&HostReports::announce>(this, main);
@@ -32,7 +32,7 @@ void HostReports::configure(const Configuration& wanted) {
   if (!before.activity_reports && wanted.activity_reports) has_reported_activity_ = false;
   if (!before.step_reports && wanted.step_reports) has_reported_steps_ = false;
   if (!before.on_body_detection && wanted.on_body_detection) has_reported_fall_state_ = false;
-  if (wanted.sends_state) repeat_all();
+  if (wanted.sends_state) resend_all();
 }
 
 void HostReports::store_user(const UserRecord& user) {
@@ -40,12 +40,12 @@ void HostReports::store_user(const UserRecord& user) {
   has_user_ = true;
 }
 
-void HostReports::repeat_all() {
+void HostReports::resend_all() {
   report_version();
   if (has_reported_activity_) report_activity(activity_.latest());
   if (has_reported_steps_) {
     report_steps(steps_.latest());
-    report_quiet(quiet_.latest());
+    report_quiet_state(quiet_.latest());
   }
   if (has_user_) report_user();
   if (has_reported_fall_state_) report_fall_state(fall_state_.latest());
@@ -114,7 +114,7 @@ void HostReports::report_steps(const StepRecord& record) {
       kKeepForHost, now);
 }
 
-void HostReports::report_quiet(const u8& state) {
+void HostReports::report_quiet_state(const u8& state) {
   if (std::exchange(reported_quiet_, state) != state)
     service_.publish(ShortReport{ShortReport::kQuiet, state});
 }
@@ -132,9 +132,9 @@ void HostReports::report_calibration(const CompassCalibration& calibration) {
       .resets = calibration.resets,
       .agrees_with_history = calibration.agrees_with_history,
       .is_host_awake = calibration.is_host_awake,
-      .offset = reported(offset_of(calibration)),
+      .offset = to_reported_vector(offset_of(calibration)),
       .scale = {matrix[0][0], matrix[1][1], matrix[2][2]},
-      .gravity = reported(calibration.gravity),
+      .gravity = to_reported_vector(calibration.gravity),
       .confidence = calibration.confidence,
       .residual = calibration.residual,
       .coverage_or_spread = calibration.source == kAroundOneAxis ? calibration.coverage : calibration.spread,

@@ -20,13 +20,13 @@ class HostReports {
  private:
   void report_activity(const ActivityResult& result);
   void report_steps(const StepRecord& record);
-  void report_quiet(const u8& state);
+  void report_quiet_state(const u8& state);
   void report_fall_state(const u64& state);
   void report_calibration(const CompassCalibration& calibration);
   void report_user();
   void report_version();
   void announce(const Vector3& value);
-  void repeat_all();
+  void resend_all();
 
   QVRHMXService& service_;
   Subscription<ActivityResult> activity_{topics::activity};

@@ -7,15 +7,15 @@
 #include <utility>
 
 namespace {
-constexpr u32 kSize = 512, kMaxRecordSize = 16;
-constexpr u32 kTextBits = MotionLogChunk::kTextBits;
-[[gnu::section(".motion_log_strings")]] constexpr char kNothing[] = "";
+constexpr u32 kLogBufferWords = 512, kMaxRecordSize = 16;
+constexpr u32 kTextAddressBits = MotionLogChunk::kTextAddressBits;
+[[gnu::section(".motion_log_strings")]] constexpr char kEmptyText[] = "";
 
-u32 place_of(const char* text) {
-  return static_cast<u32>(reinterpret_cast<std::uintptr_t>(text)) & ((1u << kTextBits) - 1);
+u32 text_address(const char* text) {
+  return static_cast<u32>(reinterpret_cast<std::uintptr_t>(text)) & ((1u << kTextAddressBits) - 1);
 }
 
-u32 words[kSize], refused[kMaxRecordSize];
+u32 words[kLogBufferWords], refused[kMaxRecordSize];
 
 struct MotionLog {
   _ksq_lock lock;  // held between reserve and commit
@@ -29,27 +29,27 @@ struct MotionLog {
 
   u32* reserve(u32 count) {
     bool overtakes_reader = false;
-    if (write + count + 1 >= kSize) {
+    if (write + count + 1 >= kLogBufferWords) {
       overtakes_reader = read == 0 || read > write;
-      std::fill(words + write, words + kSize, place_of(kNothing));
+      std::fill(words + write, words + kLogBufferWords, text_address(kEmptyText));
       write = 0;
     }
     const u32 start = write, end = start + count + 1;
     if (overtakes_reader || (start < read && read <= end)) {
       has_lost = true;
       // The read position may be inside a record, but must not be `end`, because read == write would mean an empty log.
-      read = (end + 1) % kSize;
+      read = (end + 1) % kLogBufferWords;
     }
     write = end;
-    words[end - 1] = count << kTextBits;
+    words[end - 1] = count << kTextAddressBits;
     return words + start;
   }
 
   // Returns the start of the oldest complete record. Searches from the newest record backwards.
-  u32 first_whole() const {
+  u32 oldest_complete_record() const {
     u32 first = write;
-    for (u32 left = (write + kSize - read) % kSize; left;) {
-      const u32 end = first ? first : kSize, length = 1 + (words[end - 1] >> kTextBits);
+    for (u32 left = (write + kLogBufferWords - read) % kLogBufferWords; left;) {
+      const u32 end = first ? first : kLogBufferWords, length = 1 + (words[end - 1] >> kTextAddressBits);
       if (length > left) break;
       left -= length;
       first = end - length;
@@ -79,7 +79,7 @@ u32* QVR_log_reserve_level(u32 count, s32 level) {
 void QVR_log_commit(const char* format) {
   MotionLog& log = motion_log_ring;
   if (!log.is_refused) {
-    words[log.write - 1] |= place_of(format);
+    words[log.write - 1] |= text_address(format);
     if (log.consumer) log.consumer->signal();
   }
   ignore(KSQ_lock_unlock(&log.lock));
@@ -94,13 +94,13 @@ void QVR_log_set_consumer(RunLoopEventSource& source) {
   motion_log_ring.consumer = &source;
 }
 
-void motion_log::drain(bool is_wanted, Publish publish, void* reader) {
+void motion_log::read_records(bool is_wanted, Publish publish, void* reader) {
   MotionLog& log = motion_log_ring;
   const LockGuard guard(log.lock);
   MotionLogChunk chunk{};
   if (log.has_lost) {
-    chunk.flags = MotionLogChunk::kLost;
-    log.read = log.first_whole();
+    chunk.flags = MotionLogChunk::kHasLostRecords;
+    log.read = log.oldest_complete_record();
   }
   const auto send = [&] {
     chunk.number = log.chunks++;
@@ -108,11 +108,11 @@ void motion_log::drain(bool is_wanted, Publish publish, void* reader) {
     chunk = {};
   };
   if (is_wanted && log.read != log.write) {
-    for (u32 at = log.read; at != log.write; at = (at + 1) % kSize) {
+    for (u32 at = log.read; at != log.write; at = (at + 1) % kLogBufferWords) {
       chunk.words[chunk.count++] = words[at];
       if (chunk.count == MotionLogChunk::kWords) send();
     }
-    chunk.flags |= MotionLogChunk::kLast;
+    chunk.flags |= MotionLogChunk::kIsLastChunk;
     send();
   }
   log.has_lost = false;

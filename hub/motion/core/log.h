@@ -14,12 +14,12 @@
 #define QVR_LOG(format, ...) QVR_LOG_AT(1, format __VA_OPT__(, ) __VA_ARGS__)
 #define QVR_LOG_DETAIL(format, ...) QVR_LOG_AT(2, format __VA_OPT__(, ) __VA_ARGS__)
 
-#define QVR_LOG_AT(level, format, ...)                                                          \
-  ({                                                                                            \
-    [[gnu::section(".motion_log_strings")]] static constexpr char text[] = format;              \
-    static_assert(motion_log::words_of(text) == decltype(motion_log::words_for(__VA_ARGS__))(), \
-                  "the arguments are not those of the text");                                   \
-    QVR_log_write(level, text __VA_OPT__(, ) __VA_ARGS__);                                      \
+#define QVR_LOG_AT(level, format, ...)                                                                     \
+  ({                                                                                                       \
+    [[gnu::section(".motion_log_strings")]] static constexpr char text[] = format;                         \
+    static_assert(motion_log::argument_count(text) == decltype(motion_log::argument_words(__VA_ARGS__))(), \
+                  "the arguments are not those of the text");                                              \
+    QVR_log_write(level, text __VA_OPT__(, ) __VA_ARGS__);                                                 \
   })
 
 // A record's arguments are written between reserve and commit, while the log's lock is held.
@@ -35,9 +35,10 @@ template <typename T>
 concept Argument = std::integral<T> || std::same_as<T, float> || std::is_enum_v<T>;
 
 template <Argument... Arguments>
-std::integral_constant<u32, (0 + ... + (sizeof(Arguments) > sizeof(u32) ? 2 : 1))> words_for(Arguments...);
+std::integral_constant<u32, (0 + ... + (sizeof(Arguments) > sizeof(u32) ? 2 : 1))> argument_words(
+    Arguments...);
 
-constexpr u32 words_of(const char* format) {
+constexpr u32 argument_count(const char* format) {
   u32 words = 0;
   for (; *format; ++format) {
     if (*format != '%') continue;
@@ -64,21 +65,22 @@ void write(u32*& to, T value) {
 
 template <typename... Arguments>
 void QVR_log_write(s32 level, const char* format, Arguments... arguments) {
-  [[maybe_unused]] u32* to = QVR_log_reserve_level(decltype(motion_log::words_for(arguments...))(), level);
+  [[maybe_unused]] u32* to =
+      QVR_log_reserve_level(decltype(motion_log::argument_words(arguments...))(), level);
   (motion_log::write(to, arguments), ...);
   QVR_log_commit(format);
 }
 
 namespace motion_log {
 using Publish = void (*)(void* reader, const MotionLogChunk& chunk);
-void drain(bool is_wanted, Publish publish, void* reader);
+void read_records(bool is_wanted, Publish publish, void* reader);
 }  // namespace motion_log
 
 // Removes all records from the log. If `reader.is_log_enabled()`, passes them in chunks to `reader.publish()`. The
 // reader must not write to the log during this call.
 template <typename Reader>
 void QVR_log_drain(Reader& reader) {
-  motion_log::drain(
+  motion_log::read_records(
       reader.is_log_enabled(),
       [](void* reader, const MotionLogChunk& chunk) { static_cast<Reader*>(reader)->publish(chunk); },
       &reader);

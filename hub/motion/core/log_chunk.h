@@ -3,11 +3,11 @@
 #include "common/types.h"
 
 struct [[gnu::packed]] MotionLogChunk {
-  enum : u8 { kLast = 1, kLost = 2 };
+  enum : u8 { kIsLastChunk = 1, kHasLostRecords = 2 };
   static constexpr u32 kWords = 16;
   // Number of bits in a record's last word that contain the text's address; the bits above contain the number of
   // arguments.
-  static constexpr u32 kTextBits = 24;
+  static constexpr u32 kTextAddressBits = 24;
 
   u8 code = 2;
   u8 flags;

@@ -12,14 +12,14 @@ struct Drained {
   static bool is_log_enabled() { return true; }
   void publish(const MotionLogChunk& chunk) {
     for (u32 i = 0; i < chunk.count; ++i) words.push_back(chunk.words[i]);
-    has_lost |= chunk.flags & MotionLogChunk::kLost;
+    has_lost |= chunk.flags & MotionLogChunk::kHasLostRecords;
   }
 
   std::vector<u32> words;
   bool has_lost = false;
 };
 
-Drained drain() {
+Drained read_records() {
   Drained drained;
   QVR_log_drain(drained);
   return drained;
@@ -30,7 +30,7 @@ Drained drain() {
 std::vector<u32> numbers(const Drained& drained) {
   std::vector<u32> numbers;
   for (std::span<const u32> left = drained.words; !left.empty();) {
-    const u32 count = left.back() >> MotionLogChunk::kTextBits;
+    const u32 count = left.back() >> MotionLogChunk::kTextAddressBits;
     EXPECT_LT(count, left.size()) << "the first one is not whole";
     if (count >= left.size()) break;
     if (count) numbers.push_back(left[left.size() - 1 - count]);
@@ -53,7 +53,7 @@ TEST(MotionLog, DropsOnlyTheOldestRecordsAndReportsTheLoss) {
       }
       QVR_LOG_DETAIL("nobody asks for this: %u", next);
     }
-    const Drained drained = drain();
+    const Drained drained = read_records();
     const std::vector<u32> found = numbers(drained);
     for (u32 i = 0; i < found.size(); ++i) ASSERT_EQ(found[i], next - 1 - i) << round;
     if (!drained.has_lost) {

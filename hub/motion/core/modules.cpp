@@ -3,14 +3,14 @@
 OPTIONAL_SLOTS(motion_modules, ALL_MOTION_MODULES)
 
 namespace {
-#define SLOT(place) &motion_modules::place,
-constexpr QVRMotionModule* const* kPlaces[] = {ALL_MOTION_MODULES(SLOT)};
+#define SLOT(slot) &motion_modules::slot,
+constexpr QVRMotionModule* const* kModuleSlots[] = {ALL_MOTION_MODULES(SLOT)};
 #undef SLOT
 
 template <typename Action>
 void for_each_module(Action action) {
-  for (QVRMotionModule* const* const place : kPlaces)
-    if (place) action(**place);
+  for (QVRMotionModule* const* const slot : kModuleSlots)
+    if (slot) action(**slot);
 }
 }  // namespace
 
@@ -18,6 +18,6 @@ void start_motion_modules(RunLoop& motion, QVRHMXService& service) {
   for_each_module([&](QVRMotionModule& module) { module.onSystemReady(motion, service); });
 }
 
-void show_motion_modules(const MotionCommand& command) {
+void configure_motion_modules(const MotionCommand& command) {
   for_each_module([&](QVRMotionModule& module) { module.onCommand(command); });
 }

@@ -25,7 +25,7 @@ class QVRMotionModule {
   ~QVRMotionModule() = default;
 };
 
-#define MOTION_MODULE(place, object) FILL_SLOT(motion_modules, place, object)
+#define MOTION_MODULE(slot, object) FILL_SLOT(motion_modules, slot, object)
 
 #define ALL_MOTION_MODULES(SLOT) \
   SLOT(impact_collection)        \
@@ -60,4 +60,4 @@ class QVRMotionModule {
 DECLARE_SLOTS(motion_modules, QVRMotionModule, ALL_MOTION_MODULES)
 
 void start_motion_modules(RunLoop& motion, QVRHMXService& service);
-void show_motion_modules(const MotionCommand& command);
+void configure_motion_modules(const MotionCommand& command);

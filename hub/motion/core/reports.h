@@ -6,7 +6,7 @@
 struct [[gnu::packed]] ReportedVector {
   float x, y, z;
 };
-constexpr ReportedVector reported(Vector3 v) { return {v.x, v.y, v.z}; }
+constexpr ReportedVector to_reported_vector(Vector3 v) { return {v.x, v.y, v.z}; }
 
 struct [[gnu::packed]] PingReport {
   u8 code = 1;

@@ -35,12 +35,12 @@ class QVRHMXServiceInterface {
 
 // Returns the sample in a sensor's report, or nothing if the report has another type.
 template <typename Sample>
-std::optional<Sample> sample_of(const HMX_report& report, u16 type) {
+std::optional<Sample> sample_in_report(const HMX_report& report, u16 type) {
   if (report.header.type != type) return {};
   Reader reader(report.payload);
   const auto sample = reader.read<Sample>();
   return reader.failed() ? std::nullopt : std::optional(sample);
 }
-inline Vector3 axes_of(const HMX_motion_sample& sample) {
+inline Vector3 to_vector3(const HMX_motion_sample& sample) {
   return {from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)};
 }

@@ -8,7 +8,7 @@
 #include "hub/motion/core/reports.h"
 
 namespace {
-constexpr u32 kQueuedCommands = 6;
+constexpr u32 kMaxQueuedCommands = 6;
 WakeReason wake_reason_ring[32];
 
 constinit QVRHMXService motion(wake_reason_ring);
@@ -32,8 +32,8 @@ void QVRHMXService::systemReady(RunLoop& main) {
   wakes_.attach<&QVRHMXService::requestWake>(this, main);
   wakes_.signal();
   accelerometer_watcher_.attachWatcher<&QVRHMXService::switch_accelerometer>(this, main);
-  ignore(KSQ_queue_init(&commands_, kQueuedCommands, sizeof(MotionCommand)));
-  has_commands_.init<&QVRHMXService::serve_commands>(this);
+  ignore(KSQ_queue_init(&commands_, kMaxQueuedCommands, sizeof(MotionCommand)));
+  has_commands_.init<&QVRHMXService::handle_queued_commands>(this);
   motion_->addEventSource(has_commands_);
   has_log_.init<&QVRHMXService::drain_log>(this);
   main.addEventSource(has_log_);
@@ -67,7 +67,7 @@ IoStatus QVRHMXService::getProperty(u32 key, Writer& out, Client) {
 }
 
 IoStatus QVRHMXService::setProperty(u32 key, Bytes data, Client) {
-  if (key < kChargerConnected || key > kSpeakerPlays) return IoStatus::unsupported;
+  if (key < kChargerConnected || key > kSpeakerPlaying) return IoStatus::unsupported;
   if (key == kChargePath) {
     ChargePath path{};
     std::ranges::copy(data.first(std::min(data.size(), sizeof path)), writable_bytes_of(path).begin());
@@ -76,11 +76,11 @@ IoStatus QVRHMXService::setProperty(u32 key, Bytes data, Client) {
   }
   if (data.size() != sizeof(u32)) return IoStatus::bad_argument;
   const u32 value = Reader(data).read<u32>();
-  if (key == kBasebandLoads) {
+  if (key == kBasebandLoading) {
     topics::baseband_loads.post(value != 0);
     return IoStatus::ok;
   }
-  if (key == kSpeakerPlays) {
+  if (key == kSpeakerPlaying) {
     topics::speaker_plays.post(value != 0);
     return IoStatus::ok;
   }
@@ -116,14 +116,14 @@ IoStatus QVRHMXService::processCommand(u32 code, Bytes data, Writer& out) {
   return IoStatus::ok;
 }
 
-void QVRHMXService::serve_commands() {
+void QVRHMXService::handle_queued_commands() {
   for (MotionCommand command; !KSQ_ST_IS_ERROR(KSQ_queue_try_remove(&commands_, &command));) {
-    serve(command);
-    show_motion_modules(command);
+    handle_command(command);
+    configure_motion_modules(command);
   }
 }
 
-void QVRHMXService::serve(const MotionCommand& command) {
+void QVRHMXService::handle_command(const MotionCommand& command) {
   if (const auto* ping = command.as<Ping>()) {
     QVR_LOG("Ping %d", u32{ping->value});
     publish(PingReport{.value = ping->value});
@@ -206,8 +206,8 @@ void QVRHMXService::handleNotification(const Notification& notification) {
 
 // Stores a sample of the accelerometer. Called on the accelerometer's run loop.
 void QVRHMXService::on_acceleration_report(void*, const HMX_report& report) {
-  const auto sample = sample_of<HMX_motion_sample>(report, kAccelerationSample);
-  if (sample && !sample->event) channels::accelerometer.push({axes_of(*sample), report.header.time});
+  const auto sample = sample_in_report<HMX_motion_sample>(report, kAccelerationSample);
+  if (sample && !sample->event) channels::accelerometer.push({to_vector3(*sample), report.header.time});
 }
 
 void QVRHMXService::switch_accelerometer() {
@@ -217,7 +217,7 @@ void QVRHMXService::switch_accelerometer() {
 }
 
 void QVRHMXService::endpointPowerChanged(HMXEndpoint&, bool on) {
-  host_ = on ? Host::awake : Host::asleep;
+  host_ = on ? HostState::awake : HostState::asleep;
   if (on) has_log_.signal();
 }
 
@@ -232,14 +232,14 @@ void QVRHMXService::requestWake(const WakeReason& reason) {
   constexpr u16 kOther = 34;
   // Reasons that are sent to the host, indexed by WakeReason.
   constexpr u16 kHostReasons[] = {kOther, 5, kOther, kOther, 6, kOther, 5, kOther, kOther, 26};
-  if (host_ != Host::asleep) return;
+  if (host_ != HostState::asleep) return;
   const u8 code = static_cast<u8>(reason);
   QVR_LOG("Waking AP.  reason=%d", code);
-  host_ = Host::woken;
+  host_ = HostState::woken;
   publish(ShortReport{ShortReport::kWakeRequest, code},
-          wake_host_for(code < std::size(kHostReasons) ? kHostReasons[code] : kOther));
+          wake_host_flags(code < std::size(kHostReasons) ? kHostReasons[code] : kOther));
 }
 
 void QVRHMXService::drain_log() {
-  if (host_ == Host::awake) QVR_log_drain(*this);
+  if (host_ == HostState::awake) QVR_log_drain(*this);
 }

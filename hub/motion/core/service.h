@@ -24,8 +24,8 @@ enum MotionServiceProperty : u32 {
   kChargerConnected = 212,
   kCharging = 213,
   kChargePath = 214,
-  kBasebandLoads = 215,
-  kSpeakerPlays = 216,
+  kBasebandLoading = 215,
+  kSpeakerPlaying = 216,
 };
 
 class QVRHMXService final : public HMXService {
@@ -39,7 +39,7 @@ class QVRHMXService final : public HMXService {
     HMX_service_publish_data(record, flags, time, bytes_of(report));
   }
   void wake(WakeReason reason);  // wakes the host unless it is awake
-  bool is_host_awake() const { return host_ == Host::awake; }
+  bool is_host_awake() const { return host_ == HostState::awake; }
 
   void systemReady(RunLoop& main) override;
   void announce() override;
@@ -54,13 +54,13 @@ class QVRHMXService final : public HMXService {
   bool is_log_enabled() const { return log_level_ != kNoLog; }
 
  private:
-  enum class Host : u32 { asleep, woken, awake };
+  enum class HostState : u32 { asleep, woken, awake };
   static constexpr s8 kNoLog = -1;
 
   static void on_acceleration_report(void* self, const HMX_report& report);
   void switch_accelerometer();
-  void serve_commands();
-  void serve(const MotionCommand& command);
+  void handle_queued_commands();
+  void handle_command(const MotionCommand& command);
   void configure(const Configuration& wanted);
   void requestWake(const WakeReason& reason);
   void drain_log();
@@ -70,7 +70,7 @@ class QVRHMXService final : public HMXService {
   RunLoopEventSource has_commands_{}, has_log_{};
   bool is_ready_ = false;
   s8 log_level_ = kNoLog;
-  Host host_ = Host::awake;
+  HostState host_ = HostState::awake;
   u32 charger_is_connected_ = 0, is_charging_ = 0;
 
   HostReports reports_{*this};

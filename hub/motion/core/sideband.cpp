@@ -7,11 +7,11 @@
 #include "hub/motion/core/service.h"
 
 namespace {
-struct ClassOfState {
+struct MotionClass {
   u32 activity;
   Sideband::State state;
 };
-constexpr ClassOfState kStates[] = {
+constexpr MotionClass kStates[] = {
     {16, Sideband::on_foot},      {32, Sideband::on_foot},      {64, Sideband::on_foot},
     {1, Sideband::still},         {2, Sideband::still},         {12, Sideband::gentle},
     {0x100, Sideband::riding},    {0x200, Sideband::riding},    {0x1000, Sideband::riding},
@@ -25,7 +25,7 @@ constexpr ClassOfState kStates[] = {
 
 Sideband::State Sideband::state_of(const TimedMotionState& record) {
   if (!record.state.valid) return unknown;
-  const auto found = std::ranges::find(kStates, record.state.activityCode, &ClassOfState::activity);
+  const auto found = std::ranges::find(kStates, record.state.activityCode, &MotionClass::activity);
   return found == std::end(kStates) ? unknown : found->state;
 }
 

@@ -20,14 +20,15 @@ class Sideband {
 
   void start(RunLoop& motion);
   void send_hello();  // sends the first message; must not be called before the baseband can receive it
-  void configure(u16 wanted);  // `wanted`: signals that the baseband requests, as flags of the enum Wanted
+  void configure(
+      u16 wanted);  // `wanted`: signals that the baseband requests, as flags of the enum WantedSignal
   void override_inputs(const SidebandOverride& command);
 
   enum State : u8 { still = 0, unknown = 1, on_foot = 2, riding = 3, gentle = 4 };
   static State state_of(const TimedMotionState& record);
 
  private:
-  enum Wanted : u16 { kMotion = 1, kSecond = 2, kDeviceMotion = 4 };
+  enum WantedSignal : u16 { kMotion = 1, kSecond = 2, kDeviceMotion = 4 };
   static constexpr u8 kNoSignal = 5;
 
   static void on_speed_report(void* self, const HMX_report& report);
@@ -40,8 +41,8 @@ class Sideband {
   QVRHMXService& service_;
   ServiceRecord* pelmo_ = nullptr;
   Subscription<TimedMotionState> state_{topics::recordGroup};
-  Demand device_motion_{channels::device_motion, kAtOnce};
-  u16 wanted_ = 0, overridden_ = 0;  // flags of the enum Wanted
+  Demand device_motion_{channels::device_motion, kNoLatency};
+  u16 wanted_ = 0, overridden_ = 0;  // flags of the enum WantedSignal
   u8 computed_ = unknown, override_state_ = unknown, state_now_ = unknown;
   u8 override_signal_ = kNoSignal, signal_now_ = kNoSignal;
 };

@@ -3,7 +3,7 @@
 #include "hub/framework/trace/events.h"
 #include "hub/motion/core/log.h"
 
-void motion_trace::transition(u8 number, u32 event, u8 from, u8 to) {
+void motion_trace::trace_transition(u8 number, u32 event, u8 from, u8 to) {
   QVR_LOG("[FSM] %u,event,%u,transition,from,%u,to,%u", number, event, from, to);
   TraceEventCode code;
   code.event_class = number;

@@ -13,8 +13,8 @@
 #include "common/types.h"
 
 namespace motion_trace {
-constexpr u8 kUntraced = 8;  // machines with this number or a higher one are not traced
-void transition(u8 number, u32 event, u8 from, u8 to);
+constexpr u8 kFirstUntracedMachine = 8;  // machines with this number or a higher one are not traced
+void trace_transition(u8 number, u32 event, u8 from, u8 to);
 }  // namespace motion_trace
 
 template <typename Owner, typename Argument>
@@ -28,15 +28,16 @@ class QVRStateMachine {
     Action action = nullptr;  // null: no action
   };
 
-  constexpr explicit QVRStateMachine(std::span<const Transition> table, u8 trace = motion_trace::kUntraced)
+  constexpr explicit QVRStateMachine(std::span<const Transition> table,
+                                     u8 trace = motion_trace::kFirstUntracedMachine)
       : table_(table), trace_(trace) {}
 
   // Handles an event. The state changes before the action runs. Guards and actions must not call handleEvent().
   void handleEvent(Owner& owner, u32 event, const Argument& argument = {}) {
     for (const Transition& row : table_) {
       if (row.from != state_ || row.event != event || (row.guard && !(owner.*row.guard)(argument))) continue;
-      if (trace_ < motion_trace::kUntraced && row.to != state_)
-        motion_trace::transition(trace_, event, state_, row.to);
+      if (trace_ < motion_trace::kFirstUntracedMachine && row.to != state_)
+        motion_trace::trace_transition(trace_, event, state_, row.to);
       state_ = row.to;
       if (row.action) (owner.*row.action)(argument);
       return;

@@ -47,6 +47,6 @@ TEST(StateMachine, UsesTheFirstMatchingRow) {
 }
 }  // namespace
 
-void motion_trace::transition(u8 number, u32 event, u8 from, u8 to) {
+void motion_trace::trace_transition(u8 number, u32 event, u8 from, u8 to) {
   traced.push_back({number, event, from, to});
 }

@@ -23,7 +23,7 @@ bool QVRClimbCounter::process(u64 time) {
   if (!has_begun_) begin(now);
   filtered_ += (now.elevation - filtered_) * kSmoothing;
   now.filtered = filtered_;
-  choose_direction(now);
+  update_direction(now);
   update_walk(now, steps->period_start);
   count_climb(now);
   previous_ = now;
@@ -37,7 +37,7 @@ void QVRClimbCounter::begin(const Sample& now) {
   has_begun_ = true;
 }
 
-void QVRClimbCounter::choose_direction(const Sample& now) {
+void QVRClimbCounter::update_direction(const Sample& now) {
   constexpr s32 kFalls = 3;
   const bool rises = now.elevation > previous_.elevation, falls = now.elevation < previous_.elevation;
   if (direction_ > 0) {
@@ -63,7 +63,7 @@ void QVRClimbCounter::choose_direction(const Sample& now) {
 void QVRClimbCounter::update_descent(float elevation) {
   constexpr float kClearly = 1;
   if (elevation >= last_climb_ - kClearly) return;
-  set_filtered(elevation);
+  set_filtered_elevation(elevation);
   rises_ = false;
 }
 
@@ -80,7 +80,7 @@ void QVRClimbCounter::update_walk(const Sample& now, u64 period_start) {
     const float then = track_.elevationAt(period_start).value_or(now.elevation);
     if (then < walk_.elevation || then > walk_.elevation + kCarried ||
         std::fabs(filtered_ - walk_.filtered) > kCarried) {
-      set_filtered(then);
+      set_filtered_elevation(then);
       rises_ = false;
     }
   }
@@ -102,7 +102,7 @@ void QVRClimbCounter::count_climb(const Sample& now) {
       add(pending_);
       pending_ = 0;
       pending_windows_ = 0;
-      set_filtered(e);
+      set_filtered_elevation(e);
       rises_ = true;
       start_ = now;
       return;
@@ -112,7 +112,7 @@ void QVRClimbCounter::count_climb(const Sample& now) {
       pending_ += e - filtered_;
     else
       rises_ = false;
-    set_filtered(e);
+    set_filtered_elevation(e);
     if (pending_ > kClimb) {
       add(pending_);
       pending_ = 0;

@@ -21,12 +21,12 @@ class QVRClimbCounter {
 
   bool process(u64 time);
   void begin(const Sample& now);
-  void choose_direction(const Sample& now);
+  void update_direction(const Sample& now);
   void update_descent(float elevation);
   void update_walk(const Sample& now, u64 period_start);
   void count_climb(const Sample& now);
   void count_pending_climb();
-  void set_filtered(float elevation) { filtered_ = elevation; }
+  void set_filtered_elevation(float elevation) { filtered_ = elevation; }
   void add(float metres) { climbed_total_ += static_cast<u32>(metres * 100); }
 
   const ElevationTrack& track_;

@@ -1,6 +1,6 @@
 #include "hub/motion/elevation/climb_rates.h"
 
-void ClimbRates::add(float altitude) {
+void ClimbRateHistory::add(float altitude) {
   constexpr float kPerSecond = 3;
   if (!altitudes_.count()) {
     for (u32 i = 0; i < kAltitudes; ++i) altitudes_.push(altitude);

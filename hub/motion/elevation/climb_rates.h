@@ -2,11 +2,11 @@
 #pragma once
 #include "hub/motion/maths/order.h"
 
-class ClimbRates {
+class ClimbRateHistory {
  public:
   void add(float altitude);  // `altitude` in metres; must be called about three times a second
   void clear() { *this = {}; }
-  float largest() const { return rates_.count() ? rates_.maxFrom(0) : 0; }  // in metres a second
+  float max_rate() const { return rates_.count() ? rates_.maxFrom(0) : 0; }  // in metres a second
 
  private:
   static constexpr u32 kAltitudes = 6, kSlopes = kAltitudes * (kAltitudes - 1) / 2;

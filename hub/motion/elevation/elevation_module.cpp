@@ -67,11 +67,11 @@ void ElevationModule::onCommand(const MotionCommand& command) {
     const u8 kind = static_cast<u8>(session->activity);
     estimator_.floors.set_workout(kind, session->kind);
     estimator_.checks_noise = kind;
-  } else if (const auto* doubt = command.as<MarkStepsDoubtful>()) {
+  } else if (const auto* doubt = command.as<WarnOfFalseSteps>()) {
     estimator_.floors.set_steps_doubtful(doubt->level);
   } else if (const auto* alarm = command.as<SetAlarm>()) {
     arm(*alarm);
-  } else if (const auto* filter = command.as<FollowVerticalFilter>()) {
+  } else if (const auto* filter = command.as<RequestVerticalFilter>()) {
     vertical_.set_demand(!filter->only_if_others_do);
   }
 }
@@ -169,7 +169,7 @@ void ElevationModule::setOn(bool on) {
   const bool has_listeners = listeners_.pendingCount();
   if (on == is_on_ || (on && !has_listeners)) return;
   is_on_ = on;
-  estimator_.restart(has_listeners ? kSwitchedWithListeners : kSwitchedAlone);
+  estimator_.restart(has_listeners ? kSwitchedOffWithListeners : kSwitchedWithoutListeners);
   pressure_.setEnabled(on);
   steps_.setEnabled(on);
 }

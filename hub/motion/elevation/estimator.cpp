@@ -36,9 +36,9 @@ void QVRElevationEstimator::restart(ElevationFlag reason) {
 
 ElevationRecord QVRElevationEstimator::update(const StepRecord& steps,
                                               const QVRBarometerWetDetector::Movement* movement) {
-  detect_water(steps, movement);
+  update_wet_state(steps, movement);
   if (last_pressure_ > 0) {
-    add_height(altitude_of(last_pressure_));
+    add_altitude(altitude_of(last_pressure_));
     if (!is_disturbed()) {
       track_.add(steps, {ascended_ - descended_, last_output_});
       floors.update(steps.time);
@@ -48,8 +48,8 @@ ElevationRecord QVRElevationEstimator::update(const StepRecord& steps,
   return make_record();
 }
 
-void QVRElevationEstimator::detect_water(const StepRecord& steps,
-                                         const QVRBarometerWetDetector::Movement* movement) {
+void QVRElevationEstimator::update_wet_state(const StepRecord& steps,
+                                             const QVRBarometerWetDetector::Movement* movement) {
   if (!movement) return;
   wet_.update(pressure_, *movement, steps.sum50_level > 2 && steps.y_soft50_level > 1);
   if (!wet_.is_wet() && !is_forced_wet) return;
@@ -57,7 +57,7 @@ void QVRElevationEstimator::detect_water(const StepRecord& steps,
   climbs.rearm();
 }
 
-void QVRElevationEstimator::add_height(float altitude) {
+void QVRElevationEstimator::add_altitude(float altitude) {
   if (has_altitude_) {
     const float rise = altitude - last_altitude_;
     (rise > 0 ? ascended_ : descended_) += std::fabs(rise);

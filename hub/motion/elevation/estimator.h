@@ -30,8 +30,8 @@ class QVRElevationEstimator {
   static constexpr s16 kUnknownTemperature = 0x7FFF;
 
   void handle_smooth_pressure();
-  void detect_water(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
-  void add_height(float altitude);
+  void update_wet_state(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
+  void add_altitude(float altitude);
   bool is_disturbed();  // whether wind or water disturb the pressure; no height is counted during that time
   ElevationRecord make_record();
 

@@ -8,7 +8,7 @@
 #include "hub/motion/maths/altitude.h"
 
 namespace {
-constexpr u64 kInterval = 40'000, kWindow = 2'560'000;
+constexpr u64 kInterval = 40'000, kWindowDuration = 2'560'000;
 
 struct Elevation : testing::Test {
   // Moves the wearer. `rise` is in metres a second, `pace` in steps a second.
@@ -19,11 +19,11 @@ struct Elevation : testing::Test {
       steps += pace * kInterval * 1e-6;
       estimator.add({pressure_at(static_cast<float>(height)) + noise(random), 25, time});
       if (time < next_record) continue;
-      next_record = time + kWindow;
+      next_record = time + kWindowDuration;
       const u32 total = static_cast<u32>(steps);
       const StepRecord record{.totalSteps = total,
                               .new_steps = total - last_steps,
-                              .period_start = total == last_steps ? 0 : time - kWindow,
+                              .period_start = total == last_steps ? 0 : time - kWindowDuration,
                               .period_end = time,
                               .time = time};
       last_steps = total;

@@ -1,7 +1,7 @@
 #include "hub/motion/elevation/floor_counter.h"
 
 namespace {
-constexpr u64 kWindow = 2'560'000;  // in microseconds
+constexpr u64 kWindowDuration = 2'560'000;  // in microseconds
 constexpr float kWindowSeconds = 2.56f;
 }  // namespace
 
@@ -29,7 +29,7 @@ void QVRFloorCounter::restart() {
 void QVRFloorCounter::update(u64 time) {
   if (doubtful_windows_ && --doubtful_windows_ == 0) has_doubtful_steps_ = false;
   if (other_activity_) flags |= kOtherActivity;
-  if (has_doubtful_steps_) flags |= kDoubtedSteps;
+  if (has_doubtful_steps_) flags |= kDoubtfulSteps;
   times_.push(time);
   while (times_.count() && process(times_.at(0))) times_.drop_oldest();
 }
@@ -37,8 +37,8 @@ void QVRFloorCounter::update(u64 time) {
 // Processes the step record with this time. Returns false if the elevation track does not yet contain the altitude and
 // the steps for it.
 bool QVRFloorCounter::process(u64 time) {
-  const auto now = track_.elevationAt(time), before = track_.elevationAt(time - 2 * kWindow);
-  const auto steps = track_.stepsAt(time - 2 * kWindow);
+  const auto now = track_.elevationAt(time), before = track_.elevationAt(time - 2 * kWindowDuration);
+  const auto steps = track_.stepsAt(time - 2 * kWindowDuration);
   if (!now || !before || !steps) return false;
   if (direction_)
     update_while_climbing(*now - *before, steps->steps, *before, time);
@@ -50,9 +50,9 @@ bool QVRFloorCounter::process(u64 time) {
 void QVRFloorCounter::update_while_level(float change, u32 steps, u64 time) {
   constexpr s32 kLong = 22;
   constexpr float kClimbs = 0.75f;
-  if (level_windows_++ >= kLong) clear_partials();
+  if (level_windows_++ >= kLong) clear_partial_floors();
   if (std::fabs(change) > kClimbs)
-    start(steps, track_.elevationAt(time - 4 * kWindow).value_or(0), change > 0 ? 1 : -1);
+    start(steps, track_.elevationAt(time - 4 * kWindowDuration).value_or(0), change > 0 ? 1 : -1);
 }
 
 void QVRFloorCounter::update_while_climbing(float change, u32 steps, float elevation, u64 time) {
@@ -61,7 +61,7 @@ void QVRFloorCounter::update_while_climbing(float change, u32 steps, float eleva
   const float progress = change * direction_;
   ++climb_windows_;
   if (progress > kContinues) {
-    was_quick_ |= rates.largest() > kQuickRate;
+    was_quick_ |= rates.max_rate() > kQuickRate;
     stalled_windows_ = 0;
     const float gain = evaluate(steps, elevation);
     if (gain > kFloor && gain > current_totals().best) current_totals().best = gain;
@@ -69,11 +69,11 @@ void QVRFloorCounter::update_while_climbing(float change, u32 steps, float eleva
     const float turn = direction_ > 0 ? track_.highest() : track_.lowest();
     const s8 back = static_cast<s8>(-direction_);
     commit(steps, turn);
-    clear_partials();
+    clear_partial_floors();
     start(steps, turn, back);
   } else if (stalled_windows_++ >= kMayStall) {
     climb_windows_ -= 1 + kMayStall;
-    const auto then = track_.stepsAt(time - 3 * kWindow);
+    const auto then = track_.stepsAt(time - 3 * kWindowDuration);
     commit(then ? then->steps : steps, elevation);
     direction_ = 0;
     level_windows_ = 0;
@@ -86,7 +86,7 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
   start_elevation_ = elevation;
   stalled_windows_ = 0;
   climb_windows_ = 2;
-  was_quick_ = rates.largest() > kQuickRate;
+  was_quick_ = rates.max_rate() > kQuickRate;
   ++climbs_.begun;
 }
 
@@ -94,13 +94,13 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
 // and a minimum speed.
 float QVRFloorCounter::evaluate(u32 steps, float elevation) {
   constexpr float kMinClimb = 2, kMinRate = 0.12f;
-  constexpr u16 kPreventing = kQuickStart | kLowClimb | kIsWet | kDoubtedSteps | kOtherActivity;
+  constexpr u16 kPreventing = kShortGap | kLowClimb | kIsWet | kDoubtfulSteps | kOtherActivity;
   const float change = elevation - start_elevation_, climbed = std::fabs(change);
   const float steps_per_metre =
       std::fabs(static_cast<float>(static_cast<s32>(steps - start_steps_)) / change);
   const float rate = std::fabs(change / (static_cast<float>(climb_windows_) * kWindowSeconds));
   const float min_steps = change >= 0 ? 2.73f : 3.3f;
-  if (climb_windows_ <= 4 && was_quick_) flags |= kQuickStart;
+  if (climb_windows_ <= 4 && was_quick_) flags |= kShortGap;
   if (climbed < kMinClimb) flags |= kLowClimb;
   if (steps_per_metre < min_steps) flags |= kFewSteps;
   if (rate < kMinRate) flags |= kSlowClimb;
@@ -120,8 +120,8 @@ void QVRFloorCounter::commit(u32 steps, float elevation) {
 
 void QVRFloorCounter::add(DirectionTotals& totals, float gain) {
   const bool is_remainder = gain >= kFloor;
-  totals.floors += whole(gain);
-  gain -= static_cast<float>(whole(gain)) * kFloor;
+  totals.floors += whole_floors(gain);
+  gain -= static_cast<float>(whole_floors(gain)) * kFloor;
   if (is_remainder && gain <= kFloor / 2) {
     totals.partial += gain;
     if (totals.partial <= kFloor) return;

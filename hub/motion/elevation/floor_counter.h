@@ -8,14 +8,14 @@
 
 enum ElevationFlag : u16 {  // reasons why a climb was not counted or is uncertain
   kTrackRestarted = 0x0002,
-  kSwitchedWithListeners = 0x0004,
-  kSwitchedAlone = 0x0008,
-  kQuickStart = 0x0100,
+  kSwitchedOffWithListeners = 0x0004,
+  kSwitchedWithoutListeners = 0x0008,
+  kShortGap = 0x0100,
   kLowClimb = 0x0200,
   kFewSteps = 0x0400,
   kSlowClimb = 0x0800,
   kIsWet = 0x1000,
-  kDoubtedSteps = 0x2000,
+  kDoubtfulSteps = 0x2000,
   kOtherActivity = 0x4000,
 };
 
@@ -37,12 +37,12 @@ class QVRFloorCounter {
   void set_steps_doubtful(bool on);
   bool has_doubtful_steps() const { return has_doubtful_steps_; }
 
-  u32 floors_up() const { return up_.floors + whole(up_.best); }
-  u32 floors_down() const { return down_.floors + whole(down_.best); }
+  u32 floors_up() const { return up_.floors + whole_floors(up_.best); }
+  u32 floors_down() const { return down_.floors + whole_floors(down_.best); }
   s8 climbDirection() const { return direction_; }
 
-  ClimbRates rates;  // how fast the altitude changes, calculated from the air pressure
-  u16 flags = 0;     // `ElevationFlag`s, collected since they were last cleared
+  ClimbRateHistory rates;  // how fast the altitude changes, calculated from the air pressure
+  u16 flags = 0;           // `ElevationFlag`s, collected since they were last cleared
 
  private:
   struct DirectionTotals {  // climbs in one direction, up or down
@@ -51,7 +51,7 @@ class QVRFloorCounter {
     float partial = 0;  // metres carried over from earlier climbs; negative if a floor was counted in advance
   };
   static constexpr float kFloor = 3.4f, kQuickRate = 1.2f;
-  static u32 whole(float metres) { return static_cast<u32>(metres / kFloor); }
+  static u32 whole_floors(float metres) { return static_cast<u32>(metres / kFloor); }
 
   bool process(u64 time);
   void update_while_level(float change, u32 steps, u64 time);
@@ -61,7 +61,7 @@ class QVRFloorCounter {
   void commit(u32 steps, float elevation);
   void add(DirectionTotals& totals, float gain);
   DirectionTotals& current_totals() { return direction_ > 0 ? up_ : down_; }
-  void clear_partials() { up_.partial = down_.partial = 0; }
+  void clear_partial_floors() { up_.partial = down_.partial = 0; }
 
   const ElevationTrack& track_;
   QVRRingBuffer<u64, 5> times_;  // times of step records that still have to be processed

@@ -6,11 +6,11 @@
 #include "hub/motion/core/log.h"
 
 constexpr GyroBudget::Machine::Transition GyroBudget::kTransitions[] = {
-    {kOff, kWalks, kOn, nullptr, &GyroBudget::turn_on},
-    {kOn, kRests, kOff, nullptr, &GyroBudget::turn_off},
-    {kOn, kStillWalking, kCoasting, nullptr, &GyroBudget::start_coasting},
-    {kCoasting, kRests, kOff, nullptr, &GyroBudget::stop_coasting},
-    {kOn, kLimit, kOff, nullptr, &GyroBudget::stop_at_limit},
+    {kOff, kWalked, kOn, nullptr, &GyroBudget::turn_on},
+    {kOn, kRested, kOff, nullptr, &GyroBudget::turn_off},
+    {kOn, kContinuedWalking, kCoasting, nullptr, &GyroBudget::start_coasting},
+    {kCoasting, kRested, kOff, nullptr, &GyroBudget::stop_coasting},
+    {kOn, kLimitReached, kOff, nullptr, &GyroBudget::stop_at_limit},
 };
 
 void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
@@ -19,25 +19,25 @@ void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
   now_ = now;
   history_[1] = history_[1] << 1 | history_[0] >> 63;
   history_[0] = history_[0] << 1 | walks;
-  begin_day(now);
+  start_new_day(now);
   if (state() == kOn) {
     walked_while_on_ += walks;
     day_seconds_ += static_cast<float>(now - last_epoch_) * 1e-6f;
     if (day_seconds_ >= kDaily)
-      machine_.handleEvent(*this, kLimit);
-    else if (!walked(kMany))
-      machine_.handleEvent(*this, kRests);
-    else if (walked(kAll) >= 100)
-      machine_.handleEvent(*this, kStillWalking);
+      machine_.handleEvent(*this, kLimitReached);
+    else if (!epochs_walked(kMany))
+      machine_.handleEvent(*this, kRested);
+    else if (epochs_walked(kAll) >= 100)
+      machine_.handleEvent(*this, kContinuedWalking);
   } else if (state() == kCoasting) {
-    if (!walked(kMany)) machine_.handleEvent(*this, kRests);
-  } else if (walked(kFew) >= 3 && !runs_for_others && !is_exhausted_) {
-    machine_.handleEvent(*this, kWalks);
+    if (!epochs_walked(kMany)) machine_.handleEvent(*this, kRested);
+  } else if (epochs_walked(kFew) >= 3 && !runs_for_others && !is_exhausted_) {
+    machine_.handleEvent(*this, kWalked);
   }
   last_epoch_ = now;
 }
 
-void GyroBudget::begin_day(u64 now) {
+void GyroBudget::start_new_day(u64 now) {
   constexpr u64 kDay = 24 * kHour;
   if (!day_start_) day_start_ = now;
   if (now - day_start_ < kDay) return;
@@ -48,7 +48,7 @@ void GyroBudget::begin_day(u64 now) {
   is_exhausted_ = false;
 }
 
-u32 GyroBudget::walked(u32 epochs) const {
+u32 GyroBudget::epochs_walked(u32 epochs) const {
   if (epochs > 64) return static_cast<u32>(std::popcount(history_[0]) + std::popcount(history_[1]));
   return static_cast<u32>(std::popcount(history_[0] << (64 - epochs)));
 }

@@ -10,7 +10,7 @@
 class GyroBudget {
  public:
   enum State : u8 { kOff, kCoasting, kOn };
-  struct Run {  // a past run of the gyroscope; times are in seconds
+  struct GyroRun {  // a past run of the gyroscope; times are in seconds
     u64 end, now;
     float total, duration;
     bool has_exceeded_limit;
@@ -21,10 +21,10 @@ class GyroBudget {
   // clients.
   void update(bool walks, bool runs_for_others, u64 now);
   State state() const { return static_cast<State>(machine_.state()); }
-  std::optional<Run> consume_run() { return std::exchange(ended_, {}); }
+  std::optional<GyroRun> take_finished_run() { return std::exchange(ended_, {}); }
 
  private:
-  enum Event : u8 { kWalks, kRests, kStillWalking, kLimit };
+  enum Event : u8 { kWalked, kRested, kContinuedWalking, kLimitReached };
   struct NoData {};
   using Machine = QVRStateMachine<GyroBudget, NoData>;
   static const Machine::Transition kTransitions[5];
@@ -37,8 +37,8 @@ class GyroBudget {
   void end_run(bool has_exceeded_limit);
   float run_seconds() const { return static_cast<float>(last_epoch_ - run_start_) * 1e-6f; }
 
-  void begin_day(u64 now);
-  u32 walked(u32 epochs) const;  // returns in how many of the last epochs the wearer walked
+  void start_new_day(u64 now);
+  u32 epochs_walked(u32 epochs) const;  // returns in how many of the last epochs the wearer walked
   void clear_history() { history_[0] = history_[1] = 0; }
 
   Machine machine_{kTransitions};
@@ -47,5 +47,5 @@ class GyroBudget {
   float day_seconds_ = 0;
   bool is_exhausted_ = false;
   u32 runs_ = 0, walked_while_on_ = 0;
-  std::optional<Run> ended_;
+  std::optional<GyroRun> ended_;
 };

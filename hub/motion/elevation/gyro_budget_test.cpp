@@ -11,12 +11,12 @@ struct GyroscopeBudget : testing::Test {
   void live(u64 duration, bool walks, bool runs_for_others = false) {
     for (const u64 end = now + duration; now < end; now += kEpoch) {
       budget.update(walks, runs_for_others, now);
-      if (const auto ended = budget.consume_run()) run = *ended;
+      if (const auto ended = budget.take_finished_run()) run = *ended;
     }
   }
   u64 now = kEpoch;
   GyroBudget budget;
-  GyroBudget::Run run{};
+  GyroBudget::GyroRun run{};
 };
 
 TEST_F(GyroscopeBudget, RunsTheGyroscopeDuringShortWalks) {

@@ -39,13 +39,13 @@ class QVRPressureRateControl final : public QVRMotionModule {
 
   // Publishes a sample of the barometer. Called on the sensor's run loop.
   static void on_sample(void* control, const HMX_report& report) {
-    if (const auto sample = sample_of<HMX_pressure_sample>(report, kSensorData))
-      channels::barometer.push(compensated(*sample, report.header.time,
-                                           static_cast<QVRPressureRateControl*>(control)->fit_.latest()));
+    if (const auto sample = sample_in_report<HMX_pressure_sample>(report, kSensorData))
+      channels::barometer.push(compensate_pressure(
+          *sample, report.header.time, static_cast<QVRPressureRateControl*>(control)->fit_.latest()));
   }
 
   void on_consumers_changed() {
-    rate_.set_wanted(consumers_.pendingCount());
+    rate_.set_enabled(consumers_.pendingCount());
     setRate(rate_.interval());
   }
   void on_activity(const TimedMotionState& record) {

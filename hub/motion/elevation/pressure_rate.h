@@ -8,13 +8,13 @@ class PressureRate {
 
   void set_fixed(bool on) { is_fixed_ = on; }  // for chips that do not benefit from a lower rate
   void set_always_on(bool on) { is_always_on_ = on; }
-  void set_wanted(bool on);
+  void set_enabled(bool on);
   void update(const MotionStateRecord& state);
 
   Interval interval() const { return interval_; }
 
  private:
-  void choose(Interval interval, u64 time);
+  void select_interval(Interval interval, u64 time);
 
   Interval interval_ = kOff;
   u64 since_ = 0;  // when the wearer's activity last required the current interval; 0: not known yet

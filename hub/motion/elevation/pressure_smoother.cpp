@@ -1,7 +1,7 @@
 #include "hub/motion/elevation/pressure_smoother.h"
 
 namespace {
-constexpr float kSpacing = 1.0f / 3;  // seconds between two values
+constexpr float kSampleSpacing = 1.0f / 3;  // seconds between two values
 constexpr float kTimeConstant = 1.5915495f;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
@@ -12,17 +12,17 @@ bool QVRPressureSmoother::add(float pressure, u64 time) {
   const float interval = last_sample_ ? seconds(time - last_sample_) : kDefault;
   bool is_new;
   if (interval < kSlow) {
-    is_new = add_fast(pressure, time);
+    is_new = add_fast_sample(pressure, time);
   } else {
-    if (fast_ != State::idle) stop_fast();
-    is_new = add_slow(pressure, time, interval);
+    if (fast_ != State::idle) stop_fast_mode();
+    is_new = add_slow_sample(pressure, time, interval);
   }
   if (last_sample_) intervals_.push(time - last_sample_);
   last_sample_ = time;
   return is_new;
 }
 
-void QVRPressureSmoother::stop_fast() {
+void QVRPressureSmoother::stop_fast_mode() {
   fast_ = State::idle;
   window_.clear();
   last_three_.clear();
@@ -30,7 +30,7 @@ void QVRPressureSmoother::stop_fast() {
   parameters_ = {};
 }
 
-bool QVRPressureSmoother::add_fast(float pressure, u64 time) {
+bool QVRPressureSmoother::add_fast_sample(float pressure, u64 time) {
   constexpr u32 kNewest = 22;
   if (!window_.count()) {
     first_sample_ = time;
@@ -42,45 +42,45 @@ bool QVRPressureSmoother::add_fast(float pressure, u64 time) {
     pressure = QVR_ring_median(three);
   }
   window_.push(pressure);
-  if (++since_output_ < kWindow || !window_.is_full()) return false;
+  if (++since_output_ < kWindowDuration || !window_.is_full()) return false;
 
-  if (fast_ == State::filling) choose_parameters(time);
+  if (fast_ == State::filling) update_parameters(time);
   filters_ = false;
   since_output_ -= parameters_.step;
   last_output_ = time;
-  newest_ = {.pressure = window_.mean(kWindow - parameters_.taps, kWindow),
-             .range = window_.maxFrom(kWindow - kNewest) - window_.minFrom(kWindow - kNewest),
+  newest_ = {.pressure = window_.mean(kWindowDuration - parameters_.taps, kWindowDuration),
+             .range = window_.maxFrom(kWindowDuration - kNewest) - window_.minFrom(kWindowDuration - kNewest),
              .time = time - parameters_.delay};
   return true;
 }
 
-void QVRPressureSmoother::choose_parameters(u64 time) {
-  const float rate = static_cast<float>(kWindow - 1) / seconds(time - first_sample_);
+void QVRPressureSmoother::update_parameters(u64 time) {
+  const float rate = static_cast<float>(kWindowDuration - 1) / seconds(time - first_sample_);
   const bool is_quick = rate > 28.5f, is_usual = rate > 22.5f;
   u32 taps = 104, per_second = 20;
   if (is_quick) {
-    taps = kWindow;
+    taps = kWindowDuration;
     per_second = 32;
   } else if (is_usual) {
     taps = 128;
     per_second = 25;
   }
   parameters_ = {.taps = taps,
-                 .step = static_cast<u32>(kSpacing * static_cast<float>(per_second)),
+                 .step = static_cast<u32>(kSampleSpacing * static_cast<float>(per_second)),
                  .delay = static_cast<u64>(1e6f / rate * static_cast<float>(taps) * 0.5f),
                  .uses_medians = !is_usual};
   fast_ = State::running;
 }
 
-bool QVRPressureSmoother::add_slow(float pressure, u64 time, float interval) {
+bool QVRPressureSmoother::add_slow_sample(float pressure, u64 time, float interval) {
   constexpr u64 kDelay = 1'591'549;
   float passed = seconds(time - last_output_);
   if (filters_) {
     filter_.set_time_constant(kTimeConstant, interval);
-    filter_.start_from(filter_.state());
+    filter_.set_state(filter_.state());
   } else if (newest_.pressure > -1) {
     filter_.configure(kTimeConstant, passed);
-    filter_.start_from({newest_.pressure, 0, 0});
+    filter_.set_state({newest_.pressure, 0, 0});
   } else {
     filter_.configure(kTimeConstant, interval);
     last_output_ = time;
@@ -88,7 +88,7 @@ bool QVRPressureSmoother::add_slow(float pressure, u64 time, float interval) {
   }
   filters_ = true;
   const float smooth = filter_.update({pressure, 0, 0}).x;
-  if (passed <= kSpacing) return false;
+  if (passed <= kSampleSpacing) return false;
   last_output_ = time;
   newest_ = {.pressure = smooth, .range = -1, .time = time - kDelay};
   return true;

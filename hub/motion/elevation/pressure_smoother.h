@@ -12,14 +12,14 @@ struct SmoothPressure {
 
 class QVRPressureSmoother {
  public:
-  static constexpr u32 kWindow = 164;
+  static constexpr u32 kWindowDuration = 164;
 
   void reset() { *this = {}; }
   bool add(float pressure, u64 time);  // returns whether there is a new value
 
   const SmoothPressure& newest() const { return newest_; }
   // These functions return the unfiltered samples.
-  const QVRRingBuffer<float, kWindow>& window() const { return window_; }
+  const QVRRingBuffer<float, kWindowDuration>& window() const { return window_; }
   const QVRRingBuffer<u64, 3>& intervals() const { return intervals_; }
   u64 last_sample_time() const { return last_sample_; }
 
@@ -31,12 +31,12 @@ class QVRPressureSmoother {
   };
   enum class State : u8 { idle, filling, running };
 
-  void choose_parameters(u64 time);
-  bool add_fast(float pressure, u64 time);
-  void stop_fast();
-  bool add_slow(float pressure, u64 time, float interval);
+  void update_parameters(u64 time);
+  bool add_fast_sample(float pressure, u64 time);
+  void stop_fast_mode();
+  bool add_slow_sample(float pressure, u64 time, float interval);
 
-  QVRRingBuffer<float, kWindow> window_;
+  QVRRingBuffer<float, kWindowDuration> window_;
   QVRRingBuffer<float, 3> last_three_;
   QVRRingBuffer<u64, 3> intervals_;
   State fast_ = State::idle;

@@ -4,7 +4,7 @@
 
 // Requests the vertical filter's altitude for HeightReport. The filter only runs if the host has sent GyroBiasFit
 // (attitude/gyro_protocol.h) and the pressure sensor's property kCompensation.
-struct [[gnu::packed]] FollowVerticalFilter {
+struct [[gnu::packed]] RequestVerticalFilter {
   static constexpr u8 kCode = 39;
   u8 code = kCode;
   u8 only_if_others_do;
@@ -37,7 +37,7 @@ struct [[gnu::packed]] SegmentReport {
   u8 code = 50;
   u64 start, end, now;
   float slope, probability, altitude_change, residual;
-  u8 qualifies, is_big;
+  u8 is_valid_climb, is_big;
 };
 
 struct [[gnu::packed]] GyroRunReport {

@@ -15,7 +15,7 @@ constexpr u64 kMinSegmentTime = 1'600'000, kMinClimbTime = 3'500'000;
 float seconds_between(u64 start, u64 end) { return static_cast<float>(end - start) * 1e-6f; }
 }  // namespace
 
-bool VerticalSegment::qualifies() const {
+bool VerticalSegment::is_valid_climb() const {
   const float speed = std::fabs(slope);
   return probability > 0.5f && speed > 0.2f && speed < 1.2f && end > start + kMinClimbTime;
 }
@@ -33,8 +33,8 @@ void QVRVerticalRateSegmenter::clear_history() {
 }
 
 void QVRVerticalRateSegmenter::store_sample(const Sample& sample) {
-  constexpr u64 kSpacing = 33'000;
-  if (!samples_.count() || sample.time >= samples_.newest().time + kSpacing) samples_.push(sample);
+  constexpr u64 kSampleSpacing = 33'000;
+  if (!samples_.count() || sample.time >= samples_.newest().time + kSampleSpacing) samples_.push(sample);
 }
 
 void QVRVerticalRateSegmenter::start_gathering(u64 time) {
@@ -100,7 +100,7 @@ void QVRVerticalRateSegmenter::evaluate_last_climb() {
   if (!windows_.count()) return;
   const u64 newest = samples_.newest().time;
   const u64 middle = epochs_.count() ? newest - 7'500'000 : 0;
-  const auto distance = [&](u32 i) { return time_apart(windows_.at(i).time, middle); };
+  const auto distance = [&](u32 i) { return time_difference(windows_.at(i).time, middle); };
   u32 nearest = 0;
   while (nearest + 1 < windows_.count() && distance(nearest + 1) <= distance(nearest)) ++nearest;
   windows_.at(nearest).probability = climb_probability(newest - 10 * kSecond, newest - 5 * kSecond);
@@ -181,7 +181,7 @@ void QVRVerticalRateSegmenter::close_segment(const Window& end) {
   const Window start = std::exchange(segment_start_, end);
   VerticalSegment segment{
       .start = start.time, .end = end.time, .altitudeChange = end.altitude - start.altitude};
-  describe(segment);
+  compute_statistics(segment);
 }
 
 u32 QVRVerticalRateSegmenter::index_of(u64 time) const {
@@ -190,7 +190,7 @@ u32 QVRVerticalRateSegmenter::index_of(u64 time) const {
   return 0;
 }
 
-void QVRVerticalRateSegmenter::describe(VerticalSegment& segment) {
+void QVRVerticalRateSegmenter::compute_statistics(VerticalSegment& segment) {
   constexpr u32 kTenSeconds = 50;
   constexpr float kMove = 1, kBigMove = 2;  // in metres
   const u32 start = index_of(segment.start), end = index_of(segment.end);

@@ -14,7 +14,7 @@ struct VerticalSegment {
   float altitudeChange = 0, residual = 0;  // in metres
   bool bigMove = false;
 
-  bool qualifies() const;
+  bool is_valid_climb() const;
 };
 
 class QVRVerticalRateSegmenter {
@@ -40,7 +40,7 @@ class QVRVerticalRateSegmenter {
     float probability = -1;  // -1: unknown
     float altitude = 0, speed = 0;
   };
-  struct Sums {
+  struct WindowSums {
     float altitude = 0, speed = 0;
     u64 time = 0;
     u32 count = 0;
@@ -59,7 +59,7 @@ class QVRVerticalRateSegmenter {
 
   void segment(bool is_last);
   void close_segment(const Window& end);
-  void describe(VerticalSegment& segment);
+  void compute_statistics(VerticalSegment& segment);
   void fit_line(VerticalSegment& segment, Range range);
   u32 index_of(u64 time) const;
 
@@ -73,7 +73,7 @@ class QVRVerticalRateSegmenter {
   StepTrack steps_;
   u16 elevation_flags_ = 0;
 
-  Sums sums_;
+  WindowSums sums_;
   bool is_quick_ = false;
   bool is_fresh_ = true;  // whether the next segment is the first one; it starts with the oldest window
   u64 window_start_ = 0, last_flush_ = 0;

@@ -53,7 +53,7 @@ TEST_F(ClimbDetection, RecognizesAClimbOnStairs) {
   EXPECT_NEAR(static_cast<double>(found[0].end), static_cast<double>(end), 1e6);
   EXPECT_NEAR(found[0].altitudeChange, 6, 0.5);
   EXPECT_NEAR(found[0].slope, 0.3f, 0.02);
-  EXPECT_TRUE(found[0].qualifies());
+  EXPECT_TRUE(found[0].is_valid_climb());
 }
 
 // When this climb is evaluated, the segmenter no longer stores the window in which it began.
@@ -71,7 +71,7 @@ TEST_F(ClimbDetection, IgnoresElevatorRides) {
   move(10, 1.5f, 0);
   move(70, 0, 0);
   ASSERT_FALSE(found.empty());
-  for (const VerticalSegment& segment : found) EXPECT_FALSE(segment.qualifies());
+  for (const VerticalSegment& segment : found) EXPECT_FALSE(segment.is_valid_climb());
 }
 
 TEST_F(ClimbDetection, ReportsTheUnfinishedClimbWhenSamplesBecomeRare) {

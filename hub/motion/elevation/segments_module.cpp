@@ -32,7 +32,7 @@ class SegmentsModule final : public QVRMotionModule {
                       .probability = segment.probability,
                       .altitude_change = segment.altitudeChange,
                       .residual = segment.residual,
-                      .qualifies = segment.qualifies(),
+                      .is_valid_climb = segment.is_valid_climb(),
                       .is_big = segment.bigMove});
   }
 

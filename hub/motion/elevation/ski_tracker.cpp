@@ -11,7 +11,7 @@ constexpr Self::Machine::Transition Self::kTransitions[] = {
     {kWaiting, kAscentEvent, kAscending, nullptr, &Self::start},
     {kAscending, kStopEvent, kStopped, nullptr, &Self::stop},
     {kWaiting, kStopEvent, kStopped, nullptr, &Self::stop},
-    {kAscending, kAscentOverEvent, kStopped, nullptr, &Self::end_ascent},
+    {kAscending, kAscentEndedEvent, kStopped, nullptr, &Self::end_ascent},
     {kWaiting, kDescentEvent, kStopped, nullptr, &Self::begin_descent},
     {kAscending, kDescentEvent, kStopped, nullptr, &Self::begin_descent},
 };
@@ -22,7 +22,7 @@ void Self::stop(const NoData&) {
 }
 void Self::end_ascent(const NoData& none) {
   stop(none);
-  finding_ = kAscentOver;
+  finding_ = kAscentEnded;
 }
 void Self::begin_descent(const NoData& none) {
   stop(none);
@@ -36,14 +36,15 @@ void Self::command(u8 mode) {
   if (mode == kStop) machine_.handleEvent(*this, kStopEvent);
 }
 
-void Self::measure(s32 net, u64 second) {
+void Self::update_net_change(s32 net_change, u64 second) {
   if (last_second_ != kNever) {
-    const double rate = (static_cast<double>(net) - last_net_) / static_cast<double>(second - last_second_);
+    const double rate =
+        (static_cast<double>(net_change) - last_net_) / static_cast<double>(second - last_second_);
     rates_.push(static_cast<float>(rate));
     QVR_LOG("Ski elevation rate, timestamp, %llu, rate, %f", second, rates_.newest());
   }
   last_second_ = second;
-  last_net_ = net;
+  last_net_ = net_change;
 }
 
 template <typename Condition>
@@ -53,10 +54,10 @@ u32 Self::count_newest(u32 count, Condition holds) const {
   return found;
 }
 
-Self::Finding Self::update(const ElevationRecord& elevation, u64 now) {
+Self::Result Self::update(const ElevationRecord& elevation, u64 now) {
   constexpr float kFast = 39.9288f;
   finding_ = kNothing;
-  if (is_odd_) measure(static_cast<s32>(elevation.ascended - elevation.descended), now / kSecond);
+  if (is_odd_) update_net_change(static_cast<s32>(elevation.ascended - elevation.descended), now / kSecond);
   is_odd_ = !is_odd_;
   if (!rates_.is_full()) return kNothing;
   if (count_newest(3, [](float rate) { return rate <= -kFast; }) >= 2)
@@ -64,6 +65,6 @@ Self::Finding Self::update(const ElevationRecord& elevation, u64 now) {
   else if (machine_.state() != kAscending && count_newest(9, [](float rate) { return rate >= kFast; }) >= 6)
     machine_.handleEvent(*this, kAscentEvent);
   else if (machine_.state() == kAscending && count_newest(6, [](float rate) { return rate < kFast; }) >= 4)
-    machine_.handleEvent(*this, kAscentOverEvent);
+    machine_.handleEvent(*this, kAscentEndedEvent);
   return finding_;
 }

@@ -7,17 +7,17 @@
 class QVRSkiElevationRateTracker {
  public:
   enum Mode : u8 { kAscent = 3, kWait = 4, kStop = 5 };  // modes that the host requests
-  enum Finding : u8 { kNothing = 0, kAscentOver = 1, kDescent = 2 };
+  enum Result : u8 { kNothing = 0, kAscentEnded = 1, kDescent = 2 };
 
   void command(u8 mode);
   bool is_on() const { return is_on_; }
   // Must be called with the latest elevation whenever a StepRecord is published, which happens regularly even without
   // steps; `now` is in microseconds. The tracker switches itself off after a finding.
-  Finding update(const ElevationRecord& elevation, u64 now);
+  Result update(const ElevationRecord& elevation, u64 now);
 
  private:
   enum State : u8 { kStopped, kAscending, kWaiting };
-  enum Event : u8 { kStopEvent, kAscentEvent, kWaitEvent, kAscentOverEvent, kDescentEvent };
+  enum Event : u8 { kStopEvent, kAscentEvent, kWaitEvent, kAscentEndedEvent, kDescentEvent };
   struct NoData {};
   using Machine = QVRStateMachine<QVRSkiElevationRateTracker, NoData>;
   static const Machine::Transition kTransitions[8];
@@ -27,13 +27,13 @@ class QVRSkiElevationRateTracker {
   void end_ascent(const NoData&);
   void begin_descent(const NoData&);
 
-  void measure(s32 net, u64 second);
+  void update_net_change(s32 net_change, u64 second);
   template <typename Condition>
   u32 count_newest(u32 count, Condition holds) const;
 
   Machine machine_{kTransitions};
   bool is_on_ = false, is_odd_ = false;
-  Finding finding_ = kNothing;
+  Result finding_ = kNothing;
   static constexpr u64 kNever = ~u64{0};
   u64 last_second_ = kNever;
   s32 last_net_ = 0;               // net ascent at `last_second_`, in centimetres

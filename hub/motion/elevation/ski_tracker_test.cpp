@@ -8,7 +8,7 @@ using Tracker = QVRSkiElevationRateTracker;
 struct SkiTracker : testing::Test {
   // Moves the wearer vertically at `rate` centimetres a second. Returns the tracker's first finding within the given
   // time.
-  Tracker::Finding ride(u32 seconds, s32 rate) {
+  Tracker::Result ride(u32 seconds, s32 rate) {
     for (const u64 end = now + seconds * u64{1'000'000}; now < end; now += 2'560'000) {
       const s32 change = rate * 256 / 100;
       (change > 0 ? elevation.ascended : elevation.descended) += static_cast<u32>(std::abs(change));
@@ -24,7 +24,7 @@ struct SkiTracker : testing::Test {
 TEST_F(SkiTracker, DetectsWhenALiftEndsAndADescentBegins) {
   tracker.command(Tracker::kAscent);
   EXPECT_EQ(ride(120, 100), Tracker::kNothing);
-  EXPECT_EQ(ride(60, 0), Tracker::kAscentOver);
+  EXPECT_EQ(ride(60, 0), Tracker::kAscentEnded);
   EXPECT_FALSE(tracker.is_on());
 
   tracker.command(Tracker::kWait);

@@ -5,12 +5,12 @@
 #include <limits>
 
 namespace {
-constexpr float kWorst = std::numeric_limits<float>::max();
-constexpr u16 kNone = 0xFFFF;
-constexpr u32 kShortest = 8;
+constexpr float kMaxCost = std::numeric_limits<float>::max();
+constexpr u16 kNoPredecessor = 0xFFFF;
+constexpr u32 kMinSegmentLength = 8;
 
 // Computes the sum of the squared deviations from the mean, updated with each added speed.
-struct Deviation {
+struct SquaredDeviation {
   float sum = 0, squares = 0, count = 0;
 
   float add(float speed) {
@@ -22,13 +22,13 @@ struct Deviation {
 };
 }  // namespace
 
-void SpeedPartition::measure_costs(std::span<const float> speeds, u32 first) {
-  Deviation deviation;
+void SpeedPartition::compute_costs(std::span<const float> speeds, u32 first) {
+  SquaredDeviation deviation;
   for (u64 i = speeds.size(); i-- > first;) cost_[i] = deviation.add(speeds[i]);
 }
 
-float SpeedPartition::choose_penalty(std::span<const float> speeds) const {
-  Deviation deviation;
+float SpeedPartition::compute_penalty(std::span<const float> speeds) const {
+  SquaredDeviation deviation;
   float all = 0;
   for (u64 i = speeds.size(); i-- > 0;) all = deviation.add(std::fabs(speeds[i]));
   return std::clamp(7.5f * all / static_cast<float>(speeds.size()), 0.2f, 4.2f);
@@ -36,26 +36,26 @@ float SpeedPartition::choose_penalty(std::span<const float> speeds) const {
 
 std::span<const u16> SpeedPartition::find(std::span<const float> speeds) {
   const u32 n = static_cast<u32>(speeds.size());
-  if (n <= kShortest) return {};
-  const float penalty = choose_penalty(speeds);
-  best_.fill(kWorst);
-  back_.fill(kNone);
+  if (n <= kMinSegmentLength) return {};
+  const float penalty = compute_penalty(speeds);
+  best_.fill(kMaxCost);
+  back_.fill(kNoPredecessor);
   best_[0] = -penalty;
   candidate_count_ = 0;
-  for (u32 end = kShortest; end < n; ++end) {
-    candidates_[candidate_count_++] = static_cast<u16>(end - kShortest);
-    measure_costs(speeds.first(end), candidates_[0]);
-    choose_best(end, penalty);
+  for (u32 end = kMinSegmentLength; end < n; ++end) {
+    candidates_[candidate_count_++] = static_cast<u16>(end - kMinSegmentLength);
+    compute_costs(speeds.first(end), candidates_[0]);
+    find_best_partition(end, penalty);
   }
   u32 count = 0;
-  for (u32 k = back_[n]; k != kNone && k >= 1 && count < kMaxBoundaries; k = back_[k])
+  for (u32 k = back_[n]; k != kNoPredecessor && k >= 1 && count < kMaxBoundaries; k = back_[k])
     boundaries_[count++] = static_cast<u16>(k);
   return std::span(boundaries_).first(count);
 }
 
 // Chooses the best start of the last segment. Removes start positions whose cost already exceeds the lowest cost,
 // because they cannot become better.
-void SpeedPartition::choose_best(u32 end, float penalty) {
+void SpeedPartition::find_best_partition(u32 end, float penalty) {
   float& best = best_[end + 1];
   const auto candidates = std::span(candidates_).first(candidate_count_);
   for (const u16 start : candidates)

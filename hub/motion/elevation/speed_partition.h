@@ -13,9 +13,9 @@ class SpeedPartition {
   std::span<const u16> find(std::span<const float> speeds);
 
  private:
-  void measure_costs(std::span<const float> speeds, u32 first);
-  float choose_penalty(std::span<const float> speeds) const;
-  void choose_best(u32 end, float penalty);
+  void compute_costs(std::span<const float> speeds, u32 first);
+  float compute_penalty(std::span<const float> speeds) const;
+  void find_best_partition(u32 end, float penalty);
 
   // The best partition of the speeds up to each index: `best_` is its cost, and `back_` the start of its last segment.
   std::array<float, kMaxSpeeds + 1> best_{};

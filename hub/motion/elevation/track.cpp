@@ -4,10 +4,10 @@
 
 #include "hub/motion/core/log.h"
 
-constexpr u64 kValidity = 500'000;
+constexpr u64 kMaxSampleAge = 500'000;
 
 std::optional<StepTrack::StepTotal> StepTrack::stepsAt(u64 time) const {
-  if (!records_.count() || time > records_.newest().time + kValidity) return {};
+  if (!records_.count() || time > records_.newest().time + kMaxSampleAge) return {};
   const StepRecord& oldest = records_.at(0);
   if (oldest.time >= time && (!oldest.period_start || oldest.period_start > time))
     return StepTotal{oldest.totalSteps - oldest.new_steps, oldest.period_start};
@@ -30,7 +30,7 @@ std::optional<StepTrack::StepTotal> StepTrack::stepsAt(u64 time) const {
   return total;
 }
 
-void ElevationTrack::add(const StepRecord& record, Height height) {
+void ElevationTrack::add(const StepRecord& record, AltitudeSample height) {
   if (heights_.count()) {
     if (height.time <= heights_.newest().time) {
       QVR_LOG("fElevationBuffer timestamp did not move forward, timestamp, %llu", height.time);
@@ -42,17 +42,18 @@ void ElevationTrack::add(const StepRecord& record, Height height) {
   }
   steps_.add(record);
   heights_.push(height);
-  if (heights_.is_full()) smooth();
+  if (heights_.is_full()) update_smoothed_altitude();
 }
 
 // Adds a smoothed altitude: the mean of the last four altitudes without the highest and the lowest.
-void ElevationTrack::smooth() {
+void ElevationTrack::update_smoothed_altitude() {
   const auto [e0, t0] = heights_.at(0);
   const auto [e1, t1] = heights_.at(1);
   const auto [e2, t2] = heights_.at(2);
   const float e3 = heights_.at(3).metres;
   const float middle = (e0 + e1 + e2 + e3 - highest() - lowest()) / 2;
-  const Height start = smooth_.count() ? smooth_.newest() : Height{(e0 + e1) / 2, (t0 + t1) / 2};
+  const AltitudeSample start =
+      smooth_.count() ? smooth_.newest() : AltitudeSample{(e0 + e1) / 2, (t0 + t1) / 2};
   const auto since_start = [&](u64 time) { return static_cast<float>(time - start.time); };
   smooth_.push({start.metres + (middle - start.metres) * since_start(t1) / since_start((t1 + t2) / 2), t1});
 }
@@ -69,7 +70,7 @@ float ElevationTrack::lowest() const {
 }
 
 std::optional<float> ElevationTrack::elevationAt(u64 time) const {
-  if (!smooth_.count() || time > smooth_.newest().time + kValidity) return {};
+  if (!smooth_.count() || time > smooth_.newest().time + kMaxSampleAge) return {};
   if (time >= smooth_.newest().time) return smooth_.newest().metres;
   u32 next = 0;
   while (smooth_.at(next).time <= time) ++next;

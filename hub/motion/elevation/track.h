@@ -5,7 +5,7 @@
 #include "hub/motion/activity/records.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-struct Height {
+struct AltitudeSample {
   float metres = 0;  // relative to the first altitude that was measured
   u64 time = 0;
 };
@@ -30,7 +30,7 @@ class ElevationTrack {
  public:
   // Adds the steps and the altitude of a step record. If either the steps or the altitudes have a gap, the track starts
   // again.
-  void add(const StepRecord& record, Height height);
+  void add(const StepRecord& record, AltitudeSample height);
   void clear() { *this = {}; }
 
   std::optional<float> elevationAt(u64 time) const;
@@ -39,9 +39,9 @@ class ElevationTrack {
   float lowest() const;
 
  private:
-  void smooth();
+  void update_smoothed_altitude();
 
-  QVRRingBuffer<Height, 4> heights_;
-  QVRRingBuffer<Height, 5> smooth_;
+  QVRRingBuffer<AltitudeSample, 4> heights_;
+  QVRRingBuffer<AltitudeSample, 5> smooth_;
   StepTrack steps_;
 };

@@ -8,8 +8,8 @@
 #include "hub/motion/maths/altitude.h"
 
 // Smoothing needs six seconds of samples. Without a recent smoothed pressure, which is missing after the start of the
-// image and after a rest, the filter starts at the altitude of the next sample. A wrong initial altitude would look like
-// a fast climb.
+// image and after a rest, the filter starts at the altitude of the next sample. A wrong initial altitude would look
+// like a fast climb.
 void VerticalFilter::restart(u64 time) {
   constexpr u64 kOutdated = 10 * kSecond;
   QVR_LOG("PKF, reset");
@@ -40,13 +40,13 @@ std::optional<VerticalMotionEntry> VerticalFilter::add_pressure(const PressureEn
   if (dt <= kMaxStep) {
     if (!acceleration_count_) return {};
     predict(dt);
-    correct(altitude_of(sample.pressure),
-            acceleration_sum_ / static_cast<float>(acceleration_count_) * kGravity);
+    correct_state(altitude_of(sample.pressure),
+                  acceleration_sum_ / static_cast<float>(acceleration_count_) * kGravity);
   }
   last_pressure_ = sample.time;
   acceleration_count_ = 0;
   acceleration_sum_ = 0;
-  if (!is_continuous_ || time_apart(last_motion_, sample.time) >= kFresh) return {};
+  if (!is_continuous_ || time_difference(last_motion_, sample.time) >= kFresh) return {};
   return estimate(sample.time);
 }
 
@@ -57,7 +57,7 @@ void VerticalFilter::predict(float dt) {
   udTimeUpdate<kStates>(covariance_, transition, {0, 0, 0.1f, 1e-7f});
 }
 
-void VerticalFilter::correct(float altitude, float acceleration) {
+void VerticalFilter::correct_state(float altitude, float acceleration) {
   const UDMeasurement<kStates> measurements[] = {
       {{1, 0, 0, 0}, 0.01f, altitude - state_[kAltitude]},
       {{0, 0, 1, 1}, 0.005f, acceleration - (state_[kAcceleration] + state_[kBias])},

@@ -12,7 +12,7 @@ class VerticalFilter {
   void set_smooth_pressure(const CleanPressureEntry& entry) { smooth_pressure_ = entry; }
   std::optional<VerticalMotionEntry> add_pressure(const PressureEntry& sample);
 
-  u64 last_motion() const { return last_motion_; }
+  u64 last_motion_time() const { return last_motion_; }
 
  private:
   static constexpr u32 kStates = 4;
@@ -21,7 +21,7 @@ class VerticalFilter {
 
   void restart(u64 time);
   void predict(float dt);
-  void correct(float altitude, float acceleration);
+  void correct_state(float altitude, float acceleration);
   VerticalMotionEntry estimate(u64 time) const;
 
   float state_[kStates]{};

@@ -18,7 +18,7 @@ class PKF final : public QVRMotionModule {
     steps_.attach<&PKF::on_steps>(this, motion);
     steps_.signal();
     clients_.attachWatcher<&PKF::on_clients_changed>(this, motion);
-    demand(false);
+    set_inputs_demanded(false);
   }
 
  private:
@@ -34,7 +34,7 @@ class PKF final : public QVRMotionModule {
 
   void on_clients_changed();
   void on_steps(const StepRecord& record);
-  void demand(bool on) {
+  void set_inputs_demanded(bool on) {
     pressure_.set_demand(on);
     motion_.set_demand(on);
   }
@@ -57,20 +57,20 @@ void PKF::on_clients_changed() {
   if (std::exchange(has_clients_, has_clients) == has_clients) return;
   if (has_clients) {
     QVR_LOG("PKF, active client, on");
-    demand(true);
+    set_inputs_demanded(true);
   } else if (applied_ != GyroBudget::kOn) {
     QVR_LOG(
         "PKF, stairSpeedInProgress %d, fLastGyroState %d, no active client or stair speed controller, leech",
         false, applied_);
-    demand(false);
+    set_inputs_demanded(false);
   }
 }
 
 void PKF::on_steps(const StepRecord& record) {
   constexpr u64 kRecent = 1'000'000;
   const u64 now = HMX_get_time();
-  budget_.update(static_cast<s32>(record.new_steps) >= 1, filter_.last_motion() + kRecent >= now, now);
-  if (const auto run = budget_.consume_run())
+  budget_.update(static_cast<s32>(record.new_steps) >= 1, filter_.last_motion_time() + kRecent >= now, now);
+  if (const auto run = budget_.take_finished_run())
     service_->publish(GyroRunReport{.end = run->end,
                                     .now = run->now,
                                     .total = run->total,
@@ -83,7 +83,7 @@ void PKF::on_steps(const StepRecord& record) {
     QVR_LOG("PKF, turning gyro on for passive clients, no active clients, timestamp, %llu", now);
   else
     QVR_LOG("PKF, turning gyro off, no active clients, timestamp, %llu", now);
-  demand(state == GyroBudget::kOn);
+  set_inputs_demanded(state == GyroBudget::kOn);
 }
 
 constinit PKF vertical_filter;

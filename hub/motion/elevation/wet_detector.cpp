@@ -7,11 +7,11 @@
 
 namespace {
 // Terms of the regression: a constant, the time, and the acceleration on the three axes.
-constexpr u32 kTerms = 5;
-constexpr u64 kDries = 720'000'000;
-using Terms = std::array<float, kTerms>;
+constexpr u32 kTermCount = 5;
+constexpr u64 kDryingTime = 720'000'000;
+using Terms = std::array<float, kTermCount>;
 
-struct Pairing {
+struct SamplePairs {
   const QVRPressureSmoother& pressure;
   const QVRBarometerWetDetector::Movement& movement;
 
@@ -20,7 +20,7 @@ struct Pairing {
   template <typename Handle>
   bool for_each(Handle handle) const {
     constexpr u64 kLatency = 18'000;
-    constexpr u32 kPressures = QVRPressureSmoother::kWindow, kMovements = QVRAxisWindows::kSamples;
+    constexpr u32 kPressures = QVRPressureSmoother::kWindowDuration, kMovements = QVRAxisWindows::kSamples;
     if (!movement.axes.is_full() || !pressure.window().is_full() || !pressure.intervals().is_full())
       return false;
     const u64 step = pressure.intervals().sum(0, 3) / 3, interval = movement.interval;
@@ -50,13 +50,13 @@ struct Pairing {
 
 // The sums that are needed to solve the regression for any subset of its terms.
 struct Regression {
-  float products[kTerms][kTerms]{}, with_pressure[kTerms]{};
+  float products[kTermCount][kTermCount]{}, with_pressure[kTermCount]{};
   float count = 0, sum = 0;
 
   void add(const Terms& terms, float y) {
-    for (u32 row = 0; row < kTerms; ++row) {
+    for (u32 row = 0; row < kTermCount; ++row) {
       with_pressure[row] += terms[row] * y;
-      for (u32 column = 0; column < kTerms; ++column) products[row][column] += terms[row] * terms[column];
+      for (u32 column = 0; column < kTermCount; ++column) products[row][column] += terms[row] * terms[column];
     }
     ++count;
     sum += y;
@@ -80,16 +80,16 @@ struct Regression {
 
 float predict(const Terms& weights, const Terms& terms) {
   float sum = 0;
-  for (u32 i = 0; i < kTerms; ++i) sum += weights[i] * terms[i];
+  for (u32 i = 0; i < kTermCount; ++i) sum += weights[i] * terms[i];
   return sum;
 }
 }  // namespace
 
-bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Movement& movement,
-                                   bool& is_wet) const {
+bool QVRBarometerWetDetector::evaluate_wetness(const QVRPressureSmoother& pressure, const Movement& movement,
+                                               bool& is_wet) const {
   // Under water, an acceleration of 1 g along y raises the pressure by more than `kMinWeight`, in pascals.
   constexpr float kExplained = 0.73f, kSignificant = 147, kMinWeight = 12.83f;
-  const Pairing pairs{pressure, movement};
+  const SamplePairs pairs{pressure, movement};
   Regression regression;
   if (!pairs.for_each([&](const Terms& terms, float y) { regression.add(terms, y); })) return false;
   const float n = regression.count, time = regression.products[0][1];
@@ -110,23 +110,23 @@ bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Mo
     unexplained_without_y += square(y - predict(without_y, terms));
     unexplained_without_z += square(y - predict(without_z, terms));
   });
-  const float by_y = (unexplained_without_y - unexplained) / unexplained * (n - kTerms);
-  const float by_z = (unexplained_without_z - unexplained) / unexplained * (n - kTerms);
+  const float by_y = (unexplained_without_y - unexplained) / unexplained * (n - kTermCount);
+  const float by_z = (unexplained_without_z - unexplained) / unexplained * (n - kTermCount);
   is_wet = 1 - unexplained / total > kExplained && by_y > by_z && by_y > kSignificant && all[3] > kMinWeight;
   return true;
 }
 
 void QVRBarometerWetDetector::update(const QVRPressureSmoother& pressure, const Movement& movement,
                                      bool steps_strongly) {
-  if (is_wet_ && movement.time - last_wet_ > kDries) {
+  if (is_wet_ && movement.time - last_wet_ > kDryingTime) {
     votes_.clear();
     is_wet_ = false;
   }
   bool is_wet;
-  if (steps_strongly && vote(pressure, movement, is_wet)) decide(is_wet, movement.time);
+  if (steps_strongly && evaluate_wetness(pressure, movement, is_wet)) update_state(is_wet, movement.time);
 }
 
-void QVRBarometerWetDetector::decide(bool vote, u64 time) {
+void QVRBarometerWetDetector::update_state(bool vote, u64 time) {
   constexpr u32 kEnough = 3;
   constexpr u8 kLongAgo = 140;
   votes_.push(vote);
@@ -137,5 +137,5 @@ void QVRBarometerWetDetector::decide(bool vote, u64 time) {
     return;
   }
   if (since_wet_ < kLongAgo) ++since_wet_;
-  if (since_wet_ == kLongAgo || time - last_wet_ > kDries) is_wet_ = false;
+  if (since_wet_ == kLongAgo || time - last_wet_ > kDryingTime) is_wet_ = false;
 }

@@ -17,8 +17,8 @@ class QVRBarometerWetDetector {
   bool is_wet() const { return is_wet_; }
 
  private:
-  bool vote(const QVRPressureSmoother& pressure, const Movement& movement, bool& is_wet) const;
-  void decide(bool vote, u64 time);
+  bool evaluate_wetness(const QVRPressureSmoother& pressure, const Movement& movement, bool& is_wet) const;
+  void update_state(bool vote, u64 time);
 
   QVRRingBuffer<u8, 6> votes_;
   bool is_wet_ = false;

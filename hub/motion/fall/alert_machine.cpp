@@ -4,7 +4,7 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr float kStrong = 24;  // in g
+constexpr float kMinStrongImpact = 24;  // in g
 // Number of early evaluations, ten seconds after impacts, by both state machines (for falls on foot and when cycling).
 u16 evaluations = 0;
 }  // namespace
@@ -21,19 +21,19 @@ constinit const std::array<Self::Machine::Transition, 21> Self::kTransitions = {
     {kAwaitingStillness, kStepsAfterImpact, kRecovered, nullptr, &Self::noAction<-2>},
     {kAwaitingStillness, kGettingUp, kIdle, &Self::cancelOnEvent<1>, &Self::cancelLastAlert},
     {kAwaitingStillness, kGettingUp, kRecovered, nullptr, &Self::noAction<-3>},
-    {kAwaitingStillness, kStillActive, kIdle, &Self::cancelOnEvent<2>, &Self::cancelLastAlert},
-    {kAwaitingStillness, kStillActive, kRecovered, nullptr, &Self::noAction<-4>},
+    {kAwaitingStillness, kActiveAgain, kIdle, &Self::cancelOnEvent<2>, &Self::cancelLastAlert},
+    {kAwaitingStillness, kActiveAgain, kRecovered, nullptr, &Self::noAction<-4>},
     {kAwaitingStillness, kStillnessUpdate, kAlertSent, &Self::shouldSendAlert, &Self::sendFallAlert},
     {kAwaitingStillness, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
     {kAwaitingStillness, kSuperseded, kIdle, nullptr, &Self::report_superseded},
 
-    {kRecovered, kStillnessUpdate, kIdle, &Self::shouldSendAlert, &Self::alert_after_recovery},
+    {kRecovered, kStillnessUpdate, kIdle, &Self::shouldSendAlert, &Self::alert_if_still_again},
     {kRecovered, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
     {kRecovered, kSuperseded, kIdle, nullptr, &Self::report_superseded},
 
     {kAlertSent, kStepsAfterImpact, kIdle, nullptr, &Self::cancelPreviousSOS},
     {kAlertSent, kGettingUp, kIdle, nullptr, &Self::cancelPreviousSOS},
-    {kAlertSent, kStillActive, kIdle, nullptr, &Self::cancelPreviousSOS},
+    {kAlertSent, kActiveAgain, kIdle, nullptr, &Self::cancelPreviousSOS},
     {kAlertSent, kStillnessUpdate, kIdle, &Self::sosNotConfirmed, &Self::cancelPreviousSOS},
     {kAlertSent, kStillnessUpdate, kIdle, &Self::sosConfirmed, &Self::logSOSEvent},
 }};
@@ -73,11 +73,11 @@ void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
     return;
   }
   if (!is_idle()) {
-    refuse(state() == kAlertSent ? kAlreadyAlerted : kAlreadyWatching);
+    refuse(state() == kAlertSent ? kAlreadyAlerted : kAlreadyMonitoring);
     return;
   }
 
-  const bool is_strong = peak >= kStrong;
+  const bool is_strong = peak >= kMinStrongImpact;
   impact_ = record;
   distance_.startDistance();
   still_high_ = is_strong ? 2 : 3;
@@ -93,13 +93,13 @@ void FallAlertStateMachine::begin(const Stillness&) {
   arbiter_.on_monitoring_started(*this);
 }
 
-void FallAlertStateMachine::abandon() {
+void FallAlertStateMachine::abort_evaluation() {
   machine_.reset(kIdle);
-  distance_.abandon();
+  distance_.abort_evaluation();
   complete_stop();
 }
 
-void FallAlertStateMachine::schedule_stop() {
+void FallAlertStateMachine::request_stop() {
   stop_scheduled_ = enabled_;
   if (is_idle()) complete_stop();
 }
@@ -116,7 +116,7 @@ void FallAlertStateMachine::onAccelSample(u64 time, Vector3 acceleration) {
   if (!window) return;
   if (window->can_evaluate) raise(kEarlyEvaluation, window->stillness);
   if (window->gets_up) raise(kGettingUp);
-  if (window->is_active) raise(kStillActive);
+  if (window->is_active) raise(kActiveAgain);
   raise(kStillnessUpdate, window->stillness);
 }
 
@@ -133,12 +133,12 @@ void FallAlertStateMachine::onEventWindow(const EventWindow& window) {
   if (!is_idle()) monitor_.add_events(window);
 }
 
-u64 FallAlertStateMachine::rhythm_reasons() const {
+u64 FallAlertStateMachine::reasons_from_rhythm() const {
   const bool cycles = impact_.operatingMode == kCyclingMode;
   const float most[] = {25, cycles ? 50.f : 25.f, cycles ? 40.f : 25.f};
   u64 reasons = 0;
   for (u32 i = 0; i < 3; ++i)
-    if (monitor_.reading(i) >= most[i]) reasons |= kRhythm0 << i;
+    if (monitor_.stored_reading(i) >= most[i]) reasons |= kRhythm0 << i;
   if (monitor_.peakCount() >= 4 && monitor_.peakIrregularity() < (cycles ? 0 : 0.7f))
     reasons |= kRegularPeaks;
   return reasons;
@@ -149,16 +149,17 @@ u64 FallAlertStateMachine::rhythm_reasons() const {
 bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
   const EventWindow& events = monitor_.events();
   const u64 impact = impact_.impactTimestamp;
-  EarlyEvaluationReport report{.time = now.time,
-                               .impactTimestamp = impact,
-                               .sentAt = reporter_.host.now(),
-                               .number = evaluations++,
-                               .readings = {monitor_.reading(0), monitor_.reading(1), monitor_.reading(2)},
-                               .peakCount = static_cast<u32>(monitor_.peakCount()),
-                               .peakIrregularity = monitor_.peakIrregularity(),
-                               .window_flags = events.flags,
-                               .window_start = events.start,
-                               .window_end = events.end};
+  EarlyEvaluationReport report{
+      .time = now.time,
+      .impactTimestamp = impact,
+      .sentAt = reporter_.host.now(),
+      .number = evaluations++,
+      .readings = {monitor_.stored_reading(0), monitor_.stored_reading(1), monitor_.stored_reading(2)},
+      .peakCount = static_cast<u32>(monitor_.peakCount()),
+      .peakIrregularity = monitor_.peakIrregularity(),
+      .window_flags = events.flags,
+      .window_start = events.start,
+      .window_end = events.end};
   reporter_.host.send(report);
 
   const auto is_soon = [&](u64 time) { return time <= impact + 11 * kSecond; };
@@ -167,8 +168,8 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
                      (is_soon(events.start) || is_soon(events.end)) && (events.flags & EventWindow::kRegular);
   constexpr u8 kStaysOnWrist = 7;  // simulates a fall in which the watch stays on the wrist
   const bool is_not_worn = impact_.simulatedEvent != kStaysOnWrist && monitor_.is_not_worn();
-  const u64 reasons =
-      rhythm_reasons() | (is_not_worn ? kNoMotionAtAll : kNoReason) | (turns ? kRegularTurns : kNoReason);
+  const u64 reasons = reasons_from_rhythm() | (is_not_worn ? kNoMotionAtAll : kNoReason) |
+                      (turns ? kRegularTurns : kNoReason);
   if (reasons) reporter_.sendStatus(impact, impact_.operatingMode, reasons);
   return reasons;
 }
@@ -181,7 +182,7 @@ bool FallAlertStateMachine::cancelOnEvent(const Stillness&) const {
 bool FallAlertStateMachine::shouldSendAlert(const Stillness& now) const {
   const u64 since = now.time - impact_.impactTimestamp;
   const bool is_calm = !monitor_.is_restless();
-  const bool is_pending = (since < 24'900'000 && monitor_.jolts() > 1 && is_calm) ||
+  const bool is_pending = (since < 24'900'000 && monitor_.jolt_count() > 1 && is_calm) ||
                           (impact_.operatingMode == kCyclingMode && since < 25 * kSecond);
   if (now.still_run >= still_high_ && (is_pending || now.still_run < still_low_) && !decision_time_)
     decision_time_ = now.time;
@@ -233,7 +234,7 @@ void FallAlertStateMachine::sendFallAlert(const Stillness& now) {
 
 // Reports the fall, but cancels the alert immediately: the wearer lies still now, but has moved since the impact and
 // therefore counts as recovered.
-void FallAlertStateMachine::alert_after_recovery(const Stillness& now) {
+void FallAlertStateMachine::alert_if_still_again(const Stillness& now) {
   sendFallAlert(now);
   cancelPreviousSOS(now);
 }

@@ -32,7 +32,7 @@ class FallAlertStateMachine {
     kEarlyEvaluation,
     kStepsAfterImpact,
     kGettingUp,
-    kStillActive,
+    kActiveAgain,
     kStillnessUpdate,
     kSuperseded,  // the other of the two state machines (referee.h) has already evaluated this impact
   };
@@ -48,14 +48,14 @@ class FallAlertStateMachine {
   void onEventWindow(const EventWindow& window);
   void onPressureSamples(const PressureHistory& history) { distance_.add(history); }
 
-  // Enables the state machine and cancels a planned stop. schedule_stop() disables the state machine as soon as it does
+  // Enables the state machine and cancels a planned stop. request_stop() disables the state machine as soon as it does
   // not evaluate a fall.
   void start() {
     enabled_ = true;
     stop_scheduled_ = false;
   }
-  void schedule_stop();
-  void abandon();  // aborts the evaluation of a fall, if there is one
+  void request_stop();
+  void abort_evaluation();  // aborts the evaluation of a fall, if there is one
   bool is_enabled() const { return enabled_; }
   bool is_stopping() const { return stop_scheduled_; }
   bool is_idle() const { return machine_.state() == kIdle; }
@@ -75,7 +75,7 @@ class FallAlertStateMachine {
   }
   void raise(Event event, const Stillness& now = {}) { machine_.handleEvent(*this, event, now); }
   void complete_stop();
-  u64 rhythm_reasons() const;
+  u64 reasons_from_rhythm() const;
 
   bool earlyActivitySeen(const Stillness& now) const;
   template <u32 kind>
@@ -91,7 +91,7 @@ class FallAlertStateMachine {
   void noAction(const Stillness&);
   void cancelLastAlert(const Stillness&);
   void sendFallAlert(const Stillness& now);
-  void alert_after_recovery(const Stillness& now);
+  void alert_if_still_again(const Stillness& now);
   void cancelPreviousSOS(const Stillness&);
   void logSOSEvent(const Stillness&);
 

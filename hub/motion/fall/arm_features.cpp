@@ -10,7 +10,7 @@ void ArmFeatures::add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_r
   attitudes_.push({entry.attitude, entry.time});
   verticals_.push(dot(to_reference.row(2), entry.user_acceleration));
   const float level = std::sqrt(forearm.x * forearm.x + forearm.y * forearm.y);
-  tilts_.push({entry.time, sign * std::atan2(forearm.z, level) * kDegrees});
+  tilts_.push({entry.time, sign * std::atan2(forearm.z, level) * kDegreesPerRadian});
 
   const Vector3 pointing{sign * forearm.x, sign * forearm.y, forearm.z}, moved = pointing - last_forearm_;
   const Vector3 direction = moved / (vec3Norm(moved) + 2.2204e-16f);
@@ -19,22 +19,23 @@ void ArmFeatures::add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_r
   last_direction_ = direction;
 }
 
-void ArmFeatures::describe(FallImpactRecord& impact, float fast_stop) const {
-  constexpr u64 kSoon = 300'000, kLater = 600'000, kThen = 800'000, kLast = 1'800'000;
+void ArmFeatures::fill_features(FallImpactRecord& impact, float fast_stop) const {
+  constexpr u64 kSoon = 300'000, kAlertDecisionTime = 600'000, kThen = 800'000, kLast = 1'800'000;
   const u64 peak = impact.peakTimestamp, now = attitudes_.newest().time;
   if (!peak || peak + kSoon >= now) return;
-  if (impact.axis_turn == 0 && attitudes_.count() >= 160) describe_axis(impact);
-  if (peak + kLater >= now) return;
+  if (impact.axis_turn == 0 && attitudes_.count() >= 160) fill_axis_features(impact);
+  if (peak + kAlertDecisionTime >= now) return;
   if (impact.stop == kNotComputed) impact.stop = verticals_.minFrom(0);
   if (impact.fast_stop == kNotComputed) impact.fast_stop = fast_stop;
-  if (!impact.has_tilt()) describe_tilt(tilts_, impact);
-  if (impact.turning == 0 && peak + kThen < now) impact.turning = turns_.sum(0, turns_.count()) * kDegrees;
+  if (!impact.has_tilt()) fill_tilt_features(tilts_, impact);
+  if (impact.turning == 0 && peak + kThen < now)
+    impact.turning = turns_.sum(0, turns_.count()) * kDegreesPerRadian;
   if (impact.down_spread == kNotComputed && peak + kLast < now && attitudes_.count() >= 380)
-    describe_spread(impact);
+    fill_spread_features(impact);
 }
 
 // Finds the axis about which the forearm turned. This is the direction in which the forearm moved least.
-void ArmFeatures::describe_axis(FallImpactRecord& impact) const {
+void ArmFeatures::fill_axis_features(FallImpactRecord& impact) const {
   constexpr u64 kAround = 300'000;
   constexpr u32 kNewest = 160, kMax = 60;
   Vector3 pointings[kMax];
@@ -56,11 +57,11 @@ void ArmFeatures::describe_axis(FallImpactRecord& impact) const {
   for (u32 i = 1; i < count; ++i)
     turned += std::asin(
         std::clamp(dot(axis, vec3Cross(across(pointings[i - 1]), across(pointings[i]))), -1.f, 1.f));
-  impact.axis_tilt = std::acos(std::min(std::fabs(axis.z), 1.f)) * kDegrees;
-  impact.axis_turn = turned * kDegrees;
+  impact.axis_tilt = std::acos(std::min(std::fabs(axis.z), 1.f)) * kDegreesPerRadian;
+  impact.axis_turn = turned * kDegreesPerRadian;
 }
 
-void ArmFeatures::describe_spread(FallImpactRecord& impact) const {
+void ArmFeatures::fill_spread_features(FallImpactRecord& impact) const {
   constexpr u32 kNewest = 380;
   const u32 from = attitudes_.count() - kNewest;
   const auto spread = [&](Vector3 (Attitude::*part)() const) {
@@ -76,11 +77,11 @@ void ArmFeatures::describe_spread(FallImpactRecord& impact) const {
   };
   impact.down_spread = spread(&Attitude::down);
   impact.arm_spread = spread(&Attitude::forearm);
-  impact.sideways = sideways(from);
+  impact.sideways_turn = sideways_turn(from);
   impact.fastest_turn = fastest_turn(from);
 }
 
-float ArmFeatures::sideways(u32 from) const {
+float ArmFeatures::sideways_turn(u32 from) const {
   float values[380];
   const u32 n = attitudes_.count() - from;
   for (u32 i = 0; i < n; ++i) values[i] = std::fabs(attitudes_.at(from + i).down().y);
@@ -93,18 +94,18 @@ float ArmFeatures::sideways(u32 from) const {
 float ArmFeatures::fastest_turn(u32 from) const {
   constexpr float kDifferent = 0.9986295f;  // cosine of three degrees
   constexpr u64 kWithin = 120'000;
-  struct Down {
+  struct DownDirection {
     Vector3 axis;
     u64 time;
   };
-  QVRRingBuffer<Down, 13> kept;
+  QVRRingBuffer<DownDirection, 13> kept;
   float least = 1;
   for (u32 i = from; i < attitudes_.count(); ++i) {
-    const Down now{attitudes_.at(i).down(), attitudes_.at(i).time};
+    const DownDirection now{attitudes_.at(i).down(), attitudes_.at(i).time};
     if (kept.count() && dot(now.axis, kept.newest().axis) > kDifferent) continue;
     kept.push(now);
     for (u32 k = kept.count() - 1; k-- > 0 && kept.at(k).time + kWithin >= now.time;)
       least = std::min(least, dot(now.axis, kept.at(k).axis));
   }
-  return std::acos(std::max(least, -1.f)) * kDegrees;
+  return std::acos(std::max(least, -1.f)) * kDegreesPerRadian;
 }

@@ -9,7 +9,7 @@ class ArmFeatures {
   // reference frame. `sign` is -1 if the x axis points to the elbow.
   void add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_reference, float sign);
   // Stores those features in `impact` that are already available.
-  void describe(FallImpactRecord& impact, float fast_stop) const;
+  void fill_features(FallImpactRecord& impact, float fast_stop) const;
 
   // Returns the tilt of the forearm in degrees; the sign depends on the wrist.
   float tilt() const { return tilts_.newest().degrees; }
@@ -25,10 +25,10 @@ class ArmFeatures {
   const QVRRingBuffer<Attitude, 500>& attitudes() const { return attitudes_; }
 
  private:
-  void describe_axis(FallImpactRecord& impact) const;
-  void describe_spread(FallImpactRecord& impact) const;
+  void fill_axis_features(FallImpactRecord& impact) const;
+  void fill_spread_features(FallImpactRecord& impact) const;
   float fastest_turn(u32 from) const;
-  float sideways(u32 from) const;
+  float sideways_turn(u32 from) const;
 
   QVRRingBuffer<Attitude, 500> attitudes_;
   QVRRingBuffer<float, 140> verticals_;

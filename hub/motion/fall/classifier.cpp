@@ -8,7 +8,7 @@ struct Feature {
   float start, step;  // start of the first bin and width of each bin of the histogram
   float value;
 
-  float ratio() const { return ratios[bin_of(value, start, step, static_cast<u32>(ratios.size()))]; }
+  float ratio() const { return ratios[histogram_bin(value, start, step, static_cast<u32>(ratios.size()))]; }
 };
 }  // namespace
 

@@ -5,7 +5,7 @@
 namespace {
 // There are three kinds of falls, which differ in the direction in which the arm turned. These functions return the
 // odds of each kind, depending on the angles before and after the impact.
-float prior_of_turning_back(float before, float after) {
+float prior_if_arm_turned_back(float before, float after) {
   if (before >= 120 || after >= 150) return 0.05f;
   if (before < 60) {
     if (after >= 85) return 7.9282f;
@@ -15,13 +15,13 @@ float prior_of_turning_back(float before, float after) {
   if (before >= 90) return 3.5f;
   return after < 20 ? 0.01f : 1.8641f;
 }
-float prior_of_turning_over(float before, float after) {
+float prior_if_arm_turned_over(float before, float after) {
   if (after < 25 || after >= 90) return 0.01f;
   if (before < 60) return 1.2106f;
   if (before >= 90) return before < 110 ? 3.8264f : 0.01f;
   return after < 55 ? 2.6633f : 2.3947f;
 }
-float prior_of_staying(float before, float after) {
+float prior_if_arm_stayed(float before, float after) {
   if (before >= 100 || after >= 90) return 0.01f;
   if (before >= 15 && after >= 45) return 11.6429f;
   if (before < 15 && after >= 28) return 0.01f;
@@ -39,9 +39,11 @@ struct Prior {
 Prior prior_of(const FallImpactRecord& impact) {
   const float a = impact.tilt_before, b = impact.tilt_after, before = impact.max_before,
               after = impact.max_after;
-  if ((a <= -55 && b >= 0) || (a <= 0 && b >= 55)) return {kTurnsBack, prior_of_turning_back(before, after)};
-  if ((a >= 55 && b <= 0) || (a >= 0 && b <= -55)) return {kTurnsOver, prior_of_turning_over(before, after)};
-  return {kStays, prior_of_staying(before, after)};
+  if ((a <= -55 && b >= 0) || (a <= 0 && b >= 55))
+    return {kArmTurnsBack, prior_if_arm_turned_back(before, after)};
+  if ((a >= 55 && b <= 0) || (a >= 0 && b <= -55))
+    return {kArmTurnsOver, prior_if_arm_turned_over(before, after)};
+  return {kArmStays, prior_if_arm_stayed(before, after)};
 }
 
 // Returns whether the arm turned, moved violently, and stopped on the ground.
@@ -54,7 +56,7 @@ bool hit_the_ground(const FallImpactRecord& impact) {
 }
 
 // Returns whether the jolts differ from each other. Many equal jolts come from clapping, hammering or chopping.
-bool is_uneven(const FallImpactRecord& impact) {
+bool has_irregular_jolts(const FallImpactRecord& impact) {
   return impact.spread <= 171 || impact.rhythm >= 0.15f || impact.evenness >= 0.47f || impact.jolts <= 140;
 }
 }  // namespace
@@ -64,7 +66,7 @@ void QVRHMXFallDetector::detect(FallImpactRecord& impact) {
   impact.score = fall_likelihood(kind, prior, impact);
   const bool is_fall = impact.score >= settings_.class_thresholds[kind];
   const bool is_near = !is_fall && is_near_fall(impact, kind, prior);
-  const bool fell = hit_the_ground(impact), is_single = is_uneven(impact);
+  const bool fell = hit_the_ground(impact), is_single = has_irregular_jolts(impact);
   const bool is_right_kind = impact.operatingMode != kCyclingMode || is_bicycle_fall(impact);
 
   impact.orientationClass = static_cast<u8>(kind + 1);
@@ -94,6 +96,6 @@ bool QVRHMXFallDetector::is_bicycle_fall(const FallImpactRecord& impact) const {
   if (!(impact.down_spread > settings_.cycling_down_spread) &&
       !(impact.arm_spread > settings_.cycling_arm_spread))
     return false;
-  if (y > 10 && z < 19 && impact.sideways > 0.55f && impact.down_spread < 0.15f) return false;
+  if (y > 10 && z < 19 && impact.sideways_turn > 0.55f && impact.down_spread < 0.15f) return false;
   return std::fmin(impact.fast_stop, impact.stop) < -5.5f;
 }

@@ -7,24 +7,24 @@
 #include "hub/motion/maths/order.h"
 
 constinit const std::array<FallDistance::Machine::Transition, 7> FallDistance::kTransitions = {{
-    {kIdle, kImpact, kSeekingBefore, nullptr, &FallDistance::log_impact},
-    {kSeekingBefore, kImpact, kSeekingBefore, nullptr, &FallDistance::log_impact},
-    {kSeekingAfter, kImpact, kSeekingBefore, nullptr, &FallDistance::log_impact},
-    {kSeekingBefore, kBeforeFound, kSeekingAfter, nullptr, &FallDistance::log_before},
-    {kSeekingBefore, kBeforeFailed, kIdle, nullptr, &FallDistance::report_no_altitude_before},
-    {kSeekingAfter, kAfterFound, kIdle, nullptr, &FallDistance::report_distance},
-    {kSeekingAfter, kAfterFailed, kIdle, nullptr, &FallDistance::report_no_altitude_after},
+    {kIdle, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
+    {kSearchingBefore, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
+    {kSearchingAfter, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
+    {kSearchingBefore, kBeforeFound, kSearchingAfter, nullptr, &FallDistance::log_altitude_before},
+    {kSearchingBefore, kBeforeFailed, kIdle, nullptr, &FallDistance::report_no_altitude_before},
+    {kSearchingAfter, kAfterFound, kIdle, nullptr, &FallDistance::report_distance},
+    {kSearchingAfter, kAfterFailed, kIdle, nullptr, &FallDistance::report_no_altitude_after},
 }};
 
 namespace {
-constexpr u32 kWindow = 5;  // in samples: one second of pressure samples
-constexpr u64 kReach = 5'000'000;
+constexpr u32 kWindowSamples = 5;  // in samples: one second of pressure samples
+constexpr u64 kSearchWindow = 5'000'000;
 
 // Returns the median altitude of the second that begins at `from`, or NaN if the pressure was not constant.
-float quiet_altitude(const PressureHistory& history, u32 from) {
+float stable_altitude_from(const PressureHistory& history, u32 from) {
   constexpr float kQuiet = 0.2f;  // in metres
-  QVRRingBuffer<float, kWindow> altitudes;
-  for (u32 i = from; i < from + kWindow; ++i) altitudes.push(altitude_of(history.at(i).pressure));
+  QVRRingBuffer<float, kWindowSamples> altitudes;
+  for (u32 i = from; i < from + kWindowSamples; ++i) altitudes.push(altitude_of(history.at(i).pressure));
   const bool is_quiet = altitudes.maxFrom(0) - altitudes.minFrom(0) < kQuiet;
   return is_quiet ? QVR_ring_median(altitudes) : std::numeric_limits<float>::quiet_NaN();
 }
@@ -39,37 +39,38 @@ void FallDistance::startDistance() {
 void FallDistance::add(const PressureHistory& history) {
   if (!history.count()) return;
   const u64 newest = history.newest().time;
-  if (machine_.state() == kSeekingBefore) {
-    if (find_before(history))
+  if (machine_.state() == kSearchingBefore) {
+    if (find_altitude_before(history))
       machine_.handleEvent(*this, kBeforeFound);
     else if (newest > peak_)
       machine_.handleEvent(*this, kBeforeFailed);
-  } else if (machine_.state() == kSeekingAfter) {
-    if (find_after(history))
+  } else if (machine_.state() == kSearchingAfter) {
+    if (find_altitude_after(history))
       machine_.handleEvent(*this, kAfterFound);
-    else if (newest > peak_ + kReach)
+    else if (newest > peak_ + kSearchWindow)
       machine_.handleEvent(*this, kAfterFailed);
   }
 }
 
 // Finds the last second of constant pressure before the impact.
-bool FallDistance::find_before(const PressureHistory& history) {
+bool FallDistance::find_altitude_before(const PressureHistory& history) {
   for (u32 i = history.count(); i-- > 0;) {
-    if (i + kWindow > history.count()) continue;
-    if (history.at(i + kWindow - 1).time >= peak_ || history.at(i).time + kReach <= peak_) continue;
-    before_ = {history.at(i).time, quiet_altitude(history, i)};
+    if (i + kWindowSamples > history.count()) continue;
+    if (history.at(i + kWindowSamples - 1).time >= peak_ || history.at(i).time + kSearchWindow <= peak_)
+      continue;
+    before_ = {history.at(i).time, stable_altitude_from(history, i)};
     if (!std::isnan(before_.altitude)) return true;
   }
   return false;
 }
 
 // Finds the first second of constant pressure after the impact, among the samples that were not examined yet.
-bool FallDistance::find_after(const PressureHistory& history) {
+bool FallDistance::find_altitude_after(const PressureHistory& history) {
   const u64 since = examined_until_;
-  for (u32 i = 0; i + kWindow <= history.count(); ++i) {
+  for (u32 i = 0; i + kWindowSamples <= history.count(); ++i) {
     if (history.at(i).time <= since) continue;
     examined_until_ = history.at(i).time;
-    after_ = {examined_until_, quiet_altitude(history, i)};
+    after_ = {examined_until_, stable_altitude_from(history, i)};
     if (!std::isnan(after_.altitude)) return true;
   }
   return false;
@@ -80,7 +81,7 @@ void FallDistance::log_impact(const NoData&) {
           u64{impact_.impactTimestamp}, impact_.operatingMode);
 }
 
-void FallDistance::log_before(const NoData&) {
+void FallDistance::log_altitude_before(const NoData&) {
   QVR_LOG("fallDistPeakTS, %llu, beforeImpactElev, %f, fallImpactTimestamp, %llu, fallOperatingMode, %u",
           peak_, before_.altitude, u64{impact_.impactTimestamp}, impact_.operatingMode);
 }

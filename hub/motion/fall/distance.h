@@ -26,11 +26,11 @@ class FallDistance {
   FallDistance(FallHost& host, FallImpactRecord& impact) : host_(host), impact_(impact) {}
 
   void startDistance();  // starts the measurement for the impact's current record
-  void abandon() { machine_.reset(kIdle); }
+  void abort_evaluation() { machine_.reset(kIdle); }
   void add(const PressureHistory& history);
 
  private:
-  enum State : u8 { kIdle, kSeekingBefore, kSeekingAfter };
+  enum State : u8 { kIdle, kSearchingBefore, kSearchingAfter };
   enum Event : u8 { kImpact, kBeforeFound, kBeforeFailed, kAfterFound, kAfterFailed };
   struct StableAltitude {
     u64 time = 0;
@@ -40,11 +40,11 @@ class FallDistance {
   using Machine = QVRStateMachine<FallDistance, NoData>;
   static const std::array<Machine::Transition, 7> kTransitions;
 
-  bool find_before(const PressureHistory& history);
-  bool find_after(const PressureHistory& history);
+  bool find_altitude_before(const PressureHistory& history);
+  bool find_altitude_after(const PressureHistory& history);
 
   void log_impact(const NoData&);
-  void log_before(const NoData&);
+  void log_altitude_before(const NoData&);
   void report_no_altitude_before(const NoData&);
   void report_no_altitude_after(const NoData&);
   void report_distance(const NoData&);

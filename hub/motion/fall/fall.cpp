@@ -6,7 +6,7 @@ QVRHMXFall::QVRHMXFall(FallHost& host)
     : reporter_(host), recorder_(host), statistics_(host), referee_(settings_, reporter_, history) {}
 
 void QVRHMXFall::visitConfigure(const Configuration& wanted) {
-  enum Statistics : u8 { kUnchanged = 0, kNone = 3 };
+  enum StatisticsSetting : u8 { kUnchanged = 0, kNone = 3 };
   if (wanted.fall_statistics == kUnchanged) {
     QVR_LOG("QVRHMXFall ignoring config");
     return;
@@ -32,7 +32,7 @@ void QVRHMXFall::visitConfigure(const Configuration& wanted) {
 // alarm could be sent long after the fall.
 void QVRHMXFall::reset_user_state() {
   impacts_.clear();
-  for (FallAlertStateMachine* const machine : machines()) machine->abandon();
+  for (FallAlertStateMachine* const machine : machines()) machine->abort_evaluation();
   if (!is_on()) recorder_.stop();
 }
 
@@ -69,9 +69,9 @@ void QVRHMXFall::visitWorkoutPauseResumeTransition(u8 transition) {
 
 void QVRHMXFall::onFastAccel(const AccelerometerEntry& sample) {
   if (!fast_.add(sample)) return;
-  recorder_.add_fast(finder_.samples(), finder_.batch_times());
+  recorder_.add_fast_samples(finder_.samples(), finder_.batch_times());
   if (const auto impact = finder_.add(fast_.samples)) handle_impact(*impact);
-  if (simulated_) simulate(std::exchange(simulated_, u8{0}), sample.time);
+  if (simulated_) simulate_event(std::exchange(simulated_, u8{0}), sample.time);
 }
 
 void QVRHMXFall::handle_impact(FallImpactRecord impact) {
@@ -85,18 +85,18 @@ void QVRHMXFall::handle_impact(FallImpactRecord impact) {
 
 void QVRHMXFall::startRecording(bool strong) {
   if (strong)
-    recorder_.start_whole(jolts_.history().count(), arm_.attitudes().count(), detects_);
+    recorder_.start_full_recording(jolts_.history().count(), arm_.attitudes().count(), detects_);
   else
     recorder_.start();
 }
 
 // Simulates an event that the host has requested.
-void QVRHMXFall::simulate(u8 event, u64 time) {
+void QVRHMXFall::simulate_event(u8 event, u64 time) {
   enum Event : u8 { kFall = 1, kImpact, kCancelled, kAnswered, kNearFall, kLongFall, kFallOnWrist };
   FallImpactRecord impact;
   impact.impactTimestamp = time;
   impact.simulatedEvent = event;
-  impact.operatingMode = kStudied;
+  impact.operatingMode = kStudyMode;
   switch (event) {
     case kFall:
       impact.isFall = 1;
@@ -154,7 +154,7 @@ void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
   for (u32 i = 0; i < impacts_.count(); ++i) {
     FallImpactRecord& impact = impacts_.at(i);
     jolts_.find_peak(impact);
-    jolts_.describe(impact);
+    jolts_.fill_features(impact);
     if (impact.is_complete()) evaluate_impact(impact);
   }
   remove_finished_impacts();
@@ -181,20 +181,20 @@ void QVRHMXFall::remove_finished_impacts() {
 }
 
 void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
-  constexpr u64 kReach = 1'400'000;
+  constexpr u64 kSearchWindow = 1'400'000;
   const auto& [q, rate, acceleration, time, is_off, is_moving] = entry;
   QVR_LOG_DETAIL(
       "SENSOR,FallDeviceMotionAlwaysOn,q [%f,%f,%f,%f] userAccel [%f,%f,%f] rotationRate [%f,%f,%f] "
       "inQuiescentMode %d shouldGyroBeOn %d timestamp %llu",
-      q.x, q.y, q.z, q.w, acceleration.x, acceleration.y, acceleration.z, kDegrees * rate.x,
-      kDegrees * rate.y, kDegrees * rate.z, is_off, is_moving, time);
+      q.x, q.y, q.z, q.w, acceleration.x, acceleration.y, acceleration.z, kDegreesPerRadian * rate.x,
+      kDegreesPerRadian * rate.y, kDegreesPerRadian * rate.z, is_off, is_moving, time);
   is_moving_ = entry.is_moving;
   if (arm_.attitudes().is_full()) recorder_.add(arm_.attitudes().at(0).attitude, arm_.attitudes().at(0).time);
   const QVRMatrix3 to_reference = quatToMatrix(entry.attitude, -1);
   arm_.add(entry, to_reference, arm_sign());
   finder_.add({.time = entry.time, .up = to_reference.row(2), .down = quatDownAxis(entry.attitude)});
-  finder_.discard_decelerations(entry.time - std::min(entry.time, kReach));
-  for (u32 i = 0; i < impacts_.count(); ++i) arm_.describe(impacts_.at(i), finder_.peak_deceleration());
+  finder_.discard_decelerations(entry.time - std::min(entry.time, kSearchWindow));
+  for (u32 i = 0; i < impacts_.count(); ++i) arm_.fill_features(impacts_.at(i), finder_.peak_deceleration());
 
   const auto window = rotations_.add(to_reference.row(0), entry.time);  // the x axis of the reference frame
   for (FallAlertStateMachine* const machine : machines()) {
@@ -207,11 +207,11 @@ void QVRHMXFall::add_rotation(const GyroscopeEntry& sample) {
   recorder_.add(sample);
   is_rotation_skipped_ = !is_rotation_skipped_;
   if (is_rotation_skipped_) return;
-  if (const auto turning = rotation_variation_.add(kRadians * sample.rate))
+  if (const auto turning = rotation_variation_.add(kRadiansPerDegree * sample.rate))
     for (FallAlertStateMachine* const machine : machines()) machine->onNoMotionValue(sample.time, *turning);
 }
 
-void QVRHMXFall::on_gyroscope_start() {
+void QVRHMXFall::discard_old_rotations() {
   recorder_.clear_rotations();
   rotation_variation_ = {};
 }

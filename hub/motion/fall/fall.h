@@ -18,11 +18,11 @@ class QVRHMXFall {
   void visitConfigure(const Configuration& wanted);
   void set_thresholds(const FallSettings& wanted);
   bool is_on() const { return detects_ || counts_; }
-  bool detects() const { return detects_; }
+  bool detects_falls() const { return detects_; }
 
   // These functions take information about the wearer.
-  void set_wrist(bool is_turned) { wrist_sign_ = is_turned ? kTurned : 1; }
-  void set_user(float byte) { user_byte_ = static_cast<u8>(byte); }
+  void set_wrist_turned(bool is_turned) { wrist_sign_ = is_turned ? kTurned : 1; }
+  void set_user_byte(float byte) { user_byte_ = static_cast<u8>(byte); }
   void onActivitySessionOverride(const ActivitySession& session);
   void visitWorkoutPauseResumeTransition(u8 transition);
   void add_ride(u32 activity, float distance) { referee_.add_ride(activity, distance); }
@@ -37,15 +37,15 @@ class QVRHMXFall {
 
   // Fall detection needs the rotation rates that the gyroscope measures 200 times a second, after its bias was
   // subtracted. Device motion, which also contains rotation rates, is too inaccurate for a wrist that hardly moves.
-  bool wants_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
+  bool needs_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
   void add_rotation(const GyroscopeEntry& sample);
-  void on_gyroscope_start();  // discards the rotation rates of the gyroscope's previous run
+  void discard_old_rotations();  // discards the rotation rates of the gyroscope's previous run
 
   ImpactHistory history;
 
  private:
   template <u32 kSize>
-  struct Batch {
+  struct SampleBatch {
     std::array<AccelerometerEntry, kSize> samples;
     u32 count = 0;
 
@@ -61,7 +61,7 @@ class QVRHMXFall {
   void reset_user_state();
   void handle_impact(FallImpactRecord impact);
   void startRecording(bool strong);
-  void simulate(u8 event, u64 time);
+  void simulate_event(u8 event, u64 time);
   void repeat_last_fall(u8 event, FallAlert end);
   void send(FallImpactRecord& impact) { reporter_.sendImpact(impact, true, settings_.impactReportMinimum); }
   void remove_finished_impacts();
@@ -84,8 +84,8 @@ class QVRHMXFall {
   bool is_moving_ = false;
   u64 latest_ = 0;  // time of the accelerometer's latest sample
 
-  Batch<ImpactFinder::kBatch> fast_;
-  Batch<JoltFinder::kBatch> slow_;
+  SampleBatch<ImpactFinder::kBatch> fast_;
+  SampleBatch<JoltFinder::kBatch> slow_;
   ImpactFinder finder_;
   JoltFinder jolts_{history};
   ArmFeatures arm_;

@@ -41,7 +41,9 @@ class FallModule final : public QVRMotionModule, public FallHost {
   void on_clean_pressure(const CleanPressureEntry& entry) {
     fall_->onPressureSample({entry.time, entry.pressure});
   }
-  void onWristConfiguration(const WristOrientation& worn) { fall_->set_wrist(worn.wrist != worn.crown); }
+  void onWristConfiguration(const WristOrientation& worn) {
+    fall_->set_wrist_turned(worn.wrist != worn.crown);
+  }
   void on_steps(const StepRecord& steps) { fall_->onStepCount(steps.new_steps, steps.time); }
 
   QVRHMXService* service_ = nullptr;
@@ -50,7 +52,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
   ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
   ChannelReader<SlowDeviceMotionEntry> motion_{channels::slow_device_motion};
   ChannelReader<GyroscopeEntry> gyroscope_{channels::raw_gyroscope,
-                                           kAtOnce};  // only enabled while an impact may have happened
+                                           kNoLatency};  // only enabled while an impact may have happened
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   ChannelReader<PressureEntry> pressure_{channels::pressure};
   ChannelReader<CleanPressureEntry> clean_pressure_{channels::filteredPressureChannel};
@@ -83,7 +85,7 @@ void FallModule::onCommand(const MotionCommand& command) {
   if (const auto* wanted = command.as<Configuration>()) {
     configure(*wanted);
   } else if (const auto* user = command.as<UserRecord>()) {
-    fall_->set_user(user->for_falls);
+    fall_->set_user_byte(user->for_falls);
   } else if (const auto* settings = command.as<FallSettings>()) {
     fall_->set_thresholds(*settings);
   } else if (const auto* ride = command.as<RideAfterImpact>()) {
@@ -103,7 +105,7 @@ void FallModule::configure(const Configuration& wanted) {
   fast_accelerometer_.setEnabled(fall_->is_on());
   clean_pressure_.setEnabled(fall_->is_on());
   motion_.setEnabled(fall_->is_on());
-  accelerometer_.setEnabled(wanted.records_falls || fall_->detects());
+  accelerometer_.setEnabled(wanted.records_falls || fall_->detects_falls());
   pressure_.setEnabled(wanted.records_falls || wanted.studies_pressure);
   switch_gyroscope();
 }
@@ -115,18 +117,18 @@ void FallModule::on_motion(const SlowDeviceMotionEntry& entry) {
 
 // Runs the gyroscope only while an impact may have happened, because it needs a lot of power.
 void FallModule::switch_gyroscope() {
-  const bool is_wanted = fall_->wants_gyroscope();
+  const bool is_wanted = fall_->needs_gyroscope();
   if (is_wanted == gyroscope_.is_active()) return;
   if (is_wanted) {
     gyroscope_.skipToNewest();
-    fall_->on_gyroscope_start();
+    fall_->discard_old_rotations();
   }
   gyroscope_.setEnabled(is_wanted);
   gyro_bias_.set_demand(is_wanted);
 }
 
 void FallModule::on_rotation(const GyroscopeEntry& entry) {
-  const Vector3 rate = entry.rate - kDegrees * gyro_bias_.latest().bias;
+  const Vector3 rate = entry.rate - kDegreesPerRadian * gyro_bias_.latest().bias;
   fall_->add_rotation({rate, entry.temperature, entry.time});
 }
 }  // namespace

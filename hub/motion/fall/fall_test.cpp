@@ -35,7 +35,7 @@ struct Fall : testing::Test {
       const auto& [turn_x, turn_y, turn_z] = readings.rotation;
       const Vector3 rotation{static_cast<float>(turn_x), static_cast<float>(turn_y),
                              static_cast<float>(turn_z)};
-      if (i % 4 == 0) fall.add_rotation({kDegrees * rotation, 25, host.time});
+      if (i % 4 == 0) fall.add_rotation({kDegreesPerRadian * rotation, 25, host.time});
       if (i % 8) continue;
       fall.onAccel(sample);
       const auto pose = wrist.pose(now).orientation;
@@ -73,7 +73,7 @@ TEST_P(FallScenarios, EndWithTheExpectedAlert) {
   FallAlert alert = FallAlert::none;
   for (const auto& report : host.all<ImpactReport>()) alert = report.impact.alertStatus;
   EXPECT_EQ(alert, end);
-  EXPECT_EQ(host.reasons() & reason, reason) << std::hex << host.reasons();
+  EXPECT_EQ(host.last_reasons() & reason, reason) << std::hex << host.last_reasons();
 
   EXPECT_EQ(host.all<MotionAlarmReport>().empty(), end == FallAlert::none);
 }
@@ -82,7 +82,7 @@ TEST_F(Fall, HasTheSameClassHoweverTheWatchIsWorn) {
   for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
     for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
       host.reports.clear();
-      fall.set_wrist(arm != crown);
+      fall.set_wrist_turned(arm != crown);
       live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 50}}, {arm, crown});
       begin = host.time + 60'000'000;
       const auto impacts = host.all<ImpactReport>();
@@ -94,9 +94,9 @@ TEST_F(Fall, HasTheSameClassHoweverTheWatchIsWorn) {
 
 TEST_F(Fall, IsDiscardedWhenTheDetectionIsSwitchedOff) {
   live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 7}});
-  EXPECT_TRUE(fall.wants_gyroscope());
+  EXPECT_TRUE(fall.needs_gyroscope());
   fall.visitConfigure(Configuration{.fall_statistics = 3});
-  EXPECT_FALSE(fall.wants_gyroscope());
+  EXPECT_FALSE(fall.needs_gyroscope());
   host.reports.clear();
   begin = host.time + 60'000'000;
   fall.visitConfigure(Configuration{.last_fall_answer = 1, .fall_statistics = 3, .detects_falls = 1});

@@ -1,14 +1,14 @@
 #include "hub/motion/fall/impact_finder.h"
 
-constexpr float kAntiAliasB[] = {0.029954582f, 0.059909165f, 0.029954582f};
-constexpr float kAntiAliasA[] = {1, -1.4542435f, 0.57406193f};
-constinit const QVRIIRCoefficients ImpactFinder::kAntiAlias = {kAntiAliasB, kAntiAliasA, 2};
+constexpr float kAntiAliasNumerator[] = {0.029954582f, 0.059909165f, 0.029954582f};
+constexpr float kAntiAliasDenominator[] = {1, -1.4542435f, 0.57406193f};
+constinit const QVRIIRCoefficients ImpactFinder::kAntiAlias = {kAntiAliasNumerator, kAntiAliasDenominator, 2};
 
 std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerEntry, kBatch> batch) {
   constexpr u32 kCheckEvery = kRate / 10;
   constexpr float kMinStep = 6.25f, kMinPeak = 16;  // `kMinStep` in squared g; `kMinPeak` in g
   for (const auto& [acceleration, time] : batch) {
-    verticals_.push(vertical_of(anti_alias_.filter(acceleration), time));
+    verticals_.push(vertical_component(anti_alias_.filter(acceleration), time));
     samples_.push(acceleration);
   }
   const u64 now = batch.back().time;
@@ -18,7 +18,7 @@ std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerE
   since_check_ = 0;
   decelerations_.push({now, verticals_.minFrom(0)});
 
-  const float step = hardest_step();
+  const float step = strongest_change();
   if (step < kMinStep) return {};
   FallImpactRecord impact;
   for (u32 i = 0; i < samples_.count(); ++i)
@@ -29,14 +29,14 @@ std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerE
   return impact;
 }
 
-float ImpactFinder::vertical_of(Vector3 smooth, u64 time) const {
+float ImpactFinder::vertical_component(Vector3 smooth, u64 time) const {
   Attitude attitude;
   for (u32 i = 0; i < attitudes_.count(); ++i)
     if (attitudes_.at(i).time <= time) attitude = attitudes_.at(i);
   return dot(attitude.up, smooth - attitude.down);
 }
 
-float ImpactFinder::hardest_step() const {
+float ImpactFinder::strongest_change() const {
   float most = 0;
   for (u32 i = 1; i < samples_.count(); ++i) {
     const Vector3 step = samples_.at(i) - samples_.at(i - 1);

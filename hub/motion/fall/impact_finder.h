@@ -34,8 +34,8 @@ class ImpactFinder {
     float least;
   };
 
-  float vertical_of(Vector3 smooth, u64 time) const;
-  float hardest_step() const;
+  float vertical_component(Vector3 smooth, u64 time) const;
+  float strongest_change() const;
 
   QVRIIRFilter3<2> anti_alias_{kAntiAlias};
   QVRRingBuffer<Attitude, 3> attitudes_;

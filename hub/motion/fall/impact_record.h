@@ -9,7 +9,13 @@ constexpr float kNotComputed = std::numeric_limits<float>::max();  // the featur
 constexpr float kNoDistance = std::numeric_limits<float>::lowest();
 
 enum class FallAlert : u8 { none, sent, cancelled, simulated };
-enum FallMode : u8 { kOnFoot = 1, kWalkingWorkout = 2, kCyclingMode = 3, kStudied = 4, kOtherWorkout = 255 };
+enum FallMode : u8 {
+  kOnFoot = 1,
+  kWalkingWorkout = 2,
+  kCyclingMode = 3,
+  kStudyMode = 4,
+  kOtherWorkout = 255
+};
 
 struct [[gnu::packed]] AxisRange {
   float least = kNotComputed, most = -kNotComputed;
@@ -51,7 +57,7 @@ struct [[gnu::packed]] FallImpactRecord {
   // Changes between the accelerometer's samples (see jolt_finder.cpp), followed by features of the arm's movement (see
   // arm_features.cpp).
   float jolts = 0, evenness = 0, rhythm = 0, spread = 0;
-  float down_spread = kNotComputed, arm_spread = kNotComputed, sideways = kNotComputed,
+  float down_spread = kNotComputed, arm_spread = kNotComputed, sideways_turn = kNotComputed,
         fastest_turn = kNotComputed;
 
   float fallDistance = kNoDistance;  // in metres
@@ -60,7 +66,7 @@ struct [[gnu::packed]] FallImpactRecord {
   u8 operatingMode = 0;
   u8 reserved[6]{};
 
-  enum Stage : u8 { kGeneral = 1, kCycling = 2 };  // state machines that have processed the impact
+  enum ProcessedBy : u8 { kGeneral = 1, kCycling = 2 };  // state machines that have processed the impact
 
   bool has_tilt() const { return tilt_before != 0 || tilt_after != 0 || max_before != 0 || max_after != 0; }
   bool is_complete() const {
@@ -76,7 +82,7 @@ static_assert(offsetof(FallImpactRecord, down_spread) == 127 &&
               offsetof(FallImpactRecord, fallDistance) == 143);
 
 // Returns the index of the histogram's bin that contains `value`. The last bin has no upper limit.
-inline u32 bin_of(float value, float start, float step, u32 bins) {
+inline u32 histogram_bin(float value, float start, float step, u32 bins) {
   u32 bin = 0;
   while (bin + 1 < bins && start + step * static_cast<float>(bin) <= value) ++bin;
   return bin;

@@ -13,7 +13,7 @@ void JoltFinder::add(std::span<const AccelerometerEntry, kBatch> samples, float 
   }
 }
 
-u32 JoltFinder::nearest_to(u64 time) const {
+u32 JoltFinder::nearest_sample(u64 time) const {
   u32 first = 0, last = history_.count() - 1;  // binary search: the times are in ascending order
   while (first < last) {
     const u32 middle = (first + last) / 2;
@@ -35,9 +35,9 @@ void JoltFinder::find_peak(FallImpactRecord& impact) const {
     impact.orientationClass = kLost;
     return;
   }
-  const u32 place = nearest_to(time);
+  const u32 index = nearest_sample(time);
   float highest = -1;
-  for (u32 i = place - std::min(place, kBefore); i <= place; ++i) {
+  for (u32 i = index - std::min(index, kBefore); i <= index; ++i) {
     const float magnitude = vec3Norm(history_.at(i).acceleration);
     if (magnitude <= highest) continue;
     highest = magnitude;
@@ -51,22 +51,22 @@ bool JoltFinder::is_still() const {
          std::max({variance.x, variance.y, variance.z}) < 0.04f;
 }
 
-void JoltFinder::describe(FallImpactRecord& impact) const {
-  constexpr u64 kSoon = 300'000, kLater = 800'000;
+void JoltFinder::fill_features(FallImpactRecord& impact) const {
+  constexpr u64 kSoon = 300'000, kAlertDecisionTime = 800'000;
   constexpr u32 kSteps = 120, kLast = 20;
   const u64 peak = impact.peakTimestamp, now = history_.newest().time;
   if (!peak || impact.unrest != 0 || peak + kSoon >= now) return;
-  if (peak + kLater >= now && !is_still()) return;
+  if (peak + kAlertDecisionTime >= now && !is_still()) return;
 
   const u32 first = history_.count() - 1 - kLast - kSteps;
   float steps[kSteps], sum = 0;
   for (u32 i = 0; i < kSteps; ++i) {
-    steps[i] = step_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+    steps[i] = change_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
     sum += steps[i];
   }
-  const u32 place = std::max(nearest_to(peak), first) - first;
+  const u32 index = std::max(nearest_sample(peak), first) - first;
   float around = 0;
-  for (u32 i = place - std::min(place, 4u); i < std::min(place + 6, kSteps); ++i) around += steps[i];
+  for (u32 i = index - std::min(index, 4u); i < std::min(index + 6, kSteps); ++i) around += steps[i];
 
   impact.jolts = sum;
   impact.unrest = sum - around;
@@ -81,12 +81,12 @@ bool JoltFinder::was_active_before(u64 impact) const {
 }
 
 // Detects a jolt: a change between two consecutive samples that is larger than all changes around it.
-void JoltFinder::detect_jolt(u32 place) {
+void JoltFinder::detect_jolt(u32 index) {
   constexpr float kMinJump = 5;
   constexpr u32 kBehind = 49;
-  const float jump = step_between(history_.at(place).acceleration, history_.at(place + 1).acceleration);
+  const float jump = change_between(history_.at(index).acceleration, history_.at(index + 1).acceleration);
   if (jump > kMinJump && jump >= candidate_.jump)
-    candidate_ = {history_.at(place).time, jump, kBehind};
+    candidate_ = {history_.at(index).time, jump, kBehind};
   else if (candidate_.countdown && --candidate_.countdown == 0)
     classify_jolt();
 }
@@ -97,7 +97,7 @@ void JoltFinder::classify_jolt() {
   float steps[kSteps];
   u32 hardest = 0;
   for (u32 i = 0; i < kSteps; ++i) {
-    steps[i] = step_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+    steps[i] = change_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
     if (steps[i] > steps[hardest]) hardest = i;
   }
   if (evenness_of(steps) < 0.47f && rhythm_of(steps) < 0.15f)

@@ -17,7 +17,7 @@ class JoltFinder {
   // Sets the time of the impact's peak, once the samples contain the impact. Must be called repeatedly until then.
   void find_peak(FallImpactRecord& impact) const;
   // Computes the features once the arm has come to rest, but after a second at the latest.
-  void describe(FallImpactRecord& impact) const;
+  void fill_features(FallImpactRecord& impact) const;
   bool was_active_before(u64 impact) const;
 
   const QVRRingBuffer<AccelerometerEntry, 500>& history() const { return history_; }
@@ -29,15 +29,15 @@ class JoltFinder {
     u32 countdown = 0;  // number of samples after the jolt that are still missing
   };
 
-  void detect_jolt(u32 place);
+  void detect_jolt(u32 index);
   void classify_jolt();
   bool is_still() const;
-  u32 nearest_to(u64 time) const;
+  u32 nearest_sample(u64 time) const;
 
   ImpactHistory& impacts_;
   QVRRingBuffer<AccelerometerEntry, 500> history_;
   QVRRingBuffer<Vector3, 20> newest_;
-  RestLog rest_;
+  ActivePeriodLog rest_;
   HardPeakFinder peaks_;
   Candidate candidate_;
 };

@@ -26,15 +26,15 @@ float rhythm_of(std::span<const float> steps) {
 
 float spread_of(std::span<const float> steps) {
   const float floor = 0.4f * *std::ranges::max_element(steps);
-  float weights = 0, places = 0, squares = 0;
+  float weights = 0, positions = 0, squares = 0;
   for (u32 i = 0; i < steps.size(); ++i) {
     if (steps[i] <= floor) continue;
-    const float place = static_cast<float>(i);
+    const float index = static_cast<float>(i);
     weights += steps[i];
-    places += place * steps[i];
-    squares += place * place * steps[i];
+    positions += index * steps[i];
+    squares += index * index * steps[i];
   }
   weights = std::max(weights, 1e-7f);
-  const float middle = places / weights;
+  const float middle = positions / weights;
   return squares / weights - middle * middle;
 }

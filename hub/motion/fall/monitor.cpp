@@ -4,13 +4,13 @@
 #include "hub/motion/maths/order.h"
 
 namespace {
-constexpr u64 kLater = 7'680'000, kEarlyEvaluation = 10'240'000;
+constexpr u64 kAlertDecisionTime = 7'680'000, kEarlyEvaluation = 10'240'000;
 }  // namespace
 
 void PostImpactMonitor::start(u64 impact, u8 operatingMode) {
   impact_ = impact;
   operating_mode_ = operatingMode;
-  for (Sums& sums : axes_) sums = {};
+  for (WindowSums& sums : axes_) sums = {};
   motion_ = tilt_ = {};
   quiet_ = still_ = getting_up_ = active_ = {};
   step_updates_ = 0;
@@ -25,10 +25,10 @@ void PostImpactMonitor::start(u64 impact, u8 operatingMode) {
 std::optional<PostImpactMonitor::Window> PostImpactMonitor::add(Vector3 acceleration, u64 time) {
   constexpr s32 kSamples = 100;
   for (u32 axis = 0; axis < 3; ++axis) axes_[axis].add(acceleration[axis]);
-  if (peak_count_ < 0 && is_after(5 * kSecond, time)) evaluate_peaks(time);
-  if (class10s_ < 0 && is_after(10 * kSecond, time))
+  if (peak_count_ < 0 && is_later_than(5 * kSecond, time)) evaluate_peaks(time);
+  if (class10s_ < 0 && is_later_than(10 * kSecond, time))
     class10s_ = count_jolts(15 * kSecond, 10 * kSecond, time);
-  if (class25s_ < 0 && is_after(24'900'000, time)) class25s_ = count_jolts(29'900'000, 24'900'000, time);
+  if (class25s_ < 0 && is_later_than(24'900'000, time)) class25s_ = count_jolts(29'900'000, 24'900'000, time);
   store_readings();
   if (axes_[0].count < kSamples || !motion_.count) return {};
   return close_window(time);
@@ -40,11 +40,11 @@ void PostImpactMonitor::add_motion(Vector3 acceleration, float tilt) {
 }
 
 void PostImpactMonitor::add_rotation_variation(float turning, u64 time) {
-  if (is_after(3 * kSecond, time)) rotation_variations_.push(turning);
+  if (is_later_than(3 * kSecond, time)) rotation_variations_.push(turning);
 }
 
 bool PostImpactMonitor::add_steps(u32 count, u64 time) {
-  step_updates_ = time > impact_ && is_after(kLater, time) && count ? step_updates_ + 1 : 0;
+  step_updates_ = time > impact_ && is_later_than(kAlertDecisionTime, time) && count ? step_updates_ + 1 : 0;
   walks_ |= step_updates_ >= 2;
   return walks_;
 }
@@ -97,7 +97,7 @@ s32 PostImpactMonitor::count_jolts(u64 window, u64 offset, u64 now) {
 
 bool PostImpactMonitor::is_restless() const {
   const float most = class25s_ >= 0 ? 800'000 : 150'000;
-  return jolts() > 3 || (jolts() == 3 && jolt_spread_ >= most);
+  return jolt_count() > 3 || (jolt_count() == 3 && jolt_spread_ >= most);
 }
 
 void PostImpactMonitor::store_readings() {
@@ -111,18 +111,18 @@ void PostImpactMonitor::store_readings() {
 PostImpactMonitor::Window PostImpactMonitor::close_window(u64 time) {
   constexpr u32 kLongEnough = 5;
   float most = 0;
-  for (const Sums& axis : axes_) most = std::max(most, std::fabs(axis.variance()));
+  for (const WindowSums& axis : axes_) most = std::max(most, std::fabs(axis.variance()));
   const float shaking = std::sqrt(most), motion = motion_.mean(), tilt = tilt_.mean();
   const Vector3 mean{axes_[0].mean(), axes_[1].mean(), axes_[2].mean()};
   const float x = axes_[0].variance(), across = std::max(axes_[1].variance(), axes_[2].variance());
   const float off_gravity = std::fabs(vec3Norm(mean) - 1);
-  for (Sums& sums : axes_) sums = {};
+  for (WindowSums& sums : axes_) sums = {};
   motion_ = tilt_ = {};
 
   const bool breathes = x > 0.0225f && x < 0.1f && across < 0.01f;
   const bool lies_still =
       shaking < (operating_mode_ == kCyclingMode ? 0.32f : 0.2f) && off_gravity < 0.12f && motion < 2;
-  const bool is_later = is_after(kLater, time);
+  const bool is_later = is_later_than(kAlertDecisionTime, time);
   quiet_.add((shaking < 0.15f || breathes) && off_gravity < 0.09f && motion < 1.5f);
   still_.add(lies_still);
   getting_up_.add(is_later && tilt < -45 && shaking > 0.1f);

@@ -53,17 +53,17 @@ class PostImpactMonitor {
 
   // These functions return results for the two decisions of FallAlertStateMachine: the early evaluation ten seconds
   // after the impact, and the later decision whether to send an alert.
-  float reading(u32 i) const { return readings_[i]; }
+  float stored_reading(u32 i) const { return readings_[i]; }
   s32 peakCount() const { return peak_count_; }
   float peakIrregularity() const { return peak_irregularity_; }
   bool is_not_worn() const;  // whether the watch moves too little to be on a wrist
   const EventWindow& events() const { return events_; }
   // Returns the number of jolts since the impact; -1: not known yet.
-  s32 jolts() const { return class25s_ >= 0 ? class25s_ : class10s_; }
+  s32 jolt_count() const { return class25s_ >= 0 ? class25s_ : class10s_; }
   bool is_restless() const;  // whether there were more than three jolts since the impact, or three far apart
 
  private:
-  struct Sums {
+  struct WindowSums {
     s32 count = 0;
     float values = 0, squares = 0;
 
@@ -84,7 +84,7 @@ class PostImpactMonitor {
     }
   };
 
-  bool is_after(u64 microseconds, u64 time) const { return time >= impact_ + microseconds; }
+  bool is_later_than(u64 microseconds, u64 time) const { return time >= impact_ + microseconds; }
   void evaluate_peaks(u64 time);
   s32 count_jolts(u64 window, u64 offset, u64 now);
   void store_readings();
@@ -94,7 +94,7 @@ class PostImpactMonitor {
   u64 impact_ = 0;
   u8 operating_mode_ = 0;
 
-  Sums axes_[3], motion_, tilt_;
+  WindowSums axes_[3], motion_, tilt_;
   Run quiet_, still_, getting_up_, active_;
   u32 step_updates_ = 0;
   bool walks_ = false;

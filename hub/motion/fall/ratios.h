@@ -4,12 +4,17 @@
 
 #include "common/types.h"
 
-enum FallKind : u8 { kTurnsBack, kTurnsOver, kStays, kFallKinds };  // how the arm turned during the fall
+enum FallKind : u8 {
+  kArmTurnsBack,
+  kArmTurnsOver,
+  kArmStays,
+  kFallKindCount
+};  // how the arm turned during the fall
 
 struct FallRatios {
   std::array<float, 17> peak;  // by the peak acceleration on one axis; all axes use the same ratios
   std::array<float, 67> peak_jerk;
-  std::array<float, 21> stop[kFallKinds];
+  std::array<float, 21> stop[kFallKindCount];
   std::array<float, 10> unrest;
 };
 extern const FallRatios kFallRatios;

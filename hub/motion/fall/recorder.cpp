@@ -7,7 +7,7 @@ void FallRecorder::start() {
   remaining_fast_ = kFast;
 }
 
-void FallRecorder::start_whole(u32 accelerations, u32 attitudes, bool has_detector) {
+void FallRecorder::start_full_recording(u32 accelerations, u32 attitudes, bool has_detector) {
   constexpr u32 kMinuteOfAcceleration = 6'000, kMinuteOfTurns = 12'000, kAttitudesAfter = 60;
   start();
   end_ = host_.now() + kMinute;
@@ -28,10 +28,11 @@ void FallRecorder::finish() {
   send(ShortReport{ShortReport::kRecordingEnds, 2});
 }
 
-void FallRecorder::add_fast(const FastSamples& samples, const BatchTimes& times) {
+void FallRecorder::add_fast_samples(const FastSamples& samples, const BatchTimes& times) {
   if (remaining_fast_ && samples.is_full() && times.count() >= 2) {
     FastRecording recording{.time = times.at(1), .interval = static_cast<u32>(times.at(1) - times.at(0))};
-    for (u32 i = 0; i < FastRecording::kSamples; ++i) recording.samples[i] = reported(samples.at(i));
+    for (u32 i = 0; i < FastRecording::kSamples; ++i)
+      recording.samples[i] = to_reported_vector(samples.at(i));
     send(recording);
     remaining_fast_ -= FastRecording::kSamples;
   }
@@ -41,7 +42,7 @@ void FallRecorder::add_fast(const FastSamples& samples, const BatchTimes& times)
 void FallRecorder::add(const AccelerometerEntry& entry) {
   if (!remaining_accelerations_) return;
   const bool is_last = !--remaining_accelerations_;
-  if (accelerations_.add(entry.time, recorded_acceleration(entry.acceleration)) || is_last)
+  if (accelerations_.add(entry.time, to_recorded_acceleration(entry.acceleration)) || is_last)
     accelerations_.close(entry.time, [this](const RecordingReport& piece) { send(piece); });
 }
 
@@ -54,7 +55,7 @@ void FallRecorder::add(const QVRQuaternion& attitude, u64 time) {
 void FallRecorder::add(const GyroscopeEntry& entry) {
   if (remaining_rotations_ && rotations_.is_full()) {
     --remaining_rotations_;
-    send(TurnRecording{.rate = reported(rotations_.at(0).rate), .time = rotations_.at(0).time});
+    send(TurnRecording{.rate = to_reported_vector(rotations_.at(0).rate), .time = rotations_.at(0).time});
   }
   rotations_.push(entry);
 }

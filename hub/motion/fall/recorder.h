@@ -19,12 +19,12 @@ class FallRecorder {
   // Starts the recording of a strong impact: sends the samples that the histories already contain, and new samples for
   // up to a minute. `accelerations` and `attitudes` are the numbers of samples in the histories. Rotation rates and
   // attitudes are only recorded if the fall detector is on (`has_detector`).
-  void start_whole(u32 accelerations, u32 attitudes, bool has_detector);
+  void start_full_recording(u32 accelerations, u32 attitudes, bool has_detector);
   bool is_running() const { return end_; }
   void stop();
 
   // Takes the whole history, and sends its sixteen oldest samples. Must be called before new samples replace them.
-  void add_fast(const FastSamples& samples, const BatchTimes& times);
+  void add_fast_samples(const FastSamples& samples, const BatchTimes& times);
 
   // These functions take the oldest sample of a history, just before a new sample replaces it.
   void add(const AccelerometerEntry& entry);

@@ -9,7 +9,7 @@ namespace {
 struct ImpactRecorder : testing::Test {
   void live(u32 batches) {
     for (u32 i = 0; i < batches; ++i) {
-      recorder.add_fast(samples, times);
+      recorder.add_fast_samples(samples, times);
       for (u32 k = 0; k < FastRecording::kSamples; ++k) samples.push({static_cast<float>(count++), 0, 0});
       times.push(host.time += 20'000);
     }
@@ -47,7 +47,7 @@ TEST_F(ImpactRecorder, RecordsAllSensorsForStrongImpacts) {
   };
   measure(3'000);
   EXPECT_TRUE(host.reports.empty());
-  recorder.start_whole(500, 500, true);
+  recorder.start_full_recording(500, 500, true);
   EXPECT_TRUE(recorder.is_running());
   measure(1'000);
   EXPECT_EQ(host.all<AttitudeRecording>().size(), 560u);
@@ -63,7 +63,7 @@ TEST_F(ImpactRecorder, RecordsAllSensorsForStrongImpacts) {
 }
 
 TEST_F(ImpactRecorder, EndsARecordingWhenFallDetectionIsSwitchedOff) {
-  recorder.start_whole(500, 500, true);
+  recorder.start_full_recording(500, 500, true);
   recorder.stop();
   EXPECT_FALSE(recorder.is_running());
   EXPECT_EQ(std::to_integer<u8>(host.reports.back()[0]), ShortReport::kRecordingEnds);
@@ -77,8 +77,8 @@ TEST(FallStatistics, AreSentWhenComplete) {
   for (AxisRange& range : impact.fast) range = {-20, 3};
   impact.peakJerk = 5'500;
   for (u32 i = 0; i < 100; ++i) statistics.add(impact, true);
-  EXPECT_EQ(host.all<ImpactCodes>().size(), 2u);
-  EXPECT_EQ(host.all<ImpactCodes>()[0].codes[7], 21 * (1 + 32 + 32 * 32));
+  EXPECT_EQ(host.all<ImpactCodeCounts>().size(), 2u);
+  EXPECT_EQ(host.all<ImpactCodeCounts>()[0].codes[7], 21 * (1 + 32 + 32 * 32));
   ASSERT_EQ(host.all<PeakHistogram>().size(), 1u);
   EXPECT_EQ(host.all<PeakHistogram>()[0].bins[3], 100) << "34.6 g";
   EXPECT_EQ(host.all<JerkHistogram>().at(0).bins[4], 100);

@@ -20,7 +20,7 @@ QVRHMXFallAlertStateMachineReferee::QVRHMXFallAlertStateMachineReferee(const Fal
       cycling(settings, reporter, *this, history, kCyclingMode),
       settings_(settings),
       reporter_(reporter) {
-  cycling.schedule_stop();
+  cycling.request_stop();
 }
 
 void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
@@ -39,14 +39,14 @@ void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
 void QVRHMXFallAlertStateMachineReferee::scheduleCyclingStop() {
   if (!cycling.is_enabled() || cycling.is_stopping()) return;
   QVR_LOG("QVRHMXFallAlertStateMachineReferee scheduling stop of cycling SM");
-  cycling.schedule_stop();
+  cycling.request_stop();
 }
 
 void QVRHMXFallAlertStateMachineReferee::applyOverrides() {
   if (settings_.cyclingMachineControl == FallSettings::kStart) cycling.start();
   if (settings_.cyclingMachineControl == FallSettings::kStop) scheduleCyclingStop();
   if (settings_.generalMachineControl == FallSettings::kStart) general.start();
-  if (settings_.generalMachineControl == FallSettings::kStop) general.schedule_stop();
+  if (settings_.generalMachineControl == FallSettings::kStop) general.request_stop();
   if (const u8 mode = settings_.generalMachineModeOverride) general.operatingMode = mode;
   if (const u8 mode = settings_.refereeModeOverride) operatingMode = mode;
 }
@@ -71,22 +71,23 @@ void QVRHMXFallAlertStateMachineReferee::on_monitoring_started(const FallAlertSt
 }
 
 // Returns whether the wearer was cycling at the time of the impact, shortly before it, or shortly after it.
-QVRHMXFallAlertStateMachineReferee::Decision QVRHMXFallAlertStateMachineReferee::decide(u64 impact) const {
+QVRHMXFallAlertStateMachineReferee::RidingState QVRHMXFallAlertStateMachineReferee::riding_state_at(
+    u64 impact) const {
   constexpr u64 kNear = 3 * kSecond, kSoon = 10 * kSecond;
   const u32 n = transitions_.count();
   if (!n) return kOff;
-  if (transitions_.newest().time + kNear < impact) return transitions_.newest().starts() ? kRides : kOff;
+  if (transitions_.newest().time + kNear < impact) return transitions_.newest().is_start() ? kRiding : kOff;
 
   u32 after = n;  // index of the first transition after the impact
   while (after && transitions_.at(after - 1).time > impact) --after;
   if (after) {
     const CyclingTransition& before = transitions_.at(after - 1);
-    if (before.starts()) return kRides;
-    if (before.time + kNear >= impact) return kJustStopped;
+    if (before.is_start()) return kRiding;
+    if (before.time + kNear >= impact) return kRecentlyStopped;
   }
   if (after == n) return kOff;
   const CyclingTransition& next = transitions_.at(after);
-  return next.starts() && next.time < impact + kSoon ? kSoonRides : kOff;
+  return next.is_start() && next.time < impact + kSoon ? kAboutToRide : kOff;
 }
 
 bool QVRHMXFallAlertStateMachineReferee::sendFallAlert(const FallAlertStateMachine& machine) {
@@ -95,16 +96,17 @@ bool QVRHMXFallAlertStateMachineReferee::sendFallAlert(const FallAlertStateMachi
   const bool is_cycling = &machine == &cycling;
   FallAlertStateMachine& other = is_cycling ? general : cycling;
   const u64 impact = machine.impact().impactTimestamp, others = other.impact().impactTimestamp;
-  const bool is_same = time_apart(impact, others) < kNear;
-  Decision decision = kOff;
+  const bool is_same = time_difference(impact, others) < kNear;
+  RidingState decision = kOff;
   bool may_send = true;
   if (operatingMode == kCyclingMode) {
-    decision = decide(impact);
-    if (decision == kOff || decision == kRides) may_send = is_cycling == (decision == kRides);
+    decision = riding_state_at(impact);
+    if (decision == kOff || decision == kRiding) may_send = is_cycling == (decision == kRiding);
   } else if (operatingMode < kCyclingMode || operatingMode == kOtherWorkout) {
     may_send = mode == operatingMode;
   }
-  if (is_same && (decision == kJustStopped || decision == kSoonRides) && !other.is_idle()) other.supersede();
+  if (is_same && (decision == kRecentlyStopped || decision == kAboutToRide) && !other.is_idle())
+    other.supersede();
   QVR_LOG(
       "QVRHMXFallAlertStateMachineReferee::sendFallAlert fOperatingMode=%i,fallImpact.fOperatingMode=%i,"
       "isOtherStateMachineProcessingNearbyImpact=%i,shouldSendAlert=%i,refereeCyclingStateDecision=%i",
@@ -120,7 +122,7 @@ bool QVRHMXFallAlertStateMachineReferee::cyclingVeto(const FallAlertStateMachine
   };
   if (distance_ >= settings_.cyclingDistanceLimit) {
     QVR_LOG("Cycling fall alert gated due to distance travelled post-impact");
-    return refuse(kRodeOn);
+    return refuse(kContinuedRiding);
   }
   u32 rides = 0;
   for (u32 i = 0; i < ridden_.count(); ++i) rides += ridden_.at(i) == kCycling;

@@ -26,14 +26,14 @@ class QVRHMXFallAlertStateMachineReferee final : public FallArbiter {
   FallAlertStateMachine general, cycling;
 
  private:
-  enum Decision { kOff, kRides, kJustStopped, kSoonRides };
+  enum RidingState { kOff, kRiding, kRecentlyStopped, kAboutToRide };
   struct CyclingTransition {
     u64 time;
     u8 transition;
-    bool starts() const { return transition == kStarted || transition == kResumed; }
+    bool is_start() const { return transition == kStarted || transition == kResumed; }
   };
 
-  Decision decide(u64 impact) const;
+  RidingState riding_state_at(u64 impact) const;
   void scheduleCyclingStop();
 
   const FallSettings& settings_;

@@ -10,7 +10,7 @@ enum FallAlarm : u32 { kFallAlarm = 17, kNearFallAlarm = 18 };  // values of Mot
 enum FallReason : u64 {
   kNoReason = 0,
   kImpactComplete = 0x1,
-  kAlreadyWatching = 0x2,
+  kAlreadyMonitoring = 0x2,
   kTooWeak = 0x20,
   kNotOnGround = 0x40,
   kEvenJolts = 0x80,
@@ -26,7 +26,7 @@ enum FallReason : u64 {
   kNotStill = 0x8000000,
   kRestless = 0x200000000,
   kNotThisMachine = 0x800000000,
-  kRodeOn = 0x8000000000,
+  kContinuedRiding = 0x8000000000,
   kKeptCycling = 0x10000000000,
   kCancelledUnsent = 0x800000000000,
   kEmergencyUnsent = 0x100000000000000,

@@ -1,6 +1,6 @@
 #include "hub/motion/fall/rest_log.h"
 
-void RestLog::add(Vector3 acceleration, u64 time, float min_jerk) {
+void ActivePeriodLog::add(Vector3 acceleration, u64 time, float min_jerk) {
   constexpr u32 kSamples = 1500;
   samples_.push(acceleration);
   if (!samples_.is_full()) return;
@@ -17,7 +17,7 @@ void RestLog::add(Vector3 acceleration, u64 time, float min_jerk) {
   }
 }
 
-void RestLog::set(bool is_active, u64 time) {
+void ActivePeriodLog::set(bool is_active, u64 time) {
   if (!stretches_.count()) stretches_.push({0, kNoEnd, true});
   if (is_active == is_active_) return;
   is_active_ = is_active;
@@ -25,7 +25,7 @@ void RestLog::set(bool is_active, u64 time) {
   stretches_.push({time, kNoEnd, is_active});
 }
 
-bool RestLog::was_active(u64 from, u64 to) const {
+bool ActivePeriodLog::was_active(u64 from, u64 to) const {
   for (u32 i = 0; i < stretches_.count(); ++i)
     if (stretches_.at(i).start <= from && stretches_.at(i).end >= to) return stretches_.at(i).is_active;
   return true;

@@ -2,7 +2,7 @@
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
-class RestLog {
+class ActivePeriodLog {
  public:
   void add(Vector3 acceleration, u64 time, float min_jerk);
   // Returns whether the wearer was active at any time of this period.

@@ -1,7 +1,9 @@
 #include "hub/motion/fall/rotation_variation.h"
 
-constexpr float kLowPassB[] = {0.3913f, 0.7827f, 0.3913f}, kLowPassA[] = {1, 0.3695f, 0.1958f};
-constinit const QVRIIRCoefficients RotationVariationMeter::kLowPass = {kLowPassB, kLowPassA, 2};
+constexpr float kLowPassNumerator[] = {0.3913f, 0.7827f, 0.3913f},
+                kLowPassDenominator[] = {1, 0.3695f, 0.1958f};
+constinit const QVRIIRCoefficients RotationVariationMeter::kLowPass = {kLowPassNumerator, kLowPassDenominator,
+                                                                       2};
 
 std::optional<float> RotationVariationMeter::add(Vector3 rate) {
   rates_.push(rate);

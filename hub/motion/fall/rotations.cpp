@@ -20,7 +20,8 @@ std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
 }
 
 void RotationTracker::update_turn() {
-  // A turn ends when its direction changes by 120 degrees (cosine -0.5). `kMaxLength` is its longest duration in seconds.
+  // A turn ends when its direction changes by 120 degrees (cosine -0.5). `kMaxLength` is its longest duration in
+  // seconds.
   constexpr float kSameDirection = -0.5f, kMaxLength = 1;
   const auto direction = [&](u32 from, u32 to) {
     return vec3Normalize(pointings_.at(to).axis - pointings_.at(from).axis);
@@ -29,7 +30,7 @@ void RotationTracker::update_turn() {
     finish_turn();
     return;
   }
-  const Pointing& middle = pointings_.at(2);
+  const ArmDirection& middle = pointings_.at(2);
   if (!count_) {
     start_ = middle;
     count_ = 1;
@@ -56,15 +57,17 @@ EventWindow RotationTracker::classify_turns() const {
     return std::fabs(a.seconds() - b.seconds()) < 0.2f;
   };
   const auto turns_like = [](const Turn& a, const Turn& b) {
-    return std::fabs(a.angle - b.angle) < 40 * kRadians;
+    return std::fabs(a.angle - b.angle) < 40 * kRadiansPerDegree;
   };
-  const auto is_upright = [](const Turn& turn) { return std::fabs(std::asin(turn.axis.z)) > 60 * kRadians; };
+  const auto is_upright = [](const Turn& turn) {
+    return std::fabs(std::asin(turn.axis.z)) > 60 * kRadiansPerDegree;
+  };
   const bool is_even = lasts_like(e3, e1) && lasts_like(e2, e0), is_quick = seconds(e1.start, e3.end) < 3;
 
   if (is_upright(e3) && is_upright(e2) && is_even && is_quick)
     window = {e0.start, e1.end, EventWindow::kUpright};
-  const bool has_same_axes =
-      angle_between(e3.axis, e1.axis) < 15 * kRadians && angle_between(e2.axis, e0.axis) < 15 * kRadians;
+  const bool has_same_axes = angle_between(e3.axis, e1.axis) < 15 * kRadiansPerDegree &&
+                             angle_between(e2.axis, e0.axis) < 15 * kRadiansPerDegree;
   if (has_same_axes && is_quick && seconds(e0.start, e2.end) < 3 && turns_like(e3, e1) &&
       turns_like(e2, e0) && is_even)
     window = {e0.start, e3.end, static_cast<u8>(window.flags | EventWindow::kRegular)};

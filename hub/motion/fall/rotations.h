@@ -11,7 +11,7 @@ class RotationTracker {
   std::optional<EventWindow> add(Vector3 axis, u64 time);
 
  private:
-  struct Pointing {
+  struct ArmDirection {
     Vector3 axis;
     u64 time;
   };
@@ -26,8 +26,8 @@ class RotationTracker {
   void finish_turn();
   EventWindow classify_turns() const;
 
-  QVRRingBuffer<Pointing, 5> pointings_;
+  QVRRingBuffer<ArmDirection, 5> pointings_;
   QVRRingBuffer<Turn, 4> turns_;
-  Pointing start_{}, end_{};
+  ArmDirection start_{}, end_{};
   u32 count_ = 0;  // number of directions that belong to the current turn
 };

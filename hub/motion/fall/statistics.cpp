@@ -19,10 +19,11 @@ void FallStatistics::count(Histogram& histogram, u32 bin) {
 
 void FallStatistics::add(const FallImpactRecord& impact, bool is_fall) {
   constexpr u32 kPeakBins = 32;
-  count(peaks_[!is_fall], bin_of(impact.peakMagnitude(), 32, 1, std::size(peaks_[0].bins)));
-  count(jerks_[!is_fall], bin_of(impact.peakJerk, 2'000, 1'000, std::size(jerks_[0].bins)));
+  count(peaks_[!is_fall], histogram_bin(impact.peakMagnitude(), 32, 1, std::size(peaks_[0].bins)));
+  count(jerks_[!is_fall], histogram_bin(impact.peakJerk, 2'000, 1'000, std::size(jerks_[0].bins)));
   u32 code = 0;
-  for (u32 axis = 3; axis-- > 0;) code = kPeakBins * code + bin_of(impact.fast[axis].peak(), 0, 1, kPeakBins);
+  for (u32 axis = 3; axis-- > 0;)
+    code = kPeakBins * code + histogram_bin(impact.fast[axis].peak(), 0, 1, kPeakBins);
   codes_.codes[codes_.count++] = static_cast<u16>(code);
   if (codes_.count == std::size(codes_.codes)) send(codes_);
 

@@ -17,7 +17,7 @@ struct [[gnu::packed]] JerkHistogram {
   u8 bins[34]{};  // the first bin begins at 2000 g a second
   u8 count = 0;
 };
-struct [[gnu::packed]] ImpactCodes {
+struct [[gnu::packed]] ImpactCodeCounts {
   u8 code = 47;
   u64 sentAt = 0;
   u8 id = 4;
@@ -25,7 +25,7 @@ struct [[gnu::packed]] ImpactCodes {
   u16 codes[50]{};  // the peaks of all axes in g, with five bits for each
   u16 count = 0;
 };
-static_assert(sizeof(PeakHistogram) == 37 && sizeof(JerkHistogram) == 45 && sizeof(ImpactCodes) == 113);
+static_assert(sizeof(PeakHistogram) == 37 && sizeof(JerkHistogram) == 45 && sizeof(ImpactCodeCounts) == 113);
 
 class FallStatistics {
  public:
@@ -46,6 +46,6 @@ class FallStatistics {
   FallHost& host_;
   PeakHistogram peaks_[2];  // histograms for falls, and for other impacts
   JerkHistogram jerks_[2];
-  ImpactCodes codes_;
+  ImpactCodeCounts codes_;
   u64 first_ = 0;  // time of the first impact in the statistics
 };

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-using Places = QVRRingBuffer<u8, TiltHistory::capacity()>;
+using SampleIndices = QVRRingBuffer<u8, TiltHistory::capacity()>;
 
 class TiltTurns {
  public:
@@ -12,39 +12,40 @@ class TiltTurns {
     find_corners();
     find_turns();
   }
-  void describe(FallImpactRecord& impact) const;
+  void fill_features(FallImpactRecord& impact) const;
 
  private:
   float at(u32 i) const { return history_.at(i).degrees; }
-  float change(u32 from, u32 to) const { return at(to) - at(from); }
+  float tilt_change(u32 from, u32 to) const { return at(to) - at(from); }
 
   bool is_candidate(u32 i) const;
   bool is_corner(u32 last, u32 candidate, u32 next) const;
   void find_corners();
   void find_turns();
   u32 nearest_turn(u32 impact) const;
-  void describe_around(u32 impact, FallImpactRecord& out) const;
+  void fill_around(u32 impact, FallImpactRecord& out) const;
 
   const TiltHistory& history_;
   const u8 last_;
-  Places corners_;  // where straight segments meet
-  Places turns_;    // where the direction of the turn reverses
+  SampleIndices corners_;  // where straight segments meet
+  SampleIndices turns_;    // where the direction of the turn reverses
 };
 
 bool TiltTurns::is_candidate(u32 i) const {
   if (i == 0 || i == last_) return true;
   if (i + 2 > last_) return false;
-  return change(i, i + 1) * change(i - 1, i) < 0 || std::fabs(at(i + 2) - 2 * at(i + 1) + at(i)) > 1;
+  return tilt_change(i, i + 1) * tilt_change(i - 1, i) < 0 ||
+         std::fabs(at(i + 2) - 2 * at(i + 1) + at(i)) > 1;
 }
 
 // Returns whether the tilt curve bends at `candidate`. Compares the slope from the last corner to `candidate` with the
 // slope from the last corner to `next`.
 bool TiltTurns::is_corner(u32 last, u32 candidate, u32 next) const {
-  const float to_next = change(last, next) / static_cast<float>(next - last);
-  const float to_this = change(last, candidate) / static_cast<float>(candidate - last);
+  const float to_next = tilt_change(last, next) / static_cast<float>(next - last);
+  const float to_this = tilt_change(last, candidate) / static_cast<float>(candidate - last);
   const float ratio = to_next / to_this;
-  const float angle = std::fabs(std::atan2(to_this - to_next, 1 + to_next * to_this)) * kDegrees;
-  const float step = std::fabs(change(candidate, next));
+  const float angle = std::fabs(std::atan2(to_this - to_next, 1 + to_next * to_this)) * kDegreesPerRadian;
+  const float step = std::fabs(tilt_change(candidate, next));
   const u32 distance = next - candidate;
   if (std::fabs(to_next * to_this) < 0.01f && ratio < 10) return false;
   if (ratio <= 0) return distance > 2 || step >= 10;
@@ -67,7 +68,7 @@ void TiltTurns::find_corners() {
 void TiltTurns::find_turns() {
   constexpr float kLittle = 10;
   const u32 n = corners_.count() - 1;
-  const auto stretch = [&](u32 i) { return change(corners_.at(i), corners_.at(i + 1)); };
+  const auto stretch = [&](u32 i) { return tilt_change(corners_.at(i), corners_.at(i + 1)); };
   float before = 0;
   turns_.push(0);
   for (u32 i = 0; i < n; ++i) {
@@ -94,7 +95,7 @@ u32 TiltTurns::nearest_turn(u32 impact) const {
   return nearest;
 }
 
-void TiltTurns::describe(FallImpactRecord& out) const {
+void TiltTurns::fill_features(FallImpactRecord& out) const {
   const auto distance = [&](u32 i) {
     return std::llabs(static_cast<s64>(history_.at(i).time - out.peakTimestamp));
   };
@@ -103,48 +104,48 @@ void TiltTurns::describe(FallImpactRecord& out) const {
     if (distance(i) < distance(impact)) impact = i;
   out.tilt_at_impact = at(impact);
   if (turns_.count() >= 3) {
-    describe_around(impact, out);
+    fill_around(impact, out);
     return;
   }
-  out.tilt_before = change(0, impact);
-  out.tilt_after = change(impact, last_);
+  out.tilt_before = tilt_change(0, impact);
+  out.tilt_after = tilt_change(impact, last_);
   out.max_before = std::fabs(out.tilt_before);
   out.max_after = std::fabs(out.tilt_after);
 }
 
-void TiltTurns::describe_around(u32 impact, FallImpactRecord& out) const {
+void TiltTurns::fill_around(u32 impact, FallImpactRecord& out) const {
   constexpr int kNear = 30;  // in samples
-  const u32 turn = nearest_turn(impact), place = turns_.at(turn), n = turns_.count();
-  const bool is_near = std::abs(static_cast<int>(place) - static_cast<int>(impact)) <= kNear;
+  const u32 turn = nearest_turn(impact), index = turns_.at(turn), n = turns_.count();
+  const bool is_near = std::abs(static_cast<int>(index) - static_cast<int>(impact)) <= kNear;
   const bool is_first = turn == 0, is_last = turn + 1 == n;
   // Numbers of the movements next to the impact; movement k is from turn k - 1 to turn k.
   u32 first_after = turn + 1, last_before = turn;
 
   if (is_near && !is_first && !is_last) {  // the arm reversed its turn at the impact
-    out.tilt_before = change(turns_.at(turn - 1), place);
-    out.tilt_after = change(place, turns_.at(turn + 1));
-    out.tilt_at_impact = at(place);
-  } else if (is_last || (!is_near && place > impact)) {
-    out.tilt_before = change(turns_.at(turn - 1), impact);
-    out.tilt_after = change(impact, place);
+    out.tilt_before = tilt_change(turns_.at(turn - 1), index);
+    out.tilt_after = tilt_change(index, turns_.at(turn + 1));
+    out.tilt_at_impact = at(index);
+  } else if (is_last || (!is_near && index > impact)) {
+    out.tilt_before = tilt_change(turns_.at(turn - 1), impact);
+    out.tilt_after = tilt_change(impact, index);
     last_before = turn - 1;
     if (is_last) first_after = n;
   } else {
-    out.tilt_before = change(place, impact);
-    out.tilt_after = change(impact, turns_.at(turn + 1));
+    out.tilt_before = tilt_change(index, impact);
+    out.tilt_after = tilt_change(impact, turns_.at(turn + 1));
     first_after = turn + 2;
   }
 
   out.max_before = std::fabs(out.tilt_before);
   out.max_after = std::fabs(out.tilt_after);
   for (u32 k = 1; k < n; ++k) {
-    const float turned = std::fabs(change(turns_.at(k - 1), turns_.at(k)));
+    const float turned = std::fabs(tilt_change(turns_.at(k - 1), turns_.at(k)));
     if (k <= last_before) out.max_before = std::max(out.max_before, turned);
     if (k >= first_after) out.max_after = std::max(out.max_after, turned);
   }
 }
 }  // namespace
 
-void describe_tilt(const TiltHistory& history, FallImpactRecord& impact) {
-  TiltTurns(history).describe(impact);
+void fill_tilt_features(const TiltHistory& history, FallImpactRecord& impact) {
+  TiltTurns(history).fill_features(impact);
 }

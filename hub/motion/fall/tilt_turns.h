@@ -9,4 +9,4 @@ struct TiltSample {
 };
 using TiltHistory = QVRRingBuffer<TiltSample, 140>;
 
-void describe_tilt(const TiltHistory& history, FallImpactRecord& impact);
+void fill_tilt_features(const TiltHistory& history, FallImpactRecord& impact);

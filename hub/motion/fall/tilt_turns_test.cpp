@@ -7,7 +7,7 @@
 namespace {
 // Returns the description of an impact in the middle of a tilt curve. The curve consists of straight lines between the
 // corners.
-FallImpactRecord describe(std::vector<std::pair<u32, float>> corners) {
+FallImpactRecord fill_features(std::vector<std::pair<u32, float>> corners) {
   TiltHistory history;
   for (u32 i = 0, next = 1; i < 140; ++i) {
     if (i > corners[next].first) ++next;
@@ -18,12 +18,12 @@ FallImpactRecord describe(std::vector<std::pair<u32, float>> corners) {
   }
   FallImpactRecord impact;
   impact.peakTimestamp = 700'000;
-  describe_tilt(history, impact);
+  fill_tilt_features(history, impact);
   return impact;
 }
 
 TEST(TiltTurns, AreMeasuredAroundTheImpact) {
-  const FallImpactRecord impact = describe({{0, 0}, {20, -30}, {75, 60}, {139, 20}});
+  const FallImpactRecord impact = fill_features({{0, 0}, {20, -30}, {75, 60}, {139, 20}});
   EXPECT_NEAR(impact.tilt_before, 90, 2);
   EXPECT_NEAR(impact.tilt_after, -40, 2);
   EXPECT_NEAR(impact.tilt_at_impact, 60, 2);
@@ -34,13 +34,13 @@ TEST(TiltTurns, AreMeasuredAroundTheImpact) {
 // The arm reverses its direction long before or long after the impact. The impact then splits a turn into two parts,
 // which are smaller here than the arm's other turns.
 TEST(TiltTurns, IncludeLargerTurnsBeforeAndAfterTheImpact) {
-  const FallImpactRecord after_turn = describe({{0, 0}, {30, 80}, {139, 40}});
+  const FallImpactRecord after_turn = fill_features({{0, 0}, {30, 80}, {139, 40}});
   EXPECT_NEAR(after_turn.tilt_before, -15, 2);
   EXPECT_NEAR(after_turn.tilt_after, -25, 2);
   EXPECT_NEAR(after_turn.max_before, 80, 2);
   EXPECT_NEAR(after_turn.max_after, 25, 2);
 
-  const FallImpactRecord before_turn = describe({{0, 60}, {20, 0}, {109, 90}, {139, 20}});
+  const FallImpactRecord before_turn = fill_features({{0, 60}, {20, 0}, {109, 90}, {139, 20}});
   EXPECT_NEAR(before_turn.tilt_before, 50, 2);
   EXPECT_NEAR(before_turn.tilt_after, 40, 2);
   EXPECT_NEAR(before_turn.max_before, 60, 2);
@@ -48,7 +48,7 @@ TEST(TiltTurns, IncludeLargerTurnsBeforeAndAfterTheImpact) {
 }
 
 TEST(TiltTurns, AContinuousTurnIsSplitAtTheImpact) {
-  const FallImpactRecord impact = describe({{0, -70}, {139, 70}});
+  const FallImpactRecord impact = fill_features({{0, -70}, {139, 70}});
   EXPECT_NEAR(impact.tilt_before, 70, 1);
   EXPECT_NEAR(impact.tilt_after, 70, 1);
   EXPECT_EQ(impact.max_before, impact.tilt_before);

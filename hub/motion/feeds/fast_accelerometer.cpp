@@ -20,8 +20,8 @@ class FastAccelerometer final : public QVRMotionModule {
     const auto* settings = command.as<FastAccelerometerSettings>();
     if (!settings) return;
     QVR_LOG("[FastAccel] config BW %u, FSR %u", settings->bandwidth, settings->range);
-    change(kBandwidth, settings->bandwidth);
-    change(kRange, settings->range);
+    set_property(kBandwidth, settings->bandwidth);
+    set_property(kRange, settings->range);
   }
 
  private:
@@ -29,12 +29,13 @@ class FastAccelerometer final : public QVRMotionModule {
 
   // Publishes a sample. Called on the accelerometer's run loop.
   static void on_sample(void*, const HMX_report& report) {
-    const auto sample = sample_of<HMX_motion_sample>(report, kInternalAccelerationSample);
-    if (sample && !sample->event) channels::fast_accelerometer.push({axes_of(*sample), report.header.time});
+    const auto sample = sample_in_report<HMX_motion_sample>(report, kInternalAccelerationSample);
+    if (sample && !sample->event)
+      channels::fast_accelerometer.push({to_vector3(*sample), report.header.time});
   }
 
   // Sets a property only if its value changes, because setting it disturbs the samples.
-  void change(Property key, u32 value) {
+  void set_property(Property key, u32 value) {
     if (accelerometer_.getPropertyU32(key) != value) ignore(accelerometer_.setProperty(key, value));
   }
 

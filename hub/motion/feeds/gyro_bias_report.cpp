@@ -23,12 +23,12 @@ class GyroBiasReporter final : public QVRMotionModule {
     const u64 now = HMX_get_time();
     if (now - last_ < kSecond) return;
     last_ = now;
-    service_->publish(
-        GyroBiasReport{.is_ready = record.is_ready,
-                       .coexistence = record.coexistence,
-                       .bias = reported(record.ignores_dynamic ? record.bias + record.dynamic : record.bias),
-                       .variance = reported(record.variance),
-                       .temperature = record.temperature});
+    service_->publish(GyroBiasReport{
+        .is_ready = record.is_ready,
+        .coexistence = record.coexistence,
+        .bias = to_reported_vector(record.ignores_dynamic ? record.bias + record.dynamic : record.bias),
+        .variance = to_reported_vector(record.variance),
+        .temperature = record.temperature});
   }
 
   QVRHMXService* service_ = nullptr;

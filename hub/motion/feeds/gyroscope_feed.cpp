@@ -29,12 +29,12 @@ class QVRGyroFeed final : public QVRMotionModule {
  private:
   // Filters and publishes a sample. Called on the gyroscope's run loop.
   static void on_sample(void* feed, const HMX_report& report) {
-    const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample);
+    const auto sample = sample_in_report<HMX_motion_sample>(report, kGyroscopeSample);
     if (!sample) return;
     QVRGyroFeed& self = *static_cast<QVRGyroFeed*>(feed);
     const LockGuard guard(self.lock_);
     if (const auto filtered =
-            self.filter_.filter({axes_of(*sample), from_q16(sample->temperature), report.header.time}))
+            self.filter_.filter({to_vector3(*sample), from_q16(sample->temperature), report.header.time}))
       channels::gyroscope.push(*filtered);
   }
 

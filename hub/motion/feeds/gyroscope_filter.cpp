@@ -4,7 +4,7 @@
 #include <iterator>
 
 namespace {
-constexpr u32 kNominal[] = {1000, 1250, 2500, 5000, 10000, 20000};
+constexpr u32 kNominalIntervals[] = {1000, 1250, 2500, 5000, 10000, 20000};
 constexpr u32 kMaxFilteredInterval = 28571, kMaxInterval = 65535;
 }  // namespace
 
@@ -55,13 +55,17 @@ void GyroscopeFilter::configure(u32 interval) {
     filter_.restart();
     return;
   }
-  const auto distance = [=](u32 each) { return time_apart(each, interval); };
+  const auto distance = [=](u32 each) { return time_difference(each, interval); };
   u32 i = 0;
-  while (i + 1 < std::size(kNominal) && distance(kNominal[i + 1]) <= distance(kNominal[i])) ++i;
-  if (kNominal[i] == nominal_interval_) return;
-  nominal_interval_ = kNominal[i];
-  lower_bound_ = i == 0 ? 0 : (kNominal[i - 1] + kNominal[i]) / 2;
-  upper_bound_ = i + 1 == std::size(kNominal) ? kMaxInterval : (kNominal[i] + kNominal[i + 1]) / 2;
+  while (i + 1 < std::size(kNominalIntervals) &&
+         distance(kNominalIntervals[i + 1]) <= distance(kNominalIntervals[i]))
+    ++i;
+  if (kNominalIntervals[i] == nominal_interval_) return;
+  nominal_interval_ = kNominalIntervals[i];
+  lower_bound_ = i == 0 ? 0 : (kNominalIntervals[i - 1] + kNominalIntervals[i]) / 2;
+  upper_bound_ = i + 1 == std::size(kNominalIntervals)
+                     ? kMaxInterval
+                     : (kNominalIntervals[i] + kNominalIntervals[i + 1]) / 2;
   const float seconds = static_cast<float>(nominal_interval_) * 1e-6f;
   filter_.set_time_constant(kTimeConstant, seconds);
   filter_.factor = filter_.countdown = std::max(1u, static_cast<u32>(kWanted / seconds + 0.5f));

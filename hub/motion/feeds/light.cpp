@@ -18,8 +18,8 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
   // Publishes a sample. Called on the sensor's run loop.
   static void on_sample(void*, const HMX_report& report) {
     constexpr u16 kBrightest = 18'000;
-    auto sample = sample_of<HMX_light_sample>(report, kSensorData);
-    if (!sample) sample = sample_of<HMX_light_sample>(report, kInternalLightSample);
+    auto sample = sample_in_report<HMX_light_sample>(report, kSensorData);
+    if (!sample) sample = sample_in_report<HMX_light_sample>(report, kInternalLightSample);
     if (sample) channels::light.push({report.header.time, std::min<u16>(sample->lux, kBrightest)});
   }
 

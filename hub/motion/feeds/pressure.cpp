@@ -17,9 +17,9 @@ class PressureProducer final : public QVRMotionModule {
  private:
   // Publishes a sample. Called on the sensor's run loop.
   static void on_sample(void* producer, const HMX_report& report) {
-    if (const auto sample = sample_of<HMX_pressure_sample>(report, kInternalPressureSample))
-      channels::pressure.push(
-          compensated(*sample, report.header.time, static_cast<PressureProducer*>(producer)->fit_.latest()));
+    if (const auto sample = sample_in_report<HMX_pressure_sample>(report, kInternalPressureSample))
+      channels::pressure.push(compensate_pressure(*sample, report.header.time,
+                                                  static_cast<PressureProducer*>(producer)->fit_.latest()));
   }
 
   void switch_sensor() {

@@ -11,8 +11,8 @@ class QVRRawGyroChannel final : public QVRMotionModule {
 
  private:
   static void on_sample(void*, const HMX_report& report) {
-    if (const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
-      channels::raw_gyroscope.push({axes_of(*sample), from_q16(sample->temperature), report.header.time});
+    if (const auto sample = sample_in_report<HMX_motion_sample>(report, kGyroscopeSample))
+      channels::raw_gyroscope.push({to_vector3(*sample), from_q16(sample->temperature), report.header.time});
   }
 
   void switch_gyroscope() {

@@ -5,12 +5,12 @@
 
 namespace {
 template <typename Value>
-class Relay final : public QVRMotionModule {
+class TopicRelay final : public QVRMotionModule {
  public:
-  constexpr Relay(Topic<Value>& from, Topic<Value>& to) : results_(from), to_(to) {}
+  constexpr TopicRelay(Topic<Value>& from, Topic<Value>& to) : results_(from), to_(to) {}
 
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
-    results_.template attach<&Relay::forward>(this, motion);
+    results_.template attach<&TopicRelay::forward>(this, motion);
     results_.signal();
   }
 
@@ -21,8 +21,8 @@ class Relay final : public QVRMotionModule {
   Topic<Value>& to_;
 };
 
-constinit Relay<StepRecord> steps(topics::stepGroup, topics::steps);
-constinit Relay<ActivityResult> activity(topics::stateGroup, topics::activity);
+constinit TopicRelay<StepRecord> steps(topics::stepGroup, topics::steps);
+constinit TopicRelay<ActivityResult> activity(topics::stateGroup, topics::activity);
 }  // namespace
 
 MOTION_MODULE(step_relay, steps);

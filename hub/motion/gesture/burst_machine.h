@@ -5,7 +5,7 @@
 class BurstMachine {
  public:
   // Evaluates the signals. `is_known` is false if the activity algorithms have no result yet.
-  void run(const GestureSignals& signals, GestureMemory& memory, bool is_known, bool is_still);
+  void run(const GestureSignals& signals, GestureDetectorState& memory, bool is_known, bool is_still);
 
   float threshold = 0.0009f;  // least variance of gravity along any axis that counts as motion, in g squared
 

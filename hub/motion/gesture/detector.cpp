@@ -3,7 +3,7 @@
 #include "common/durations.h"
 
 namespace {
-constexpr u32 kVigorous = 0x40, kStill = 3;  // bits of the activity code
+constexpr u32 kVigorousFlag = 0x40, kStillActivity = 3;  // bits of the activity code
 }
 
 void QVRGestureDetector::setMode(u8 mode) {
@@ -41,19 +41,19 @@ bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
   signals_.add(acceleration, time, mode(), *limits_, memory_);
   if (!update_mode_for_activity()) {
     signals_.update_features(mode(), memory_);
-    run_machine();
+    run_state_machine();
   }
   if (memory_.state == before) return false;
-  memory_.type = memory_.is_up() ? type_of_raise() : GestureType::none;
+  memory_.type = memory_.is_arm_up() ? type_of_raise() : GestureType::none;
   return true;
 }
 
 // Selects the mode kRaises. A wrist that is up stays up, so that lowering it is detected in the new mode.
 void QVRGestureDetector::return_to_raise_mode() {
-  const bool is_up = mode_ == kRaisesWhileActive && memory_.is_up();
+  const bool is_arm_up = mode_ == kRaisesWhileActive && memory_.is_arm_up();
   const GestureType type = memory_.type;
   setMode(kRaises);
-  if (!is_up) return;
+  if (!is_arm_up) return;
   memory_.state = GestureState::held;
   memory_.type = type;
 }
@@ -62,12 +62,12 @@ void QVRGestureDetector::return_to_raise_mode() {
 // the mode has changed.
 bool QVRGestureDetector::update_mode_for_activity() {
   constexpr u32 kLongEnough = 3;
-  const bool is_vigorous = activity.code & kVigorous;
+  const bool is_vigorous = activity.code & kVigorousFlag;
   if (in_session_ ? mode_ != kRaises : mode_ == kRaisesWhileActive && !is_vigorous) {
     return_to_raise_mode();
     return true;
   }
-  if (mode_ != kRaises || in_session_ || memory_.is_up()) return false;
+  if (mode_ != kRaises || in_session_ || memory_.is_arm_up()) return false;
   if (!is_vigorous) {
     active_seconds_ = 0;
     activity_evaluated_ = 0;
@@ -85,9 +85,9 @@ bool QVRGestureDetector::update_mode_for_activity() {
   return true;
 }
 
-void QVRGestureDetector::run_machine() {
+void QVRGestureDetector::run_state_machine() {
   if (mode() == kBursts) {
-    bursts.run(signals_, memory_, activity.is_known, activity.code & kStill);
+    bursts.run(signals_, memory_, activity.is_known, activity.code & kStillActivity);
     return;
   }
   if (mode() == kRaisesWhileActive) {
@@ -121,6 +121,6 @@ GestureType QVRGestureDetector::type_of_raise() const {
   if (pitch < 30 && (memory_.face_up || rise < 45)) return GestureType::small;
   if (rise <= 70) return GestureType::ordinary;
   const bool is_upright =
-      memory_.posture.kind == ArmPosture::kAlong || memory_.posture.kind == ArmPosture::kHanging;
+      memory_.posture.kind == ArmPosture::kRaisedForearm || memory_.posture.kind == ArmPosture::kHanging;
   return is_upright || signals_.wrist_turned || rise > 140 ? GestureType::large : GestureType::ordinary;
 }

@@ -26,7 +26,7 @@ class QVRGestureDetector {
 
   u8 selected_mode() const { return mode_; }
   GestureState state() const { return memory_.state; }
-  bool is_up() const { return memory_.is_up(); }
+  bool is_arm_up() const { return memory_.is_arm_up(); }
   GestureType type() const { return memory_.type; }
   u32 evidence() const { return memory_.evidence; }
   u64 levelSince() const { return memory_.level_since; }
@@ -41,13 +41,13 @@ class QVRGestureDetector {
   GestureMode mode() const { return mode_ > kBursts ? kBursts : static_cast<GestureMode>(mode_); }
   void return_to_raise_mode();
   bool update_mode_for_activity();
-  void run_machine();
+  void run_state_machine();
   GestureType type_of_raise() const;
 
   u8 mode_ = kRaises;
   const GestureLimits* limits_ = kGestureLimits;
   GestureSignals signals_;
-  GestureMemory memory_;
+  GestureDetectorState memory_;
   bool in_session_ = false;
   u32 active_seconds_ = 0;  // seconds of vigorous movement, in which gravity is hard to measure
   u64 activity_evaluated_ = 0;

@@ -57,8 +57,8 @@ struct ArmPosture {
   // the first two classes are exchanged. Raises are recognised equally well on both wrists. If the arm hung down, a
   // held wrist is reported 0.07 s earlier on the left, and a lowered one 0.2 s later.
   enum Class : u32 {
-    kAlong,    // the forearm is vertical, with the hand above the elbow
-    kHanging,  // the arm hangs down
+    kRaisedForearm,  // the forearm is vertical, with the hand above the elbow
+    kHanging,        // the arm hangs down
     kSlanting,
     kSlightlySlanting,
     kLevel,
@@ -74,7 +74,7 @@ struct ArmPosture {
   float raise_pitch = 180;  // pitch of the watch's face at the start of the raise
   float angle = 0;          // rotation of the arm as measured by the gyroscope
 
-  bool exists() const { return gravity.x < 100; }
+  bool is_valid() const { return gravity.x < 100; }
   bool is_raise_pending() const {
     return (raise_began && raise_began > raise_confirmed) || (raise_confirmed && raise_confirmed > lowered);
   }
@@ -84,11 +84,11 @@ struct ArmPosture {
     return v.x <= -0.5f ||
            (!is_raise_pending() && v.y < -0.05f && tilt > 55 && v.x < -0.4f && v.x + v.y < -1);
   }
-  bool is_lying() const { return kind == kSlightlySlanting || kind == kLevel; }
+  bool is_roughly_level() const { return kind == kSlightlySlanting || kind == kLevel; }
 };
 
 // The detector's state between two samples.
-struct GestureMemory {
+struct GestureDetectorState {
   GestureState state = GestureState::none;
   GestureType type = GestureType::none;
   u32 evidence = 0;  // counter of evidence for a raise
@@ -108,5 +108,5 @@ struct GestureMemory {
     posture.start_recent = saved.start_recent = recent;
   }
   void decrease_evidence() { evidence -= evidence > 0; }
-  bool is_up() const { return state == GestureState::raised || state == GestureState::held; }
+  bool is_arm_up() const { return state == GestureState::raised || state == GestureState::held; }
 };

@@ -5,11 +5,11 @@
 
 class GravityHistory : public QVRRingBuffer<Vector3, 120> {
  public:
-  static constexpr u32 kRecent = 20, kFirst = 35;
+  static constexpr u32 kRecent = 20, kFirstSample = 35;
 
   constexpr void push(Vector3 gravity) {
     if (is_full()) remove_oldest();
-    if (count() < kFirst) first_.add(gravity);
+    if (count() < kFirstSample) first_.add(gravity);
     if (count() >= kRecent) recent_.remove(at(count() - kRecent));
     recent_.add(gravity);
     all_.add(gravity);
@@ -33,7 +33,7 @@ class GravityHistory : public QVRRingBuffer<Vector3, 120> {
     const Vector3 oldest = at(0);
     all_.remove(oldest);
     first_.remove(oldest);
-    first_.add(at(kFirst));
+    first_.add(at(kFirstSample));
     drop_oldest();
     peak_ = peak_ ? peak_ - 1 : argMax(1, 0);
   }

@@ -1,17 +1,17 @@
 #include "hub/motion/gesture/posture_capture.h"
 
 namespace {
-constexpr u64 kSample = 10'000;  // in microseconds
-constexpr u64 kRecently = 1'200'000;
+constexpr u64 kSampleInterval = 10'000;  // in microseconds
+constexpr u64 kRecentTime = 1'200'000;
 }  // namespace
 
 bool PostureCapture::run() {
-  m_.posture.pitch = s_.first_pitch();
+  m_.posture.pitch = s_.initial_pitch();
   if (m_.posture.pitch < -60) m_.face_up = false;
   if (m_.posture.pitch > 90) return false;
-  if (capture_late()) return true;
+  if (capture_posture_late()) return true;
   if (is_quiet_enough())
-    capture(s_.gravity.first().mean());
+    capture_posture(s_.gravity.first().mean());
   else
     m_.posture.rise_threshold = limits_.rise_needed;
   return true;
@@ -29,27 +29,27 @@ bool PostureCapture::is_quiet_enough() const {
 
 // Captures the posture if the wearer looks at the watch again immediately after lowering the arm. In this case, the arm
 // was at its lowest position only for a moment. Returns false in all other cases.
-bool PostureCapture::capture_late() {
+bool PostureCapture::capture_posture_late() {
   const Vector3 variance = s_.long_variance;
   if (!s_.gravity.is_full() || s_.recent.x <= -0.35f || s_.recent.x > 0.5f) return false;
   if (variance.x >= 0.05f || (variance.y + variance.z) / 2 <= variance.x + 0.05f) return false;
 
   u64 since_lowering = s_.time - m_.saved.lowered;
-  const bool was_lowered = m_.saved.lowered && since_lowering < kRecently;
+  const bool was_lowered = m_.saved.lowered && since_lowering < kRecentTime;
   const float lowest = s_.pitches.values().minFrom(0);
   const bool was_low = lowest < -45 && (m_.face_up || m_.posture.pitch > std::min(s_.pitch - 20, -25.f));
   const bool is_dated = was_lowered && m_.saved.raise_confirmed == m_.saved.lowered;
   if (lowest < s_.pitch - 5 && (was_lowered || was_low) && !is_dated) correct_lowering_time(since_lowering);
   if (!was_lowered || since_lowering <= 200'000 || s_.pitch_change <= 25) return false;
 
-  const u32 samples = static_cast<u32>(since_lowering / kSample), n = s_.gravity.count();
+  const u32 samples = static_cast<u32>(since_lowering / kSampleInterval), n = s_.gravity.count();
   const u32 stored = s_.pitches.count();
   m_.posture.pitch =
       samples > stored
           ? s_.pitches.values().meanRange(0, std::min(stored, 20u))
           : (s_.pitches.values().meanRange(stored - samples, std::min(samples, 10u)) + lowest) / 2;
   const u32 from = n > samples + 10 ? n - samples - 10 : 0;
-  capture(s_.gravity.mean(from, std::min(from + 20, n)));
+  capture_posture(s_.gravity.mean(from, std::min(from + 20, n)));
   return true;
 }
 
@@ -60,11 +60,11 @@ void PostureCapture::correct_lowering_time(u64& since_lowering) {
   const u32 n = s_.gravity.count(), peak = s_.gravity.argMax(1, kFrom);
   if (s_.gravity.at(peak).y <= 0.275f || peak + kAround >= n) return;
   if (s_.gravity.argMax(2, peak - kAround, peak + kAround) + kBefore < peak) return;
-  since_lowering = (n - peak + 1) * kSample;
+  since_lowering = (n - peak + 1) * kSampleInterval;
   m_.saved.raise_confirmed = m_.saved.lowered = s_.time - since_lowering;
 }
 
-void PostureCapture::capture(Vector3 gravity) {
+void PostureCapture::capture_posture(Vector3 gravity) {
   const auto [x, y, z] = gravity;
   const float across = std::fabs(x);
   m_.posture.gravity = gravity;
@@ -76,7 +76,7 @@ void PostureCapture::capture(Vector3 gravity) {
     m_.face_up = m_.face_up && across <= limits_.x_limit && y <= 0.6f && z <= 0.05f;
 
   m_.posture.kind = classify(gravity);
-  if (m_.posture.kind != ArmPosture::kAlong && m_.posture.kind != ArmPosture::kHanging)
+  if (m_.posture.kind != ArmPosture::kRaisedForearm && m_.posture.kind != ArmPosture::kHanging)
     m_.partly_up = is_partly_up();
   m_.posture.rise_threshold = threshold();
 }
@@ -84,7 +84,7 @@ void PostureCapture::capture(Vector3 gravity) {
 ArmPosture::Class PostureCapture::classify(Vector3 gravity) const {
   const float across = std::fabs(gravity.x);
   if (m_.posture.is_hanging(gravity, s_.tilt_of(gravity))) return ArmPosture::kHanging;
-  if (across >= 0.7f) return ArmPosture::kAlong;
+  if (across >= 0.7f) return ArmPosture::kRaisedForearm;
   if (across > 0.5f) return ArmPosture::kSlanting;
   return across > 0.35f ? ArmPosture::kSlightlySlanting : ArmPosture::kLevel;
 }
@@ -100,7 +100,7 @@ float PostureCapture::threshold() const {
   const float up = m_.partly_up ? 10 : 0;
   switch (m_.posture.kind) {
     case ArmPosture::kHanging: return limits_.rise_needed;
-    case ArmPosture::kAlong: return limits_.rise_needed - 5;
+    case ArmPosture::kRaisedForearm: return limits_.rise_needed - 5;
     case ArmPosture::kSlanting: return limits_.rise_needed - up - (is_quiet ? 5 : 0);
     default: break;
   }

@@ -4,22 +4,22 @@
 
 class PostureCapture {
  public:
-  PostureCapture(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
+  PostureCapture(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits) {}
 
   bool run();  // returns false if the watch is upside down, in which case all evidence is invalid
 
  private:
-  bool capture_late();
+  bool capture_posture_late();
   void correct_lowering_time(u64& since_lowering);
   bool is_quiet_enough() const;
   bool is_natural_posture() const;
-  void capture(Vector3 gravity);
+  void capture_posture(Vector3 gravity);
   ArmPosture::Class classify(Vector3 gravity) const;
   bool is_partly_up() const;
   float threshold() const;
 
   const GestureSignals& s_;
-  GestureMemory& m_;
+  GestureDetectorState& m_;
   const GestureLimits& limits_;
 };

@@ -1,6 +1,6 @@
 #include "hub/motion/gesture/raise_evidence.h"
 
-bool raisePlausible(const GestureSignals& s, const GestureMemory& m, const GestureLimits& limits) {
+bool raisePlausible(const GestureSignals& s, const GestureDetectorState& m, const GestureLimits& limits) {
   const Vector3 recent = s.recent;
   const bool has_evidence = m.evidence > 0;
   const float upper = limits.x_upper + (has_evidence ? 0.1f : 0);
@@ -25,11 +25,11 @@ RaiseEvidence::Result RaiseEvidence::classify_movement() {
     m_.decrease_evidence();
     return kNotRaising;
   };
-  if (!passes_gate() || !fits_posture()) return fail();
+  if (!passes_preconditions() || !fits_posture()) return fail();
   late_ = has_recent_start() && is_continued();
   update_settled_axes();
   const bool begins = m_.evidence == 0 || (recent_.x <= -0.5f && s_.outward_rate >= 2.75f);
-  if (m_.state != GestureState::held && !late_ && begins && !may_begin()) return fail();
+  if (m_.state != GestureState::held && !late_ && begins && !can_begin_raise()) return fail();
   if (s_.abs_x <= 0.4f && s_.pitch > 5 && !m_.level_since) m_.level_since = s_.time;
   if (m_.state == GestureState::held) return kNotRaising;
   if (m_.evidence == 0 && !has_recent_start() && needs_more_samples()) return kWait;
@@ -43,17 +43,17 @@ RaiseEvidence::Result RaiseEvidence::classify_movement() {
   return kClassified;
 }
 
-bool RaiseEvidence::passes_gate() const {
+bool RaiseEvidence::passes_preconditions() const {
   const float least = m_.evidence == 0 && !s_.wrist_turned ? -25 : -35;
-  return raisePlausible(s_, m_, limits_) && m_.posture.exists() && m_.posture.kind != ArmPosture::kUnknown &&
-         s_.pitch > least && s_.pitch < 170;
+  return raisePlausible(s_, m_, limits_) && m_.posture.is_valid() &&
+         m_.posture.kind != ArmPosture::kUnknown && s_.pitch > least && s_.pitch < 170;
 }
 
 bool RaiseEvidence::fits_posture() const {
   if (s_.wrist_turned) return true;
   const ArmPosture::Class kind = m_.posture.kind;
   const float p = s_.pitch, rise = p - m_.posture.pitch;
-  if (kind == ArmPosture::kHanging || m_.posture.is_lying()) {
+  if (kind == ArmPosture::kHanging || m_.posture.is_roughly_level()) {
     const bool has_dropped = kind == ArmPosture::kLevel && start_.z > -0.4f && s_.y_drop > 0.7f;
     const bool is_low = rise <= limits_.rise_needed_low && p <= -10;
     float most = 0.15f;
@@ -89,7 +89,7 @@ void RaiseEvidence::update_settled_axes() {
   constexpr float kFast = 2.75f;
   const ArmPosture::Class kind = m_.posture.kind;
   small_change_ = std::fabs(s_.pitch_change) < 10;
-  const float most = (m_.posture.is_lying() ? 10 : 20) + (s_.pitch > limits_.raised_pitch ? 5 : 0);
+  const float most = (m_.posture.is_roughly_level() ? 10 : 20) + (s_.pitch > limits_.raised_pitch ? 5 : 0);
   if (s_.rate_spread > kFast * most) return;
 
   const bool swings_over = kind < ArmPosture::kSlightlySlanting && start_.x * recent_.x < 0 &&
@@ -104,25 +104,27 @@ void RaiseEvidence::update_settled_axes() {
   z_fits_ = s_.rate.z < kFast - 2.5f * (turns_over ? recent_.y : recent_.z);
 }
 
-bool RaiseEvidence::may_begin() const {
+bool RaiseEvidence::can_begin_raise() const {
   const bool was_lowered = m_.saved.kind == ArmPosture::kHanging && s_.time - m_.saved.lowered < 1'500'000;
   if (was_lowered && (s_.abs_x > 0.7f || !x_fits_)) return false;
-  if (start_.y < -0.275f && m_.posture.kind != ArmPosture::kHanging && !m_.posture.is_lying()) return false;
-  return s_.rate_rest < 3.5f && s_.rate_most < 5.5f && x_fits_ && y_fits_ && z_fits_ && has_shape();
+  if (start_.y < -0.275f && m_.posture.kind != ArmPosture::kHanging && !m_.posture.is_roughly_level())
+    return false;
+  return s_.rate_rest < 3.5f && s_.rate_most < 5.5f && x_fits_ && y_fits_ && z_fits_ && matches_raise_shape();
 }
 
-bool RaiseEvidence::has_shape() const {
+bool RaiseEvidence::matches_raise_shape() const {
   const ArmPosture::Class kind = m_.posture.kind;
   const float levelled = std::fabs(start_.x) - s_.abs_x;
-  const bool is_balanced = kind != ArmPosture::kAlong && levelled + s_.y_drop > limits_.shape_balance;
-  if (levelled <= 0.25f && !(m_.posture.is_lying() && levelled > -0.275f) && !is_balanced) return false;
+  const bool is_balanced = kind != ArmPosture::kRaisedForearm && levelled + s_.y_drop > limits_.shape_balance;
+  if (levelled <= 0.25f && !(m_.posture.is_roughly_level() && levelled > -0.275f) && !is_balanced)
+    return false;
 
   if (s_.wrist_turned || (s_.y_drop > 0.5f && start_.y - recent_.y > limits_.shape_balance)) return true;
-  if (m_.posture.is_lying())
+  if (m_.posture.is_roughly_level())
     return s_.y_drop > limits_.shape_balance ||
            (start_.y < -0.275f && s_.y_drop > limits_.shape_balance / 2 &&
             recent_.z - start_.z > limits_.shape_balance);
-  const bool is_along = kind == ArmPosture::kAlong;
+  const bool is_along = kind == ArmPosture::kRaisedForearm;
   return s_.pitch_variance > 180 &&
          (is_balanced || (is_along && s_.y_drop > limits_.shape_slack) ||
           (is_along && std::fabs(recent_.y) < 0.275f && s_.long_variance.y < 0.05f));
@@ -195,14 +197,14 @@ bool RaiseEvidence::is_steady_raise() {
   ArmPosture& posture = m_.posture;
   if (m_.partly_up && rise_ < posture.rise_threshold)
     posture.rise_threshold = std::min(posture.rise_threshold, limits_.rise_cap);
-  const bool is_up = s_.pitch > 15 || s_.pitch - posture.pitch > 30;
-  if (!m_.face_up || s_.abs_x >= 0.275f || recent_.y >= 0 || !is_up) return false;
+  const bool is_arm_up = s_.pitch > 15 || s_.pitch - posture.pitch > 30;
+  if (!m_.face_up || s_.abs_x >= 0.275f || recent_.y >= 0 || !is_arm_up) return false;
   increase_evidence();
   return true;
 }
 
 bool RaiseEvidence::is_quick_raise() {
-  const bool is_along = m_.posture.kind == ArmPosture::kAlong;
+  const bool is_along = m_.posture.kind == ArmPosture::kRaisedForearm;
   const bool allows_more = (is_along || peak_rise_ > 50) && m_.evidence < 5;
   const Vector3 rate{std::fabs(s_.rate.x), std::fabs(s_.rate.y), 0};
   const bool has_settled =
@@ -235,7 +237,7 @@ void RaiseEvidence::start_raise() {
 void RaiseEvidence::update_evidence() {
   const bool is_raised = m_.state == GestureState::raised;
   const float threshold = m_.posture.rise_threshold;
-  if ((peak_rise_ < threshold && !is_raised) || rise_ <= threshold - (is_raised ? 10 : 5) || is_vetoed() ||
+  if ((peak_rise_ < threshold && !is_raised) || rise_ <= threshold - (is_raised ? 10 : 5) || is_excluded() ||
       has_fallen_back()) {
     m_.decrease_evidence();
     return;
@@ -244,12 +246,13 @@ void RaiseEvidence::update_evidence() {
     ++m_.evidence;
     return;
   }
-  const u64 max_latency = m_.posture.kind == ArmPosture::kAlong ? 3'000'000 : 1'000'000;
+  const u64 max_latency = m_.posture.kind == ArmPosture::kRaisedForearm ? 3'000'000 : 1'000'000;
   if (variance_ > 25 && s_.time - m_.posture.raise_began > max_latency) m_.decrease_evidence();
 }
 
-bool RaiseEvidence::is_vetoed() const {
-  if (s_.wrist_turned || !(m_.posture.kind == ArmPosture::kHanging || m_.posture.is_lying())) return false;
+bool RaiseEvidence::is_excluded() const {
+  if (s_.wrist_turned || !(m_.posture.kind == ArmPosture::kHanging || m_.posture.is_roughly_level()))
+    return false;
   return (recent_.y >= 0.2f && !(rise_ > 70 && recent_.y < 0.25f)) ||
          (s_.abs_x >= limits_.x_upper && recent_.y + s_.abs_x >= 0.05f && recent_.z <= -0.5f);
 }
@@ -260,7 +263,7 @@ bool RaiseEvidence::has_fallen_back() const {
 
 // Returns whether the movement is still too unclear to count as a raise. Later samples may change that.
 bool RaiseEvidence::is_unclear() const {
-  const bool is_along = m_.posture.kind == ArmPosture::kAlong;
+  const bool is_along = m_.posture.kind == ArmPosture::kRaisedForearm;
   const float p = s_.pitch, outwards = recent_.y + s_.abs_x;
   const bool is_low =
       p <= limits_.pitch_margin || rise_ <= limits_.rise_needed || (!small_change_ && s_.outward_rate >= 1);
@@ -269,7 +272,7 @@ bool RaiseEvidence::is_unclear() const {
   const bool is_clear = rise_ > limits_.rise_needed && s_.abs_x < 0.35f && outwards <= -0.05f && p > 30;
   const int calm = (is_along ? 4 : 1) + (is_clear ? 8 : 0) + (small_change_ ? 1 : 0);
   if (s_.rate_spread > 11 * static_cast<float>(calm)) return true;
-  if (!m_.posture.is_lying() && outwards > 0.275f && recent_.y > 0.275f) return true;
+  if (!m_.posture.is_roughly_level() && outwards > 0.275f && recent_.y > 0.275f) return true;
   if (s_.abs_x > 0.275f && s_.outward_rate > 2.75f) return true;
   if (s_.rate_most > 5.5f && p < limits_.pitch_margin) return true;
   if ((recent_.y > 0.25f && !small_change_) || !y_fits_ || !z_fits_ || s_.abs_x > limits_.x_upper)

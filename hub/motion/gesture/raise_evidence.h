@@ -4,12 +4,13 @@
 #include "hub/motion/gesture/signals.h"
 
 // Returns whether a wearer who looks at the watch could hold the arm in its current posture.
-bool raisePlausible(const GestureSignals& signals, const GestureMemory& memory, const GestureLimits& limits);
+bool raisePlausible(const GestureSignals& signals, const GestureDetectorState& memory,
+                    const GestureLimits& limits);
 
 // Updates the evidence for a raise with one sample. Each object is used for a single sample.
 class RaiseEvidence {
  public:
-  RaiseEvidence(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
+  RaiseEvidence(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits), start_(memory.posture.gravity), recent_(signals.recent) {}
 
   enum Result {
@@ -24,26 +25,26 @@ class RaiseEvidence {
   bool is_late() const { return late_; }
 
  private:
-  bool passes_gate() const;
+  bool passes_preconditions() const;
   bool fits_posture() const;
   bool has_recent_start() const;
   bool is_continued() const;
   void update_settled_axes();
-  bool may_begin() const;
-  bool has_shape() const;
+  bool can_begin_raise() const;
+  bool matches_raise_shape() const;
   bool needs_more_samples();
   void measure_rise();
   bool is_steady_raise();
   bool is_quick_raise();
   void start_raise();
   void update_evidence();
-  bool is_vetoed() const;
+  bool is_excluded() const;
   bool has_fallen_back() const;
   bool is_unclear() const;
   void increase_evidence();
 
   const GestureSignals& s_;
-  GestureMemory& m_;
+  GestureDetectorState& m_;
   const GestureLimits& limits_;
   const Vector3 &start_, &recent_;  // directions of gravity before the raise and now
 

@@ -3,10 +3,10 @@
 #include "hub/motion/gesture/posture_capture.h"
 
 namespace {
-constexpr u32 kRaised = 8;  // amount of evidence that a raise requires
+constexpr u32 kEvidenceForRaise = 8;  // amount of evidence that a raise requires
 }
 
-RaiseMachine::Changes RaiseMachine::run(bool in_session) {
+RaiseMachine::DetectorActions RaiseMachine::run(bool in_session) {
   RaiseEvidence evidence(s_, m_, limits_);
   bool is_classified = false;
   if (s_.mean_magnitude >= 4 || s_.magnitude_variance >= 9) {
@@ -24,11 +24,11 @@ RaiseMachine::Changes RaiseMachine::run(bool in_session) {
   const GestureState before = m_.state;
   if (in_session && m_.candidate_since) {
     confirm_session_raise();
-  } else if (is_classified && m_.state != GestureState::raised && m_.evidence >= kRaised) {
+  } else if (is_classified && m_.state != GestureState::raised && m_.evidence >= kEvidenceForRaise) {
     if (in_session)
       m_.candidate_since = s_.gyroscope_time;
     else
-      raise();
+      report_raise();
   }
   if (m_.state != before) return {};
 
@@ -38,7 +38,7 @@ RaiseMachine::Changes RaiseMachine::run(bool in_session) {
   return {.resets_gesture = true, .resets_movement = s_.abs_x > 0.5f, .is_lowered = true};
 }
 
-void RaiseMachine::raise() {
+void RaiseMachine::report_raise() {
   m_.snapshot(s_.time, s_.recent, false);
   m_.state = GestureState::raised;
 }
@@ -53,11 +53,11 @@ void RaiseMachine::confirm_session_raise() {
 
   const auto& turns = s_.turns.values();
   const bool is_calm = s_.mean_magnitude > 0.9f && s_.mean_magnitude < 1.25f && s_.magnitude_variance < 0.15f;
-  const bool faces_up = s_.recent.z <= -0.6f || (m_.posture.is_lying() && is_calm);
+  const bool faces_up = s_.recent.z <= -0.6f || (m_.posture.is_roughly_level() && is_calm);
   const u32 newest = GravityHistory::kRecent;
   if (turns.meanRange(turns.count() - newest, newest) <= kSlow && faces_up && s_.recent.x <= 0.4f &&
-      m_.evidence >= kRaised)
-    raise();
+      m_.evidence >= kEvidenceForRaise)
+    report_raise();
   m_.candidate_since = 0;
   m_.evidence = 0;
 }
@@ -83,8 +83,8 @@ float RaiseMachine::evidence_needed_to_hold(const RaiseEvidence& evidence) const
 
 bool RaiseMachine::is_lowered() const {
   if (m_.state != GestureState::held && m_.state != GestureState::abandoned) return false;
-  const bool hangs = m_.posture.kind == ArmPosture::kHanging && s_.pitch < -45;
-  return (m_.evidence == 0 || hangs) && !is_still_raised();
+  const bool is_hanging = m_.posture.kind == ArmPosture::kHanging && s_.pitch < -45;
+  return (m_.evidence == 0 || is_hanging) && !is_still_raised();
 }
 
 bool RaiseMachine::is_still_raised() const {
@@ -92,7 +92,7 @@ bool RaiseMachine::is_still_raised() const {
   const bool is_across = s_.recent.x > -0.6f && s_.recent.x < 0.7f,
              is_forced = m_.type == GestureType::forced;
   if (s_.mean_magnitude < 1.125f && s_.magnitude_variance < 0.1215f && !is_forced) {
-    const float least = m_.face_up ? -30 : m_.posture.kind == ArmPosture::kAlong ? -50 : -45;
+    const float least = m_.face_up ? -30 : m_.posture.kind == ArmPosture::kRaisedForearm ? -50 : -45;
     return s_.pitch > least && is_across;
   }
   if (s_.time - m_.posture.raise_confirmed < kAtFirst) return true;

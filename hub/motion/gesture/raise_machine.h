@@ -4,16 +4,16 @@
 
 class RaiseMachine {
  public:
-  RaiseMachine(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
+  RaiseMachine(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits) {}
 
-  struct Changes {  // what the detector has to do after this sample
+  struct DetectorActions {  // what the detector has to do after this sample
     bool resets_gesture = false, resets_movement = false, is_lowered = false;
   };
-  Changes run(bool in_session);
+  DetectorActions run(bool in_session);
 
  private:
-  void raise();
+  void report_raise();
   void confirm_session_raise();
   void update_hold(const RaiseEvidence& evidence);
   float evidence_needed_to_hold(const RaiseEvidence& evidence) const;
@@ -21,6 +21,6 @@ class RaiseMachine {
   bool is_still_raised() const;
 
   const GestureSignals& s_;
-  GestureMemory& m_;
+  GestureDetectorState& m_;
   const GestureLimits& limits_;
 };

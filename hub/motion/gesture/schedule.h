@@ -8,9 +8,9 @@ class GestureSchedule {
  public:
   void clear() { read_ = write_; }
   bool add(u8 state, u64 after, u64 now) {  // returns false if the schedule is full
-    const u8 next = following(write_);
+    const u8 next = next_slot(write_);
     if (next == read_) return false;
-    const u64 from = read_ == write_ ? now : entries_[preceding(write_)].due;
+    const u64 from = read_ == write_ ? now : entries_[previous_slot(write_)].due;
     entries_[write_] = {from + after, state};
     write_ = next;
     return true;
@@ -21,7 +21,7 @@ class GestureSchedule {
       current_ = 0;
     } else if (now >= entries_[read_].due) {
       current_ = entries_[read_].state;
-      read_ = following(read_);
+      read_ = next_slot(read_);
     }
     return current_;
   }
@@ -32,8 +32,8 @@ class GestureSchedule {
     u8 state;
   };
   static constexpr u8 kSlots = 16;  // one slot always stays free
-  static constexpr u8 following(u8 place) { return (place + 1) % kSlots; }
-  static constexpr u8 preceding(u8 place) { return (place + kSlots - 1) % kSlots; }
+  static constexpr u8 next_slot(u8 slot) { return (slot + 1) % kSlots; }
+  static constexpr u8 previous_slot(u8 slot) { return (slot + kSlots - 1) % kSlots; }
 
   std::array<Entry, kSlots> entries_{};
   u8 read_ = 0, write_ = 0, current_ = 0;

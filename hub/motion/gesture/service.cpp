@@ -37,7 +37,7 @@ class QVRHMXGestureService final : public HMXService {
 
   void onSample(const HMX_report& report);
   void startDetector(u8 mode);
-  u32 batch() const;
+  u32 samples_per_batch() const;
   void updateBatch();
   void update_rate();
   void switch_gyroscope(bool on);
@@ -47,9 +47,9 @@ class QVRHMXGestureService final : public HMXService {
   void on_activity(const ActivityResult& result);
   void on_session(const ActivitySession& session);
   // Returns the vector in axes where y points to the upper edge of the display, as the detector expects.
-  Vector3 upright(Vector3 v) const { return is_upside_down_ ? Vector3{-v.x, -v.y, v.z} : v; }
+  Vector3 to_upright_axes(Vector3 v) const { return is_upside_down_ ? Vector3{-v.x, -v.y, v.z} : v; }
 
-  u32 schedule(const ScheduleGesture& command);
+  u32 schedule_gesture(const ScheduleGesture& command);
   u32 set_orientation(const WristOrientation& orientation);
   u32 control(const ControlGestures& command);
 
@@ -110,10 +110,10 @@ void QVRHMXGestureService::systemReady(RunLoop& main) {
 
 // Stores a sample. Called on the run loops of the sensors.
 void QVRHMXGestureService::onSample(const HMX_report& report) {
-  if (const auto turn = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
-    rotation_.push({axes_of(*turn), 0, report.header.time});
-  const auto sample = sample_of<HMX_motion_sample>(report, kAccelerationSample);
-  if (sample && !sample->event) acceleration_.push({axes_of(*sample), report.header.time});
+  if (const auto turn = sample_in_report<HMX_motion_sample>(report, kGyroscopeSample))
+    rotation_.push({to_vector3(*turn), 0, report.header.time});
+  const auto sample = sample_in_report<HMX_motion_sample>(report, kAccelerationSample);
+  if (sample && !sample->event) acceleration_.push({to_vector3(*sample), report.header.time});
 }
 
 IoStatus QVRHMXGestureService::getReportDescriptor(Writer& out) {
@@ -141,21 +141,21 @@ void QVRHMXGestureService::update_rate() {
     updateBatch();
     return;
   }
-  batch_ = batch();
+  batch_ = samples_per_batch();
   ignore(accelerometer_.request_samples(interval_, batch_));
 }
 
 // Returns the accelerometer's batch interval. The more evidence for a raise there is, the shorter is the interval.
-u32 QVRHMXGestureService::batch() const {
+u32 QVRHMXGestureService::samples_per_batch() const {
   constexpr u32 kMax = 8, kMin = 2;
   const u8 mode = detector_.selected_mode();
   const u32 most = mode == kRaises ? kMax : mode == kRaisesWhileActive ? kMax - 1 : kMin;
   const u32 samples =
-      detector_.is_up() ? kMin : std::clamp(kMax - std::min(detector_.evidence(), kMax), kMin, most);
+      detector_.is_arm_up() ? kMin : std::clamp(kMax - std::min(detector_.evidence(), kMax), kMin, most);
   return samples * interval_;
 }
 void QVRHMXGestureService::updateBatch() {
-  if (const u32 wanted = batch(); std::exchange(batch_, wanted) != wanted)
+  if (const u32 wanted = samples_per_batch(); std::exchange(batch_, wanted) != wanted)
     ignore(accelerometer_.set_max_latency(batch_));
 }
 
@@ -173,14 +173,14 @@ void QVRHMXGestureService::switch_gyroscope(bool on) {
 }
 
 void QVRHMXGestureService::on_rotation(const GyroscopeEntry& entry) {
-  if (gyroscope_is_on_) detector_.add_rotation(upright(entry.rate), entry.time);
+  if (gyroscope_is_on_) detector_.add_rotation(to_upright_axes(entry.rate), entry.time);
 }
 
 void QVRHMXGestureService::on_acceleration(const AccelerometerEntry& entry) {
   if (!is_started_) return;
   last_sample_ = entry.time;
   const GestureState before = detector_.state();
-  if (detector_.add(upright(entry.acceleration), entry.time) && before != GestureState::none) {
+  if (detector_.add(to_upright_axes(entry.acceleration), entry.time) && before != GestureState::none) {
     QVR_LOG("[FSM] %u,event,accel,transition,from,%u,to,%u", 1, before, detector_.state());
     trace(TraceCode::transition, before, detector_.state());
   }
@@ -263,7 +263,8 @@ void QVRHMXGestureService::send(u8 state, bool wakes) {
                              .drops = drops_,
                              .time = last_gesture_};
   trace(TraceCode::notified, state, reported_type_, host_is_awake_, is_waking_);
-  HMX_service_publish_data(record, wakes ? wake_host_for(kWakeReason) : 0, HMX_get_time(), bytes_of(report));
+  HMX_service_publish_data(record, wakes ? wake_host_flags(kWakeReason) : 0, HMX_get_time(),
+                           bytes_of(report));
   QVR_LOG("[Gesture] notify state,%u,type,%u,hostAwake,%u,wakePending,%u,wakeAP,%u", state, reported_type_,
           host_is_awake_, is_waking_, wakes);
 }
@@ -282,13 +283,13 @@ IoStatus QVRHMXGestureService::processCommand(u32 code, Bytes data, Writer& out)
     if (out.remaining() >= sizeof result) out.write(result);
     return true;
   };
-  const bool is_served = serve(&QVRHMXGestureService::schedule) ||
+  const bool is_served = serve(&QVRHMXGestureService::schedule_gesture) ||
                          serve(&QVRHMXGestureService::set_orientation) ||
                          serve(&QVRHMXGestureService::control);
   return is_served ? IoStatus::ok : IoStatus::unsupported;
 }
 
-u32 QVRHMXGestureService::schedule(const ScheduleGesture& command) {
+u32 QVRHMXGestureService::schedule_gesture(const ScheduleGesture& command) {
   if (command.state) return schedule_.add(command.state, command.after, HMX_get_time());
   schedule_.clear();
   return 1;

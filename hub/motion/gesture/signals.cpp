@@ -4,12 +4,12 @@
 
 namespace {
 constexpr float kMaxGapTime = 0.1f;  // in seconds
-constexpr u32 kFirst = GravityHistory::kFirst;
+constexpr u32 kFirstSample = GravityHistory::kFirstSample;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
 
 // Returns whether the posture before the raise allows the wrist to turn with hardly any change of gravity.
-bool may_hide_turn(const ArmPosture& posture) {
+bool can_hide_turn(const ArmPosture& posture) {
   const Vector3 start = posture.gravity;
   const bool is_low = posture.kind == ArmPosture::kLevel && posture.pitch < -80;
   return start.x >= -0.35f && start.x <= 0.5f && start.y > 0.05f && start.z > (is_low ? -0.2f : -0.1f);
@@ -37,7 +37,7 @@ void GestureSignals::restart() {
 
 void GestureSignals::restart_gyroscope() {
   gyroscope_bias_.configure(5, 0.01f);
-  gyroscope_bias_.start_from({});
+  gyroscope_bias_.set_state({});
   turns.reset();
   gyroscope_time = 0;
 }
@@ -48,7 +48,7 @@ void GestureSignals::add_rotation(Vector3 rate, u64 now, GestureMode mode) {
     turns.push(rate.y);
   } else {
     if (interval > kMaxGapTime) {
-      gyroscope_bias_.start_from({});
+      gyroscope_bias_.set_state({});
       interval = std::min(interval, 0.2f);
     }
     rotation = rate - gyroscope_bias_.update(rate);
@@ -58,7 +58,7 @@ void GestureSignals::add_rotation(Vector3 rate, u64 now, GestureMode mode) {
 }
 
 void GestureSignals::add(Vector3 acceleration, u64 now, GestureMode mode, const GestureLimits& limits,
-                         const GestureMemory& memory) {
+                         const GestureDetectorState& memory) {
   const float interval = time ? seconds(now - time) : 0;
   if (interval > kMaxGapTime) gravity_filter_.restart();
   const Vector3 g = gravity_filter_.update(acceleration), before = recent;
@@ -79,14 +79,14 @@ void GestureSignals::add_pitch(float degrees) {
   const u32 n = pitches.count();
   if (n) pitch_steps.push(degrees - pitches.newest());
   if (pitches.is_full())
-    first_pitches_ += pitches.values().at(kFirst) - pitches.values().at(0);
-  else if (n < kFirst)
+    first_pitches_ += pitches.values().at(kFirstSample) - pitches.values().at(0);
+  else if (n < kFirstSample)
     first_pitches_ += degrees;
   pitches.push(degrees);
 }
 
-float GestureSignals::first_pitch() const {
-  return static_cast<float>(first_pitches_ / std::min(pitches.count(), kFirst));
+float GestureSignals::initial_pitch() const {
+  return static_cast<float>(first_pitches_ / std::min(pitches.count(), kFirstSample));
 }
 
 float GestureSignals::tilt_of(Vector3 g) const {
@@ -95,7 +95,7 @@ float GestureSignals::tilt_of(Vector3 g) const {
   const float level = is_upright                ? x + y
                       : wrist_turned && g.y > 0 ? 0.4225f * (x + y)
                                                 : 0.81f * x + 1.44f * y;
-  return std::atan2(std::sqrt(level), -g.z) * kDegrees;
+  return std::atan2(std::sqrt(level), -g.z) * kDegreesPerRadian;
 }
 
 void GestureSignals::add_gravity(Vector3 g, float interval) {
@@ -111,7 +111,7 @@ void GestureSignals::add_gravity(Vector3 g, float interval) {
   long_variance = gravity.all().variance();
 }
 
-void GestureSignals::update_features(GestureMode mode, const GestureMemory& memory) {
+void GestureSignals::update_features(GestureMode mode, const GestureDetectorState& memory) {
   pitch = pitches.newest();
   pitch_variance = pitches.variance();
   pitch_change = pitch_steps.sum();
@@ -131,25 +131,25 @@ void GestureSignals::update_features(GestureMode mode, const GestureMemory& memo
 }
 
 // Returns the newest direction of gravity with less noise, as a mean of two samples.
-Vector3 GestureSignals::newest_smoothed() const {
+Vector3 GestureSignals::latest_smoothed_gravity() const {
   const u32 n = gravity.count();
   return n < 4 ? gravity.newest() : (gravity.at(n - 1) + gravity.at(n - 3)) / 2;
 }
 
-void GestureSignals::update_shape(const GestureMemory& memory) {
+void GestureSignals::update_shape(const GestureDetectorState& memory) {
   const ArmPosture& posture = memory.posture;
-  const Vector3 now = newest_smoothed();
+  const Vector3 now = latest_smoothed_gravity();
   const float y = std::fabs(now.y) <= 0.1f ? 0.1f : now.y;
-  roll_pitch = pitch >= 45 ? std::min(pitch, std::atan(std::fabs(now.x) / y) * kDegrees) : 0;
+  roll_pitch = pitch >= 45 ? std::min(pitch, std::atan(std::fabs(now.x) / y) * kDegreesPerRadian) : 0;
 
   const u32 n = gravity.count();
   peak_index = gravity.peak();
   peak_y = gravity.at(peak_index).y;
   y_drop = peak_y - now.y;
-  const bool hides = may_hide_turn(posture);
-  if (posture.exists() && !memory.is_up() && (posture.gravity.z < 0 || hides)) {
-    const Vector3 fallen = posture.gravity - now;
-    const float since_start = hides && fallen.y < fallen.z ? fallen.z : fallen.y;
+  const bool hides = can_hide_turn(posture);
+  if (posture.is_valid() && !memory.is_arm_up() && (posture.gravity.z < 0 || hides)) {
+    const Vector3 fallen_angle = posture.gravity - now;
+    const float since_start = hides && fallen_angle.y < fallen_angle.z ? fallen_angle.z : fallen_angle.y;
     const bool is_central = n * 4 / 10 < peak_index && peak_index + 5 < n;
     y_drop = is_central ? (y_drop + since_start) / 2 : since_start;
   }
@@ -158,7 +158,7 @@ void GestureSignals::update_shape(const GestureMemory& memory) {
 
 bool GestureSignals::has_turned(const ArmPosture& posture, float y) const {
   const Vector3 start = posture.gravity;
-  if (!posture.exists() || posture.kind == ArmPosture::kUnknown) return false;
+  if (!posture.is_valid() || posture.kind == ArmPosture::kUnknown) return false;
   if (magnitude_variance >= 0.1f || long_variance.x >= 0.025f || recent.x <= -0.35f || recent.x >= 0.5f)
     return false;
   if (abs_x >= 0.275f && std::fabs(recent.x - start.x) >= 0.2f) return false;
@@ -167,7 +167,7 @@ bool GestureSignals::has_turned(const ArmPosture& posture, float y) const {
   const float rise = pitch - posture.pitch;
   const bool is_slow = std::fabs(rate.y) <= 1;
   const float ahead = is_slow ? 0 : 0.05f * rate.y;
-  if (may_hide_turn(posture))
+  if (can_hide_turn(posture))
     return (rise > 50 && recent.y < 0.275f) || (rise > 100 && recent.y <= (is_slow ? 0.55f : 0.5f)) ||
            (rise > 60 && (y <= 0.4f - ahead || recent.y <= (is_slow ? 0.5f : 0.45f)));
   return posture.kind == ArmPosture::kLevel && start.z > -0.35f && rise > 50 && abs_x < 0.35f &&

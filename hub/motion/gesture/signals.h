@@ -14,9 +14,9 @@ class GestureSignals {
   // These functions take samples in g and in degrees a second, and times in microseconds.
   void add_rotation(Vector3 rate, u64 now, GestureMode mode);
   void add(Vector3 acceleration, u64 now, GestureMode mode, const GestureLimits& limits,
-           const GestureMemory& memory);
+           const GestureDetectorState& memory);
   // Computes all features; must be called after add().
-  void update_features(GestureMode mode, const GestureMemory& memory);
+  void update_features(GestureMode mode, const GestureDetectorState& memory);
 
   float smoothed_pitch() const { return tilts_.mean(); }
   float tilt_of(Vector3 gravity) const;  // in degrees, always positive
@@ -42,7 +42,7 @@ class GestureSignals {
   QVRWindowStats<100> pitches;
   QVRWindowStats<20> pitch_steps;
   float pitch = 0, pitch_variance = 0, pitch_change = 0;
-  float first_pitch() const;  // mean of the first 35 pitches
+  float initial_pitch() const;  // mean of the first 35 pitches
 
   float roll_pitch = 0;
   float droop = 0;
@@ -62,8 +62,8 @@ class GestureSignals {
 
   void add_gravity(Vector3 g, float seconds);
   void add_pitch(float degrees);
-  Vector3 newest_smoothed() const;
-  void update_shape(const GestureMemory& memory);
+  Vector3 latest_smoothed_gravity() const;
+  void update_shape(const GestureDetectorState& memory);
   bool has_turned(const ArmPosture& posture, float y) const;
 
   QVRLowPassFilter3 gravity_filter_, gyroscope_bias_;

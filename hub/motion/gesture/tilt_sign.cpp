@@ -2,11 +2,11 @@
 
 namespace {
 float total(Vector3 v) { return v.x + v.y + v.z; }
-float largest(Vector3 v) { return std::max({v.x, v.y, v.z}); }
+float max_component(Vector3 v) { return std::max({v.x, v.y, v.z}); }
 }  // namespace
 
-TiltSign::TiltSign(const GestureSignals& signals, const GestureLimits& limits, const GestureMemory& memory,
-                   float tilt, Vector3 recent_before)
+TiltSign::TiltSign(const GestureSignals& signals, const GestureLimits& limits,
+                   const GestureDetectorState& memory, float tilt, Vector3 recent_before)
     : s_(signals),
       limits_(limits),
       memory_(memory),
@@ -38,11 +38,11 @@ float TiltSign::get_sign() const {
 
 TiltSign::Sign TiltSign::sign_if_hanging() const {
   const bool is_hanging = kind_ == ArmPosture::kHanging;
-  if (!is_hanging && kind_ != ArmPosture::kAlong) return {};
+  if (!is_hanging && kind_ != ArmPosture::kRaisedForearm) return {};
   if (pitch_ >= -50 || tilt_ <= (is_hanging ? 45 : 60)) return {};
   if (x_ > 0.7f) return -1.f;
   const bool leaves = recent_.x >= -0.6f && recent_.y <= -0.5f && s_.y_drop >= 0.5f;
-  if (is_hanging && hangs(recent_, tilt_) && !leaves) return -1.f;
+  if (is_hanging && is_arm_hanging(recent_, tilt_) && !leaves) return -1.f;
   return {};
 }
 
@@ -55,8 +55,8 @@ TiltSign::Sign TiltSign::sign_if_flat() const {
 TiltSign::Sign TiltSign::sign_if_rising() const {
   const Vector3 start = posture_.gravity;
   const bool stood =
-      kind_ == ArmPosture::kAlong || (kind_ != ArmPosture::kUnknown && std::fabs(start.x) > 0.6f);
-  if (!posture_.exists() || !stood || start.y <= -0.05f || x_ >= limits_.x_upper) return {};
+      kind_ == ArmPosture::kRaisedForearm || (kind_ != ArmPosture::kUnknown && std::fabs(start.x) > 0.6f);
+  if (!posture_.is_valid() || !stood || start.y <= -0.05f || x_ >= limits_.x_upper) return {};
   if (g_.y <= -0.15f || g_.y >= limits_.y_limit || (std::fabs(pitch_) + tilt_) / 2 >= 45) return {};
 
   const bool leans_little = recent_.y < 0.275f;
@@ -76,14 +76,15 @@ TiltSign::Sign TiltSign::sign_if_was_vertical() const {
 }
 
 TiltSign::Sign TiltSign::sign_if_lowered() const {
-  constexpr u64 kRecently = 1'200'000, kAtFirst = 300'000;
-  if (!hangs(recent_, mean_tilt_)) return {};
+  constexpr u64 kRecentTime = 1'200'000, kAtFirst = 300'000;
+  if (!is_arm_hanging(recent_, mean_tilt_)) return {};
   const ArmPosture& saved = memory_.saved;
-  if (saved.lowered && s_.time - saved.lowered < kRecently && saved.kind == ArmPosture::kHanging) return -1.f;
+  if (saved.lowered && s_.time - saved.lowered < kRecentTime && saved.kind == ArmPosture::kHanging)
+    return -1.f;
 
   const bool is_raising = memory_.evidence > 0 && s_.time - posture_.raise_began > kAtFirst;
   const bool is_quiet = s_.long_variance.x < 0.05f && total(variance_) < 0.05f;
-  if ((is_raising || kind_ == ArmPosture::kHanging) && is_quiet && hangs(s_.long_mean, mean_tilt_))
+  if ((is_raising || kind_ == ArmPosture::kHanging) && is_quiet && is_arm_hanging(s_.long_mean, mean_tilt_))
     return -1.f;
   return {};
 }
@@ -100,9 +101,9 @@ TiltSign::Sign TiltSign::sign_if_vertical() const {
   const bool is_hanging = kind_ == ArmPosture::kHanging;
   const float least = std::max(is_hanging ? 0.6f : 0.7f, (std::fabs(recent_.y) + std::fabs(recent_.z)) / 2);
   if (mean_tilt_ >= 170 || x_ <= least) return {};
-  if (!is_hanging && kind_ != ArmPosture::kAlong && !has_turned_vertical()) return {};
+  if (!is_hanging && kind_ != ArmPosture::kRaisedForearm && !has_turned_vertical()) return {};
   if (x_ > 0.7f && (std::fabs(recent_.y) < 0.275f || mean_tilt_ > 60)) return -1.f;
-  if (is_hanging && largest(variance_) < 0.05f && recent_.y < 0.05f && mean_tilt_ > 45) return -1.f;
+  if (is_hanging && max_component(variance_) < 0.05f && recent_.y < 0.05f && mean_tilt_ > 45) return -1.f;
   return {};
 }
 

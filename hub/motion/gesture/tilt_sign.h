@@ -9,7 +9,7 @@ class TiltSign {
  public:
   // `signals` must already contain the newest gravity. Its pitch still belongs to the previous sample, because the new
   // pitch depends on the sign.
-  TiltSign(const GestureSignals& signals, const GestureLimits& limits, const GestureMemory& memory,
+  TiltSign(const GestureSignals& signals, const GestureLimits& limits, const GestureDetectorState& memory,
            float tilt, Vector3 recent_before);
   float get_sign() const;  // returns 1 or -1
 
@@ -24,11 +24,11 @@ class TiltSign {
   Sign sign_if_vertical() const;
   Sign sign_if_nearly_level() const;
   bool has_turned_vertical() const;
-  bool hangs(Vector3 v, float tilt) const { return posture_.is_hanging(v, tilt); }
+  bool is_arm_hanging(Vector3 v, float tilt) const { return posture_.is_hanging(v, tilt); }
 
   const GestureSignals& s_;
   const GestureLimits& limits_;
-  const GestureMemory& memory_;
+  const GestureDetectorState& memory_;
   const ArmPosture& posture_;
   const ArmPosture::Class kind_;
   const float tilt_, pitch_;  // tilt of the new sample; smoothed pitch up to the previous sample

@@ -1,7 +1,8 @@
 #include "hub/motion/gesture/turn_machine.h"
 
 namespace {
-constexpr float kSamplesPerSecond = 100, kQuickly = 143.23946f;  // `kQuickly` is in degrees a second
+constexpr float kSamplesPerSecond = 100,
+                kQuickRotationRate = 143.23946f;  // `kQuickRotationRate` is in degrees a second
 }
 
 bool TurnMachine::run() {
@@ -9,14 +10,14 @@ bool TurnMachine::run() {
   if (m_.state == GestureState::held) return is_lowered();
   if (m_.state != GestureState::raised) track_turn();
   update_evidence();
-  change_state();
+  update_state();
   return false;
 }
 
 void TurnMachine::track_turn() {
   constexpr u64 kForgotten = 3'000'000;
   const float fastest = s_.turns.values().maxFrom(0) * kSamplesPerSecond;
-  if (fastest <= kQuickly || turned_ <= 30) return;
+  if (fastest <= kQuickRotationRate || turned_ <= 30) return;
   ArmPosture& peak = m_.saved;
   if (turned_ > peak.angle || (peak.raise_began && now_ - peak.raise_began > kForgotten)) {
     peak.angle = turned_;
@@ -35,7 +36,7 @@ bool TurnMachine::has_stopped(float fastest) const {
   const float x = std::fabs(s_.rotation.x), y = std::fabs(s_.rotation.y);
   const bool was_wide = turned_ > 65 || fastest > 300.80286f;
   const float floor = was_wide ? 114.59156f : 57.29578f;
-  const bool goes_on = was_wide ? x + y >= kQuickly : y >= 57.29578f;
+  const bool goes_on = was_wide ? x + y >= kQuickRotationRate : y >= 57.29578f;
   return x < std::max(floor, 0.1f * fastest) && !goes_on;
 }
 
@@ -67,10 +68,10 @@ void TurnMachine::update_evidence() {
     m_.decrease_evidence();
 }
 
-void TurnMachine::change_state() {
-  constexpr u32 kRaised = 9, kHeld = 16;
+void TurnMachine::update_state() {
+  constexpr u32 kEvidenceForRaise = 9, kHeld = 16;
   if (m_.state != GestureState::raised) {
-    if (m_.evidence >= kRaised) m_.state = GestureState::raised;
+    if (m_.evidence >= kEvidenceForRaise) m_.state = GestureState::raised;
   } else if (m_.evidence == 0) {
     m_.state = GestureState::abandoned;
   } else if (m_.evidence >= kHeld) {
@@ -82,23 +83,25 @@ void TurnMachine::change_state() {
 }
 
 bool TurnMachine::is_lowered() {
-  const float fallen = m_.posture.raise_pitch - s_.pitch;
-  const u64 least = fallen <= limits_.rise_needed ? 2'500'000 : 1'500'000;
+  const float fallen_angle = m_.posture.raise_pitch - s_.pitch;
+  const u64 least = fallen_angle <= limits_.rise_needed ? 2'500'000 : 1'500'000;
   const bool is_calm = s_.mean_magnitude < 1.25f && s_.magnitude_variance < 0.15f;
   if (now_ - m_.posture.raise_confirmed > least && is_calm && s_.abs_x > 0.8f &&
       (s_.pitch < -45 || s_.recent.y > 0.7f))
     return true;
 
-  record_turn_back(fallen);
+  record_turn_back(fallen_angle);
   return m_.saved.lowered && now_ - m_.saved.lowered <= 500'000 && s_.recent.y > 0.275f &&
          (s_.pitch < -35 || s_.abs_x > 0.8f);
 }
 
-void TurnMachine::record_turn_back(float fallen) {
+void TurnMachine::record_turn_back(float fallen_angle) {
   const float fastest = s_.turns.values().minFrom(0) * kSamplesPerSecond;
-  const float share = fallen > limits_.rise_needed ? 0.7f : 0.75f;
+  const float share = fallen_angle > limits_.rise_needed ? 0.7f : 0.75f;
   float& angle = m_.saved.angle;
-  if (fastest >= -kQuickly || turned_ >= -share * m_.posture.angle || !(angle > 0 || turned_ < angle)) return;
+  if (fastest >= -kQuickRotationRate || turned_ >= -share * m_.posture.angle ||
+      !(angle > 0 || turned_ < angle))
+    return;
   angle = turned_;
   m_.saved.lowered = now_;
 }

@@ -1,11 +1,11 @@
 // Detects a raise with the gyroscope while the wearer is too active to measure gravity: first the forearm turns, then
-// the face of the watch points up. Each object processes a single sample; the state is kept in GestureMemory.
+// the face of the watch points up. Each object processes a single sample; the state is kept in GestureDetectorState.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 
 class TurnMachine {
  public:
-  TurnMachine(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
+  TurnMachine(const GestureSignals& signals, GestureDetectorState& memory, const GestureLimits& limits)
       : s_(signals),
         m_(memory),
         limits_(limits),
@@ -20,12 +20,12 @@ class TurnMachine {
   bool has_stopped(float fastest) const;
   void update_evidence();
   bool is_facing_up() const;
-  void change_state();
+  void update_state();
   bool is_lowered();
-  void record_turn_back(float fallen);
+  void record_turn_back(float fallen_angle);
 
   const GestureSignals& s_;
-  GestureMemory& m_;  // `m_.saved` contains the largest recent angle of rotation and its time
+  GestureDetectorState& m_;  // `m_.saved` contains the largest recent angle of rotation and its time
   const GestureLimits& limits_;
   const u64 now_;       // time of the gyroscope's sample
   const float turned_;  // rotation within the last half second, in degrees

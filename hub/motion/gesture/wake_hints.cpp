@@ -8,7 +8,7 @@
 #include "hub/sensors/samples.h"
 
 namespace {
-class WakeHints final : public HMXService {
+class WakeHintService final : public HMXService {
  public:
   IoStatus init(RunLoop& main) override {
     extensions.append(&counts_);
@@ -25,7 +25,7 @@ class WakeHints final : public HMXService {
  private:
   AggregateDictionaryExtension counts_{*this};
 };
-constinit WakeHints hints;
+constinit WakeHintService hints;
 }  // namespace
 
 SERVICE(wake_hint, hints);

@@ -7,13 +7,13 @@
 namespace {
 constexpr u32 kStepSamples = 10;
 
-float level_squared(Vector3 v) { return v.x * v.x + v.y * v.y; }
+float horizontal_squared(Vector3 v) { return v.x * v.x + v.y * v.y; }
 
 template <u32 n>
-void store(const float (&from)[n], float (&to)[n]) {
+void copy_array(const float (&from)[n], float (&to)[n]) {
   std::ranges::copy(from, to);
 }
-void store(Vector3 v, float (&to)[3]) {
+void copy_array(Vector3 v, float (&to)[3]) {
   to[0] = v.x;
   to[1] = v.y;
   to[2] = v.z;
@@ -53,7 +53,7 @@ void TesselAxisEstimator::Estimate::reset() {
 
 std::optional<TesselAxisRecord> TesselAxisEstimator::add(const DeviceMotionEntry& motion) {
   if (std::isnan(motion.user_acceleration.x)) return {};
-  const Vector3 rate = kDegrees * motion.rotation_rate;
+  const Vector3 rate = kDegreesPerRadian * motion.rotation_rate;
   if (last_time_) filter(motion, rate, static_cast<float>(motion.time - last_time_) * 1e-6f);
   last_time_ = motion.time;
   last_rate_ = rate;
@@ -74,12 +74,12 @@ void TesselAxisEstimator::filter(const DeviceMotionEntry& motion, Vector3 rate, 
 }
 
 void TesselAxisEstimator::step(u64 time) {
-  if (yaw_.is_full()) estimate(time);
+  if (yaw_.is_full()) update_estimates(time);
   yaw_.push(rotation_.state().z);
   store_movement();
 }
 
-void TesselAxisEstimator::estimate(u64 time) {
+void TesselAxisEstimator::update_estimates(u64 time) {
   constexpr float kFarOff = 0.01f, kUnsteady = 300, kMinTurning = 0.0004f;
   constexpr u32 kSteady = 20;
   const Movement& oldest = movements_.at(0);
@@ -93,7 +93,7 @@ void TesselAxisEstimator::estimate(u64 time) {
   if (is_steady && yaw_.variance() >= kMinTurning) estimate_turns(oldest.down, time, squared);
   if (is_steady && oldest.moves) estimate_pushes(oldest.acceleration, time);
   if (dot(turns_.axis, pushes_.axis) < 0) turns_.axis = -turns_.axis;
-  combine();
+  combine_estimates();
 }
 
 void TesselAxisEstimator::estimate_turns(Vector3 down, u64 time, float deviation) {
@@ -118,7 +118,7 @@ void TesselAxisEstimator::estimate_pushes(Vector3 acceleration, u64 time) {
   pushes_.uncertainty = pushes_.count > kMany ? found.values[1] / found.values[0] : 1;
 }
 
-void TesselAxisEstimator::combine() {
+void TesselAxisEstimator::combine_estimates() {
   const float a = turns_.uncertainty, b = pushes_.uncertainty;
   combined_ = {};
   combined_uncertainty_ = 1;
@@ -141,9 +141,10 @@ void TesselAxisEstimator::reset() {
 void TesselAxisEstimator::store_movement() {
   const Vector3 pushed = acceleration_.state(), turned = rotation_.state();
   const float yaw = turned.z, turning = turning_.state().z;
-  const bool is_vigorous = yaw * yaw >= 3600 || level_squared(turned) >= 625 ||
-                           pushed.z * pushed.z >= 0.0625f || level_squared(pushed) >= 1.44f;
-  movements_.push({down_.state(), own_acceleration_.state(), level_squared(pushed) >= 0.01f, is_vigorous});
+  const bool is_vigorous = yaw * yaw >= 3600 || horizontal_squared(turned) >= 625 ||
+                           pushed.z * pushed.z >= 0.0625f || horizontal_squared(pushed) >= 1.44f;
+  movements_.push(
+      {down_.state(), own_acceleration_.state(), horizontal_squared(pushed) >= 0.01f, is_vigorous});
   steady_run_ = yaw * yaw <= 1 && turning * turning <= 100 ? steady_run_ + 1 : 0;
 }
 
@@ -157,10 +158,10 @@ TesselAxisRecord TesselAxisEstimator::make_record(u64 time) const {
                           .last_time = last_time_,
                           .time_b = pushes_.time,
                           .time_a = turns_.time};
-  store(combined_, record.combined);
-  store(pushes_.axis, record.axis_b);
-  store(turns_.axis, record.axis_a);
-  store(turns_.matrix.at, record.matrix_a);
-  store(pushes_.matrix.at, record.matrix_b);
+  copy_array(combined_, record.combined);
+  copy_array(pushes_.axis, record.axis_b);
+  copy_array(turns_.axis, record.axis_a);
+  copy_array(turns_.matrix.at, record.matrix_a);
+  copy_array(pushes_.matrix.at, record.matrix_b);
   return record;
 }

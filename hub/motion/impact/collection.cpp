@@ -10,7 +10,7 @@ void ImpactCollection::command(const ImpactCommand& command, u64 now) {
   QVR_LOG("[Tessel] onCommand = %d", command.kind);
   switch (command.kind) {
     case ImpactCommand::kReset: reset(now); break;
-    case ImpactCommand::kSendState:
+    case ImpactCommand::kReportState:
       QVR_LOG("[Tessel]::doCommandSendState");
       send_event(TesselRecord::kState, now, false);
       break;
@@ -142,12 +142,12 @@ void ImpactCollection::send_batch(const Stream& stream, Ring& ring, u64 now) {
     ring.drop_oldest();
   }
   remaining -= static_cast<s32>(count);
-  if (stream.count == &Counts::fast_acceleration) count_down_timeout(static_cast<s32>(count), now);
+  if (stream.count == &Counts::fast_acceleration) update_timeout(static_cast<s32>(count), now);
   record.state = state_;
   listener_.send(record, now, true);
 }
 
-void ImpactCollection::count_down_timeout(s32 entries, u64 now) {
+void ImpactCollection::update_timeout(s32 entries, u64 now) {
   if (remaining_.timeout >= entries) {
     remaining_.timeout -= entries;
     return;
@@ -169,7 +169,7 @@ void ImpactCollection::end_if_complete(u64 now) {
   is_sending_ = false;
 }
 
-void ImpactCollection::begin_round() {
+void ImpactCollection::begin_batch() {
   if (!std::exchange(restarts_, false)) return;
   rings_.fast_acceleration.clear();
   rings_.acceleration.clear();
@@ -220,7 +220,7 @@ void ImpactCollection::add_axis(const TesselAxisRecord& record, u64 now) {
   listener_.send(sent, now, false);
 }
 
-void ImpactCollection::end_round() {
+void ImpactCollection::end_batch() {
   acceleration_.held = rings_.acceleration.count();
   field_.held = rings_.field.count();
   motion_.held = rings_.motion.count();

@@ -53,11 +53,11 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   void on_entries() {
     const DRAMScratch mapped;
     now_ = HMX_get_time();
-    collection_.begin_round();
+    collection_.begin_batch();
     for (QVREvent* const stream : std::initializer_list<QVREvent*>{&axes_, &field_, &fast_acceleration_,
                                                                    &motion_, &acceleration_, &pressure_})
       stream->handle();
-    collection_.end_round();
+    collection_.end_batch();
   }
   void on_fast_acceleration(const AccelerometerEntry& entry) {
     collection_.add_fast_acceleration(entry, now_);
@@ -72,11 +72,11 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   ImpactCollection collection_{rings, *this};
   QVREventDramGroupDispatcher dispatcher_;
   u64 now_ = 0;
-  ChannelReader<AccelerometerEntry> fast_acceleration_{channels::fast_accelerometer, kAtOnce};
+  ChannelReader<AccelerometerEntry> fast_acceleration_{channels::fast_accelerometer, kNoLatency};
   ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
   ChannelReader<CompassEntry> field_{channels::compass};
   ChannelReader<PressureEntry> pressure_{channels::pressure};
-  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kAtOnce};
+  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kNoLatency};
   ChannelReader<TesselAxisRecord> axes_{channels::impact_axes};
   Subscription<TesselTriggerResult> trigger_{topics::impact};
 };

@@ -17,7 +17,7 @@ struct ImpactThresholds {
 struct [[gnu::packed]] ImpactCommand {
   enum Kind : u32 {
     kReset = 0,
-    kSendState = 1,
+    kReportState = 1,
     kEnable = 2,
     kConfigure = 3,  // followed by ImpactCounts
     kArm = 4,

@@ -4,10 +4,10 @@
 
 namespace {
 constexpr float kGravity = 9.80665f;
-constexpr u64 kFarApart = 150'000;  // in microseconds
+constexpr u64 kMaxSampleGap = 150'000;  // in microseconds
 }  // namespace
 
-void ImpactTrigger::Peak::push(float value) {
+void ImpactTrigger::RunningMaximum::push(float value) {
   values_.push(value);
   if (value >= highest_) {
     highest_ = value;
@@ -61,7 +61,7 @@ void ImpactTrigger::add_motion(const DeviceMotionEntry& motion) {
 }
 
 std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const AccelerometerEntry& sample) {
-  const bool continues = check_continuity(sample);
+  const bool continues = reset_after_gap(sample);
   last_ = sample;
   if (!continues) return {};
   accelerations_.push(sample);
@@ -72,7 +72,7 @@ std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const Acceler
 }
 
 // Checks the time of a sample. Returns false after a gap in the samples. A single missing sample is interpolated.
-bool ImpactTrigger::check_continuity(const AccelerometerEntry& sample) {
+bool ImpactTrigger::reset_after_gap(const AccelerometerEntry& sample) {
   constexpr u64 kGap = 4375, kLong = 3125;
   if (!last_.time) return true;
   const u64 passed = sample.time - last_.time;
@@ -105,12 +105,12 @@ bool ImpactTrigger::alignAccelDM() {
   while (accelerations_.count() && motions_.count()) {
     const AccelerometerEntry sample = accelerations_.at(0);
     const u64 oldest = motions_.at(0).time;
-    if (sample.time + kFarApart < oldest) {
+    if (sample.time + kMaxSampleGap < oldest) {
       QVR_LOG("[Tessel] old accel %llu vs DM %llu, discarding", sample.time, oldest);
       reset();
       break;
     }
-    if (oldest + kFarApart < sample.time) {
+    if (oldest + kMaxSampleGap < sample.time) {
       QVR_LOG("[Tessel] old DM %llu old vs accel %llu, discarding", oldest, sample.time);
       motions_.drop_oldest();
       continue;
@@ -120,9 +120,9 @@ bool ImpactTrigger::alignAccelDM() {
     for (u32 i = 1; i < after; ++i) motions_.drop_oldest();
     u32 nearer = 0;
     if (after) {
-      const u64 before_it = time_apart(motions_.at(0).time, sample.time);
-      const u64 behind_it = time_apart(motions_.at(1).time, sample.time);
-      if (before_it > kFarApart && behind_it > kFarApart) {
+      const u64 before_it = time_difference(motions_.at(0).time, sample.time);
+      const u64 behind_it = time_difference(motions_.at(1).time, sample.time);
+      if (before_it > kMaxSampleGap && behind_it > kMaxSampleGap) {
         QVR_LOG("[Tessel] old dT idx %u, dist_before %llu, dist_after %llu", after, before_it, behind_it);
         continue;
       }
@@ -134,7 +134,7 @@ bool ImpactTrigger::alignAccelDM() {
   return has_fired;
 }
 
-void ImpactTrigger::integrate(Vector3 acceleration) {
+void ImpactTrigger::integrate_acceleration(Vector3 acceleration) {
   constexpr float kStep = 0.00125f;  // in seconds
   constexpr u32 kWindow = 240;       // in samples
   const auto gain = [](Vector3 a) { return kStep * kGravity * Vector3{a.x, a.y, 0}; };
@@ -150,11 +150,11 @@ bool ImpactTrigger::evaluate_sample(const AccelerometerEntry& sample, const Atti
   constexpr float kWindow = 0.3f * kGravity, kMinWithBlow = 0.09f * kGravity;
   enum : u8 { kCoupled = 1, kUncoupled = 2 };
   const Vector3 inertial = quatRotate(attitude.attitude, sample.acceleration);
-  integrate(inertial);
+  integrate_acceleration(inertial);
   is_ready_ |= speeds_.is_full() && inertial_.is_full();
   if (!is_ready_ || sample.time - last_trigger_ < kPause) return false;
 
-  const float peak = maxAbsComponent(inertial_.at(0)), change = speeds_.highest();
+  const float peak = maxAbsComponent(inertial_.at(0)), change = speeds_.max_value();
   result_.coupled_peak = result_.uncoupled_peak = peak;
   result_.coupled_change = result_.uncoupled_change = change / kWindow;
   u8 path = forced_path_;

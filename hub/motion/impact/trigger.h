@@ -11,13 +11,13 @@
 class ImpactTrigger {
  public:
   // Finds the maximum of the last 720 values.
-  class Peak {
+  class RunningMaximum {
    public:
     void push(float value);
     void clear() { *this = {}; }
     bool is_full() const { return values_.is_full(); }
     bool is_empty() const { return !values_.count(); }
-    float highest() const { return highest_; }
+    float max_value() const { return highest_; }
 
    private:
     QVRRingBuffer<float, 720> values_;
@@ -39,11 +39,11 @@ class ImpactTrigger {
     u64 time = 0;
   };
 
-  bool check_continuity(const AccelerometerEntry& sample);
+  bool reset_after_gap(const AccelerometerEntry& sample);
   bool alignAccelDM();
   u32 first_motion_from(u64 time) const;
   bool evaluate_sample(const AccelerometerEntry& sample, const Attitude& attitude);
-  void integrate(Vector3 acceleration);
+  void integrate_acceleration(Vector3 acceleration);
   void reset();
 
   // Samples that wait until there is an acceleration and an attitude for the same time.
@@ -54,7 +54,7 @@ class ImpactTrigger {
 
   QVRRingBuffer<Vector3, 480> inertial_;  // in g, in the reference frame
   Vector3 velocity_;                      // horizontal change of speed within the window, in m/s
-  Peak speeds_;
+  RunningMaximum speeds_;
   bool is_ready_ = false;
   u64 last_trigger_ = 0;
   TesselTriggerResult result_{.coupledThreshold = 1, .uncoupledThreshold = 16};

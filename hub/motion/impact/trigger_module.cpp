@@ -20,13 +20,13 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
     switch (wanted->kind) {
       case ImpactCommand::kReset:
         has_triggered_ = false;
-        listen(false);
+        set_listening(false);
         break;
       case ImpactCommand::kEnable:
         trigger_.restart();
         acceleration_.skipToNewest();
         motion_.skipToNewest();
-        listen(true);
+        set_listening(true);
         break;
       case ImpactCommand::kForce: trigger_.force(wanted->as<u8>()); break;
       case ImpactCommand::kThresholds: trigger_.set_thresholds(wanted->as<ImpactThresholds>()); break;
@@ -35,7 +35,7 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   }
 
  private:
-  void listen(bool on) {
+  void set_listening(bool on) {
     has_attitude_ = false;
     acceleration_.setEnabled(on);
     motion_.setEnabled(on);
@@ -60,8 +60,8 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   bool has_triggered_ = false;  // an impact was reported; others are ignored until ImpactCommand::kReset
   ImpactTrigger trigger_;
   TesselAxisEstimator axes_;
-  ChannelReader<AccelerometerEntry> acceleration_{channels::fast_accelerometer, kAtOnce};
-  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kAtOnce};
+  ChannelReader<AccelerometerEntry> acceleration_{channels::fast_accelerometer, kNoLatency};
+  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kNoLatency};
 };
 
 constinit QVRHMXTesselTrigger impact_trigger;

@@ -81,13 +81,13 @@ bool udTimeUpdate(QVRUDCovariance<n>& covariance, const float (&transition)[n * 
 namespace {
 // The gain of Bierman's update for a single measurement. It still has to be multiplied by `scale`.
 template <u32 n>
-struct Gain {
+struct KalmanGain {
   bool is_valid;
   std::array<float, n> direction;
   float scale;
 };
 template <u32 n>
-Gain<n> update(QVRUDCovariance<n>& covariance, const std::array<float, n>& h, float variance) {
+KalmanGain<n> update(QVRUDCovariance<n>& covariance, const std::array<float, n>& h, float variance) {
   std::array<float, n> f = h, v;
   for (u32 j = 0; j < n; ++j) {
     for (u32 k = 0; k < j; ++k) f[j] += covariance.u(k, j) * h[k];
@@ -120,7 +120,7 @@ std::array<float, n> ud_update(QVRUDCovariance<n>& covariance, const UDMeasureme
                                u32 count) {
   std::array<float, n> correction{};
   for (u32 i = 0; i < count; ++i) {
-    const Gain<n> gain = update<n>(covariance, measurements[i].h, measurements[i].variance);
+    const KalmanGain<n> gain = update<n>(covariance, measurements[i].h, measurements[i].variance);
     if (!gain.is_valid) {
       QVR_LOG("%zu: alpha <= 0, matrix ! positive definite", u64{i});
       return {};
@@ -139,11 +139,11 @@ Vector3 udVectorUpdate(QVRUDCovariance<3>& covariance, const QVRMatrix3& h, Vect
   return {x, y, z};
 }
 
-#define INSTANCES(n)                                                                            \
+#define INSTANTIATE(n)                                                                          \
   template bool udFactorize<n>(const float(&)[n * n], QVRUDCovariance<n>&);                     \
   template bool ud_solve<n>(const QVRUDCovariance<n>&, float(&)[n]);                            \
   template bool udTimeUpdate<n>(QVRUDCovariance<n>&, const float(&)[n * n], const float(&)[n]); \
   template std::array<float, n> ud_update<n>(QVRUDCovariance<n>&, const UDMeasurement<n>*, u32)
-INSTANCES(3);
-INSTANCES(4);
-INSTANCES(5);
+INSTANTIATE(3);
+INSTANTIATE(4);
+INSTANTIATE(5);

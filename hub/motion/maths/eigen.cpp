@@ -3,7 +3,7 @@
 #include <utility>
 
 namespace {
-constexpr int kSweeps = 10;
+constexpr int kMaxSweeps = 10;
 
 template <u32 n>
 class Jacobi {
@@ -17,14 +17,14 @@ class Jacobi {
   }
 
   Eigen<n> run() {
-    for (int sweep = 1; sweep <= kSweeps; ++sweep) {
+    for (int sweep = 1; sweep <= kMaxSweeps; ++sweep) {
       float sum = 0;
       for (u32 p = 0; p < n; ++p)
         for (u32 q = p + 1; q < n; ++q) sum += std::fabs(m_[p][q]);
       if (sum == 0) break;
       const float threshold = sweep <= 3 ? 0.2f * sum / (n * n) : 0;
       for (u32 p = 0; p < n; ++p)
-        for (u32 q = p + 1; q < n; ++q) visit(p, q, threshold, sweep > 4);
+        for (u32 q = p + 1; q < n; ++q) rotate_pair(p, q, threshold, sweep > 4);
       for (u32 i = 0; i < n; ++i) {
         before_[i] += change_[i];
         d_[i] = before_[i];
@@ -36,7 +36,7 @@ class Jacobi {
   }
 
  private:
-  void visit(u32 p, u32 q, float threshold, bool may_vanish) {
+  void rotate_pair(u32 p, u32 q, float threshold, bool may_vanish) {
     float& element = m_[p][q];
     const float g = 100 * std::fabs(element);
     const auto hides = [&](float d) { return std::fabs(d + g) == std::fabs(d); };
@@ -82,7 +82,7 @@ class Jacobi {
   float d_[n], before_[n], change_[n]{};
 };
 
-Eigen3 sorted(const Eigen<3>& found, bool by_magnitude) {
+Eigen3 sort_eigenvectors(const Eigen<3>& found, bool by_magnitude) {
   Eigen3 result;
   for (u32 i = 0; i < 3; ++i) {
     const auto& vector = found.vectors[i];
@@ -105,5 +105,5 @@ Eigen<n> eigen_sym(const float (&matrix)[n * n]) {
 template Eigen<3> eigen_sym<3>(const float (&)[9]);
 template Eigen<5> eigen_sym<5>(const float (&)[25]);
 
-Eigen3 eigenSym3(const QVRMatrix3& m) { return sorted(eigen_sym<3>(m.at), true); }
-Eigen3 eigenSym3Signed(const QVRMatrix3& m) { return sorted(eigen_sym<3>(m.at), false); }
+Eigen3 eigenSym3(const QVRMatrix3& m) { return sort_eigenvectors(eigen_sym<3>(m.at), true); }
+Eigen3 eigenSym3Signed(const QVRMatrix3& m) { return sort_eigenvectors(eigen_sym<3>(m.at), false); }

@@ -19,7 +19,7 @@ class QVRLowPassFilter3 {
   }
   // Continues from a known state. Without this call, the filter begins with the plain average of its first three
   // values.
-  constexpr void start_from(Vector3 state) {
+  constexpr void set_state(Vector3 state) {
     count_ = kAveraged;
     state_ = state;
   }
@@ -58,9 +58,9 @@ struct QVRDecimatedLowPass3 : QVRLowPassFilter3 {
   }
 };
 
-struct ClampMap {
+struct ClampedMap {
   float lo, hi, gain, offset;
 };
-inline float clampMap(const ClampMap& map, float x) {
+inline float clampMap(const ClampedMap& map, float x) {
   return std::fmin(std::fmax(map.gain * x + map.offset, map.lo), map.hi);
 }

@@ -3,7 +3,7 @@
 #include "hub/motion/maths/order.h"
 
 namespace {
-u32 widest_side(u32 rateHz) {
+u32 max_flank_width(u32 rateHz) {
   switch (rateHz) {
     case 100: return 1;
     case 50: return 3;
@@ -25,7 +25,7 @@ void QVRSpectralPeakFinder::consumeSpectra(const QVRSpectra& spectra) {
   findPeaks(set[0], spectra.x, rate, band, kAxisFloor);
   findPeaks(set[1], spectra.y, rate, band, kAxisFloor);
   findPeaks(set[2], spectra.z, rate, band, kAxisFloor);
-  findPeaks(set[kSum], spectra.sum, rate, band, kSumFloor);
+  findPeaks(set[kSumSpectrum], spectra.sum, rate, band, kSumFloor);
   if (rate == 50) sum_amplitudes(spectra.sum);
 }
 
@@ -61,11 +61,11 @@ u32 QVRSpectralPeakFinder::candidatePeaks(std::span<Candidate> out, const Spectr
   return count;
 }
 
-QVRSpectralPeakFinder::Side QVRSpectralPeakFinder::sideExtent(const Spectrum& s, u32 bin, int direction,
-                                                              u32 rateHz) {
-  const u32 widest = widest_side(rateHz), reach = std::min({bin, kSpectrumBins - 1 - bin, 6u});
+QVRSpectralPeakFinder::Flank QVRSpectralPeakFinder::sideExtent(const Spectrum& s, u32 bin, int direction,
+                                                               u32 rateHz) {
+  const u32 widest = max_flank_width(rateHz), reach = std::min({bin, kSpectrumBins - 1 - bin, 6u});
   const auto value = [&](u32 distance) { return s[bin + direction * static_cast<int>(distance)]; };
-  Side side;
+  Flank side;
   if (reach <= 1) return side;
   float steepest = value(0) - value(1);
   for (u32 k = 0; !side.run; ++k) {

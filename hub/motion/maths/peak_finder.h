@@ -11,7 +11,7 @@ struct QVRSpectralPeak {
 };
 using SpectralPeaks = std::array<QVRSpectralPeak, 6>;  // peaks of a spectrum, the highest first
 using SpectralPeakSet = std::array<SpectralPeaks, 4>;  // peaks of the three axes and of their sum
-constexpr u32 kSum = 3;
+constexpr u32 kSumSpectrum = 3;
 
 struct FrequencyBand {
   float lowest = 0.4f, highest = 12;  // in Hz
@@ -36,11 +36,11 @@ class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
                             float ratio, float spacing);
 
   // One flank of a peak.
-  struct Side {
+  struct Flank {
     u32 edge = 0;  // number of bins until the flank flattens, limited to the maximum width
     u32 run = 0;   // number of bins until the spectrum rises again
   };
-  static Side sideExtent(const Spectrum& s, u32 bin, int direction, u32 rateHz);
+  static Flank sideExtent(const Spectrum& s, u32 bin, int direction, u32 rateHz);
 
   // Computes a peak's magnitude and quality. Returns false if the quality is too low. Values below `floor` count as
   // `floor`.

@@ -3,7 +3,7 @@
 #pragma once
 #include "hub/motion/maths/order.h"
 
-struct Spread {
+struct SampleStatistics {
   float mean = 0, variance = 0;
 };
 
@@ -26,7 +26,7 @@ class QVRSampleWindow {
 
   constexpr float mean() const { return spread().mean; }
   constexpr float variance() const { return spread().variance; }  // 0 if there are fewer than three samples
-  constexpr const Spread& spread() const {
+  constexpr const SampleStatistics& spread() const {
     if (dirty_) refresh();
     return spread_;
   }
@@ -42,17 +42,17 @@ class QVRSampleWindow {
     return sum / static_cast<float>(count());
   }
   // Returns how often consecutive samples are on different sides of `level`.
-  u32 crossings(float level) const {
-    u32 crossings = 0;
-    for (u32 i = 1; i < count(); ++i) crossings += (at(i - 1) > level) != (at(i) > level);
-    return crossings;
+  u32 count_crossings(float level) const {
+    u32 count_crossings = 0;
+    for (u32 i = 1; i < count(); ++i) count_crossings += (at(i - 1) > level) != (at(i) > level);
+    return count_crossings;
   }
 
-  enum TimeFeature { kMedianCrossings, kLowest10, kMedian, kVariation, kDeviation, kTimeFeatures };
-  void timeFeatures(float (&out)[kTimeFeatures]) const {
+  enum TimeFeature { kMedianCrossings, kPercentile10, kMedian, kVariation, kDeviation, kTimeFeatureCount };
+  void timeFeatures(float (&out)[kTimeFeatureCount]) const {
     const float median = percentile(50);
-    out[kMedianCrossings] = static_cast<float>(crossings(median));
-    out[kLowest10] = percentile(10);
+    out[kMedianCrossings] = static_cast<float>(count_crossings(median));
+    out[kPercentile10] = percentile(10);
     out[kMedian] = median;
     out[kVariation] = mean() == 0 ? 1000 : std::sqrt(variance()) / mean();
     out[kDeviation] = meanAbsDeviation(median);
@@ -69,7 +69,7 @@ class QVRSampleWindow {
   }
 
   mutable bool dirty_ = true;
-  mutable Spread spread_;
+  mutable SampleStatistics spread_;
   QVRRingBuffer<float, kCapacity> samples_;
 };
 
@@ -96,7 +96,7 @@ constexpr float QVR_window_range_variance(const QVRSampleWindow<kCapacity>& wind
 }
 // Computes the statistics of the last 16 samples. Leaves `out` unchanged if there are fewer.
 template <u32 kCapacity>
-constexpr void QVR_window_last16(const QVRSampleWindow<kCapacity>& window, Spread& out) {
+constexpr void QVR_window_last16(const QVRSampleWindow<kCapacity>& window, SampleStatistics& out) {
   constexpr s32 kNewest = 16;
   const s32 start = static_cast<s32>(window.count()) - kNewest;
   if (start < 0) return;

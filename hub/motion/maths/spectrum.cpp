@@ -8,9 +8,9 @@
     "-Wframe-larger-than="  // the run loops that compute spectra have a large enough stack
 
 namespace {
-constexpr u32 kHalf = kSpectrumBins;  // the samples are transformed in pairs, as complex numbers
+constexpr u32 kTransformSize = kSpectrumBins;  // the samples are transformed in pairs, as complex numbers
 
-constexpr u32 reversed(u32 value, u32 bits) {
+constexpr u32 reverse_bits(u32 value, u32 bits) {
   u32 result = 0;
   for (; bits--; value >>= 1) result = result << 1 | (value & 1);
   return result;
@@ -18,26 +18,26 @@ constexpr u32 reversed(u32 value, u32 bits) {
 
 // Returns a point on the unit circle. This is evaluated at compile time, so that the source needs no tables and the
 // image no trigonometric functions.
-constexpr Complex on_circle(double turns) {
+constexpr Complex unit_circle_point(double turns) {
   const double angle = 2 * std::numbers::pi * turns;
   return {static_cast<float>(constant::cos(angle)), static_cast<float>(constant::sin(angle))};
 }
-constexpr auto kGroupTurns = [] {
-  std::array<Complex, kHalf / 2> turns{};
-  for (u32 i = 0; i < turns.size(); ++i) turns[i] = on_circle(reversed(i, 6) / 128.0);
+constexpr auto kGroupTwiddles = [] {
+  std::array<Complex, kTransformSize / 2> turns{};
+  for (u32 i = 0; i < turns.size(); ++i) turns[i] = unit_circle_point(reverse_bits(i, 6) / 128.0);
   return turns;
 }();
-constexpr auto kReversed = [] {
-  std::array<u8, kHalf> places{};
-  for (u32 i = 0; i < kHalf; ++i) places[i] = static_cast<u8>(reversed(i, 7));
-  return places;
+constexpr auto kBitReversedIndices = [] {
+  std::array<u8, kTransformSize> positions{};
+  for (u32 i = 0; i < kTransformSize; ++i) positions[i] = static_cast<u8>(reverse_bits(i, 7));
+  return positions;
 }();
-constexpr auto kSplitTurns = [] {
-  std::array<Complex, kHalf / 2> turns{};
-  for (u32 i = 0; i < turns.size(); ++i) turns[i] = on_circle((i + 1) / 256.0);
+constexpr auto kSplitTwiddles = [] {
+  std::array<Complex, kTransformSize / 2> turns{};
+  for (u32 i = 0; i < turns.size(); ++i) turns[i] = unit_circle_point((i + 1) / 256.0);
   return turns;
 }();
-constexpr auto kBlackman = [] {
+constexpr auto kBlackmanWindow = [] {
   std::array<float, kSpectrumSamples> fade{};
   for (u32 i = 0; i < fade.size(); ++i) {
     const double angle = 2 * std::numbers::pi * i / 256;
@@ -51,10 +51,10 @@ constexpr Complex operator-(Complex a, Complex b) { return {a.re - b.re, a.im - 
 
 // `span` is a constant, so that the compiler can vectorize the loops.
 template <u32 span>
-void turn_groups(std::array<Complex, kHalf>& z) {
-  for (u32 g = 0; g < kHalf / (2 * span); ++g) {
+void transform_groups(std::array<Complex, kTransformSize>& z) {
+  for (u32 g = 0; g < kTransformSize / (2 * span); ++g) {
     Complex* const group = &z[2 * span * g];
-    const auto [c, s] = kGroupTurns[g];
+    const auto [c, s] = kGroupTwiddles[g];
     for (u32 j = 0; j < span; ++j) {
       const Complex a = group[j], b = group[j + span];
       const Complex turned = {c * b.re + s * b.im, c * b.im - s * b.re};
@@ -62,32 +62,32 @@ void turn_groups(std::array<Complex, kHalf>& z) {
       group[j + span] = a - turned;
     }
   }
-  if constexpr (span > 1) turn_groups<span / 2>(z);
+  if constexpr (span > 1) transform_groups<span / 2>(z);
 }
 
-void transform_pairs(std::array<Complex, kHalf>& z) {
-  for (u32 k = 0; k < kHalf / 2; ++k) {
-    const Complex a = z[k], b = z[k + kHalf / 2];
+void transform_pairs(std::array<Complex, kTransformSize>& z) {
+  for (u32 k = 0; k < kTransformSize / 2; ++k) {
+    const Complex a = z[k], b = z[k + kTransformSize / 2];
     z[k] = a + b;
-    z[k + kHalf / 2] = a - b;
+    z[k + kTransformSize / 2] = a - b;
   }
-  turn_groups<kHalf / 4>(z);
-  for (u32 i = 0; i < kHalf; ++i)
-    if (const u32 r = kReversed[i]; r > i) std::swap(z[i], z[r]);
+  transform_groups<kTransformSize / 4>(z);
+  for (u32 i = 0; i < kTransformSize; ++i)
+    if (const u32 r = kBitReversedIndices[i]; r > i) std::swap(z[i], z[r]);
 }
 }  // namespace
 
 void QVR_rfft256(SpectrumSamples x, std::array<Complex, kSpectrumBins>& z) {
-  for (u32 i = 0; i < kHalf; ++i) z[i] = {x[2 * i], x[2 * i + 1]};
+  for (u32 i = 0; i < kTransformSize; ++i) z[i] = {x[2 * i], x[2 * i + 1]};
   transform_pairs(z);
 
   const auto [re, im] = z[0];
   z[0] = {2 * re + 2 * im, 2 * re - 2 * im};
-  for (u32 k = 1; k <= kHalf / 2; ++k) {
-    const Complex a = z[kHalf - k], b = z[k], sum = a + b, difference = a - b;
-    const auto [c, s] = kSplitTurns[k - 1];
+  for (u32 k = 1; k <= kTransformSize / 2; ++k) {
+    const Complex a = z[kTransformSize - k], b = z[k], sum = a + b, difference = a - b;
+    const auto [c, s] = kSplitTwiddles[k - 1];
     const float p = c * sum.im + s * difference.re, q = c * difference.re - s * sum.im;
-    z[kHalf - k] = {sum.re - p, q + difference.im};
+    z[kTransformSize - k] = {sum.re - p, q + difference.im};
     z[k] = {sum.re + p, q - difference.im};
   }
 }
@@ -99,7 +99,7 @@ void QVR_spectrum_magnitude(Spectrum& out, SpectrumSamples samples) {
   for (u32 k = 1; k < kSpectrumBins; ++k) out[k] = std::sqrt(z[k].re * z[k].re + z[k].im * z[k].im) / 32;
 }
 
-const std::array<float, kSpectrumSamples>& QVR_blackman256() { return kBlackman; }
+const std::array<float, kSpectrumSamples>& QVR_blackman256() { return kBlackmanWindow; }
 
 void QVR_windowed_spectrum(const QVRAxisWindows::Window& full,
                            const std::array<float, kSpectrumSamples>& fade, Spectrum& out) {

@@ -75,6 +75,6 @@ constexpr Vector3 operator*(const QVRMatrix3& m, Vector3 v) { return mat3MulVec(
 QVRMatrix3 rotationMatrixFromVector(Vector3 rotation);
 
 constexpr float kPi = std::numbers::pi_v<float>;
-constexpr float kRadians = 0.017453292f;  // radians in a degree
-constexpr float kDegrees = 57.29578f;     // degrees in a radian
-float angleWrap360(float degrees);        // returns an angle from 0 to below 360
+constexpr float kRadiansPerDegree = 0.017453292f;  // radians in a degree
+constexpr float kDegreesPerRadian = 57.29578f;     // degrees in a radian
+float angleWrap360(float degrees);                 // returns an angle from 0 to below 360

@@ -52,16 +52,17 @@ class RecordingModule final : public QVRMotionModule {
  private:
   void on_acceleration(const AccelerometerEntry& entry) {
     if (accelerations_.is_next_due())
-      record(acceleration_code_, entry.time, recorded_acceleration(entry.acceleration));
+      record(acceleration_code_, entry.time, to_recorded_acceleration(entry.acceleration));
   }
   void on_rotation(const GyroscopeEntry& entry) {
     constexpr float kScale = 16;
     if (!turns_.is_next_due()) return;
     const GyroBiasRecord bias = gyro_bias_.latest();
-    if (bias.is_ready) record(turn_code_, entry.time, recorded(entry.rate - kDegrees * bias.bias, kScale));
+    if (bias.is_ready)
+      record(turn_code_, entry.time, to_recorded_values(entry.rate - kDegreesPerRadian * bias.bias, kScale));
   }
   void on_pressure(const PressureEntry& entry) {
-    record(pressure_code_, entry.time, recorded_pressure(entry));
+    record(pressure_code_, entry.time, to_recorded_pressure(entry));
   }
 
   void record(QVRDeltaEncoder& encoder, u64 time, const QVRDeltaEncoder::Values& values) {

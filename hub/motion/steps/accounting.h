@@ -19,7 +19,7 @@ class StepAccounting {
   void clear();  // discards the stored steps and distances
 
   StrideModel stride_model;
-  const PaceHistory& pace() const { return pace_; }
+  const PaceHistory& pace_history() const { return pace_; }
 
  private:
   static constexpr u32 kEpochs = 4;  // number of epochs for which the distance is summed up

@@ -2,9 +2,9 @@
 
 using namespace steps;
 
-void StepCadence::estimate(bool is_counting) {
+void StepCadence::estimate_cadence(bool is_counting) {
   if (profile_.alternateProfile())
-    summarize_alternate();
+    summarize_alternate_peaks();
   else
     summarize(is_counting ? 0.5f : 0.55f);
 }
@@ -12,10 +12,10 @@ void StepCadence::estimate(bool is_counting) {
 bool StepCadence::update_mode() {
   has_new_axis_ = has_better_axis_ = false;
   if (profile_.alternateProfile()) {
-    choose_alternate_axis();
+    select_alternate_axis();
   } else {
     store_axis_peaks();
-    if (!choose_axis()) return false;
+    if (!select_axis()) return false;
   }
   is_consistent_ = has_consistent_peaks();
   find_candidate();
@@ -24,7 +24,7 @@ bool StepCadence::update_mode() {
 }
 
 void StepCadence::configure() {
-  if (profile_.alternateProfile() || !profile_.has_low_arms()) return;
+  if (profile_.alternateProfile() || !profile_.keeps_arms_low()) return;
   low_limit_ = 2;
   high_limit_ = 4;
   min_frequency_ = 0.4f;
@@ -44,13 +44,13 @@ const QVRSpectralPeak& StepCadence::latest_peak(s32 axis) const {
   return axis < 0 || !axis_history_[axis].count() ? kNothing : axis_history_[axis].newest();
 }
 
-void StepCadence::summarize_alternate() {
+void StepCadence::summarize_alternate_peaks() {
   const QVRPeakSummary::Limits limits = {6, 0.5f, true};
   use_quarter_rate_ = false;
-  sum50_.summarize(peaks_.peaks50[kSum], limits);
+  sum50_.summarize(peaks_.peaks50[kSumSpectrum], limits);
   x50_.summarize(peaks_.peaks50[0], limits);
   y50_.summarize(peaks_.peaks50[1], limits);
-  sum25_.summarize(peaks_.peaks25[kSum], limits);
+  sum25_.summarize(peaks_.peaks25[kSumSpectrum], limits);
 
   float level = sum50_.level;
   if (level < 0.0001f) {
@@ -60,35 +60,36 @@ void StepCadence::summarize_alternate() {
   const auto is_unclear = [&](const SpectralPeaks& list) {
     return list[0].quality < 0.5f && list[1].quality < 0.5f;
   };
-  const bool is_alone = sum50_.strong.frequency > 3 && peaks_.peaks50[kSum][1].frequency == 0;
+  const bool is_alone = sum50_.strong.frequency > 3 && peaks_.peaks50[kSumSpectrum][1].frequency == 0;
   mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? kNoSteps : kStrokes;
 }
 
 void StepCadence::summarize(float min_quality) {
   constexpr float kHighestDouble = 4.66667f;
-  sum50_.summarize(peaks_.peaks50[kSum], {8, 0.5f, false});
+  sum50_.summarize(peaks_.peaks50[kSumSpectrum], {8, 0.5f, false});
   y_soft50_.summarize(peaks_.peaks50[1], {8, 0.166667f, false});
-  sum25_.summarize(peaks_.peaks25[kSum], {2.4f, 0.6f, false});
+  sum25_.summarize(peaks_.peaks25[kSumSpectrum], {2.4f, 0.6f, false});
   both_strong_ = sum50_.strong.quality > 0.6f && sum50_.twice.quality > 0.6f;
   const auto kept = [](float frequency) { return frequency > kHighestDouble ? 0 : frequency; };
   double25_.push(kept(sum25_.twice.frequency));
   double50_.push(kept(sum50_.twice.frequency));
 
   const float level = sum50_.level;
-  const bool has_one_peak = peaks_.peaks50[kSum][1].quality < 0.5f;
-  use_quarter_rate_ = (profile_.has_low_arms() && has_one_peak) ||
+  const bool has_one_peak = peaks_.peaks50[kSumSpectrum][1].quality < 0.5f;
+  use_quarter_rate_ = (profile_.keeps_arms_low() && has_one_peak) ||
                       (!both_strong_ && sum25_.level > 2 &&
                        (level < 3.6f || (level < 7.2f && isHalf(sum25_.twice.frequency,
                                                                 sum50_.twice.frequency, kNarrowTolerance))));
 
-  const bool is_weak = (list(kSum)[0].quality < min_quality && list(kSum)[1].quality < min_quality) ||
-                       (sum50_.strong.frequency > 2 && peaks_.peaks50[kSum][1].frequency == 0);
-  choose_mode(use_quarter_rate_ ? sum25_.level : level, is_weak);
+  const bool is_weak =
+      (list(kSumSpectrum)[0].quality < min_quality && list(kSumSpectrum)[1].quality < min_quality) ||
+      (sum50_.strong.frequency > 2 && peaks_.peaks50[kSumSpectrum][1].frequency == 0);
+  select_mode(use_quarter_rate_ ? sum25_.level : level, is_weak);
 }
 
 // Chooses the mode and the limits of the step frequency, which depend on the strength of the steps: stronger steps are
 // faster.
-void StepCadence::choose_mode(float level, bool is_weak) {
+void StepCadence::select_mode(float level, bool is_weak) {
   struct Limits {
     float low, least;
   };
@@ -99,7 +100,7 @@ void StepCadence::choose_mode(float level, bool is_weak) {
   };
   const auto walk = [&] { between(kStroll, kWalk, std::min((level - 2.8f) / 4.4f, 1.f)); };
 
-  if (profile_.has_low_arms()) {  // the frequency limits do not depend on `level` in this case
+  if (profile_.keeps_arms_low()) {  // the frequency limits do not depend on `level` in this case
     mode_ = kModerateSteps;
     return;
   }
@@ -123,7 +124,7 @@ void StepCadence::choose_mode(float level, bool is_weak) {
   high_limit_ = 2 * low_limit_;
 }
 
-void StepCadence::choose_alternate_axis() {
+void StepCadence::select_alternate_axis() {
   constexpr float kClearly = 1.25f;
   const float x = x50_.level, y = y50_.level;
   if (axis_ == 1)
@@ -136,16 +137,16 @@ void StepCadence::choose_alternate_axis() {
 
 void StepCadence::store_axis_peaks() {
   previous_period_ = period_;
-  const float highest_magnitude = list(kSum)[0].magnitude;
+  const float highest_magnitude = list(kSumSpectrum)[0].magnitude;
   const float highest = highest_step_frequency(
-      filterPeaks(list(kSum), Order::kRisingFrequency, 0.2f * highest_magnitude, 0.55f));
+      filterPeaks(list(kSumSpectrum), Order::kRisingFrequency, 0.2f * highest_magnitude, 0.55f));
   for (u32 axis = 0; axis < 3; ++axis) {
     const SpectralPeaks& peaks = list(axis);
     const auto is_step = [&](const QVRSpectralPeak& peak) {
       return peak.frequency > min_frequency_ && peak.frequency <= highest && peak.quality > 0.5f;
     };
     const auto* found = std::find_if(peaks.begin(), peaks.end(), is_step);
-    History& history = axis_history_[axis];
+    PeakHistory& history = axis_history_[axis];
     history.push(found == peaks.end() ? peaks[0] : *found);
     if (!history.is_full()) history.push(history.at(0));
   }
@@ -156,7 +157,7 @@ float StepCadence::highest_step_frequency(const SpectralPeaks& rising) {
     return std::max(high_limit_, rising[0].frequency) + kNarrowTolerance;
   if (mode_ == kVeryStrongSteps) return high_limit_;
   const bool is_second_weak =
-      rising[1].quality < 0.6f && rising[1].magnitude < 0.4f * list(kSum)[0].magnitude;
+      rising[1].quality < 0.6f && rising[1].magnitude < 0.4f * list(kSumSpectrum)[0].magnitude;
   const bool is_third_double = rising[2].frequency > min_frequency_ &&
                                isHalf(rising[0].frequency, rising[2].frequency, kNarrowTolerance);
   const float harmonic = rising[is_third_double && is_second_weak ? 2 : 1].frequency;
@@ -165,7 +166,7 @@ float StepCadence::highest_step_frequency(const SpectralPeaks& rising) {
 }
 
 float StepCadence::axisMagnitude(s32 axis) const {
-  const History& history = axis_history_[axis];
+  const PeakHistory& history = axis_history_[axis];
   const QVRSpectralPeak &before = history.at(0), &now = history.newest();
   return sameFrequency(before.frequency, now.frequency) ? (before.magnitude + now.magnitude) / 2
                                                         : now.magnitude;
@@ -173,7 +174,7 @@ float StepCadence::axisMagnitude(s32 axis) const {
 
 // Chooses the axis that shows the steps best. Keeps the axis of the last epoch unless another axis is clearly better.
 // Returns false if no axis oscillates.
-bool StepCadence::choose_axis() {
+bool StepCadence::select_axis() {
   const auto score = [&](s32 axis) {
     return latest_peak(axis).magnitude * (latest_peak(axis).quality + 0.5f);
   };
@@ -205,7 +206,7 @@ void StepCadence::find_candidate() {
 // has to look like steps, but a few epochs of other movement are tolerated.
 bool StepCadence::is_accepted() {
   constexpr u32 kTrusted = 2, kForgiven = 2;
-  if (profile_.alternateProfile() || profile_.is_on_foot() || profile_.has_low_arms()) return true;
+  if (profile_.alternateProfile() || profile_.is_on_foot() || profile_.keeps_arms_low()) return true;
   if (mode_ == kNoSteps) {
     accept_streak_ = 0;
     reject_grace_ = 2;
@@ -226,7 +227,9 @@ bool StepCadence::is_accepted() {
 }
 
 // Returns whether the steps are strong enough for this frequency: faster steps shake the arm more.
-bool StepCadence::is_strong_for(float frequency) const { return sum50_.level >= 6.12f * frequency - 10.99f; }
+bool StepCadence::is_amplitude_sufficient(float frequency) const {
+  return sum50_.level >= 6.12f * frequency - 10.99f;
+}
 
 bool StepCadence::is_step_pattern() const {
   float frequency = latest_peak(axis_).frequency;
@@ -236,7 +239,7 @@ bool StepCadence::is_step_pattern() const {
   const auto is_strong_enough = [&] {
     if (frequency > 2) {
       if (sameFrequency(frequency / 2, axis_history_[axis_].at(0).frequency)) return true;
-      if (!is_strong_for(frequency)) return false;
+      if (!is_amplitude_sufficient(frequency)) return false;
     }
     if (frequency < 1.5f || (candidate_.quality > 0.6f && double_candidate_.quality > 0.6f)) return true;
     const float together = std::sqrt(candidate_.magnitude) + std::sqrt(double_candidate_.magnitude);
@@ -253,20 +256,21 @@ bool StepCadence::is_step_pattern() const {
 StepCadence::Result StepCadence::classify_candidate() {
   harmonic_ratio_ = 0;
   if (mode_ == kNoSteps) return kNone;
-  if (profile_.has_low_arms()) {
+  if (profile_.keeps_arms_low()) {
     if (list(2)[0].magnitude > list(1)[0].magnitude && candidate_.frequency > 1.2f) return kNone;
-  } else if (candidate_.frequency > 0.8f && peaks_.peaks50[kSum][0].magnitude < 1.2f) {
-    return kOneStep;
+  } else if (candidate_.frequency > 0.8f && peaks_.peaks50[kSumSpectrum][0].magnitude < 1.2f) {
+    return kSingleStep;
   }
-  if (candidate_.frequency > 1.2f * low_limit_) return kOneStep;
+  if (candidate_.frequency > 1.2f * low_limit_) return kSingleStep;
   if (const Result result = classifyPeak(axis_peaks(), candidate_)) return result;
-  if (const Result result = classifyPeak(peaks_.peaks50[kSum], sum50_.strong)) return result;
+  if (const Result result = classifyPeak(peaks_.peaks50[kSumSpectrum], sum50_.strong)) return result;
   if (const Result result = classify_by_history(); result > kUnclear) return result;
   const float twice = double_candidate_.frequency;
-  if (!use_quarter_rate_ && twice > 0 && !is_strong_for(twice)) return kOneStep;
-  if (harmonicHistory(axis_peaks()) || harmonicHistory(peaks_.peaks50[kSum])) return kTwoSteps;
+  if (!use_quarter_rate_ && twice > 0 && !is_amplitude_sufficient(twice)) return kSingleStep;
+  if (harmonicHistory(axis_peaks()) || harmonicHistory(peaks_.peaks50[kSumSpectrum])) return kTwoSteps;
   const bool goes_on = sameFrequency(1 / previous_period_, 1 / period_) && result_ == kTwoSteps;
-  if (!goes_on && (latest_peak(axis_).frequency >= low_limit_ || profile_.has_low_arms())) return kOneStep;
+  if (!goes_on && (latest_peak(axis_).frequency >= low_limit_ || profile_.keeps_arms_low()))
+    return kSingleStep;
   harmonic_ratio_ = 1;
   return kTwoSteps;
 }
@@ -275,7 +279,7 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
   if (peak.quality < 0.55f) return kUnclear;
   if (peak.frequency > 0.5f * min_frequency_ &&
       isHalf(peak.frequency, latest_peak(axis_).frequency, 0.17857143f))
-    return kOneStep;
+    return kSingleStep;
   if (peak.frequency < 2.5f * min_frequency_ || !near(peak.frequency, candidate_.frequency, kNarrowTolerance))
     return kNone;
 
@@ -287,7 +291,7 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
                             near(other.frequency, 2.5f * peak.frequency, kNarrowTolerance);
     return is_other && is_between && other.magnitude > 0.3f * peak.magnitude && other.quality > 0.5f;
   };
-  return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kEachSwing : kNone;
+  return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kOneStepPerSwing : kNone;
 }
 
 // Classifies the oscillation by the spectral peaks of the samples at 25 Hz, but only if the samples at 50 Hz have a
@@ -300,12 +304,12 @@ StepCadence::Result StepCadence::classify_by_history() const {
     const auto find_near = [&](const QVRSpectralPeak& peak, float min_quality, const QVRSpectralPeak*& last) {
       if (near(frequency, peak.frequency, kNarrowTolerance) && peak.quality >= min_quality) last = &peak;
     };
-    find_near(peaks_.peaks50[kSum][k], 0.55f, now);
-    find_near(previous_top_peaks_[kSum][k], 0.55f, before);
+    find_near(peaks_.peaks50[kSumSpectrum][k], 0.55f, now);
+    find_near(previous_top_peaks_[kSumSpectrum][k], 0.55f, before);
     find_near(previous_top_peaks_[best_axis_][k], 0, on_axis);
   }
   if (!now || !before || !on_axis || !(on_axis->magnitude > 0.3f * before->magnitude)) return kNone;
-  return classifyPeak(peaks_.peaks25[kSum], sum25_.strong);
+  return classifyPeak(peaks_.peaks25[kSumSpectrum], sum25_.strong);
 }
 
 // Searches for the step frequency among the harmonics. It can be hidden there when the arm swings freely.
@@ -314,7 +318,7 @@ StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
     if (peak.quality < 0.5f || !sameFrequency(2 * candidate_.frequency, peak.frequency)) continue;
     if (peak.frequency > high_limit_ || !isHalf(latest_peak(axis_).frequency, peak.frequency, kWideTolerance))
       return kNone;
-    if (!use_quarter_rate_ && !is_strong_for(peak.frequency)) return kNone;
+    if (!use_quarter_rate_ && !is_amplitude_sufficient(peak.frequency)) return kNone;
     harmonic_ratio_ = latest_peak(axis_).magnitude / peak.magnitude;
     return kTwoSteps;
   }

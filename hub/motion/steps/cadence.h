@@ -10,7 +10,7 @@ class StepCadence {
       : peaks_(peaks), profile_(profile) {}
 
   // Must be called once an epoch, before the steps are counted.
-  void estimate(bool is_counting);
+  void estimate_cadence(bool is_counting);
   bool update_mode();  // returns false if no axis oscillates; the history must then be discarded
   void store_peaks();  // must be called after the steps were counted
   void configure();    // must be called when the workout has changed
@@ -47,21 +47,21 @@ class StepCadence {
   const QVRPeakSummary& ySoft50() const { return y_soft50_; }
 
  private:
-  using History = QVRRingBuffer<QVRSpectralPeak, 2>;
+  using PeakHistory = QVRRingBuffer<QVRSpectralPeak, 2>;
   using TopPeaks = std::array<std::array<QVRSpectralPeak, 3>, 4>;
-  enum Result : u32 { kNone, kUnclear, kEachSwing = 3, kOneStep = 4, kTwoSteps = 5 };
+  enum Result : u32 { kNone, kUnclear, kOneStepPerSwing = 3, kSingleStep = 4, kTwoSteps = 5 };
 
-  void summarize_alternate();
+  void summarize_alternate_peaks();
   void summarize(float min_quality);
-  void choose_mode(float level, bool is_weak);
+  void select_mode(float level, bool is_weak);
   bool has_consistent_peaks() const;
-  void choose_alternate_axis();
+  void select_alternate_axis();
   void store_axis_peaks();
   float highest_step_frequency(const SpectralPeaks& rising);
-  bool choose_axis();
+  bool select_axis();
   void find_candidate();
   bool is_accepted();
-  bool is_strong_for(float frequency) const;
+  bool is_amplitude_sufficient(float frequency) const;
   bool is_step_pattern() const;
   Result classify_candidate();
   Result classifyPeak(const SpectralPeaks& list, const QVRSpectralPeak& peak) const;
@@ -88,7 +88,7 @@ class StepCadence {
   QVRPeakSummary sum50_, x50_, y50_, y_soft50_, sum25_;
   float low_limit_ = 0, high_limit_ = 0, min_frequency_ = 0;
   float period_ = 0, previous_period_ = 0;
-  std::array<History, 3> axis_history_;
+  std::array<PeakHistory, 3> axis_history_;
   TopPeaks top_peaks_{}, previous_top_peaks_{};
   // Frequencies of the spectral peak at twice the step frequency in the last four epochs. `double25_` is measured with
   // the samples at 25 Hz, `double50_` with those at 50 Hz.

@@ -86,9 +86,9 @@ void StepCounter::add(float value) {
   peak_to_peak_ = crest_ - trough_;
   trough_ = crest_ = value;
   if (is_interval_plausible(interval) && peak_to_peak_ > amplitude_threshold_)
-    accept();
+    accept_swing();
   else
-    reject();
+    reject_swing();
 }
 
 bool StepCounter::is_slow_swing() const {
@@ -107,7 +107,7 @@ bool StepCounter::is_interval_plausible(u64 interval) const {
   return interval > 200'000 && interval < (is_slow_swing() ? 4'500'000u : 2'500'000u);
 }
 
-void StepCounter::reject() {
+void StepCounter::reject_swing() {
   if (cadence_.bothStrong()) return;
   if (state_ == kSteady) {
     state_ = kCounting;
@@ -116,18 +116,19 @@ void StepCounter::reject() {
   restart();
 }
 
-void StepCounter::accept() {
+void StepCounter::accept_swing() {
   adapt_threshold();
   last_step_ = time_;
   const float expected = cadence_.period();
-  bool missed_one = false;
-  if (!profile_.alternateProfile() && pending_ >= 1 && !is_regular(expected, missed_one)) return;
-  if (const u32 steps = confirm(expected, missed_one)) count(steps);
+  bool has_missed_step = false;
+  if (!profile_.alternateProfile() && pending_ >= 1 && !is_interval_regular(expected, has_missed_step))
+    return;
+  if (const u32 steps = confirm_steps(expected, has_missed_step)) count(steps);
 }
 
 void StepCounter::adapt_threshold() {
   if (profile_.is_on_foot()) return;
-  if (profile_.has_low_arms()) {
+  if (profile_.keeps_arms_low()) {
     if (cadence_.axis_peaks()[0].quality > 0.6f) amplitude_threshold_ = 0.12f;
     return;
   }
@@ -137,8 +138,8 @@ void StepCounter::adapt_threshold() {
 
 // Returns whether an oscillation comes at the right time for a step. Oscillations that come too early are combined
 // until their intervals add up to a whole step. An oscillation after a long gap does not count, and also removes one of
-// the steps that still wait for their confirmation (see confirm()).
-bool StepCounter::is_regular(float expected, bool& missed_one) {
+// the steps that still wait for their confirmation (see confirm_steps()).
+bool StepCounter::is_interval_regular(float expected, bool& has_missed_step) {
   const float interval = since_step_;
   if (interval <= 0.8f * expected) {
     slack_ = interval + (trend_ == kOnTime ? 0 : slack_);
@@ -155,14 +156,14 @@ bool StepCounter::is_regular(float expected, bool& missed_one) {
     trend_ = kLate;
   }
   slack_ = excess;
-  missed_one = 0.8f * expected <= excess && excess < 1.2f * expected;
+  has_missed_step = 0.8f * expected <= excess && excess < 1.2f * expected;
 
   const bool is_long = interval >= 2.4f * expected && (interval > 3 * expected || peak_to_peak_ < 0.45f);
   if (is_long && pending_ < profile_.stepsToConfirm() - 1) --pending_;
   return !is_long;
 }
 
-u32 StepCounter::confirm(float expected, bool missed_one) {
+u32 StepCounter::confirm_steps(float expected, bool has_missed_step) {
   const s32 needed = profile_.stepsToConfirm();
   if (pending_ < needed - 1) {
     if (pending_++ == 0) first_pending_ = time_;
@@ -179,10 +180,10 @@ u32 StepCounter::confirm(float expected, bool missed_one) {
   const u64 last = bout_end_;
   state_ = kSteady;
   bout_end_ = time_;
-  return profile_.alternateProfile() ? 1 : steps_of_swing(expected, missed_one, last);
+  return profile_.alternateProfile() ? 1 : steps_of_swing(expected, has_missed_step, last);
 }
 
-u32 StepCounter::steps_of_swing(float expected, bool missed_one, u64 last) const {
+u32 StepCounter::steps_of_swing(float expected, bool has_missed_step, u64 last) const {
   const float interval = since_step_;
   if (cadence_.candidate().quality >= 0.55f && expected != 0) {
     const auto is_slow_swing = [&](const QVRSpectralPeak& peak) {
@@ -190,13 +191,13 @@ u32 StepCounter::steps_of_swing(float expected, bool missed_one, u64 last) const
     };
     const SpectralPeaks& list = cadence_.axis_peaks();
     if (1.5f * expected < interval && interval <= 2.5f * expected)
-      missed_one = true;
+      has_missed_step = true;
     else if (2.5f * expected < interval && interval < 3.5f * expected)
-      missed_one |= std::any_of(list.begin(), list.end(), is_slow_swing);
+      has_missed_step |= std::any_of(list.begin(), list.end(), is_slow_swing);
   }
   const bool is_arm = cadence_.harmonicRatio() >= 0.3f && seconds(time_ - last) >= 0.65f * expected &&
                       cadence_.axis_peak().frequency <= 1.15f * cadence_.lowLimit();
-  return (missed_one ? 2 : 1) * (is_arm ? 2 : 1);
+  return (has_missed_step ? 2 : 1) * (is_arm ? 2 : 1);
 }
 
 void StepCounter::count(u32 steps) {

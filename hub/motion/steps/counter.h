@@ -44,12 +44,12 @@ class StepCounter {
   bool is_slow_swing() const;
   bool has_timed_out() const;
   bool is_interval_plausible(u64 interval) const;
-  void reject();
-  void accept();
+  void reject_swing();
+  void accept_swing();
   void adapt_threshold();
-  bool is_regular(float expected, bool& missed_one);
-  u32 confirm(float expected, bool missed_one);
-  u32 steps_of_swing(float expected, bool missed_one, u64 last) const;
+  bool is_interval_regular(float expected, bool& has_missed_step);
+  u32 confirm_steps(float expected, bool has_missed_step);
+  u32 steps_of_swing(float expected, bool has_missed_step, u64 last) const;
   void count(u32 steps);
   bool may_count_without_cadence();
 
@@ -71,7 +71,7 @@ class StepCounter {
 
   State state_ = kIdle;
   s32 pending_ = 0;
-  enum Trend : s32 { kEarly = -1, kOnTime, kLate } trend_ = kOnTime;
+  enum TimingTrend : s32 { kEarly = -1, kOnTime, kLate } trend_ = kOnTime;
   float slack_ = 0;  // sum of the seconds by which the last oscillations were too early or too late
 
   u64 first_pending_ = 0, bout_start_ = 0, bout_end_ = 0;

@@ -9,7 +9,7 @@ void QVRStepDetector::attach(SpectrumConsumers& consumers) {
 void QVRStepDetector::processEpoch(u64 sample_period) {
   const u32 epoch = static_cast<u32>(epochLength());
   counter_.begin_epoch();
-  cadence_.estimate(counter_.state() == StepCounter::kSteady);
+  cadence_.estimate_cadence(counter_.state() == StepCounter::kSteady);
   stride_.update_posture(cadence_.mode() != StepCadence::kNoSteps, steps_this_epoch_ != 0,
                          front_end_.thumb_tilt());
   steps_this_epoch_ = 0;
@@ -100,9 +100,9 @@ void QVRStepDetector::measure_stride(u32 first, u32 samples) {
   float variance = 0;
   for (const auto& axis : axes.axes)
     variance += QVR_window_range_variance(axis, first, samples, 1 / static_cast<float>(samples));
-  stride_.estimate(std::sqrt(variance / 3), stride_context_.running, profile_.userHeight,
-                   front_end_.thumb_tilt());
-  epoch_distance_ = stride_.adapted() * steps / 100;
+  stride_.update_estimate(std::sqrt(variance / 3), stride_context_.running, profile_.userHeight,
+                          front_end_.thumb_tilt());
+  epoch_distance_ = stride_.adapted_length() * steps / 100;
 }
 
 void QVRStepDetector::add_to_totals() {
@@ -112,7 +112,7 @@ void QVRStepDetector::add_to_totals() {
   totals_.new_seconds += seconds;
   totals_.new_steps += steps_this_epoch_;
   totals_.new_distance += epoch_distance_;
-  totals_.stride_sum += static_cast<s32>(steps_this_epoch_) * static_cast<s32>(stride_.estimate());
+  totals_.stride_sum += static_cast<s32>(steps_this_epoch_) * static_cast<s32>(stride_.estimated_length());
   totals_.stride_average =
       totals_.new_steps ? static_cast<u8>(totals_.stride_sum / static_cast<s32>(totals_.new_steps)) : 0;
   ++totals_.epochs;

@@ -11,12 +11,13 @@ void QVRFalseStepFilter::treat_steps_as_doubtful(u8 level) {
 }
 
 bool QVRFalseStepFilter::evaluate(bool hadSteps, u8 energyClass, const StepProfile& profile) {
-  constexpr float kDegrees = 57.2958f, kSwinging = 7225;  // `kSwinging` is the square of 85 degrees a second
+  constexpr float kDegreesPerRadian = 57.2958f,
+                  kSwinging = 7225;  // `kSwinging` is the square of 85 degrees a second
   constexpr u32 kEnoughTurns = 96, kOften = 8;
   if (hold_countdown_ && --hold_countdown_ == 0) hold_ = 0;
 
   const Vector3 variances = front_end_.axes100().variances();
-  const bool is_raised = front_end_.arm_tilt() * kDegrees > 15;
+  const bool is_raised = front_end_.arm_tilt() * kDegreesPerRadian > 15;
   const bool is_quiet = variances.x + variances.y + variances.z < 1.96f;
   const bool has_turns = turns_.n >= kEnoughTurns;
   const bool is_turning = has_turns && turns_.m2 / static_cast<float>(turns_.n - 1) > kSwinging;

@@ -22,21 +22,22 @@ bool CadenceFilter::filter(float sample, float& out) {
   return true;
 }
 
-constexpr float kHighPassB[] = {0.9278587f, -1.8556885f, 0.9278587f},
-                kHighPassA[] = {1, -1.9652044f, 0.9661162f};
-constexpr float kLowPassB[][5] = {{0.0304854f, -0.1170105f, 0.1731725f, -0.1170105f, 0.0304854f},
-                                  {0.030726f, -0.1120646f, 0.1632751f, -0.1120646f, 0.030726f},
-                                  {0.0314537f, -0.1068929f, 0.1527032f, -0.1068929f, 0.0314537f},
-                                  {0.032641f, -0.1013909f, 0.1418036f, -0.1013909f, 0.032641f}};
-constexpr float kLowPassA[][5] = {{1, -3.8363614f, 5.5386529f, -3.5659027f, 0.863741f},
-                                  {1, -3.7422302f, 5.2945747f, -3.354496f, 0.8027849f},
-                                  {1, -3.6403677f, 5.0441389f, -3.1480196f, 0.7461812f},
-                                  {1, -3.5311337f, 4.7892203f, -2.9471614f, 0.6936337f}};
-constinit const QVRIIRCoefficients StrokeFilter::kHighPass = {kHighPassB, kHighPassA, 2};
-constinit const QVRIIRCoefficients StrokeFilter::kLowPasses[kEdges] = {{kLowPassB[0], kLowPassA[0], 4},
-                                                                       {kLowPassB[1], kLowPassA[1], 4},
-                                                                       {kLowPassB[2], kLowPassA[2], 4},
-                                                                       {kLowPassB[3], kLowPassA[3], 4}};
+constexpr float kHighPassNumerator[] = {0.9278587f, -1.8556885f, 0.9278587f},
+                kHighPassDenominator[] = {1, -1.9652044f, 0.9661162f};
+constexpr float kLowPassNumerators[][5] = {{0.0304854f, -0.1170105f, 0.1731725f, -0.1170105f, 0.0304854f},
+                                           {0.030726f, -0.1120646f, 0.1632751f, -0.1120646f, 0.030726f},
+                                           {0.0314537f, -0.1068929f, 0.1527032f, -0.1068929f, 0.0314537f},
+                                           {0.032641f, -0.1013909f, 0.1418036f, -0.1013909f, 0.032641f}};
+constexpr float kLowPassDenominators[][5] = {{1, -3.8363614f, 5.5386529f, -3.5659027f, 0.863741f},
+                                             {1, -3.7422302f, 5.2945747f, -3.354496f, 0.8027849f},
+                                             {1, -3.6403677f, 5.0441389f, -3.1480196f, 0.7461812f},
+                                             {1, -3.5311337f, 4.7892203f, -2.9471614f, 0.6936337f}};
+constinit const QVRIIRCoefficients StrokeFilter::kHighPass = {kHighPassNumerator, kHighPassDenominator, 2};
+constinit const QVRIIRCoefficients StrokeFilter::kLowPasses[kEdges] = {
+    {kLowPassNumerators[0], kLowPassDenominators[0], 4},
+    {kLowPassNumerators[1], kLowPassDenominators[1], 4},
+    {kLowPassNumerators[2], kLowPassDenominators[2], 4},
+    {kLowPassNumerators[3], kLowPassDenominators[3], 4}};
 
 void StrokeFilter::select_filter(const QVRSpectralPeak& candidate) {
   const float f = candidate.frequency, q = candidate.quality;

@@ -22,7 +22,7 @@ void QVRPacePlateau::update(float steps, float seconds, float distance) {
   const float deviation = candidates_.is_full() ? std::sqrt(squares / n) : tolerance();
 
   candidates_.push(epoch);
-  const Verdict verdict = evaluate_candidates(mean, deviation);
+  const Decision verdict = evaluate_candidates(mean, deviation);
   if (verdict == kRestart) {
     reset();
     candidates_.push(epoch);
@@ -38,7 +38,7 @@ bool QVRPacePlateau::is_monotonic(float x, float y, float z) const {
   return std::fabs(z - y) >= step && std::fabs(y - x) >= step && (y - x) * (z - y) > 0;
 }
 
-QVRPacePlateau::Verdict QVRPacePlateau::evaluate_candidates(float mean, float deviation) {
+QVRPacePlateau::Decision QVRPacePlateau::evaluate_candidates(float mean, float deviation) {
   const u32 n = candidates_.count();
   const float allowed = tolerance(), oldest = candidates_.at(0).pace, now = candidates_.newest().pace;
   if (n == 1) {
@@ -65,7 +65,7 @@ QVRPacePlateau::Verdict QVRPacePlateau::evaluate_candidates(float mean, float de
   return evaluate_trend();
 }
 
-QVRPacePlateau::Verdict QVRPacePlateau::evaluate_trend() {
+QVRPacePlateau::Decision QVRPacePlateau::evaluate_trend() {
   const u32 n = candidates_.count();
   const float allowed = tolerance(), oldest = candidates_.at(0).pace;
   const float a = candidates_.at(n - 3).pace, b = candidates_.at(n - 2).pace, now = candidates_.newest().pace;
@@ -81,7 +81,7 @@ QVRPacePlateau::Verdict QVRPacePlateau::evaluate_trend() {
   return count_inconsistent_epoch();
 }
 
-QVRPacePlateau::Verdict QVRPacePlateau::count_inconsistent_epoch() {
+QVRPacePlateau::Decision QVRPacePlateau::count_inconsistent_epoch() {
   if (++consistent_epochs_ == 4) reset();
   return kWait;
 }

@@ -21,12 +21,12 @@ class QVRPacePlateau {
   using Epochs = QVRRingBuffer<Epoch, kCapacity>;
 
   float tolerance() const;
-  enum Verdict { kWait, kCommit, kRestart };
+  enum Decision { kWait, kCommit, kRestart };
   // Decides whether the epochs in `candidates_` have a constant pace. `mean` and `deviation` describe the paces of all
   // these epochs except the newest one.
-  Verdict evaluate_candidates(float mean, float deviation);
-  Verdict evaluate_trend();
-  Verdict count_inconsistent_epoch();
+  Decision evaluate_candidates(float mean, float deviation);
+  Decision evaluate_trend();
+  Decision count_inconsistent_epoch();
   bool is_monotonic(float x, float y, float z) const;
   void commit();
 

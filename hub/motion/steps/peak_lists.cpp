@@ -42,8 +42,8 @@ QVRSpectralPeak steps::doublePeak(const SpectralPeaks& list, float frequency) {
 }
 
 namespace {
-float level_of(const SpectralPeaks& rising, const QVRSpectralPeak& highest,
-               const QVRPeakSummary::Limits& limits) {
+float peak_level(const SpectralPeaks& rising, const QVRSpectralPeak& highest,
+                 const QVRPeakSummary::Limits& limits) {
   constexpr u32 kMax = 4;
   constexpr float kSpacing = 0.4f, kClear = 0.5f;
   const float lowest = limits.is_alternate ? 0.3f : 0.5f;
@@ -68,6 +68,6 @@ void QVRPeakSummary::summarize(const SpectralPeaks& list, const Limits& limits) 
   const SpectralPeaks rising = filterPeaks(list, Order::kRisingFrequency, 0, limits.min_quality);
   strong = strongPeak(rising, list[0].magnitude);
   twice = doublePeak(rising, strong.frequency);
-  const float now = level_of(rising, list[0], limits);
+  const float now = peak_level(rising, list[0], limits);
   level = 0 < now && now < level ? 0.3f * now + 0.7f * level : now;
 }

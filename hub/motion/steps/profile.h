@@ -15,7 +15,7 @@ struct StepProfile {
   bool is_on_foot() const { return is_one_of({1, 2, 15, 16, 17, 18, 24}); }
   // Returns whether the workout has so many breaks that its epochs are shorter.
   bool is_interrupted() const { return is_one_of({17, 18}); }
-  bool has_low_arms() const { return workoutType == 9; }
+  bool keeps_arms_low() const { return workoutType == 9; }
   bool has_no_steps() const { return is_one_of({12, 19}); }
   bool is_workout() const { return workoutType; }
   // Returns whether steps are false if the arm vibrates in this way (see QVRStepDetector::classify_energy).
@@ -24,7 +24,7 @@ struct StepProfile {
   }
 
   s32 stepsToConfirm() const {  // the number of consecutive steps that are required before any of them counts
-    return alternateProfile() ? 4 : is_on_foot() || has_low_arms() ? 6 : 8;
+    return alternateProfile() ? 4 : is_on_foot() || keeps_arms_low() ? 6 : 8;
   }
   // Length of an epoch in samples at 50 Hz.
   s32 epochLength() const { return !alternateProfile() && is_interrupted() ? 64 : 128; }

@@ -2,25 +2,25 @@
 
 namespace {
 enum State : u8 { kOff, kSettling, kQuiet, kPausing, kActive };
-enum Event : u8 { kStart, kStop, kEpoch };
+enum Event : u8 { kStart, kStop, kEpochEnded };
 }  // namespace
 
 constinit const std::array<QuietWindows::Machine::Transition, 15> QuietWindows::kTransitions = {{
     {kOff, kStart, kSettling},
-    {kSettling, kEpoch, kActive, &QuietWindows::is_settling_over},
+    {kSettling, kEpochEnded, kActive, &QuietWindows::is_settling_over},
     {kSettling, kStop, kOff},
     {kQuiet, kStop, kOff},
     {kPausing, kStop, kOff},
     {kActive, kStop, kOff},
-    {kPausing, kEpoch, kQuiet, &QuietWindows::is_still},
-    {kActive, kEpoch, kQuiet, &QuietWindows::is_still},
-    {kQuiet, kEpoch, kActive, &QuietWindows::is_moving, &QuietWindows::reset_epoch_count},
-    {kQuiet, kEpoch, kActive, &QuietWindows::is_about_to_step, &QuietWindows::reset_epoch_count},
-    {kPausing, kEpoch, kActive, &QuietWindows::has_steps, &QuietWindows::reset_epoch_count},
-    {kPausing, kEpoch, kQuiet, &QuietWindows::is_weak},
-    {kActive, kEpoch, kQuiet, &QuietWindows::is_weak},
-    {kPausing, kEpoch, kQuiet, &QuietWindows::is_timed_out},
-    {kActive, kEpoch, kPausing, &QuietWindows::has_no_steps},
+    {kPausing, kEpochEnded, kQuiet, &QuietWindows::is_still},
+    {kActive, kEpochEnded, kQuiet, &QuietWindows::is_still},
+    {kQuiet, kEpochEnded, kActive, &QuietWindows::is_moving, &QuietWindows::reset_epoch_count},
+    {kQuiet, kEpochEnded, kActive, &QuietWindows::is_about_to_step, &QuietWindows::reset_epoch_count},
+    {kPausing, kEpochEnded, kActive, &QuietWindows::has_steps, &QuietWindows::reset_epoch_count},
+    {kPausing, kEpochEnded, kQuiet, &QuietWindows::is_weak},
+    {kActive, kEpochEnded, kQuiet, &QuietWindows::is_weak},
+    {kPausing, kEpochEnded, kQuiet, &QuietWindows::is_timed_out},
+    {kActive, kEpochEnded, kPausing, &QuietWindows::has_no_steps},
 }};
 
 void QuietWindows::consumeSpectra(const QVRSpectra& spectra) {
@@ -43,7 +43,7 @@ void QuietWindows::stop() {
 bool QuietWindows::is_quiet(u64 time, u32 steps, u32 pending) {
   const bool quiet = min_variance() < 0.00722f;
   epochs_without_steps_ = steps ? 0 : epochs_without_steps_ + 1;
-  machine_.handleEvent(*this, kEpoch, {steps, pending, level_, quiet, time});
+  machine_.handleEvent(*this, kEpochEnded, {steps, pending, level_, quiet, time});
   return quiet;
 }
 

@@ -18,7 +18,7 @@ void StrideLength::update_posture(bool is_stepping, bool had_steps, float thumb_
   }
 }
 
-void StrideLength::estimate(float deviation, bool is_running, float userHeight, float thumb_tilt) {
+void StrideLength::update_estimate(float deviation, bool is_running, float userHeight, float thumb_tilt) {
   constexpr float kMax = 244;
   // The stride is `share` times the wearer's height, plus `shaking`, which depends on the vibration of the arm.
   float share = 0.415f, shaking;

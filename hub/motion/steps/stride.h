@@ -19,10 +19,10 @@ class StrideLength {
   // Must be called at the start of each epoch. Detects whether the thumb has pointed up for long enough. `thumb_tilt`
   // is described in activity/front_end.h.
   void update_posture(bool is_stepping, bool had_steps, float thumb_tilt);
-  void estimate(float deviation, bool is_running, float userHeight, float thumb_tilt);
+  void update_estimate(float deviation, bool is_running, float userHeight, float thumb_tilt);
 
-  float estimate() const { return estimate_; }  // step length of the last epoch, in centimetres
-  float adapted() const { return adapted_; }
+  float estimated_length() const { return estimate_; }  // step length of the last epoch, in centimetres
+  float adapted_length() const { return adapted_; }
 
  private:
   static constexpr float kDefault = 70.55f;

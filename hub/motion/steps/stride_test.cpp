@@ -14,26 +14,26 @@ TEST(StepLength, DependsOnHeightAndVibration) {
                {20, true, 200, 244}};
   for (const auto [deviation, runs, height, centimetres] : cases) {
     StrideLength stride;
-    stride.estimate(deviation, runs, height, 0);
-    EXPECT_NEAR(stride.estimate(), centimetres, 0.05f) << deviation;
-    EXPECT_EQ(stride.adapted(), stride.estimate());
+    stride.update_estimate(deviation, runs, height, 0);
+    EXPECT_NEAR(stride.estimated_length(), centimetres, 0.05f) << deviation;
+    EXPECT_EQ(stride.adapted_length(), stride.estimated_length());
   }
 }
 
 TEST(StepLength, DecreasesOnlyGraduallyWhileTheThumbPointsUp) {
   StrideLength stride;
-  stride.estimate(0.5f, false, 175, 0);
-  const float usual = stride.adapted();
+  stride.update_estimate(0.5f, false, 175, 0);
+  const float usual = stride.adapted_length();
   for (int i = 0; i < 5; ++i) stride.update_posture(true, true, 0.9f);
-  stride.estimate(0.32f, false, 175, 0.9f);
-  EXPECT_FLOAT_EQ(stride.adapted(), 0.6f * usual + 0.4f * stride.estimate());
-  const float decreased = stride.adapted();
+  stride.update_estimate(0.32f, false, 175, 0.9f);
+  EXPECT_FLOAT_EQ(stride.adapted_length(), 0.6f * usual + 0.4f * stride.estimated_length());
+  const float decreased = stride.adapted_length();
   for (int i = 0; i < 20; ++i)
     stride.update_posture(i % 5 == 4, true, 0.9f);  // pauses of four epochs are too short
-  EXPECT_EQ(stride.adapted(), decreased);
-  stride.estimate(0.32f, false, 175, 0);
-  EXPECT_EQ(stride.adapted(), stride.estimate()) << "the arm hangs down again";
+  EXPECT_EQ(stride.adapted_length(), decreased);
+  stride.update_estimate(0.32f, false, 175, 0);
+  EXPECT_EQ(stride.adapted_length(), stride.estimated_length()) << "the arm hangs down again";
   for (int i = 0; i < 5; ++i) stride.update_posture(false, false, 0.9f);
-  EXPECT_FLOAT_EQ(stride.adapted(), 70.55f);
+  EXPECT_FLOAT_EQ(stride.adapted_length(), 70.55f);
 }
 }  // namespace

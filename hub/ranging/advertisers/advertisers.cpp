@@ -7,7 +7,7 @@
 #include "hub/ranging/log.h"
 
 namespace {
-constexpr u64 kAddressSize = 6, kAddressBits = 0xFFFF'FFFF'FFFF;
+constexpr u64 kAddressSize = 6, kAddressMask = 0xFFFF'FFFF'FFFF;
 }
 
 IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
@@ -45,7 +45,7 @@ bool RhuneAdvertisers::isAdvertisementFiltered(const RhuneAdvertisementEvent& ev
 
 bool RhuneAdvertisers::isInAllowlist(u64 address) const {
   const auto end = allowed_.begin() + static_cast<s64>(allowed_count_);
-  return std::find(allowed_.begin(), end, address & kAddressBits) != end;
+  return std::find(allowed_.begin(), end, address & kAddressMask) != end;
 }
 
 RhuneAdvertisers::Entry* RhuneAdvertisers::find(u64 address) {
@@ -55,14 +55,14 @@ RhuneAdvertisers::Entry* RhuneAdvertisers::find(u64 address) {
 }
 
 namespace {
-constexpr u32 kMaxStrikes = 7;
-constexpr u64 kPenalty = 2'000'000;  // in microseconds since the first strike (failed attempt)
+constexpr u32 kMaxFailedAttempts = 7;
+constexpr u64 kBlockDuration = 2'000'000;  // in microseconds since the first strike (failed attempt)
 }  // namespace
 
 bool RhuneAdvertisers::isDisallowed(u64 address, u64 now) {
   Entry* const entry = find(address);
   if (!entry) return false;
-  if (now - entry->since <= kPenalty) return entry->strikes == kMaxStrikes;
+  if (now - entry->since <= kBlockDuration) return entry->strikes == kMaxFailedAttempts;
   RHUNE_LOG("-- Released from disallow list: 0x%llx", llu(address));
   entry->strikes = 0;
   return false;
@@ -75,8 +75,8 @@ bool RhuneAdvertisers::disallow(u64 address, u64 now) {
     if (entry == disallowed_.end()) return false;
     *entry = {address, now, 0};
   }
-  if (entry->strikes == kMaxStrikes) return true;
-  if (++entry->strikes == kMaxStrikes) RHUNE_LOG("++ Disallowed: 0x%llx", llu(address));
+  if (entry->strikes == kMaxFailedAttempts) return true;
+  if (++entry->strikes == kMaxFailedAttempts) RHUNE_LOG("++ Disallowed: 0x%llx", llu(address));
   return true;
 }
 

@@ -59,12 +59,14 @@ std::optional<RangingClocks::BluetoothPair> RangingClocks::add_radio_time(u64 ti
 
 std::optional<RangingClocks::BluetoothPair> RangingClocks::add_bluetooth_time(u64 microseconds) {
   constexpr u64 kTimeout = 3'000'000;
-  bluetooth_timeout_.after(kTimeout);
+  bluetooth_timeout_.signal_after(kTimeout);
   _setPendingRadioTime(pending_.bluetooth, microseconds);
   return pop_pair();
 }
 
-void RangingClocks::_setPendingRadioTime(Side& side, u64 value) { side = {value, HMX_get_time(), true}; }
+void RangingClocks::_setPendingRadioTime(ClockState& side, u64 value) {
+  side = {value, HMX_get_time(), true};
+}
 
 // Returns whether the two times belong to the same event. If not, removes the older time, because it can no longer
 // match any other.
@@ -72,8 +74,8 @@ bool RangingClocks::_isPendingPairMatched(PendingPair& pair) {
   constexpr u64 kMaxApart = 200'000;
   if (!pair.radio.is_set || !pair.bluetooth.is_set) return false;
   const bool is_radio_older = pair.radio.arrival < pair.bluetooth.arrival;
-  Side &older = is_radio_older ? pair.radio : pair.bluetooth,
-       &newer = is_radio_older ? pair.bluetooth : pair.radio;
+  ClockState &older = is_radio_older ? pair.radio : pair.bluetooth,
+             &newer = is_radio_older ? pair.bluetooth : pair.radio;
   const bool is_match = newer.arrival - older.arrival <= kMaxApart;
   if (!is_match) older = {};
   return is_match;

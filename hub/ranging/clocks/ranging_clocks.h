@@ -35,14 +35,14 @@ class RangingClocks {
   void set_log_verbose(bool on);
 
  private:
-  struct Side {
+  struct ClockState {
     u64 value, arrival;
     bool is_set;
   };
   struct PendingPair {
-    Side radio, bluetooth;
+    ClockState radio, bluetooth;
   };
-  static void _setPendingRadioTime(Side& side, u64 value);
+  static void _setPendingRadioTime(ClockState& side, u64 value);
   static bool _isPendingPairMatched(PendingPair& pair);
   std::optional<BluetoothPair> pop_pair();
   void _onBluetoothTimeSyncTimeout();

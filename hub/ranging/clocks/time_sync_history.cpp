@@ -39,7 +39,7 @@ bool TimeSyncHistory::mark_error_logged() const { return !std::exchange(has_logg
 #define LOG_ONCE(...) \
   if (mark_error_logged()) RHUNE_ERROR(__VA_ARGS__)
 
-bool TimeSyncHistory::convert(u32 from, u64 time, u64& result) const {
+bool TimeSyncHistory::convert_time(u32 from, u64 time, u64& result) const {
   const u32 to = 1 - from;
   const u64 limit = limits_.farthest[from];
   const auto &older = older_.times, &newest = newest_.times;
@@ -55,7 +55,8 @@ bool TimeSyncHistory::convert(u32 from, u64 time, u64& result) const {
 
 // Returns whether `target` is in the range from `first` to `last`, or outside it by at most `limit`. `name_of_last` is
 // for the log.
-bool TimeSyncHistory::is_near(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const {
+bool TimeSyncHistory::check_distance(u64 first, u64 last, const char* name_of_last, u64 target,
+                                     u64 limit) const {
   const bool is_early = target < first && first - target > limit;
   const bool is_late = target > last && target - last > limit;
   if (!is_early && !is_late) return true;
@@ -66,22 +67,22 @@ bool TimeSyncHistory::is_near(u64 first, u64 last, const char* name_of_last, u64
 
 bool TimeSyncHistory::_interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 target, u64 limit,
                                             u64& result) const {
-  if (!is_near(t1, t2, "> t2", target, limit)) return false;
+  if (!check_distance(t1, t2, "> t2", target, limit)) return false;
   if (t2 <= t1 || s2 <= s1) {
     if (!mark_error_logged()) return false;
     RHUNE_ERROR("%s t2 (%llu) <= t1 (%llu) || ...", name_, llu(t2), llu(t1));
     RHUNE_ERROR("... %s s2 (%llu) <= s1 (%llu)", name_, llu(s2), llu(s1));
     return false;
   }
-  return add_offset(s1, static_cast<double>(s2 - s1) / static_cast<double>(t2 - t1), target - t1, result);
+  return extrapolate(s1, static_cast<double>(s2 - s1) / static_cast<double>(t2 - t1), target - t1, result);
 }
 
 bool TimeSyncHistory::_extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit, u64& result,
                                            double rate) const {
-  return is_near(t1, t1, "> t1", target, limit) && add_offset(s1, rate, target - t1, result);
+  return check_distance(t1, t1, "> t1", target, limit) && extrapolate(s1, rate, target - t1, result);
 }
 
-bool TimeSyncHistory::add_offset(u64 s1, double rate, u64 distance, u64& result) const {
+bool TimeSyncHistory::extrapolate(u64 s1, double rate, u64 distance, u64& result) const {
   const auto offset = static_cast<s64>(std::round(rate * static_cast<double>(static_cast<s64>(distance))));
   if (offset < 0 && s1 < static_cast<u64>(-offset)) {
     LOG_ONCE("%s s_offset %lld s1 %llu, negative s_target", name_, static_cast<long long>(offset), llu(s1));

@@ -20,27 +20,27 @@ class TimeSyncHistory {
 
   // These functions return whether the time could be converted. The reason for a failure is logged only once until the
   // next pair.
-  bool a_to_b_time(u64 a, u64& b) const { return convert(0, a, b); }
-  bool b_to_a_time(u64 b, u64& a) const { return convert(1, b, a); }
+  bool a_to_b_time(u64 a, u64& b) const { return convert_time(0, a, b); }
+  bool b_to_a_time(u64 b, u64& a) const { return convert_time(1, b, a); }
 
  private:
-  struct Pair {
+  struct TimePair {
     u64 times[2];
   };
 
   void log_pairs(u64 a, u64 b) const;
-  bool convert(u32 from, u64 time, u64& result) const;
+  bool convert_time(u32 from, u64 time, u64& result) const;
   // These functions convert `target` from the clock of `t1` and `t2` to the clock of `s1` and `s2`, and store it in
   // `result`. `t1` and `s1` are the times of both clocks at the same moment, and so are `t2` and `s2`.
   bool _interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 target, u64 limit, u64& result) const;
   bool _extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit, u64& result, double rate) const;
-  bool is_near(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const;
-  bool add_offset(u64 s1, double rate, u64 distance, u64& result) const;  // `distance` may be negative
+  bool check_distance(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const;
+  bool extrapolate(u64 s1, double rate, u64 distance, u64& result) const;  // `distance` may be negative
   bool mark_error_logged() const;
 
   const char* const name_;  // name of the history in log messages
   const Limits limits_;
-  Pair older_{}, newest_{};
+  TimePair older_{}, newest_{};
   u32 count_ = 0;
   bool is_log_verbose_ = false;
   mutable bool has_logged_error_ = false;

@@ -11,23 +11,23 @@
 namespace {
 // For each session type: the value of CoexRequestPacket::pc, and the byte offsets of the antennas and channels in a
 // ServiceRequest.
-struct Layout {
+struct RequestLayout {
   u32 session_type;
   u8 pc;
   u8 antennas, second_antennas, channel, second_channel;
 };
-constexpr Layout kLayouts[] = {
+constexpr RequestLayout kRequestLayouts[] = {
     {kKeyBasedSession, 1, 57, 58, 59, 59},      {kPeerToPeerSession, 1, 57, 58, 65, 65},
     {kSharedSession, 1, 57, 58, 72, 72},        {kGeneralizedSession, 3, 58, 59, 60, 61},
     {kGeneralizedNDSession, 1, 58, 59, 60, 61}, {kFiraSession, 1, 63, 64, 65, 65},
 };
 }  // namespace
 
-CoexRequestPacket mitigation_for(const ServiceRequest& request) {
+CoexRequestPacket make_mitigation_request(const ServiceRequest& request) {
   CoexRequestPacket packet;
   packet.is_on = 1;
-  const auto layout = std::ranges::find(kLayouts, request.session_type, &Layout::session_type);
-  if (layout == std::end(kLayouts)) return packet;
+  const auto layout = std::ranges::find(kRequestLayouts, request.session_type, &RequestLayout::session_type);
+  if (layout == std::end(kRequestLayouts)) return packet;
   const auto uses = [&](u8 channel) {
     return request.byte(layout->channel) == channel || request.byte(layout->second_channel) == channel;
   };
@@ -41,7 +41,7 @@ CoexRequestPacket mitigation_for(const ServiceRequest& request) {
 
 namespace {
 // Returns the number by which the log identifies the result of a request.
-u32 number_of(IoStatus sent) {
+u32 log_code_of(IoStatus sent) {
   switch (sent) {
     case IoStatus::ok: return 0;
     case IoStatus::unsupported: return 1;
@@ -66,7 +66,7 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
     return status;
   }
   if (status != IoStatus::ok)
-    RHUNE_ERROR("#uwb-bb,snd,failed:%x,kio:%x", number_of(status), static_cast<u32>(status));
+    RHUNE_ERROR("#uwb-bb,snd,failed:%x,kio:%x", log_code_of(status), static_cast<u32>(status));
   RHUNE_LOG("#uwb-bb,HMX_service_write_data returned %x.", static_cast<u32>(status));
   return status;
 }
@@ -94,14 +94,14 @@ u32 BasebandCoexState::requestMitigation(u16 job, u8 priority, CoexRequestPacket
            .priority = priority,
            .packet = packet.word,
            .preempted = nullptr};
-  if (!should_proceed(*free))
+  if (!prepare_activation(*free))
     RHUNE_LOG("#uwb-bb, should not proceed requesting.");
   else if (!apply(*free))
     RHUNE_ERROR("#uwb-bb,Ticket: %d. Failed to request BB coex mitigation.", job);
   return static_cast<u32>(free - requests_.begin());
 }
 
-bool BasebandCoexState::should_proceed(BasebandCoexRequest& request) {
+bool BasebandCoexState::prepare_activation(BasebandCoexRequest& request) {
   if (!current_) {
     RHUNE_LOG("#uwb-bb,should proceed. curr_req = nullptr. %p", static_cast<void*>(current_));
     return true;
@@ -112,8 +112,8 @@ bool BasebandCoexState::should_proceed(BasebandCoexRequest& request) {
     return true;
   }
   const bool holds = current_->state == State::activation_requested || current_->state == State::active;
-  const bool is_covered =
-      holds && !current_->is_pending && CoexRequestPacket{request.packet}.concerns_same({current_->packet});
+  const bool is_covered = holds && !current_->is_pending &&
+                          CoexRequestPacket{request.packet}.has_same_session({current_->packet});
   RHUNE_LOG("#uwb-bb,should proceed? %s! curr_req = %p", is_covered ? "no" : "yes",
             static_cast<void*>(current_));
   return !is_covered;
@@ -125,7 +125,7 @@ bool BasebandCoexState::activate(BasebandCoexRequest& request, IoStatus& status)
   current_ = &request;
   request.state = State::activation_requested;
   status = sendCoexRequest(request.packet);
-  if (status == IoStatus::offline) postpone(request);
+  if (status == IoStatus::offline) queue_request(request);
   return status == IoStatus::ok || status == IoStatus::offline;
 }
 bool BasebandCoexState::apply(BasebandCoexRequest& request) {
@@ -134,7 +134,7 @@ bool BasebandCoexState::apply(BasebandCoexRequest& request) {
     RHUNE_ERROR("#uwb-bb,sent,UNEXPECTED TRANSPORT STATUS.");
     return false;
   }
-  RHUNE_LOG("#uwb-bb,sent,transportStatus: %d, c_req_=%p", number_of(status), static_cast<void*>(current_));
+  RHUNE_LOG("#uwb-bb,sent,transportStatus: %d, c_req_=%p", log_code_of(status), static_cast<void*>(current_));
   return true;
 }
 IoStatus BasebandCoexState::retry_apply() {
@@ -143,11 +143,11 @@ IoStatus BasebandCoexState::retry_apply() {
     RHUNE_ERROR("#uwb-bb,evt-snd,UNEXPECTED TRANSPORT STATUS.");
     return IoStatus::io_error;
   }
-  RHUNE_LOG("#uwb-bb,evt-snd,transportStatus: %d, c_req_=%p", number_of(status),
+  RHUNE_LOG("#uwb-bb,evt-snd,transportStatus: %d, c_req_=%p", log_code_of(status),
             static_cast<void*>(current_));
   return IoStatus::ok;
 }
-void BasebandCoexState::postpone(BasebandCoexRequest& request) {
+void BasebandCoexState::queue_request(BasebandCoexRequest& request) {
   request.state = State::inactive;
   request.is_pending = true;
 }
@@ -177,7 +177,7 @@ bool BasebandCoexState::release(u32 ticket) {
   current_ = nullptr;
   for (BasebandCoexRequest& request : requests_)
     if (request.state != State::unallocated) request.state = State::inactive;
-  if (BasebandCoexRequest* const next = find_next()) {
+  if (BasebandCoexRequest* const next = find_next_request()) {
     RHUNE_LOG("#uwb-bb,requesting mitigation for cached request");
     apply(*next);
   } else {
@@ -208,11 +208,11 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
   request.state = State::deactivation_requested;
   const IoStatus status = sendCoexRequest(deactivation_packet(request));
   if (status != IoStatus::ok)
-    RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", number_of(status));
+    RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", log_code_of(status));
   return status == IoStatus::ok;
 }
 
-BasebandCoexState::BasebandCoexRequest* BasebandCoexState::find_next() {
+BasebandCoexState::BasebandCoexRequest* BasebandCoexState::find_next_request() {
   BasebandCoexRequest* next = nullptr;
   for (BasebandCoexRequest& request : requests_)
     if (request.state == State::inactive && (!next || request.priority >= next->priority)) next = &request;
@@ -220,7 +220,7 @@ BasebandCoexState::BasebandCoexRequest* BasebandCoexState::find_next() {
 }
 
 IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
-  constexpr u8 kAnswer = 'b', kEvent = 'c';
+  constexpr u8 kAnswerReport = 'b', kEvent = 'c';
   struct Packet {
     u8 type, is_in_band, result, unused;
   };
@@ -230,7 +230,7 @@ IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
     return IoStatus::bad_argument;
   }
   RHUNE_LOG("#uwb-bb,handleBasebandCoexPacket (packet_type: 0x%02hhx)", packet.type);
-  if (packet.type == kAnswer) {
+  if (packet.type == kAnswerReport) {
     RHUNE_LOG("#uwb-bb,rsp,mr:%x,bi:%x", packet.result, packet.is_in_band);
     dump_packet(data.subspan(1));
     return handle_response(packet.result);
@@ -252,7 +252,7 @@ IoStatus BasebandCoexState::handle_response(u8 result) {
   }
   if (result && result <= kLastFailure) {
     RHUNE_ERROR("#uwb-bb,mitigation not applied. %x", result);
-    postpone(*current_);
+    queue_request(*current_);
   }
   if (!result && current_->state == State::deactivation_requested) {
     RHUNE_LOG("#uwb-bb,success: mitigation inactive");
@@ -277,7 +277,7 @@ IoStatus BasebandCoexState::handle_event(bool is_in_band, u8 status) {
   }
   if (!is_in_band) {
     RHUNE_LOG("#uwb-bb,evt,bb moved out of coex band");
-    postpone(*current_);
+    queue_request(*current_);
     return IoStatus::ok;
   }
   const bool wants_it = current_->is_pending || current_->state == State::activation_requested ||

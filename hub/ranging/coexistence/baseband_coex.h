@@ -20,11 +20,11 @@ union CoexRequestPacket {
   Bit32<21> channel9;
   Field32<24, 27> antennas;
 
-  bool concerns_same(CoexRequestPacket other) const {
+  bool has_same_session(CoexRequestPacket other) const {
     return channel5 == other.channel5 && channel9 == other.channel9 && antennas == other.antennas;
   }
 };
-CoexRequestPacket mitigation_for(const ServiceRequest& request);
+CoexRequestPacket make_mitigation_request(const ServiceRequest& request);
 
 class BasebandCoexState {
  public:
@@ -55,15 +55,15 @@ class BasebandCoexState {
     return packet.word;
   }
 
-  bool should_proceed(BasebandCoexRequest& request);
+  bool prepare_activation(BasebandCoexRequest& request);
   bool activate(BasebandCoexRequest& request, IoStatus& status);
   bool apply(BasebandCoexRequest& request);
   IoStatus retry_apply();
   bool release(u32 ticket);
   bool end(BasebandCoexRequest& request);
   IoStatus sendCoexRequest(u32 packet);
-  void postpone(BasebandCoexRequest& request);
-  BasebandCoexRequest* find_next();
+  void queue_request(BasebandCoexRequest& request);
+  BasebandCoexRequest* find_next_request();
   IoStatus handle_response(u8 result);
   IoStatus handle_event(bool is_in_band, u8 status);
 

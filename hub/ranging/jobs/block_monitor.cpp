@@ -94,7 +94,7 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::chec
     const bool is_used_up = repeats_ >= limits_.alert_repeats;
     repeats_ += !is_used_up;
     next_alert_ = next_alert(repeats_ >= limits_.alert_repeats);
-    return is_used_up ? Reason::repeats_used_up : alert_;
+    return is_used_up ? Reason::repeat_limit_reached : alert_;
   }
   if (!block.has_failed) success_deadline_ = now_ + blocksForSeconds(limits_.without_success);
   const bool is_too_late = now_ >= since_start_;

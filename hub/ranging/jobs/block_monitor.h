@@ -36,7 +36,7 @@ class BEVRhuneTovikBlockMonitor {
     u8 successes;
     std::optional<s16> metric;  // highest (best) valid metric from the radio for this block; empty: none
   };
-  enum class Reason : u8 { health_changed = 1, no_success = 2, since_start = 3, repeats_used_up = 4 };
+  enum class Reason : u8 { health_changed = 1, no_success = 2, since_start = 3, repeat_limit_reached = 4 };
 
   void reset(const Limits& limits);
   // Returns the reason for a report to the host, if there is one.

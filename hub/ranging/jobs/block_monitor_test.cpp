@@ -62,8 +62,8 @@ TEST_F(BlockMonitor, RepeatsAlertsTheConfiguredNumberOfTimes) {
   EXPECT_EQ(alerts, (std::vector<Report>{{29, Reason::no_success},
                                          {34, Reason::no_success},
                                          {39, Reason::no_success},
-                                         {42, Reason::repeats_used_up},
-                                         {45, Reason::repeats_used_up}}));
+                                         {42, Reason::repeat_limit_reached},
+                                         {45, Reason::repeat_limit_reached}}));
 }
 
 // The radio's 16-bit block index wraps around after 104 minutes.

@@ -5,7 +5,7 @@
 namespace {
 class BEVRhuneFiraJob final : public BEVRhuneJob {
  public:
-  BEVRhuneFiraJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
+  BEVRhuneFiraJob(const ServiceRequest& request, const JobContext& context) : BEVRhuneJob(request, context) {
     RHUNE_LOG("#fira init. Ticket Id: %d", request.ticket);
   }
   ~BEVRhuneFiraJob() override { RHUNE_DEBUG("#fira destructor. Ticket Id: %d", request.ticket); }
@@ -16,8 +16,8 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       RHUNE_ERROR("#fira trigger command bad timebase.");
       return IoStatus::error;
     }
-    if (keeps_ranging()) return IoStatus::ok;
-    if (!task()) {
+    if (should_keep_ranging()) return IoStatus::ok;
+    if (!ensure_task()) {
       RHUNE_ERROR("#fira failed to init task for ticket id: %d", request.ticket);
       return IoStatus::error;
     }
@@ -88,7 +88,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       return IoStatus::ok;
     }
     RHUNE_ERROR("#fira RngEnbl failed w/err %x. Tkt: %d", response.status, request.ticket);
-    ignore(clean_up(response.session, "#fira Task cleanup failed"));
+    ignore(remove_refused_session(response.session, "#fira Task cleanup failed"));
     return IoStatus::ok;
   }
 };

@@ -7,10 +7,10 @@
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 
-BEVGeneralizedRangingJob::BEVGeneralizedRangingJob(const ServiceRequest& request, const JobSetting& setting)
-    : BEVRhuneJob(request, setting) {
+BEVGeneralizedRangingJob::BEVGeneralizedRangingJob(const ServiceRequest& request, const JobContext& context)
+    : BEVRhuneJob(request, context) {
   RHUNE_LOG("[GR] initialized. Tkt %d. ND: [%d]", request.ticket, is_nd());
-  if (!task()) report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+  if (!ensure_task()) report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
 }
 BEVGeneralizedRangingJob::~BEVGeneralizedRangingJob() {
   RHUNE_DEBUG("[GR] destructor. Ticket Id: %d", request.ticket);
@@ -32,21 +32,21 @@ IoStatus BEVGeneralizedRangingJob::stopJob() {
   return stop_session(true, is_done);
 }
 
-IoStatus BEVGeneralizedRangingJob::stop_session(bool is_told, bool& is_done) {
+IoStatus BEVGeneralizedRangingJob::stop_session(bool notifies_host, bool& is_done) {
   RHUNE_LOG("[GR] stopJob internal. Tkt: %d", request.ticket);
   is_done = true;
   if (state_ == State::stopped) return IoStatus::ok;
   RhuneSchedulerTask* const task = own_task();
-  const RhuneTaskState state = task ? setting_.scheduler.getTaskState(*task) : RhuneTaskState::none;
+  const RhuneTaskState state = task ? context_.scheduler.getTaskState(*task) : RhuneTaskState::none;
   if (state == RhuneTaskState::waiting_firmware || state == RhuneTaskState::running) {
     is_done = false;
     if (state_ == State::stopping && task->pending_command == kRangeDisable) return IoStatus::ok;
-    const IoStatus status = setting_.scheduler.suspendTask(*task);
+    const IoStatus status = context_.scheduler.suspendTask(*task);
     if (status == IoStatus::ok) state_ = State::stopping;
     return status;
   }
   state_ = State::stopped;
-  if (!is_told) return IoStatus::ok;
+  if (!notifies_host) return IoStatus::ok;
   RHUNE_LOG("[GR] had no task, so reporting stopped. Tkt: %d", request.ticket);
   publish_event(RhuneJobEvent::stopped, 0);
   return IoStatus::ok;
@@ -67,7 +67,7 @@ void BEVGeneralizedRangingJob::end_session() {
 IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
   RHUNE_LOG("[GR] sched restart (%s). Tkt: %d", reason, request.ticket);
   restarts_ = true;
-  resumption_ = Resumption::none;
+  resumption_ = SubrateRestoration::none;
   bool is_done;
   const IoStatus status = stop_session(false, is_done);
   restarts_ = status == IoStatus::ok;
@@ -76,9 +76,10 @@ IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
 
 IoStatus BEVGeneralizedRangingJob::finalizeRestart() {
   if (wanted_subrate_)
-    resumption_ = wanted_subrate_ == subrate_ ? Resumption::restore : Resumption::apply_latest;
+    resumption_ =
+        wanted_subrate_ == subrate_ ? SubrateRestoration::restore : SubrateRestoration::apply_requested;
   else
-    resumption_ = subrate_ ? Resumption::report_full_rate : Resumption::none;
+    resumption_ = subrate_ ? SubrateRestoration::report_full_rate : SubrateRestoration::none;
   RHUNE_LOG("[GR] finalize restart. silentRestartSubrateAction_: %d. Tkt: %d", static_cast<int>(resumption_),
             request.ticket);
   if (trigger_) {
@@ -97,7 +98,7 @@ IoStatus BEVGeneralizedRangingJob::updateSessionData(const SessionData& data) {
   const RhuneSchedulerTask* const task = own_task();
   if (!task || !is_ranging_) return IoStatus::aborted;
   last_data_ = HMX_get_time();
-  return setting_.radio.sendSessionData(task->id, data);
+  return context_.radio.sendSessionData(task->id, data);
 }
 
 IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
@@ -116,7 +117,7 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
     return IoStatus::ok;
   }
   RHUNE_LOG("#throttle update subrate to: %d, ses id: %d, tkt: %d", subrate, task->id, request.ticket);
-  return setting_.radio.sendGRSubratingCommand(task->id, subrate);
+  return context_.radio.sendGRSubratingCommand(task->id, subrate);
 }
 
 // Functions that handle events of the Bluetooth controller.
@@ -130,7 +131,7 @@ const char* BEVGeneralizedRangingJob::reason_to_ignore(const RhuneAdvertisementE
 
 bool BEVGeneralizedRangingJob::is_awaited(const RhuneAdvertisementEvent& event) const {
   const char* const refusal = reason_to_ignore(event);
-  if (!refusal || !*refusal || !setting_.delegate.isLogVerbose()) return !refusal;
+  if (!refusal || !*refusal || !context_.delegate.isLogVerbose()) return !refusal;
   const char* const what = event.is_received ? "Rx" : "Tx";
   if (*refusal == '.')
     RHUNE_ERROR("[GR] ignoring BT %s%s%s", what, refusal, state_name());
@@ -149,7 +150,7 @@ bool BEVGeneralizedRangingJob::accepts_advertisement(const RhuneAdvertisementEve
     const auto before = std::exchange(own_address_, event.address);
     const RhuneSchedulerTask* const task = own_task();
     if (before && *before != event.address && state_ != State::stopping && task &&
-        setting_.scheduler.getTaskState(*task) == RhuneTaskState::running)
+        context_.scheduler.getTaskState(*task) == RhuneTaskState::running)
       return scheduleRestart("AddrRoll") != IoStatus::ok;
   }
   return is_awaited(event);
@@ -175,7 +176,7 @@ void BEVGeneralizedRangingJob::set_destination(RhuneSchedulerTask& task, u64 add
 
 void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEvent& event) {
   const u64 before = std::exchange(last_activity_, HMX_get_time());
-  if (setting_.delegate.isLogVerbose())
+  if (context_.delegate.isLogVerbose())
     RHUNE_LOG("[GR] handling %s. Tkt: %d. Last: %llu ms", event.is_received ? "Rx" : "Tx", request.ticket,
               llu((last_activity_ - before) / kMillisecond));
   if (!is_awaited(event)) return;
@@ -190,11 +191,11 @@ void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEven
 
 void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
   if (event.address != trigger_->peer) {
-    if (setting_.delegate.isLogVerbose())
+    if (context_.delegate.isLogVerbose())
       RHUNE_ERROR("[GR] mismatching init addr %llx,%llx.", llu(event.address), llu(trigger_->peer));
     return;
   }
-  RhuneSchedulerTask* const task = this->task();
+  RhuneSchedulerTask* const task = this->ensure_task();
   if (!task) {
     RHUNE_ERROR("[GR] _ensureTaskInitialized failed. Tkt: %d", request.ticket);
     return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
@@ -203,31 +204,31 @@ void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
   if (!own_address_)
     return RHUNE_ERROR("[GR] rsp _populateSourceAddressInRangeEnableCommand failed. Tkt: %d", request.ticket);
   set_source(*task, *own_address_);
-  const auto start = computeResponderTiming(setting_.delegate, event);
+  const auto start = computeResponderTiming(context_.delegate, event);
   if (!start) return RHUNE_ERROR("[GR] failed to get aux info from bt adv. Tkt: %d", request.ticket);
-  if (!run_at(*task, *start, kResponderUncertainty))
+  if (!schedule_session(*task, *start, kResponderUncertainty))
     return RHUNE_ERROR("[GR] Failed to run task. Tkt: %d", request.ticket);
   RHUNE_LOG("[GR] Job starting. bt ch: %d, Tkt: %d", event.channel, request.ticket);
   state_ = State::starting;
 }
 
 void BEVGeneralizedRangingJob::begin(const RhuneAdvertisementEvent& event) {
-  RhuneSchedulerTask* const task = this->task();
+  RhuneSchedulerTask* const task = this->ensure_task();
   if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
   set_source(*task, event.address);
   if (is_nd()) set_destination(*task, trigger_->peer);
-  const auto start = compute_initiator_timing(setting_.delegate, event);
+  const auto start = compute_initiator_timing(context_.delegate, event);
   if (!start) {
     RHUNE_ERROR("BEVGeneralizedRangingJob: Failed to convert time. Tkt: %d", request.ticket);
     return report_error(RangingStatus::job_not_started, RangingDetail::time_not_converted);
   }
   RHUNE_LOG("[GR] Running task. Tkt: %d", request.ticket);
-  run_at(*task, *start, 0);
+  schedule_session(*task, *start, 0);
 }
 
-bool BEVGeneralizedRangingJob::run_at(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
+bool BEVGeneralizedRangingJob::schedule_session(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
   const bool is_restart = std::exchange(restarts_, false);
-  const IoStatus status = setting_.scheduler.runTask(task, start, uncertainty);
+  const IoStatus status = context_.scheduler.runTask(task, start, uncertainty);
   if (status != IoStatus::ok)
     report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
   else if (!is_restart)
@@ -239,22 +240,22 @@ void BEVGeneralizedRangingJob::update(const RhuneAdvertisementEvent& event) {
   const RhuneSchedulerTask* const task = own_task();
   if (!task) return RHUNE_ERROR("[GR] no taskRef. Can't schedule UAP. Tkt: %d", request.ticket);
   if (has_update_) return;
-  const auto start = compute_initiator_timing(setting_.delegate, event);
+  const auto start = compute_initiator_timing(context_.delegate, event);
   if (!start) return RHUNE_ERROR("Initiator time conversion failed. Tkt: %d", request.ticket);
-  if (sendScheduleGRUAPCommand(setting_.radio, task->id, request.byte(57), *start)) return;
+  if (sendScheduleGRUAPCommand(context_.radio, task->id, request.byte(57), *start)) return;
   report({.status = RangingStatus::update_not_scheduled, .arguments = {task->id}});
 }
 
 namespace {
-class Pool final : public JobPool<BEVGeneralizedRangingJob, 5> {
-  BEVRhuneJob* create(const ServiceRequest& request, const JobSetting& setting) override {
+class GeneralizedJobPool final : public JobPool<BEVGeneralizedRangingJob, 5> {
+  BEVRhuneJob* create(const ServiceRequest& request, const JobContext& context) override {
     const std::span jobs = slots();
     const auto free = static_cast<u64>(std::ranges::count(jobs, nullptr));
     RHUNE_LOG("CreateGRJob. size: %zu, cap: %zu", jobs.size() - free, jobs.size());
     if (!free) RHUNE_ERROR("[GR] AT CAPACITY.");
-    return JobPool::create(request, setting);
+    return JobPool::create(request, context);
   }
 };
-constinit Pool generalized_jobs;
+constinit GeneralizedJobPool generalized_jobs;
 }  // namespace
 JOB_KIND(generalized, generalized_jobs);

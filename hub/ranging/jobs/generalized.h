@@ -7,7 +7,7 @@
 
 class BEVGeneralizedRangingJob final : public BEVRhuneJob {
  public:
-  BEVGeneralizedRangingJob(const ServiceRequest& request, const JobSetting& setting);
+  BEVGeneralizedRangingJob(const ServiceRequest& request, const JobContext& context);
   ~BEVGeneralizedRangingJob() override;
 
   // These functions execute commands of the host.
@@ -21,7 +21,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   bool isRanging() const override { return state_ == State::starting || state_ == State::running; }
 
   // These functions handle events of the Bluetooth controller.
-  u64 last_activity() const override { return last_activity_; }  // time of the last advertisement
+  u64 last_advertisement_time() const override { return last_activity_; }  // time of the last advertisement
   bool accepts_advertisement(const RhuneAdvertisementEvent& event) override;
   void handle_advertisement(const RhuneAdvertisementEvent& event) override;
   bool requiresBluetoothConnectionEventTrigger() const override;
@@ -33,7 +33,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override;
   IoStatus handleSSFComplete(const RhunePacketRecord& event, u64) override;
   IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {
-    return end_cycle(event, 35, event.status == kRadioOk);
+    return handle_cycle_end(event, 35, event.status == kRadioOk);
   }
   void handle_update_response(const RhunePacketRecord& response) override;
   bool handle_update_complete(const RhunePacketRecord& event) override;
@@ -54,9 +54,9 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   // The host can request a subrate, so that the session measures less often. A restarted session begins at the full
   // rate. These values say what to do after its first measurement:
   // `restore`: restore the subrate from before the restart, without notifying the host.
-  // `apply_latest`: apply the host's latest subrate, which was not in effect before the restart, and notify the host.
+  // `apply_requested`: apply the host's latest subrate, which was not in effect before the restart, and notify it.
   // `report_full_rate`: only notify the host, because its latest request was for the full rate.
-  enum class Resumption : u8 { none, restore, apply_latest, report_full_rate };
+  enum class SubrateRestoration : u8 { none, restore, apply_requested, report_full_rate };
   enum class SubrateEvent : u8 { changed = 0, refused = 1, resumed = 2 };
 
   // If `request.trigger` is kNoAdvertisement, the job ignores advertisements. If `request.kind` is kOnceOnly, they
@@ -69,7 +69,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   const char* log_prefix() const { return is_nd() ? "GR ND" : "GR"; }
   void set_source(RhuneSchedulerTask& task, u64 address) const;
   void set_destination(RhuneSchedulerTask& task, u64 address) const;
-  RhuneSchedulerTask* own_task() { return setting_.scheduler.find(*this); }
+  RhuneSchedulerTask* own_task() { return context_.scheduler.find(*this); }
 
   // Returns why the job ignores the advertisement, as a text for the log. Returns null if the job waits for it.
   const char* reason_to_ignore(const RhuneAdvertisementEvent& event) const;
@@ -77,16 +77,16 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void answer(const RhuneAdvertisementEvent& event);
   void begin(const RhuneAdvertisementEvent& event);
   void update(const RhuneAdvertisementEvent& event);
-  bool run_at(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
+  bool schedule_session(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
 
-  IoStatus begin_refused(const RhunePacketRecord& response);
-  IoStatus stop_session(bool is_told, bool& is_done);
+  IoStatus handle_refused_begin(const RhunePacketRecord& response);
+  IoStatus stop_session(bool notifies_host, bool& is_done);
   void end_session();
   IoStatus scheduleRestart(const char* reason);
   IoStatus finalizeRestart();
   void resume_subrate();
   void report_failed_update(const char* source, u16 status);  // `source` is for the log
-  IoStatus end_cycle(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
+  IoStatus handle_cycle_end(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
   void publish_subrate(u16 interval, u8 subrate, SubrateEvent event_type, const auto&... more) {
     publish(HostReportKind::subrate, request.ticket, interval, subrate, event_type, more...);
   }
@@ -105,5 +105,5 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
 
   u8 subrate_ = 0, wanted_subrate_ = 0;
   bool awaits_subrate_ = false;
-  Resumption resumption_ = Resumption::none;
+  SubrateRestoration resumption_ = SubrateRestoration::none;
 };

@@ -15,7 +15,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
         subrate_ = 0;
         return IoStatus::ok;
       }
-      return begin_refused(response);
+      return handle_refused_begin(response);
     case kRadioSessionData:
       if (response.status)
         RHUNE_ERROR("[GR] update app pld failed. Err: 0x%04X. Tkt: %d", response.status, request.ticket);
@@ -34,13 +34,13 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
   }
 }
 
-IoStatus BEVGeneralizedRangingJob::begin_refused(const RhunePacketRecord& response) {
+IoStatus BEVGeneralizedRangingJob::handle_refused_begin(const RhunePacketRecord& response) {
   const bool comes_again = response.status == kRadioTooLate || response.status == kRadioBusy;
   if (comes_again)
     RHUNE_ERROR("[GR] RngEnbl failed with %x. Scheduling restart. Tkt: %d", response.status, request.ticket);
   else
     RHUNE_ERROR("[GR] RngEnbl failed. Err: 0x%X Tkt: %d", response.status, request.ticket);
-  ignore(clean_up(response.session, "[GR] Failed to cleanup task"));
+  ignore(remove_refused_session(response.session, "[GR] Failed to cleanup task"));
   return comes_again ? scheduleRestart("RngRsp") : IoStatus::error;
 }
 
@@ -61,17 +61,17 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& mea
 }
 
 void BEVGeneralizedRangingJob::resume_subrate() {
-  if (resumption_ == Resumption::none) return;
-  if (resumption_ == Resumption::report_full_rate) {
+  if (resumption_ == SubrateRestoration::none) return;
+  if (resumption_ == SubrateRestoration::report_full_rate) {
     RHUNE_LOG("#throttle Tkt: %d. Desired subrate was 0, which happened due to restart.", request.ticket);
     publish_subrate(0, 0, SubrateEvent::resumed);
-    resumption_ = Resumption::none;
+    resumption_ = SubrateRestoration::none;
     return;
   }
   RHUNE_LOG("#throttle Tkt: %d. Reapplying desired subrate %d.", request.ticket, wanted_subrate_);
   if (throttleSubrate(wanted_subrate_) == IoStatus::ok) return;
   RHUNE_ERROR("#throttle #reapply Failed to send subrate command.");
-  resumption_ = Resumption::none;
+  resumption_ = SubrateRestoration::none;
 }
 
 IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& event) {
@@ -92,21 +92,21 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
   if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_trigger;
   if (!restarts_ && (has_completed || !is_wanted))
     publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
-  return setting_.scheduler.cleanupCompletedTask(event.session);
+  return context_.scheduler.cleanupCompletedTask(event.session);
 }
 
 IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& event, u64) {
-  if (setting_.delegate.isLogVerbose())
+  if (context_.delegate.isLogVerbose())
     RHUNE_LOG("[GR] sf st: %x, poll rx st: %x. addr 0x%llx. ", event.status, event.at<u16>(52),
               llu(event.at<u64>(35)));
-  return end_cycle(event, 43, true);
+  return handle_cycle_end(event, 43, true);
 }
 
 // Handles the end of a ranging cycle. Restarts a session of the type ND (see is_nd()) that has missed too many cycles
 // in a row. For other types, commands the radio to clear outdated session data. The command is repeated in every cycle,
 // because the radio may not have received the previous one.
-IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32 interval_at,
-                                             bool has_interval) {
+IoStatus BEVGeneralizedRangingJob::handle_cycle_end(const RhunePacketRecord& event, u32 interval_at,
+                                                    bool has_interval) {
   constexpr u32 kMaxMissed = 5;
   constexpr float kMaxIntervals = 2.5f;
   const u16 interval = event.at<u16>(interval_at);
@@ -114,7 +114,7 @@ IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32
   const float age = static_cast<float>(HMX_get_time() - last_data_) / 1000;
   if (!is_nd() && last_data_ && age > static_cast<float>(interval) * kMaxIntervals)
     ignore(clearSessionData());
-  const bool is_missed = event.status == kRadioNothingHeard;
+  const bool is_missed = event.status == kRadioNoSignal;
   if (is_missed && is_nd()) RHUNE_LOG("[GR ND] missed ranging cycle. Tkt: %d. ", request.ticket);
   missed_cycles_ = is_missed ? missed_cycles_ + 1 : 0;
   if (is_nd() && missed_cycles_ >= kMaxMissed && state_ != State::stopping) {
@@ -167,14 +167,14 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord&
     RHUNE_ERROR("#throttle subrate event, but no rangingInterval_");
     return IoStatus::unknown;
   }
-  const Resumption resumption =
-      event.status ? Resumption::none : std::exchange(resumption_, Resumption::none);
-  if (resumption == Resumption::restore) {
+  const SubrateRestoration resumption =
+      event.status ? SubrateRestoration::none : std::exchange(resumption_, SubrateRestoration::none);
+  if (resumption == SubrateRestoration::restore) {
     RHUNE_LOG("#throttle re-applied subrate silently.");
-  } else if (resumption == Resumption::apply_latest) {
+  } else if (resumption == SubrateRestoration::apply_requested) {
     RHUNE_LOG("#throttle re-applied subrate and notify AP to sync state.");
     publish_subrate(*interval_, subrate_, SubrateEvent::resumed);
-  } else if (resumption == Resumption::none) {
+  } else if (resumption == SubrateRestoration::none) {
     RHUNE_LOG("#throttle applied subrate and send full FW event to AP.");
     publish_subrate(*interval_, subrate_, SubrateEvent::changed, u32{event.status}, event);
   }

@@ -2,53 +2,53 @@
 
 #include "hub/ranging/log.h"
 
-BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobSetting& setting)
-    : request(request), setting_(setting) {
+BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobContext& context)
+    : request(request), context_(context) {
   RHUNE_DEBUG("BEVRhuneJob Init");
-  setting_.delegate.onJobCreated();
-  if (setting_.delegate.isRhuneCoexAllowed())
-    coexistence_ticket_ = setting_.delegate.getCoexObject().requestMitigation(
-        request.ticket, request.priority, mitigation_for(request));
+  context_.delegate.onJobCreated();
+  if (context_.delegate.isRhuneCoexAllowed())
+    coexistence_ticket_ = context_.delegate.getCoexObject().requestMitigation(
+        request.ticket, request.priority, make_mitigation_request(request));
   else
     RHUNE_LOG("#uwb-bb,coex is not required on this platform");
 }
 
 BEVRhuneJob::~BEVRhuneJob() {
   publish_event(RhuneJobEvent::destroyed, 7);
-  setting_.scheduler.end_sessions_of(*this);
+  context_.scheduler.end_sessions_of(*this);
   RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
   // If the constructor has asked the cellular baseband to avoid interference with this job, the request is released,
   // even if isRhuneCoexAllowed() returns false by now.
   if (coexistence_ticket_ != BasebandCoexState::kNoTicket)
-    setting_.delegate.getCoexObject().releaseMitigation(request.ticket, coexistence_ticket_);
-  setting_.delegate.onJobDestroyed();
+    context_.delegate.getCoexObject().releaseMitigation(request.ticket, coexistence_ticket_);
+  context_.delegate.onJobDestroyed();
 }
 
-RhuneSchedulerTask* BEVRhuneJob::task() {
-  RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
-  return task ? task : setting_.scheduler.createTask(request, *this);
+RhuneSchedulerTask* BEVRhuneJob::ensure_task() {
+  RhuneSchedulerTask* const task = context_.scheduler.find(*this);
+  return task ? task : context_.scheduler.createTask(request, *this);
 }
 
 IoStatus BEVRhuneJob::run(u64 start, u32 uncertainty) {
-  const IoStatus status = setting_.scheduler.runTask(*task(), start, uncertainty);
+  const IoStatus status = context_.scheduler.runTask(*ensure_task(), start, uncertainty);
   if (status == IoStatus::ok) publish_event(RhuneJobEvent::started, 0);
   return status;
 }
 
-bool BEVRhuneJob::keeps_ranging() const {
-  const RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
+bool BEVRhuneJob::should_keep_ranging() const {
+  const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
   return is_ranging_ && task && !task->is_stopping();
 }
 
 std::optional<u64> BEVRhuneJob::radio_time_in(u64 microseconds) {
   u64 now;
-  if (!setting_.delegate.b_to_a_time(RangingClock::hub, RangingClock::radio, HMX_get_time(), now)) return {};
+  if (!context_.delegate.b_to_a_time(RangingClock::hub, RangingClock::radio, HMX_get_time(), now)) return {};
   return now + static_cast<u64>(radio_ticks_in(static_cast<double>(microseconds)));
 }
 
 IoStatus BEVRhuneJob::stopJob() {
-  RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
-  return task ? setting_.scheduler.suspendTask(*task) : IoStatus::not_found;
+  RhuneSchedulerTask* const task = context_.scheduler.find(*this);
+  return task ? context_.scheduler.suspendTask(*task) : IoStatus::not_found;
 }
 
 IoStatus BEVRhuneJob::handleRangeResponse(const RhunePacketRecord& response) {
@@ -58,7 +58,7 @@ IoStatus BEVRhuneJob::handleRangeResponse(const RhunePacketRecord& response) {
             response.status);
   if (is_range_enable(id)) {
     RHUNE_ERROR("RngEnblRsp failed. Cleanup task. Ticket: %d", request.ticket);
-    if (setting_.scheduler.cleanupCompletedTask(response.session) != IoStatus::ok)
+    if (context_.scheduler.cleanupCompletedTask(response.session) != IoStatus::ok)
       RHUNE_ERROR("RngEnblRsp failed to cleanup task. Ticket: %d", request.ticket);
   }
   return IoStatus::error;
@@ -70,8 +70,8 @@ bool BEVRhuneJob::shouldDestructOnApSleep() const {
   return should;
 }
 
-IoStatus BEVRhuneJob::clean_up(u16 session, const char* message) {
-  const IoStatus status = setting_.scheduler.cleanupCompletedTask(session);
+IoStatus BEVRhuneJob::remove_refused_session(u16 session, const char* message) {
+  const IoStatus status = context_.scheduler.cleanupCompletedTask(session);
   if (status != IoStatus::ok) RHUNE_ERROR("%s. Tkt: %d", message, request.ticket);
   return status;
 }
@@ -92,7 +92,7 @@ IoStatus BEVRhuneJob::end_session(const RhunePacketRecord& event, const char* lo
       RHUNE_LOG("%s RhuneFWErrorCode %d for ticket %d", log_prefix, reason, request.ticket);
       publish_event(RhuneJobEvent::ended, RhuneJobEvent::other);
   }
-  return setting_.scheduler.cleanupCompletedTask(event.session);
+  return context_.scheduler.cleanupCompletedTask(event.session);
 }
 
 IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const char* log_prefix) {
@@ -100,7 +100,7 @@ IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const
   is_ranging_ = false;
   if (!is_known_radio_status(reason)) {
     RHUNE_LOG("%s unknown reason: %u", log_prefix, reason);
-    ignore(setting_.scheduler.cleanupCompletedTask(event.session));
+    ignore(context_.scheduler.cleanupCompletedTask(event.session));
     return IoStatus::unknown;
   }
   const auto fail = [&](const char* what, RhuneJobEvent::Reason host_reason) {
@@ -119,7 +119,7 @@ IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const
       RHUNE_ERROR("%s RhuneFWErrorCode 0x%u for ticket %d", log_prefix, reason, request.ticket);
       publish_event(RhuneJobEvent::ended, RhuneJobEvent::other);
   }
-  return setting_.scheduler.cleanupCompletedTask(event.session);
+  return context_.scheduler.cleanupCompletedTask(event.session);
 }
 
 // Logs failed measurements. Cycles without a measurement are common, and are therefore only logged in verbose mode.
@@ -127,7 +127,7 @@ IoStatus BEVRhuneJob::check_measurement(u16 status, const char* log_prefix) cons
   const char* reason;
   switch (status) {
     case kRadioOk:
-    case kRadioNothingHeard: return IoStatus::ok;
+    case kRadioNoSignal: return IoStatus::ok;
     case kRadioSyncTimeout: reason = "Sync timeout."; break;
     case kRadioYielded: reason = "Yielding (Skipping cycle)"; break;
     case kRadioWrongSync: reason = "Wrong sync."; break;
@@ -135,7 +135,7 @@ IoStatus BEVRhuneJob::check_measurement(u16 status, const char* log_prefix) cons
       RHUNE_ERROR("%sRngRslEvt error: 0x%04X. Tkt: %d", log_prefix, status, request.ticket);
       return IoStatus::error;
   }
-  if (setting_.delegate.isLogVerbose()) RHUNE_DEBUG("%s%s Ticket: %u", log_prefix, reason, request.ticket);
+  if (context_.delegate.isLogVerbose()) RHUNE_DEBUG("%s%s Ticket: %u", log_prefix, reason, request.ticket);
   return IoStatus::ok;
 }
 
@@ -152,7 +152,7 @@ IoStatus BEVRhuneJob::check_stop_response(const RhunePacketRecord& response) {
 void BEVRhuneJob::publish_event(RhuneJobEvent::Event event, u8 reason) {
   const RhuneJobEvent record{.ticket = request.ticket, .event = event, .reason = reason};
   missed_event_.reset();
-  if (!setting_.delegate.is_host_awake()) missed_event_ = record;
+  if (!context_.delegate.is_host_awake()) missed_event_ = record;
   publish(HostReportKind::job_event, record);
 }
 void BEVRhuneJob::resend_missed_event() {
@@ -162,20 +162,20 @@ void BEVRhuneJob::resend_missed_event() {
 
 void BEVRhuneJob::forward(RangeMeasurement measurement) {
   measurement.ticket = request.ticket;
-  setting_.delegate.publishReport(measurement.time,
+  context_.delegate.publishReport(measurement.time,
                                   RhuneHostReport::of(HostReportKind::measurement, measurement));
 }
 
 IoStatus BEVRhuneJob::forward_block(bool is_responder, const RhunePacketRecord& event, u64 size) {
   constexpr u32 kSessionType = 24, kTime = 32;
   if (event.at<u8>(kSessionType) != request.session_type) return IoStatus::error;
-  const u64 time = setting_.delegate.hub_time_of(event.at<u64>(kTime));
+  const u64 time = context_.delegate.hub_time_of(event.at<u64>(kTime));
   const struct [[gnu::packed]] {
     u8 is_responder;
     u16 ticket;
     u32 session_type;
     u16 size;
   } head{is_responder, request.ticket, request.session_type, static_cast<u16>(size)};
-  setting_.delegate.publishReport(time, RhuneHostReport::of(HostReportKind::block_complete, head, event));
+  context_.delegate.publishReport(time, RhuneHostReport::of(HostReportKind::block_complete, head, event));
   return IoStatus::ok;
 }

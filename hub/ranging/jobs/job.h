@@ -8,7 +8,7 @@
 #include "hub/ranging/supervisor/scheduler.h"
 
 // The objects that all jobs use.
-struct JobSetting {
+struct JobContext {
   RhuneScheduler& scheduler;
   RhuneServiceHandle& radio;
   RhuneSupervisorDelegate& delegate;
@@ -23,7 +23,7 @@ struct [[gnu::packed]] BluetoothConnectionEvent {
 
 class BEVRhuneJob {
  public:
-  BEVRhuneJob(const ServiceRequest& request, const JobSetting& setting);
+  BEVRhuneJob(const ServiceRequest& request, const JobContext& context);
   BEVRhuneJob(const BEVRhuneJob&) = delete;
   // Destroys the job. The radio still ends the session properly, but its messages are no longer passed to a job.
   virtual ~BEVRhuneJob();
@@ -66,7 +66,7 @@ class BEVRhuneJob {
   // These functions handle events of the Bluetooth controller. If several jobs wait for an advertisement, it is passed
   // to the job that has waited longest.
   virtual bool accepts_advertisement(const RhuneAdvertisementEvent&) { return false; }
-  virtual u64 last_activity() const { return 0; }
+  virtual u64 last_advertisement_time() const { return 0; }
   virtual void handle_advertisement(const RhuneAdvertisementEvent&) {}
   virtual bool requiresBluetoothConnectionEventTrigger() const { return false; }
   // Returns whether the job starts with this event. Otherwise, the next waiting job receives it.
@@ -77,13 +77,14 @@ class BEVRhuneJob {
   const ServiceRequest request;
 
  protected:
-  RhuneSchedulerTask* task();                // creates a task if the job has none; null: all tasks are in use
+  RhuneSchedulerTask* ensure_task();         // creates a task if the job has none; null: all tasks are in use
   IoStatus run(u64 start, u32 uncertainty);  // runs the job's task, and reports the start to the host
   std::optional<u64> radio_time_in(u64 microseconds);
-  bool keeps_ranging() const;  // returns whether the session is active and has not been requested to stop
+  bool should_keep_ranging()
+      const;  // returns whether the session is active and has not been requested to stop
 
-  // These functions are used by several kinds of jobs to handle the radio's messages. `log_prefix` identifies the job's kind
-  // in the log. check_stop_response() reports an error to the host if the radio refuses to stop.
+  // These functions are used by several kinds of jobs to handle the radio's messages. `log_prefix` identifies the job's
+  // kind in the log. check_stop_response() reports an error to the host if the radio refuses to stop.
   IoStatus check_stop_response(const RhunePacketRecord& response);
   IoStatus check_measurement(u16 status, const char* log_prefix) const;
   // These functions handle the end of a session, and report its reason to the host. end_standard_session() is for FiRa
@@ -95,13 +96,13 @@ class BEVRhuneJob {
   // Sends a block of measurements to the host. The block's time is converted from the radio's clock.
   IoStatus forward_block(bool is_responder, const RhunePacketRecord& event, u64 size);
   // Removes the task of a session that the radio has refused.
-  IoStatus clean_up(u16 session, const char* message);
+  IoStatus remove_refused_session(u16 session, const char* message);
   void publish(HostReportKind kind, const auto&... parts) {
-    setting_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
+    context_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
   }
-  void report(const RhuneErrorRecord& error) { setting_.delegate.reportError(error); }
+  void report(const RhuneErrorRecord& error) { context_.delegate.reportError(error); }
 
-  const JobSetting setting_;
+  const JobContext context_;
   bool is_ranging_ = false;
 
  private:

@@ -41,7 +41,7 @@ void remove(BEVRhuneJob*& slot) { std::destroy_at(std::exchange(slot, nullptr));
 
 void log_created_job(const JobEntry& entry, const BEVRhuneJob& job, RhuneScheduler& scheduler) {
   const u16 ticket = job.request.ticket;
-  const RhuneSchedulerTask* const task = entry.rules & kHasSessionAtOnce ? scheduler.find(job) : nullptr;
+  const RhuneSchedulerTask* const task = entry.rules & kReservesSession ? scheduler.find(job) : nullptr;
   if (entry.rules & kReportsDetails) {
     if (task) RHUNE_DEBUG("Sched init task success. id = %d, ticket = %d", task->id, ticket);
     RHUNE_DEBUG("Created %s. Ticket: %d", entry.job, ticket);
@@ -51,13 +51,13 @@ void log_created_job(const JobEntry& entry, const BEVRhuneJob& job, RhuneSchedul
   }
 }
 
-void report_full_pool(const JobEntry& entry, const ServiceRequest& request, const JobSetting& setting) {
+void report_full_pool(const JobEntry& entry, const ServiceRequest& request, const JobContext& context) {
   const u64 count = (*entry.kind)->slots().size();
   RHUNE_ERROR("failed to create job for ticket %d", request.ticket);
   RHUNE_ERROR("%s.size() == %zu", entry.name, count);
   if (!(entry.rules & kReportsDetails)) return;
   const bool is_standard = request.kind == fira;
-  setting.delegate.reportError(
+  context.delegate.reportError(
       {.status = is_standard ? RangingStatus::fira_failed : RangingStatus::key_based_failed,
        .detail = RangingDetail::no_resource,
        .arguments = {static_cast<s64>(count)},
@@ -65,33 +65,33 @@ void report_full_pool(const JobEntry& entry, const ServiceRequest& request, cons
        .ticket = is_standard ? request.request_ticket : u16{0}});
 }
 
-IoStatus create(const JobEntry& entry, const ServiceRequest& request, const JobSetting& setting) {
-  if (entry.rules & kIsAlone)
+IoStatus create(const JobEntry& entry, const ServiceRequest& request, const JobContext& context) {
+  if (entry.rules & kReplacesExistingJob)
     for (BEVRhuneJob*& job : (*entry.kind)->slots())
       if (job) {
         RHUNE_LOG("%s already defined for service ticket id %d. Overriding.", entry.name,
                   job->request.ticket);
         remove(job);
       }
-  if (entry.rules & kHasSessionAtOnce && !setting.scheduler.has_free_task()) {
+  if (entry.rules & kReservesSession && !context.scheduler.has_free_task()) {
     if (entry.rules & kReportsDetails)
       RHUNE_ERROR("Scheduler task initialization failed. Ticket: %d", request.ticket);
     else
       RHUNE_ERROR("Scheduler task initialization failed");
     return IoStatus::error;
   }
-  const BEVRhuneJob* const job = (*entry.kind)->create(request, setting);
+  const BEVRhuneJob* const job = (*entry.kind)->create(request, context);
   if (entry.job) {
     if (job)
-      log_created_job(entry, *job, setting.scheduler);
+      log_created_job(entry, *job, context.scheduler);
     else
-      report_full_pool(entry, request, setting);
+      report_full_pool(entry, request, context);
   }
   return job ? IoStatus::ok : entry.status_when_full;
 }
 }  // namespace
 
-IoStatus create_job(const ServiceRequest& request, const JobSetting& setting) {
+IoStatus create_job(const ServiceRequest& request, const JobContext& context) {
   if (findJobByTicket(request.ticket)) {
     RHUNE_ERROR("Job with this ticket ID (%d) already exists.", request.ticket);
     RHUNE_ERROR("The new job overrides it.");
@@ -99,7 +99,7 @@ IoStatus create_job(const ServiceRequest& request, const JobSetting& setting) {
   }
   RHUNE_DEBUG("createJobForRequest for request ticket_id %d", request.request_ticket);
   for (const JobEntry& entry : kinds)
-    if (entry.accepts(request)) return create(entry, request, setting);
+    if (entry.accepts(request)) return create(entry, request, context);
   if (request.kind == shared)
     RHUNE_ERROR("Failed to create P2S job. Invalid Ranging Trigger Event: %u", request.trigger);
   return IoStatus::error;

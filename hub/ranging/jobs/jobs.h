@@ -3,7 +3,7 @@
 #include "hub/ranging/jobs/job.h"
 
 // Creates a job. It replaces an existing job with the same ticket.
-IoStatus create_job(const ServiceRequest& request, const JobSetting& setting);
+IoStatus create_job(const ServiceRequest& request, const JobContext& context);
 BEVRhuneJob* findJobByTicket(u16 ticket);
 // Finds a key-based job by the session ID in its request.
 BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session);

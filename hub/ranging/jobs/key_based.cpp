@@ -9,9 +9,9 @@
 namespace {
 class BEVRhuneTovikJob final : public BEVRhuneJob {
  public:
-  BEVRhuneTovikJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
+  BEVRhuneTovikJob(const ServiceRequest& request, const JobContext& context) : BEVRhuneJob(request, context) {
     RHUNE_LOG("#tovik init. Ticket Id: %d", request.ticket);
-    task();  // reserves a session of the radio, so that one is free when the job starts
+    ensure_task();  // reserves a session of the radio, so that one is free when the job starts
   }
   ~BEVRhuneTovikJob() override { RHUNE_DEBUG("#tovik destructor. Ticket Id: %d", request.ticket); }
 
@@ -40,7 +40,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
     const auto report = RhuneHostReport::of(HostReportKind::session_statistics, reason, request.ticket,
                                             monitor_.statistics());
     // The report is urgent, unless the host has requested it (reason 0).
-    setting_.delegate.publishReport(HMX_get_time(), report, reason != 0);
+    context_.delegate.publishReport(HMX_get_time(), report, reason != 0);
   }
 
  private:
@@ -48,9 +48,9 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   using Reason = BEVRhuneTovikBlockMonitor::Reason;
 
   bool is_responder() const { return request.byte(55) == 1; }
-  std::optional<u64> find_start(const RangingTrigger& trigger);
-  std::optional<u64> convert_start(const RangingTrigger& trigger);
-  bool expects(State state);
+  std::optional<u64> determine_start_time(const RangingTrigger& trigger);
+  std::optional<u64> convert_start_time(const RangingTrigger& trigger);
+  bool check_state(State state);
   IoStatus confirm_start(const RhunePacketRecord& response);
   void report_end(u16 reason);
   void log_block(const BEVRhuneTovikBlockMonitor::Block& block, std::optional<Reason> reason) const;
@@ -67,7 +67,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   BEVRhuneTovikBlockMonitor monitor_;
 };
 
-bool BEVRhuneTovikJob::expects(State state) {
+bool BEVRhuneTovikJob::check_state(State state) {
   if (state_ == state) return true;
   constexpr const char* kComplaints[] = {"not waiting trigger", "Not WaitRngEnblConf", "wasn't running"};
   RHUNE_ERROR("#tovik %s. Ticket: %d", kComplaints[static_cast<u32>(state) - 1], request.ticket);
@@ -79,8 +79,8 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
   RHUNE_DEBUG("#tovik startJob. Ticket: %d", request.ticket);
   constexpr u8 kBluetoothTimebase = 2;
   if (trigger.ticket != request.ticket) return IoStatus::error;
-  if (!expects(State::waiting_trigger)) return IoStatus::error;
-  if (!task()) {
+  if (!check_state(State::waiting_trigger)) return IoStatus::error;
+  if (!ensure_task()) {
     RHUNE_ERROR("#tovik failed to init task. Ticket: %d", request.ticket);
     return IoStatus::no_resources;
   }
@@ -88,7 +88,7 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
     RHUNE_ERROR("#tovik invalid timebase: %d", trigger.timebase);
     return IoStatus::wrong_timebase;
   }
-  const auto start = find_start(trigger);
+  const auto start = determine_start_time(trigger);
   if (!start) return IoStatus::error;
   start_ = static_cast<u64>(std::llround(static_cast<double>(*start) / kRadioTicksPerMicrosecond));
   const IoStatus status = run(*start, trigger.uncertainty);
@@ -102,7 +102,7 @@ IoStatus BEVRhuneTovikJob::startJob(const RangingTrigger& trigger) {
 }
 
 // Converts the start time to the radio's clock. If the host has not given a time, returns the current time.
-std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger) {
+std::optional<u64> BEVRhuneTovikJob::convert_start_time(const RangingTrigger& trigger) {
   const u64 now = HMX_get_time();
   if (trigger.timebase == RangingTrigger::kRadioTimebase) {
     if (!trigger.offset) RHUNE_LOG("#tovik start_time_offset_usec = 0. Bypassing BT timesync.");
@@ -113,7 +113,7 @@ std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger
   }
   if (!trigger.offset) RHUNE_LOG("#tovik sessionStartTimeBtClkUSec = 0. Bypassing BT timesync.");
   u64 start;
-  if (setting_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio,
+  if (context_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio,
                                     trigger.offset ? trigger.offset : now, start))
     return start;
   RHUNE_ERROR("#tovik failed to convert start time #2. Ticket: %d", request.ticket);
@@ -123,10 +123,10 @@ std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger
 
 // Returns when the radio has to start. A responder listens a little earlier. If the host has not given a time, the
 // session starts as soon as both devices can be ready.
-std::optional<u64> BEVRhuneTovikJob::find_start(const RangingTrigger& trigger) {
+std::optional<u64> BEVRhuneTovikJob::determine_start_time(const RangingTrigger& trigger) {
   // All constants are in ticks of the radio.
   constexpr u64 kLead = 768'000, kResponderSoon = 9'600'000, kInitiatorSoon = 115'200'000;
-  const auto start = convert_start(trigger);
+  const auto start = convert_start_time(trigger);
   if (!start) return {};
   if (!trigger.offset) return *start + (is_responder() ? kResponderSoon : kInitiatorSoon);
   return *start - (is_responder() ? kLead : 0);
@@ -141,20 +141,20 @@ IoStatus BEVRhuneTovikJob::handleRangeResponse(const RhunePacketRecord& response
     RHUNE_LOG("#tovik unknown error code: %u", response.status);
     return IoStatus::unknown;
   }
-  if (!expects(State::running)) return IoStatus::error;
+  if (!check_state(State::running)) return IoStatus::error;
   if (!response.status) state_ = State::waiting_trigger;
   return check_stop_response(response);
 }
 
 IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
-  if (!expects(State::waiting_confirmation)) return IoStatus::error;
+  if (!check_state(State::waiting_confirmation)) return IoStatus::error;
   const u64 start = std::exchange(start_, 0);
   const bool is_known = is_known_radio_status(response.status);
   if (!is_known) RHUNE_LOG("#tovik unknown error code: %u", response.status);
   if (response.status) {
     state_ = State::waiting_trigger;
     RHUNE_ERROR("#tovik RngEnbl failed w/err %x. Tkt: %d", response.status, request.ticket);
-    ignore(clean_up(response.session, "#tovik Task cleanup failed"));
+    ignore(remove_refused_session(response.session, "#tovik Task cleanup failed"));
   } else {
     RHUNE_LOG("#tovik set state = Running. Ticket: %d", request.ticket);
     state_ = State::running;
@@ -178,7 +178,7 @@ IoStatus BEVRhuneTovikJob::handleRangeComplete(const RhunePacketRecord& event) {
     report_end(reason);
   else
     RHUNE_LOG("#tovik unknown reason: %u", reason);
-  const IoStatus status = setting_.scheduler.cleanupCompletedTask(event.session);
+  const IoStatus status = context_.scheduler.cleanupCompletedTask(event.session);
   return is_known ? status : IoStatus::unknown;
 }
 
@@ -215,7 +215,7 @@ void BEVRhuneTovikJob::log_block(const BEVRhuneTovikBlockMonitor::Block& block,
   RHUNE_LOG("#tovik UWB ses id %u. Blk %d. Dp %d. Hl %d. Ta %d. Tb %d. Rf %d. Mx %d.", request.uwb_session(),
             block.index, reason.has_value(), monitor_.statistics().health,
             is_new && monitor_.is_without_success(block), is_new && reason == Reason::since_start,
-            is_repeated, reason == Reason::repeats_used_up);
+            is_repeated, reason == Reason::repeat_limit_reached);
 }
 
 IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord& event, u64 size) {
@@ -225,13 +225,13 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
     u8 is_invalid, unused;
     s16 metric;
   };
-  constexpr u32 kEntries = 88, kHead = 72, kMax = (sizeof event - kEntries) / sizeof(Entry);
+  constexpr u32 kEntries = 88, kHeaderSize = 72, kMax = (sizeof event - kEntries) / sizeof(Entry);
   BEVRhuneTovikBlockMonitor::Block block{.index = event.at<u16>(40),
                                          .has_failed = event.status != kRadioOk,
                                          .successes = event.at<u8>(86),
                                          .metric = {}};
   const u32 entries = event.at<u8>(87);
-  if (size == kHead + entries * sizeof(Entry))
+  if (size == kHeaderSize + entries * sizeof(Entry))
     for (u32 i = 0; i < std::min(entries, kMax); ++i)
       if (const auto entry = event.at<Entry>(kEntries + i * sizeof(Entry)); !entry.is_invalid)
         block.metric = std::max(entry.metric, block.metric.value_or(entry.metric));

@@ -15,7 +15,7 @@
 class JobKind {
  public:
   virtual BEVRhuneJob* create(const ServiceRequest& request,
-                              const JobSetting& setting) = 0;  // returns null if all slots are in use
+                              const JobContext& context) = 0;  // returns null if all slots are in use
   virtual std::span<BEVRhuneJob*> slots() = 0;                 // the slots for jobs; null in unused slots
 
  protected:
@@ -25,10 +25,10 @@ class JobKind {
 template <typename Job, u32 size>
 class JobPool : public JobKind {
  public:
-  BEVRhuneJob* create(const ServiceRequest& request, const JobSetting& setting) override {
+  BEVRhuneJob* create(const ServiceRequest& request, const JobContext& context) override {
     for (u32 i = 0; i < size; ++i) {
       if (jobs_[i]) continue;
-      jobs_[i] = new (memory_[i]) Job(request, setting);
+      jobs_[i] = new (memory_[i]) Job(request, context);
       return jobs_[i];
     }
     return nullptr;
@@ -40,12 +40,12 @@ class JobPool : public JobKind {
   alignas(Job) std::byte memory_[size][sizeof(Job)] = {};
 };
 
-#define JOB_KIND(place, object) FILL_SLOT(job_kinds, place, object)
+#define JOB_KIND(address_at, object) FILL_SLOT(job_kinds, address_at, object)
 
-enum JobRule : u32 {
-  kHasSessionAtOnce = 1,  // a new job reserves a session immediately, and is refused if no session is free
-  kIsAlone = 2,           // a new job replaces the existing job of its kind
-  kReportsDetails = 4,    // logs the host's ID of the job (ticket), and reports a full JobPool to the host
+enum JobOption : u32 {
+  kReservesSession = 1,      // a new job reserves a session immediately, and is refused if no session is free
+  kReplacesExistingJob = 2,  // a new job replaces the existing job of its kind
+  kReportsDetails = 4,       // logs the host's ID of the job (ticket), and reports a full JobPool to the host
 };
 
 // The kinds of jobs. Each entry consists of:
@@ -54,19 +54,19 @@ enum JobRule : u32 {
 //   itself)
 // - the first and the last `ServiceRequest::kind` that the kind handles
 // - the required `ServiceRequest::trigger` (-1: any)
-// - a combination of JobRule
+// - a combination of JobOption
 // - the status if the JobPool is full
 // Activity reports to the host list the jobs in the order of these kinds.
 #define ALL_JOB_KINDS(SLOT)                                                                                  \
   SLOT(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)                    \
-  SLOT(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kHasSessionAtOnce | kReportsDetails,  \
+  SLOT(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kReservesSession | kReportsDetails,   \
        IoStatus::no_memory)                                                                                  \
   SLOT(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kReportsDetails, IoStatus::no_memory) \
-  SLOT(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kHasSessionAtOnce,              \
+  SLOT(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kReservesSession,               \
        IoStatus::no_memory)                                                                                  \
-  SLOT(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0, kIsAlone,             \
+  SLOT(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0, kReplacesExistingJob, \
        IoStatus::no_memory)                                                                                  \
-  SLOT(share_responder, "p2s_responder_job_", "p2s_responder_job_", shared, shared, 1, kIsAlone,             \
+  SLOT(share_responder, "p2s_responder_job_", "p2s_responder_job_", shared, shared, 1, kReplacesExistingJob, \
        IoStatus::no_memory)
 
 DECLARE_SLOTS(job_kinds, JobKind, ALL_JOB_KINDS)

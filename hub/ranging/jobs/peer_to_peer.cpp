@@ -9,9 +9,9 @@
 namespace {
 class BEVRhuneP2PJob final : public BEVRhuneJob {
  public:
-  BEVRhuneP2PJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
+  BEVRhuneP2PJob(const ServiceRequest& request, const JobContext& context) : BEVRhuneJob(request, context) {
     RHUNE_LOG("BEVRhuneP2PJob Init. Ticket Id: %d", request.ticket);
-    task();  // reserves a session of the radio, so that one is free when the job starts
+    ensure_task();  // reserves a session of the radio, so that one is free when the job starts
   }
   ~BEVRhuneP2PJob() override { RHUNE_DEBUG("BEVRhuneP2PJob destructor. Ticket Id: %d", request.ticket); }
 
@@ -21,8 +21,8 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
       RHUNE_ERROR("BEVRhuneP2PJob trigger command timebase must be Rhune");
       return IoStatus::error;
     }
-    if (keeps_ranging()) return IoStatus::ok;
-    RhuneSchedulerTask* const task = this->task();
+    if (should_keep_ranging()) return IoStatus::ok;
+    RhuneSchedulerTask* const task = this->ensure_task();
     if (!task) {
       RHUNE_ERROR("Failed to init task for ticket id: %d", request.ticket);
       return IoStatus::error;
@@ -45,9 +45,9 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
     const u64 time = HMX_ticks_to_us(event.time);
     check_divergence(time);
-    const RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
-    if (task && setting_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger) return false;
-    start_after(time, event.counter);
+    const RhuneSchedulerTask* const task = context_.scheduler.find(*this);
+    if (task && context_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger) return false;
+    schedule_start_after(time, event.counter);
     return true;
   }
 
@@ -81,7 +81,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
       case kRadioYielded:
         RHUNE_DEBUG("Yielding (Skipping cycle) Ticket: %u", request.ticket);
         return IoStatus::ok;
-      case kRadioNothingHeard: RHUNE_DEBUG("Missed ranging cycle"); return IoStatus::ok;
+      case kRadioNoSignal: RHUNE_DEBUG("Missed ranging cycle"); return IoStatus::ok;
       default: RHUNE_ERROR("Range Result Event Error: 0x%x", status); return IoStatus::error;
     }
   }
@@ -106,9 +106,9 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
 
   // Starts the session at a future connection event of the Bluetooth connection, and reports the event's number to the
   // host for the other device. If the start fails, the next connection event causes a new attempt and a new report.
-  void start_after(u64 time, u16 last_counter) {
-    // task() creates a new task if the radio has refused the previous one.
-    RhuneSchedulerTask* const task = this->task();
+  void schedule_start_after(u64 time, u16 last_counter) {
+    // ensure_task() creates a new task if the radio has refused the previous one.
+    RhuneSchedulerTask* const task = this->ensure_task();
     if (!task) return report_error(RangingDetail::task_not_run);
     const u64 counter = last_counter + events_until_start(armed_->connection_interval);
     if (counter > 0xFFFF) {
@@ -117,11 +117,11 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     }
     RHUNE_LOG("Future EC: %hu. Start in %lld ms", static_cast<u16>(counter),
               static_cast<long long>(armed_->offset / kMillisecond));
-    start_with(*task, time, static_cast<u16>(counter));
+    schedule_start_with(*task, time, static_cast<u16>(counter));
   }
-  void start_with(RhuneSchedulerTask& task, u64 time, u16 counter) {
+  void schedule_start_with(RhuneSchedulerTask& task, u64 time, u16 counter) {
     u64 ticks;
-    if (!setting_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, time, ticks)) {
+    if (!context_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, time, ticks)) {
       RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time #EC.");
       return report_error(RangingDetail::time_not_converted);
     }

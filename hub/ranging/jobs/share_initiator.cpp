@@ -12,11 +12,11 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   }
 
   void handle_advertisement(const RhuneAdvertisementEvent& event) override {
-    RhuneSchedulerTask* task = setting_.scheduler.find(*this);
-    if (task && setting_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger)
+    RhuneSchedulerTask* task = context_.scheduler.find(*this);
+    if (task && context_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger)
       return update(*task, event);
     if (is_ranging_) return RHUNE_WARNING("Already ranging. ticket_id = %d", request.ticket);
-    task = this->task();
+    task = this->ensure_task();
     if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
     constexpr u64 kDelay = 12'000;  // in microseconds
     const auto start = radio_time_in(kDelay);
@@ -25,7 +25,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
       return report_error(RangingStatus::job_not_started, RangingDetail::time_not_converted);
     }
     may_update_ = true;
-    const IoStatus status = setting_.scheduler.runTask(*task, *start, 0);
+    const IoStatus status = context_.scheduler.runTask(*task, *start, 0);
     if (status == IoStatus::ok) return publish_event(RhuneJobEvent::started, 2);
     report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
   }
@@ -36,8 +36,8 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     is_ranging_ = false;
     RHUNE_DEBUG("PointToShareInitiatorJob stop job. Ticket Id: %d", request.ticket);
     publish_event(RhuneJobEvent::stopped, 0);
-    RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
-    return task ? setting_.scheduler.suspendTask(*task) : IoStatus::ok;
+    RhuneSchedulerTask* const task = context_.scheduler.find(*this);
+    return task ? context_.scheduler.suspendTask(*task) : IoStatus::ok;
   }
 
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override {
@@ -50,7 +50,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     if (status == kRadioOk && !std::exchange(is_ranging_, true)) publish_event(RhuneJobEvent::ranging, 1);
     forward(measurement);
     if (status == kRadioYielded) RHUNE_DEBUG("Yielding (Skipping cycle) Ticket: %u", request.ticket);
-    if (status == kRadioOk || status == kRadioYielded || status == kRadioNothingHeard) return IoStatus::ok;
+    if (status == kRadioOk || status == kRadioYielded || status == kRadioNoSignal) return IoStatus::ok;
     RHUNE_ERROR("Range Result Event Error: %d", status);
     return IoStatus::error;
   }
@@ -68,7 +68,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   // Schedules an update of the session after an advertisement. There can be only one scheduled update at a time.
   void update(const RhuneSchedulerTask& task, const RhuneAdvertisementEvent& event) {
     if (!std::exchange(may_update_, false)) return;
-    if (sendScheduleUAPCommand(setting_.delegate, setting_.radio, event, task.id)) return;
+    if (sendScheduleUAPCommand(context_.delegate, context_.radio, event, task.id)) return;
     report({.status = RangingStatus::update_not_scheduled, .arguments = {task.id}});
     may_update_ = true;
   }

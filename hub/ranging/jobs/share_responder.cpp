@@ -12,38 +12,38 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 
   void handle_advertisement(const RhuneAdvertisementEvent& event) override {
-    if (setting_.delegate.advertisers().isAdvertisementFiltered(event)) return;
-    const auto is_peer = [&](auto& task) { return is_mine(task) && task.peer() == event.address; };
-    const auto known = std::ranges::find_if(setting_.scheduler.tasks(), is_peer);
-    const bool is_known = known != setting_.scheduler.tasks().end();
+    if (context_.delegate.advertisers().isAdvertisementFiltered(event)) return;
+    const auto is_peer = [&](auto& task) { return is_own_task(task) && task.peer() == event.address; };
+    const auto known = std::ranges::find_if(context_.scheduler.tasks(), is_peer);
+    const bool is_known = known != context_.scheduler.tasks().end();
     if (is_known && known->state() != RhuneTaskState::waiting_trigger) return;
-    const auto start = computeResponderTiming(setting_.delegate, event);
+    const auto start = computeResponderTiming(context_.delegate, event);
     if (!start) return;
     publish_event(RhuneJobEvent::started, 2);
-    if (!is_known && count() == kMaxPeers) return make_room(event.address);
-    RhuneSchedulerTask* const task = is_known ? &*known : setting_.scheduler.createTask(request, *this);
+    if (!is_known && count() == kMaxPeers) return remove_oldest_session(event.address);
+    RhuneSchedulerTask* const task = is_known ? &*known : context_.scheduler.createTask(request, *this);
     if (!task) return report_error(RangingDetail::task_not_made, event.address);
     task->set_peer(event.address);
-    if (setting_.scheduler.runTask(*task, *start, kResponderUncertainty) != IoStatus::ok)
+    if (context_.scheduler.runTask(*task, *start, kResponderUncertainty) != IoStatus::ok)
       report_error(RangingDetail::task_not_run, event.address);
   }
 
   void allowlistDidChange() override {
-    for (RhuneSchedulerTask& task : setting_.scheduler.tasks())
-      if (is_mine(task) && !setting_.delegate.advertisers().isInAllowlist(task.peer()) &&
-          setting_.scheduler.invalidateTask(task) != IoStatus::ok)
+    for (RhuneSchedulerTask& task : context_.scheduler.tasks())
+      if (is_own_task(task) && !context_.delegate.advertisers().isInAllowlist(task.peer()) &&
+          context_.scheduler.invalidateTask(task) != IoStatus::ok)
         RHUNE_ERROR("allowlistDidChange: Failed to invalidate task.");
   }
 
   IoStatus stopJob() override {
     RHUNE_DEBUG("BEVRhuneP2SResponderJob stop job. Ticket Id: %d", request.ticket);
     publish_event(RhuneJobEvent::stopped, 0);
-    setting_.scheduler.end_sessions_of(*this);
+    context_.scheduler.end_sessions_of(*this);
     is_ranging_ = false;
     return IoStatus::ok;
   }
 
-  void taskInvalidated(RhuneSchedulerTask&) override { is_ranging_ &= !is_last(); }
+  void taskInvalidated(RhuneSchedulerTask&) override { is_ranging_ &= !is_last_task(); }
   // Does not set `is_ranging_` to false, because the job's other sessions may still be running.
   void onTaskStopped(RhuneSchedulerTask&) override {}
 
@@ -58,7 +58,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
       return IoStatus::error;
     else
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Tkt: %d", status, request.ticket);
-    const IoStatus cleaned_up = clean_up(response.session, "[P2S] Failed to cleanup task");
+    const IoStatus cleaned_up = remove_refused_session(response.session, "[P2S] Failed to cleanup task");
     if (!comes_again || cleaned_up != IoStatus::ok) return IoStatus::error;
     RHUNE_LOG("[P2S] Removing task_id %d for retry. Tkt: %d", response.session, request.ticket);
     return IoStatus::ok;
@@ -70,7 +70,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     const u8 session_type = measurement.radio.data[0];
     if (session_type != request.session_type) {
       RHUNE_ERROR("P2S Responder: meas w/ bad sess type %d", session_type);
-    } else if (status == kRadioNothingHeard) {
+    } else if (status == kRadioNoSignal) {
       RHUNE_DEBUG("P2S Responder Missed Ranging Cycle");
       return IoStatus::ok;
     } else if (status) {
@@ -84,34 +84,34 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   IoStatus handleSSFComplete(const RhunePacketRecord& event, u64 size) override {
     if (event.status == kRadioOk && !std::exchange(is_ranging_, true)) {
       publish_event(RhuneJobEvent::ranging, 1);
-      setting_.delegate.advertisers().releaseFromDisallowList(event.at<u64>(35));
+      context_.delegate.advertisers().releaseFromDisallowList(event.at<u64>(35));
     }
-    setting_.delegate.publishReport(
-        setting_.delegate.hub_time_of(event.at<u64>(25)),
+    context_.delegate.publishReport(
+        context_.delegate.hub_time_of(event.at<u64>(25)),
         RhuneHostReport::of(HostReportKind::generalized_status, u8{1}, request.ticket, size, event));
     return IoStatus::ok;
   }
 
   // Handles the end of a session. The host is only notified when no other session of the job remains.
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
-    const RhuneJobEvent::Reason reason = classify_end(event.session, event.at<u16>(24));
-    if (is_last()) publish_event(RhuneJobEvent::ended, reason);
-    return setting_.scheduler.cleanupCompletedTask(event.session);
+    const RhuneJobEvent::Reason reason = to_end_reason(event.session, event.at<u16>(24));
+    if (is_last_task()) publish_event(RhuneJobEvent::ended, reason);
+    return context_.scheduler.cleanupCompletedTask(event.session);
   }
 
  private:
   static constexpr u32 kMaxPeers = 25;
 
-  bool is_mine(const RhuneSchedulerTask& task) const { return task.owner == this; }
+  bool is_own_task(const RhuneSchedulerTask& task) const { return task.owner == this; }
   u32 count() const {
     return static_cast<u32>(
-        std::ranges::count_if(setting_.scheduler.tasks(), [&](auto& task) { return is_mine(task); }));
+        std::ranges::count_if(context_.scheduler.tasks(), [&](auto& task) { return is_own_task(task); }));
   }
   // Returns whether the session that has just ended was the last one of this job. Must be called before it is removed.
-  bool is_last() const { return count() <= 1; }
+  bool is_last_task() const { return count() <= 1; }
 
   // Returns the reason that is reported to the host. Peers that did not answer are blocked for a while.
-  RhuneJobEvent::Reason classify_end(u16 session, u16 reason) {
+  RhuneJobEvent::Reason to_end_reason(u16 session, u16 reason) {
     if (reason == kRadioCompleted) {
       RHUNE_LOG("P2S Responder ErrorSessionCompleted. Ticket %d", request.ticket);
       return RhuneJobEvent::completed;
@@ -120,22 +120,22 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
       RHUNE_ERROR("P2S Responder RhuneFWErrorCode %d for ticket %d", reason, request.ticket);
       return RhuneJobEvent::other;
     }
-    const RhuneSchedulerTask* const task = setting_.scheduler.find(session);
-    if (task && !setting_.delegate.advertisers().disallow(task->peer(), HMX_get_time()))
+    const RhuneSchedulerTask* const task = context_.scheduler.find(session);
+    if (task && !context_.delegate.advertisers().disallow(task->peer(), HMX_get_time()))
       RHUNE_ERROR("Failed to add disallow list. 0x%llx", llu(task->peer()));
     return RhuneJobEvent::sync_timeout;
   }
 
   // Removes the oldest session. The new peer can use the free slot with its next advertisement.
-  void make_room(u64 peer) {
+  void remove_oldest_session(u64 peer) {
     RhuneSchedulerTask* oldest = nullptr;
-    for (RhuneSchedulerTask& task : setting_.scheduler.tasks())
-      if (is_mine(task) && task.target != RhuneSchedulerTask::Target::removal &&
+    for (RhuneSchedulerTask& task : context_.scheduler.tasks())
+      if (is_own_task(task) && task.target != RhuneSchedulerTask::TargetState::removal &&
           (!oldest || task.start < oldest->start))
         oldest = &task;
     if (oldest) {
       RHUNE_LOG("P2SResp load balancing. Invalidating task id:%d", oldest->id);
-      ignore(setting_.scheduler.invalidateTask(*oldest));
+      ignore(context_.scheduler.invalidateTask(*oldest));
     }
     report_error(RangingDetail::no_resource, peer);
   }

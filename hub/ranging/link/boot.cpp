@@ -30,18 +30,18 @@ void RhuneService::_handleHostWakeInterruptEvent() {
           status.word, +status.stage, +status.wants_data, +status.checked, +status.has_received,
           +status.is_proven, +status.application_wants_data, +status.application_checked,
           +status.application_works);
-  _fsmHandleEvent(Cause::host_wake, status);
+  _fsmHandleEvent(WakeReason::host_wake, status);
 }
 
 void RhuneService::_handleInternalFSMTransition() {
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
     return RHUNE_ERROR("%s: failed to read rhune status register (%d)\n", __func__, static_cast<int>(answer));
-  _fsmHandleEvent(Cause::internal, status);
+  _fsmHandleEvent(WakeReason::internal, status);
 }
 
-void RhuneService::_fsmHandleEvent(Cause cause, RadioStatusWord status) {
-  if (cause == Cause::host_wake && status.has_reset()) {
+void RhuneService::_fsmHandleEvent(WakeReason cause, RadioStatusWord status) {
+  if (cause == WakeReason::host_wake && status.has_reset()) {
     HMX_log(kLogDebug, "detected rhune reset: %x", status.word);
     return handleReset();
   }
@@ -53,27 +53,28 @@ void RhuneService::_fsmHandleEvent(Cause cause, RadioStatusWord status) {
   const auto advance_if = [&](bool is_time) {
     if (is_time) _fsmEnterState(State(static_cast<u8>(state_) + 1), status);
   };
-  const bool is_signalled = cause == Cause::host_wake;
+  const bool is_signalled = cause == WakeReason::host_wake;
   switch (state_) {
     case State::off: return advance_if(is_signalled && status.stage == 0);
-    case State::waits_for_radio: return advance_if(is_signalled && status.stage == 1);
-    case State::waits_for_firmware: return advance_if(cause == Cause::firmware_offered);
+    case State::waiting_for_radio: return advance_if(is_signalled && status.stage == 1);
+    case State::waiting_for_firmware: return advance_if(cause == WakeReason::firmware_available);
     case State::first_segment:
-      if (status.wants_data) download(0);
+      if (status.wants_data) send_segment(0);
       return advance_if(status.wants_data);
     case State::first_segment_sent: return advance_if(status.has_received);
-    case State::first_segment_taken: return advance_if(true);
+    case State::first_segment_accepted: return advance_if(true);
     case State::second_segment:
-      if (status.wants_data) download(1);
+      if (status.wants_data) send_segment(1);
       return advance_if(status.wants_data);
     case State::second_segment_sent: return advance_if(status.is_proven);
-    case State::proven: return advance_if(status.checked);
-    case State::starts: return advance_if(is_signalled && status.stage == 2 && status.application_checked);
+    case State::authenticated: return advance_if(status.checked);
+    case State::starting_firmware:
+      return advance_if(is_signalled && status.stage == 2 && status.application_checked);
     case State::third_segment:
-      if (status.application_wants_data) download(2);
+      if (status.application_wants_data) send_segment(2);
       return advance_if(status.application_wants_data);
     case State::third_segment_sent: return advance_if(status.application_works);
-    case State::works: return;
+    case State::running: return;
   }
 }
 
@@ -82,30 +83,30 @@ void RhuneService::_fsmEnterState(State state, RadioStatusWord status) {
   HMX_log(kLogDebug, "[%s]rhune current state: %d", __func__, static_cast<int>(state));
   const auto& segments = firmware_.segments;
   switch (state) {
-    case State::waits_for_firmware:
+    case State::waiting_for_firmware:
       if (!status.has_received) publish_state(kRadioNeedsFirmware);
       return;
     case State::first_segment: return send_boot_command(RadioBoot::first_segment, segments[0].parameter);
-    case State::first_segment_taken:
-    case State::proven: return internal_.signal();
+    case State::first_segment_accepted:
+    case State::authenticated: return internal_.signal();
     case State::second_segment: return send_boot_command(RadioBoot::second_segment, segments[1].parameter);
-    case State::starts: return send_boot_command(RadioBoot::start);
+    case State::starting_firmware: return send_boot_command(RadioBoot::start);
     case State::third_segment:
       publish_state(kRadioLoading);
       return send_boot_command(RadioBoot::third_segment, segments[2].parameter);
-    case State::works: return begin_packets();
+    case State::running: return start_packet_mode();
     default: return;
   }
 }
 
-void RhuneService::download(u32 segment) {
+void RhuneService::send_segment(u32 segment) {
   client_.downloadSegment(firmware_.segments[segment], chunk_done_);
 }
 void RhuneService::downloadChunkDone() { client_.programNextChunk(); }
 
 // Starts the exchange of packets. From now on, a signal on the radio's wake line starts the transfer of a frame.
 // Before, it announced a new status.
-void RhuneService::begin_packets() {
+void RhuneService::start_packet_mode() {
   host_wake_.disable();
   client_.start_receiving(receive_);
   publish_state(kRadioRunning);
@@ -124,8 +125,8 @@ void RhuneService::handleReset() {
   HMX_log(kLogDebug, "rhune reset");
   host_wake_.disable();
   client_.stop_download();
-  if (state_ == State::works) client_.stop_receiving();
-  state_ = State::waits_for_radio;
+  if (state_ == State::running) client_.stop_receiving();
+  state_ = State::waiting_for_radio;
   counters_ = {};
   expected_ = 0;
   discard_commands();
@@ -135,7 +136,7 @@ void RhuneService::handleReset() {
   else if (status.stage > 1)  // unexpected: the radio still has firmware
     ignore(HMX_failure(IoStatus::error));
   else if (status.stage == 1) {
-    state_ = State::waits_for_firmware;
+    state_ = State::waiting_for_firmware;
     publish_state(kRadioNeedsFirmware, kWakeFlags);
   }
   host_wake_.enable();
@@ -145,7 +146,7 @@ IoStatus RhuneService::load(Bytes data) {
   Reader reader(data);
   const auto firmware = reader.read<RadioFirmware>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-  if (state_ != State::waits_for_firmware) return HMX_failure(IoStatus::unsupported);
+  if (state_ != State::waiting_for_firmware) return HMX_failure(IoStatus::unsupported);
   constexpr auto is_in_words = [](u64 value) { return value && value % sizeof(u32) == 0; };
   for (const RadioSegment& segment : firmware.segments)
     if (!is_in_words(segment.address) || !is_in_words(segment.unit_size))
@@ -154,11 +155,11 @@ IoStatus RhuneService::load(Bytes data) {
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok) return answer;
   firmware_ = firmware;
   HMX_log(kLogDebug, "download rhune firmware...");
-  _fsmHandleEvent(Cause::firmware_offered, status);
+  _fsmHandleEvent(WakeReason::firmware_available, status);
   return IoStatus::ok;
 }
 
-IoStatus RhuneService::begin_boot() {
+IoStatus RhuneService::handle_begin_boot() {
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok) return answer;
   if (status.stage != 1 || status.has_received || status.application_works)

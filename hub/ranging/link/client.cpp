@@ -8,18 +8,18 @@
 #include "hub/framework/log.h"
 
 namespace {
-constexpr u32 kMaxTransferLength = 256 / sizeof(u32), kFrames = 8, kTime = 2;
+constexpr u32 kMaxTransferLength = 256 / sizeof(u32), kFrameCount = 8, kTimestampWords = 2;
 constexpr u32 kFrameWords = sizeof(RadioFrame) / sizeof(u32);
 // Memory that is shared with the sequencer. It occupies whole cache lines.
 template <u32 words>
-struct alignas(64) SharedWords {
+struct alignas(64) SharedBuffer {
   std::span<std::byte> bytes() { return writable_bytes_of(*this); }
   u32 content[words];
 };
-SharedWords<kMaxTransferLength> program;
-SharedWords<kMaxTransferLength + kTime> results;
-SharedWords<kFrameWords> frame_program;
-SharedWords<kFrames*(kFrameWords + kTime)> frames;
+SharedBuffer<kMaxTransferLength> program;
+SharedBuffer<kMaxTransferLength + kTimestampWords> results;
+SharedBuffer<kFrameWords> frame_program;
+SharedBuffer<kFrameCount*(kFrameWords + kTimestampWords)> frames;
 
 constexpr HMXSequenceItem kFrameSequence[] = {read_bytes(sizeof(RadioFrame))};
 constexpr u32 register_address(u16 index) { return u32{index} << 8; }
@@ -27,7 +27,7 @@ constexpr u32 register_address(u16 index) { return u32{index} << 8; }
 constexpr u32 kFirmwareChannel = 3, kFrequency = 12'000'000;
 Sequencer& sequencer = sequencers[1];
 
-void require(KSQ_status status, u32 line = __builtin_LINE()) {
+void assert_ok(KSQ_status status, u32 line = __builtin_LINE()) {
   if (KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status, __FILE__, line);
 }
 
@@ -62,12 +62,12 @@ KSQ_status KessaOSClientHmxScm::sendPacket(const KessaOSPacket& packet) {
 }
 
 void KessaOSClientHmxScm::start_receiving(RunLoopEventSource& has_frames) {
-  ranging_radio_port.startTriggered(HMXRegisterPort::kStream, kFrameSequence, kFrames, has_frames);
+  ranging_radio_port.startTriggered(HMXRegisterPort::kStream, kFrameSequence, kFrameCount, has_frames);
 }
 bool KessaOSClientHmxScm::receive(RadioFrame& frame, u64* time) {
   return ranging_radio_port.fetchResult(kFrameSequence, writable_bytes_of(frame), time);
 }
-void KessaOSClientHmxScm::listen() { ranging_radio_port.recover(HMXRegisterPort::kStream); }
+void KessaOSClientHmxScm::rearm_frame_event() { ranging_radio_port.recover(HMXRegisterPort::kStream); }
 void KessaOSClientHmxScm::stop_receiving() {
   ranging_radio_port.disable(HMXRegisterPort::kStream);
   ranging_radio_port.stop(HMXRegisterPort::kStream);
@@ -81,9 +81,9 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
   scm_trigger_defaults(&configuration.trigger[0]);
   scm_serial_defaults(&configuration.serial);
   configuration.serial.frequency = kFrequency;
-  require(_ksq_scm_configure_channel(&sequencer, kFirmwareChannel, &configuration));
-  require(_ksq_scm_attach_handler(&sequencer, kFirmwareChannel, KSQ_SCM_DONE, 0, _hmx_frame_done_signal,
-                                  &chunk_done));
+  assert_ok(_ksq_scm_configure_channel(&sequencer, kFirmwareChannel, &configuration));
+  assert_ok(_ksq_scm_attach_handler(&sequencer, kFirmwareChannel, KSQ_SCM_DONE, 0, _hmx_frame_done_signal,
+                                    &chunk_done));
   if (!programNextChunk()) chunk_done.signal();
 }
 
@@ -93,17 +93,17 @@ bool KessaOSClientHmxScm::programNextChunk() {
   if (!words_) is_loading_ = false;
   if (!is_loading_) return false;
   const u32 words = static_cast<u32>(std::min<u64>(words_, kMaxWords));
-  require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
-  require(_ksq_scm_set_sequence(&sequencer, kFirmwareChannel, next_, words, 0));
-  require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, true));
-  require(_ksq_scm_arm_interrupt(&sequencer, kFirmwareChannel, KSQ_SCM_DONE));
-  require(_ksq_scm_run(&sequencer, kFirmwareChannel));
+  assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
+  assert_ok(_ksq_scm_set_sequence(&sequencer, kFirmwareChannel, next_, words, 0));
+  assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, true));
+  assert_ok(_ksq_scm_arm_interrupt(&sequencer, kFirmwareChannel, KSQ_SCM_DONE));
+  assert_ok(_ksq_scm_run(&sequencer, kFirmwareChannel));
   words_ -= words;
   next_ += u64{words} * sizeof(u32);
   return true;
 }
 void KessaOSClientHmxScm::stop_download() {
   if (!std::exchange(is_loading_, false)) return;
-  require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
-  require(_ksq_scm_disarm_interrupts(&sequencer, kFirmwareChannel));
+  assert_ok(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
+  assert_ok(_ksq_scm_disarm_interrupts(&sequencer, kFirmwareChannel));
 }

@@ -9,15 +9,15 @@
 #include "kernel/power/power.h"
 
 namespace {
-enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
+enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWakeUp = 5 };
 // With this many invalid frames in one call of handleReceivedFrames(), the radio counts as failed.
 constexpr u32 kMaxErrors = 7;
 
-bool is_single(u8 route) { return route == kToHost || route == kToHub; }
+bool is_single_destination(u8 route) { return route == kToHost || route == kToHub; }
 
 // Returns the status with which an invalid packet is logged. Returns `ok` if only the packet's sequence number is
 // unexpected.
-IoStatus status_of(RadioPacketError error) {
+IoStatus log_status_of(RadioPacketError error) {
   switch (error) {
     case RadioPacketError::magic: return IoStatus::wrong_magic;
     case RadioPacketError::too_long: return IoStatus::no_space;
@@ -31,7 +31,7 @@ IoStatus status_of(RadioPacketError error) {
 }  // namespace
 
 IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
-  if (state_ != State::works) return HMX_failure(IoStatus::not_ready);
+  if (state_ != State::running) return HMX_failure(IoStatus::not_ready);
   Reader reader(data);
   RadioTransportRequest request;
   request.endpoint = reader.read<u8>();
@@ -42,7 +42,7 @@ IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
   if (request.endpoint >= kEndpoints) return HMX_failure(IoStatus::not_permitted);
   if (request.length > kMaxRadioMessageSize) return HMX_failure(IoStatus::no_space);
   if (!has_route) request.route = routes_[request.endpoint];
-  if (has_route && !is_single(request.route)) return HMX_failure(IoStatus::unsupported);
+  if (has_route && !is_single_destination(request.route)) return HMX_failure(IoStatus::unsupported);
   const Bytes message = reader.read_bytes(request.length);
   if (reader.failed()) return HMX_failure(IoStatus::underrun);
   std::ranges::copy(message, request.message);
@@ -60,7 +60,7 @@ void RhuneService::sendPacket() {
   answer_route_ = command.route;
   is_answered_ = false;
   await_answer(true);
-  response_timer_.after((command.timeout ? command.timeout : kDefaultTimeout) * kMillisecond);
+  response_timer_.signal_after((command.timeout ? command.timeout : kDefaultTimeout) * kMillisecond);
   if (const KSQ_status status = client_.sendPacket(packet); KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status);
   if (is_monitored(command.endpoint))
     publishMonitorRecord(command.endpoint, true, HMX_get_time(), packet.bytes());
@@ -95,14 +95,14 @@ void RhuneService::handleReceivedFrames() {
   u32 errors = 0;
   bool has_reset = false;
   u64 time;
-  for (RadioFrame frame; state_ == State::works && client_.receive(frame, &time);) {
+  for (RadioFrame frame; state_ == State::running && client_.receive(frame, &time);) {
     const RadioPacketError error = process_frame(frame, time);
     if (error == RadioPacketError::none) continue;
-    reject(error, frame, time);
+    reject_frame(error, frame, time);
     if (++errors >= kMaxErrors) host_wake_.enable();
     if (error == RadioPacketError::magic) has_reset |= detectReset();
   }
-  if (state_ != State::works) return;
+  if (state_ != State::running) return;
   if (errors >= kMaxErrors) {
     publish_state(kRadioNeedsFirmware, kWakeFlags);
     HMX_log(1, "rhune catastrophic error detected (loop err %d)", errors);
@@ -110,7 +110,7 @@ void RhuneService::handleReceivedFrames() {
   } else if (has_reset) {
     handleReset();
   } else {
-    client_.listen();
+    client_.rearm_frame_event();
   }
 }
 
@@ -130,7 +130,7 @@ RadioPacketError RhuneService::process_frame(const RadioFrame& frame, u64 time) 
       return RadioPacketError::wrong_answer;
     }
     is_answered_ = true;
-    if (is_single(answer_route_))
+    if (is_single_destination(answer_route_))
       route = answer_route_;
     else
       HMX_log(kLogDebug, "failed setting route override(%u) for resp", answer_route_);
@@ -145,11 +145,11 @@ RadioPacketError RhuneService::process_frame(const RadioFrame& frame, u64 time) 
 
 void RhuneService::deliver(const KessaOSPacket& packet, u8 route) {
   const RadioReport type = packet.type == RadioPacketType::response ? kRadioAnswer : kRadioNotification;
-  const u32 flags = packet.endpoint == kWaking ? kWakeFlags : 0;
+  const u32 flags = packet.endpoint == kWakeUp ? kWakeFlags : 0;
   const Bytes message = packet.message();
   if (!route && packet.endpoint == kLog && log_.append(message)) flush_log_.request();
   if (route & kToHub && packet.endpoint == kTimeSync && time_sync_.handleTimesyncPacket(message))
-    publish(kRadioTimeSync, 0, bytes_of(time_sync_.last()));
+    publish(kRadioTimeSync, 0, bytes_of(time_sync_.last_sync()));
   if (route & kToHub && packet.endpoint == kSupervisor)
     HMX_service_publish_filtered(record, type, flags, HMX_get_time(), message,
                                  [](HMXService& service, Client owner) { return owner != service.endpoint; });
@@ -158,9 +158,9 @@ void RhuneService::deliver(const KessaOSPacket& packet, u8 route) {
   send_to_host(type, flags, HMX_get_time(), std::array{RingPart(std::as_bytes(std::span(prefix))), message});
 }
 
-void RhuneService::reject(RadioPacketError error, const RadioFrame& frame, u64 time) {
+void RhuneService::reject_frame(RadioPacketError error, const RadioFrame& frame, u64 time) {
   constexpr u8 kNoEndpoint = 6;
-  if (const IoStatus status = status_of(error); status != IoStatus::ok) ignore(HMX_failure(status));
+  if (const IoStatus status = log_status_of(error); status != IoStatus::ok) ignore(HMX_failure(status));
   ++counters_.errors[static_cast<u32>(error)];
   publishErrorRecord(error, 0, frame);
   publishMonitorRecord(kNoEndpoint, false, time, bytes_of(frame.packet));

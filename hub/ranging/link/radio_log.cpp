@@ -8,12 +8,12 @@
 #include "kernel/memory/page.h"
 
 namespace {
-std::byte* place(void* log_memory, u32 offset) { return static_cast<std::byte*>(log_memory) + offset; }
+std::byte* address_at(void* log_memory, u32 offset) { return static_cast<std::byte*>(log_memory) + offset; }
 
 constexpr iop_ringbuffer_callbacks kCallbacks{
     .invalidate = [](void* memory, u32 offset,
-                     u32 size) { KSQ_dcache_invalidate(place(memory, offset), size); },
-    .clean = [](void* memory, u32 offset, u32 size) { KSQ_cache_clean(place(memory, offset), size); },
+                     u32 size) { KSQ_dcache_invalidate(address_at(memory, offset), size); },
+    .clean = [](void* memory, u32 offset, u32 size) { KSQ_cache_clean(address_at(memory, offset), size); },
     .abort = [](void*, const char* source,
                 u32 line) { HMX_log(kLogError, "ringbuffer abort at %s:%d", source, line); },
 };

@@ -31,7 +31,7 @@ IoStatus RhuneService::init(RunLoop& run_loop) {
 
 IoStatus RhuneService::start(RunLoop& run_loop) {
   flush_log_.setAction<&RadioLog::flush>(&log_, run_loop);
-  state_ = State::waits_for_radio;
+  state_ = State::waiting_for_radio;
   time_sync_.start();
   host_wake_.enable();
   register_counters();
@@ -41,19 +41,19 @@ IoStatus RhuneService::start(RunLoop& run_loop) {
 IoStatus RhuneService::processCommand(u32 code, Bytes data, Writer& reply) {
   Reader reader(data);
   switch (code) {
-    case kRadioNothing: return IoStatus::ok;
+    case kRadioNoOperation: return IoStatus::ok;
     case kLoadRadio: return load(data);
     case kRadioWillReset: HMX_log(kLogDebug, "firmware is going to reset"); return IoStatus::ok;
     case kSendByRoute: return queueCommand(data, false);
-    case kRadioIsReady: _fsmEnterState(State::works, {}); return IoStatus::ok;
+    case kRadioIsReady: _fsmEnterState(State::running, {}); return IoStatus::ok;
     case kSynchroniseRadio: return time_sync_.startPulse();
-    case kBeginBoot: return begin_boot();
+    case kBeginBoot: return handle_begin_boot();
     case kSetRadioLog: {
       const auto memory = reader.read<RadioLogMemory>();
       return reader.failed() ? HMX_failure(IoStatus::bad_argument) : log_.set_memory(memory);
     }
     case kSendToRadio: return queueCommand(data, true);
-    case kReportClient: {
+    case kReportClientStatus: {
       if (data.size() != sizeof(RadioClientStatus)) return HMX_failure(IoStatus::bad_argument);
       client_status_ = reader.read<RadioClientStatus>().is_open;
       HMX_log(kLogDebug, "user client connection status %d", client_status_);
@@ -78,7 +78,7 @@ IoStatus RhuneService::getProperty(u32 key, Writer& out, Client client) {
     case kRadioRoutes: return HMX_reply(out, routes_);
     case kLogCapture: return HMX_reply(out, log_.is_captured);
     case kMonitorMask: return HMX_reply(out, monitored_);
-    case kLastTimeSync: return HMX_reply(out, time_sync_.last());
+    case kLastTimeSync: return HMX_reply(out, time_sync_.last_sync());
     default: break;
   }
   const IoStatus status = HMXService::getProperty(key, out, client);
@@ -99,7 +99,7 @@ constexpr RadioField kFields[] = {
     {210, 4, 0, 64, 8}, {211, 6, 0, 255, 32}, {216, 2, 9, 1, 1},  {217, 2, 10, 1, 1},
     {218, 2, 7, 2, 1},  {219, 2, 0, 7, 1},    {221, 2, 24, 8, 2},
 };
-constexpr u32 kSwitch = 214, kWords = 215;
+constexpr u32 kRadioPowerKey = 214, kRadioWordsKey = 215;
 }  // namespace
 
 IoStatus RhuneService::read_fields(u32 key, Writer& out) {
@@ -124,12 +124,13 @@ IoStatus RhuneService::read_fields(u32 key, Writer& out) {
 IoStatus RhuneService::setProperty(u32 key, Bytes data, Client) {
   Reader reader(data);
   switch (key) {
-    case kSwitch: {
+    case kRadioPowerKey: {
       const u32 on = reader.read<u32>();
       if (reader.failed() || on > 1) return HMX_failure(IoStatus::bad_argument);
       return writeRegister(16, on);
     }
-    case kWords: return data.size() == 8 ? client_.write(14, data) : HMX_failure(IoStatus::bad_argument);
+    case kRadioWordsKey:
+      return data.size() == 8 ? client_.write(14, data) : HMX_failure(IoStatus::bad_argument);
     case kRadioRoutes: {
       const auto [endpoint, route] = reader.read<RadioRoute>();
       if (reader.failed() || reader.remaining() || endpoint >= kEndpoints)

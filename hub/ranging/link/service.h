@@ -23,36 +23,36 @@ class RhuneService final : public HMXService {
   // Members that load the radio's firmware, implemented in boot.cpp.
   enum class State : u8 {
     off,
-    waits_for_radio,
-    waits_for_firmware,
+    waiting_for_radio,
+    waiting_for_firmware,
     first_segment,
     first_segment_sent,
-    first_segment_taken,
+    first_segment_accepted,
     second_segment,
     second_segment_sent,
-    proven,
-    starts,
+    authenticated,
+    starting_firmware,
     third_segment,
     third_segment_sent,
-    works
+    running
   };
-  enum class Cause { firmware_offered, host_wake, internal };
+  enum class WakeReason { firmware_available, host_wake, internal };
 
   IoStatus readStatus(RadioStatusWord& status);
   IoStatus readRegister(u16 index, u32& value);
   IoStatus writeRegister(u16 index, u32 value);
-  void _fsmHandleEvent(Cause cause, RadioStatusWord status);
+  void _fsmHandleEvent(WakeReason cause, RadioStatusWord status);
   void _fsmEnterState(State state, RadioStatusWord status);
   void send_boot_command(RadioBoot command, u32 parameter = 0);
-  void download(u32 segment);
+  void send_segment(u32 segment);
   void downloadChunkDone();
-  void begin_packets();
+  void start_packet_mode();
   void _handleHostWakeInterruptEvent();
   void _handleInternalFSMTransition();
   bool detectReset();
   void handleReset();
   IoStatus load(Bytes firmware);
-  IoStatus begin_boot();
+  IoStatus handle_begin_boot();
 
   // Members that exchange packets with the radio, implemented in packets.cpp.
   IoStatus queueCommand(Bytes request, bool has_route);
@@ -62,7 +62,7 @@ class RhuneService final : public HMXService {
   void handleResponseTimeout();
   void handleReceivedFrames();
   RadioPacketError process_frame(const RadioFrame& frame, u64 time);
-  void reject(RadioPacketError error, const RadioFrame& frame, u64 time);
+  void reject_frame(RadioPacketError error, const RadioFrame& frame, u64 time);
   void deliver(const KessaOSPacket& packet, u8 route);
   void publishErrorRecord(RadioPacketError kind, u64 value, const RadioFrame& frame);
   bool is_monitored(u8 endpoint) const { return monitored_ >> endpoint & 1; }
@@ -76,7 +76,7 @@ class RhuneService final : public HMXService {
   void publish_state(RadioState state, u32 flags = 0);
   void send_to_host(RadioReport type, u32 flags, u64 time, std::span<const RingPart> payload);
 
-  static constexpr u32 kWakeFlags = wake_host_for(0x1C);
+  static constexpr u32 kWakeFlags = wake_host_flags(0x1C);
   static constexpr u32 kEndpoints = KessaOSPacket::kEndpoints;
 
   KessaOSClientHmxScm client_;

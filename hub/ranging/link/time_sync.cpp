@@ -6,28 +6,28 @@
 #include "kernel/power/power.h"
 
 namespace {
-constexpr u32 kPin = 80;
-constexpr u64 kDuration = 15'000;  // in microseconds
+constexpr u32 kPulsePin = 80;
+constexpr u64 kPulseDuration = 15'000;  // in microseconds
 }  // namespace
 
 void RhuneTimesync::start() {
   constexpr u32 kHigh = 1 << 8;
-  KSQ_require(pins.configure(kPin, KSQ_PIN_OUTPUT | kHigh, nullptr));
+  KSQ_require(pins.configure(kPulsePin, KSQ_PIN_OUTPUT | kHigh, nullptr));
 }
 
 IoStatus RhuneTimesync::startPulse() {
   if (__atomic_exchange_n(&is_pulsing_, true, __ATOMIC_ACQUIRE)) return IoStatus::busy;
   _ksq_power_hold_update(true);
   u64 start;
-  ignore(HMX_gpio_pin_write_timed(kPin, false, &start));
+  ignore(HMX_gpio_pin_write_timed(kPulsePin, false, &start));
   over_.argument = this;
-  over_.callback = [](void* time_sync) { static_cast<RhuneTimesync*>(time_sync)->end_pulse(); };
-  KSQ_timer_call_after(&over_, kDuration);
+  over_.callback = [](void* time_sync) { static_cast<RhuneTimesync*>(time_sync)->end_sync_pulse(); };
+  KSQ_timer_call_after(&over_, kPulseDuration);
   return IoStatus::ok;
 }
 
-void RhuneTimesync::end_pulse() {
-  ignore(HMX_gpio_pin_write_timed(kPin, true, &end_));
+void RhuneTimesync::end_sync_pulse() {
+  ignore(HMX_gpio_pin_write_timed(kPulsePin, true, &end_));
   _ksq_power_hold_update(false);
   __atomic_store_n(&is_pulsing_, false, __ATOMIC_RELEASE);
 }

@@ -11,10 +11,10 @@ class RhuneTimesync {
   IoStatus startPulse();  // returns busy if a pulse is already active
   // Takes the radio's answer. Returns whether it belongs to the last pulse.
   bool handleTimesyncPacket(Bytes message);
-  const RadioTimeSync& last() const { return last_; }
+  const RadioTimeSync& last_sync() const { return last_; }
 
  private:
-  void end_pulse();
+  void end_sync_pulse();
 
   volatile bool is_pulsing_ = false;
   u64 end_ = 0;

@@ -4,16 +4,16 @@
 #include "hub/ranging/radio_message.h"
 
 enum RadioTransportCommand : u32 {
-  kRadioNothing = 0x20,
+  kRadioNoOperation = 0x20,
   kLoadRadio = 0x21,  // followed by RadioFirmware
   kRadioWillReset = 0x22,
   kSendByRoute = 0x23,   // like kSendToRadio, but kRadioRoutes determines the route of the answer
   kRadioIsReady = 0x24,  // another component has loaded the radio's firmware
   kSynchroniseRadio = 0x25,
   kBeginBoot = 0x26,
-  kSetRadioLog = 0x27,   // followed by RadioLogMemory
-  kSendToRadio = 0x28,   // followed by RadioTransportRequest
-  kReportClient = 0x29,  // followed by RadioClientStatus
+  kSetRadioLog = 0x27,         // followed by RadioLogMemory
+  kSendToRadio = 0x28,         // followed by RadioTransportRequest
+  kReportClientStatus = 0x29,  // followed by RadioClientStatus
 };
 
 enum RadioTransportProperty : u32 {

@@ -6,9 +6,9 @@
 
 namespace {
 enum BluetoothMessage : u8 { kTimeSync = 1, kSent = 2, kConnection = 3, kReceived = 4 };
-// `kShortest`: minimum size of each message's payload, indexed by message. `kHead`: size of the header before the
-// payload.
-constexpr u64 kShortest[] = {0, 8, 46, 11, 47}, kHead = 4;
+// `kMinPayloadSizes`: minimum size of each message's payload, indexed by message. `kHeaderSize`: size of the header
+// before the payload.
+constexpr u64 kMinPayloadSizes[] = {0, 8, 46, 11, 47}, kHeaderSize = 4;
 }  // namespace
 
 void VelkoBEVRhuneSupervisor::handleMessage(HMX_command& command) {
@@ -28,18 +28,18 @@ IoStatus VelkoBEVRhuneSupervisor::handle_bluetooth_packet(Bytes packet) {
 }
 
 IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
-  if (message.size() < kHead) {
+  if (message.size() < kHeaderSize) {
     RHUNE_ERROR("Received SPMI message too small: %zu", message.size());
     return IoStatus::bad_argument;
   }
   const u8 id = std::to_integer<u8>(message[0]);
-  const Bytes payload = message.subspan(kHead);
-  if (!id || id >= std::size(kShortest)) {
+  const Bytes payload = message.subspan(kHeaderSize);
+  if (!id || id >= std::size(kMinPayloadSizes)) {
     RHUNE_ERROR("Unsupported SPMI message msg_id: 0x%x", id);
     return IoStatus::bad_argument;
   }
-  if (payload.size() < kShortest[id]) {
-    RHUNE_ERROR("payloadLen: %lu < %lu", payload.size(), kShortest[id]);
+  if (payload.size() < kMinPayloadSizes[id]) {
+    RHUNE_ERROR("payloadLen: %lu < %lu", payload.size(), kMinPayloadSizes[id]);
     return IoStatus::bad_argument;
   }
   if (id == kTimeSync) {
@@ -93,15 +93,15 @@ void VelkoBEVRhuneSupervisor::handle_advertisement(bool is_received, Bytes paylo
 // Passes an advertisement to the job that has waited longest for it. Jobs of the kind `ServiceRequest::shared` take
 // precedence.
 void VelkoBEVRhuneSupervisor::dispatch_advertisement(const RhuneAdvertisementEvent& event) {
-  struct Choice {
+  struct BestJob {
     const RhuneAdvertisementEvent& event;
     BEVRhuneJob* chosen = nullptr;
   } choice{event};
   for_each_job(
       [](void* context, BEVRhuneJob& job) {
-        Choice& choice = *static_cast<Choice*>(context);
+        BestJob& choice = *static_cast<BestJob*>(context);
         if (job.accepts_advertisement(choice.event) &&
-            (!choice.chosen || job.last_activity() < choice.chosen->last_activity()))
+            (!choice.chosen || job.last_advertisement_time() < choice.chosen->last_advertisement_time()))
           choice.chosen = &job;
         return false;
       },

@@ -8,7 +8,7 @@
 #include "hub/ranging/protocol.h"
 
 // Reasons why a command will not be answered.
-enum class CommandLoss : u8 { not_sent, not_answered, radio_is_down };
+enum class CommandFailure : u8 { not_sent, not_answered, radio_down };
 
 class RhuneSupervisorDelegate {
  public:
@@ -20,7 +20,7 @@ class RhuneSupervisorDelegate {
   virtual void onCommandQueueDrained() = 0;  // called when the queue is empty after a reset
   // Called when the queue has space again after a command was refused or dropped.
   virtual void on_command_queue_space() = 0;
-  virtual void on_command_dropped(u32 id, u16 session, CommandLoss loss) = 0;
+  virtual void on_command_dropped(u32 id, u16 session, CommandFailure failure) = 0;
 
   // The jobs call the following functions. Urgent reports wake the host.
   virtual void onJobCreated() = 0;

@@ -20,13 +20,13 @@ IoStatus refuse_size(Writer& reply, u64 size, u64 wanted) {
 
 // Calls `handle` with the packet if the data has the right size.
 template <typename Packet, typename Handler>
-IoStatus with(Bytes data, Writer& reply, Handler handle) {
+IoStatus with_packet(Bytes data, Writer& reply, Handler handle) {
   return data.size() == sizeof(Packet) ? handle(Reader(data).read<Packet>())
                                        : refuse_size(reply, data.size(), sizeof(Packet));
 }
 
 // Returns the line that is logged when a command arrives.
-const char* arrival_of(u32 command) {
+const char* arrival_message(u32 command) {
   switch (command) {
     case kRhunePassthrough: return "Received RhuneSupervisorCommand::RhunePassthrough!";
     case kNewServiceRequest: return "Received RhuneSupervisorCommand::NewServiceRequest!";
@@ -53,27 +53,28 @@ const char* arrival_of(u32 command) {
   }
 
 template <u32 id>
-struct RadioQuestion {
+struct RadioQuery {
   u32 header = radio_message(kRadioCommand, id);
 };
 }  // namespace
 
 IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& reply) {
   if (!radio_.is_available()) return IoStatus::not_found;
-  if (const char* const text = arrival_of(code)) RHUNE_DEBUG("%s", text);
+  if (const char* const text = arrival_message(code)) RHUNE_DEBUG("%s", text);
   switch (code) {
     case kRangingEcho: reply.write_part(data.data(), data.size()); return IoStatus::ok;
     case kRhunePassthrough: return radio_.send_if_allowed(data, "sendCommand");
     case kNewServiceRequest:
-      return with<ServiceRequest>(data, reply, [&](auto packet) { return request(packet, reply); });
+      return with_packet<ServiceRequest>(data, reply, [&](auto packet) { return request(packet, reply); });
     case kTriggerRangingStart:
-      return with<RangingTrigger>(data, reply, [&](auto packet) { return trigger(packet, reply); });
-    case kTriggerRangingStop: return with<u16>(data, reply, [&](u16 ticket) { return stop(ticket, reply); });
+      return with_packet<RangingTrigger>(data, reply, [&](auto packet) { return trigger(packet, reply); });
+    case kTriggerRangingStop:
+      return with_packet<u16>(data, reply, [&](u16 ticket) { return stop(ticket, reply); });
     case kCancelServiceRequest:
-      return with<u16>(data, reply, [&](u16 ticket) { return cancel(ticket, reply); });
+      return with_packet<u16>(data, reply, [&](u16 ticket) { return cancel(ticket, reply); });
     case kHelloCommand: return send_hello();
     case kGetPowerStatsCommand:
-      return radio_.send_if_allowed(RadioQuestion<kRadioPowerStatistics>(), "getPowerStats");
+      return radio_.send_if_allowed(RadioQuery<kRadioPowerStatistics>(), "getPowerStats");
     case kResetJobs: _resetJobs(false); return IoStatus::ok;
     case kGetLastRHTimeSync:
       if (reply.remaining() >= sizeof(u64)) reply.write(clocks_.last_radio_time());
@@ -90,7 +91,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
       RHUNE_ERROR("UpdSubrate| bad packet size");
       return refuse_size(reply, data.size(), sizeof(SubrateRequest));
     case kGetCapabilities:
-      return radio_.send_if_allowed(RadioQuestion<kRadioCapabilities>(), "sendGetCapabilitiesCommand");
+      return radio_.send_if_allowed(RadioQuery<kRadioCapabilities>(), "sendGetCapabilitiesCommand");
     case kTovikGetKey: return get_key(data);
     case kTovikDebugSetKey: return set_key(data);
     case kTovikDeleteKeys: return delete_keys(data);
@@ -100,7 +101,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
     case kConvertTime: return convert_time(data);
     case kEmulatedRhunePacket:
       if (data.size() == sizeof(EmulatedRadioPacket))
-        return emulate(Reader(data).read<EmulatedRadioPacket>());
+        return emulate_packet(Reader(data).read<EmulatedRadioPacket>());
       RHUNE_ERROR("inBufferSize != sizeof(EmulatedRhunePacket)");
       return IoStatus::bad_argument;
     case kEmulatedBTPacket:
@@ -195,7 +196,7 @@ void VelkoBEVRhuneSupervisor::_resetJobs(bool is_host_asleep) {
   settings_.queue_clear_allowed = 0;
   radio_.begin_reset();
   remove_jobs([](const BEVRhuneJob&) { return false; });
-  RHUNE_DEBUG("_resetJobs cmdsEnqueuedCount = %lu", radio_.count_sent_while_resetting());
+  RHUNE_DEBUG("_resetJobs cmdsEnqueuedCount = %lu", radio_.sent_count_while_resetting());
   radio_.finish_reset_if_idle();
 }
 void VelkoBEVRhuneSupervisor::_apGoodbye() {
@@ -205,14 +206,14 @@ void VelkoBEVRhuneSupervisor::_apGoodbye() {
 
 // Functions that handle the host's commands for the radio.
 IoStatus VelkoBEVRhuneSupervisor::send_hello() {
-  struct Hello : RadioQuestion<kRadioHello> {
+  struct Hello : RadioQuery<kRadioHello> {
     char name[32] = "BEVRhuneSupervisor";
   };
   return radio_.send_if_allowed(Hello(), "sendHelloCommand");
 }
 
 IoStatus VelkoBEVRhuneSupervisor::get_key(Bytes data) {
-  struct Command : RadioQuestion<kRadioGetKey> {
+  struct Command : RadioQuery<kRadioGetKey> {
     u32 session;
   } command;
   RETURN_IF_SHORT(u32, "inBufferSize (%zu) < sizeof(TovikGetKeyPacket) (%zu)");
@@ -227,7 +228,7 @@ IoStatus VelkoBEVRhuneSupervisor::set_key(Bytes data) {
     u32 session;
     u8 key[32];
   };
-  struct Command : RadioQuestion<kRadioSetKey> {
+  struct Command : RadioQuery<kRadioSetKey> {
     Packet packet;
   } command;
   RHUNE_LOG("Received TovikDebugSetKey. Buf size: %zu", data.size());
@@ -303,7 +304,7 @@ IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
 }
 
 // Handles a packet as if the radio had sent it. The packet's class determines how many bytes of `body` are used.
-IoStatus VelkoBEVRhuneSupervisor::emulate(const EmulatedRadioPacket& packet) {
+IoStatus VelkoBEVRhuneSupervisor::emulate_packet(const EmulatedRadioPacket& packet) {
   constexpr u64 kSizes[] = {sizeof packet.body, 128, 16};
   RHUNE_LOG("inBufferSize == sizeof(EmulatedRhunePacket), proceeding...");
   if (packet.what < std::size(kSizes))

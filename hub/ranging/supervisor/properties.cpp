@@ -30,18 +30,18 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
     RHUNE_ERROR("getProperty: propertyData or propertyDataSize are nullptr");
     return IoStatus::bad_argument;
   }
-#define GIVE(key, setting, LINE, got, too_small, ...) \
-  case key:                                           \
-    if (!out.write(settings_.setting)) {              \
-      RHUNE_ERROR(too_small);                         \
-      return IoStatus::bad_argument;                  \
-    }                                                 \
-    LINE(got, settings_.setting);                     \
+#define GET_SETTING(key, setting, LINE, got, too_small, ...) \
+  case key:                                                  \
+    if (!out.write(settings_.setting)) {                     \
+      RHUNE_ERROR(too_small);                                \
+      return IoStatus::bad_argument;                         \
+    }                                                        \
+    LINE(got, settings_.setting);                            \
     return IoStatus::ok;
   switch (key) {
-    ALL_SETTINGS(GIVE)
-    GIVE(kCmdQueueClearAllowed, queue_clear_allowed, RHUNE_DEBUG, "Getting prop CmdQueueClearAllowed: %d",
-         "CmdQueueClearAllowed: propertyDataSize too small.")
+    ALL_SETTINGS(GET_SETTING)
+    GET_SETTING(kCmdQueueClearAllowed, queue_clear_allowed, RHUNE_DEBUG,
+                "Getting prop CmdQueueClearAllowed: %d", "CmdQueueClearAllowed: propertyDataSize too small.")
     case kUwbCommsRoute: return get_route(out);
     case kN7MacAddress:
       if (!out.write(settings_.mac_address)) {
@@ -52,7 +52,7 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
       return IoStatus::ok;
     default: return HMXService::getProperty(key, out, client);
   }
-#undef GIVE
+#undef GET_SETTING
 }
 
 IoStatus VelkoBEVRhuneSupervisor::get_route(Writer& out) {
@@ -73,13 +73,13 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
     value = Reader(data).read<T>();
     return true;
   };
-#define TAKE(key, setting, LINE, got, too_small, taken)          \
+#define SET_SETTING(key, setting, LINE, got, too_small, taken)   \
   case key:                                                      \
     if (!take(settings_.setting)) return IoStatus::bad_argument; \
     LINE(taken, settings_.setting);                              \
     return IoStatus::ok;
   switch (key) {
-    ALL_SETTINGS(TAKE)
+    ALL_SETTINGS(SET_SETTING)
     case kUwbCommsRoute: {
       u8 is_to_hub;
       return take(is_to_hub) ? set_route(is_to_hub & 1) : IoStatus::bad_argument;
@@ -99,7 +99,7 @@ IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client
     }
     default: return HMXService::setProperty(key, data, client);
   }
-#undef TAKE
+#undef SET_SETTING
 }
 
 IoStatus VelkoBEVRhuneSupervisor::set_route(bool is_to_hub) {

@@ -19,7 +19,7 @@ void VelkoBEVRhuneSupervisor::handleRhunePacket(RadioPacketClass what, Bytes bod
         {.status = RangingStatus::radio_event_error, .arguments = {record.id(), static_cast<s32>(status)}});
 }
 
-BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of(u16 session) {
+BEVRhuneJob* VelkoBEVRhuneSupervisor::find_job(u16 session) {
   RhuneSchedulerTask* const task = scheduler_.find(session);
   return task ? task->owner : nullptr;
 }
@@ -71,11 +71,11 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
       return;
     case kRadioGeneralizedUpdate:
       if (!scheduler_.find(record.session)) return report_error(RangingDetail::not_found);
-      if (BEVRhuneJob* const job = job_of(record.session)) job->handle_update_response(record);
+      if (BEVRhuneJob* const job = find_job(record.session)) job->handle_update_response(record);
       return;
     case kRadioSessionData:
     case kRadioSubrate: {
-      BEVRhuneJob* const job = job_of(record.session);
+      BEVRhuneJob* const job = find_job(record.session);
       const IoStatus status = !job                  ? IoStatus::not_found
                               : id == kRadioSubrate ? job->handle_subrate_response(record)
                                                     : job->handleRangeResponse(record);
@@ -126,7 +126,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_key_response(const RhunePacketRecord& r
     case kRadioGetKey:
       if (!is_known) RHUNE_LOG("#tovik get key rsp unknown error code: 0x%x", status);
       if (is_known && status)
-        publish(HostReportKind::key_operation, KeyOperation::got, RecordPart<26>(record));
+        publish(HostReportKind::key_operation, KeyOperation::retrieved, RecordPart<26>(record));
       break;
     case kRadioSetKey:
       if (is_known)
@@ -271,13 +271,13 @@ u64 VelkoBEVRhuneSupervisor::hub_time_of(u64 radio_ticks) {
 
 // Handles the radio's message that a session update has ended: passes it to the first job that has requested an update.
 IoStatus VelkoBEVRhuneSupervisor::handle_update(const RhunePacketRecord& record) {
-  struct Search {
+  struct JobSearch {
     const RhunePacketRecord& record;
     bool is_over = false;
   } search{record};
   for_each_job(
       [](void* context, BEVRhuneJob& job) {
-        Search& search = *static_cast<Search*>(context);
+        JobSearch& search = *static_cast<JobSearch*>(context);
         search.is_over = job.handle_update_complete(search.record);
         return search.is_over;
       },
@@ -307,17 +307,17 @@ IoStatus VelkoBEVRhuneSupervisor::handle_completion(const RhunePacketRecord& rec
 
 // Finds the job to which a block of measurements belongs. For key-based sessions, the block contains the session ID
 // from the host's request; for others, the radio's session number is used.
-BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& record) {
+BEVRhuneJob* VelkoBEVRhuneSupervisor::find_job_of_block(const RhunePacketRecord& record) {
   const u8 session_type = record.at<u8>(24);
   if (session_type == kKeyBasedSession) return findTovikJobBySessionId(record.at<u32>(28));
-  BEVRhuneJob* const job = job_of(record.session);
+  BEVRhuneJob* const job = find_job(record.session);
   return session_type == kFiraSession && job && job->request.session_type == kFiraSession ? job : nullptr;
 }
 
 IoStatus VelkoBEVRhuneSupervisor::handle_block(const RhunePacketRecord& record, u64 size) {
   const bool is_initiator = record.id() == kInitiatorBlockComplete;
   if (RhuneSchedulerTask* const task = scheduler_.find(record.session)) scheduler_.handle_ranging(*task);
-  BEVRhuneJob* const job = job_of_block(record);
+  BEVRhuneJob* const job = find_job_of_block(record);
   if (!job) {
     if (is_initiator)
       RHUNE_ERROR("init block cmplt evt no job found. Id: %u", record.at<u32>(28));

@@ -7,15 +7,15 @@
 #include "hub/ranging/log.h"
 
 namespace {
-using Session = RhuneSchedulerTask::Session;
-using Target = RhuneSchedulerTask::Target;
+using SessionState = RhuneSchedulerTask::SessionState;
+using TargetState = RhuneSchedulerTask::TargetState;
 
 // The layout of the radio's command that starts a session, which depends on the session type: the size of the command,
 // and the offsets of the start time and of its uncertainty.
 struct RangeEnableLayout {
   u32 session_type, size, start, uncertainty;  // `uncertainty` is 0 if the command has no such field
 };
-constexpr RangeEnableLayout kLayouts[] = {
+constexpr RangeEnableLayout kRangeEnableLayouts[] = {
     {kKeyBasedSession, 48, 40, 0},     {kPeerToPeerSession, 48, 26, 34},    {kSharedSession, 48, 26, 34},
     {kGeneralizedSession, 84, 56, 64}, {kGeneralizedNDSession, 84, 56, 64}, {kFiraSession, 74, 62, 70},
 };
@@ -29,11 +29,11 @@ const char* name_of(RhuneTaskState state) {
 // Returns a free task. If there is none, reuses one whose session has ended without a final event from the radio.
 RhuneSchedulerTask* RhuneScheduler::find_free_task() {
   const auto has_ended = [](const RhuneSchedulerTask& task) {
-    return !task.owner && !task.pending_command && task.session == Session::ending;
+    return !task.owner && !task.pending_command && task.session == SessionState::ending;
   };
-  auto place = std::ranges::find(tasks_, false, &RhuneSchedulerTask::is_taken);
-  if (place == tasks_.end()) place = std::ranges::find_if(tasks_, has_ended);
-  return place == tasks_.end() ? nullptr : &*place;
+  auto address_at = std::ranges::find(tasks_, false, &RhuneSchedulerTask::is_taken);
+  if (address_at == tasks_.end()) address_at = std::ranges::find_if(tasks_, has_ended);
+  return address_at == tasks_.end() ? nullptr : &*address_at;
 }
 
 RhuneSchedulerTask* RhuneScheduler::createTask(const ServiceRequest& request, BEVRhuneJob& owner) {
@@ -66,10 +66,11 @@ IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncert
 }
 
 IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
-  const auto layout = std::ranges::find(kLayouts, task.session_type, &RangeEnableLayout::session_type);
+  const auto layout =
+      std::ranges::find(kRangeEnableLayouts, task.session_type, &RangeEnableLayout::session_type);
   auto command = task.range_enable;
   const u32 id = RhuneRadioMessageHeader::of(std::as_bytes(std::span(command))).id;
-  if (layout == std::end(kLayouts) || !is_range_enable(id)) {
+  if (layout == std::end(kRangeEnableLayouts) || !is_range_enable(id)) {
     RHUNE_ERROR("Other mac modes not yet supported");
     return IoStatus::error;
   }
@@ -82,7 +83,7 @@ IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 unce
     report_error(RangingDetail::none, static_cast<u32>(sent));
     return IoStatus::error;
   }
-  task.target = Target::ranging;
+  task.target = TargetState::ranging;
   task.pending_command = id;
   return IoStatus::ok;
 }
@@ -93,7 +94,7 @@ void RhuneScheduler::report_error(RangingDetail detail, s64 argument) {
 }
 
 bool RhuneScheduler::stop(RhuneSchedulerTask& task) {
-  const bool is_final = task.target == Target::removal;
+  const bool is_final = task.target == TargetState::removal;
   if (radio_.sendRangeDisable(task.id, is_final) != IoStatus::ok) return false;
   task.pending_command = kRangeDisable;
   return true;
@@ -105,11 +106,11 @@ IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
     RHUNE_ERROR("_suspendTask,but task waiting for FW rsp.id:%d", task.id);
     return IoStatus::error;
   }
-  if (task.session != Session::ranging) {
+  if (task.session != SessionState::ranging) {
     RHUNE_WARNING("_suspendTask,but task not running.id:%d", task.id);
     return IoStatus::ok;
   }
-  const Target before = std::exchange(task.target, Target::nothing);
+  const TargetState before = std::exchange(task.target, TargetState::nothing);
   if (stop(task)) return IoStatus::ok;
   task.target = before;
   report_error(RangingDetail::suspend_not_sent, task.id);
@@ -123,17 +124,17 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
     RHUNE_ERROR("_invalidateTask: _task_list == nullptr");
     return IoStatus::error;
   }
-  task.target = Target::removal;
+  task.target = TargetState::removal;
   if (task.pending_command) {
     RHUNE_WARNING("_invalidateTask,but task waiting for FW rsp.id:%d", task.id);
     return IoStatus::ok;
   }
-  if (task.session == Session::none) {
+  if (task.session == SessionState::none) {
     RHUNE_WARNING("No task list for task id %d", task.id);
     removeTask(task);
     return IoStatus::ok;
   }
-  if (task.session != Session::ranging || stop(task)) return IoStatus::ok;
+  if (task.session != SessionState::ranging || stop(task)) return IoStatus::ok;
   report_error(RangingDetail::removal_not_sent, task.id);
   return IoStatus::error;
 }
@@ -174,12 +175,12 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
   const bool is_start = task.is_starting();
   task.pending_command.reset();
   if (is_start) {
-    task.session = status ? Session::none : Session::ranging;
+    task.session = status ? SessionState::none : SessionState::ranging;
     if (status && !task.owner) removeTask(task);  // the task has no job that could remove it
   } else if (!status || !task.owner) {
     // The session is also ending if its job no longer exists and the radio refuses to stop it: the session may have
     // ended by itself just before, and its final event may still arrive.
-    task.session = Session::ending;
+    task.session = SessionState::ending;
   }
   if (status) return IoStatus::error;
   if (task.owner) {
@@ -195,26 +196,27 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
 
 // Handles a command that will not be answered. If the answer to a start is missing, the session is considered to be
 // active, so that it will be stopped.
-void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss) {
+void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure failure) {
   RhuneSchedulerTask* const task = find(session);
   if (!task || task->pending_command != command) return;
-  if (loss == CommandLoss::radio_is_down) return removeTask(*task);
+  if (failure == CommandFailure::radio_down) return removeTask(*task);
   const bool is_start = task->is_starting();
   task->pending_command.reset();
   if (!is_start) return;
-  if (loss == CommandLoss::not_answered) task->session = Session::ranging;
-  if (task->target == Target::ranging) task->target = Target::nothing;
+  if (failure == CommandFailure::not_answered) task->session = SessionState::ranging;
+  if (task->target == TargetState::ranging) task->target = TargetState::nothing;
   if (task->owner)
     task->owner->onTaskStopped(*task);
-  else if (task->session == Session::none)
+  else if (task->session == SessionState::none)
     removeTask(*task);
 }
 
 // Called when the radio reports that a session is active. If the session should have ended, the command to end it was
 // not sent or had no effect, so it is sent again.
 void RhuneScheduler::handle_ranging(RhuneSchedulerTask& task) {
-  if (task.pending_command || task.target == Target::ranging || task.session == Session::none) return;
-  task.session = Session::ranging;
+  if (task.pending_command || task.target == TargetState::ranging || task.session == SessionState::none)
+    return;
+  task.session = SessionState::ranging;
   stop(task);
 }
 

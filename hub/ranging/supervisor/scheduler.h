@@ -20,15 +20,15 @@ class BEVRhuneJob;
 enum class RhuneTaskState : u8 { none, waiting_trigger, waiting_firmware, running };
 
 struct RhuneSchedulerTask {
-  enum class Session : u8 { none, ranging, ending };  // ending: the radio may still send the final event
-  enum class Target : u8 { nothing, ranging, removal };
+  enum class SessionState : u8 { none, ranging, ending };  // ending: the radio may still send the final event
+  enum class TargetState : u8 { nothing, ranging, removal };
 
   bool is_taken = false;
   BEVRhuneJob* owner = nullptr;
   u16 id = 0;  // the number of the radio's session
   u16 ticket = 0;
-  Session session = Session::none;
-  Target target = Target::nothing;
+  SessionState session = SessionState::none;
+  TargetState target = TargetState::nothing;
   std::optional<u32> pending_command;  // the command that the radio has not answered yet
   u32 session_type = 0;
   u64 start = 0;  // start time in ticks of the radio
@@ -37,10 +37,10 @@ struct RhuneSchedulerTask {
   RhuneTaskState state() const {
     if (!is_taken) return RhuneTaskState::none;
     if (pending_command) return RhuneTaskState::waiting_firmware;
-    return session == Session::ranging ? RhuneTaskState::running : RhuneTaskState::waiting_trigger;
+    return session == SessionState::ranging ? RhuneTaskState::running : RhuneTaskState::waiting_trigger;
   }
   bool is_starting() const { return pending_command && *pending_command != kRangeDisable; }
-  bool is_stopping() const { return target != Target::ranging && session == Session::ranging; }
+  bool is_stopping() const { return target != TargetState::ranging && session == SessionState::ranging; }
 
   u64 peer() const {
     u64 address;
@@ -78,7 +78,7 @@ class RhuneScheduler {
   RhuneSchedulerTask* find(u32 session);
   bool getTicketForSession(u16 session, u16& ticket);  // returns false if there is no such session
   IoStatus complete_command(RhuneSchedulerTask& task, u32 command, u16 status);
-  void command_dropped(u32 command, u32 session, CommandLoss loss);
+  void on_command_dropped(u32 command, u32 session, CommandFailure failure);
   void handle_ranging(RhuneSchedulerTask& task);
   IoStatus cleanupCompletedTask(u32 session);
   // Must be called when the radio has restarted, and therefore has no sessions any more.

@@ -8,9 +8,10 @@
 
 namespace {
 using enum RhuneHandleState;
-constexpr u64 kTimeout = 500'000, kTimeSyncPeriod = 1'000'000, kRetryPeriod = 20'000;  // in microseconds
-constexpr u16 kMaxMissedTimes = 2;
-constexpr u64 kHeader = sizeof(u32);  // size of each message's header
+constexpr u64 kResponseTimeout = 500'000, kTimeSyncPeriod = 1'000'000,
+              kRetryPeriod = 20'000;  // in microseconds
+constexpr u16 kMaxMissedTimeSyncs = 2;
+constexpr u64 kMessageHeaderSize = sizeof(u32);  // size of each message's header
 
 RhuneRadioMessageHeader header_of(const RadioTransportRequest& command) {
   return RhuneRadioMessageHeader::of(command.message);
@@ -120,9 +121,9 @@ IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
     RHUNE_ERROR("service_ref_ == nullptr");
     return IoStatus::bad_argument;
   }
-  if (message.size() < kHeader) return IoStatus::bad_argument;
+  if (message.size() < kMessageHeaderSize) return IoStatus::bad_argument;
   const RhuneRadioMessageHeader header = RhuneRadioMessageHeader::of(message);
-  const Bytes rest = message.subspan(kHeader);
+  const Bytes rest = message.subspan(kMessageHeaderSize);
   return message.size() > kMaxRadioMessageSize ? sendFragmented(header, rest) : sendCommandFIFO(header, rest);
 }
 
@@ -136,9 +137,9 @@ IoStatus RhuneServiceHandle::reserve(u64 commands) {
 
 IoStatus RhuneServiceHandle::sendCommandFIFO(RhuneRadioMessageHeader header, Bytes rest) {
   if (const IoStatus status = reserve(1); status != IoStatus::ok) return status;
-  RadioTransportRequest command{.length = static_cast<u8>(kHeader + rest.size())};
-  std::memcpy(command.message, &header, kHeader);
-  std::ranges::copy(rest, command.message + kHeader);
+  RadioTransportRequest command{.length = static_cast<u8>(kMessageHeaderSize + rest.size())};
+  std::memcpy(command.message, &header, kMessageHeaderSize);
+  std::ranges::copy(rest, command.message + kMessageHeaderSize);
   commands_.add(command);
   if (state_ == resetting) ++sent_while_resetting_;
   drain_.signal();
@@ -146,7 +147,7 @@ IoStatus RhuneServiceHandle::sendCommandFIFO(RhuneRadioMessageHeader header, Byt
 }
 
 IoStatus RhuneServiceHandle::sendFragmented(RhuneRadioMessageHeader header, Bytes rest) {
-  constexpr u64 kPart = kMaxRadioMessageSize - kHeader;
+  constexpr u64 kPart = kMaxRadioMessageSize - kMessageHeaderSize;
   if (const IoStatus status = reserve((rest.size() + kPart - 1) / kPart); status != IoStatus::ok) {
     RHUNE_ERROR("MP: error sending fragment.");
     return status;
@@ -173,7 +174,7 @@ void RhuneServiceHandle::_processCommandQueue() {
   if (is_waiting_) return;
   current_ = commands_.pop_oldest();
   notify_queue_space();
-  if (current_header().begins()) session_ = session_of(current_);
+  if (current_header().is_first_fragment()) session_ = session_of(current_);
   send_command();
 }
 
@@ -182,7 +183,7 @@ void RhuneServiceHandle::_processCommandQueue() {
 void RhuneServiceHandle::send_command() {
   is_waiting_ = true;  // set before the call, because the answer may arrive before the call returns
   waits_for_space_ = is_answer_overdue_ = false;
-  response_timer_.after(kTimeout);
+  response_timer_.signal_after(kResponseTimeout);
   drain_.signal();
   Writer no_answer({});
   const IoStatus status =
@@ -190,7 +191,7 @@ void RhuneServiceHandle::send_command() {
   if (status == IoStatus::ok) return;
   if (status == IoStatus::no_space) {
     waits_for_space_ = true;
-    return response_timer_.after(kRetryPeriod);
+    return response_timer_.signal_after(kRetryPeriod);
   }
   is_waiting_ = false;
   response_timer_.stop();
@@ -198,7 +199,7 @@ void RhuneServiceHandle::send_command() {
     RHUNE_DEBUG("In Resetting state. Sending a command failed 0x%x", static_cast<u32>(status));
   delegate_.reportError(
       {.status = RangingStatus::command_not_sent, .arguments = {kSendToRadio, static_cast<u32>(status)}});
-  abandon_command(status == IoStatus::not_ready ? CommandLoss::radio_is_down : CommandLoss::not_sent);
+  drop_command(status == IoStatus::not_ready ? CommandFailure::radio_down : CommandFailure::not_sent);
 }
 
 // Notifies the delegate when there is space again after a command was refused.
@@ -207,9 +208,9 @@ void RhuneServiceHandle::notify_queue_space() {
 }
 
 // Drops the current command and its remaining fragments, which are useless without the previous ones.
-void RhuneServiceHandle::abandon_command(CommandLoss loss) {
-  while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.drop_oldest();
-  delegate_.on_command_dropped(current_header().id, session_, loss);
+void RhuneServiceHandle::drop_command(CommandFailure failure) {
+  while (!commands_.is_empty() && !header_of(commands_[0]).is_first_fragment()) commands_.drop_oldest();
+  delegate_.on_command_dropped(current_header().id, session_, failure);
 }
 
 // Returns whether a response belongs to the current command. The radio also answers commands that have been removed
@@ -249,7 +250,7 @@ void RhuneServiceHandle::begin_reset() {
   RHUNE_DEBUG("RhuneServiceHandle notify reset started");
 }
 
-u64 RhuneServiceHandle::count_sent_while_resetting() const {
+u64 RhuneServiceHandle::sent_count_while_resetting() const {
   RHUNE_DEBUG("RhuneServiceHandle count commands enq: %zu", u64{sent_while_resetting_});
   return sent_while_resetting_;
 }
@@ -267,11 +268,11 @@ void RhuneServiceHandle::clearCommandQueue() {
   const bool has_been_sent = is_waiting_ && !std::exchange(waits_for_space_, false);
   discarded_ += has_been_sent;
   if (std::exchange(is_waiting_, false))
-    abandon_command(has_been_sent && current_header().ends() ? CommandLoss::not_answered
-                                                             : CommandLoss::not_sent);
+    drop_command(has_been_sent && current_header().is_last_fragment() ? CommandFailure::not_answered
+                                                                      : CommandFailure::not_sent);
   for (u32 left = commands_.count(); left; --left)
-    if (const auto command = commands_.pop_oldest(); header_of(command).begins())
-      delegate_.on_command_dropped(header_of(command).id, session_of(command), CommandLoss::not_sent);
+    if (const auto command = commands_.pop_oldest(); header_of(command).is_first_fragment())
+      delegate_.on_command_dropped(header_of(command).id, session_of(command), CommandFailure::not_sent);
   has_refused_ = false;
   delegate_.on_command_queue_space();
   drain_.signal();
@@ -280,10 +281,10 @@ void RhuneServiceHandle::clearCommandQueue() {
 // Functions that synchronise the clocks.
 void RhuneServiceHandle::activateTimeSyncRoutine() {
   RHUNE_LOG("activateTimeSyncRoutine() called");
-  if (is_synchronising_ && missed_times_ < kMaxMissedTimes) return;
+  if (is_synchronising_ && missed_times_ < kMaxMissedTimeSyncs) return;
   _stopTimeSyncRoutine();
   is_synchronising_ = true;
-  time_sync_.every(kTimeSyncPeriod);
+  time_sync_.signal_every(kTimeSyncPeriod);
   _timeSyncTick();
 }
 void RhuneServiceHandle::deactivateTimeSyncRoutine() {
@@ -297,8 +298,8 @@ void RhuneServiceHandle::_stopTimeSyncRoutine() {
 }
 
 void RhuneServiceHandle::_timeSyncTick() {
-  if (awaits_time_ && missed_times_ < kMaxMissedTimes) {
-    if (++missed_times_ == kMaxMissedTimes)
+  if (awaits_time_ && missed_times_ < kMaxMissedTimeSyncs) {
+    if (++missed_times_ == kMaxMissedTimeSyncs)
       delegate_.reportError({.status = RangingStatus::time_sync_not_responding});
     else
       RHUNE_LOG("Missed timeSync. Counter: %u", missed_times_);

@@ -39,7 +39,7 @@ class RhuneServiceHandle {
 
   void begin_reset();
   void end_reset();
-  u64 count_sent_while_resetting() const;
+  u64 sent_count_while_resetting() const;
   void finish_reset_if_idle();
   bool is_available() const { return radio_; }
   RhuneHandleState getState() const { return state_; }
@@ -73,7 +73,7 @@ class RhuneServiceHandle {
   void _onResponseTimeout();
   void _timeSyncTick();
   void _stopTimeSyncRoutine();
-  void abandon_command(CommandLoss loss);
+  void drop_command(CommandFailure failure);
   void notify_queue_space();
   void report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected = 0);
 

@@ -83,7 +83,7 @@ void RhuneServiceHandle::handle_transport_message(RhuneRadioMessageHeader header
     delegate_.reportError({.status = RangingStatus::radio_response_error,
                            .detail = RangingDetail::fragment_error,
                            .arguments = {answer.status, static_cast<s64>(+about.id)}});
-    if (!current_header().ends()) abandon_command(CommandLoss::not_sent);
+    if (!current_header().is_last_fragment()) drop_command(CommandFailure::not_sent);
   }
   _onCommandResponse();
 }

@@ -42,7 +42,7 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
     VelkoBEVRhuneSupervisor& self = *static_cast<VelkoBEVRhuneSupervisor*>(context);
     if (!self.baseband_) return IoStatus::not_found;
     const IoStatus status = HMX_service_write_data(self.baseband_, 0, packet, self.record->object);
-    if (status == IoStatus::busy) self.coexistence_retry_timer_.after(kPause);
+    if (status == IoStatus::busy) self.coexistence_retry_timer_.signal_after(kPause);
     return status;
   };
   coexistence_.init(write, this);
@@ -58,17 +58,17 @@ IoStatus VelkoBEVRhuneSupervisor::getReportDescriptor(Writer& out) {
 }
 
 void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event,
-                                                           HostPower power) {
+                                                           HostPowerState power) {
   if (event == EndpointEvent::attached && from.kind == EndpointKind::bluetooth) {
     bluetooth_ = &from;
     return;
   }
   if (event == EndpointEvent::power && from.kind == EndpointKind::host) {
-    if (power == HostPower::off) {
+    if (power == HostPowerState::off) {
       RHUNE_LOG("kEndpointDidPowerOff - AP went to sleep");
       _resetJobs(true);
     }
-    if (power == HostPower::on) {
+    if (power == HostPowerState::on) {
       RHUNE_LOG("kEndpointDidPowerOn - AP woke up");
       report_missed_events();
     }
@@ -131,10 +131,10 @@ void VelkoBEVRhuneSupervisor::report_radio_reset() {
 
 // Handles a command that the radio has not received or not answered. The command's settings are sent again later, or
 // the state of its session is corrected.
-void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandLoss loss) {
+void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandFailure failure) {
   if (id == kRadioSleep) must_send_sleep_ = true;
   if (id == kRadioUpdate) finish_share_update();
-  scheduler_.command_dropped(id, session, loss);
+  scheduler_.on_command_dropped(id, session, failure);
 }
 void VelkoBEVRhuneSupervisor::on_command_queue_space() {
   scheduler_.retry_stops();
@@ -202,7 +202,7 @@ void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
 
 void VelkoBEVRhuneSupervisor::publishReport(u64 time, const RhuneHostReport& report, bool is_urgent) {
   constexpr u16 kRanging = 0x1C;
-  HMX_service_publish_data(record, is_urgent ? wake_host_for(kRanging) : 0, time, bytes_of(report));
+  HMX_service_publish_data(record, is_urgent ? wake_host_flags(kRanging) : 0, time, bytes_of(report));
 }
 
 void VelkoBEVRhuneSupervisor::reportError(const RhuneErrorRecord& error) {

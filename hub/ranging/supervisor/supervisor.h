@@ -19,7 +19,8 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus processCommand(u32 code, Bytes data, Writer& reply) override;
   IoStatus writeData(u32 flags, Bytes data, Client client, const WriteReply* reply) override;
   void handleMessage(HMX_command& command) override;
-  void endpointNotificationCallback(HMXEndpoint& endpoint, EndpointEvent event, HostPower power) override;
+  void endpointNotificationCallback(HMXEndpoint& endpoint, EndpointEvent event,
+                                    HostPowerState power) override;
 
   void handleRhunePacket(RadioPacketClass what, Bytes body) override;
   void onRhuneStateUpdate(u32 state) override;
@@ -27,7 +28,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void onRhuneDidCloseUserClient() override;
   void onCommandQueueDrained() override;
   void on_command_queue_space() override;
-  void on_command_dropped(u32 id, u16 session, CommandLoss loss) override;
+  void on_command_dropped(u32 id, u16 session, CommandFailure failure) override;
 
   void onJobCreated() override;
   void onJobDestroyed() override;
@@ -59,7 +60,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus report_session(Bytes data);
   void report_activity();
   IoStatus convert_time(Bytes data);
-  IoStatus emulate(const EmulatedRadioPacket& packet);
+  IoStatus emulate_packet(const EmulatedRadioPacket& packet);
   void _resetJobs(bool is_host_asleep);
   void _apGoodbye();
 
@@ -73,8 +74,8 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus handle_update(const RhunePacketRecord& record);
   IoStatus handle_completion(const RhunePacketRecord& record);
   IoStatus handle_block(const RhunePacketRecord& record, u64 size);
-  BEVRhuneJob* job_of(u16 session);
-  BEVRhuneJob* job_of_block(const RhunePacketRecord& record);
+  BEVRhuneJob* find_job(u16 session);
+  BEVRhuneJob* find_job_of_block(const RhunePacketRecord& record);
   void finish_share_update();
   void publish(HostReportKind kind, const auto&... parts) {
     publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...), false);

@@ -28,9 +28,9 @@ class BattADC final : public HMXService {
     constexpr std::array kSenseParameters{50.0f, 1.5f, 20.0f};
     switch (key) {
       case kAdcSenseParameters: return HMX_reply(out, kSenseParameters);
-      case kAdcMostCounts:
-      case kAdcLargestFullScale:
-      case kAdcLargestStep:  // the compass reads these before systemReady() has set `channel_`
+      case kAdcMaxCounts:
+      case kAdcMaxFullScale:
+      case kAdcMaxStep:  // the compass reads these before systemReady() has set `channel_`
         return HMX_service_get_property(HMX_service_find_by_name("batt-channel"), key, out, this);
       default: return HMXService::getProperty(key, out, client);
     }

@@ -4,7 +4,7 @@
 #include "hub/sensors/adc/channel.h"
 #include "hub/sensors/base/port_sensor.h"
 
-class ADCScheduler : public PortSensor<FervonSensor, u16> {
+class ADCScheduler : public RegisterPortSensor<FervonSensor, u16> {
  public:
   struct VirtualChannel {
     u8 input;
@@ -19,7 +19,7 @@ class ADCScheduler : public PortSensor<FervonSensor, u16> {
 
  protected:
   constexpr ADCScheduler(HMXRegisterPort& port, std::span<VirtualChannel> channels)
-      : PortSensor(port, idle_controller_), channels_(channels) {}
+      : RegisterPortSensor(port, idle_controller_), channels_(channels) {}
   ~ADCScheduler() = default;
 
   // Sets the input that setEnabled(true) selects.
@@ -32,5 +32,5 @@ class ADCScheduler : public PortSensor<FervonSensor, u16> {
 
   const std::span<VirtualChannel> channels_;
   VirtualChannel* selected_ = nullptr;
-  ControllerFor<SensorController, 1> idle_controller_{*this};
+  ControllerWithClients<SensorController, 1> idle_controller_{*this};
 };

@@ -9,7 +9,7 @@ using namespace sn1902036;
 
 namespace {
 constexpr const char* kName = "SN1902036";
-constexpr u16 kDumped[] = {kResult, kConfiguration, kLowThreshold, kHighThreshold};
+constexpr u16 kDumpedRegisters[] = {kResult, kConfiguration, kLowThreshold, kHighThreshold};
 constexpr u32 kMaxCounts = 32768;
 constexpr u64 kMaxFullScale = 6144;
 constexpr float kMaxStep = 187.5f;
@@ -56,15 +56,15 @@ IoStatus SN1902036::start(RunLoop& main) {
   constexpr u32 kWithoutCalibration = 2;
   conversions_.init<&SN1902036::drain, &SN1902036::restart>(this);
   conversions_.attach(main, port_);
-  set_intervals(kIntervalCodes);
+  set_interval_table(kIntervalCodes);
   set_data_flow(kWithoutCalibration);
   setDeviceInfo(0, "Texas Instruments", kName, "0");
-  return set_thresholds();
+  return write_thresholds();
 }
 
 // Writes special values to the threshold registers, with which the chip signals the end of each conversion on its pin
 // instead of comparing the results.
-IoStatus SN1902036::set_thresholds() {
+IoStatus SN1902036::write_thresholds() {
   const IoStatus status = write(kLowThreshold, 0);
   return status == IoStatus::ok ? write(kHighThreshold, 0x8000) : HMX_failure(status);
 }
@@ -76,12 +76,12 @@ IoStatus SN1902036::setEnabled(bool on) {
   configuration_.single_shot = !on;
   configuration_.comparator = on ? 0 : kOff;
   if (on) {
-    if (const IoStatus status = set_thresholds(); status != IoStatus::ok) return status;
+    if (const IoStatus status = write_thresholds(); status != IoStatus::ok) return status;
     conversions_.arm(kReadResult, 1, 0);
     return configure();
   }
   const IoStatus status = configure();
-  conversions_.expect(0);
+  conversions_.set_expected_period(0);
   conversions_.disarm();
   port_.flush();
   port_.disable(HMXRegisterPort::kStream);
@@ -93,7 +93,7 @@ IoStatus SN1902036::configureRate(u32 interval, u32, u32, u32) {
   configuration_.rate = static_cast<u16>(rate.code);
   if (rate.value != rates.report)
     if (const IoStatus status = configure(); status != IoStatus::ok) return status;
-  conversions_.expect(rate.value);
+  conversions_.set_expected_period(rate.value);
   notify_rate(rate.value);
   return IoStatus::ok;
 }
@@ -108,7 +108,7 @@ void SN1902036::select_input(const VirtualChannel& channel) {
 
 bool SN1902036::drain() {
   HMX_adc_sample sample = 0;
-  for (u64 time; conversions_.fetch(writable_bytes_of(sample), time);) {
+  for (u64 time; conversions_.pop_frame(writable_bytes_of(sample), time);) {
     if (!shouldEmit(time)) continue;
     last_sample_time = time;
     controller->deliverReport({kSensorData, time, sample_counter(), sample}, false, 0);
@@ -120,13 +120,13 @@ bool SN1902036::drain() {
 
 IoStatus SN1902036::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
-    case kAdcMostCounts: return HMX_reply(out, kMaxCounts);
-    case kAdcLargestFullScale: return HMX_reply(out, kMaxFullScale);
-    case kAdcLargestStep: return HMX_reply(out, kMaxStep);
+    case kAdcMaxCounts: return HMX_reply(out, kMaxCounts);
+    case kAdcMaxFullScale: return HMX_reply(out, kMaxFullScale);
+    case kAdcMaxStep: return HMX_reply(out, kMaxStep);
     default: return ADCScheduler::getProperty(key, out, client);
   }
 }
-RegisterList SN1902036::getRegisterList() { return {kDumped, sizeof(u16)}; }
+RegisterList SN1902036::getRegisterList() { return {kDumpedRegisters, sizeof(u16)}; }
 
 namespace {
 constinit ADCScheduler::VirtualChannel channels[] = {

@@ -20,7 +20,7 @@ class SN1902036 final : public ADCScheduler {
  private:
   void select_input(const VirtualChannel& channel) override;
   IoStatus configure();
-  IoStatus set_thresholds();
+  IoStatus write_thresholds();
   bool drain();
   void restart();
 

@@ -9,7 +9,7 @@
 
 namespace {
 constexpr const char* kEventNames[] = {"enable", "disabl", "ap en", "ap dis", "lockup", "recvr", "now"};
-static_assert(std::size(kEventNames) == ComponentCheck::kEvents);
+static_assert(std::size(kEventNames) == ComponentCheck::kEventCount);
 
 constinit ComponentCheck checks[] = {ComponentCheck("accel"), ComponentCheck("compass"),
                                      ComponentCheck("pressure")};
@@ -23,7 +23,7 @@ ComponentCheck* ComponentCheck::find(std::string_view name, FervonSensor& sensor
 }
 
 void ComponentCheck::record(Event event, u64 time) {
-  if (event >= kEvents || !sensor_) HMX_assert_fail(event);
+  if (event >= kEventCount || !sensor_) HMX_assert_fail(event);
   entries_[event] = {time, sensor_->last_sample_time, sensor_->sample_counter(), sensor_->controller->count};
 }
 
@@ -39,7 +39,7 @@ void ComponentCheck::sampleSeen(u64 time) {
 }
 
 void ComponentCheck::print(Event event, TaggedWriter& out) const {
-  if (event >= kEvents) HMX_assert_fail(event);
+  if (event >= kEventCount) HMX_assert_fail(event);
   const Entry& entry = entries_[event];
   const auto printed = [](u64 time) { return static_cast<unsigned long long>(time); };
   char text[64];

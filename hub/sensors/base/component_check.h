@@ -10,7 +10,16 @@ class FervonSensor;
 
 class ComponentCheck {
  public:
-  enum Event : u32 { kEnabled, kDisabled, kHostEnabled, kHostDisabled, kLockup, kRecovered, kNow, kEvents };
+  enum Event : u32 {
+    kEnabled,
+    kDisabled,
+    kHostEnabled,
+    kHostDisabled,
+    kLockup,
+    kRecovered,
+    kRequested,
+    kEventCount
+  };
 
   constexpr explicit ComponentCheck(std::string_view name) : name(name) {}
 
@@ -32,7 +41,7 @@ class ComponentCheck {
   };
 
   FervonSensor* sensor_ = nullptr;
-  std::array<Entry, kEvents> entries_{};
+  std::array<Entry, kEventCount> entries_{};
   u64 last_sample_ = 0;
   bool is_locked_up_ = false;
   std::array<u16, 16> registers_{};

@@ -8,7 +8,7 @@
 namespace {
 // Moves a client's time by `later - earlier`, but not below 0. A `time` of 0 stays 0, because it means that the client
 // has not received a sample yet and gets the next one.
-u64 moved(u64 time, u64 later, u64 earlier) {
+u64 shift_time(u64 time, u64 later, u64 earlier) {
   return time && time + later > earlier ? time + later - earlier : 0;
 }
 
@@ -45,7 +45,7 @@ void HMX_bus_param_set(SensorClient& client, u32 property, u32 value) {
 }
 
 void SensorClient::reschedule(u32 new_sensor_interval) {
-  next_due = moved(next_due, sensor_interval / 2, new_sensor_interval / 2);
+  next_due = shift_time(next_due, sensor_interval / 2, new_sensor_interval / 2);
   sensor_interval = new_sensor_interval;
 }
 
@@ -54,7 +54,7 @@ SensorClient* SensorController::find(Client identity) const {
   return identity && found != clients.end() ? &*found : nullptr;
 }
 
-SensorClient* SensorController::claim(Client identity) {
+SensorClient* SensorController::find_or_add_client(Client identity) {
   if (SensorClient* const known = find(identity)) return known;
   if (!identity) return nullptr;
   const auto free = std::ranges::find_if_not(clients, &SensorClient::is_used);
@@ -71,15 +71,15 @@ void SensorController::remove(Client identity) {
 }
 
 bool SensorController::set(Client identity, u32 property, u32 value) {
-  SensorClient* const client = claim(identity);
+  SensorClient* const client = find_or_add_client(identity);
   if (client) HMX_bus_param_set(*client, property, value);
   return client || !identity;
 }
 
 bool SensorController::request(Client identity, u32 interval) {
-  SensorClient* const client = claim(identity);
+  SensorClient* const client = find_or_add_client(identity);
   if (!client) return false;
-  client->next_due = client->interval ? moved(client->next_due, interval, client->interval) : 0;
+  client->next_due = client->interval ? shift_time(client->next_due, interval, client->interval) : 0;
   client->interval = interval;
   client->reschedule(sensor.rates.report);
   earliest_due_ = kUnknown;
@@ -115,12 +115,12 @@ u32 SensorController::requestedInterval() {
 u32 SensorController::latency() {
   if (test_mode == SensorTestMode::silent) return 0;
   if (test_mode == SensorTestMode::host_only) return requested_value(counted_client, SensorClient::kLatency);
-  return latency_of_clients();
+  return lowest_client_latency();
 }
 
 // Returns the smallest latency that a client has requested. If no client has requested a latency, returns the smallest
 // requested interval.
-u32 SensorController::latency_of_clients() {
+u32 SensorController::lowest_client_latency() {
   u32 smallest = 0;
   for (const SensorClient& client : known_clients())
     if (client.is_streaming() && client.is_active && client.latency)
@@ -170,8 +170,8 @@ void SensorController::deliverReport(const SensorReport& report, bool force, u32
 
 bool SensorController::needs_sample(const SensorClient& client, u64 time, bool force,
                                     u32 report_flags) const {
-  return force || report_flags & kWakeHost || test_mode == SensorTestMode::to_all || client.next_due < time ||
-         !has(kWaitsUntilDue);
+  return force || report_flags & kWakeHost || test_mode == SensorTestMode::deliver_to_all ||
+         client.next_due < time || !has_flag(kDeliversOnlyWhenDue);
 }
 
 void SensorController::send_to_clients(std::span<SensorReport> reports, bool force, u32 report_flags,
@@ -184,17 +184,19 @@ void SensorController::send_to_clients(std::span<SensorReport> reports, bool for
     if (!client.is_used() || !(force || client.interval) || !needs_sample(client, time, force, report_flags))
       continue;
     if (!force) {
-      client.next_due = moved(time, client.interval, client.sensor_interval / 2);
+      client.next_due = shift_time(time, client.interval, client.sensor_interval / 2);
       earliest_due_ = kUnknown;
     }
     if (client.identity == counted_client) ++count;
     for (const SensorReport& report : reports) {
       if (more.empty()) {
-        delivery.to_owner(client.identity, {*sensor.record, report.header, report.payload(), report_flags});
+        delivery.send_to_owner(client.identity,
+                               {*sensor.record, report.header, report.payload(), report_flags});
         continue;
       }
       const LongReport longer(report, more);
-      delivery.to_owner(client.identity, {*sensor.record, longer.header, longer.payload(), report_flags});
+      delivery.send_to_owner(client.identity,
+                             {*sensor.record, longer.header, longer.payload(), report_flags});
     }
   }
 }
@@ -209,7 +211,7 @@ void SensorController::add_noise(std::span<SensorReport> reports) const {
 
   const auto draw = [&] { return HMX_random_uniform(2 * amplitude - 1); };
   std::array noise{draw() + 1 - amplitude, draw() + 1 - amplitude, draw() + 1 - amplitude};
-  if (is_test && noise_kind == kSteadyNoise) noise.fill(amplitude);
+  if (is_test && noise_kind == kConstantNoise) noise.fill(amplitude);
   for (SensorReport& report : reports) {
     auto sample = report.as<HMX_motion_sample>();
     const auto add = [&](s32 axis, u32 to_add) {

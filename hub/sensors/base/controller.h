@@ -53,13 +53,14 @@ void HMX_bus_param_set(SensorClient& client, u32 property, u32 value);
 class SensorController {
  public:
   enum Flag : u8 {
-    kFilters = 1 << 0,
-    kIsFiltering = 1 << 1,
-    kCapsInterval = 1 << 2,
-    kWaitsUntilDue = 1 << 3
+    kFilterSupported = 1 << 0,
+    kFilterRunning = 1 << 1,
+    kLimitsInterval = 1 << 2,
+    kDeliversOnlyWhenDue = 1 << 3
   };
 
-  constexpr SensorController(FervonSensor& sensor, std::span<SensorClient> clients, u8 flags = kWaitsUntilDue)
+  constexpr SensorController(FervonSensor& sensor, std::span<SensorClient> clients,
+                             u8 flags = kDeliversOnlyWhenDue)
       : sensor(sensor), clients(clients), flags(flags) {}
 
   virtual void init() {}
@@ -103,7 +104,7 @@ class SensorController {
   SensorClient* find(Client identity) const;                 // null for an unknown client
   u32 requested_value(Client identity, u32 property) const;  // 0 for an unknown client
 
-  bool has(Flag flag) const { return flags & flag; }
+  bool has_flag(Flag flag) const { return flags & flag; }
   void set(Flag flag, bool on) { flags = static_cast<u8>(on ? flags | flag : flags & ~flag); }
 
   FervonSensor& sensor;
@@ -113,20 +114,20 @@ class SensorController {
   bool host_sleeps = false;
   SensorTestMode test_mode = SensorTestMode::off;
   u8 flags;
-  enum NoiseKind : u32 { kSteadyNoise, kRandomNoise };
+  enum NoiseKind : u32 { kConstantNoise, kRandomNoise };
   static constexpr u32 kDefaultNoiseLevel = 32768;
-  u32 noise_kind = kSteadyNoise;         // only used by the noise test
+  u32 noise_kind = kConstantNoise;       // only used by the noise test
   u32 noise_level = kDefaultNoiseLevel;  // the noise test can change it temporarily
 
  protected:
   ~SensorController() = default;
 
-  u32 latency_of_clients();
+  u32 lowest_client_latency();
 
  private:
   u32 max_latency_of(const SensorClient& client) const;
   SensorClient& lowest_latency_client() const;
-  SensorClient* claim(Client identity);  // finds or creates the client's entry; null: no space
+  SensorClient* find_or_add_client(Client identity);  // finds or creates the client's entry; null: no space
   static constexpr u64 kUnknown = ~0ull;
 
   // Returns all clients, without the unused entries at the end. There is always at least one entry, which may be free.
@@ -150,15 +151,15 @@ class DefaultModeController : public SensorController {
 
 // A controller with storage for its clients:
 //
-//   ControllerFor<SensorController, 8> controller_{*this};
+//   ControllerWithClients<SensorController, 8> controller_{*this};
 template <u32 count>
 struct SensorClients {
   SensorClient records[count];
 };
 template <typename Controller, u32 count>
-class ControllerFor final : private SensorClients<count>, public Controller {
+class ControllerWithClients final : private SensorClients<count>, public Controller {
  public:
   template <typename... Arguments>
-  constexpr explicit ControllerFor(FervonSensor& sensor, Arguments... arguments)
+  constexpr explicit ControllerWithClients(FervonSensor& sensor, Arguments... arguments)
       : Controller(sensor, std::span(this->records), arguments...) {}
 };

@@ -49,7 +49,7 @@ void PipelineManager::Stage::drop_oldest_until(u32 left) {
   }
 }
 void PipelineManager::Stage::trim() {
-  const u32 limit = consumer.queue_limit();
+  const u32 limit = consumer.max_queued_events();
   if (!limit) HMX_assert_fail(limit);
   drop_oldest_until(limit - 1);
 }
@@ -76,7 +76,7 @@ void HMX_pipeline_summarize(PipelineManager& pipeline) {
 }
 
 void PipelineManager::run(PipelineEvent& event) {
-  while (process_waiting()) {
+  while (process_waiting_event()) {
   }
   for (Stage& stage : stages_)
     if (stage.count || !stage.consumer.try_process(event)) return stage.append(event);
@@ -85,7 +85,7 @@ void PipelineManager::run(PipelineEvent& event) {
 
 // Passes waiting events to the stages. Starts with the last stage, so that each stage has as much space as possible for
 // events of the previous stage.
-bool PipelineManager::process_waiting() {
+bool PipelineManager::process_waiting_event() {
   bool has_moved = false;
   for (Stage* stage = stages_.last_or_null(); stage; stage = stages_.before(stage))
     while (stage->count && stage->consumer.try_process(*stage->queue.first())) {

@@ -59,7 +59,7 @@ class PipelineConsumer {
  public:
   // Returns the layout of the events that this stage can process.
   virtual HMX_buffer_geometry required_geometry() const = 0;
-  virtual u32 queue_limit() const = 0;                 // returns the maximum number of waiting events
+  virtual u32 max_queued_events() const = 0;           // returns the maximum number of waiting events
   virtual bool try_process(PipelineEvent& event) = 0;  // returns false if the stage is busy
 
  protected:
@@ -103,7 +103,7 @@ class PipelineManager {
     u32 count = 0;
   };
 
-  bool process_waiting();
+  bool process_waiting_event();
   void forward_event(Stage& from, PipelineEvent& event);
   void finish(PipelineEvent& event);
 

@@ -27,7 +27,7 @@ TEST(PipelineEvent, HasTheExpectedLayout) {
 struct Stage final : PipelineConsumer {
   explicit Stage(u32 limit) : limit(limit) {}
   HMX_buffer_geometry required_geometry() const override { return {1, 2, 3}; }
-  u32 queue_limit() const override { return limit; }
+  u32 max_queued_events() const override { return limit; }
   bool try_process(PipelineEvent&) override { return !is_busy; }
 
   const u32 limit;

@@ -6,10 +6,10 @@
 #include "hub/framework/log.h"
 
 template <typename Kind, typename Value>
-class PortSensor : public Kind {
+class RegisterPortSensor : public Kind {
  public:
   template <typename... Arguments>
-  constexpr explicit PortSensor(HMXRegisterPort& port, Arguments&&... arguments)
+  constexpr explicit RegisterPortSensor(HMXRegisterPort& port, Arguments&&... arguments)
       : Kind(std::forward<Arguments>(arguments)...), port_(port) {}
 
   IoStatus readRegisters(u32 address, std::span<std::byte> out) override {
@@ -20,7 +20,7 @@ class PortSensor : public Kind {
   }
 
  protected:
-  ~PortSensor() = default;
+  ~RegisterPortSensor() = default;
 
   IoStatus read(u32 number, Value& value) {
     return HMX_register_read(port_, number, writable_bytes_of(value));

@@ -34,7 +34,7 @@ struct [[gnu::packed]] SensorReport {
     std::memcpy(bytes.data(), &sample, sizeof sample);
   }
   Bytes payload() const { return std::span(bytes).first(header.size); }
-  Bytes whole() const { return std::as_bytes(std::span(this, 1)).first(sizeof header + header.size); }
+  Bytes all_bytes() const { return std::as_bytes(std::span(this, 1)).first(sizeof header + header.size); }
 
   HMX_report_header header{};
   std::array<std::byte, kMaxSize> bytes{};

@@ -22,7 +22,9 @@ bool is_any_host(Client client) {
 }
 
 // Treats `unsupported` as a success: a chip whose power cannot be switched is always on.
-IoStatus or_always_on(IoStatus status) { return status == IoStatus::unsupported ? IoStatus::ok : status; }
+IoStatus ignore_unsupported(IoStatus status) {
+  return status == IoStatus::unsupported ? IoStatus::ok : status;
+}
 }  // namespace
 
 void FervonSensor::setDeviceInfo(u8 id, const char* vendor, const char* model, const char* version) {
@@ -80,7 +82,7 @@ IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
   rates.secondary = roundInterval(controller->secondaryInterval());
   rates.requested = roundInterval(requested);
   update_latency();
-  mode_request_ = wanted_mode();
+  mode_request_ = required_mode();
 
   const IoStatus status = retry_if_failed(rates.requested ? run() : stop());
   if (status != IoStatus::ok) return status;
@@ -125,7 +127,7 @@ IoStatus FervonSensor::retry_if_failed(IoStatus status) {
     run_loop->addEventSource(retry_);
   }
   pause_ = pause_ ? std::min(2 * pause_, kMaxPauseTime) : kFirstPause;
-  retry_.after(pause_);
+  retry_.signal_after(pause_);
   return status;
 }
 
@@ -149,7 +151,7 @@ IoStatus FervonSensor::stop() {
 
 IoStatus FervonSensor::power_up() {
   is_running_ = true;
-  IoStatus status = or_always_on(setPower(true));
+  IoStatus status = ignore_unsupported(setPower(true));
   if (status == IoStatus::ok) status = setEnabled(true);
   if (status != IoStatus::ok) {
     is_running_ = false;
@@ -164,7 +166,7 @@ IoStatus FervonSensor::power_up() {
 IoStatus FervonSensor::power_down() {
   if (!std::exchange(is_running_, false)) return IoStatus::ok;
   IoStatus status = setEnabled(false);
-  if (status == IoStatus::ok) status = or_always_on(setPower(false));
+  if (status == IoStatus::ok) status = ignore_unsupported(setPower(false));
   if (status != IoStatus::ok) {
     is_running_ = true;
     return HMX_failure(status);
@@ -207,7 +209,7 @@ void FervonSensor::apply_deferred_requests() {
     deferred_requests_.remove(request.get());
     const IoStatus status =
         setProperty(request->key, std::span(request->data.get(), request->size), request->client);
-    if (status != IoStatus::ok) ignore(HMX_refusal(record->name, "property", request->key, status));
+    if (status != IoStatus::ok) ignore(HMX_log_refusal(record->name, "property", request->key, status));
   }
 }
 
@@ -232,7 +234,7 @@ void FervonSensor::notifyStateChange(u32 report, u32 sample, HMX_sensor_state st
   if (std::exchange(state_, state) != state) {
     constexpr u16 kSensorState = 1;
     const HMX_report_header header = HMX_report_header_init(kSensorState, sizeof state);
-    Delivery().to_all(CallbackKind::state, {*record, header, bytes_of(state), 0});
+    Delivery().send_to_all(CallbackKind::state, {*record, header, bytes_of(state), 0});
   }
   if (std::exchange(rates.report, report) != report) {
     controller->sensorIntervalChanged(report);
@@ -305,7 +307,7 @@ void FervonSensor::pass_event_to_sink(void* context, const PipelineEvent& event)
 // Delivers a report. This function is called for every sample, so it bypasses the pipeline if the sensor has no stages,
 // which is the case for most sensors.
 void FervonSensor::submitReport(const SensorReport& report) {
-  if (pipeline_.has_stages() || !pipeline_.report_size) return run_pipeline(report.whole());
+  if (pipeline_.has_stages() || !pipeline_.report_size) return run_pipeline(report.all_bytes());
   if (sink_) sink_(sink_context_, report);
 }
 

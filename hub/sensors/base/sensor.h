@@ -3,7 +3,7 @@
 //
 // A chip's driver derives from a kind of sensor (kinds/) and overrides what its chip supports:
 //
-//   start          calls setDeviceInfo, set_intervals, and the kind's setDriverDefaults
+//   start          calls setDeviceInfo, set_interval_table, and the kind's setDriverDefaults
 //   configureRate  configures the chip, then calls notifyStateChange; with a FIFO also setBatchPeriod and
 //                  announceBatchPeriod
 //   for a sample   call the kind's processSample
@@ -92,8 +92,8 @@ class FervonSensor : public HMXService {
 
   // The following functions are for drivers.
   void setDeviceInfo(u8 id, const char* vendor, const char* model, const char* version);
-  void set_intervals(ChipSettings table) { intervals_ = table; }
-  // Returns the chip's setting for an interval. Must be called after set_intervals.
+  void set_interval_table(ChipSettings table) { intervals_ = table; }
+  // Returns the chip's setting for an interval. Must be called after set_interval_table.
   const ChipSetting& lookupInterval(u32 interval) const;
   // Must be called when the chip's state or intervals have changed. `report` and `sample` are as in SensorRates.
   void notifyStateChange(u32 report, u32 sample, HMX_sensor_state state);
@@ -129,7 +129,7 @@ class FervonSensor : public HMXService {
   IoStatus suspend(bool on);
 
   bool is_running() const { return is_running_; }
-  u32 mode_request() const { return mode_request_; }
+  u32 requested_mode() const { return mode_request_; }
   u8 operating_mode() const { return operating_mode_; }
   HMX_sensor_state state() const { return state_; }
   bool is_suspended() const { return is_suspended_; }
@@ -155,7 +155,7 @@ class FervonSensor : public HMXService {
     const IoStatus status = (static_cast<Kind*>(this)->*ask)(value);
     return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
   }
-  void set_warm_up(u32 duration) {
+  void set_warm_up_time(u32 duration) {
     warm_up_ = duration;
     starts_after_ = 0;
   }
@@ -203,11 +203,11 @@ class FervonSensor : public HMXService {
   IoStatus set_secondary_interval(u32 interval, Client client);
   IoStatus set_controller_flag(SensorController::Flag flag, bool on);
   IoStatus update_mode();
-  u32 wanted_mode() { return mode_override_ ? mode_override_ : controller->modeRequest(); }
+  u32 required_mode() { return mode_override_ ? mode_override_ : controller->modeRequest(); }
 
   IoStatus set_test_mode(Bytes data);
-  IoStatus begin_test(SensorTestMode mode, Bytes data);
-  IoStatus end_test(SensorTestMode mode);
+  IoStatus begin_test_mode(SensorTestMode mode, Bytes data);
+  IoStatus end_test_mode(SensorTestMode mode);
   Client test_client() const { return &samples_; }
   static void logNotification(void* sensor, const HMX_report& report);
 

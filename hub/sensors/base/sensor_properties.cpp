@@ -8,12 +8,12 @@
 #include "hub/sensors/base/sensor.h"
 
 namespace {
-constexpr u16 kVendorNumberOfAll = 0, kProductNumberOfAll = 0;
+constexpr u16 kGenericVendorNumber = 0, kGenericProductNumber = 0;
 
 void copy_name(std::string_view name, SensorClientInfo& info) { name.copy(info.name, sizeof info.name - 1); }
 
 // Writes the name of a client, which can be a service, an endpoint of a service, or a process of the host.
-void name_client(Client client, SensorClientInfo& info) {
+void write_client_name(Client client, SensorClientInfo& info) {
   const auto is_it = [&](const ServiceRecord* record) {
     return client && (record->object == client || record->object->endpoint == client);
   };
@@ -26,7 +26,9 @@ void name_client(Client client, SensorClientInfo& info) {
 }  // namespace
 
 IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
-  const auto has = [&](SensorController::Flag flag) { return HMX_reply_u32(out, controller->has(flag)); };
+  const auto has = [&](SensorController::Flag flag) {
+    return HMX_reply_u32(out, controller->has_flag(flag));
+  };
   switch (key) {
     case kReportInterval: return HMX_reply_u32(out, rates.report);
     case kRawOutput: return HMX_reply_u32(out, output_mode == OutputMode::raw);
@@ -38,10 +40,10 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kLatency: return HMX_reply_u32(out, rates.applied_latency);
     case kNothing: return HMX_reply_u32(out, 0);
     case kRates: return reply_rates(out);
-    case kFilterEnabled: return has(SensorController::kFilters);
-    case kIntervalCapped: return has(SensorController::kCapsInterval);
-    case kDeliversWhenDue: return has(SensorController::kWaitsUntilDue);
-    case kFilterActive: return has(SensorController::kIsFiltering);
+    case kFilterEnabled: return has(SensorController::kFilterSupported);
+    case kIntervalCapped: return has(SensorController::kLimitsInterval);
+    case kDeliversWhenDue: return has(SensorController::kDeliversOnlyWhenDue);
+    case kFilterActive: return has(SensorController::kFilterRunning);
     case kWarmUpTime: return HMX_reply_u32(out, warm_up_);
     case kChipInterval: return reply_number(out, &FervonSensor::readChipInterval);
     case kChipState: return out.remaining() < sizeof(u32) ? IoStatus::bad_argument : readChipState(out);
@@ -62,8 +64,8 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kTestMode: return HMX_reply_u32(out, static_cast<u32>(controller->test_mode));
     case kModeRequest: return HMX_reply_u32(out, controller->modeRequest());
     case kSetting88: return HMX_reply_u32(out, setting88_);
-    case kVendorNumber: return HMX_reply_u16(out, kVendorNumberOfAll);
-    case kProductNumber: return HMX_reply_u16(out, kProductNumberOfAll);
+    case kVendorNumber: return HMX_reply_u16(out, kGenericVendorNumber);
+    case kProductNumber: return HMX_reply_u16(out, kGenericProductNumber);
     case kSampleInterval: return HMX_reply_u32(out, rates.sample);
     default: return HMXService::getProperty(key, out, client);
   }
@@ -110,8 +112,9 @@ void FervonSensor::dumpComponentCheck(u32 section, TaggedWriter& out) {
       line("smp=[", rates.requested, rates.report);
       line("bat=[", rates.latency, rates.applied_latency, rates.batch_period);
     }
-    if (section == 3) component_check->record(ComponentCheck::kNow, HMX_get_time());
-    for (u32 event = 2 * section; event < std::min<u32>(2 * section + 2, ComponentCheck::kEvents); ++event)
+    if (section == 3) component_check->record(ComponentCheck::kRequested, HMX_get_time());
+    for (u32 event = 2 * section; event < std::min<u32>(2 * section + 2, ComponentCheck::kEventCount);
+         ++event)
       component_check->print(static_cast<ComponentCheck::Event>(event), out);
   }
   if (section != 3) return;
@@ -135,9 +138,9 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
     case kPoweredDown: return power_down();
     case kRawOutput: output_mode = value ? OutputMode::raw : OutputMode::processed; return IoStatus::ok;
     case kLatency: return set_latency(value, client);
-    case kFilterEnabled: return set_controller_flag(SensorController::kFilters, value);
-    case kIntervalCapped: return set_controller_flag(SensorController::kCapsInterval, value);
-    case kDeliversWhenDue: return set_controller_flag(SensorController::kWaitsUntilDue, value);
+    case kFilterEnabled: return set_controller_flag(SensorController::kFilterSupported, value);
+    case kIntervalCapped: return set_controller_flag(SensorController::kLimitsInterval, value);
+    case kDeliversWhenDue: return set_controller_flag(SensorController::kDeliversOnlyWhenDue, value);
     case kClientActive:
       if (!controller->set(client, SensorClient::kActive, value)) return HMX_failure(IoStatus::no_resources);
       return updateReportState();
@@ -176,7 +179,7 @@ bool FervonSensor::update_latency() {
 }
 
 IoStatus FervonSensor::update_mode() {
-  const bool has_changed = std::exchange(mode_request_, wanted_mode()) != mode_request_;
+  const bool has_changed = std::exchange(mode_request_, required_mode()) != mode_request_;
   return has_changed && is_running_ ? configure() : IoStatus::ok;
 }
 
@@ -189,8 +192,8 @@ IoStatus FervonSensor::set_secondary_interval(u32 interval, Client client) {
 
 IoStatus FervonSensor::set_controller_flag(SensorController::Flag flag, bool on) {
   controller->set(flag, on);
-  // All flags except kWaitsUntilDue can change the chip's rate.
-  return flag == SensorController::kWaitsUntilDue ? IoStatus::ok : updateReportState();
+  // All flags except kDeliversOnlyWhenDue can change the chip's rate.
+  return flag == SensorController::kDeliversOnlyWhenDue ? IoStatus::ok : updateReportState();
 }
 
 IoStatus FervonSensor::processCommand(u32 code, Bytes data, Writer& out) {
@@ -218,7 +221,7 @@ SensorClientInfo FervonSensor::describe(const SensorClient& client) {
                         .is_active = client.is_active,
                         .mode = client.mode,
                         .more = {}};
-  name_client(client.identity, info);
+  write_client_name(client.identity, info);
   describeClient(client, info.more);
   Writer(std::span(info.more).last<sizeof client.wakeups>()).write(client.wakeups);
   return info;

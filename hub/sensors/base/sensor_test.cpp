@@ -14,7 +14,7 @@ class FakeSensor final : public FakeChip<FervonSensor> {
   void systemReady(RunLoop& main) override {
     ignore(initReporting("accel"));
     FervonSensor::systemReady(main);
-    set_warm_up(30'000);
+    set_warm_up_time(30'000);
   }
   RegisterList getRegisterList() override {
     static constexpr u16 kAddresses[] = {1, 5};
@@ -29,7 +29,7 @@ class FakeSensor final : public FakeChip<FervonSensor> {
   bool is_dead = false;
 
  private:
-  ControllerFor<SensorController, 3> controller_{*this};
+  ControllerWithClients<SensorController, 3> controller_{*this};
 };
 constinit FakeSensor sensor;
 
@@ -126,12 +126,12 @@ TEST_F(Sensor, ConfiguresTheChipForTheRequestedLatency) {
   EXPECT_EQ(first.set(kLatency, 100'000), IoStatus::ok);
   EXPECT_EQ(first.set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(second.set(kReportInterval, 40'000), IoStatus::ok);
-  EXPECT_EQ(sensor.configured, (FakeSensor::Configured{10'000, 100'000, 0, 0}));
+  EXPECT_EQ(sensor.configured, (FakeSensor::ConfiguredChip{10'000, 100'000, 0, 0}));
   EXPECT_EQ(second.set(kLatency, 20'000), IoStatus::ok);  // becomes 40 ms, the interval of this client
-  EXPECT_EQ(sensor.configured, (FakeSensor::Configured{10'000, 40'000, 0, 0}));
+  EXPECT_EQ(sensor.configured, (FakeSensor::ConfiguredChip{10'000, 40'000, 0, 0}));
   EXPECT_EQ(second.set(kModeRequest, 3), IoStatus::ok);
   EXPECT_EQ(first.set(kSampleInterval, 1'000), IoStatus::ok);
-  EXPECT_EQ(sensor.configured, (FakeSensor::Configured{10'000, 40'000, 3, 1'000}));
+  EXPECT_EQ(sensor.configured, (FakeSensor::ConfiguredChip{10'000, 40'000, 3, 1'000}));
   EXPECT_EQ(get(kLatency), 40'000u);
 }
 

@@ -37,14 +37,14 @@ IoStatus FervonSensor::set_test_mode(Bytes data) {
   if (const IoStatus status = checkOperatingMode(from, wanted, data); status != IoStatus::ok)
     return HMX_failure(status);
   controller->test_mode = to;
-  if (to == SensorTestMode::off) return end_test(from);
+  if (to == SensorTestMode::off) return end_test_mode(from);
   if (to == SensorTestMode::paused && from == to) return IoStatus::ok;
-  const IoStatus status = begin_test(to, data);
+  const IoStatus status = begin_test_mode(to, data);
   if (status != IoStatus::ok) controller->test_mode = from;
   return status;
 }
 
-IoStatus FervonSensor::begin_test(SensorTestMode mode, Bytes data) {
+IoStatus FervonSensor::begin_test_mode(SensorTestMode mode, Bytes data) {
   Reader reader(data.subspan(sizeof mode));
   const auto next = [&](u32 usual) { return reader.remaining() < sizeof usual ? usual : reader.read<u32>(); };
   switch (mode) {
@@ -57,7 +57,7 @@ IoStatus FervonSensor::begin_test(SensorTestMode mode, Bytes data) {
       return updateReportState(interval, test_client());
     }
     case SensorTestMode::noise:
-      controller->noise_kind = next(SensorController::kSteadyNoise);
+      controller->noise_kind = next(SensorController::kConstantNoise);
       controller->noise_level = next(SensorController::kDefaultNoiseLevel);
       HMX_log(kLogDebug, "%s %s:FingerID test mode [mode=%d lvl=%d amp:%d]", device_.vendor, device_.model,
               controller->noise_kind, controller->noise_level, noiseAmplitude(controller->noise_level));
@@ -71,7 +71,7 @@ IoStatus FervonSensor::begin_test(SensorTestMode mode, Bytes data) {
   }
 }
 
-IoStatus FervonSensor::end_test(SensorTestMode mode) {
+IoStatus FervonSensor::end_test_mode(SensorTestMode mode) {
   HMX_log(kLogDebug, "end test mode");
   switch (mode) {
     case SensorTestMode::paused: return resume();

@@ -6,9 +6,9 @@
 using namespace compass;
 
 namespace {
-constexpr u8 kCoilCount = 3, kFirstCoilBit = 5, kOtherBits = 0x1F;
+constexpr u8 kCoilCount = 3, kFirstCoilBit = 5, kNonCoilBits = 0x1F;
 
-constexpr u8 bit_of(u8 coil) { return static_cast<u8>(1 << (coil - 1)); }
+constexpr u8 coil_bit(u8 coil) { return static_cast<u8>(1 << (coil - 1)); }
 }  // namespace
 
 IoStatus Tld3170::processCommand(u32 code, Bytes data, Writer& out) {
@@ -53,8 +53,8 @@ IoStatus Tld3170::magnetize(u8 first, u8 last) {
       return status;
   if (const IoStatus status = read(compass::kCoils, coils); status != IoStatus::ok) return status;
   for (u8 coil = first; coil <= last; ++coil) {
-    const u8 bit = static_cast<u8>(bit_of(coil) << kFirstCoilBit);
-    if (const IoStatus status = write(compass::kCoils, (coils & kOtherBits) | bit); status != IoStatus::ok)
+    const u8 bit = static_cast<u8>(coil_bit(coil) << kFirstCoilBit);
+    if (const IoStatus status = write(compass::kCoils, (coils & kNonCoilBits) | bit); status != IoStatus::ok)
       return status;
     HMX_sleep_us(kCoilTime);
     tested |= bit;
@@ -73,17 +73,17 @@ IoStatus Tld3170::test_coils(u8 first, u8 last) {
   if (control_.word != before)
     if (const IoStatus status = write_control(); status != IoStatus::ok) return HMX_failure(status);
   u8 marker = 0, wanted = 0;
-  for (u8 coil = first; coil <= last; ++coil) wanted |= bit_of(coil);
+  for (u8 coil = first; coil <= last; ++coil) wanted |= coil_bit(coil);
   IoStatus status = magnetize(first, last);
   if (status == IoStatus::ok) status = read(kFifo, marker);
   if (status == IoStatus::ok) status = read(kCoilResult, coil_result_);
-  const bool is_sound = marker == kNoFrame && coil_result_ & wanted;
-  resume();
+  const bool is_sound = marker == kNoFrameMarker && coil_result_ & wanted;
+  resume_measuring();
   return status == IoStatus::ok && !is_sound ? HMX_failure(IoStatus::error) : status;
 }
 
 // Continues the measurement after the test, even if the test has failed.
-void Tld3170::resume() {
+void Tld3170::resume_measuring() {
   const bool was_on = is_running();
   if (const IoStatus status = wake(); status != IoStatus::ok) ignore(HMX_failure(status));
   if (!was_on) return;

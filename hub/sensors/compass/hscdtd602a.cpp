@@ -11,7 +11,7 @@
 using namespace compass;
 
 namespace {
-constexpr u8 kFineRevisions[] = {0x00, 0x08, 0x12, 0x1A, 0x42, 0x4A, 0x4C, 0x72, 0x7A, 0x82, 0x8A};
+constexpr u8 kFineStepRevisions[] = {0x00, 0x08, 0x12, 0x1A, 0x42, 0x4A, 0x4C, 0x72, 0x7A, 0x82, 0x8A};
 constexpr float kRoomTemperature = 25;
 }  // namespace
 
@@ -28,7 +28,7 @@ constexpr Magnetometer::Model Hscdtd602a::kModel{.name = "HSCDTD602A",
                                                  .logs_tag = true};
 
 // Reads the factory calibration, which corrects axes that are not orthogonal.
-IoStatus Hscdtd602a::read_cross_axis() {
+IoStatus Hscdtd602a::read_cross_axis_matrix() {
   constexpr float kStep = 0.0005f;
   std::array<s8, 6> steps{};
   if (const IoStatus status = readRegisters(kCrossAxis, writable_bytes_of(steps)); status != IoStatus::ok)
@@ -47,13 +47,13 @@ IoStatus Hscdtd602a::write_settings() {
 IoStatus Hscdtd602a::wake() {
   sensitivity_ = 0.15f;
   has_coarse_steps_ = true;
-  IoStatus status = read_cross_axis();
+  IoStatus status = read_cross_axis_matrix();
   if (status == IoStatus::ok) status = write_settings();
   if (status == IoStatus::ok) status = write(kFifoControl, fifo_control());
-  control_.word = kKeptBits;
+  control_.word = kPreservedBits;
   if (status == IoStatus::ok) status = write_control();
   if (status != IoStatus::ok) return status;
-  if (std::ranges::find(kFineRevisions, revision_) != std::end(kFineRevisions)) {
+  if (std::ranges::find(kFineStepRevisions, revision_) != std::end(kFineStepRevisions)) {
     sensitivity_ = 0.075f;
     has_coarse_steps_ = false;
   }
@@ -96,11 +96,11 @@ void Hscdtd602a::on_mode_changed(u32 interval) {
 
 IoStatus Hscdtd602a::checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) {
   constexpr u32 kChipTest = 1, kConfigurationSize = 73;
-  enum Control : u8 { kNoTest = 0, kOneTest = 1, kOtherTest = 3 };
+  enum Control : u8 { kNoTest = 0, kTestMode1 = 1, kTestMode3 = 3 };
   if (to == kChipTest) {
     if (configuration.size() != kConfigurationSize) return HMX_failure(IoStatus::bad_argument);
     const bool is_other = Reader(configuration.subspan(sizeof to)).read<u8>();
-    return write(kTestControl, is_other ? kOtherTest : kOneTest);
+    return write(kTestControl, is_other ? kTestMode3 : kTestMode1);
   }
   if (to == 0) return from == SensorTestMode{kChipTest} ? write(kTestControl, kNoTest) : IoStatus::ok;
   return Magnetometer::checkOperatingMode(from, to, configuration);
@@ -135,16 +135,16 @@ void Hscdtd602a::on_bad_frame() {
 }
 
 RegisterList Hscdtd602a::getRegisterList() {
-  static constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16,
-                                    0x17, 0x1D, 0x25, 0x26, 0x28, 0x2C, 0x2D};
-  return {kDumped, sizeof(u8)};
+  static constexpr u16 kDumpedRegisters[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16,
+                                             0x17, 0x1D, 0x25, 0x26, 0x28, 0x2C, 0x2D};
+  return {kDumpedRegisters, sizeof(u8)};
 }
 
 // Functions that read and write properties of this chip.
 
 IoStatus Hscdtd602a::getProperty(u32 key, Writer& out, Client client) {
   if (key != kHostOffset) return Magnetometer::getProperty(key, out, client);
-  return reply_all(out, host_offset_.is_on, to_fixed(host_offset_.offset, kQ16));
+  return reply_values(out, host_offset_.is_on, to_fixed(host_offset_.offset, kQ16Scale));
 }
 
 IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
@@ -154,12 +154,12 @@ IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
   if (key == kHostTemperature) {
     const s64 degrees = reader.read<s64>();
     if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-    measured_temperature_ = static_cast<float>(degrees) / kQ16;
+    measured_temperature_ = static_cast<float>(degrees) / kQ16Scale;
     has_measured_temperature_ = true;
     return IoStatus::ok;
   }
   const u32 is_on = reader.read<u32>();
-  const Field3 offset = read_fixed(reader, kQ16);
+  const Field3 offset = read_fixed(reader, kQ16Scale);
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   host_offset_ = {is_on, offset};
   return IoStatus::ok;

@@ -20,7 +20,7 @@ class Hscdtd602a final : public Magnetometer {
 
   IoStatus wake() override;
   IoStatus write_settings() override;
-  IoStatus read_cross_axis();
+  IoStatus read_cross_axis_matrix();
   void stop_fifo() override;
   void flush_fifo();
   void on_mode_changed(u32 interval) override;

@@ -10,7 +10,7 @@ using namespace compass;
 namespace {
 constexpr ChipSetting kIntervalCodes[] = {{100'000, 3}, {20'000, 2}, {10'000, 1}, {5'000, 0}};
 
-float largest(const Field3& field) {
+float max_component(const Field3& field) {
   return std::max({std::fabs(field[0]), std::fabs(field[1]), std::fabs(field[2])});
 }
 }  // namespace
@@ -38,7 +38,7 @@ IoStatus Magnetometer::identify() {
   IoStatus status = read(compass::kIdentity, identity_);  // the chip's first answer is invalid
   u8 other = 0;
   if (status == IoStatus::ok) status = read(compass::kIdentity, identity_);
-  if (status == IoStatus::ok) status = read(kOtherIdentity, other);
+  if (status == IoStatus::ok) status = read(kSecondIdentity, other);
   if (status == IoStatus::ok) status = read(compass::kRevision, revision_);
   if (status != IoStatus::ok) return HMX_failure(status);
   if (identity_ == model_.identity || other == model_.other_identity) return IoStatus::ok;
@@ -61,17 +61,17 @@ IoStatus Magnetometer::probe(u32&) {
 
 IoStatus Magnetometer::start(RunLoop& main) {
   if (const IoStatus status = wake(); status != IoStatus::ok) return HMX_failure(status);
-  set_intervals(kIntervalCodes);
+  set_interval_table(kIntervalCodes);
   resetOrientation();
   setDeviceInfo(identity_, model_.vendor, model_.product, model_.version);
   frames_.init<&Magnetometer::drainFifo, &Magnetometer::restart>(this);
   frames_.attach(main, port_);
-  load_fifo();
+  arm_fifo_reads();
   return IoStatus::ok;
 }
 
 void Magnetometer::systemReady(RunLoop& main) {
-  PortSensor::systemReady(main);
+  RegisterPortSensor::systemReady(main);
   report_counter("Mismatch_ODR_Packet_Count", counters_.wrong_rates);
   report_counter("Invalid_Packet_Count", counters_.invalid);
   report_counter("Sample_Value_Jump", counters_.jumps);
@@ -112,11 +112,11 @@ IoStatus Magnetometer::configureRate(u32 interval, u32 latency, u32 mode, u32) {
 }
 
 IoStatus Magnetometer::setActive(bool on) {
-  if (!on) frames_.expect(0);
+  if (!on) frames_.set_expected_period(0);
   return IoStatus::ok;
 }
 
-void Magnetometer::load_fifo() {
+void Magnetometer::arm_fifo_reads() {
   read_fifo_[0] = address_to_read(model_.fifo);
   read_fifo_[1] = read_bytes(model_.status + watermark_ * sizeof(Frame));
   frames_.arm(read_fifo_, watermark_ <= kRingSamples ? kRingSamples / watermark_ : 1);
@@ -126,23 +126,23 @@ void Magnetometer::updateWatermark(u32 interval, u32 latency) {
   const u32 wanted = interval && latency ? std::clamp(latency / interval, 1u, kMaxSamples) : kMaxSamples;
   if (wanted != watermark_) start_fifo(wanted);
   setBatchPeriod(watermark_ * interval);
-  collect();
+  update_frames_per_interrupt();
 }
 
 // Sets how many frames are collected. They use at most half of the ring; the rest is for frames that arrive while the
 // core is busy.
-void Magnetometer::collect() {
+void Magnetometer::update_frames_per_interrupt() {
   const u32 period = rates.batch_period;
   const u32 frames = period ? std::clamp(rates.max_latency / period, 1u, kRingSamples / 2 / watermark_) : 1;
-  frames_.collect(frames);
-  frames_.expect(u64{frames} * period);
+  frames_.set_frames_per_interrupt(frames);
+  frames_.set_expected_period(u64{frames} * period);
 }
 
 void Magnetometer::start_fifo(u32 watermark) {
   stop_fifo();
   frames_.disarm();
   watermark_ = static_cast<u8>(watermark);
-  load_fifo();
+  arm_fifo_reads();
   if (const IoStatus status = write(kFifoControl, fifo_control()); status != IoStatus::ok)
     ignore(HMX_failure(status));
 }
@@ -152,7 +152,7 @@ void Magnetometer::restart() {
   drainFifo();
   IoStatus status = write_settings();
   start_fifo(watermark_);
-  collect();
+  update_frames_per_interrupt();
   if (status == IoStatus::ok) status = write_control();
   if (status != IoStatus::ok) ignore(HMX_failure(status));
 }
@@ -165,7 +165,7 @@ bool Magnetometer::drainFifo() {
   if (frames_.has_woken_core()) controller->count_wakeup();
   const u32 count = watermark_;
   const auto used = std::span(bytes).first(model_.status + count * sizeof(Frame));
-  for (u64 time; frames_.fetch(used, time);) {
+  for (u64 time; frames_.pop_frame(used, time);) {
     Reader reader(used);
     if (model_.status) fifo_status_ = reader.read<u16>();
     for (u32 i = 0; i < count; ++i)
@@ -198,7 +198,7 @@ void Magnetometer::process_frame(const Frame& frame, u64 time) {
 Magnetometer::FrameContent Magnetometer::classify_frame(const Frame& frame) {
   const FrameStatus status{frame.status};
   const FrameContent used = status.has_field ? FrameContent::good : FrameContent::empty;
-  if (frame.marker == kNoFrame || is_all_ones(bytes_of(frame))) {
+  if (frame.marker == kNoFrameMarker || is_all_ones(bytes_of(frame))) {
     ++counters_.invalid;
     return FrameContent::bad;
   }
@@ -206,7 +206,7 @@ Magnetometer::FrameContent Magnetometer::classify_frame(const Frame& frame) {
     ++counters_.wrong_rates;
     return used;
   }
-  if (frame.ones != kOnes || frame.pattern != kPattern) {
+  if (frame.ones != kAllOnesPattern || frame.pattern != kAlternatingPattern) {
     ++counters_.reserved;
     return FrameContent::bad;
   }
@@ -224,8 +224,8 @@ Magnetometer::FrameContent Magnetometer::classify_frame(const Frame& frame) {
 bool Magnetometer::is_spike(const Field3& field, s32 temperature) {
   constexpr float kJump = 500, kSpike = 2400;
   const Field3 step{field[0] - last_[0], field[1] - last_[1], field[2] - last_[2]};
-  const float longest = largest(field);
-  if (has_last_ && largest(step) > kJump) {
+  const float longest = max_component(field);
+  if (has_last_ && max_component(step) > kJump) {
     ++counters_.jumps;
     counters_.longest_jump = std::max(counters_.longest_jump, static_cast<u64>(longest * 65536));
     if (longest >= kSpike) {

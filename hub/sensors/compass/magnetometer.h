@@ -8,7 +8,7 @@
 #include "hub/sensors/compass/registers.h"
 #include "hub/sensors/kinds/compass.h"
 
-class Magnetometer : public PortSensor<Compass, u8> {
+class Magnetometer : public RegisterPortSensor<Compass, u8> {
  public:
   IoStatus probe(u32& score) override;
   IoStatus start(RunLoop& main) override;
@@ -29,7 +29,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   void updateWatermark(u32 interval, u32 latency);
 
   enum Property : u32 {
-    kZeros = 31,
+    kUnusedZeros = 31,
     kAlwaysOne = 211,
     kChargerVersion = 212,
     kChargerInput = 213,
@@ -37,11 +37,12 @@ class Magnetometer : public PortSensor<Compass, u8> {
     kHasCoarseSteps = 216,
     kCurrentCoefficients = 217,
     kCurrentInput = 218,
-    kHostMatrixOn = 219,  // this property and the next three: the host's correction, which kHostLock protects
+    kHostMatrixOn =
+        219,  // this property and the next three: the host's correction, which kHostCorrectionLock protects
     kHostChargerOn = 220,
     kHostMatrix = 221,
     kHostChargerCoefficients = 222,
-    kHostLock = 223,
+    kHostCorrectionLock = 223,
     kTemperatureCorrection = 224,      // how samples are corrected for the temperature in kHostTemperature
     kHostTemperature = 225,            // the temperature that the host has measured
     kChipTemperatureCorrection = 226,  // how samples are corrected for the temperature that the chip measures
@@ -64,7 +65,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   };
 
   constexpr Magnetometer(HMXRegisterPort& port, const Model& model)
-      : PortSensor(port, controller_), model_(model) {}
+      : RegisterPortSensor(port, controller_), model_(model) {}
   ~Magnetometer() = default;
 
   // The following functions are implemented for each chip.
@@ -77,7 +78,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   virtual void update_before_output() {}
   virtual void on_bad_frame() { ignore(HMX_failure(IoStatus::error)); }
   virtual void on_good_frame() {}
-  virtual Field3 positive_of_mode_0() const { return {}; }
+  virtual Field3 mode_0_positive_field() const { return {}; }
 
   u32 fifo_control() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOn; }
   void report_counter(const char* name, u64& counter);
@@ -108,10 +109,10 @@ class Magnetometer : public PortSensor<Compass, u8> {
   struct [[gnu::packed]] Diagnostics;
 
   IoStatus identify();
-  void load_fifo();
+  void arm_fifo_reads();
   void start_fifo(u32 watermark);
   void restart();
-  void collect();
+  void update_frames_per_interrupt();
   void process_frame(const compass::Frame& frame, u64 time);
   FrameContent classify_frame(const compass::Frame& frame);
   bool is_spike(const Field3& field, s32 temperature);
@@ -122,7 +123,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
 
   static constexpr u32 kMaxSamples = 1, kRingSamples = 32;
 
-  ControllerFor<SensorController, 8> controller_{*this};
+  ControllerWithClients<SensorController, 8> controller_{*this};
   HostCorrection host_;
   Field3 last_{};  // last valid sample, for the detection of jumps
   s32 last_temperature_ = 0;

@@ -4,7 +4,7 @@
 
 namespace {
 IoStatus set_temperature_correction(Reader reader, TemperatureCorrection& correction) {
-  const TemperatureCorrection wanted{reader.read<u32>(), read_fixed(reader, kQ8)};
+  const TemperatureCorrection wanted{reader.read<u32>(), read_fixed(reader, kQ8Scale)};
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   correction = wanted;
   return IoStatus::ok;
@@ -13,22 +13,23 @@ IoStatus set_temperature_correction(Reader reader, TemperatureCorrection& correc
 
 IoStatus Magnetometer::getProperty(u32 key, Writer& out, Client client) {
   const auto reply_temperature = [&](const TemperatureCorrection& correction) {
-    return reply_all(out, correction.mode, to_fixed(correction.coefficients, kQ8));
+    return reply_values(out, correction.mode, to_fixed(correction.coefficients, kQ8Scale));
   };
   switch (key) {
-    case kZeros: return reply_all(out, std::array<u8, 12>{});
-    case kAlwaysOne: return reply_all(out, u8{1});
-    case kChargerInput: return reply_input(out, charger_.version == 2, charger_.input);
-    case kChargerCoefficients: return reply_all(out, to_fixed(charger_.coefficients, kQ16));
-    case kHasCoarseSteps: return reply_all(out, has_coarse_steps_);
+    case kUnusedZeros: return reply_values(out, std::array<u8, 12>{});
+    case kAlwaysOne: return reply_values(out, u8{1});
+    case kChargerInput: return reply_electric_current(out, charger_.version == 2, charger_.input);
+    case kChargerCoefficients: return reply_values(out, to_fixed(charger_.coefficients, kQ16Scale));
+    case kHasCoarseSteps: return reply_values(out, has_coarse_steps_);
     case kCurrentCoefficients:
-      return reply_all(out, to_fixed(current_.negative, kQ16), to_fixed(current_.positive, kQ16));
-    case kCurrentInput: return reply_input(out, current_.is_on(), current_.input);
-    case kHostMatrixOn: return reply_all(out, host_.has_matrix);
-    case kHostChargerOn: return reply_all(out, host_.has_charger);
-    case kHostMatrix: return reply_all(out, host_.matrix);
-    case kHostChargerCoefficients: return reply_all(out, host_.charger);
-    case kHostLock: return reply_all(out, host_.is_locked);
+      return reply_values(out, to_fixed(current_.negative, kQ16Scale),
+                          to_fixed(current_.positive, kQ16Scale));
+    case kCurrentInput: return reply_electric_current(out, current_.is_on(), current_.input);
+    case kHostMatrixOn: return reply_values(out, host_.has_matrix);
+    case kHostChargerOn: return reply_values(out, host_.has_charger);
+    case kHostMatrix: return reply_values(out, host_.matrix);
+    case kHostChargerCoefficients: return reply_values(out, host_.charger);
+    case kHostCorrectionLock: return reply_values(out, host_.is_locked);
     case kTemperatureCorrection: return reply_temperature(host_temperature_);
     case kChipTemperatureCorrection: return reply_temperature(chip_temperature_);
     default: return Compass::getProperty(key, out, client);
@@ -46,21 +47,21 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
       charger_.version = version;
       return IoStatus::ok;
     }
-    case kChargerInput: return set_input<u64>(reader, charger_.version == 2, charger_.input);
+    case kChargerInput: return set_electric_current<u64>(reader, charger_.version == 2, charger_.input);
     case kChargerCoefficients: {
       reader.read<u32>();
-      const Field3 coefficients = read_fixed(reader, kQ16);
+      const Field3 coefficients = read_fixed(reader, kQ16Scale);
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       charger_.coefficients = coefficients;
       return IoStatus::ok;
     }
     case kCurrentCoefficients: return set_current_coefficients(data);
-    case kCurrentInput: return set_input<s64>(reader, current_.is_on(), current_.input);
+    case kCurrentInput: return set_electric_current<s64>(reader, current_.is_on(), current_.input);
     case kHostMatrixOn:
     case kHostChargerOn:
     case kHostMatrix:
     case kHostChargerCoefficients: return set_host_correction(key, data);
-    case kHostLock: {
+    case kHostCorrectionLock: {
       const bool on = reader.read<u8>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       host_.is_locked = on;
@@ -74,16 +75,16 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
 
 IoStatus Magnetometer::set_current_coefficients(Bytes data) {
   constexpr u32 kOneSet = 16, kBothSets = 28;
-  enum Mode : u8 { kOnlyNegative = 0, kBoth = 1 };
+  enum Mode : u8 { kOnlyNegative = 0, kBothDirections = 1 };
   Reader reader(data);
   const u8 mode = static_cast<u8>(reader.read<u32>());
-  const Field3 negative = read_fixed(reader, kQ16);
-  if (data.size() < kOneSet || (mode == kBoth && data.size() != kBothSets))
+  const Field3 negative = read_fixed(reader, kQ16Scale);
+  if (data.size() < kOneSet || (mode == kBothDirections && data.size() != kBothSets))
     return HMX_failure(IoStatus::bad_argument);
   current_.mode = mode;
   current_.negative = negative;
-  if (mode == kBoth) current_.positive = read_fixed(reader, kQ16);
-  if (mode == kOnlyNegative) current_.positive = positive_of_mode_0();
+  if (mode == kBothDirections) current_.positive = read_fixed(reader, kQ16Scale);
+  if (mode == kOnlyNegative) current_.positive = mode_0_positive_field();
   return IoStatus::ok;
 }
 

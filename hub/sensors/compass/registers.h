@@ -7,7 +7,7 @@
 namespace compass {
 
 enum Register : u32 {
-  kOtherIdentity = 0x00,
+  kSecondIdentity = 0x00,
   kIdentity = 0x01,
   kRevision = 0x02,
   kCoils = 0x11,
@@ -29,12 +29,12 @@ union Control {
   Field<u8, 2, 3> mode;
   Field<u8, 4, 4> tests_coils;
 };
-constexpr u8 kKeptBits = 0x20;  // bits of the control register that must not change
+constexpr u8 kPreservedBits = 0x20;  // bits of the control register that must not change
 enum Mode : u8 { kOff = 0, kMode1 = 1, kMode2 = 2 };
 
 constexpr u8 kFifoOn = 0x40, kFifoReset = 0x80;
 constexpr u32 kWatermarkMask = 0x3F;
-constexpr u8 kNoFrame = 0x7F;  // value of the first byte if there is no frame
+constexpr u8 kNoFrameMarker = 0x7F;  // value of the first byte if there is no frame
 
 struct Frame {
   u8 marker;
@@ -45,7 +45,7 @@ struct Frame {
   std::array<s16, 3> field;
 };
 static_assert(sizeof(Frame) == 16);
-constexpr u16 kOnes = 0xFFFF, kPattern = 0xAAAA;
+constexpr u16 kAllOnesPattern = 0xFFFF, kAlternatingPattern = 0xAAAA;
 
 union FrameStatus {
   u8 word = 0;

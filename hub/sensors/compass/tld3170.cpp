@@ -10,7 +10,7 @@
 using namespace compass;
 
 namespace {
-constexpr u32 kStartTime = 21'500, kStopTime = 2'000, kModeTime = 24'500;  // in microseconds
+constexpr u32 kStartSettleTime = 21'500, kStopDelay = 2'000, kModeSettleTime = 24'500;  // in microseconds
 
 bool is_host_awake() { return KSQ_power_remote_state() == KSQ_POWER_ON; }
 }  // namespace
@@ -55,7 +55,7 @@ IoStatus Tld3170::initialize() {
   IoStatus status = write_first_settings();
   if (status == IoStatus::ok) status = write_and_wait(kFifoControl, fifo_control());
   if (status != IoStatus::ok) return status;
-  control_.word = kKeptBits;
+  control_.word = kPreservedBits;
   sensitivity_ = 0.075f;
   status = write_control();
   has_coarse_steps_ = status == IoStatus::ok;
@@ -75,7 +75,7 @@ IoStatus Tld3170::begin_measuring() {
 void Tld3170::enter_idle(u8 kept_bits) {
   control_.word &= kept_bits;
   if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
-  discard_for(kStopTime);
+  discard_for(kStopDelay);
   ignore(write_and_wait(kFifoControl, watermark_ & kWatermarkMask));
   ignore(write_and_wait(kFifoControl, fifo_control()));
   discard_last_field();
@@ -98,11 +98,11 @@ IoStatus Tld3170::setEnabled(bool on) {
   if (status == IoStatus::ok) status = begin_measuring();
   if (status != IoStatus::ok) return HMX_failure(status);
   if (battery_ && is_host_awake()) subscribe_to_battery(true);
-  discard_for(kStartTime);
+  discard_for(kStartSettleTime);
   return IoStatus::ok;
 }
 
-void Tld3170::on_mode_changed(u32) { discard_for(kModeTime); }
+void Tld3170::on_mode_changed(u32) { discard_for(kModeSettleTime); }
 
 // Functions that process samples.
 
@@ -145,10 +145,10 @@ void Tld3170::read_battery_scale() {
   u32 max_counts = 0;
   u64 full_scale = 0;
   float largest_step = 0;
-  get(kAdcMostCounts, max_counts, "Could not get max ADC counts");
+  get(kAdcMaxCounts, max_counts, "Could not get max ADC counts");
   get(kAdcSenseParameters, sense_, "Could not get current sense params");
-  get(kAdcLargestFullScale, full_scale, "Could not get max FSR");
-  get(kAdcLargestStep, largest_step, "Could not get max LSB voltage");
+  get(kAdcMaxFullScale, full_scale, "Could not get max FSR");
+  get(kAdcMaxStep, largest_step, "Could not get max LSB voltage");
   if (full_scale >> kUnusedBits && largest_step > 0)
     volts_of_count_ = largest_step / static_cast<float>(full_scale >> kUnusedBits);
 }
@@ -175,7 +175,7 @@ IoStatus Tld3170::set_battery_current(Bytes data) {
 // Functions that read and write properties of this chip.
 
 IoStatus Tld3170::getProperty(u32 key, Writer& out, Client client) {
-  return key == kBatteryCurrent ? reply_input(out, current_.is_on(), battery_current_)
+  return key == kBatteryCurrent ? reply_electric_current(out, current_.is_on(), battery_current_)
                                 : Magnetometer::getProperty(key, out, client);
 }
 IoStatus Tld3170::setProperty(u32 key, Bytes data, Client client) {
@@ -183,8 +183,8 @@ IoStatus Tld3170::setProperty(u32 key, Bytes data, Client client) {
                                                    : Magnetometer::setProperty(key, data, client);
 }
 RegisterList Tld3170::getRegisterList() {
-  static constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16, 0x17};
-  return {kDumped, sizeof(u8)};
+  static constexpr u16 kDumpedRegisters[] = {0x00, 0x01, 0x02, 0x11, 0x14, 0x15, 0x16, 0x17};
+  return {kDumpedRegisters, sizeof(u8)};
 }
 
 namespace {

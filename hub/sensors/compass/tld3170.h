@@ -39,7 +39,7 @@ class Tld3170 final : public Magnetometer {
   void on_mode_changed(u32 interval) override;
   Field3 correct(Field3 field, s16 temperature) override;
   void update_before_output() override;
-  Field3 positive_of_mode_0() const override { return current_.negative; }
+  Field3 mode_0_positive_field() const override { return current_.negative; }
 
   // Functions that correct the samples for the magnetic field that the battery's current causes.
   void subscribe_to_battery(bool on);
@@ -49,7 +49,7 @@ class Tld3170 final : public Magnetometer {
   // Functions that test the coils (coils.cpp).
   IoStatus test_coils(u8 first, u8 last);
   IoStatus magnetize(u8 first, u8 last);
-  void resume();
+  void resume_measuring();
 
   ServiceRecord* battery_ = nullptr;
   bool is_battery_streaming_ = false;

@@ -5,14 +5,14 @@
 // Functions that read and write settings of the chip.
 
 IoStatus FifoImu::getProperty(u32 key, Writer& out, Client) {
-  return key == kTimeBase ? time_base_.reply(out) : IoStatus::unsupported;
+  return key == kTimeBaseProperty ? time_base_.reply(out) : IoStatus::unsupported;
 }
 
 IoStatus FifoImu::setProperty(u32 key, Bytes data, Client) {
-  if (key != kTimeBase) return IoStatus::unsupported;
+  if (key != kTimeBaseProperty) return IoStatus::unsupported;
   switch (time_base_.update(data, [this](const auto& values) { return accepts_time_base(values); })) {
     case TimeBase::Update::refused: return HMX_failure(IoStatus::bad_argument);
-    case TimeBase::Update::known: break;
+    case TimeBase::Update::unchanged: break;
     case TimeBase::Update::changed: on_time_base_changed();
   }
   return IoStatus::ok;
@@ -76,7 +76,7 @@ IoStatus FifoImu::setSuspended(bool on) {
     has_lost_registers_ = true;
     port_.configure(HMXRegisterPort::kAccess);
   }
-  for (u32 part = 0; part < kParts; ++part)
+  for (u32 part = 0; part < kPartCount; ++part)
     if (const IoStatus status = sensor(part).suspend(!on); status != IoStatus::ok)
       ignore(HMX_failure(status));
   if (!on) port_.disable(HMXRegisterPort::kAccess);
@@ -151,7 +151,7 @@ IoStatus FifoImu::setDataInterrupt(u32 part, bool on) {
 
 // Functions that set the sample rates.
 
-void FifoImu::update_intervals(u32 value) {
+void FifoImu::update_sample_intervals(u32 value) {
   for (std::size_t code = 0; code < intervals_.size(); ++code)
     intervals_[code] =
         value * time_base_.values.percentage / model_.rates[code < model_.rates.size() ? code : 0];
@@ -204,8 +204,8 @@ IoStatus FifoImu::update_fifo(u32 latency) {
   for_each_enabled([&](const InertialSensor& sensor, u32) {
     max_latency = std::min(max_latency, sensor.rates.max_latency);
   });
-  notifies_batch_period_ |= fifo_.collect(max_latency / entry_interval());
-  fifo_.expect(fifo_divisor_ * base_interval_);
+  notifies_batch_period_ |= fifo_.set_entries_per_wakeup(max_latency / entry_interval());
+  fifo_.set_expected_period(fifo_divisor_ * base_interval_);
   return status;
 }
 
@@ -217,7 +217,7 @@ void FifoImu::notify_sensors() {
 void FifoImu::notify_batch_period() {
   for_each_enabled([this](InertialSensor& sensor, u32) {
     sensor.setBatchPeriod(fifo_.watermark() * entry_interval());
-    sensor.announceBatchPeriod(fifo_.collected() * entry_interval());
+    sensor.announceBatchPeriod(fifo_.entries_per_wakeup() * entry_interval());
   });
 }
 
@@ -238,17 +238,18 @@ IoStatus FifoImu::readChipState(u32 part, Writer& out) { return HMX_reply_u32(ou
 // Functions that process the frames of the FIFO.
 
 void FifoImu::attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results) {
-  fifo_.attach<&FifoImu::drainFifo, &FifoImu::wake_fifo>(this, run_loop, port_, program, results);
-  for (u32 part = 0; part < kParts; ++part) sensor(part).set_intervals(model_.intervals);
+  fifo_.attach<&FifoImu::drainFifo, &FifoImu::restore_fifo_after_sleep>(this, run_loop, port_, program,
+                                                                        results);
+  for (u32 part = 0; part < kPartCount; ++part) sensor(part).set_interval_table(model_.intervals);
 }
 
 IoStatus FifoImu::restart_fifo() {
   const u32 watermark = fifo_.watermark();
   const IoStatus status = registers_.write(model_.watermark, watermark);
-  return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoRuns) : status;
+  return status == IoStatus::ok ? registers_.write(model_.watermark, watermark | kFifoEnabled) : status;
 }
 
-void FifoImu::begin_frames() {
+void FifoImu::restart_frames() {
   if (const IoStatus status = restart_fifo(); status != IoStatus::ok) ignore(HMX_failure(status));
   fifo_.arm();
   notify_batch_period();
@@ -256,27 +257,27 @@ void FifoImu::begin_frames() {
 
 bool FifoImu::apply_watermark() {
   const bool is_new = fifo_.apply_pending_watermark();
-  if (is_new) begin_frames();
+  if (is_new) restart_frames();
   return is_new;
 }
 
 // Called when the chip has not sent any frames for too long. The content of its registers is then unknown.
-void FifoImu::wake_fifo() {
+void FifoImu::restore_fifo_after_sleep() {
   drain();
   has_lost_registers_ = true;
   if (const IoStatus status = restoreRegisters(kAccelerometer, true); status != IoStatus::ok)
     return ignore(HMX_failure(status));
   fifo_.apply_pending_watermark();
-  begin_frames();
+  restart_frames();
 }
 
 bool FifoImu::drainFifo() {
   if (fifo_.has_woken_core())
     sensor(gyroscope_.rates.max_latency < accelerometer_.rates.max_latency).controller->count_wakeup();
-  if (const Drained drained = drain(); drained.first_frame) notify_sample_time(drained);
+  if (const DrainedBatch drained = drain(); drained.first_frame) notify_sample_time(drained);
   return fifo_.is_early() || !apply_watermark();
 }
-void FifoImu::notify_sample_time(const Drained& drained) {
+void FifoImu::notify_sample_time(const DrainedBatch& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.next); });
 }
 
@@ -286,14 +287,14 @@ FifoImu::Entry FifoImu::read_entry(u32 index) const {
 }
 
 // Returns the entries of all waiting frames. The time of a frame is that of its last entry.
-FifoImu::Drained FifoImu::drain() {
+FifoImu::DrainedBatch FifoImu::drain() {
   // `kCount` is the temperature of one count in degrees, with 16 fractional bits: 512 counts are a degree.
   constexpr s32 kRoomTemperature = 25 << 16, kCount = 1 << 7;
-  Drained drained;
+  DrainedBatch drained;
   const u32 count = fifo_.watermark();
   const auto step = [this](const Entry& entry) { return u64{fifo_divisor_} * intervals_[entry.rate]; };
   static constinit std::array<Entry, FifoReader::kMaxEntries> entries{};  // too large for the stack
-  for (u64 frame_time; fifo_.fetch(frame_time);) {
+  for (u64 frame_time; fifo_.pop_frame(frame_time);) {
     u64 time = frame_time;
     for (u32 i = 0; i < count; ++i) {
       entries[i] = read_entry(i);

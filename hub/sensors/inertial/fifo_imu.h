@@ -31,10 +31,10 @@ struct ImuModel {
   ChipSettings intervals;
   std::span<const u32> rates;  // in hertz, indexed by the code in each entry; unknown codes count as code 0
   ChipSettings divisors;
-  Part parts[HMXImuDriver::kParts];
+  Part parts[HMXImuDriver::kPartCount];
 };
 
-constexpr Axes widened(const std::array<s16, 3>& axes) { return {axes[0], axes[1], axes[2]}; }
+constexpr Axes widen_axes(const std::array<s16, 3>& axes) { return {axes[0], axes[1], axes[2]}; }
 
 class FifoImu : public HMXImuDriver {
  public:
@@ -74,15 +74,15 @@ class FifoImu : public HMXImuDriver {
     bool has_temperature = false;
     s16 temperature = 0;
     u32 rate = 0;  // the chip's code for the sample rate
-    std::array<Sample, kParts> samples{};
+    std::array<Sample, kPartCount> samples{};
   };
   template <typename Header, typename RawEntry>
   static Entry entry_of(const Header& header, const RawEntry& raw) {
     return {.has_temperature = header.temperature != 0,
             .temperature = raw.temperature,
             .rate = header.rate,
-            .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
-                         {header.rotation != 0, widened(raw.rotation)}}}};
+            .samples = {{{header.acceleration != 0, widen_axes(raw.acceleration)},
+                         {header.rotation != 0, widen_axes(raw.rotation)}}}};
   }
   struct CombinedRequests {  // 0: no client has requested a value
     u32 interval, secondary, latency;
@@ -112,9 +112,9 @@ class FifoImu : public HMXImuDriver {
   virtual void on_time_base_changed();
   // Notifies a part's clients of its report interval and sample interval.
   virtual void notify_intervals(InertialSensor& sensor, u32 divisor) const {
-    sensor.notifyStateChange(divisor * base_interval_, base_interval_, state_of(divisor));
+    sensor.notifyStateChange(divisor * base_interval_, base_interval_, sensor_state_for(divisor));
   }
-  static HMX_sensor_state state_of(u32 divisor) { return divisor == 1 ? kSingleSamples : kBatches; }
+  static HMX_sensor_state sensor_state_for(u32 divisor) { return divisor == 1 ? kSingleSamples : kBatches; }
 
   InertialSensor& sensor(u32 part) {
     return part == kGyroscope ? static_cast<InertialSensor&>(gyroscope_) : accelerometer_;
@@ -123,7 +123,7 @@ class FifoImu : public HMXImuDriver {
   bool is_powered(u32 part) const { return powered_ >> part & 1; }
   template <typename Use>
   void for_each_enabled(Use use) {
-    for (u32 part = 0; part < kParts; ++part)
+    for (u32 part = 0; part < kPartCount; ++part)
       if (is_on(part)) use(sensor(part), part);
   }
 
@@ -135,7 +135,7 @@ class FifoImu : public HMXImuDriver {
   template <typename SecondaryCounts>
   CombinedRequests combined_requests(SecondaryCounts counts) {
     CombinedRequests all{};
-    for (u32 part = 0; part < kParts; ++part) {
+    for (u32 part = 0; part < kPartCount; ++part) {
       const SensorRates& rates = sensor(part).rates;
       all.interval = min_nonzero(all.interval, rates.requested);
       all.latency = min_nonzero(all.latency, rates.latency);
@@ -144,21 +144,21 @@ class FifoImu : public HMXImuDriver {
     return all;
   }
   // Calculates the intervals of all sample rates from the measured period of the chip's clock.
-  void update_intervals(u32 value);
+  void update_sample_intervals(u32 value);
   u32 divisor(u32 interval) const;
   // `code` selects the chip's rate; the sensors' rates follow from their divisors.
   IoStatus apply_rates(u32 code, u32 latency);
 
   IoStatus restart_fifo();
-  void begin_frames();     // restarts the FIFO, so that a new watermark takes effect
+  void restart_frames();   // restarts the FIFO, so that a new watermark takes effect
   bool apply_watermark();  // returns whether there was a new watermark
   void notify_batch_period();
 
-  struct Drained {
+  struct DrainedBatch {
     u64 first_frame = 0;  // time of the first read frame; 0: no frame was waiting
     u64 next = 0;         // time at which the sample after the last read one is due
   };
-  virtual void notify_sample_time(const Drained& drained);
+  virtual void notify_sample_time(const DrainedBatch& drained);
 
   const ImuModel& model_;
   HMXRegisterPort& port_;
@@ -171,7 +171,7 @@ class FifoImu : public HMXImuDriver {
   // These masks have a bit for each part of the chip (accelerometer, gyroscope).
   u32 enabled_ = 0;
   u32 powered_ = 0;  // parts with power; changes later than `enabled_` if the chip needs time to switch
-  std::array<u32, kParts> divisors_{1, 1};
+  std::array<u32, kPartCount> divisors_{1, 1};
   u32 fifo_divisor_ = 1;
   u32 interrupt_users_ = 0;
   u32 base_interval_ = 0;
@@ -187,8 +187,8 @@ class FifoImu : public HMXImuDriver {
   IoStatus update_fifo(u32 latency);
   void notify_sensors();
   bool drainFifo();
-  void wake_fifo();
-  Drained drain();  // reads all waiting frames
+  void restore_fifo_after_sleep();
+  DrainedBatch drain();  // reads all waiting frames
   Entry read_entry(u32 index) const;
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);
   IoStatus get(const ImuModel::Setting& setting, u32& value);

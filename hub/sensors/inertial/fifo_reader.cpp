@@ -9,10 +9,10 @@ void FifoReader::arm() {
 
 void FifoReader::disarm() {
   interrupt_.disarm();
-  interrupt_.expect(0);
+  interrupt_.set_expected_period(0);
 }
 
-void FifoReader::expect(u32 interval) {
+void FifoReader::set_expected_period(u32 interval) {
   interval_ = interval;
   update();
 }
@@ -20,8 +20,8 @@ void FifoReader::expect(u32 interval) {
 void FifoReader::update() {
   if (!interrupt_.is_armed()) return;
   const u32 frames = new_watermark_.is_pending ? 1 : frames_per_wakeup();
-  interrupt_.collect(frames);
-  interrupt_.expect(u64{frames} * watermark_ * interval_);
+  interrupt_.set_frames_per_interrupt(frames);
+  interrupt_.set_expected_period(u64{frames} * watermark_ * interval_);
 }
 
 void FifoReader::request_watermark(u32 entries) {
@@ -31,7 +31,7 @@ void FifoReader::request_watermark(u32 entries) {
   update();
 }
 
-bool FifoReader::collect(u32 entries) {
+bool FifoReader::set_entries_per_wakeup(u32 entries) {
   const u32 before = std::exchange(wanted_, entries) / watermark_;
   update();
   return before != entries / watermark_;

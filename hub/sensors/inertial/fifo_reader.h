@@ -32,7 +32,7 @@ class FifoReader {
 
   void arm();
   void disarm();
-  bool fetch(u64& time) { return interrupt_.fetch(std::span(frame_).first(frame_size()), time); }
+  bool pop_frame(u64& time) { return interrupt_.pop_frame(std::span(frame_).first(frame_size()), time); }
   IoStatus read_registers(HMXRegisterPort& port, u32 number, std::span<std::byte> out) {
     return interrupt_.read_registers(port, number, out);
   }
@@ -50,9 +50,9 @@ class FifoReader {
 
   // Sets how many entries are collected before the driver is called. Only whole frames are collected, and at least one.
   // Returns whether the number of whole frames in `entries` has changed since the last call.
-  bool collect(u32 entries);
-  void expect(u32 interval);  // interval between two entries in microseconds
-  u32 collected() const { return frames_per_wakeup() * watermark_; }
+  bool set_entries_per_wakeup(u32 entries);
+  void set_expected_period(u32 interval);  // interval between two entries in microseconds
+  u32 entries_per_wakeup() const { return frames_per_wakeup() * watermark_; }
 
  private:
   // Returns how many frames are collected. They use at most half of the buffer; the rest is for frames that arrive

@@ -5,7 +5,7 @@
 
 class HMXImuDriver : public HMXService {
  public:
-  enum Part : u32 { kAccelerometer = 0, kGyroscope = 1, kParts };
+  enum Part : u32 { kAccelerometer = 0, kGyroscope = 1, kPartCount };
 
   virtual IoStatus readIdentity() = 0;  // returns ok if the driver's chip is present
   virtual IoStatus setPartEnabled(u32 part, bool on) = 0;

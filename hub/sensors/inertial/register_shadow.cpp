@@ -4,7 +4,7 @@
 
 #include "hub/framework/log.h"
 
-std::size_t RegisterShadow::place(u32 number) const {
+std::size_t RegisterShadow::register_index(u32 number) const {
   const auto found = std::ranges::find(numbers_, number);
   if (found == numbers_.end()) HMX_assert_fail(number);
   return static_cast<std::size_t>(found - numbers_.begin());

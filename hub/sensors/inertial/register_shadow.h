@@ -12,10 +12,10 @@ class RegisterShadow {
   constexpr RegisterShadow(HMXRegisterPort& port, u32 size, std::span<const u16> numbers)
       : port_(port), size_(size), numbers_(numbers) {}
 
-  u16 operator[](u32 number) const { return values_[place(number)]; }
+  u16 operator[](u32 number) const { return values_[register_index(number)]; }
   // Writes a register. If the write fails, the copy keeps its old value, so that the write can be repeated.
   IoStatus write(u32 number, u32 value) {
-    u16& known = values_[place(number)];
+    u16& known = values_[register_index(number)];
     const IoStatus status = send(number, value);
     if (status == IoStatus::ok) known = static_cast<u16>(value);
     return status;
@@ -27,7 +27,7 @@ class RegisterShadow {
   IoStatus restore();
 
  private:
-  std::size_t place(u32 number) const;  // stops the image if the register is not in the list
+  std::size_t register_index(u32 number) const;  // stops the image if the register is not in the list
   IoStatus send(u32 number, u32 value) {
     return HMX_register_write(port_, number, bytes_of(value).first(size_));
   }

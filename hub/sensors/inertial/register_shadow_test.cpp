@@ -21,11 +21,11 @@ struct Bus : SCMController {
 };
 
 TEST(RegisterShadow, DoesNotSkipAWriteThatFailedBefore) {
-  constexpr u16 kNumbers[] = {0x17, 0x1C};
+  constexpr u16 kRegisterNumberMask[] = {0x17, 0x1C};
   Bus bus;
   HMXBusChannel channels[1] = {{.channel = 0, .bus_address = 0}};
   HMXRegisterPort port(bus, channels, {});
-  RegisterShadow shadow(port, 1, kNumbers);
+  RegisterShadow shadow(port, 1, kRegisterNumberMask);
   EXPECT_EQ(shadow.write_changed(0x17, 3), IoStatus::ok);
   bus.answers = false;
   EXPECT_EQ(shadow.write_changed(0x17, 4), IoStatus::timed_out);

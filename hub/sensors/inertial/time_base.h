@@ -3,7 +3,8 @@
 #pragma once
 #include "hub/sensors/base/sensor.h"
 
-constexpr u32 kTimeBase = 25;  // property of the sensor: u32 version, followed by the values of that version
+constexpr u32 kTimeBaseProperty =
+    25;  // property of the sensor: u32 version, followed by the values of that version
 
 class TimeBase {
  public:
@@ -18,12 +19,12 @@ class TimeBase {
   IoStatus reply(Writer& out) const;
   // Takes new periods. `accepts` returns whether the chip's clock can have these periods. The values only change if the
   // result is `changed`.
-  enum class Update { refused, known, changed };
+  enum class Update { refused, unchanged, changed };
   template <typename Accepts>
   Update update(Bytes data, Accepts accepts) {
     const auto request = parse(data);
     if (!request.version) return Update::refused;
-    if (request.version <= version) return Update::known;
+    if (request.version <= version) return Update::unchanged;
     if (!accepts(request.values)) return Update::refused;
     version = request.version;
     values = request.values;

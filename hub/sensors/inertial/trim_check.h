@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-constexpr u16 trim_check(std::span<const u16> words) {
+constexpr u16 trim_checksum(std::span<const u16> words) {
   constexpr u32 kPolynomial = 0x1021, kHighest = 0x8000;
   u32 check = 0xFFFF;
   for (const u16 word : words) {

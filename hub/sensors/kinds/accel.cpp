@@ -9,7 +9,7 @@
 #include "kernel/crash.h"
 
 namespace {
-constexpr u32 kRingSize = 8192;
+constexpr u32 kClientRingSize = 8192;
 }
 
 IoStatus Accel::setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay) {
@@ -26,7 +26,7 @@ void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is
   const bool detects = !has_motion_hardware_ && motion_.is_on;
   const bool is_shared = sharing_processes_;
   const Axes values = is_due || detects || is_shared ? convertSample(counts, 1000) : Axes{};
-  if (is_due) emit_regular(kAccelerationSample, when, temperature, values);
+  if (is_due) emit_periodic_sample(kAccelerationSample, when, temperature, values);
   if (is_shared && !controller->host_sleeps) write_shared_memory(when, temperature, values);
   if (detects) detect_motion(when, temperature, values);
   if (is_last_of_batch) check_latency(when);
@@ -89,8 +89,8 @@ IoStatus Accel::clientOpen(HMXServiceClient& client) {
   if (!place) return HMX_failure(IoStatus::no_resources);
   std::byte* ring = nullptr;
   if (client.has_ring()) {
-    ring = static_cast<std::byte*>(std::malloc(kRingSize));
-    const bool is_attached = ring && client.attachRingStorage(std::span(ring, kRingSize));
+    ring = static_cast<std::byte*>(std::malloc(kClientRingSize));
+    const bool is_attached = ring && client.attachRingStorage(std::span(ring, kClientRingSize));
     if (!is_attached ||
         HMX_service_register_data_callback(record, forwardSample, &client, &client) != IoStatus::ok) {
       std::free(ring);

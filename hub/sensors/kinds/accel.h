@@ -7,7 +7,7 @@
 class HMXServiceClient;
 
 enum AccelProperty : u32 {
-  kMotion = 9,  // u32 threshold, u32 duration
+  kSetMotionThreshold = 9,  // u32 threshold, u32 duration
   kScaleFactors = 25,
   kRecordSize = 81,        // size of a record in the ring of a host's process
   kMotionDetector = 85,    // write: MotionThreshold, read: MotionDetector
@@ -15,7 +15,7 @@ enum AccelProperty : u32 {
   kSteepFilter = 208,
   kLatencyLimit = 225,
 };
-constexpr u32 kReadClientRing = 58;  // command; payload: u64 client
+constexpr u32 kReadClientSampleRing = 58;  // command; payload: u64 client
 
 struct MotionThreshold {
   u32 is_on;
@@ -36,7 +36,7 @@ class Accel : public InertialSensor {
   IoStatus setDriverDefaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay);
   void setScaleFactors(u32 a, u32 b) { scale_factors_ = {a, b}; }
   void set_range_table(ChipSettings ranges) { ranges_ = ranges; }
-  void use_hardware_motion_detection(bool on) { has_motion_hardware_ = on; }
+  void set_hardware_motion_detection(bool on) { has_motion_hardware_ = on; }
   void processSample(u64 time, u32 temperature, const Axes& counts, bool is_last_of_batch);
 
   IoStatus getFullScale(u32& range) override { return readFullScale(range); }

@@ -10,15 +10,15 @@ constexpr float kSteepNumerator[] = {0.000158f, 0.000793f, 0.001587f, 0.001587f,
 constexpr float kSteepDenominator[] = {-3.673412f, 5.516391f, -4.221685f, 1.644150f, -0.260363f};
 constexpr float kGentleNumerator[] = {0.029954582f, 0.059909165f, 0.029954582f};
 constexpr float kGentleDenominator[] = {-1.454243541f, 0.574061930f};
-constexpr FilterDesign kSteep{kSteepNumerator, kSteepDenominator, 16},
-    kGentle{kGentleNumerator, kGentleDenominator, 8};
+constexpr FilterDesign kSteepFilterDesign{kSteepNumerator, kSteepDenominator, 16},
+    kGentleFilterDesign{kGentleNumerator, kGentleDenominator, 8};
 
-constexpr u32 kFilteredInterval = 1250;  // in microseconds; samples with longer intervals are not filtered
+constexpr u32 kMaxFilteredInterval = 1250;  // in microseconds; samples with longer intervals are not filtered
 }  // namespace
 
 void AccelController::select_filter(bool steep) {
   is_steep_ = steep;
-  filter_.init(steep ? kSteep : kGentle);
+  filter_.init(steep ? kSteepFilterDesign : kGentleFilterDesign);
 }
 
 IoStatus AccelController::setProperty(u32 key, Bytes data) {
@@ -36,17 +36,17 @@ IoStatus AccelController::getProperty(u32 key, Writer& out) {
 
 u32 AccelController::requestedInterval() {
   const u32 requested = SensorController::requestedInterval();
-  return has(kCapsInterval) ? std::min(requested, kFilteredInterval) : requested;
+  return has_flag(kLimitsInterval) ? std::min(requested, kMaxFilteredInterval) : requested;
 }
 
 void AccelController::on_interval_changed(u32 interval) {
-  const bool on = interval && interval <= kFilteredInterval && has(kFilters);
-  if (on && !has(kIsFiltering)) filter_.reset();
-  set(kIsFiltering, on);
+  const bool on = interval && interval <= kMaxFilteredInterval && has_flag(kFilterSupported);
+  if (on && !has_flag(kFilterRunning)) filter_.reset();
+  set(kFilterRunning, on);
 }
 
 bool AccelController::filter(HMX_motion_sample& sample) {
-  if (!has(kIsFiltering) || sensor.output_mode == OutputMode::raw || sample.event) return true;
+  if (!has_flag(kFilterRunning) || sensor.output_mode == OutputMode::raw || sample.event) return true;
   const auto [x, y, z] = filter_.step(std::array{sample.x, sample.y, sample.z});
   sample.x = x;
   sample.y = y;
@@ -73,5 +73,5 @@ void AccelController::deliverReport(const SensorReport& report, bool force, u32 
 
 u32 ImuGyroController::requestedInterval() {
   const u32 requested = SensorController::requestedInterval();
-  return max_interval_ && has(kCapsInterval) ? std::min(requested, max_interval_) : requested;
+  return max_interval_ && has_flag(kLimitsInterval) ? std::min(requested, max_interval_) : requested;
 }

@@ -10,9 +10,9 @@ class AccelController : public SensorController {
   enum Filters : u8 { kFixedFilter, kSelectableFilters };
 
   constexpr AccelController(FervonSensor& sensor, std::span<SensorClient> clients, Filters filters)
-      : SensorController(
-            sensor, clients,
-            filters == kFixedFilter ? kFilters | kWaitsUntilDue : kFilters | kCapsInterval | kWaitsUntilDue),
+      : SensorController(sensor, clients,
+                         filters == kFixedFilter ? kFilterSupported | kDeliversOnlyWhenDue
+                                                 : kFilterSupported | kLimitsInterval | kDeliversOnlyWhenDue),
         can_choose_(filters == kSelectableFilters),
         is_steep_(can_choose_) {}
 
@@ -39,7 +39,7 @@ class ImuGyroController : public SensorController {
  public:
   constexpr ImuGyroController(FervonSensor& sensor, std::span<SensorClient> clients, u32 secondary_interval,
                               u32 max_interval)
-      : SensorController(sensor, clients, kCapsInterval | kWaitsUntilDue),
+      : SensorController(sensor, clients, kLimitsInterval | kDeliversOnlyWhenDue),
         secondary_interval_(secondary_interval),
         max_interval_(max_interval) {}
 

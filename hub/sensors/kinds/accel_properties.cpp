@@ -53,7 +53,7 @@ IoStatus Accel::setProperty(u32 key, Bytes data, Client client) {
   if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
   Reader reader(data);
   switch (key) {
-    case kMotion: {
+    case kSetMotionThreshold: {
       const auto [threshold, duration] = reader.read<std::array<u32, 2>>();
       if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
       return set_threshold({1, threshold, duration}, client);
@@ -86,7 +86,7 @@ IoStatus Accel::setPropertyByName(std::string_view name, Bytes data, HMXServiceC
 }
 
 IoStatus Accel::processCommand(u32 code, Bytes data, Writer& out) {
-  if (code != kReadClientRing) return InertialSensor::processCommand(code, data, out);
+  if (code != kReadClientSampleRing) return InertialSensor::processCommand(code, data, out);
   if (data.size() != sizeof(u64)) return HMX_failure(IoStatus::bad_argument);
   HMXServiceClient* const client = findClient(Reader(data).read<u64>());
   if (client && client->has_ring()) out.skip(client->ring.read(std::as_writable_bytes(out.free_space())));

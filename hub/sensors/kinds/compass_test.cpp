@@ -16,7 +16,7 @@ class FakeCompass final : public FakeChip<Compass> {
   Axes counts{};
 
  private:
-  ControllerFor<DefaultModeController, 8> controller_{*this};
+  ControllerWithClients<DefaultModeController, 8> controller_{*this};
 };
 constinit FakeCompass compass;
 

@@ -5,14 +5,14 @@
 void Gyro::processSample(u64 time, u32 temperature, const Axes& counts) {
   const u64 when = time - group_delay_;
   if (shouldEmit(when) && controller->isDue(when))
-    emit_regular(kGyroscopeSample, when, temperature, convertSample(counts, 1));
+    emit_periodic_sample(kGyroscopeSample, when, temperature, convertSample(counts, 1));
 }
 
 IoStatus Gyro::setProperty(u32 key, Bytes data, Client client) {
   constexpr u32 kHeldByClient = 0;
   if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
   if (key == kIgnored) return IoStatus::ok;
-  if (key != kHold) return InertialSensor::setProperty(key, data, client);
+  if (key != kKeepAwake) return InertialSensor::setProperty(key, data, client);
   Reader reader(data);
   const bool on = reader.read<u32>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);

@@ -106,7 +106,7 @@ class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
   // Maximum number of clients that are services or the host's endpoint. There is additional space for processes of the
   // host.
   static constexpr u32 kServices = 12;
-  ControllerFor<AccelController, kMaxProcesses + kServices> controller_;
+  ControllerWithClients<AccelController, kMaxProcesses + kServices> controller_;
 };
 
 class ImuGyroPart : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {
@@ -121,12 +121,12 @@ class ImuGyroPart : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {
 };
 
 template <typename Controller>
-class ImuGyroPartWith final : public ImuGyroPart {
+class ImuGyroPartWithController final : public ImuGyroPart {
  public:
   template <typename... Arguments>
-  constexpr explicit ImuGyroPartWith(HMXImuDriver& driver, Arguments... arguments)
+  constexpr explicit ImuGyroPartWithController(HMXImuDriver& driver, Arguments... arguments)
       : ImuGyroPart(driver, controller_), controller_(*this, arguments...) {}
 
  private:
-  ControllerFor<Controller, 8> controller_;
+  ControllerWithClients<Controller, 8> controller_;
 };

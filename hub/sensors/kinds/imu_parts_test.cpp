@@ -47,14 +47,14 @@ class PlayedDriver final : public HMXImuDriver {
   }
   IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::unsupported; }
 
-  bool is_on[kParts]{};
-  u32 ranges[kParts]{};
-  std::array<u32, 3> asked[kParts]{};
+  bool is_on[kPartCount]{};
+  u32 ranges[kPartCount]{};
+  std::array<u32, 3> asked[kPartCount]{};
 };
 constinit PlayedDriver driver, other_driver;
 constinit ImuAccelPart accel(driver);
-constinit ImuGyroPartWith<ImuGyroController> gyro(driver, 1'250, 5'000);
-constinit ImuGyroPartWith<ImuGyroController> lost_gyro(other_driver, 0, 0);
+constinit ImuGyroPartWithController<ImuGyroController> gyro(driver, 1'250, 5'000);
+constinit ImuGyroPartWithController<ImuGyroController> lost_gyro(other_driver, 0, 0);
 
 IoStatus PlayedDriver::configureRates(u32 part, u32 interval, u32, u32 mode, u32 secondary) {
   asked[part] = {interval, mode, secondary};
@@ -69,8 +69,8 @@ TEST(ImuParts, CallTheirDriverToAccessTheChip) {
   ASSERT_EQ(HMX_service_find(kSensorPage, kGyroscopeUsage), gyro.record)
       << "that of the missing chip is left out";
   HMX_main_runloop.call([] {
-    accel.set_intervals(kIntervals);
-    gyro.set_intervals(kIntervals);
+    accel.set_interval_table(kIntervals);
+    gyro.set_interval_table(kIntervals);
     EXPECT_EQ(gyro.setDriverDefaults(2000, 4000, 3'000), IoStatus::ok);
     gyro.calibration_full_scale = 2000;
   });
@@ -101,8 +101,9 @@ TEST(ImuParts, CallTheirDriverToAccessTheChip) {
 TEST(ImuParts, NotifyTheDriverWhenTheGyroscopeMustStayAwake) {
   native_start_services();
   static std::vector<bool> changes;
-  gyro.on_hold_changed([](bool is_held) { changes.push_back(is_held); });
-  for (const u32 on : {1, 2, 0, 0}) EXPECT_EQ(set_property(gyro.record, kHold, on, &driver), IoStatus::ok);
+  gyro.set_hold_callback([](bool is_held) { changes.push_back(is_held); });
+  for (const u32 on : {1, 2, 0, 0})
+    EXPECT_EQ(set_property(gyro.record, kKeepAwake, on, &driver), IoStatus::ok);
   EXPECT_EQ(changes, (std::vector<bool>{true, false}));
 }
 }  // namespace

@@ -3,7 +3,7 @@
 
 IoStatus InertialSensor::set_defaults(u32 full_scale, u32 warm_up, u32 calibration_scale, u64 group_delay) {
   full_scale_ = full_scale;
-  set_warm_up(warm_up);
+  set_warm_up_time(warm_up);
   group_delay_ = group_delay;
   transform_ = HMX_transform3_init(static_cast<s32>(calibration_scale));
   return applyFullScale(full_scale);

@@ -97,7 +97,8 @@ void VelkoImuSensor::count(const Axes& values, u64 time, bool is_event) {
 
 // Functions that calibrate the sensor.
 
-IoStatus VelkoImuSensor::calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix) {
+IoStatus VelkoImuSensor::calibrate(CalibrationLevel stage, s32 version, u32 full_scale,
+                                   const Matrix3& matrix) {
   if (stage < stage_ || version <= version_) {
     HMX_log(kLogError, "%s: calibration %d.%d is older than %d.%d", record->name, stage, version, stage_,
             version_);
@@ -164,9 +165,9 @@ IoStatus VelkoImuSensor::set_orientation(Reader data, bool has_full_scale) {
   if (const IoStatus status = apply_orientation_scale(level, full_scale); status != IoStatus::ok)
     return status;
   if (is_turned) {
-    Matrix3 columns = transposed(transform_.matrix);
+    Matrix3 columns = transpose(transform_.matrix);
     for (Axes& column : columns) column = multiply_q16(turn, column);
-    transform_.matrix = transposed(columns);
+    transform_.matrix = transpose(columns);
   } else {
     transform_.matrix = turn;
   }

@@ -58,15 +58,16 @@ class VelkoImuSensor : public FervonSensor {
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
   // Passes the sample to the pipeline.
   void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);
-  // Sets whether emit_regular() passes samples to the pipeline (true) or directly to the sensor's controller (false).
-  void use_sink(bool on) { uses_pipeline_ = on; }
+  // Sets whether emit_periodic_sample() passes samples to the pipeline (true) or directly to the sensor's controller
+  // (false).
+  void use_pipeline(bool on) { uses_pipeline_ = on; }
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
   u32 full_scale() const { return full_scale_; }
   // Returns whether there is a calibration other than a plain matrix.
   bool is_calibrated() const { return stage_ > kFromMatrix || version_ > 0; }
 
-  void scale_until_calibrated(u32 scale) {
+  void set_uncalibrated_scale(u32 scale) {
     if (stage_ == kNone) transform_.matrix = diagonal(static_cast<s32>(scale));
   }
 
@@ -75,7 +76,7 @@ class VelkoImuSensor : public FervonSensor {
  protected:
   ~VelkoImuSensor() = default;
 
-  void emit_regular(u16 type, u64 time, u32 temperature, const Axes& values) {
+  void emit_periodic_sample(u16 type, u64 time, u32 temperature, const Axes& values) {
     if (skip_unneeded_sample(time, values)) return;
     if (uses_pipeline_)
       emitSample(type, time, temperature, values);
@@ -88,9 +89,9 @@ class VelkoImuSensor : public FervonSensor {
 
  private:
   // Source of a calibration. A calibration never replaces one whose source has a higher number.
-  enum Stage : s32 { kNone = -1, kFromMatrix = 1, kFromRecord = 2, kFromOrientation = 3 };
+  enum CalibrationLevel : s32 { kNone = -1, kFromMatrix = 1, kFromRecord = 2, kFromOrientation = 3 };
 
-  IoStatus calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix);
+  IoStatus calibrate(CalibrationLevel stage, s32 version, u32 full_scale, const Matrix3& matrix);
   IoStatus set_matrix(Reader data);
   IoStatus set_calibration(Reader data);
   IoStatus set_orientation(Reader data, bool has_full_scale);

@@ -6,7 +6,7 @@
 #include "hub/sensors/samples.h"
 
 namespace {
-float next_value(const HMX_test_value& setting) {
+float generate_value(const HMX_test_value& setting) {
   switch (setting.source) {
     case HMX_test_value::uniform: {
       if (!setting.range) return 0;
@@ -22,7 +22,7 @@ float next_value(const HMX_test_value& setting) {
 
 float HMX_test_value_apply(const HMX_test_value& setting, float value) {
   if (setting.source == HMX_test_value::none) return value;
-  const float test_value = next_value(setting);
+  const float test_value = generate_value(setting);
   switch (setting.operation) {
     case HMX_test_value::replace: return test_value;
     case HMX_test_value::add: return value + test_value;

@@ -20,7 +20,7 @@ void Pressure::emitSample(u64 time, s32 temperature, u32 pressure) {
 
 namespace {
 // Converts a property number of the host to the controller's property number.
-u32 controller_key(u32 key) {
+u32 controller_property(u32 key) {
   switch (key) {
     case kCompensation: return PressureController::kConfiguration;
     case kCompensationEnabled: return PressureController::kIsEnabled;
@@ -42,7 +42,7 @@ IoStatus Pressure::getProperty(u32 key, Writer& out, Client client) {
     case kCompensation:
     case kCompensationEnabled:
     case kCompensationExists:
-    case kCompensationWanted: return controller->getProperty(controller_key(key), out);
+    case kCompensationWanted: return controller->getProperty(controller_property(key), out);
     default: return FervonSensor::getProperty(key, out, client);
   }
 }
@@ -69,7 +69,7 @@ IoStatus Pressure::setProperty(u32 key, Bytes data, Client client) {
     case kPressureSetting209: return if_complete([&] { return setChipValue209(value); });
     case kPressureSetting210: return if_complete([&] { return setChipValue210(value); });
     case kCompensation:
-    case kCompensationEnabled: return controller->setProperty(controller_key(key), data);
+    case kCompensationEnabled: return controller->setProperty(controller_property(key), data);
     default: return FervonSensor::setProperty(key, data, client);
   }
 }

@@ -53,7 +53,7 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
 // Returns the largest latency that all clients accept. While pressure samples are corrected for movements of the wrist,
 // the latency is limited, because the necessary accelerations are only stored for a short time.
 u32 PressureController::latency() {
-  const u32 latency = latency_of_clients();
+  const u32 latency = lowest_client_latency();
   return is_wanted() ? std::min(latency, kMaxBatchTime) : latency;
 }
 
@@ -124,7 +124,7 @@ void PressureController::on_acceleration(void* self, const HMX_report& report) {
   controller.sensor.run_loop->run([&controller, acceleration = SensorReport(report)] {
     if (!controller.is_running_) return;
     controller.accelerations_.push(acceleration);
-    controller.match_all();
+    controller.match_samples();
   });
 }
 
@@ -136,7 +136,7 @@ void PressureController::deliverReport(const SensorReport& report, bool force, u
     count_delayed_sample();
   }
   waiting_.add({force, flags, report});
-  match_all();
+  match_samples();
 }
 
 void PressureController::count_delayed_sample() {
@@ -152,14 +152,14 @@ bool PressureController::is_overdue(u64 time) const {
   return waiting_.is_full() || waiting_[0].report.header.time + 3 * kMaxBatchTime < time;
 }
 
-void PressureController::match_all() {
-  while (!waiting_.is_empty() && match()) {
+void PressureController::match_samples() {
+  while (!waiting_.is_empty() && match_next_sample()) {
   }
 }
 
 // Corrects the oldest pressure sample with the last acceleration before it. Returns false if a later acceleration may
 // still arrive.
-bool PressureController::match() {
+bool PressureController::match_next_sample() {
   const u64 time = waiting_[0].report.header.time;
   bool has_later = false;
   const SensorReport* before = nullptr;

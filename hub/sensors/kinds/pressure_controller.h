@@ -50,8 +50,8 @@ class PressureController : public SensorController {
   static void on_acceleration(void* self, const HMX_report& report);
   bool is_overdue(u64 time) const;
   void count_delayed_sample();
-  bool match();
-  void match_all();
+  bool match_next_sample();
+  void match_samples();
   void deliver_corrected(const PendingSample& pressure, const SensorReport* acceleration);
 
   PressureCompensation configuration_{};

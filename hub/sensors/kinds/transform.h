@@ -19,7 +19,7 @@ constexpr Axes multiply_q16(const Matrix3& matrix, const Axes& vector) {
   }
   return result;
 }
-constexpr Matrix3 transposed(const Matrix3& matrix) {
+constexpr Matrix3 transpose(const Matrix3& matrix) {
   Matrix3 result{};
   for (u32 i = 0; i < 3; ++i)
     for (u32 j = 0; j < 3; ++j) result[j][i] = matrix[i][j];

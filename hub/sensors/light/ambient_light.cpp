@@ -109,7 +109,7 @@ IoStatus AmbientLight::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-IoStatus AmbientLight::choose_gain(u32 allowed) {
+IoStatus AmbientLight::select_gain(u32 allowed) {
   constexpr u32 kGains = 4;
   gain_index_ = std::max(static_cast<s32>(std::bit_width(allowed % (1u << kGains))) - 1, 0);
   if (!gainControl) return IoStatus::ok;
@@ -141,7 +141,7 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
       updatePowerAccounting(is_needed);
       return is_needed ? setInterval(value / 1000) : enable(0);
     }
-    case kAllowedGains: return choose_gain(value);
+    case kAllowedGains: return select_gain(value);
     case kLightRawMode: rawMode = static_cast<u8>(value); return IoStatus::ok;
     case kLightCalibration:
       ALS_LOG("%s: Recieve calibration data.", "setProperty");

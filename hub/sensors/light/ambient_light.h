@@ -66,7 +66,7 @@ class AmbientLight : public HMXService {
   bool shouldDeliver(Client client);
   Listener* find(Client client);
   void set_primary(Client client);
-  IoStatus choose_gain(u32 allowed);
+  IoStatus select_gain(u32 allowed);
   IoStatus set_shared_word(u32 index, Bytes data);
   static void on_wake_hint(void* self, const HMX_report& report);
 

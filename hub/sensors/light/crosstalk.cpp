@@ -19,7 +19,8 @@ void LightCrosstalk::systemReady(RunLoop&) {
 
 // Called when the display's link has opened. From then on, the display receives all readings, like the host. A display
 // that has restarted also receives the current reading.
-void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) {
+void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event,
+                                                  HostPowerState power) {
   if (&from != display_ || event != EndpointEvent::opened)
     return HMXService::endpointNotificationCallback(from, event, power);
   HMX_endpoint_send_record_descriptor(from, *record);
@@ -52,14 +53,14 @@ void LightCrosstalk::handleMessage(HMX_command& command) {
 
 IoStatus LightCrosstalk::processCommand(u32 code, Bytes data, Writer& out) {
   switch (code) {
-    case kCorrect: return correct(data, out);
-    case kCurves: return set_curves(data);
+    case kCorrect: return handle_correction(data, out);
+    case kCurves: return set_correction_curves(data);
     case kStatistics: return set_display_light(data);
     default: return HMXService::processCommand(code, data, out);
   }
 }
 
-IoStatus LightCrosstalk::correct(Bytes data, Writer& out) {
+IoStatus LightCrosstalk::handle_correction(Bytes data, Writer& out) {
   if (data.size() != sizeof(CrosstalkRequest) || out.remaining() < sizeof(HMX_light_sample)) {
     HMX_log(1, "Bad argument: 0x%x, %u, ox%x, %u\n", !data.empty(), static_cast<u32>(data.size()),
             out.remaining() != 0, static_cast<u32>(out.remaining()));
@@ -84,7 +85,7 @@ IoStatus LightCrosstalk::set_display_light(Bytes data) {
   return IoStatus::ok;
 }
 
-IoStatus LightCrosstalk::set_curves(Bytes data) {
+IoStatus LightCrosstalk::set_correction_curves(Bytes data) {
   struct Curve {
     std::array<s32, 6> lux, nits;
     u64 count;

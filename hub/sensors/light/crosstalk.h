@@ -36,12 +36,12 @@ class LightCrosstalk final : public HMXService {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   void handleMessage(HMX_command& command) override;
-  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPower power) override;
+  void endpointNotificationCallback(HMXEndpoint& from, EndpointEvent event, HostPowerState power) override;
 
  private:
-  IoStatus correct(Bytes data, Writer& out);
+  IoStatus handle_correction(Bytes data, Writer& out);
   IoStatus set_display_light(Bytes data);
-  IoStatus set_curves(Bytes data);
+  IoStatus set_correction_curves(Bytes data);
   static void on_light_report(void* self, const HMX_report& report);
   void publish_to_display(Bytes reading);
 

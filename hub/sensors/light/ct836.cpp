@@ -16,7 +16,7 @@ constexpr const char* kName = "CT836";
 constexpr HMXSequenceItem kReadSample[] = {address_to_read(kSample), read_bytes(kSampleSize)};
 }  // namespace
 
-IoStatus Ct836::change(u32 number, u8 clear, u8 set) {
+IoStatus Ct836::modify_register(u32 number, u8 clear, u8 set) {
   u8 value = 0;
   const IoStatus status = read(number, value);
   return status == IoStatus::ok ? write(number, (value & ~clear) | set) : status;
@@ -28,7 +28,7 @@ IoStatus Ct836::probe(u32&) {
   port_.configure(HMXRegisterPort::kAccess);
   port_.configure(HMXRegisterPort::kStream);
   port_.enable(HMXRegisterPort::kStream, 0);
-  IoStatus status = read(kDiscarded, chip_);
+  IoStatus status = read(kReadBeforeChip, chip_);
   if (status == IoStatus::ok) status = read(kChip, chip_);
   if (status == IoStatus::ok && (chip_ & kChipMask) != kChipCode) status = IoStatus::unsupported;
   HMX_log(kLogDebug, "%s device %sfound.", kName, status == IoStatus::ok ? "" : "NOT ");
@@ -61,7 +61,7 @@ IoStatus Ct836::turn_off() {
   interval_ = 0;
   expect_samples();
   updatePowerAccounting(false);
-  IoStatus status = change(kControl, kMeasures, 0);
+  IoStatus status = modify_register(kControl, kMeasuringBit, 0);
   if (status == IoStatus::ok) status = write(kMode, 0);
   is_on_ = status != IoStatus::ok;
   return status;
@@ -86,19 +86,19 @@ IoStatus Ct836::begin(u32 interval) {
   if (!is_usual) is_mode_m_ = false;
   IoStatus status = is_usual ? write(kSetting4, 0x11) : IoStatus::ok;
   if (status == IoStatus::ok && is_usual) status = write(kSetting5, 0x07);
-  gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kGainAgain) | gain_);
+  gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kRestoreSelectedGain) | gain_);
   if (status == IoStatus::ok) status = write(ct836::kGain, gain_register_);
   if (status == IoStatus::ok) status = write(kMode, is_mode_m_ ? ct836::kModeM : kModeE);
   if (status == IoStatus::ok) status = setInterval(interval);
-  if (status == IoStatus::ok) status = change(kControl, 0, kStartMeasuring);
-  if (status == IoStatus::ok && is_mode_m_) status = HMX_register_write(port_, kStartOnce, {});
+  if (status == IoStatus::ok) status = modify_register(kControl, 0, kStartMeasuring);
+  if (status == IoStatus::ok && is_mode_m_) status = HMX_register_write(port_, kMeasureOnceCommand, {});
   return status;
 }
 
 // Sets the interval at which samples are expected. It is 0 (none are expected) while the chip is off, and in mode M, in
 // which the chip only measures on request.
 void Ct836::expect_samples() {
-  samples_.expect(mode_ == kOff || is_mode_m_ ? 0 : light_period(period_code_));
+  samples_.set_expected_period(mode_ == kOff || is_mode_m_ ? 0 : light_period(period_code_));
 }
 
 // Restarts the chip after it did not answer, because it may have lost its settings.
@@ -133,7 +133,7 @@ void Ct836::end_burst() {
 
 bool Ct836::handleData() {
   std::array<std::byte, kSampleSize> sample;
-  for (u64 time; samples_.fetch(sample, time);) computeLux(time, sample);
+  for (u64 time; samples_.pop_frame(sample, time);) computeLux(time, sample);
   return true;
 }
 
@@ -155,7 +155,7 @@ void Ct836::computeLux(u64 time, Bytes sample) {
           level.has_switched_gain);
   constexpr u32 kDim = 6554;
   if (level.lux < kDim && level.has_switched_gain) {
-    gain_register_ |= kGainAgain;
+    gain_register_ |= kRestoreSelectedGain;
     ignore(write(ct836::kGain, gain_register_));
   }
   light_.lux = static_cast<u16>(std::min(level.lux, 0xFFFFu));
@@ -244,7 +244,7 @@ IoStatus Ct836::set_interval_of(Client client, Bytes data) {
 
 IoStatus Ct836::set_mode_m(bool on) {
   if (is_mode_m_ == on) return IoStatus::ok;
-  const IoStatus status = on ? write(kMode, kModeMBit) : change(kMode, kModeMBit, 0);
+  const IoStatus status = on ? write(kMode, kModeMBit) : modify_register(kMode, kModeMBit, 0);
   if (status != IoStatus::ok) return status;
   is_mode_m_ = on;
   expect_samples();
@@ -256,7 +256,7 @@ IoStatus Ct836::start_in_mode_m() {
   u8 mode = 0;
   const IoStatus status = read(kMode, mode);
   const bool may_start = (mode & kOneMode) == kOneMode || (mode & kOtherMode) == kOtherMode;
-  return status == IoStatus::ok && may_start ? HMX_register_write(port_, kStartOnce, {}) : status;
+  return status == IoStatus::ok && may_start ? HMX_register_write(port_, kMeasureOnceCommand, {}) : status;
 }
 
 IoStatus Ct836::set_gain(Bytes data) {

@@ -53,7 +53,7 @@ class Ct836 final : public AmbientLight {
   IoStatus write(u32 number, u32 value) {
     return HMX_register_write(port_, number, bytes_of(static_cast<u8>(value)));
   }
-  IoStatus change(u32 number, u8 clear, u8 set);
+  IoStatus modify_register(u32 number, u8 clear, u8 set);
 
   IoStatus request(u8 mode);
   IoStatus turn_off();

@@ -11,17 +11,17 @@ enum Register : u32 {
   kPeriod = 0x06,  // 256 minus the duration of a measurement in units of 2.78 ms
   kGain = 0x07,
   kMode = 0x08,
-  kDiscarded = 0x11,  // has to be read before kChip
+  kReadBeforeChip = 0x11,  // has to be read before kChip
   kChip = 0x12,
   kSample = 0x17,  // a status byte, then the two light channels with 16 bits each
 };
 constexpr u8 kChipCode = 0x34, kChipMask = 0xBF;
-constexpr u8 kMeasures = 0x01, kStartMeasuring = 0x0D;  // bits of kControl
-// Bits of kGain. In bright light, the chip switches to its lowest gain itself; writing kGainAgain makes it use the
-// selected gain again.
-constexpr u8 kGainBits = 0xDC, kGainAgain = 0x20;
+constexpr u8 kMeasuringBit = 0x01, kStartMeasuring = 0x0D;  // bits of kControl
+// Bits of kGain. In bright light, the chip switches to its lowest gain itself; writing kRestoreSelectedGain makes it
+// use the selected gain again.
+constexpr u8 kGainBits = 0xDC, kRestoreSelectedGain = 0x20;
 constexpr u8 kModeE = 'E', kModeM = 'M', kModeMBit = 0x08;
-constexpr u8 kStartOnce = 0xC3;  // a command, not a register
+constexpr u8 kMeasureOnceCommand = 0xC3;  // a command, not a register
 constexpr u32 kSampleSize = 5;
 
 }  // namespace ct836

@@ -1,7 +1,7 @@
 #include "hub/sensors/light/lux_override.h"
 
 void LuxOverride::attach(RunLoop& run_loop) {
-  timer_.init<&LuxOverride::play>(this);
+  timer_.init<&LuxOverride::apply_due_record>(this);
   run_loop.addEventSource(timer_);
 }
 
@@ -11,7 +11,7 @@ bool LuxOverride::add(const Record& record) {
   return true;
 }
 
-void LuxOverride::play() {
+void LuxOverride::apply_due_record() {
   apply(waiting_.pop_oldest());
   apply_next();
 }
@@ -25,5 +25,5 @@ void LuxOverride::apply(const Record& record) {
 void LuxOverride::apply_next() {
   for (; !waiting_.is_empty(); apply(waiting_.pop_oldest()))
     if (const float delay = waiting_[0].delay; delay > 0)
-      return timer_.after(static_cast<u64>(delay * 1'000'000));
+      return timer_.signal_after(static_cast<u64>(delay * 1'000'000));
 }

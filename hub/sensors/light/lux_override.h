@@ -20,7 +20,7 @@ class LuxOverride {
   float lux() const { return current_.lux; }
 
  private:
-  void play();  // applies the record whose delay has passed
+  void apply_due_record();  // applies the record whose delay has passed
   void apply(const Record& record);
   void apply_next();
 

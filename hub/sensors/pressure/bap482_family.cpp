@@ -9,16 +9,16 @@ constexpr u64 kRetryTime = 4000;  // in microseconds
 void Bap482Family::attach(RunLoop& run_loop) {
   frames_.init<&Bap482Family::drain, &Bap482Family::restart>(this);
   frames_.attach(run_loop, port_);
-  retry_.init<&Bap482Family::retry>(this);
+  retry_.init<&Bap482Family::retry_request>(this);
   run_loop.addEventSource(retry_);
 }
 
 // Functions that apply settings to the chip.
 
 IoStatus Bap482Family::setEnabled(bool on) {
-  if (on) return state_ == kResting ? wake() : IoStatus::ok;
-  frames_.expect(0);
-  return state_ == kResting ? IoStatus::ok : configure({});
+  if (on) return state_ == kIdle ? wake() : IoStatus::ok;
+  frames_.set_expected_period(0);
+  return state_ == kIdle ? IoStatus::ok : configure({});
 }
 
 IoStatus Bap482Family::configureRate(u32 interval, u32 latency, u32, u32) {
@@ -30,11 +30,11 @@ IoStatus Bap482Family::configureRate(u32 interval, u32 latency, u32, u32) {
 IoStatus Bap482Family::configure(const Request& request) {
   record_change(request);
   wanted_ = request;
-  frames_.expect(request.interval ? batch_period(request) : 0);
+  frames_.set_expected_period(request.interval ? batch_period(request) : 0);
   if (state_ == kStopping) return IoStatus::ok;
   const bool is_same = request.interval == current_.interval && watermark(request) == watermark(current_);
   if (state_ == kRunning && is_same) {
-    announce_change(request);
+    notify_change(request);
     return IoStatus::ok;
   }
   return apply_pending_request();
@@ -46,7 +46,7 @@ IoStatus Bap482Family::apply_pending_request() {
     frames_.disarm();
     if (!try_stop()) {
       state_ = kStopping;
-      retry_.after(kRetryTime);
+      retry_.signal_after(kRetryTime);
       return IoStatus::ok;
     }
   }
@@ -67,14 +67,14 @@ bool Bap482Family::try_stop() {
   return status != IoStatus::ok || !measurement_;
 }
 
-void Bap482Family::retry() {
+void Bap482Family::retry_request() {
   if (state_ != kStopping) return;
-  if (!try_stop()) return retry_.after(kRetryTime);
+  if (!try_stop()) return retry_.signal_after(kRetryTime);
   ignore(apply(wanted_));
 }
 
 IoStatus Bap482Family::apply(const Request& request) {
-  state_ = kResting;
+  state_ = kIdle;
   current_ = {};
   if (request.interval) {
     if (const IoStatus status = start_measuring(request); status != IoStatus::ok) {
@@ -83,11 +83,11 @@ IoStatus Bap482Family::apply(const Request& request) {
     }
     state_ = kRunning;
   }
-  announce_change(request);
+  notify_change(request);
   return IoStatus::ok;
 }
 
-void Bap482Family::announce_change(const Request& request) {
+void Bap482Family::notify_change(const Request& request) {
   current_ = request;
   notifyStateChange(request.interval, request.interval, kSingleSamples);
   const u32 period = request.interval ? batch_period(request) : 0;
@@ -130,7 +130,7 @@ bool Bap482Family::drain() {
   return true;
 }
 
-void Bap482Family::emit(u64 time, s32 temperature, u32 pressure) {
+void Bap482Family::emit_sample(u64 time, s32 temperature, u32 pressure) {
   constexpr u32 kIsNone = 1 << 23;
   if (pressure & kIsNone) {
     HMX_log(kLogError, "%s : failed to decide sample", "Kraxel");

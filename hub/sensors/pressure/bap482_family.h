@@ -7,7 +7,7 @@
 #include "hub/sensors/base/port_sensor.h"
 #include "hub/sensors/kinds/pressure.h"
 
-class Bap482Family : public PortSensor<Pressure, u8> {
+class Bap482Family : public RegisterPortSensor<Pressure, u8> {
  public:
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setEnabled(bool on) override;
@@ -25,22 +25,22 @@ class Bap482Family : public PortSensor<Pressure, u8> {
  protected:
   static constexpr const char* kMaker = "Bosch";
 
-  enum State : u32 { kResting, kRunning, kStopping };
+  enum State : u32 { kIdle, kRunning, kStopping };
   struct Request {
     u32 interval = 0;  // 0: the chip is stopped
     u32 latency = 0;
     u32 code = 0;  // register code of the interval
   };
-  struct Change {  // a change of the settings, for the crash log
+  struct SettingsChange {  // a change of the settings, for the crash log
     u64 batch_period, time;
     u32 interval, latency;
     u8 watermark, measurement, unused[2];
     State state;
   };
-  static_assert(sizeof(Change) == 32);
+  static_assert(sizeof(SettingsChange) == 32);
 
   constexpr Bap482Family(HMXRegisterPort& port, u16 vendor, u16 product)
-      : PortSensor(port, controller_), vendor_(vendor), product_(product) {}
+      : RegisterPortSensor(port, controller_), vendor_(vendor), product_(product) {}
   ~Bap482Family() = default;
 
   // The following functions are implemented for each chip.
@@ -53,30 +53,30 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   virtual void read_frames() = 0;
 
   void attach(RunLoop& run_loop);
-  void emit(u64 time, s32 temperature, u32 pressure);  // `pressure` in pascal with 6 fractional bits
+  void emit_sample(u64 time, s32 temperature, u32 pressure);  // `pressure` in pascal with 6 fractional bits
 
-  static u32 number_of(std::span<const u8, 3> bytes) {
+  static u32 read_24_bits(std::span<const u8, 3> bytes) {
     return bytes[0] | u32{bytes[1]} << 8 | u32{bytes[2]} << 16;
   }
 
-  State state_ = kResting;
+  State state_ = kIdle;
   Request current_;  // settings with which the chip is running
   IOPeriodicIntr frames_;
-  std::array<Change, 10> changes_{};
+  std::array<SettingsChange, 10> changes_{};
 
  private:
   IoStatus configure(const Request& request);
   IoStatus apply(const Request& request);
-  void announce_change(const Request& request);
+  void notify_change(const Request& request);
   IoStatus apply_pending_request();
   void restart();
   bool try_stop();
-  void retry();
+  void retry_request();
   bool drain();
   void record_change(const Request& request);
 
   const u16 vendor_, product_;
-  ControllerFor<PressureController, 8> controller_{*this};
+  ControllerWithClients<PressureController, 8> controller_{*this};
   TimerRunLoopEventSource retry_{};
   Request wanted_;
   double offset_ = 0;  // in pascal; subtracted from the measured pressure

@@ -64,7 +64,7 @@ class TempService final : public HMXService {
     const u8 value = std::to_integer<u8>(report[1]);
     switch (std::to_integer<u8>(report[0])) {
       case kMode:
-        if (enabled_ || value >= TemperatureStream::kModes) return HMX_failure(IoStatus::bad_argument);
+        if (enabled_ || value >= TemperatureStream::kModeCount) return HMX_failure(IoStatus::bad_argument);
         mode_ = value;
         return IoStatus::ok;
       case kEnabled: return enable(value);

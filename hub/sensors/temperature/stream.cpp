@@ -66,7 +66,7 @@ void SmcValueStream::enable(bool on, u8 mode) {
   // If the stream is already off, no request is sent, because the system management controller may not be connected.
   if (!std::exchange(is_on_, on) && !on) return;
   timer_.stop();
-  if (on) timer_.every(interval_of(mode));
+  if (on) timer_.signal_every(interval_of(mode));
   ignore(measures_.write(on));
   if (!on) flush();
 }

@@ -7,7 +7,7 @@
 
 class TemperatureStream {
  public:
-  enum Mode : u8 { kSlow = 0, kFast = 1, kModes };
+  enum Mode : u8 { kSlow = 0, kFast = 1, kModeCount };
 
   virtual void init(RunLoop&) {}
   virtual IoStatus probe() = 0;  // returns ok if the source is available

@@ -9,7 +9,7 @@
 
 namespace {
 constexpr u16 kChipCode = 0x117;
-constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x03, 0x07, 0x0F};
+constexpr u16 kDumpedRegisters[] = {0x00, 0x01, 0x02, 0x03, 0x07, 0x0F};
 
 void pass_to_controller(void* sensor, const SensorReport& report) {
   static_cast<FervonSensor*>(sensor)->controller->deliverReport(report, false, 0);
@@ -70,7 +70,7 @@ IoStatus Tmp117::start(RunLoop& main) {
   if (const IoStatus status = set_mode(kOneShot); status != IoStatus::ok) return status;
   setDeviceInfo(0, "Texas Instruments", "TMP117", "0");
   setReportSink(pass_to_controller, this);
-  timer_.init<&Tmp117::collect>(this);
+  timer_.init<&Tmp117::read_sample>(this);
   main.addEventSource(timer_);
   const IoStatus status = read_configuration();
   return status == IoStatus::ok ? set_mode(kShutdown) : HMX_failure(status);
@@ -93,14 +93,14 @@ u32 Tmp117::roundInterval(u32 interval) {
 IoStatus Tmp117::configureRate(u32 interval, u32, u32, u32) {
   if (is_armed_ && interval == rates.report) return IoStatus::ok;
   notifyStateChange(interval, interval, kSingleSamples);
-  timer_.every(interval);
+  timer_.signal_every(interval);
   is_armed_ = true;
   return IoStatus::ok;
 }
 
 // Reads the result of a measurement. Reading the configuration register clears its ready flag, so if another client
 // reads this register for diagnosis, a measurement can be lost.
-void Tmp117::collect() {
+void Tmp117::read_sample() {
   const u64 now = HMX_get_time();
   if (const IoStatus status = read_configuration(); status != IoStatus::ok) {
     ignore(HMX_failure(status));
@@ -162,7 +162,7 @@ IoStatus Tmp117::readChipInterval(u32& interval) {
   return IoStatus::ok;
 }
 IoStatus Tmp117::readChipState(Writer& out) { return HMX_reply_u32(out, state()); }
-RegisterList Tmp117::getRegisterList() { return {kDumped, sizeof(u16)}; }
+RegisterList Tmp117::getRegisterList() { return {kDumpedRegisters, sizeof(u16)}; }
 
 namespace {
 constinit Tmp117 package_sensor(package_temperature_port), radio_sensor(radio_temperature_port);

@@ -4,7 +4,7 @@
 #include "hub/sensors/base/port_sensor.h"
 #include "hub/sensors/base/sensor.h"
 
-class Tmp117 final : public PortSensor<FervonSensor, u16> {
+class Tmp117 final : public RegisterPortSensor<FervonSensor, u16> {
  public:
   static constexpr u32 kCalibration = 11;  // number of the property that contains the calibration
   struct Calibration {
@@ -14,7 +14,7 @@ class Tmp117 final : public PortSensor<FervonSensor, u16> {
   };
 
   constexpr explicit Tmp117(HMXRegisterPort& port)
-      : PortSensor(port, controller_, sizeof(HMX_report_header) + sizeof(HMX_temperature_sample)) {}
+      : RegisterPortSensor(port, controller_, sizeof(HMX_report_header) + sizeof(HMX_temperature_sample)) {}
 
   IoStatus probe(u32& score) override;
   IoStatus start(RunLoop& main) override;
@@ -43,13 +43,13 @@ class Tmp117 final : public PortSensor<FervonSensor, u16> {
   IoStatus read_configuration() { return read(kConfiguration, configuration_.word); }
   IoStatus set_mode(u16 mode);
   IoStatus calibrate(Bytes data);
-  void collect();
+  void read_sample();
   void publish(s16 counts, u64 time);
 
   enum Register : u32 { kResult = 0x00, kConfiguration = 0x01, kUnlock = 0x04, kIdentity = 0x0F };
   enum Mode : u16 { kAfterReset = 0, kShutdown = 1, kOneShot = 3 };
 
-  ControllerFor<SensorController, 8> controller_{*this};
+  ControllerWithClients<SensorController, 8> controller_{*this};
   Configuration configuration_;  // last read or written value
   Calibration calibration_{};
   TimerRunLoopEventSource timer_{};

@@ -249,7 +249,7 @@ void VaddeBEVService::count_down() {
 
 void VaddeBEVService::wake_host() {
   constexpr u16 kWakeCode = 33;
-  HMX_service_publish_data(record, wake_host_for(kWakeCode), HMX_get_time(), bytes_of(HMX_wake_report{}));
+  HMX_service_publish_data(record, wake_host_flags(kWakeCode), HMX_get_time(), bytes_of(HMX_wake_report{}));
 }
 
 // Functions that read and write properties of this service.

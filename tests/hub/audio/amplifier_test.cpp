@@ -201,8 +201,8 @@ TEST_F(Amplifier, RecoversFromAFailureInAnyStep) {
     EXPECT_GE(accesses, 3u);
     for (u32 step = 0; step < accesses; ++step)
       for (const u32 count : {kOneTry, kAllTries, kForGood}) {
-        SCOPED_TRACE(testing::Message() << "access " << step << " to " << FourCharacters(to).text << " fails "
-                                        << count << " times");
+        SCOPED_TRACE(testing::Message() << "access " << step << " to " << FourCharacterText(to).text
+                                        << " fails " << count << " times");
         ASSERT_EQ(haptics.power(from), IoStatus::ok);
         chip.refuse(step, count);
         const bool arrives = count == kOneTry;

@@ -30,7 +30,7 @@ struct AudioDrivers : testing::Test {
   host::HubService& drivers = machine.driver.service("pressure");
 };
 
-std::vector<u32> numbered(u32 first, u32 count, u32 tenth = 0) {
+std::vector<u32> make_block_id(u32 first, u32 count, u32 tenth = 0) {
   std::vector<u32> names;
   for (u32 i = 0; i < count; ++i) names.push_back(i < 10 ? first + i : tenth + i - 10);
   return names;
@@ -52,27 +52,27 @@ TEST_F(AudioDrivers, AreFoundByName) {
       {'osc ', {'xi0 ', 'pllf', 'plla'}},
       {'clk ', {'mck0', 'mck1', 'krov', 'ashm', 'sns2', 'ref0', 'ref1'}},
       {'pmgr', {'afab', 'adma', 'ashm', 'krov', 'mca0', 'mca1', 'ref0', 'ref1', 'lpd\0'}},
-      {'ckg ', numbered('ckg0', 2)},
-      {'syn ', numbered('syn0', 2)},
+      {'ckg ', make_block_id('ckg0', 2)},
+      {'syn ', make_block_id('syn0', 2)},
       {'rser', in_pairs('mc0a', 4)},
       {'tser', in_pairs('mc0a', 4)},
       {'rser', in_pairs('lc0a', 12)},
       {'tser', in_pairs('lc0a', 12)},
       {'rfif', in_pairs('fi0a', 4)},
       {'tfif', in_pairs('fi0a', 4)},
-      {'idat', numbered('idt0', 2)},
-      {'isyn', numbered('isc0', 2)},
-      {'imck', numbered('imk0', 2)},
+      {'idat', make_block_id('idt0', 2)},
+      {'isyn', make_block_id('isc0', 2)},
+      {'imck', make_block_id('imk0', 2)},
       {'krov', {'krov'}},
-      {'lpdm', numbered('tpc0', 2)},
-      {'lpdm', numbered('rpc0', 6)},
-      {'lmca', numbered('tmc0', 12, 'tm10')},
-      {'lmca', numbered('rmc0', 12, 'rm10')},
-      {'letf', numbered('ltf0', 12, 'lt10')},
-      {'lerf', numbered('lrf0', 12, 'lr10')},
-      {'ldmc', numbered('dct0', 12, 'dt10')},
-      {'ldmc', numbered('dcr0', 12, 'dr10')},
-      {'pdiv', numbered('pre0', 2)},
+      {'lpdm', make_block_id('tpc0', 2)},
+      {'lpdm', make_block_id('rpc0', 6)},
+      {'lmca', make_block_id('tmc0', 12, 'tm10')},
+      {'lmca', make_block_id('rmc0', 12, 'rm10')},
+      {'letf', make_block_id('ltf0', 12, 'lt10')},
+      {'lerf', make_block_id('lrf0', 12, 'lr10')},
+      {'ldmc', make_block_id('dct0', 12, 'dt10')},
+      {'ldmc', make_block_id('dcr0', 12, 'dr10')},
+      {'pdiv', make_block_id('pre0', 2)},
       {'cdiv', {'dvn0', 'dvm0', 'dvn1', 'dvm1'}},
       {'cfin', {'lpdc', 'in0 ', 'in1 ', 'opo0', 'appd'}},
       {'pdmc', {'pdmc'}},
@@ -82,7 +82,7 @@ TEST_F(AudioDrivers, AreFoundByName) {
   for (const auto& [type, names] : kinds)
     for (const u32 name : names)
       EXPECT_EQ(use(name, type, find), IoStatus::ok)
-          << FourCharacters(name).text << ' ' << FourCharacters(type).text;
+          << FourCharacterText(name).text << ' ' << FourCharacterText(type).text;
   EXPECT_EQ(use('dec1', 'deci', find), IoStatus::not_found);
 }
 

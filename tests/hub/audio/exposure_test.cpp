@@ -66,7 +66,7 @@ TEST_F(SoundExposure, ReportsWhetherItIsConfiguredOrMeasuring) {
   EXPECT_EQ(service.get(kExposureConfiguration).data, host::join(bytes_of(ExposureConfiguration{})));
   EXPECT_EQ(get(kExposureState), 'cnfg');
   EXPECT_EQ(get<float>(kCalibration), 120);
-  EXPECT_EQ(get(kDelay), 50u);
+  EXPECT_EQ(get(kMicrophoneStartTime), 50u);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(service.command(kStartMeasuring).status, IoStatus::ok);
   EXPECT_EQ(get(kExposureState), 'runn');
   EXPECT_EQ(configure({}), IoStatus::busy);
@@ -94,10 +94,10 @@ TEST_F(SoundExposure, AnswersIdentificationCommands) {
   const auto text = [](const host::HubBytes& bytes) {
     return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   };
-  const std::string banner = text(service.command(kBanner).data);
+  const std::string banner = text(service.command(kGetBanner).data);
   EXPECT_TRUE(banner.starts_with("VelkoBEVEnvSenseController v")) << banner;
   EXPECT_EQ(banner.back(), '\0');
-  EXPECT_EQ(text(service.command(kBanner, {}, 10).data), banner.substr(0, 10));
+  EXPECT_EQ(text(service.command(kGetBanner, {}, 10).data), banner.substr(0, 10));
   const u64 word = 0x1122'3344'5566'7788;
   EXPECT_EQ(service.command(kExposureEcho, bytes_of(word), 4).data, host::join(bytes_of(u32{0x5566'7788})));
   EXPECT_EQ(service.command(kNoExposureCommand).status, IoStatus::ok);

@@ -115,8 +115,8 @@ TEST_F(AudioGraph, HostCanReadThePropertiesOfEveryNode) {
   const auto expect = [&](u32 node, const std::vector<Shown>& shown) {
     for (const auto& [id, size] : shown) {
       const host::HubAnswer answer = get(node, id);
-      EXPECT_EQ(answer.status, IoStatus::ok) << FourCharacters(node).text << " " << id;
-      EXPECT_EQ(answer.data.size(), size) << FourCharacters(node).text << " " << id;
+      EXPECT_EQ(answer.status, IoStatus::ok) << FourCharacterText(node).text << " " << id;
+      EXPECT_EQ(answer.data.size(), size) << FourCharacterText(node).text << " " << id;
     }
   };
   const std::vector<u32> chains = words_of(machine.driver.service("bev-audio").get(kClientManagerList));

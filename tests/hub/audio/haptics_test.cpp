@@ -350,7 +350,7 @@ TEST_F(Haptics, HostCanStartAndStopHapticAndSpeakerOutputs) {
   }
   for (const u32 chain : {'aph ', 'aphd', 'apa ', 'aohp'})
     for (const u32 wanted : {'runn', 'pw1 ', 'pwrd', 'idle'}) {
-      EXPECT_EQ(audio.power(chain, wanted), IoStatus::ok) << FourCharacters(chain).text;
+      EXPECT_EQ(audio.power(chain, wanted), IoStatus::ok) << FourCharacterText(chain).text;
       EXPECT_EQ(number(chain, kChainState), wanted);
     }
   for (const u32 node : {'krov', 'hpdt', 'am12', 'apsr', 'shim'}) EXPECT_EQ(number(node, 100), 'idle');

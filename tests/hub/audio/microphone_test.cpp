@@ -54,7 +54,7 @@ TEST_F(Microphone, NewFrequencyTakesEffectOnlyAfterRecordingEnds) {
 TEST_F(Microphone, DiscardsSamplesUntilItHasSettled) {
   constexpr u32 kTurnOnTime = 50;  // in ms
   microphone.samples = [sample = s16{0}]() mutable { return ++sample; };
-  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneFigures{2, {10, kTurnOnTime}}), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneValues{2, {10, kTurnOnTime}}), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
@@ -66,12 +66,12 @@ TEST_F(Microphone, DiscardsSamplesUntilItHasSettled) {
 TEST_F(Microphone, ProvidesItsCalibrationToLoudnessMeasurement) {
   EXPECT_EQ(figure(kFirstTurnOnTime), 0u);
   EXPECT_EQ(figure(kFirstSettleTime), 50u);
-  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneFigures{2, {10, 20}}), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, MicrophoneValues{2, {10, 20}}), IoStatus::ok);
   EXPECT_EQ(figure(kFirstTurnOnTime), 10u);
   ASSERT_EQ(audio.set('pdm0', kTurnOnTimes, std::array<u32, 2>{1, 30}), IoStatus::ok) << "its start alone";
   EXPECT_EQ(figure(kFirstTurnOnTime), 30u);
   EXPECT_EQ(audio.set('pdm0', kTurnOnTimes, std::array<u32, 7>{1, 30}), IoStatus::bad_argument);
-  ASSERT_EQ(audio.set('pdm0', kSensitivities, MicrophoneFigures{}), IoStatus::ok);
+  ASSERT_EQ(audio.set('pdm0', kSensitivities, MicrophoneValues{}), IoStatus::ok);
   EXPECT_EQ(figure(kFirstSensitivity), 0u);
   const u32 time = 70;
   EXPECT_EQ(audio.set('dos0', kFirstSettleTime, u16{70}), IoStatus::bad_argument);

@@ -54,7 +54,7 @@ TEST(AudioProcessor, RecoversWhenItsPowerDomainWorksAgain) {
   ASSERT_TRUE(is_off());
   for (const u64 offset : kDomains)
     for (const u32 before : {'idle', 'pwrd'}) {
-      SCOPED_TRACE(testing::Message() << std::hex << offset << " from " << FourCharacters(before).text);
+      SCOPED_TRACE(testing::Message() << std::hex << offset << " from " << FourCharacterText(before).text);
       const u64 place = chip::power_manager_offset(offset);
       ASSERT_EQ(it.haptics.power(before), IoStatus::ok);
       it.machine.chip.power_manager.hold(place, true);

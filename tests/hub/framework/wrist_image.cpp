@@ -35,7 +35,7 @@ class FakeAccelerometer final : public HMXService {
     // The host can always change the interval. Of the requests from inside the image, only the first one takes effect.
     if (client != endpoint && std::exchange(serves_others_, true)) return IoStatus::ok;
     if (value)
-      timer_.every(value);
+      timer_.signal_every(value);
     else
       timer_.stop();
     return IoStatus::ok;

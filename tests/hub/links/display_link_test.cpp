@@ -50,7 +50,7 @@ struct DisplayLink : testing::Test {
     return status;
   }
   std::vector<DisplayEcho> echoes() {
-    const auto answer = control.command(kDisplayEchoes, {}, 1024);
+    const auto answer = control.command(kGetDisplayEchoes, {}, 1024);
     std::vector<DisplayEcho> echoes(answer.data.size() / sizeof(DisplayEcho));
     std::memcpy(echoes.data(), answer.data.data(), answer.data.size());
     return echoes;
@@ -81,7 +81,7 @@ TEST_F(DisplayLink, DisplayProcessorReturnsEchoMessages) {
   ASSERT_NE(it, services.end());
   EXPECT_EQ(u32{it->extra}, control.id);
   EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, kMemory}), IoStatus::error);
-  EXPECT_EQ(control.command(kDisplayEchoes).status, IoStatus::no_data);
+  EXPECT_EQ(control.command(kGetDisplayEchoes).status, IoStatus::no_data);
   const std::string long_text(100, 'x');
   for (const auto text : {std::string_view("one"), std::string_view(long_text)})
     EXPECT_EQ(echo(text), IoStatus::ok);
@@ -104,10 +104,10 @@ TEST_F(DisplayLink, WorksWithAnOddNumberOfSharedMemoryPages) {
 
 TEST_F(DisplayLink, LogsThatReportsWereLostBecauseTheQueueWasFull) {
   const auto statistics = [&] {
-    ApplicationEndpoint found{};
+    EndpointInfo found{};
     const auto list = machine.driver.service("HMXApp").command(kGetProperty, bytes_of(kEndpointList), 8192);
     for (Reader endpoints(list.data); endpoints.remaining() >= sizeof found && found.kind != 9;)
-      found = endpoints.read<ApplicationEndpoint>();
+      found = endpoints.read<EndpointInfo>();
     return found;
   };
   connect();
@@ -136,7 +136,7 @@ TEST_F(DisplayLink, EchoMessagesAreRepeatedAtTheRequestedInterval) {
                                      .command = kDisplayEcho,
                                      .size = 1,
                                      .data = {7}};
-  EXPECT_EQ(control.command(kDisplayRepeat, bytes_of(repetition)).status, IoStatus::ok);
+  EXPECT_EQ(control.command(kRepeatDisplayEcho, bytes_of(repetition)).status, IoStatus::ok);
   session.run_for(soc::kSecond);
   ASSERT_EQ(received.size(), 3u);
   for (u32 i = 0; i < received.size(); ++i) EXPECT_EQ(received[i].data, host::HubBytes{std::byte(7 + i)});

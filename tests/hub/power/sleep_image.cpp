@@ -33,7 +33,7 @@ class Publisher final : public HMXService {
     if (code != kPublish) return HMXService::processCommand(code, data, out);
     publication_ = Reader(data).read<Publication>();
     number_ = 0;
-    timer_.every(kInterval);
+    timer_.signal_every(kInterval);
     return IoStatus::ok;
   }
 

@@ -42,10 +42,10 @@ TEST(BatteryServiceWithoutAnalogConverter, ReturnsNoDataIfTheHostAsksForTheConve
   host::HubMachine machine("hubfw", {}, {.environment = {.has_converter = false}});
   machine.session.boot();
   host::HubService& battery = machine.driver.service("batt-adc");
-  const host::HubAnswer counts = battery.get(kAdcMostCounts);
+  const host::HubAnswer counts = battery.get(kAdcMaxCounts);
   EXPECT_EQ(counts.status, IoStatus::ok);
   EXPECT_TRUE(counts.data.empty());
-  EXPECT_EQ(battery.get(kAdcLargestFullScale).status, IoStatus::unsupported);
+  EXPECT_EQ(battery.get(kAdcMaxFullScale).status, IoStatus::unsupported);
 }
 
 TEST_F(AnalogConverter, MeasuresTheInputWithTheHighestPriority) {
@@ -84,10 +84,10 @@ TEST_F(AnalogConverter, MeasuresTheRequestedInputWhenItAnswersAgain) {
 TEST_F(AnalogConverter, AppliesRequestsWhenASuspensionEnds) {
   host::HubService& application = machine.driver.service("HMXApp");
   for (const bool on : {true, false}) {
-    command(application, kStress, 1);
+    command(application, kSetLoadTests, 1);
     command(display, on ? kAdcEnableClient : kAdcDisableClient);
     EXPECT_EQ(measure(display).second, 0u);
-    command(application, kStress, 0);
+    command(application, kSetLoadTests, 0);
     EXPECT_NEAR(static_cast<double>(measure(display).second), on ? 860 : 0, 5);
   }
 }

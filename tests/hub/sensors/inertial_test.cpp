@@ -57,11 +57,12 @@ TEST_P(InertialSensor, MeasuresTheWristsMotion) {
   session.run_for(4 * soc::kSecond);
   EXPECT_NEAR(static_cast<double>(accelerometer.reports.size()), 800, 5);
   EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 800, 10);
-  constexpr double kDegrees = 180 / std::numbers::pi;
+  constexpr double kDegreesPerRadian = 180 / std::numbers::pi;
   EXPECT_LT(largest_error(accelerometer, [](const Wrist::Readings& felt) { return felt.acceleration; }),
             0.002);
-  EXPECT_LT(largest_error(gyroscope, [](const Wrist::Readings& felt) { return kDegrees * felt.rotation; }),
-            0.11);  // an error of one step of the sensor on each of the three axes, in degrees a second
+  EXPECT_LT(
+      largest_error(gyroscope, [](const Wrist::Readings& felt) { return kDegreesPerRadian * felt.rotation; }),
+      0.11);  // an error of one step of the sensor on each of the three axes, in degrees a second
 }
 
 // The sensor runs at the rate that the faster of its two clients needs. The slower client must still get real samples
@@ -98,10 +99,10 @@ TEST_P(InertialSensor, RefusesAnImpossibleClockPeriod) {
   struct {
     u32 version, value, percentage;
   } const still{2, 0, 100}, without_unit{2, 10'000, 0}, likely{2, 10'010, 100};
-  EXPECT_EQ(accelerometer.set(kTimeBase, still), IoStatus::bad_argument);
-  EXPECT_EQ(accelerometer.set(kTimeBase, without_unit), IoStatus::bad_argument);
-  EXPECT_EQ(accelerometer.set(kTimeBase, likely), IoStatus::ok);
-  EXPECT_EQ(Reader(accelerometer.get(kTimeBase).data).read<u32>(), 10'010u);
+  EXPECT_EQ(accelerometer.set(kTimeBaseProperty, still), IoStatus::bad_argument);
+  EXPECT_EQ(accelerometer.set(kTimeBaseProperty, without_unit), IoStatus::bad_argument);
+  EXPECT_EQ(accelerometer.set(kTimeBaseProperty, likely), IoStatus::ok);
+  EXPECT_EQ(Reader(accelerometer.get(kTimeBaseProperty).data).read<u32>(), 10'010u);
 }
 
 TEST_P(InertialSensor, MeasuresCorrectlyWithAnyRangeAndClock) {
@@ -118,7 +119,7 @@ TEST_P(InertialSensor, MeasuresCorrectlyWithAnyRangeAndClock) {
     const std::array<u32, 4> clock{version, 5'005, 200, 5'005};
     request(accelerometer, kRange, 16);
     EXPECT_TRUE(is_true()) << version;
-    EXPECT_EQ(accelerometer.set(kTimeBase, clock), IoStatus::ok);
+    EXPECT_EQ(accelerometer.set(kTimeBaseProperty, clock), IoStatus::ok);
     EXPECT_TRUE(is_true()) << version;
     request(accelerometer, kRange, 32);
     EXPECT_TRUE(is_true()) << version;

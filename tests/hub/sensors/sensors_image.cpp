@@ -16,7 +16,7 @@ class FakeAccelerometer final : public Accel {
   IoStatus start(RunLoop& run_loop) override {
     constexpr u32 kRange = 8, kCalibration = 1 << 16;
     setDeviceInfo(1, "Tests", "Played", "0");
-    set_intervals(kIntervals);
+    set_interval_table(kIntervals);
     fifo_.init<&FakeAccelerometer::drain>(this);
     run_loop.addEventSource(fifo_);
     return setDriverDefaults(kRange, 0, kCalibration, 0);
@@ -36,7 +36,7 @@ class FakeAccelerometer final : public Accel {
     watermark_ = std::clamp(latency / interval, 1u, kRoom);
     const u32 period = interval * watermark_;
     due_ = HMX_get_time() + period;
-    fifo_.every(period);
+    fifo_.signal_every(period);
     notifyStateChange(interval, interval, watermark_ == 1 ? kSingleSamples : kBatches);
     setBatchPeriod(period);
     announceBatchPeriod(period);
@@ -54,7 +54,7 @@ class FakeAccelerometer final : public Accel {
     notifySampleTime(now);
   }
 
-  ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
+  ControllerWithClients<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
   TimerRunLoopEventSource fifo_{};
   u32 interval_ = 0, watermark_ = 0;
   u64 due_ = 0;  // time of the last sample in the next batch, even if the batch is read after that time

@@ -9,19 +9,19 @@ struct CompositeConfiguration {
   u64 count;
 };
 
-class Composite final : public ConfiguredComponent<CompositeConfiguration> {
+class CompositeConnect final : public ConfiguredComponent<CompositeConfiguration> {
  public:
-  constexpr Composite(u32 id, std::span<Connect> receivers, std::span<Connect> senders,
-                      const CompositeConfiguration& first)
+  constexpr CompositeConnect(u32 id, std::span<Connect> receivers, std::span<Connect> senders,
+                             const CompositeConfiguration& first)
       : ConfiguredComponent(id, 'lcom', first), receivers_(receivers), senders_(senders) {}
 
   IoStatus primeFIFO();
 
  private:
-  bool is_counted() const override { return true; }
-  bool accepts(Bytes configuration) const override;
+  bool counts_users() const override { return true; }
+  bool accepts_configuration(Bytes configuration) const override;
   bool is_valid(const CompositeConfiguration& configuration) const override;
-  bool matches(Bytes configuration) const override;
+  bool matches_configuration(Bytes configuration) const override;
   IoStatus perform_configure() override;
   IoStatus perform_deconfigure() override;
   IoStatus perform_clear_config() override;
@@ -33,12 +33,12 @@ class Composite final : public ConfiguredComponent<CompositeConfiguration> {
     return i < receivers_.size() ? receivers_[i] : senders_[i - receivers_.size()];
   }
   template <typename Action>
-  IoStatus for_connects(Action action) const;
+  IoStatus for_each_connect(Action action) const;
 
   const std::span<Connect> receivers_, senders_;
 };
 
 // Controls the connections (connects.h) of all serial units that the amplifier uses.
-extern Composite composite;
+extern CompositeConnect composite;
 extern const CompositeConfiguration kCompositeConfiguration;
 }  // namespace krov

@@ -9,14 +9,14 @@
 
 namespace krov {
 namespace {
-constexpr u32 kFrameGenerators = 20;
+constexpr u32 kFrameGeneratorCount = 20;
 
 // The hardware numbers all frame sources in groups. These are the numbers of the first source of each group, indexed by
 // FrameSource::mode. Serial units have two groups, microphone interfaces (PDM) have four.
 constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32, 34};
-constexpr u32 kPulses = 3;
+constexpr u32 kPulseGeneratorCount = 3;
 
-using EnableBits = BitUses<28>;
+using EnableBits = BitUserCounts<28>;
 constinit EnableBits serial_bits, pdm_bits;
 }  // namespace
 
@@ -38,7 +38,7 @@ struct Connect::Group {
 };
 
 constexpr Connect::Connect(const Group& group, u32 number)
-    : ConfiguredComponent(numbered(group.first_name, group.tenth_name, number), group.kind.type),
+    : ConfiguredComponent(make_block_id(group.first_name, group.tenth_name, number), group.kind.type),
       FifoEvents({.status = group.events + 4 * number,
                   .interrupts = group.interrupts + 4 * number,
                   .underflow_bit = static_cast<u8>(group.first_event + 1),
@@ -47,12 +47,12 @@ constexpr Connect::Connect(const Group& group, u32 number)
       number_(number) {}
 
 namespace {
-constexpr Connect::Group::Kind kPdm{'lpdm', kPdmSources, 0x380, pdm_bits, 2, "InvalidArgument"},
-    kSerial{'lmca', kSerialSources, 0x37C, serial_bits, 1, "Invalid Argument"};
-constexpr Connect::Group kPdmSenders{kPdm, 'tpc0', 0, 16, 0, 0x320, 0x340};
-constexpr Connect::Group kPdmReceivers{kPdm, 'rpc0', 0, 0, 0, 0x308, 0x328};
-constexpr Connect::Group kSerialSenders{kSerial, 'tmc0', 'tm10', 16, 0, 0x2A4, 0x2D4, 0x1060};
-constexpr Connect::Group kSerialReceivers{kSerial, 'rmc0', 'rm10', 0, 2, 0x2A4, 0x2D4};
+constexpr Connect::Group::Kind kPdmKind{'lpdm', kPdmSources, 0x380, pdm_bits, 2, "InvalidArgument"},
+    kSerialKind{'lmca', kSerialSources, 0x37C, serial_bits, 1, "Invalid Argument"};
+constexpr Connect::Group kPdmSenders{kPdmKind, 'tpc0', 0, 16, 0, 0x320, 0x340};
+constexpr Connect::Group kPdmReceivers{kPdmKind, 'rpc0', 0, 0, 0, 0x308, 0x328};
+constexpr Connect::Group kSerialSenders{kSerialKind, 'tmc0', 'tm10', 16, 0, 0x2A4, 0x2D4, 0x1060};
+constexpr Connect::Group kSerialReceivers{kSerialKind, 'rmc0', 'rm10', 0, 2, 0x2A4, 0x2D4};
 
 template <u32... number>
 constexpr std::array<Connect, sizeof...(number)> make_connects(const Connect::Group& group,
@@ -68,24 +68,26 @@ constinit std::array<Connect, 6> pdm_receivers = make_connects(kPdmReceivers, Nu
 constinit std::array<Connect, 12> serial_senders = make_connects(kSerialSenders, Numbers<12>());
 constinit std::array<Connect, 12> serial_receivers = make_connects(kSerialReceivers, Numbers<12>());
 
-bool Connect::follows_pulses() const { return settings_.mode == kPulses; }
+bool Connect::uses_pulse_generator() const { return settings_.mode == kPulseGeneratorCount; }
 
-bool Connect::is_valid(const FrameSource& it) const {
-  const bool is_known = it.frame_generator < kFrameGenerators && it.mode < group_.kind.sources.size();
+bool Connect::is_valid(const FrameSource& configuration) const {
+  const bool is_known =
+      configuration.frame_generator < kFrameGeneratorCount && configuration.mode < group_.kind.sources.size();
   if (!is_known) HMX_log(kLogError, "%s", group_.kind.refusal);
-  return is_known && (it.mode != kPulses || getComponent(it.pulse_generator, 'lfmx'));
+  return is_known &&
+         (configuration.mode != kPulseGeneratorCount || getComponent(configuration.pulse_generator, 'lfmx'));
 }
 
-IoStatus Connect::perform_power(bool on) { return enable_power(Block::krov, on); }
+IoStatus Connect::perform_power(bool on) { return enable_power(ClockBlockId::krov, on); }
 
 IoStatus Connect::perform_configure() {
   constexpr u32 kFrameSources = 0x120;
   if (!isPowered())
-    return driver_failure(Failed::condition, "!(isPowered() == false)", IoStatus::not_running);
+    return driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
   const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kOwn;
-  kWrapper.writeReg(kFrameSources + 4 * settings_.frame_generator,
-                    group_.kind.sources[settings_.mode] + (is_own ? number_ : settings_.number));
-  return follows_pulses() ? start_pulses() : IoStatus::ok;
+  kWrapperRegisters.writeReg(kFrameSources + 4 * settings_.frame_generator,
+                             group_.kind.sources[settings_.mode] + (is_own ? number_ : settings_.number));
+  return uses_pulse_generator() ? start_pulses() : IoStatus::ok;
 }
 
 namespace {
@@ -100,27 +102,29 @@ IoStatus Connect::start_pulses() {
   constexpr u32 kWidth = 63, kHasPulses = 1 << 6, kUsesLevels = 1 << 24;
   const PulseConfiguration pulses{static_cast<u8>(settings_.pulse_setting), settings_.pulse_width};
   Component* const generator = getComponent(settings_.pulse_generator, 'lfmx');
-  if (!generator) return driver_failure(Failed::pointer, "frameGenMux", IoStatus::no_mapping);
-  if (const IoStatus status = generator->use(true, bytes_of(pulses)); status != IoStatus::ok) return status;
+  if (!generator) return driver_failure(FailureKind::pointer, "frameGenMux", IoStatus::no_mapping);
+  if (const IoStatus status = generator->configure_and_enable(true, bytes_of(pulses)); status != IoStatus::ok)
+    return status;
   const u32 level = 1u << (12 + number_);
-  kControl.writeReg(kPulseWidths + 4 * number_, ((settings_.pulse_width - 1u) & kWidth) | kHasPulses);
-  kWrapper.changeRegBits(kPulseLevels, level | kUsesLevels,
-                         (settings_.starts_high ? level : 0) | kUsesLevels);
+  kControlRegisters.writeReg(kPulseWidths + 4 * number_,
+                             ((settings_.pulse_width - 1u) & kWidth) | kHasPulses);
+  kWrapperRegisters.changeRegBits(kPulseLevels, level | kUsesLevels,
+                                  (settings_.starts_high ? level : 0) | kUsesLevels);
   return IoStatus::ok;
 }
 
 void Connect::stop_pulses() {
-  if (follows_pulses()) {
+  if (uses_pulse_generator()) {
     if (Component* const generator = getComponent(settings_.pulse_generator, 'lfmx'))
-      ignore(generator->use(false, {}));
+      ignore(generator->configure_and_enable(false, {}));
   }
-  kControl.writeReg(kPulseWidths + 4 * number_, 0);
+  kControlRegisters.writeReg(kPulseWidths + 4 * number_, 0);
 }
 
-void Connect::enable_bit(bool on) {
+void Connect::set_enable_bit(bool on) {
   const u32 bit = 1u << (group_.first_enable + number_ / group_.kind.per_enable);
   ignore(group_.kind.enabled.modifyRefCount(bit, on, [&](u32 bits) {
-    kWrapper.changeRegBits(group_.kind.enables, bit, bits & bit);
+    kWrapperRegisters.changeRegBits(group_.kind.enables, bit, bits & bit);
     return IoStatus::ok;
   }));
 }
@@ -128,7 +132,7 @@ void Connect::enable_bit(bool on) {
 IoStatus Connect::perform_enable(bool on) {
   if (!isConfigured()) return IoStatus::unsupported;
   if (const IoStatus status = listen(on); status != IoStatus::ok) return status;
-  enable_bit(on);
+  set_enable_bit(on);
   if (!on && type() == 'lpdm') stop_pulses();
   update_events_after_switch(on);
   return IoStatus::ok;
@@ -137,11 +141,11 @@ IoStatus Connect::perform_enable(bool on) {
 IoStatus Connect::primeFIFO() {
   const LockGuard guard(audio_drivers_lock);
   if (!isPowered())
-    return driver_failure(Failed::condition, "!(isPowered() == false)", IoStatus::not_running);
+    return driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
   if (!isConfigured())
-    return driver_failure(Failed::condition, "!(isConfigured() == false)", IoStatus::not_running);
+    return driver_failure(FailureKind::condition, "!(isConfigured() == false)", IoStatus::not_running);
   if (group_.queues)
-    for (int times = 0; times < 2; ++times) kControl.writeReg(group_.queues + 8 * number_, 0);
+    for (int times = 0; times < 2; ++times) kControlRegisters.writeReg(group_.queues + 8 * number_, 0);
   return IoStatus::ok;
 }
 }  // namespace krov

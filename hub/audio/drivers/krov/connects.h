@@ -28,16 +28,16 @@ class Connect final : public ConfiguredComponent<FrameSource>, public FifoEvents
   IoStatus primeFIFO();  // fills the FIFO, so that the first frames have data
 
  private:
-  bool is_counted() const override { return true; }
+  bool counts_users() const override { return true; }
   bool is_valid(const FrameSource& source) const override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
   IoStatus perform_power(bool on) override;
 
-  bool follows_pulses() const;
+  bool uses_pulse_generator() const;
   IoStatus start_pulses();
   void stop_pulses();
-  void enable_bit(bool on);
+  void set_enable_bit(bool on);
 
   const Group& group_;
   const u32 number_;

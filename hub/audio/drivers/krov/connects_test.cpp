@@ -11,7 +11,9 @@ namespace {
 using krov::Connect, krov::FifoEvents, krov::FrameSource;
 
 u32& wrapper(u32 offset) { return registers[{AudioWindow::krov_wrapper, offset}]; }
-u32 krov_power() { return registers[{AudioWindow::power_manager, record_of(Block::krov).offset}] & 0xF; }
+u32 krov_power() {
+  return registers[{AudioWindow::power_manager, block_record(ClockBlockId::krov).offset}] & 0xF;
+}
 
 TEST(KrovConnections, SelectTheFrameSourceOfEachFifo) {
   const struct {
@@ -47,10 +49,10 @@ TEST(KrovConnections, SelectTheFrameSourceOfEachFifo) {
   ASSERT_EQ(krov::pdm_receivers[5].enable(false), IoStatus::ok);
   EXPECT_EQ(wrapper(0x380), 1u << 2 | 1 << 16) << "its neighbour goes on";
   ASSERT_EQ(krov::pdm_receivers[5].enable(true), IoStatus::ok);
-  for (const auto& it : cases) {
-    EXPECT_EQ(it.connect.enable(false), IoStatus::ok);
-    EXPECT_EQ(it.connect.clearConfig(), IoStatus::ok);
-    EXPECT_EQ(it.connect.powerEnable(false), IoStatus::ok);
+  for (const auto& configuration : cases) {
+    EXPECT_EQ(configuration.connect.enable(false), IoStatus::ok);
+    EXPECT_EQ(configuration.connect.clearConfig(), IoStatus::ok);
+    EXPECT_EQ(configuration.connect.powerEnable(false), IoStatus::ok);
   }
   EXPECT_EQ(wrapper(0x37C) | wrapper(0x380) | wrapper(0x2D4 + 4 * 3), 0u);
   EXPECT_EQ(krov_power(), 0u);
@@ -81,7 +83,7 @@ TEST(KrovConnections, CanTakeFramesFromAPulseGenerator) {
   EXPECT_EQ(connect.setConfig(bytes_of(pulses)), IoStatus::bad_argument);
   ASSERT_EQ(generator.init(), IoStatus::ok);
   ASSERT_EQ(connect.powerEnable(true), IoStatus::ok);
-  ASSERT_EQ(connect.set_up(true, bytes_of(pulses)), IoStatus::ok);
+  ASSERT_EQ(connect.hold_configuration(true, bytes_of(pulses)), IoStatus::ok);
   EXPECT_EQ(wrapper(0x120 + 4 * 2), 37u);
   EXPECT_EQ(wrapper(0x004), 1u << 24 | 1 << 15);
   EXPECT_EQ((registers[{AudioWindow::krov_memory, kWidth}]), 0x41u);
@@ -97,7 +99,7 @@ TEST(KrovConnections, CanTakeFramesFromAPulseGenerator) {
 
 TEST(KrovConnections, CanBeEnabledAsAGroup) {
   constexpr u32 kConnects = 14;
-  krov::Composite& composite = krov::composite;
+  krov::CompositeConnect& composite = krov::composite;
   std::array<FrameSource, kConnects> sources{};
   const auto sources_of = [&](u64 count) { return krov::CompositeConfiguration{sources.data(), count}; };
   EXPECT_EQ(composite.setConfig(bytes_of(sources_of(kConnects - 1))), IoStatus::bad_argument);

@@ -56,7 +56,7 @@ IoStatus check_place(u64 offset, u64 size) {
        offset <= kMemorySize && size <= kMemorySize - offset},
   };
   for (const auto& [text, holds] : conditions)
-    if (!holds) return driver_failure(Failed::condition, text, IoStatus::bad_argument);
+    if (!holds) return driver_failure(FailureKind::condition, text, IoStatus::bad_argument);
   return IoStatus::ok;
 }
 }  // namespace
@@ -65,7 +65,7 @@ constinit Core core;
 
 IoStatus Core::perform_enable(bool on) {
   if (!on) is_ready_ = false;
-  return enable_power(Block::krov, on);
+  return enable_power(ClockBlockId::krov, on);
 }
 
 IoStatus Core::perform_reset() {
@@ -87,19 +87,19 @@ IoStatus Core::setMaxHeapSize(u64 size) {
 IoStatus Core::loadFirmware(Bytes image) {
   constexpr u32 kInterrupts = 0xF4, kAllInterrupts = 7;
   const LockGuard guard(audio_drivers_lock);
-  if (!image.data()) return driver_failure(Failed::pointer, "imageBuffer", IoStatus::not_ready);
-  if (image.empty()) return driver_failure(Failed::condition, "imageSize > 0", IoStatus::not_ready);
+  if (!image.data()) return driver_failure(FailureKind::pointer, "imageBuffer", IoStatus::not_ready);
+  if (image.empty()) return driver_failure(FailureKind::condition, "imageSize > 0", IoStatus::not_ready);
   if (!max_record_bytes_)
-    return driver_failure(Failed::condition, "!(mMaxHeapSize == 0)", IoStatus::not_ready);
+    return driver_failure(FailureKind::condition, "!(mMaxHeapSize == 0)", IoStatus::not_ready);
   if (const IoStatus status = load(image, max_record_bytes_); status != IoStatus::ok) return status;
-  kWrapper.writeReg(kInterrupts, kAllInterrupts);
+  kWrapperRegisters.writeReg(kInterrupts, kAllInterrupts);
   is_ready_ = true;
   return IoStatus::ok;
 }
 
 IoStatus Core::readRegister(u64 offset, std::span<std::byte> data) {
   const LockGuard guard(audio_drivers_lock);
-  if (!is_ready_) return driver_failure(Failed::condition, "mIsReady", IoStatus::not_running);
+  if (!is_ready_) return driver_failure(FailureKind::condition, "mIsReady", IoStatus::not_running);
   if (const IoStatus status = check_place(offset, data.size()); status != IoStatus::ok) return status;
   for (u64 i = 0; i < data.size(); i += sizeof(u32)) {
     const u32 word = kMemory.readReg(static_cast<u32>(offset + i));

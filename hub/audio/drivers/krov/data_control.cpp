@@ -23,8 +23,8 @@ IoStatus stop(const DataPath& path) {
   IoStatus status = path.dma->enable(false);
   status = first_failure(status, path.fifo->enable(false));
   const IoStatus flushed = flush_path(path);
-  if (flushed == IoStatus::ok) status = first_failure(status, path.fifo->set_up(false, {}));
-  status = first_failure(status, path.dma->set_up(false, {}));
+  if (flushed == IoStatus::ok) status = first_failure(status, path.fifo->hold_configuration(false, {}));
+  status = first_failure(status, path.dma->hold_configuration(false, {}));
   return first_failure(status, flushed);
 }
 }  // namespace
@@ -44,16 +44,16 @@ IoStatus DataControl::powerEnable(bool on) {
       status, for_each_path([on](const DataPath& path) { return enable_power_of(*path.dma, on); }));
   status = first_failure(
       status, for_each_path([on](const DataPath& path) { return enable_power_of(*path.port, on); }));
-  return driver_failure(Failed::call, "_performPowerEnable(inEnable)", status);
+  return driver_failure(FailureKind::call, "_performPowerEnable(inEnable)", status);
 }
 
 IoStatus DataControl::configure() {
   const LockGuard guard(audio_drivers_lock);
   const IoStatus status = for_each_path([](const DataPath& path) {
-    const IoStatus status = path.fifo->set_up(true, bytes_of(path.fifo_configuration));
-    return status == IoStatus::ok ? path.dma->set_up(true, bytes_of(path.words)) : status;
+    const IoStatus status = path.fifo->hold_configuration(true, bytes_of(path.fifo_configuration));
+    return status == IoStatus::ok ? path.dma->hold_configuration(true, bytes_of(path.words)) : status;
   });
-  return driver_failure(Failed::call, "_performConfigure(inConfig)", status);
+  return driver_failure(FailureKind::call, "_performConfigure(inConfig)", status);
 }
 
 IoStatus DataControl::enable(bool on) {
@@ -66,12 +66,12 @@ IoStatus DataControl::enable(bool on) {
     status = first_failure(status, for_each_path(stop));
   else if (status == IoStatus::ok)
     status = enable_ports();
-  return driver_failure(Failed::call, "_performEnable(inEnable)", status);
+  return driver_failure(FailureKind::call, "_performEnable(inEnable)", status);
 }
 
 IoStatus DataControl::flush() {
   const LockGuard guard(audio_drivers_lock);
-  return driver_failure(Failed::call, "_performFlush()", for_each_path(flush_path));
+  return driver_failure(FailureKind::call, "_performFlush()", for_each_path(flush_path));
 }
 
 bool DataControl::isPowered() const {

@@ -10,7 +10,7 @@ IoStatus krov::load(Bytes, u64) { return IoStatus::ok; }
 
 namespace {
 constexpr u32 kThere = 6, kBack = 7;  // numbers of the FIFOs to the audio processor and back
-constexpr u32 kPorts = 0xF0'1000, kDma = 0x348;
+constexpr u32 kPortCount = 0xF0'1000, kDma = 0x348;
 
 u32 memory(u32 offset) { return registers[{AudioWindow::krov_memory, offset}]; }
 u32 dma(u32 number) { return registers[{AudioWindow::krov_wrapper, kDma + 4 * number}]; }
@@ -37,17 +37,18 @@ TEST(KrovDataControl, EnablesTheSendingAndReceivingPathsTogether) {
   ASSERT_EQ(control.enable(true), IoStatus::ok);
   EXPECT_EQ(dma(kThere), 0x41u << 16);
   EXPECT_EQ(dma(kBack), 0x47u);
-  EXPECT_TRUE(memory(kPorts + 8 * 99) & memory(kPorts + 8 * 97) & 1);
+  EXPECT_TRUE(memory(kPortCount + 8 * 99) & memory(kPortCount + 8 * 97) & 1);
 
   stuck = 0x4000 * kThere + 4;  // the FIFO does not flush
   EXPECT_EQ(control.enable(false), IoStatus::timed_out);
-  EXPECT_EQ(dma(kThere) | dma(kBack) | memory(kPorts + 8 * 99) | memory(kPorts + 8 * 97), 0u);
+  EXPECT_EQ(dma(kThere) | dma(kBack) | memory(kPortCount + 8 * 99) | memory(kPortCount + 8 * 97), 0u);
   EXPECT_TRUE(control.is_configured()) << "until it is empty";
   stuck = 0;
   EXPECT_EQ(control.enable(false), IoStatus::ok);
   EXPECT_FALSE(control.is_configured());
   EXPECT_EQ(control.powerEnable(false), IoStatus::ok);
   EXPECT_EQ(krov::core.enable(false), IoStatus::ok);
-  EXPECT_FALSE(clock_block(Block::krov_clock).isEnabled() || clock_block(Block::ashm).isEnabled());
+  EXPECT_FALSE(clock_block(ClockBlockId::krov_clock).isEnabled() ||
+               clock_block(ClockBlockId::ashm).isEnabled());
 }
 }  // namespace

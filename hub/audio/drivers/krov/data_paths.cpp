@@ -18,7 +18,7 @@ const DataPath& data_path(KrovPath path) { return kPaths[static_cast<u8>(path)];
 // Switches power and data path on, or neither. Switching off continues after a failure, so that at least the power is
 // released, which stops everything.
 template <typename Power, typename Enable>
-IoStatus enable_powered(bool on, bool has_power, Power power, Enable enable) {
+IoStatus enable_with_power(bool on, bool has_power, Power power, Enable enable) {
   const LockGuard guard(audio_drivers_lock);
   IoStatus status = on ? power(true) : IoStatus::ok;
   if (status == IoStatus::ok && (on || has_power)) status = enable(on);
@@ -29,10 +29,10 @@ IoStatus enable_powered(bool on, bool has_power, Power power, Enable enable) {
 IoStatus start(DataControl& control) {
   IoStatus status = control.is_configured() ? control.enable(false) : IoStatus::ok;
   if (status != IoStatus::ok) return status;
-  status =
-      node_failure(Failed::call, "mKROVDataControl.configure(&mKROVDataControlConfig)", control.configure());
+  status = node_failure(FailureKind::call, "mKROVDataControl.configure(&mKROVDataControlConfig)",
+                        control.configure());
   if (status == IoStatus::ok)
-    status = node_failure(Failed::call, "mKROVDataControl.enable(true)", control.enable(true));
+    status = node_failure(FailureKind::call, "mKROVDataControl.enable(true)", control.enable(true));
   if (status != IoStatus::ok) ignore(control.enable(false));
   return status;
 }
@@ -41,16 +41,16 @@ IoStatus start(DataControl& control) {
 
 IoStatus enable(KrovPath path, bool on) {
   krov::DataControl control({&krov::data_path(path), 1});
-  return krov::enable_powered(
+  return krov::enable_with_power(
       on, control.isPowered(),
       [&](bool on) {
-        return node_failure(Failed::call,
+        return node_failure(FailureKind::call,
                             on ? "mKROVDataControl.powerEnable(true)" : "mKROVDataControl.powerEnable(false)",
                             control.powerEnable(on));
       },
       [&](bool on) {
         return on ? krov::start(control)
-                  : node_failure(Failed::call, "mKROVDataControl.enable(false)", control.enable(false));
+                  : node_failure(FailureKind::call, "mKROVDataControl.enable(false)", control.enable(false));
       });
 }
 
@@ -58,13 +58,13 @@ bool had_underflow(KrovPath path) { return krov::data_path(path).dma->had_underf
 
 IoStatus enable_haptic_control(bool on) {
   krov::ControlPort& port = krov::control_ports[krov::kHapticControl];
-  return krov::enable_powered(
+  return krov::enable_with_power(
       on, port.isPowered(),
       [&](bool on) {
-        return node_failure(Failed::call, "mKROVControlPort.powerEnable(inEnable)",
+        return node_failure(FailureKind::call, "mKROVControlPort.powerEnable(inEnable)",
                             krov::enable_power_of(port, on));
       },
       [&](bool on) {
-        return node_failure(Failed::call, "mKROVControlPort.enable(inEnable)", port.enable(on));
+        return node_failure(FailureKind::call, "mKROVControlPort.enable(inEnable)", port.enable(on));
       });
 }

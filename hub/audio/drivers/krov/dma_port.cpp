@@ -11,11 +11,11 @@ constexpr std::array<DmaPort, sizeof...(number)> make_ports(bool receives,
                                                             std::integer_sequence<u32, number...>) {
   return {DmaPort(number, receives)...};
 }
-constexpr auto kNumbers = std::make_integer_sequence<u32, DmaPort::kPorts>();
+constexpr auto kPortNumbers = std::make_integer_sequence<u32, DmaPort::kPortCount>();
 }  // namespace
 
-constinit std::array<DmaPort, DmaPort::kPorts> dma_senders = make_ports(false, kNumbers),
-                                               dma_receivers = make_ports(true, kNumbers);
+constinit std::array<DmaPort, DmaPort::kPortCount> dma_senders = make_ports(false, kPortNumbers),
+                                                   dma_receivers = make_ports(true, kPortNumbers);
 
 IoStatus DmaPort::perform_configure() {
   maskInterrupt(all_events, true);
@@ -26,8 +26,8 @@ IoStatus DmaPort::perform_enable(bool on) {
   constexpr u32 kControls = 0x348, kEnabled = 1 << 6, kWords = kMaxWords - 1;
   if (const IoStatus status = listen(on, underflow); status != IoStatus::ok) return status;
   const u32 control = kControls + 4 * number_, shift = receives_ ? 0 : 16;
-  kWrapper.changeRegBits(control, kWords << shift, on ? (settings_ - 1) << shift : 0);
-  kWrapper.changeRegBits(control, kEnabled << shift, on ? kEnabled << shift : 0);
+  kWrapperRegisters.changeRegBits(control, kWords << shift, on ? (settings_ - 1) << shift : 0);
+  kWrapperRegisters.changeRegBits(control, kEnabled << shift, on ? kEnabled << shift : 0);
   update_events_after_switch(on);
   return IoStatus::ok;
 }
@@ -35,9 +35,9 @@ IoStatus DmaPort::perform_enable(bool on) {
 void DmaPort::flush() {
   constexpr u32 kQueues = 0xA00, kMailboxes = 0x1200;
   const LockGuard guard(audio_drivers_lock);
-  const u32 slot = 8 * (number_ + (receives_ ? kPorts : 0));
-  kControl.readReg(kMailboxes + slot);
-  kControl.writeReg(kQueues + slot, 0);
+  const u32 slot = 8 * (number_ + (receives_ ? kPortCount : 0));
+  kControlRegisters.readReg(kMailboxes + slot);
+  kControlRegisters.writeReg(kQueues + slot, 0);
 }
 
 void DmaPort::on_interrupt_events(u32 events) {

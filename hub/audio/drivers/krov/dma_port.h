@@ -10,11 +10,11 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
  public:
   using Callback = void (*)(u32 events, void* context);
 
-  static constexpr u32 kPorts = 12, kMaxWords = 64;
+  static constexpr u32 kPortCount = 12, kMaxWords = 64;
   constexpr DmaPort(u32 number, bool receives)
-      : ConfiguredComponent(receives ? numbered('dcr0', 'dr10', number) : numbered('dct0', 'dt10', number),
-                            'ldmc'),
-        FifoEvents(registers_of(number, receives)),
+      : ConfiguredComponent(
+            receives ? make_block_id('dcr0', 'dr10', number) : make_block_id('dct0', 'dt10', number), 'ldmc'),
+        FifoEvents(event_registers_of(number, receives)),
         number_(number),
         receives_(receives) {}
 
@@ -34,18 +34,18 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
     bool is_enabled = false;
   };
 
-  static constexpr EventRegisters registers_of(u32 number, bool receives) {
-    const EventRegisters place{.status = 0x238 + 4 * number,
-                               .interrupts = 0x26C + 4 * number,
-                               .underflow_bit = static_cast<u8>(receives ? 2 : 3),
-                               .overflow_bit = static_cast<u8>(receives ? 0 : 5)};
-    return place;
+  static constexpr EventRegisters event_registers_of(u32 number, bool receives) {
+    const EventRegisters registers{.status = 0x238 + 4 * number,
+                                   .interrupts = 0x26C + 4 * number,
+                                   .underflow_bit = static_cast<u8>(receives ? 2 : 3),
+                                   .overflow_bit = static_cast<u8>(receives ? 0 : 5)};
+    return registers;
   }
 
   bool is_valid(const u32& words) const override { return words && words <= kMaxWords; }
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override { return enable_power(Block::krov, on); }
+  IoStatus perform_power(bool on) override { return enable_power(ClockBlockId::krov, on); }
   void on_interrupt_events(u32 events) override;
 
   const u32 number_;
@@ -53,5 +53,5 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
   Listener listener_;
 };
 
-extern std::array<DmaPort, DmaPort::kPorts> dma_senders, dma_receivers;
+extern std::array<DmaPort, DmaPort::kPortCount> dma_senders, dma_receivers;
 }  // namespace krov

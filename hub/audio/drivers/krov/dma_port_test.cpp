@@ -8,7 +8,7 @@
 namespace {
 using krov::DmaPort;
 constexpr u32 kPort = 5, kStatus = 0x238 + 4 * kPort, kInterrupts = 0x26C + 4 * kPort,
-              kControl = 0x348 + 4 * kPort;
+              kControlRegisters = 0x348 + 4 * kPort;
 constexpr u32 kSentDry = 1 << 3, kReceivedDry = 1 << 2, kReceivedOver = 1 << 0;
 
 u32& wrapper(u32 offset) { return registers[{AudioWindow::krov_wrapper, offset}]; }
@@ -24,12 +24,12 @@ TEST(DmaPort, PreservesRegisterBitsOfTheOtherDirection) {
   for (const u32 wrong : {0u, 65u}) EXPECT_EQ(sender.setConfig(bytes_of(wrong)), IoStatus::bad_argument);
   start(sender, 2);
   start(receiver, 64);
-  EXPECT_EQ(wrapper(kControl), 0x41u << 16 | 0x7F);
+  EXPECT_EQ(wrapper(kControlRegisters), 0x41u << 16 | 0x7F);
   EXPECT_EQ(wrapper(kInterrupts), kSentDry | kReceivedDry);
   EXPECT_EQ(line_users, 2);
   EXPECT_EQ(sender.enable(false), IoStatus::ok);
   EXPECT_EQ(sender.enable(false), IoStatus::ok) << "it is off already";
-  EXPECT_EQ(wrapper(kControl), 0x7Fu);
+  EXPECT_EQ(wrapper(kControlRegisters), 0x7Fu);
   EXPECT_EQ(wrapper(kInterrupts), kReceivedDry);
   EXPECT_EQ(line_users, 1);
   EXPECT_EQ(receiver.enable(false), IoStatus::ok);

@@ -10,10 +10,10 @@ namespace {
 constinit List<FifoEvents, FifoEvents> listening;
 
 // A handler may remove its FIFO from the list; the FIFO's link to the next entry stays valid.
-void serve_listening() {
+void handle_fifo_interrupts() {
   for (FifoEvents* one = listening.first_or_null(); one; one = listening.after(one)) one->handle_interrupt();
 }
-constinit InterruptLine line(krov_line, serve_listening);
+constinit InterruptLine line(krov_line, handle_fifo_interrupts);
 }  // namespace
 
 void start_fifo_events(RunLoop& run_loop) { line.start(run_loop); }
@@ -45,21 +45,25 @@ u32 FifoEvents::consume(u32 events) {
   return before | now;
 }
 
-u32 FifoEvents::bits_of(u32 events) const {
-  return (events & underflow ? 1u << place_.underflow_bit : 0u) |
-         (events & overflow ? 1u << place_.overflow_bit : 0u);
+u32 FifoEvents::register_bits_of(u32 events) const {
+  return (events & underflow ? 1u << registers_.underflow_bit : 0u) |
+         (events & overflow ? 1u << registers_.overflow_bit : 0u);
 }
 u32 FifoEvents::read_events() const {
-  const u32 status = kWrapper.readReg(place_.status);
-  return (status & bits_of(underflow) ? underflow : 0u) | (status & bits_of(overflow) ? overflow : 0u);
+  const u32 status = kWrapperRegisters.readReg(registers_.status);
+  return (status & register_bits_of(underflow) ? underflow : 0u) |
+         (status & register_bits_of(overflow) ? overflow : 0u);
 }
 
 void FifoEvents::maskInterrupt(u32 events, bool masked) const {
-  kWrapper.changeRegBits(place_.interrupts, bits_of(events), masked ? 0 : bits_of(events));
+  kWrapperRegisters.changeRegBits(registers_.interrupts, register_bits_of(events),
+                                  masked ? 0 : register_bits_of(events));
 }
 
 // Clears events by writing a 1 to their bits. The register also contains events of other FIFOs, which must stay.
-void FifoEvents::clearInterrupt(u32 events) const { kWrapper.writeReg(place_.status, bits_of(events)); }
+void FifoEvents::clearInterrupt(u32 events) const {
+  kWrapperRegisters.writeReg(registers_.status, register_bits_of(events));
+}
 
 // Handles the FIFO's events. An event that occurs too often stays masked until the FIFO is enabled again; the data
 // transfer continues.

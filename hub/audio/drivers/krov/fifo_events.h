@@ -19,7 +19,7 @@ class FifoEvents : public Link<FifoEvents> {
     u32 status, interrupts;
     u8 underflow_bit, overflow_bit;
   };
-  constexpr explicit FifoEvents(const EventRegisters& place) : place_(place) {}
+  constexpr explicit FifoEvents(const EventRegisters& registers) : registers_(registers) {}
 
   // Returns which of these events have occurred since the last call, or since the FIFO was enabled.
   u32 consume(u32 events);
@@ -31,18 +31,18 @@ class FifoEvents : public Link<FifoEvents> {
  protected:
   ~FifoEvents() = default;
 
-  // listen() must be called before the FIFO is switched on or off, and update_events_after_switch() afterwards. `on` is the FIFO's new
-  // state.
+  // listen() must be called before the FIFO is switched on or off, and update_events_after_switch() afterwards. `on` is
+  // the FIFO's new state.
   IoStatus listen(bool on, u32 events = all_events);
   void update_events_after_switch(bool on);
 
   virtual void on_interrupt_events(u32 /*events*/) {}
 
  private:
-  u32 bits_of(u32 events) const;
+  u32 register_bits_of(u32 events) const;
   u32 read_events() const;
 
-  const EventRegisters place_;
+  const EventRegisters registers_;
   u32 occurred_ = 0;
   bool is_listening_ = false;
   InterruptStormDetector guard_;

@@ -19,7 +19,7 @@ constexpr auto kUnits = [] {
     *next++ = {.unit = id, .transmits = true, .pins = 1, .bits = 24, .channels = 3};
   return units;
 }();
-constexpr mca::Stream kHaptic{&kMasterClock, &kClock, &kFrames, kUnits};
+constexpr mca::Stream kHapticStream{&kMasterClock, &kClock, &kFrames, kUnits};
 }  // namespace
 
-constinit MCAStream haptic_stream(kHaptic);
+constinit MCAStream haptic_stream(kHapticStream);

@@ -4,7 +4,7 @@
 #include "kernel/devices/interrupt_lines.h"
 
 void InterruptLine::start(RunLoop& run_loop) {
-  interrupt_event_.init<&InterruptLine::serve>(this);
+  interrupt_event_.init<&InterruptLine::run_handler>(this);
   run_loop.addEventSource(interrupt_event_);
   KSQ_interrupt_attach(line_, handle_interrupt, this);
 }
@@ -22,7 +22,7 @@ void InterruptLine::handle_interrupt(void* context) {
   line.interrupt_event_.signal();
 }
 
-void InterruptLine::serve() {
+void InterruptLine::run_handler() {
   const LockGuard guard(audio_drivers_lock);
   serve_();
   if (users_) ignore(KSQ_interrupt_enable(line_));

@@ -13,10 +13,10 @@ class InterruptLine {
 
  private:
   static void handle_interrupt(void* line);
-  void serve();
+  void run_handler();
 
   const u32& line_;
   void (&serve_)();
-  UseCount users_;
+  UserCount users_;
   RunLoopEventSource interrupt_event_{};
 };

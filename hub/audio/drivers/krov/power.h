@@ -3,5 +3,5 @@
 #include "hub/audio/drivers/clocks.h"
 
 namespace krov {
-IoStatus enable_power(Block domain, bool on);
+IoStatus enable_power(ClockBlockId domain, bool on);
 }  // namespace krov

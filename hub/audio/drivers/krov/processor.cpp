@@ -25,7 +25,7 @@ class AudioControl::Operation {
   bool did(const char* step, IoStatus status) {
     if (status != IoStatus::ok && is_debugged_)
       KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s) != 0", step);
-    status_ = first_failure(status_, driver_failure(Failed::call, step, status));
+    status_ = first_failure(status_, driver_failure(FailureKind::call, step, status));
     return status == IoStatus::ok;
   }
   IoStatus status() const { return status_; }
@@ -47,7 +47,7 @@ void AudioControl::setIsDebugEnabled(bool on) {
 
 IoStatus AudioControl::configure(Bytes firmware) {
   const LockGuard guard(audio_drivers_lock);
-  if (is_on()) return driver_failure(Failed::call, "_getNextState(kConfigure)", IoStatus::not_found);
+  if (is_on()) return driver_failure(FailureKind::call, "_getNextState(kConfigure)", IoStatus::not_found);
   Operation operation(*this, AudioEvent::processor_loaded, kMaxRecordBytes);
   const auto did = [&](const char* step, IoStatus status) { return operation.did(step, status); };
   is_configured_ =
@@ -64,7 +64,7 @@ IoStatus AudioControl::configure(Bytes firmware) {
           composite.setConfig(bytes_of(kCompositeConfiguration))) &&
       did("mKROVComposite.configure()", composite.configure());
   if (!is_configured_) release(operation);
-  return driver_failure(Failed::call, "_stateConfigure(config)", operation.status());
+  return driver_failure(FailureKind::call, "_stateConfigure(config)", operation.status());
 }
 
 void AudioControl::release(Operation& operation) {
@@ -78,15 +78,15 @@ void AudioControl::release(Operation& operation) {
 
 IoStatus AudioControl::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (!on) return driver_failure(Failed::condition, "!(inEnable == false)", IoStatus::bad_argument);
+  if (!on) return driver_failure(FailureKind::condition, "!(inEnable == false)", IoStatus::bad_argument);
   if (!is_configured_ || is_enabled_)
-    return driver_failure(Failed::call, "_getNextState(kEnable)", IoStatus::not_found);
+    return driver_failure(FailureKind::call, "_getNextState(kEnable)", IoStatus::not_found);
   Operation operation(*this, AudioEvent::processor_enabled);
   is_enabled_ = operation.did("mMCAStream->startData(true)", stream_.startData(true)) &&
                 operation.did("mKROVComposite.enable(true)", composite.enable(true)) &&
                 operation.did("mKROVComposite.primeFIFO()", composite.primeFIFO());
   if (!is_enabled_) stop_data(operation);
-  return driver_failure(Failed::call, "_stateEnable(true)", operation.status());
+  return driver_failure(FailureKind::call, "_stateEnable(true)", operation.status());
 }
 
 void AudioControl::stop_data(Operation& operation) {
@@ -98,12 +98,12 @@ void AudioControl::stop_data(Operation& operation) {
 
 IoStatus AudioControl::enableSyncClocks(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (!on) return driver_failure(Failed::condition, "!(inEnable == false)", IoStatus::bad_argument);
+  if (!on) return driver_failure(FailureKind::condition, "!(inEnable == false)", IoStatus::bad_argument);
   if (!is_configured_ || has_clocks_)
-    return driver_failure(Failed::call, "_getNextState(kEnableSyncClocks)", IoStatus::not_found);
+    return driver_failure(FailureKind::call, "_getNextState(kEnableSyncClocks)", IoStatus::not_found);
   Operation operation(*this, Operation::kUntold);
   has_clocks_ = operation.did("mMCAStream->enableSyncClocks(true)", stream_.enableSyncClocks(true));
-  return driver_failure(Failed::call, "_stateEnableSyncClocks(true)", operation.status());
+  return driver_failure(FailureKind::call, "_stateEnableSyncClocks(true)", operation.status());
 }
 
 IoStatus AudioControl::reset() {
@@ -130,17 +130,17 @@ IoStatus AudioControl::reset() {
 
 IoStatus start(Bytes firmware) {
   if (firmware.empty())
-    return node_failure(Failed::condition, "lKROVAudioControlConfig._firmwareLength > 0",
+    return node_failure(FailureKind::condition, "lKROVAudioControlConfig._firmwareLength > 0",
                         IoStatus::not_ready);
   const LockGuard guard(audio_drivers_lock);
   // First switches off everything that the last stop has left on.
   if (const IoStatus status = stop(); status != IoStatus::ok) return status;
-  IoStatus status = node_failure(Failed::call, "mKROVAudioControl.configure(&lKROVAudioControlConfig)",
+  IoStatus status = node_failure(FailureKind::call, "mKROVAudioControl.configure(&lKROVAudioControlConfig)",
                                  audio_control.configure(firmware));
   if (status == IoStatus::ok)
-    status = node_failure(Failed::call, "mKROVAudioControl.enable(true)", audio_control.enable(true));
+    status = node_failure(FailureKind::call, "mKROVAudioControl.enable(true)", audio_control.enable(true));
   if (status == IoStatus::ok)
-    status = node_failure(Failed::call, "mKROVAudioControl.enableSyncClocks(true)",
+    status = node_failure(FailureKind::call, "mKROVAudioControl.enableSyncClocks(true)",
                           audio_control.enableSyncClocks(true));
   if (status != IoStatus::ok) ignore(stop());
   return status;
@@ -149,6 +149,6 @@ IoStatus start(Bytes firmware) {
 IoStatus stop() {
   const LockGuard guard(audio_drivers_lock);
   if (!audio_control.is_on()) return IoStatus::ok;
-  return node_failure(Failed::call, "mKROVAudioControl.reset()", audio_control.reset());
+  return node_failure(FailureKind::call, "mKROVAudioControl.reset()", audio_control.reset());
 }
 }  // namespace krov

@@ -28,7 +28,7 @@ class AudioControl {
 
   MCAStream& stream_;
   bool is_configured_ = false, is_enabled_ = false, has_clocks_ = false, is_debugged_ = false;
-  Use core_, clock_generator_;
+  UseFlag core_, clock_generator_;
 };
 extern AudioControl audio_control;
 

@@ -18,7 +18,9 @@ void HMX_profile_event11(Profiler*, u32, u32, u32, u32, u32, u32) {}
 namespace {
 constexpr std::array<std::byte, 4> kFirmware{};
 
-u32 level(Block domain) { return registers[{AudioWindow::power_manager, record_of(domain).offset}] & 0xF; }
+u32 level(ClockBlockId domain) {
+  return registers[{AudioWindow::power_manager, block_record(domain).offset}] & 0xF;
+}
 
 struct AudioProcessor : testing::Test {
   AudioProcessor() {
@@ -28,7 +30,8 @@ struct AudioProcessor : testing::Test {
   }
   ~AudioProcessor() override {
     EXPECT_FALSE(control.is_on());
-    for (const Block domain : {Block::krov, Block::mca0, Block::ashm, Block::afab})
+    for (const ClockBlockId domain :
+         {ClockBlockId::krov, ClockBlockId::mca0, ClockBlockId::ashm, ClockBlockId::afab})
       EXPECT_EQ(level(domain), 0u);
     EXPECT_EQ(line_users, 0);
   }
@@ -56,7 +59,7 @@ TEST_F(AudioProcessor, LeavesNothingOnIfTheStartFails) {
   EXPECT_EQ(krov::start(kFirmware), IoStatus::invalid_image);
   EXPECT_EQ(krov::start({}), IoStatus::not_ready);
   loaded = IoStatus::ok;
-  stuck = record_of(Block::mca0).offset;
+  stuck = block_record(ClockBlockId::mca0).offset;
   EXPECT_EQ(krov::start(kFirmware), IoStatus::timed_out);
 }
 

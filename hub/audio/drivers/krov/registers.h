@@ -4,6 +4,6 @@
 #include "hub/audio/drivers/windows.h"
 
 namespace krov {
-constexpr SoCBusHandler kMemory(AudioWindow::krov_memory), kControl(AudioWindow::krov_memory, 0xF0'0000),
-    kWrapper(AudioWindow::krov_wrapper);
+constexpr SoCBusHandler kMemory(AudioWindow::krov_memory),
+    kControlRegisters(AudioWindow::krov_memory, 0xF0'0000), kWrapperRegisters(AudioWindow::krov_wrapper);
 }  // namespace krov

@@ -7,7 +7,7 @@
 
 namespace mca {
 namespace {
-constexpr u32 kAllPins = (1 << kPorts) - 1;
+constexpr u32 kAllPinBits = (1 << kPortCount) - 1;
 
 std::optional<u32> index_of(u32 id, u32 first, u32 count) {
   return id - first < count ? std::optional(id - first) : std::nullopt;
@@ -28,7 +28,7 @@ bool validate(const StreamUnit& unit) {
   constexpr u8 kBits[] = {8, 16, 24, 32};
   constexpr u32 kAllSources = 0xF;
   return getSerDesIndex(unit.unit) &&
-         check(unit.pins <= kAllPins,
+         check(unit.pins <= kAllPinBits,
                "MCAStreamConfiguratorZ7740::validateDataConfig() pin mask too large") &&
          check(
              std::ranges::find(kBits, unit.bits) != std::end(kBits),
@@ -39,13 +39,13 @@ bool validate(const StreamUnit& unit) {
 }  // namespace
 
 std::optional<u32> getMCLKIndex(u32 id) { return index_of(id, 'mck0', 2); }
-std::optional<u32> getClockGenIndex(u32 id) { return index_of(id, 'ckg0', kPorts); }
-std::optional<u32> getSyncGenIndex(u32 id) { return index_of(id, 'syn0', kPorts); }
-std::optional<u32> get_port_index(u32 id) { return index_of(id, 'i2s0', kPorts); }
+std::optional<u32> getClockGenIndex(u32 id) { return index_of(id, 'ckg0', kPortCount); }
+std::optional<u32> getSyncGenIndex(u32 id) { return index_of(id, 'syn0', kPortCount); }
+std::optional<u32> get_port_index(u32 id) { return index_of(id, 'i2s0', kPortCount); }
 std::optional<u32> getSerDesIndex(u32 id) {
-  if (const auto index = index_in_pairs(id, 'mc0a', kPortUnits)) return index;
-  const auto index = index_in_pairs(id, 'lc0a', kSerialUnits - kPortUnits);
-  return index ? std::optional(kPortUnits + *index) : std::nullopt;
+  if (const auto index = index_in_pairs(id, 'mc0a', kUnitsPerPort)) return index;
+  const auto index = index_in_pairs(id, 'lc0a', kSerialUnitCount - kUnitsPerPort);
+  return index ? std::optional(kUnitsPerPort + *index) : std::nullopt;
 }
 
 bool has_master_clock(const Stream& stream) {
@@ -64,17 +64,17 @@ bool validateMCLKConfig(const Stream& stream) {
   return clock &&
          check(!has_master_clock(stream) || getMCLKIndex(clock->clock),
                "MCAStreamConfiguratorZ7740::validateMCLKConfig() MCLK ID incorrect") &&
-         check(clock->pins <= kAllPins,
+         check(clock->pins <= kAllPinBits,
                "MCAStreamConfiguratorZ7740::validateMCLKConfig() Output pin mask too large");
 }
 
 bool validate_clock_gen_config(const Stream& stream) {
   const StreamClock* clock = stream.clock_generator;
   if (!clock) return false;
-  if (clock->generator == kExternalSyncClocks) return clock->pins <= kAllPins;
+  if (clock->generator == kExternalSyncClocks) return clock->pins <= kAllPinBits;
   if (!check(getClockGenIndex(clock->generator).has_value(),
              "MCAStreamConfiguratorZ7740::_validateClockGenConfig() incorrect ClockGen ID") ||
-      !check(clock->divisor && clock->pins <= kAllPins,
+      !check(clock->divisor && clock->pins <= kAllPinBits,
              "MCAStreamConfiguratorZ7740::_validateClockGenConfig() incorrect ClockGen config"))
     return false;
   if (has_master_clock(stream))
@@ -103,7 +103,7 @@ bool validateSyncClocksConfig(const Stream& stream) {
 
 bool validateDataConfig(const Stream& stream) {
   if (has_external_data(stream))
-    return check(stream.units[0].transmits && stream.units[0].pins <= kAllPins,
+    return check(stream.units[0].transmits && stream.units[0].pins <= kAllPinBits,
                  "MCAStreamConfiguratorZ7740::validateDataConfig() FNX pin mask too large");
   return check(validateSyncClocksConfig(stream),
                "MCAStreamConfiguratorZ7740::validateDataConfig() SyncGen config wrong") &&
@@ -111,37 +111,37 @@ bool validateDataConfig(const Stream& stream) {
 }
 
 IoStatus getMCLKConfig(const Stream& stream, BlockSetting& setting) {
-  constexpr Block kOscillators[] = {Block::xi0, Block::pllf, Block::plla};
+  constexpr ClockBlockId kOscillators[] = {ClockBlockId::xi0, ClockBlockId::pllf, ClockBlockId::plla};
   if (!stream.master_clock) return IoStatus::bad_argument;
   if (!has_master_clock(stream)) return IoStatus::unsupported;
-  const auto source =
-      std::ranges::find(kOscillators, stream.master_clock->source, [](Block it) { return record_of(it).id; });
+  const auto source = std::ranges::find(kOscillators, stream.master_clock->source,
+                                        [](ClockBlockId config) { return block_record(config).id; });
   if (source == std::end(kOscillators)) return IoStatus::not_found;
   setting = {*source, stream.master_clock->frequency};
   return IoStatus::ok;
 }
 
-Source getI2SMCLKConfig(const Stream& stream) {
-  if (!has_master_clock(stream)) return {Source::external};
-  return {Source::inside, *getMCLKIndex(stream.master_clock->clock)};
+ClockSource getI2SMCLKConfig(const Stream& stream) {
+  if (!has_master_clock(stream)) return {ClockSource::external};
+  return {ClockSource::internal, *getMCLKIndex(stream.master_clock->clock)};
 }
 u32 getI2SMCLKMask(const Stream& stream) { return stream.master_clock->pins; }
 
 IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration) {
   const StreamClock& clock = *stream.clock_generator;
   if (clock.generator == kExternalSyncClocks || (stream.frame_generator && !is_master(stream)))
-    return driver_failure(Failed::condition,
+    return driver_failure(FailureKind::condition,
                           "!((isFNXSyncClocks(inConfig)) || (!isSyncClocksMaster(inConfig)))",
                           IoStatus::bad_argument);
   configuration = {clock.divisor, has_master_clock(stream)
                                       ? getI2SMCLKConfig(stream)
-                                      : Source{Source::port, *get_port_index(clock.source)}};
+                                      : ClockSource{ClockSource::port, *get_port_index(clock.source)}};
   return IoStatus::ok;
 }
 
-Source getI2SSyncClocksConfig(const Stream& stream) {
-  if (!stream.frame_generator) return {Source::external};
-  return {Source::inside, *getSyncGenIndex(stream.frame_generator->generator)};
+ClockSource getI2SSyncClocksConfig(const Stream& stream) {
+  if (!stream.frame_generator) return {ClockSource::external};
+  return {ClockSource::internal, *getSyncGenIndex(stream.frame_generator->generator)};
 }
 u32 getI2SSyncClockMask(const Stream& stream) {
   return stream.clock_generator ? stream.clock_generator->pins : 0;
@@ -152,7 +152,7 @@ SyncGenConfig getSyncGenConfig(const Stream& stream) {
   return {.flags = {frames.flags[0], frames.flags[1]},
           .phases = {frames.phases[0], frames.phases[1]},
           .source = is_master(stream) ? getI2SSyncClocksConfig(stream)
-                                      : Source{Source::port, *get_port_index(frames.source)}};
+                                      : ClockSource{ClockSource::port, *get_port_index(frames.source)}};
 }
 
 // Returns the settings of a serial unit. If the clock comes from outside, this function adds a clock cycle to the delay

@@ -68,10 +68,10 @@ bool validateDataConfig(const Stream& stream);
 
 // These functions must only be called with a validated stream.
 IoStatus getMCLKConfig(const Stream& stream, BlockSetting& setting);
-Source getI2SMCLKConfig(const Stream& stream);
+ClockSource getI2SMCLKConfig(const Stream& stream);
 u32 getI2SMCLKMask(const Stream& stream);
 IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration);
-Source getI2SSyncClocksConfig(const Stream& stream);
+ClockSource getI2SSyncClocksConfig(const Stream& stream);
 u32 getI2SSyncClockMask(const Stream& stream);
 SyncGenConfig getSyncGenConfig(const Stream& stream);
 SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit);

@@ -37,10 +37,10 @@ constinit std::array<FifoPair, 4> port_fifos = make_fifos(Fifo::port, std::make_
 constinit std::array<FifoPair, 12> processor_fifos =
     make_fifos(Fifo::processor, std::make_integer_sequence<u32, 12>());
 
-bool Fifo::is_valid(const FifoConfiguration& it) const {
-  const bool is_sample = it.sample_bytes <= 4 && std::has_single_bit(it.sample_bytes);
-  return is_sample && it.shift < 32 &&
-         (!has_threshold() || (it.sample_bytes <= it.threshold && it.threshold <= get_depth()));
+bool Fifo::is_valid(const FifoConfiguration& config) const {
+  const bool is_sample = config.sample_bytes <= 4 && std::has_single_bit(config.sample_bytes);
+  return is_sample && config.shift < 32 &&
+         (!has_threshold() || (config.sample_bytes <= config.threshold && config.threshold <= get_depth()));
 }
 
 IoStatus Fifo::perform_configure() {
@@ -68,7 +68,7 @@ IoStatus Fifo::perform_reset() {
 
 // Returns an error for the FIFOs of the ports, which can only be switched together with their port.
 IoStatus Fifo::perform_power(bool on) {
-  return owner_ == port ? IoStatus::not_running : krov::enable_power(Block::ashm, on);
+  return owner_ == port ? IoStatus::not_running : krov::enable_power(ClockBlockId::ashm, on);
 }
 
 u32 Fifo::get_level() const {

@@ -15,7 +15,7 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
  public:
   enum Owner : u8 { port, processor };
   constexpr Fifo(Owner owner, u32 number, bool transmits)
-      : ConfiguredComponent(name_of(owner, number, transmits), type_of(owner, transmits)),
+      : ConfiguredComponent(id_of(owner, number, transmits), type_of(owner, transmits)),
         owner_(owner),
         transmits_(transmits),
         registers_(owner == port ? AudioWindow::serial_fifos : AudioWindow::krov_fifos, 0x4000 * number) {}
@@ -26,9 +26,9 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
   IoStatus write(u32 word) const;  // only for a transmitting FIFO
 
  private:
-  static constexpr u32 name_of(Owner owner, u32 number, bool transmits) {
-    if (owner == port) return numbered_in_pairs('fi0a', number);
-    return transmits ? numbered('ltf0', 'lt10', number) : numbered('lrf0', 'lr10', number);
+  static constexpr u32 id_of(Owner owner, u32 number, bool transmits) {
+    if (owner == port) return make_paired_block_id('fi0a', number);
+    return transmits ? make_block_id('ltf0', 'lt10', number) : make_block_id('lrf0', 'lr10', number);
   }
   static constexpr u32 type_of(Owner owner, bool transmits) {
     if (owner == port) return transmits ? 'tfif' : 'rfif';

@@ -31,54 +31,58 @@ IoStatus enable_pin(u32 port, u32 pin, bool on) {
 }
 }  // namespace
 
-constinit Port ports[kPorts]{Port(0), Port(1)};
+constinit Port ports[kPortCount]{Port(0), Port(1)};
 
-bool ClockGen::is_valid(const ClockGenConfig& it) const {
-  const bool is_known = it.source.kind != Source::inside && it.source.kind != Source::port;
-  return it.divisor < 32 && (is_known || it.source.number < kPorts) &&
-         (it.source.kind != Source::inside || it.source.number == port_);
+bool ClockGen::is_valid(const ClockGenConfig& config) const {
+  const bool is_known =
+      config.source.kind != ClockSource::internal && config.source.kind != ClockSource::port;
+  return config.divisor < 32 && (is_known || config.source.number < kPortCount) &&
+         (config.source.kind != ClockSource::internal || config.source.number == port_);
 }
 void ClockGen::write_settings() const {
   const auto [kind, number] = settings_.source;
   ClockSelection value;
-  value.source = kind == Source::inside ? 0 : number + 1;
+  value.source = kind == ClockSource::internal ? 0 : number + 1;
   value.divisor = settings_.divisor;
   registers_.writeReg(kSettings, value.word);
 }
 
-bool SyncGen::is_valid(const SyncGenConfig& it) const {
-  const bool is_numbered = it.source.kind == Source::inside || it.source.kind == Source::port;
-  return it.phases[0] && it.phases[1] && (!is_numbered || it.source.number < kPorts);
+bool SyncGen::is_valid(const SyncGenConfig& config) const {
+  const bool is_numbered =
+      config.source.kind == ClockSource::internal || config.source.kind == ClockSource::port;
+  return config.phases[0] && config.phases[1] && (!is_numbered || config.source.number < kPortCount);
 }
 void SyncGen::write_settings() const {
   const auto [kind, number] = settings_.source;
   FrameSelection value;
-  value.source = kind == Source::none ? 0 : number + (kind == Source::inside ? 1 : 7);
+  value.source = kind == ClockSource::none ? 0 : number + (kind == ClockSource::internal ? 1 : 7);
   value.first_flag = !settings_.flags[0];
   value.second_flag = !settings_.flags[1];
   registers_.writeBuf(kSettings, std::array{value.word, settings_.phases[0] - 1, settings_.phases[1] - 1});
 }
 
-bool MasterClockPin::is_valid(const Source& it) const {
-  return it.kind == Source::external || (it.kind == Source::inside && it.number < kPorts);
+bool MasterClockPin::is_valid(const ClockSource& config) const {
+  return config.kind == ClockSource::external ||
+         (config.kind == ClockSource::internal && config.number < kPortCount);
 }
 IoStatus MasterClockPin::perform_configure() {
   constexpr u32 kSource = 7;
-  const u32 source = settings_.kind == Source::external ? kSource : settings_.number;
+  const u32 source = settings_.kind == ClockSource::external ? kSource : settings_.number;
   registers_of_port(port_).changeRegBits(kPinClocks, kSource, source);
   return IoStatus::ok;
 }
 IoStatus MasterClockPin::perform_enable(bool on) { return enable_pin(port_, kMasterPin, on); }
 
-bool SyncClockPins::is_valid(const Source& it) const {
-  const bool is_numbered = it.kind == Source::inside || it.kind == Source::port;
-  return it.kind == Source::none || it.kind == Source::external || (is_numbered && it.number < kPorts);
+bool SyncClockPins::is_valid(const ClockSource& config) const {
+  const bool is_numbered = config.kind == ClockSource::internal || config.kind == ClockSource::port;
+  return config.kind == ClockSource::none || config.kind == ClockSource::external ||
+         (is_numbered && config.number < kPortCount);
 }
 IoStatus SyncClockPins::perform_configure() {
   constexpr u32 kExternal = 15;
   const auto [kind, number] = settings_;
-  const u32 inside = number + (kind == Source::inside ? 1 : 7);
-  const u32 source = kind == Source::none ? 0 : kind == Source::external ? kExternal : inside;
+  const u32 internal = number + (kind == ClockSource::internal ? 1 : 7);
+  const u32 source = kind == ClockSource::none ? 0 : kind == ClockSource::external ? kExternal : internal;
   registers_of_port(port_).changeRegBits(kPinClocks, 0xF00, source << 8);
   return IoStatus::ok;
 }
@@ -99,7 +103,8 @@ IoStatus DataPin::enable_outputs(u32 mask, bool on) {
 IoStatus DataPin::enable_processor_outputs(u32 mask, bool on) {
   const LockGuard guard(audio_drivers_lock);
   if (mask & ~processor_outputs_.kAll)
-    return driver_failure(Failed::condition, "!((~(getMaxKROVMask()) & inMask) > 0)", IoStatus::bad_argument);
+    return driver_failure(FailureKind::condition, "!((~(getMaxKROVMask()) & inMask) > 0)",
+                          IoStatus::bad_argument);
   return processor_outputs_.modifyRefCount(mask, on, [this](u32 bits) {
     registers_of_port(port_).writeReg(kProcessorOutputs, bits);
     return IoStatus::ok;

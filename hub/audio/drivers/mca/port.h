@@ -6,18 +6,18 @@
 #include "hub/audio/drivers/mca/unit.h"
 
 namespace mca {
-constexpr u32 kPorts = 2;
-constexpr u32 kPortStep = 0x4000;  // distance between the registers of two ports
-constexpr Block power_of_port(u32 port) { return port ? Block::mca1 : Block::mca0; }
+constexpr u32 kPortCount = 2;
+constexpr u32 kPortStride = 0x4000;  // distance between the registers of two ports
+constexpr ClockBlockId power_of_port(u32 port) { return port ? ClockBlockId::mca1 : ClockBlockId::mca0; }
 constexpr SoCBusHandler registers_of_port(u32 port, u32 start = 0) {
-  return SoCBusHandler(AudioWindow::serial_audio, kPortStep * port + start);
+  return SoCBusHandler(AudioWindow::serial_audio, kPortStride * port + start);
 }
 
 // Source of a clock
-struct Source {
+struct ClockSource {
   enum Kind : u32 {
     none = 0,
-    inside = 2,    // a master clock or generator, selected by `number`
+    internal = 2,  // a master clock or generator, selected by `number`
     port = 4,      // a pin of port `number`
     external = 8,  // any external clock
   };
@@ -27,7 +27,7 @@ struct Source {
 
 struct ClockGenConfig {
   u32 divisor;
-  Source source;  // if its kind is `inside`, its number must be that of this generator's port
+  ClockSource source;  // if its kind is `internal`, its number must be that of this generator's port
 };
 class ClockGen final : public Unit<ClockGenConfig> {
  public:
@@ -44,7 +44,7 @@ class ClockGen final : public Unit<ClockGenConfig> {
 struct SyncGenConfig {
   std::array<u16, 2> flags;
   std::array<u32, 2> phases;  // lengths of the two phases of a frame, in clock cycles
-  Source source;
+  ClockSource source;
 };
 class SyncGen final : public Unit<SyncGenConfig> {
  public:
@@ -57,13 +57,13 @@ class SyncGen final : public Unit<SyncGenConfig> {
 };
 
 // The following components are the pins of a port.
-class MasterClockPin final : public ConfiguredComponent<Source> {
+class MasterClockPin final : public ConfiguredComponent<ClockSource> {
  public:
   constexpr explicit MasterClockPin(u32 port) : ConfiguredComponent('imk0' + port, 'imck'), port_(port) {}
 
  private:
-  bool is_counted() const override { return true; }
-  bool is_valid(const Source& source) const override;
+  bool counts_users() const override { return true; }
+  bool is_valid(const ClockSource& source) const override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
   IoStatus perform_power(bool on) override { return ::enable(power_of_port(port_), on); }
@@ -71,12 +71,12 @@ class MasterClockPin final : public ConfiguredComponent<Source> {
   const u32 port_;
 };
 
-class SyncClockPins final : public ConfiguredComponent<Source> {
+class SyncClockPins final : public ConfiguredComponent<ClockSource> {
  public:
   constexpr explicit SyncClockPins(u32 port) : ConfiguredComponent('isc0' + port, 'isyn'), port_(port) {}
 
  private:
-  bool is_valid(const Source& source) const override;
+  bool is_valid(const ClockSource& source) const override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
   IoStatus perform_power(bool on) override { return ::enable(power_of_port(port_), on); }
@@ -99,9 +99,9 @@ class DataPin final : public Component {
   IoStatus perform_power(bool on) override { return ::enable(power_of_port(port_), on); }
 
   const u32 port_;
-  BitUses<4> outputs_;
-  BitUses<12> processor_outputs_;
-  UseCount external_;
+  BitUserCounts<4> outputs_;
+  BitUserCounts<12> processor_outputs_;
+  UserCount external_;
 };
 
 struct Port {
@@ -118,5 +118,5 @@ struct Port {
   SyncClockPins sync_clocks;
   DataPin data;
 };
-extern Port ports[kPorts];
+extern Port ports[kPortCount];
 }  // namespace mca

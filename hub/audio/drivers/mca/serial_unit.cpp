@@ -9,7 +9,7 @@
 
 namespace mca {
 namespace {
-constexpr u8 kBits[] = {8, 16, 20, 24, 32};  // per channel; the position is the hardware's code
+constexpr u8 kBitWidths[] = {8, 16, 20, 24, 32};  // per channel; the position is the hardware's code
 
 union UnitConfiguration {
   u32 word = 0;
@@ -24,43 +24,45 @@ union UnitConfiguration {
 };
 
 template <u32... number>
-constexpr std::array<SerDesPair, kSerialUnits> make_units(std::integer_sequence<u32, number...>) {
+constexpr std::array<SerDesPair, kSerialUnitCount> make_units(std::integer_sequence<u32, number...>) {
   return {SerDesPair(number)...};
 }
 }  // namespace
 
-constinit std::array<SerDesPair, kSerialUnits> serial_units =
-    make_units(std::make_integer_sequence<u32, kSerialUnits>());
+constinit std::array<SerDesPair, kSerialUnitCount> serial_units =
+    make_units(std::make_integer_sequence<u32, kSerialUnitCount>());
 
-bool SerDes::is_valid(const SerDesConfig& it) const {
+bool SerDes::is_valid(const SerDesConfig& config) const {
   const char* text = nullptr;
-  if (std::ranges::find(kBits, it.bits) == std::end(kBits))
+  if (std::ranges::find(kBitWidths, config.bits) == std::end(kBitWidths))
     text = "SerDesZ7740<%c%c%c%c>::isValidConfig() Number of bits per channel incorrect";
-  else if ((it.frames.kind != Source::none && it.frames.kind != Source::inside) || it.frames.number >= kPorts)
+  else if ((config.frames.kind != ClockSource::none && config.frames.kind != ClockSource::internal) ||
+           config.frames.number >= kPortCount)
     text = "SerDesZ7740<%c%c%c%c>::isValidConfig() No such SyncGen source";
-  else if (transmits_ && (it.pins || it.sources))
+  else if (transmits_ && (config.pins || config.sources))
     text = "SerDes<%c%c%c%c>::isValidConfig() For Tx I2S mask and SerDes mask must be 0";
-  else if (it.pins > 3 || it.sources > 15)
+  else if (config.pins > 3 || config.sources > 15)
     text = "SerDesZ7740<%c%c%c%c>::isValidConfig() SerDes source mark incorrect";
   if (text) HMX_log(kLogError, text, id() >> 24, id() >> 16 & 0xFF, id() >> 8 & 0xFF, id() & 0xFF);
   return !text;
 }
 
 void SerDes::write_settings() const {
-  const SerDesConfig& it = settings_;
+  const SerDesConfig& config = settings_;
   UnitConfiguration value;
-  value.channels_minus_1 = static_cast<u32>(std::popcount(it.channels)) - 1;
-  value.bits = static_cast<u32>(std::ranges::find(kBits, it.bits) - kBits);
-  value.is_little_endian = !it.endian;
-  value.edge = it.edge != 0;
+  value.channels_minus_1 = static_cast<u32>(std::popcount(config.channels)) - 1;
+  value.bits = static_cast<u32>(std::ranges::find(kBitWidths, config.bits) - kBitWidths);
+  value.is_little_endian = !config.endian;
+  value.edge = config.edge != 0;
   value.skips_masked = value.restarts = 1u;
   value.idles_off = transmits_;
-  value.frames = it.frames.kind == Source::none ? 0 : it.frames.number + 1;
-  const u32 high = ~static_cast<u32>(it.channels >> 32), low = ~static_cast<u32>(it.channels);
+  value.frames = config.frames.kind == ClockSource::none ? 0 : config.frames.number + 1;
+  const u32 high = ~static_cast<u32>(config.channels >> 32), low = ~static_cast<u32>(config.channels);
   if (transmits_)
-    registers_.writeBuf(kSettings, std::array{value.word, it.delay, high, low, high, low});
+    registers_.writeBuf(kSettings, std::array{value.word, config.delay, high, low, high, low});
   else
-    registers_.writeBuf(kSettings, std::array{it.pins | it.sources << 16, value.word, it.delay, high, low});
+    registers_.writeBuf(kSettings,
+                        std::array{config.pins | config.sources << 16, value.word, config.delay, high, low});
 }
 
 IoStatus SerDes::perform_reset() {

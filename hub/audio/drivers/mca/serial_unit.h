@@ -4,7 +4,7 @@
 #include "hub/audio/drivers/mca/port.h"
 
 namespace mca {
-constexpr u32 kPortUnits = 4, kSerialUnits = kPortUnits + 12;
+constexpr u32 kUnitsPerPort = 4, kSerialUnitCount = kUnitsPerPort + 12;
 
 struct SerDesConfig {
   u8 bits;  // bits per channel
@@ -12,26 +12,26 @@ struct SerDesConfig {
   u32 delay;  // in clock cycles
   // For receivers: masks of the two pins and the four serial units that can provide the samples. 0 for transmitters.
   u32 pins, sources;
-  u64 channels;   // a bit for each channel
-  Source frames;  // the frame generator of a port (`inside`), or `none`
+  u64 channels;        // a bit for each channel
+  ClockSource frames;  // the frame generator of a port (`internal`), or `none`
 };
 
 class SerDes final : public Unit<SerDesConfig> {
  public:
   constexpr SerDes(u32 number, bool transmits)
-      : Unit(name_of(number), transmits ? u32{'tser'} : u32{'rser'}, registers_of(number, transmits),
-             number < kPortUnits ? power_of_port(number / 2) : Block::krov),
+      : Unit(id_of(number), transmits ? u32{'tser'} : u32{'rser'}, registers_of(number, transmits),
+             number < kUnitsPerPort ? power_of_port(number / 2) : ClockBlockId::krov),
         transmits_(transmits) {}
 
  private:
-  static constexpr u32 name_of(u32 number) {
-    return number < kPortUnits ? numbered_in_pairs('mc0a', number)
-                               : numbered_in_pairs('lc0a', number - kPortUnits);
+  static constexpr u32 id_of(u32 number) {
+    return number < kUnitsPerPort ? make_paired_block_id('mc0a', number)
+                                  : make_paired_block_id('lc0a', number - kUnitsPerPort);
   }
   static constexpr SoCBusHandler registers_of(u32 number, bool transmits) {
     const u32 unit = (number % 2 ? 0x400 : 0x200) + (transmits ? 0x100 : 0);
-    if (number < kPortUnits) return registers_of_port(number / 2, unit);
-    return SoCBusHandler(AudioWindow::krov_serial, 0x800 * ((number - kPortUnits) / 2) + unit);
+    if (number < kUnitsPerPort) return registers_of_port(number / 2, unit);
+    return SoCBusHandler(AudioWindow::krov_serial, 0x800 * ((number - kUnitsPerPort) / 2) + unit);
   }
 
   bool is_valid(const SerDesConfig& configuration) const override;
@@ -48,5 +48,5 @@ struct SerDesPair {
   SerDes receiver, sender;
 };
 // First the four pairs of the ports, then those of the audio processor.
-extern std::array<SerDesPair, kSerialUnits> serial_units;
+extern std::array<SerDesPair, kSerialUnitCount> serial_units;
 }  // namespace mca

@@ -9,8 +9,8 @@ using namespace mca;
 
 namespace {
 template <typename Enable>
-IoStatus for_pins(u32 pins, bool on, Enable enable) {
-  return enable_each(kPorts, on, [&](u64 port, bool on) {
+IoStatus enable_each_pin(u32 pins, bool on, Enable enable) {
+  return enable_each(kPortCount, on, [&](u64 port, bool on) {
     return pins >> port & 1 ? enable(ports[port], on) : IoStatus::ok;
   });
 }
@@ -23,10 +23,10 @@ IoStatus enable_output(DataPin& pin, u32 unit, bool on) {
     IoStatus status;
     if (!index)
       status = pin.enable_external_output(on);
-    else if (*index < kPortUnits)
+    else if (*index < kUnitsPerPort)
       status = pin.enable_outputs(1 << *index, on);
     else
-      status = pin.enable_processor_outputs(1 << (*index - kPortUnits), on);
+      status = pin.enable_processor_outputs(1 << (*index - kUnitsPerPort), on);
     return status == IoStatus::ok ? pin.enable(pin.has_outputs()) : status;
   });
 }
@@ -36,7 +36,7 @@ SyncGen& MCAStream::frame_generator() const {
   return ports[*getSyncGenIndex(configuration_.frame_generator->generator)].frame_generator;
 }
 
-IoStatus MCAStream::enable_layer(UseCount& users, bool (*is_valid)(const Stream&),
+IoStatus MCAStream::enable_layer(UserCount& users, bool (*is_valid)(const Stream&),
                                  std::span<const Step> steps, bool on) {
   const LockGuard guard(audio_drivers_lock);
   return users.modifyRefCountAndCb(on, [&](bool on) {
@@ -46,34 +46,34 @@ IoStatus MCAStream::enable_layer(UseCount& users, bool (*is_valid)(const Stream&
       const IoStatus status = (this->*enable)(on);
       if (status != IoStatus::ok && is_debugged_)
         KSQ_abort("KessaAudioDrivers panicked.. condition failed: (%s(%d)) != 0", text, on);
-      return driver_failure(Failed::call, text, status);
+      return driver_failure(FailureKind::call, text, status);
     });
   });
 }
 
 IoStatus MCAStream::enableMCLK(bool on) {
-  constexpr Step kSteps[] = {{"enable_master_clock", &MCAStream::enable_master_clock},
-                             {"enable_master_pins", &MCAStream::enable_master_pins}};
-  return enable_layer(master_clock_, validateMCLKConfig, kSteps, on);
+  constexpr Step kStepCount[] = {{"enable_master_clock", &MCAStream::enable_master_clock},
+                                 {"enable_master_pins", &MCAStream::enable_master_pins}};
+  return enable_layer(master_clock_, validateMCLKConfig, kStepCount, on);
 }
 
 IoStatus MCAStream::enableClockGen(bool on) {
-  constexpr Step kSteps[] = {{"enable_clock_generator", &MCAStream::enable_clock_generator},
-                             {"enable_pins_without_frames", &MCAStream::enable_pins_without_frames}};
-  return enable_layer(clock_generator_, validate_clock_gen_config, kSteps, on);
+  constexpr Step kStepCount[] = {{"enable_clock_generator", &MCAStream::enable_clock_generator},
+                                 {"enable_pins_without_frames", &MCAStream::enable_pins_without_frames}};
+  return enable_layer(clock_generator_, validate_clock_gen_config, kStepCount, on);
 }
 
 IoStatus MCAStream::enableSyncClocks(bool on) {
-  constexpr Step kSteps[] = {{"enable_sync_pins", &MCAStream::enable_sync_pins},
-                             {"enable_frames", &MCAStream::enable_frames}};
-  return enable_layer(sync_clocks_, validateSyncClocksConfig, kSteps, on);
+  constexpr Step kStepCount[] = {{"enable_sync_pins", &MCAStream::enable_sync_pins},
+                                 {"enable_frames", &MCAStream::enable_frames}};
+  return enable_layer(sync_clocks_, validateSyncClocksConfig, kStepCount, on);
 }
 
 IoStatus MCAStream::startData(bool on) {
-  constexpr Step kSteps[] = {{"await_last_frames", &MCAStream::await_last_frames},
-                             {"enable_units", &MCAStream::enable_units},
-                             {"enable_outputs", &MCAStream::enable_outputs}};
-  return enable_layer(data_, validateDataConfig, kSteps, on);
+  constexpr Step kStepCount[] = {{"await_last_frames", &MCAStream::await_last_frames},
+                                 {"enable_units", &MCAStream::enable_units},
+                                 {"enable_outputs", &MCAStream::enable_outputs}};
+  return enable_layer(data_, validateDataConfig, kStepCount, on);
 }
 
 IoStatus MCAStream::enable_master_clock(bool on) {
@@ -81,12 +81,13 @@ IoStatus MCAStream::enable_master_clock(bool on) {
   BlockSetting setting;
   if (const IoStatus status = getMCLKConfig(configuration_, setting); status != IoStatus::ok) return status;
   const bool is_second = *getMCLKIndex(configuration_.master_clock->clock);
-  return clock_block(is_second ? Block::mck1 : Block::mck0).use(on, bytes_of(setting));
+  return clock_block(is_second ? ClockBlockId::mck1 : ClockBlockId::mck0)
+      .configure_and_enable(on, bytes_of(setting));
 }
 
 IoStatus MCAStream::enable_master_pins(bool on) {
-  const Source source = getI2SMCLKConfig(configuration_);
-  return for_pins(getI2SMCLKMask(configuration_), on, [&](Port& port, bool on) {
+  const ClockSource source = getI2SMCLKConfig(configuration_);
+  return enable_each_pin(getI2SMCLKMask(configuration_), on, [&](Port& port, bool on) {
     return port.master_clock.combinedEnable(on, bytes_of(source));
   });
 }
@@ -112,9 +113,10 @@ IoStatus MCAStream::enable_pins_without_frames(bool on) {
 
 IoStatus MCAStream::enable_sync_pins(bool on) {
   if (configuration_.frame_generator && !is_master(configuration_)) return IoStatus::ok;
-  const Source source = getI2SSyncClocksConfig(configuration_);
-  return for_pins(getI2SSyncClockMask(configuration_), on,
-                  [&](Port& port, bool on) { return port.sync_clocks.combinedEnable(on, bytes_of(source)); });
+  const ClockSource source = getI2SSyncClocksConfig(configuration_);
+  return enable_each_pin(getI2SSyncClockMask(configuration_), on, [&](Port& port, bool on) {
+    return port.sync_clocks.combinedEnable(on, bytes_of(source));
+  });
 }
 
 IoStatus MCAStream::enable_frames(bool on) {
@@ -131,7 +133,7 @@ IoStatus MCAStream::configure_frames(bool on) {
   SyncGen& generator = frame_generator();
   return frames_.modifyRefCountAndCb(on, [&](bool on) {
     return enable_in_order(2, on, [&](u64 step, bool on) {
-      return step ? generator.set_up(on, bytes_of(configuration)) : generator.powerEnable(on);
+      return step ? generator.hold_configuration(on, bytes_of(configuration)) : generator.powerEnable(on);
     });
   });
 }
@@ -145,7 +147,7 @@ IoStatus MCAStream::await_last_frames(bool on) {
 IoStatus MCAStream::enable_units(bool on) {
   if (has_external_data(configuration_)) return IoStatus::ok;
   if (on && frame_generator().isEnabled())
-    return driver_failure(Failed::condition,
+    return driver_failure(FailureKind::condition,
                           "!(mCollection.SyncGen[SyncGenIndex]->getComponent().isEnabled())", IoStatus::busy);
   return enable_each(configuration_.units.size(), on,
                      [&](u64 i, bool on) { return enable_unit(configuration_.units[i], on); });
@@ -156,19 +158,19 @@ IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
   const SerDesConfig configuration = getSerDesConfig(configuration_, unit);
   SerDes& serial_unit = serial_units[index].select(unit.transmits);
   const auto enable_fifo = [&](bool on) {
-    if (index >= kPortUnits) return IoStatus::ok;
+    if (index >= kUnitsPerPort) return IoStatus::ok;
     Fifo& fifo = port_fifos[index].select(unit.transmits);
     const IoStatus status = on ? IoStatus::ok : fifo.reset();
-    return status == IoStatus::ok ? fifo.set_up(on, bytes_of(getFIFOConfig(unit))) : status;
+    return status == IoStatus::ok ? fifo.hold_configuration(on, bytes_of(getFIFOConfig(unit))) : status;
   };
-  enum : u64 { kFrames, kPower, kFifo, kReset, kUnit, kSteps };
-  return enable_in_order(kSteps, on, [&](u64 step, bool on) {
+  enum : u64 { kFrames, kPower, kFifo, kReset, kUnit, kStepCount };
+  return enable_in_order(kStepCount, on, [&](u64 step, bool on) {
     switch (step) {
       case kFrames: return configure_frames(on);
       case kPower: return serial_unit.powerEnable(on);
       case kFifo: return enable_fifo(on);
       case kReset: return on ? IoStatus::ok : serial_unit.reset();
-      default: return serial_unit.use(on, bytes_of(configuration));
+      default: return serial_unit.configure_and_enable(on, bytes_of(configuration));
     }
   });
 }
@@ -176,7 +178,7 @@ IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
 IoStatus MCAStream::enable_outputs(bool on) {
   return enable_each(configuration_.units.size(), on, [&](u64 i, bool on) {
     const StreamUnit& unit = configuration_.units[i];
-    return for_pins(getI2SDOUTMask(unit), on,
-                    [&](Port& port, bool on) { return enable_output(port.data, unit.unit, on); });
+    return enable_each_pin(getI2SDOUTMask(unit), on,
+                           [&](Port& port, bool on) { return enable_output(port.data, unit.unit, on); });
   });
 }

@@ -25,7 +25,7 @@ class MCAStream {
     const char* text;
     IoStatus (MCAStream::*enable)(bool on);
   };
-  IoStatus enable_layer(UseCount& users, bool (*is_valid)(const mca::Stream&), std::span<const Step> steps,
+  IoStatus enable_layer(UserCount& users, bool (*is_valid)(const mca::Stream&), std::span<const Step> steps,
                         bool on);
 
   IoStatus enable_master_clock(bool on);
@@ -44,5 +44,5 @@ class MCAStream {
 
   const mca::Stream& configuration_;
   bool is_debugged_ = false;
-  UseCount master_clock_, clock_generator_, sync_clocks_, data_, frames_;
+  UserCount master_clock_, clock_generator_, sync_clocks_, data_, frames_;
 };

@@ -70,7 +70,7 @@ TEST_F(McaStream, StartsAllNeededUnitsAndStopsThemAgain) {
 }
 
 TEST_F(McaStream, FailedStartLeavesNothingOn) {
-  stuck = record_of(Block::krov).offset;
+  stuck = block_record(ClockBlockId::krov).offset;
   EXPECT_EQ(stream.startData(true), IoStatus::timed_out);
   EXPECT_FALSE(stream.isDataStarted());
   EXPECT_TRUE(is_off());

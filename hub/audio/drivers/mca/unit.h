@@ -8,7 +8,7 @@ namespace mca {
 template <typename Configuration>
 class Unit : public ConfiguredComponent<Configuration> {
  public:
-  constexpr Unit(u32 id, u32 type, const SoCBusHandler& registers, Block power)
+  constexpr Unit(u32 id, u32 type, const SoCBusHandler& registers, ClockBlockId power)
       : ConfiguredComponent<Configuration>(id, type), registers_(registers), power_(power) {}
 
  protected:
@@ -17,7 +17,7 @@ class Unit : public ConfiguredComponent<Configuration> {
 
   virtual void write_settings() const = 0;
 
-  bool is_counted() const final { return true; }
+  bool counts_users() const final { return true; }
   IoStatus perform_power(bool on) final { return ::enable(power_, on); }
   IoStatus perform_enable(bool on) final {
     registers_.changeRegBits(kControl, kEnabled, on);
@@ -37,6 +37,6 @@ class Unit : public ConfiguredComponent<Configuration> {
   const SoCBusHandler registers_;
 
  private:
-  const Block power_;
+  const ClockBlockId power_;
 };
 }  // namespace mca

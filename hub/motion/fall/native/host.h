@@ -22,7 +22,7 @@ struct RecordingFallHost final : FallHost {
         std::memcpy(&found.emplace_back(), report.data(), sizeof(Report));
     return found;
   }
-  u64 reasons() const {
+  u64 last_reasons() const {
     u64 all = 0;
     for (const auto& status : this->all<FallStatusReport>()) all |= status.reason;
     return all;

@@ -12,30 +12,31 @@
 using namespace bmi262;
 
 namespace {
-constexpr u32 kPowerUp = 10'000;  // in microseconds
+constexpr u32 kPowerUpTime = 10'000;  // in microseconds
 
 enum Property : u32 {
   kFilterBank = 224,
-  kClientTest = 240,  // requests sample intervals for tests: pairs of u32 part, u32 interval
+  kTestIntervals = 240,  // requests sample intervals for tests: pairs of u32 part, u32 interval
 };
-constexpr u32 kControllersFilterBank = 0x1000'0000;
+constexpr u32 kControllerFilterBankKey = 0x1000'0000;
 
-// Scale of the accelerometer: with a range of R g, one count is R * kScale / 1000 units of 1/65536 g.
-constexpr u32 kScale = 2'000;
+// Scale of the accelerometer: with a range of R g, one count is R * kAccelerometerScale / 1000 units of 1/65536 g.
+constexpr u32 kAccelerometerScale = 2'000;
 
-constexpr u16 kShadowed[] = {kDataInterrupt,   kPower,          kAccelerometerFilter, kAccelerometerRange,
-                             kGyroscopeFilter, kGyroscopeRange, kDecimation,          kWatermark};
-constexpr u16 kDumped[] = {0x00, 0x01, 0x15, 0x16, 0x17, 0x18, 0x19, 0x1A, 0x1B, 0x1C, 0x1D, 0x2C};
+constexpr u16 kShadowedRegisters[] = {kDataInterrupt,      kPower,           kAccelerometerFilter,
+                                      kAccelerometerRange, kGyroscopeFilter, kGyroscopeRange,
+                                      kDecimation,         kWatermark};
+constexpr u16 kDumpedRegisters[] = {0x00, 0x01, 0x15, 0x16, 0x17, 0x18, 0x19, 0x1A, 0x1B, 0x1C, 0x1D, 0x2C};
 
 constexpr ChipSetting kIntervalCodes[] = {{20000, 4}, {10000, 3}, {5000, 2}, {2500, 1}, {1250, 0}};
-constexpr u32 kHertz[] = {800, 400, 200, 100, 50};
-constexpr ChipSetting kFilters[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {200, 1}, {400, 0}};
+constexpr u32 kSampleRates[] = {800, 400, 200, 100, 50};
+constexpr ChipSetting kFilterCodes[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {200, 1}, {400, 0}};
 constexpr ChipSetting kGyroscopeRanges[] = {{250, 3}, {500, 2}, {1000, 1}, {2000, 0}};
-constexpr ChipSetting kDivisors[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
+constexpr ChipSetting kDivisorCodes[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
 
-constexpr ChipSetting kFirstRanges[] = {{3, 3}, {6, 2}, {13, 1}, {26, 0}};
-constexpr ChipSetting kDefaultRanges[] = {{2, 3}, {4, 2}, {8, 1}, {16, 0}};
-constexpr ChipSetting kDoubleRanges[] = {{4, 3}, {8, 2}, {16, 1}, {32, 0}};
+constexpr ChipSetting kWideRangeTable[] = {{3, 3}, {6, 2}, {13, 1}, {26, 0}};
+constexpr ChipSetting kDefaultRangeTable[] = {{2, 3}, {4, 2}, {8, 1}, {16, 0}};
+constexpr ChipSetting kDoubledRangeTable[] = {{4, 3}, {8, 2}, {16, 1}, {32, 0}};
 
 constexpr u32 kEntrySize = 20, kMaxEntries = 32;
 union EntryHeader {
@@ -60,13 +61,13 @@ constexpr ImuModel kModel{
     .power = kPower,
     .decimation = kDecimation,
     .data_interrupt = kDataInterrupt,
-    .shadowed = kShadowed,
-    .dumped = kDumped,
+    .shadowed = kShadowedRegisters,
+    .dumped = kDumpedRegisters,
     .intervals = kIntervalCodes,
-    .rates = kHertz,
-    .divisors = kDivisors,
-    .parts = {{{kAccelerometerRange, 3, kDoubleRanges}, {kAccelerometerFilter, 0x17, kFilters}, {}},
-              {{kGyroscopeRange, 3, kGyroscopeRanges}, {kGyroscopeFilter, 0x17, kFilters}, {}}},
+    .rates = kSampleRates,
+    .divisors = kDivisorCodes,
+    .parts = {{{kAccelerometerRange, 3, kDoubledRangeTable}, {kAccelerometerFilter, 0x17, kFilterCodes}, {}},
+              {{kGyroscopeRange, 3, kGyroscopeRanges}, {kGyroscopeFilter, 0x17, kFilterCodes}, {}}},
 };
 }  // namespace
 
@@ -75,13 +76,13 @@ constexpr ImuModel kModel{
 IoStatus Bmi262::readIdentity() {
   constexpr u8 kVariant = 4;
   port_.configure(HMXRegisterPort::kAccess);
-  HMX_sleep_us(kPowerUp);
+  HMX_sleep_us(kPowerUpTime);
   const std::pair<u32, u8&> identity[] = {
       {kChip, chip_}, {kManufacturer, manufacturer_}, {kRevision, revision_}};
   for (const auto& [number, value] : identity)
     if (const IoStatus status = readRegister(number, writable_bytes_of(value)); status != IoStatus::ok)
       return status;
-  const bool is_there = manufacturer_ == kManufacturerCode && (chip_ & ~kVariant) == kBmi262;
+  const bool is_there = manufacturer_ == kManufacturerCode && (chip_ & ~kVariant) == kBmi262ChipCode;
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }
 
@@ -96,7 +97,7 @@ IoStatus Bmi262::probe(u32& score) {
   HMX_log(kLogDebug, "%s::probe -- Found device with ID: 0x%x, Manufacture ID: 0x%x, Revision ID: 0x%x",
           name(), chip_, manufacturer_, revision_);
   score = kFirstChoice;
-  for (u32 part = 0; part < kParts; ++part) {
+  for (u32 part = 0; part < kPartCount; ++part) {
     sensor(part).record->score = kFirstChoice;
     sensor(part).keepAttachmentsOf(this);
   }
@@ -104,15 +105,17 @@ IoStatus Bmi262::probe(u32& score) {
 }
 
 ChipSettings Bmi262::accelerometer_ranges() const {
-  if (chip_ == kBmi282 || revision_ == kDoubledRanges || revision_ == kDoubledRanges2) return kDoubleRanges;
-  return revision_ == kWideRanges ? kFirstRanges : ChipSettings(kDefaultRanges);
+  if (chip_ == kBmi282ChipCode || revision_ == kDoubledRanges || revision_ == kDoubledRanges2)
+    return kDoubledRangeTable;
+  return revision_ == kWideRanges ? kWideRangeTable : ChipSettings(kDefaultRangeTable);
 }
 
 IoStatus Bmi262::setUpParts(u32 full_scale) {
   constexpr u32 kWarmUp = 10'000, kGyroscopeScale = 3'997;
-  ignore(accelerometer_.setDriverDefaults(full_scale, kWarmUp, kScale * full_scale, 0));
+  ignore(accelerometer_.setDriverDefaults(full_scale, kWarmUp, kAccelerometerScale * full_scale, 0));
   const IoStatus status = gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0);
-  gyroscope_.on_hold_changed([](bool is_held) { HMX_board_wake_line_request(kGyroscopesWakeLine, is_held); });
+  gyroscope_.set_hold_callback(
+      [](bool is_held) { HMX_board_wake_line_request(kGyroscopeHoldsWakeLine, is_held); });
   return status;
 }
 
@@ -120,14 +123,14 @@ IoStatus Bmi262::start(RunLoop& main) {
   constexpr u32 kFullScale = 8;
   port_.configure(HMXRegisterPort::kAccess);
   attach_fifo(main, program_, results_);
-  HMX_sleep_us(kPowerUp);
+  HMX_sleep_us(kPowerUpTime);
   own_model.parts[kAccelerometer].range.codes = accelerometer_ranges();
   accelerometer_.set_range_table(accelerometer_ranges());
   if (boot() != IoStatus::ok) {
     detach_parts();
     return HMX_failure(IoStatus::error);
   }
-  for (u32 part = 0; part < kParts; ++part) sensor(part).setDeviceInfo(chip_, "Bosch", name(), "0");
+  for (u32 part = 0; part < kPartCount; ++part) sensor(part).setDeviceInfo(chip_, "Bosch", name(), "0");
   ignore(setUpParts(kFullScale));
   report_counters();
   return IoStatus::ok;
@@ -145,7 +148,7 @@ IoStatus Bmi262::boot() {
   const std::pair<u32, u32> settings[] = {{kAccelerometerFilter, 3},
                                           {kGyroscopeFilter, 2},
                                           {kGyroscopeRange, 0},
-                                          {kWatermark, fifo_.watermark() | kFifoRuns}};
+                                          {kWatermark, fifo_.watermark() | kFifoEnabled}};
   if (const IoStatus status = write_fixed_settings(); status != IoStatus::ok) return status;
   const IoStatus status = registers_.write(settings);
   return status == IoStatus::ok ? status : HMX_failure(status);
@@ -154,24 +157,24 @@ IoStatus Bmi262::boot() {
 // Functions that read and write properties of this chip.
 
 IoStatus Bmi262::getProperty(u32 key, Writer& out, Client client) {
-  if (key == kFilterBank) return accelerometer_.controller->getProperty(kControllersFilterBank, out);
+  if (key == kFilterBank) return accelerometer_.controller->getProperty(kControllerFilterBankKey, out);
   return FifoImu::getProperty(key, out, client);
 }
 
 IoStatus Bmi262::setProperty(u32 key, Bytes data, Client client) {
   switch (key) {
-    case kFilterBank: return accelerometer_.controller->setProperty(kControllersFilterBank, data);
-    case kClientTest: return test_clients(Reader(data));
+    case kFilterBank: return accelerometer_.controller->setProperty(kControllerFilterBankKey, data);
+    case kTestIntervals: return set_test_intervals(Reader(data));
     default: return FifoImu::setProperty(key, data, client);
   }
 }
 
 // Simulates clients for a test. `requests` contains pairs of numbers: a part of the chip, and the interval that a
 // client requests from it.
-IoStatus Bmi262::test_clients(Reader requests) {
+IoStatus Bmi262::set_test_intervals(Reader requests) {
   do {
     const u32 part = requests.read<u32>(), interval = requests.read<u32>();
-    if (requests.failed() || part >= kParts) return HMX_failure(IoStatus::bad_argument);
+    if (requests.failed() || part >= kPartCount) return HMX_failure(IoStatus::bad_argument);
     HMX_log(kLogDebug, "Client test: component=%d interval=%d", part, interval);
     ignore(sensor(part).updateReportState(interval, this));
   } while (requests.remaining() >= 2 * sizeof(u32));
@@ -190,7 +193,7 @@ bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
 }
 
 // Selects the accelerometer's range until a calibration arrives. Chips with the newest version of the time base (see
-// kTimeBase) are calibrated for the wide range.
+// kTimeBaseProperty) are calibrated for the wide range.
 void Bmi262::on_time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
   FifoImu::on_time_base_changed();
@@ -198,7 +201,7 @@ void Bmi262::on_time_base_changed() {
   const bool is_wide = time_base_.version == kVersionForWideRange;
   const u32 range = is_wide ? kWideRange : accelerometer_.full_scale();
   if (accelerometer_.setFullScale(range) == IoStatus::ok)
-    accelerometer_.scale_until_calibrated(kScale * range);
+    accelerometer_.set_uncalibrated_scale(kAccelerometerScale * range);
 }
 
 // Functions that control the power and the rates of the chip.
@@ -227,11 +230,11 @@ IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
   constexpr u32 kDecimated = 2;
   const CombinedRequests combined = combined_requests([](const InertialSensor&) { return false; });
   if (!combined.interval) return IoStatus::ok;
-  update_intervals(period());
+  update_sample_intervals(period());
   const ChipSetting& rate = accelerometer_.lookupInterval(combined.interval);
   base_interval_ = rate.value;
-  for (u32 part = 0; part < kParts; ++part) {
-    const bool leaves_out = chip_ == kBmi282 && sensor(part).mode_request() == kDecimated;
+  for (u32 part = 0; part < kPartCount; ++part) {
+    const bool leaves_out = chip_ == kBmi282ChipCode && sensor(part).requested_mode() == kDecimated;
     divisors_[part] = leaves_out ? divisor(sensor(part).rates.requested) : 1;
   }
   return apply_rates(rate.code, combined.latency ? combined.latency : kMaxEntries * base_interval_);
@@ -261,13 +264,13 @@ u32 Bmi262::scaleSample(u32 part, u32 counts) {
 Bmi262::Entry Bmi262::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
   Entry decoded = entry_of(EntryHeader{raw.header}, raw);
-  decoded.is_doubtful = raw.mark == kNoEntry;
-  decoded.is_padding = decoded.is_doubtful && raw.header == kNoEntry;
+  decoded.is_doubtful = raw.mark == kPaddingMark;
+  decoded.is_padding = decoded.is_doubtful && raw.header == kPaddingMark;
   return decoded;
 }
 
 void Bmi262::deliver_entry(const Entry& entry, u64 time, bool is_last) {
-  const u32 rate = entry.rate < std::size(kHertz) ? entry.rate : 0;
+  const u32 rate = entry.rate < std::size(kSampleRates) ? entry.rate : 0;
   if (entry.is_doubtful)
     ++invalid_entries_;
   else if (rate != ImuPower{registers_[kPower]}.rate)
@@ -280,7 +283,7 @@ void Bmi262::deliver_entry(const Entry& entry, u64 time, bool is_last) {
   }
 }
 
-void Bmi262::notify_sample_time(const Drained& drained) {
+void Bmi262::notify_sample_time(const DrainedBatch& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.first_frame); });
 }
 
@@ -318,7 +321,7 @@ void Bmi262::printStatus(u32 section, TaggedWriter& out) {
 namespace {
 extern Bmi262 bmi262_driver;
 constinit ImuAccelPart accelerometer(bmi262_driver, AccelController::kFixedFilter);
-constinit ImuGyroPartWith<DefaultModeController> gyroscope(bmi262_driver);
+constinit ImuGyroPartWithController<DefaultModeController> gyroscope(bmi262_driver);
 constinit Bmi262 bmi262_driver(kModel, bmi262_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi262, bmi262_driver);

@@ -31,7 +31,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
  private:
   static constexpr TimeBase::Values kTimeBaseAtFirst{5000, 5000, 5000, 200};
 
-  const char* name() const { return chip_ == bmi262::kBmi282 ? "BMI282" : "BMI262"; }
+  const char* name() const { return chip_ == bmi262::kBmi282ChipCode ? "BMI282" : "BMI262"; }
   ChipSettings accelerometer_ranges() const;
   IoStatus write_fixed_settings() override;
   IoStatus boot();
@@ -44,13 +44,13 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   // Notifies the sensor's clients of its intervals. Compared with other chips, the two are exchanged: the report
   // interval is that of the chip's samples, and the sample interval is that of the samples that this sensor delivers.
   void notify_intervals(InertialSensor& sensor, u32 divisor) const override {
-    sensor.notifyStateChange(base_interval_, divisor * base_interval_, state_of(divisor));
+    sensor.notifyStateChange(base_interval_, divisor * base_interval_, sensor_state_for(divisor));
   }
   Entry decode(Bytes entry) const override;
   void deliver_entry(const Entry& entry, u64 time, bool is_last) override;
-  void notify_sample_time(const Drained& drained) override;
+  void notify_sample_time(const DrainedBatch& drained) override;
 
-  IoStatus test_clients(Reader requests);
+  IoStatus set_test_intervals(Reader requests);
   void report_counters();
 
   u8 manufacturer_ = 0, chip_ = 0, revision_ = 0;

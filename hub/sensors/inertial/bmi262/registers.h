@@ -20,13 +20,13 @@ enum Register : u32 {
   kDecimation = 0x1C,
   kFifo = 0x2D,
 };
-constexpr u8 kManufacturerCode = 0xE4, kBmi262 = 8, kBmi282 = 12;
+constexpr u8 kManufacturerCode = 0xE4, kBmi262ChipCode = 8, kBmi282ChipCode = 12;
 
 // Revisions in which the codes of the accelerometer's ranges do not have their usual meaning.
 enum Revision : u8 { kWideRanges = 16, kDoubledRanges = 33, kDoubledRanges2 = 49 };
 
 // If both `header` and `mark` of a FIFO entry have this value, the entry is only padding. If only `mark` has it, the
 // entry is counted as invalid.
-constexpr u8 kNoEntry = 0x7F;
+constexpr u8 kPaddingMark = 0x7F;
 
 }  // namespace bmi262

@@ -8,18 +8,18 @@
 using namespace bmi284;
 
 namespace {
-constexpr u16 kShadowed[] = {kWatermark,  kPower,     kAccelerometer, kGyroscope,
-                             kDecimation, kSetting50, kDataInterrupt};
-constexpr u16 kDumped[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x50, 0x52, 0x54, 0x58};
+constexpr u16 kShadowedRegisters[] = {kWatermark,  kPower,     kAccelerometer, kGyroscope,
+                                      kDecimation, kSetting50, kDataInterrupt};
+constexpr u16 kDumpedRegisters[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x50, 0x52, 0x54, 0x58};
 
 constexpr ChipSetting kIntervalCodes[] = {{20000, 4}, {10000, 3}, {5000, 2}, {2500, 1}, {1250, 0}};
-constexpr u32 kHertz[] = {800, 400, 200, 100, 50};
-constexpr ChipSetting kFilters[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {200, 1}, {400, 0}};
+constexpr u32 kSampleRates[] = {800, 400, 200, 100, 50};
+constexpr ChipSetting kFilterCodes[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {200, 1}, {400, 0}};
 constexpr ChipSetting kModes[] = {{20, 0x800}, {40, 0x400}, {60, 0}};
-constexpr ChipSetting kDivisors[] = {{2, 0}, {4, 1}};
+constexpr ChipSetting kDivisorCodes[] = {{2, 0}, {4, 1}};
 
 constexpr ImuModel::Part part(u32 number, u32 range_mask, ChipSettings ranges) {
-  return {{number, range_mask, ranges}, {number, 0x17, kFilters}, {number, 0xC00, kModes}};
+  return {{number, range_mask, ranges}, {number, 0x17, kFilterCodes}, {number, 0xC00, kModes}};
 }
 
 constexpr u32 kEntrySize = 20;
@@ -54,23 +54,23 @@ constexpr ImuModel Bmi284::kModel{
     .power = kPower,
     .decimation = kDecimation,
     .data_interrupt = kDataInterrupt,
-    .shadowed = kShadowed,
-    .dumped = kDumped,
+    .shadowed = kShadowedRegisters,
+    .dumped = kDumpedRegisters,
     .intervals = kIntervalCodes,
-    .rates = kHertz,
-    .divisors = kDivisors,
+    .rates = kSampleRates,
+    .divisors = kDivisorCodes,
     .parts = {part(bmi284::kAccelerometer, 0x100, kAccelerometerRanges),
               part(bmi284::kGyroscope, 0x300, kGyroscopeRanges)},
 };
 
 // Functions that identify the chip.
 
-const char* Bmi284::model() const { return (variant_ & 0xF) == kBmi286 ? "BMI286" : "BMI284"; }
+const char* Bmi284::model() const { return (variant_ & 0xF) == kBmi286Variant ? "BMI286" : "BMI284"; }
 
 IoStatus Bmi284::readIdentity() {
-  constexpr u32 kPowerUp = 3000;
+  constexpr u32 kPowerUpTime = 3000;
   port_.configure(HMXRegisterPort::kAccess);
-  HMX_sleep_us(kPowerUp);
+  HMX_sleep_us(kPowerUpTime);
   manufacturer_ = read(kManufacturer);
   chip_ = read(kChip);
   variant_ = read(kVariant);
@@ -82,10 +82,10 @@ IoStatus Bmi284::readIdentity() {
 IoStatus Bmi284::start(RunLoop& main) {
   constexpr u32 kWarmUp = 10'000, kAccelerometerScale = 64'000, kGyroscopeScale = 4'000;
   if (const IoStatus status = wake(main, program_, results_); status != IoStatus::ok) return status;
-  for (u32 each = 0; each < kParts; ++each) {
+  for (u32 each = 0; each < kPartCount; ++each) {
     sensor(each).initPipeline(sizeof(SensorReport));
     sensor(each).setReportSink(pass_to_controller, &sensor(each));
-    sensor(each).use_sink(true);
+    sensor(each).use_pipeline(true);
   }
   ignore(accelerometer_.setDriverDefaults(32, kWarmUp, kAccelerometerScale, 0));
   ignore(gyroscope_.setDriverDefaults(2000, kGyroscopeScale, 0));
@@ -99,16 +99,16 @@ bool Bmi284::canChangeOperatingMode(u32 part, u32) { return sensor(part).operati
 IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
   if (!canChangeOperatingMode(part, kChangeRates)) return HMX_failure(IoStatus::not_permitted);
   const CombinedRequests combined =
-      combined_requests([](const InertialSensor& sensor) { return sensor.mode_request() != 0; });
+      combined_requests([](const InertialSensor& sensor) { return sensor.requested_mode() != 0; });
   if (!combined.interval) return IoStatus::ok;
-  update_intervals(time_base_.values.a);
+  update_sample_intervals(time_base_.values.a);
   const bool second_decides = combined.secondary && combined.secondary <= combined.interval;
   const ChipSetting& rate =
       accelerometer_.lookupInterval(second_decides ? combined.secondary : combined.interval);
   if (rate.value > combined.interval) HMX_assert_fail(rate.value);
   base_interval_ = rate.value;
-  for (u32 each = 0; each < kParts; ++each)
-    divisors_[each] = sensor(each).mode_request() > 1 ? divisor(sensor(each).rates.requested) : 1;
+  for (u32 each = 0; each < kPartCount; ++each)
+    divisors_[each] = sensor(each).requested_mode() > 1 ? divisor(sensor(each).rates.requested) : 1;
   return apply_rates(rate.code, combined.latency);
 }
 
@@ -135,7 +135,7 @@ void Bmi284::printStatus(u32 section, TaggedWriter& out) {
 namespace {
 extern Bmi284 bmi284_driver;
 constinit ImuAccelPart accelerometer(bmi284_driver);
-constinit ImuGyroPartWith<ImuGyroController> gyroscope(bmi284_driver, 0, 1250);
+constinit ImuGyroPartWithController<ImuGyroController> gyroscope(bmi284_driver, 0, 1250);
 constinit Bmi284 bmi284_driver(bmi284_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi284, bmi284_driver);

@@ -27,7 +27,7 @@ class Bmi284 final : public Bmi284Family {
   IoStatus check_factory_words();
   u16 read_trim(u32 word);
   void wait_for_trim();
-  void patch();
+  void apply_patch();
   void unlock(std::span<const u16> keys);
 
   u32 entry_interval() const override { return fifo_divisor_ * base_interval_; }

@@ -5,7 +5,7 @@
 using namespace bmi284;
 
 namespace {
-constexpr u32 kPowerTime = 100;  // in microseconds
+constexpr u32 kPowerUpTime = 100;  // in microseconds
 constexpr u16 kPowered = 0x10;
 }  // namespace
 
@@ -15,7 +15,7 @@ void Bmi284::unlock(std::span<const u16> keys) {
 
 void Bmi284::wait_for_trim() {
   constexpr u32 kTries = 1000;
-  for (u32 i = 0; i < kTries && read_hidden(kTrimReady) != 1; ++i) {
+  for (u32 i = 0; i < kTries && read_hidden_register(kTrimReady) != 1; ++i) {
   }
 }
 
@@ -26,31 +26,31 @@ u16 Bmi284::read_trim(u32 word) {
   write(kTrimStrobe, 1);
   _ksq_delay_ticks(kFetchTime);
   wait_for_trim();
-  return read_hidden(kTrimData);
+  return read_hidden_register(kTrimData);
 }
 
 IoStatus Bmi284::check_factory_words() {
   write(kPower, kPowered);
-  HMX_sleep_us(kPowerTime);
+  HMX_sleep_us(kPowerUpTime);
   const u16 expected = read(kTrimCheck);
-  unlock(kKeys);
-  write(kPage, kTrimPageIsNext);
+  unlock(kUnlockKeys);
+  write(kPage, kPrepareTrimPage);
   write(kPage, kTrimPage);
   write(kTrimAccess, 2);
   std::array<u16, kTrimWords> words;
   for (u32 word = 0; word < words.size(); ++word) words[word] = read_trim(word);
   for (const u32 number : {kTrimAccess, kTrimAddress, kTrimData, kPage, kPower}) write(number, 0);
-  return check_trim(words, expected);
+  return verify_trim_checksum(words, expected);
 }
 
 // Writes an additional setting that the chip's first revision needs. It is on a separate page, where it has the same
 // address as the checksum on another page.
-void Bmi284::patch() {
+void Bmi284::apply_patch() {
   constexpr u16 kSetting = 0x2F;
   write(kPower, kPowered);
-  HMX_sleep_us(kPowerTime);
+  HMX_sleep_us(kPowerUpTime);
   unlock(kPatchKeys);
-  write(kPage, kPatchPageIsNext);
+  write(kPage, kPreparePatchPage);
   write(kPower, 0);
   write(kPage, kPatchPage);
   write(kTrimCheck, kSetting);
@@ -58,7 +58,7 @@ void Bmi284::patch() {
 }
 
 IoStatus Bmi284::write_fixed_settings() {
-  if ((chip_ & 0xFF) == kChipCode) patch();
+  if ((chip_ & 0xFF) == kChipCode) apply_patch();
   return IoStatus::ok;
 }
 
@@ -70,6 +70,6 @@ IoStatus Bmi284::boot() {
                                           {bmi284::kGyroscope, kGyroscopeSetting},
                                           {kSetting50, 7},
                                           {kDataInterrupt, 0},
-                                          {kWatermark, fifo_.watermark() | kFifoRuns}};
+                                          {kWatermark, fifo_.watermark() | kFifoEnabled}};
   return registers_.write(settings);
 }

@@ -24,7 +24,7 @@ IoStatus Bmi284Family::wake(RunLoop& main, std::span<std::byte> program, std::sp
     detach_parts();
     return HMX_failure(status);
   }
-  for (u32 part = 0; part < kParts; ++part)
+  for (u32 part = 0; part < kPartCount; ++part)
     sensor(part).setDeviceInfo(static_cast<u8>(chip_), "Bosch", model(), "0");
   return IoStatus::ok;
 }
@@ -46,14 +46,14 @@ u16 Bmi284Family::read(u32 number) {
   return value;
 }
 
-u16 Bmi284Family::read_hidden(u32 number) {
+u16 Bmi284Family::read_hidden_register(u32 number) {
   std::array<u16, 2> words{};
   ignore(HMX_register_read(port_, number, writable_bytes_of(words)));
   return words[1];
 }
 
-IoStatus Bmi284Family::check_trim(std::span<const u16> words, u16 expected) const {
-  const u16 check = trim_check(words);
+IoStatus Bmi284Family::verify_trim_checksum(std::span<const u16> words, u16 expected) const {
+  const u16 check = trim_checksum(words);
   HMX_log(kLogDebug, "%s::crc -> %s [crc_reg=%x crc_calc=%x]", model(),
           check == expected ? "success" : "error", expected, check);
   return check == expected ? IoStatus::ok : IoStatus::device_error;

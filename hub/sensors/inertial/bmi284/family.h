@@ -20,10 +20,10 @@ class Bmi284Family : public FifoImu {
   // These functions access registers that are not stored in the shadow copy, or that are hidden.
   void write(u32 number, u16 value);
   u16 read(u32 number);
-  u16 read_hidden(u32 number);  // hidden registers are returned in the second of two words
+  u16 read_hidden_register(u32 number);  // hidden registers are returned in the second of two words
 
   // Verifies the checksum of the factory data.
-  IoStatus check_trim(std::span<const u16> words, u16 expected) const;
+  IoStatus verify_trim_checksum(std::span<const u16> words, u16 expected) const;
 
   void deliver_entry(const Entry& entry, u64 time, bool is_last) override;
 

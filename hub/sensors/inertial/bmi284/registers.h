@@ -30,7 +30,7 @@ enum Register : u32 {
   kUnlock = 0x1FC,
   kPage = 0x1FE,
 };
-constexpr u16 kManufacturerCode = 0xE4, kChipCode = 0x10, kBmi286 = 8;
+constexpr u16 kManufacturerCode = 0xE4, kChipCode = 0x10, kBmi286Variant = 8;
 
 union SelfTest {
   u16 word = 0;
@@ -38,11 +38,11 @@ union SelfTest {
   Field<u16, 8, 8> done;
   Field<u16, 12, 12> passed;
 };
-enum Test : u16 { kNoTest = 0, kGyroscopeTest = 1, kPushOneWay = 2, kPushOtherWay = 6 };
+enum Test : u16 { kNoTest = 0, kGyroscopeTest = 1, kDeflectForwards = 2, kDeflectBackwards = 6 };
 
 // These keys unlock the factory data and the hidden pages, if they are written in this order.
-constexpr u16 kKeys[] = {0x5A17, 0xC3E8, 0x19B4, 0x7D62}, kPatchKeys[] = {0x5A17, 0x2E9D};
-constexpr u16 kTrimPage = 0xC001, kTrimPageIsNext = 0xC000, kPatchPage = 0x8001, kPatchPageIsNext = 0x8000;
+constexpr u16 kUnlockKeys[] = {0x5A17, 0xC3E8, 0x19B4, 0x7D62}, kPatchKeys[] = {0x5A17, 0x2E9D};
+constexpr u16 kTrimPage = 0xC001, kPrepareTrimPage = 0xC000, kPatchPage = 0x8001, kPreparePatchPage = 0x8000;
 constexpr u32 kTrimWords = 71;
 constexpr u32 trim_address(u32 word) { return word < 25 ? word : word + 9; }
 

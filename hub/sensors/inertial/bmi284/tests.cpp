@@ -12,15 +12,15 @@ using namespace bmi284;
 
 namespace {
 // Test modes. The gyroscope tests itself; the accelerometer is tested step by step by the driver.
-constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;
+constexpr u32 kGyroscopeBuiltInTest = 1, kAccelerometerDriverTest = 6;
 
 using Deflection = std::array<s32, 3>;  // acceleration of each axis in thousandths of g
 struct Limits {
   Deflection least, most;  // both limits are exclusive
 };
-constexpr Limits kOneWay{{2999, -6501, -6001}, {7001, 2001, -2999}};
-constexpr Limits kOtherWay{{-7001, 1999, 2999}, {-2999, 6501, 6001}};
-constexpr Limits kBetween{{6499, -12001, -11501}, {13001, -5499, -6999}};
+constexpr Limits kForwardLimits{{2999, -6501, -6001}, {7001, 2001, -2999}};
+constexpr Limits kBackwardLimits{{-7001, 1999, 2999}, {-2999, 6501, 6001}};
+constexpr Limits kDifferenceLimits{{6499, -12001, -11501}, {13001, -5499, -6999}};
 
 Deflection operator-(const Deflection& a, const Deflection& b) {
   return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
@@ -33,9 +33,9 @@ bool is_within(const Deflection& deflection, const Limits& limits) {
 }  // namespace
 
 IoStatus Bmi284::runSelfTest(u32 part, SensorTestMode, u32 to, Bytes) {
-  const bool is_gyroscopes = part == HMXImuDriver::kGyroscope && to == kGyroscopeAlone;
-  if (!is_gyroscopes && to == kGyroscopeAlone) return HMX_failure(IoStatus::unsupported);
-  if (!is_gyroscopes && to != kAccelerometerByHand) return IoStatus::unsupported;
+  const bool is_gyroscopes = part == HMXImuDriver::kGyroscope && to == kGyroscopeBuiltInTest;
+  if (!is_gyroscopes && to == kGyroscopeBuiltInTest) return HMX_failure(IoStatus::unsupported);
+  if (!is_gyroscopes && to != kAccelerometerDriverTest) return IoStatus::unsupported;
   if (enabled_) return HMX_failure(IoStatus::exclusive);
   HMX_pulse_monitor_pause();  // the test takes longer than a run loop may be blocked
   const IoStatus status = is_gyroscopes ? test_gyroscope() : test_accelerometer();
@@ -46,7 +46,7 @@ IoStatus Bmi284::runSelfTest(u32 part, SensorTestMode, u32 to, Bytes) {
 // Restarts the chip. The restart resets the chip's settings, so they are written again.
 void Bmi284::restart() {
   constexpr s64 kBalance = 50, kRestartTime = 6 * kMillisecond;
-  for (u32 part = 0; part < kParts; ++part) sensor(part).discard_until(HMX_get_time() + kBalance);
+  for (u32 part = 0; part < kPartCount; ++part) sensor(part).discard_until(HMX_get_time() + kBalance);
   write(kRestart, 1);
   HMX_sleep_us(kRestartTime);
   IoStatus status = write_fixed_settings();
@@ -89,16 +89,16 @@ Deflection Bmi284::measure_deflection(u16 test) {
 }
 
 IoStatus Bmi284::test_accelerometer() {
-  constexpr u32 kSettling = 10 * kMillisecond;
+  constexpr u32 kSettleTime = 10 * kMillisecond;
   constexpr u16 kModeBits = 0xC00;
   const auto write_and_wait = [this](u32 number, u16 value) {
     write(number, value);
-    HMX_sleep_us(kSettling);
+    HMX_sleep_us(kSettleTime);
   };
   const u16 decimation = registers_[kDecimation];
   write(kWatermark, 0);
-  unlock(kKeys);
-  write(kPage, kTrimPageIsNext);
+  unlock(kUnlockKeys);
+  write(kPage, kPrepareTrimPage);
   write_and_wait(kPower, 0x10);
   write_and_wait(bmi284::kAccelerometer, 0x10);
   write(kDecimation, decimation | 1 << 15);
@@ -108,8 +108,8 @@ IoStatus Bmi284::test_accelerometer() {
   HMX_sleep_ms(9);
 
   const Deflection rest = read_acceleration();
-  const Deflection one = measure_deflection(kPushOneWay) - rest,
-                   other = measure_deflection(kPushOtherWay) - rest, between = one - other;
+  const Deflection one = measure_deflection(kDeflectForwards) - rest,
+                   other = measure_deflection(kDeflectBackwards) - rest, between = one - other;
   write(kSelfTest, kNoTest);
 
   write(kPower, 0x30);
@@ -123,8 +123,8 @@ IoStatus Bmi284::test_accelerometer() {
   HMX_log(kLogDebug, "MAX_VALID (mg):  %d %d %d\n", one[0], one[1], one[2]);
   HMX_log(kLogDebug, "MIN_VALID (mg):  %d %d %d\n", other[0], other[1], other[2]);
   HMX_log(kLogDebug, "DELTA (mg):      %d %d %d\n", between[0], between[1], between[2]);
-  const bool is_sound =
-      is_within(one, kOneWay) && is_within(other, kOtherWay) && is_within(between, kBetween);
+  const bool is_sound = is_within(one, kForwardLimits) && is_within(other, kBackwardLimits) &&
+                        is_within(between, kDifferenceLimits);
   HMX_log(kLogDebug, "Accel manual test %s", is_sound ? "succeeded" : "failed");
   return is_sound ? IoStatus::ok : HMX_failure(IoStatus::device_error);
 }

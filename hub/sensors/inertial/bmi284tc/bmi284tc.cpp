@@ -9,18 +9,18 @@
 using namespace bmi284tc;
 
 namespace {
-constexpr u16 kShadowed[] = {kWatermark,           kPower,      bmi284tc::kAccelerometer,
-                             bmi284tc::kGyroscope, kDecimation, kSetting118,
-                             kSetting11A};
-constexpr u16 kDumped[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x118, 0x11A, 0x142, 0x1C4};
+constexpr u16 kShadowedRegisters[] = {kWatermark,           kPower,      bmi284tc::kAccelerometer,
+                                      bmi284tc::kGyroscope, kDecimation, kSetting118,
+                                      kSetting11A};
+constexpr u16 kDumpedRegisters[] = {0x00, 0x02, 0x1C, 0x1E, 0x20, 0x22, 0x24, 0x118, 0x11A, 0x142, 0x1C4};
 
 constexpr ChipSetting kIntervalCodes[] = {{20000, 5}, {10000, 4}, {5000, 3}, {2500, 2}, {1250, 1}};
-constexpr u32 kHertz[] = {1600, 800, 400, 200, 100, 50};
-constexpr ChipSetting kFilters[] = {{0, 0x10}, {25, 5}, {50, 4}, {100, 3}, {200, 2}, {400, 1}};
-constexpr ChipSetting kDivisors[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
+constexpr u32 kSampleRates[] = {1600, 800, 400, 200, 100, 50};
+constexpr ChipSetting kFilterCodes[] = {{0, 0x10}, {25, 5}, {50, 4}, {100, 3}, {200, 2}, {400, 1}};
+constexpr ChipSetting kDivisorCodes[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
 
 constexpr ImuModel::Part part(u32 number, u32 range_mask, ChipSettings ranges) {
-  return {{number, range_mask, ranges}, {number, 0x17, kFilters}, {}};
+  return {{number, range_mask, ranges}, {number, 0x17, kFilterCodes}, {}};
 }
 
 constexpr u32 kEntrySize = 24;
@@ -45,11 +45,11 @@ constexpr ImuModel Bmi284tc::kModel{
     .watermark = kWatermark,
     .power = kPower,
     .decimation = kDecimation,
-    .shadowed = kShadowed,
-    .dumped = kDumped,
+    .shadowed = kShadowedRegisters,
+    .dumped = kDumpedRegisters,
     .intervals = kIntervalCodes,
-    .rates = kHertz,
-    .divisors = kDivisors,
+    .rates = kSampleRates,
+    .divisors = kDivisorCodes,
     .parts = {part(bmi284tc::kAccelerometer, 0x100, kAccelerometerRanges),
               part(bmi284tc::kGyroscope, 0x300, kGyroscopeRanges)},
 };
@@ -57,9 +57,9 @@ constexpr ImuModel Bmi284tc::kModel{
 // Functions that identify the chip.
 
 IoStatus Bmi284tc::readIdentity() {
-  constexpr u32 kPowerUp = 3000;
+  constexpr u32 kPowerUpTime = 3000;
   port_.configure(HMXRegisterPort::kAccess);
-  HMX_sleep_us(kPowerUp);
+  HMX_sleep_us(kPowerUpTime);
   manufacturer_ = read(kManufacturer);
   chip_ = read(kChip);
   port_.disable(HMXRegisterPort::kAccess);
@@ -77,22 +77,22 @@ IoStatus Bmi284tc::start(RunLoop& main) {
 }
 
 IoStatus Bmi284tc::readRegister(u32 number, std::span<std::byte> buffer) {
-  return FifoImu::readRegister(number & kNumbers, buffer);
+  return FifoImu::readRegister(number & kRegisterNumberMask, buffer);
 }
 IoStatus Bmi284tc::writeRegister(u32 number, Bytes data) {
-  return FifoImu::writeRegister(number & kNumbers, data);
+  return FifoImu::writeRegister(number & kRegisterNumberMask, data);
 }
 
 // Functions that switch the accelerometer and the gyroscope.
 
 IoStatus Bmi284tc::setPartEnabled(u32 part, bool on) {
   enabled_ = on ? enabled_ | 1u << part : enabled_ & ~(1u << part);
-  if (part != HMXImuDriver::kGyroscope) return switch_part(part, on);
+  if (part != HMXImuDriver::kGyroscope) return enable_part(part, on);
   gyroscope_switch_.set_target(on);
   return IoStatus::ok;
 }
 
-IoStatus Bmi284tc::switch_part(u32 part, bool on) {
+IoStatus Bmi284tc::enable_part(u32 part, bool on) {
   const IoStatus status = switchPart(part, on);
   return status != IoStatus::ok || on ? status : configureRates(part, 0, 1, 0, 0);
 }
@@ -107,14 +107,14 @@ void Bmi284tc::enter_gyroscope_state(u32 state) {
   const bool disturbs = !gyroscope_switch_.target() && is_powered(HMXImuDriver::kAccelerometer);
   switch (state) {
     case kIdle: waits_since_ = 0; return;
-    case kWanted: return gyroscope_switch_.request(disturbs ? kWaiting : kSwitching);
+    case kRequested: return gyroscope_switch_.request(disturbs ? kWaiting : kSwitching);
     case kWaiting:
       if (!waits_since_) waits_since_ = HMX_get_time();
       if (gyroscope_switch_.target() || is_pause_over()) return gyroscope_switch_.request(kSwitching);
       return gyroscope_switch_.request(kWaiting, kPause);
     case kSwitching:
       if (disturbs && !is_pause_over()) return gyroscope_switch_.request(kWaiting, kPause);
-      ignore(switch_part(HMXImuDriver::kGyroscope, gyroscope_switch_.target()));
+      ignore(enable_part(HMXImuDriver::kGyroscope, gyroscope_switch_.target()));
       return gyroscope_switch_.request(kIdle);
     default: KSQ_abort("invalid state %d", state);
   }
@@ -126,11 +126,11 @@ IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
   constexpr u32 kDecimated = 2;
   const CombinedRequests combined = combined_requests([](const InertialSensor&) { return true; });
   if (!combined.interval) return IoStatus::ok;
-  update_intervals(time_base_.values.a);
+  update_sample_intervals(time_base_.values.a);
   const ChipSetting& rate = accelerometer_.lookupInterval(std::max(combined.interval, combined.secondary));
   base_interval_ = rate.value;
-  for (u32 each = 0; each < kParts; ++each)
-    divisors_[each] = sensor(each).mode_request() == kDecimated ? divisor(sensor(each).rates.requested) : 1;
+  for (u32 each = 0; each < kPartCount; ++each)
+    divisors_[each] = sensor(each).requested_mode() == kDecimated ? divisor(sensor(each).rates.requested) : 1;
   const IoStatus status = apply_rates(rate.code, combined.latency);
   if (status == IoStatus::ok && part == HMXImuDriver::kAccelerometer && divisors_[part] != 1)
     accelerometer_.discard_until(HMX_get_time() + 2 * u64{interval});
@@ -153,7 +153,7 @@ void Bmi284tc::printStatus(u32 section, TaggedWriter& out) {
 namespace {
 extern Bmi284tc bmi284tc_driver;
 constinit ImuAccelPart accelerometer(bmi284tc_driver);
-constinit ImuGyroPartWith<ImuGyroController> gyroscope(bmi284tc_driver, 1250, 5000);
+constinit ImuGyroPartWithController<ImuGyroController> gyroscope(bmi284tc_driver, 1250, 5000);
 constinit Bmi284tc bmi284tc_driver(bmi284tc_port, accelerometer, gyroscope);
 }  // namespace
 SERVICE(bmi284tc, bmi284tc_driver);

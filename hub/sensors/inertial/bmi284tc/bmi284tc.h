@@ -30,8 +30,8 @@ class Bmi284tc final : public Bmi284Family {
   IoStatus write_fixed_settings() override;
   void write_and_wait(u32 number, u16 value);
   void unlock();
-  u16 change(u32 number, u16 mask, u32 value);
-  IoStatus identify_sample();
+  u16 modify_register(u32 number, u16 mask, u32 value);
+  IoStatus read_chip_version();
   void adjust_trim();
   u64 read_serial_number();
   IoStatus check_factory_words();
@@ -41,12 +41,12 @@ class Bmi284tc final : public Bmi284Family {
   Entry decode(Bytes entry) const override;
 
   // Members that switch the gyroscope.
-  enum GyroscopeState : u32 { kIdle, kWanted, kWaiting, kSwitching };
+  enum GyroscopeState : u32 { kIdle, kRequested, kWaiting, kSwitching };
   void enter_gyroscope_state(u32 state);
   bool is_pause_over() const;
-  IoStatus switch_part(u32 part, bool on);
+  IoStatus enable_part(u32 part, bool on);
 
-  SFMergingStateMachine gyroscope_switch_{{.idle = kIdle, .start = kWanted, .committing = kSwitching}};
+  SFMergingStateMachine gyroscope_switch_{{.idle = kIdle, .start = kRequested, .committing = kSwitching}};
   u64 waits_since_ = 0;  // when the gyroscope's switching began to wait, in microseconds; 0: it does not wait
 
   u32 sample_version_ = 0;

@@ -8,31 +8,31 @@
 using namespace bmi284tc;
 
 namespace {
-constexpr u32 kSettling = 10'000;  // in microseconds
+constexpr u32 kSettleTime = 10'000;  // in microseconds
 constexpr u16 kPowered = 0x10;
 }  // namespace
 
 void Bmi284tc::write_and_wait(u32 number, u16 value) {
   write(number, value);
-  HMX_sleep_us(kSettling);
+  HMX_sleep_us(kSettleTime);
 }
 
 void Bmi284tc::unlock() {
-  for (const u16 key : kKeys) write_and_wait(kUnlock, key);
+  for (const u16 key : kUnlockKeys) write_and_wait(kUnlock, key);
 }
 
 // Changes some bits of a hidden register. Returns the register's new value.
-u16 Bmi284tc::change(u32 number, u16 mask, u32 value) {
-  const u16 kept = static_cast<u16>(read_hidden(number) & ~mask);
+u16 Bmi284tc::modify_register(u32 number, u16 mask, u32 value) {
+  const u16 kept = static_cast<u16>(read_hidden_register(number) & ~mask);
   write(number, static_cast<u16>(kept | (value & mask)));
-  return read_hidden(number);
+  return read_hidden_register(number);
 }
 
 void Bmi284tc::adjust_trim() {
-  change(0x06, 1, 0);
-  change(0x82, 0x1FE0, 0x1540);
-  change(0x8A, 0x40, 0);
-  change(0x206, 6, 6);
+  modify_register(0x06, 1, 0);
+  modify_register(0x82, 0x1FE0, 0x1540);
+  modify_register(0x8A, 0x40, 0);
+  modify_register(0x206, 6, 6);
 }
 
 u64 Bmi284tc::read_serial_number() {
@@ -43,15 +43,15 @@ u64 Bmi284tc::read_serial_number() {
   for (const u16 word : {2, 1, 0}) {
     write(kSerialWord, word);
     write(kSerialAccess, 1);
-    read_hidden(kSerialStrobe);
-    number = number << 16 | read_hidden(kSerialData);
-    read_hidden(kSerialStrobe);
+    read_hidden_register(kSerialStrobe);
+    number = number << 16 | read_hidden_register(kSerialData);
+    read_hidden_register(kSerialStrobe);
   }
   for (const u32 selector : {kSerialWord, kSerialAccess, kSerialMode}) write(selector, 0);
   return number;
 }
 
-IoStatus Bmi284tc::identify_sample() {
+IoStatus Bmi284tc::read_chip_version() {
   constexpr u32 kRestartTime = 6'000;
   write(kRestart, 1);
   HMX_sleep_us(kRestartTime);
@@ -60,10 +60,10 @@ IoStatus Bmi284tc::identify_sample() {
   write_and_wait(kPower, kPowered);
   unlock();
   write_and_wait(kPage, kPageOpen);
-  const bool is_open = read_hidden(kPage) == kPageOpen;
+  const bool is_open = read_hidden_register(kPage) == kPageOpen;
   if (is_open) {
     adjust_trim();
-    sample_version_ = read_hidden(kSampleVersion) & 7;
+    sample_version_ = read_hidden_register(kSampleVersion) & 7;
     serial_number_ = read_serial_number();
   }
   write_and_wait(kPage, kPageClosed);
@@ -77,15 +77,15 @@ IoStatus Bmi284tc::check_factory_words() {
   unlock();
   write_and_wait(kPage, kPageOpen);
   std::array<u16, kTrimWords> words;
-  for (u32 word = 0; word < words.size(); ++word) words[word] = read_hidden(trim_register(word));
+  for (u32 word = 0; word < words.size(); ++word) words[word] = read_hidden_register(trim_register(word));
   write_and_wait(kPage, kPageClosed);
-  words[kTrimOfSettings] |= trim_settings(read(kSetting16), read(kRestart));
-  return check_trim(words, expected);
+  words[kSettingsTrimWord] |= settings_trim_bits(read(kSetting16), read(kRestart));
+  return verify_trim_checksum(words, expected);
 }
 
 void Bmi284tc::correct_temperature() {
   write_and_wait(kPage, kPageOpen);
-  read_hidden(kSampleVersion);
+  read_hidden_register(kSampleVersion);
   read_serial_number();
   write_and_wait(kPage, kPageClosed);
   write_and_wait(kPage, kPageOpen);
@@ -101,17 +101,19 @@ void Bmi284tc::copy_temperature_coefficients() {
     ignore(HMX_register_read(port_, number, writable_bytes_of(words)));
     return (words[3] >> 6 & 0x3FC) | (words[1] >> low_bits & 3);
   };
-  const auto copy = [this](u32 to, u32 from) { return change(to, kNineBits, read_hidden(from)); };
+  const auto copy = [this](u32 to, u32 from) {
+    return modify_register(to, kNineBits, read_hidden_register(from));
+  };
 
   std::array<u16, 9> coefficients;
   coefficients[0] = copy(0x12E, 0x124);
   coefficients[1] = copy(0x162, 0x158);
   coefficients[2] = copy(0x196, 0x18C);
-  coefficients[3] = change(0x122, 0x3FF, slope(0x124, 9));
-  coefficients[4] = change(0x156, 0x3FF, slope(0x158, 9));
-  coefficients[5] = change(0x18A, 0xFFFF, slope(0x18C, 8));
-  change(0x130, 0x1F, read_hidden(0x160) >> 9);
-  coefficients[6] = change(0x130, 0x1E0, read_hidden(0x194) >> 9 << 5);
+  coefficients[3] = modify_register(0x122, 0x3FF, slope(0x124, 9));
+  coefficients[4] = modify_register(0x156, 0x3FF, slope(0x158, 9));
+  coefficients[5] = modify_register(0x18A, 0xFFFF, slope(0x18C, 8));
+  modify_register(0x130, 0x1F, read_hidden_register(0x160) >> 9);
+  coefficients[6] = modify_register(0x130, 0x1E0, read_hidden_register(0x194) >> 9 << 5);
   coefficients[7] = copy(0x164, 0x160);
   coefficients[8] = copy(0x198, 0x194);
 
@@ -137,14 +139,14 @@ IoStatus Bmi284tc::write_fixed_settings() {
 
 IoStatus Bmi284tc::boot() {
   constexpr u16 kGyroscopeSetting = 0x803;
-  if (const IoStatus status = identify_sample(); status != IoStatus::ok) return status;
+  if (const IoStatus status = read_chip_version(); status != IoStatus::ok) return status;
   if (const IoStatus status = check_factory_words(); status != IoStatus::ok) return status;
   correct_temperature();
   const std::pair<u32, u32> settings[] = {{bmi284tc::kAccelerometer, 1},
                                           {bmi284tc::kGyroscope, kGyroscopeSetting},
                                           {kSetting118, 7},
                                           {kSetting11A, 4},
-                                          {kWatermark, fifo_.watermark() | kFifoRuns}};
+                                          {kWatermark, fifo_.watermark() | kFifoEnabled}};
   const IoStatus status = registers_.write(settings);
   return status == IoStatus::ok ? status : HMX_failure(status);
 }

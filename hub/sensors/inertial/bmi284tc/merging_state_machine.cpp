@@ -20,22 +20,22 @@ void SFMergingStateMachine::request(u32 state, u64 delay) {
   if (starts && (state_ != states_.idle || delay)) HMX_assert_fail(state_);
   requested_ = state;
   deadline_ = starts ? last_change_ + hold_time : HMX_get_time() + delay;
-  if (!is_entering_) proceed();
+  if (!is_entering_) advance_state();
 }
 
 void SFMergingStateMachine::onTimer() {
   if (HMX_get_time() < deadline_) HMX_assert_fail(deadline_);
-  proceed();
+  advance_state();
 }
 
-void SFMergingStateMachine::proceed() {
+void SFMergingStateMachine::advance_state() {
   u64 now = HMX_get_time();
   for (; requested_ != kNone && deadline_ <= now; now = HMX_get_time())
-    enter(std::exchange(requested_, kNone), now);
-  if (requested_ != kNone) timer_.after(deadline_ - now);
+    enter_state(std::exchange(requested_, kNone), now);
+  if (requested_ != kNone) timer_.signal_after(deadline_ - now);
 }
 
-void SFMergingStateMachine::enter(u32 state, u64 now) {
+void SFMergingStateMachine::enter_state(u32 state, u64 now) {
   if (std::exchange(state_, state) != state) last_change_ = now;
   if (state == states_.committing) is_accepting_ = false;
   is_entering_ = true;

@@ -16,7 +16,7 @@ class SFMergingStateMachine {
   };
   constexpr explicit SFMergingStateMachine(const States& states) : states_(states), state_(states.idle) {}
 
-  // Sets the handler; `enter` has the type void(u32 state).
+  // Sets the handler; `enter_state` has the type void(u32 state).
   template <auto enter, typename Object>
   void init(Object* object, RunLoop& run_loop) {
     handler_ = [](void* owner, u32 state) { (static_cast<Object*>(owner)->*enter)(state); };
@@ -36,8 +36,8 @@ class SFMergingStateMachine {
  private:
   static constexpr u32 kNone = ~0u;
 
-  void proceed();
-  void enter(u32 state, u64 now);
+  void advance_state();
+  void enter_state(u32 state, u64 now);
 
   const States states_;
   void (*handler_)(void* owner, u32 state) = nullptr;

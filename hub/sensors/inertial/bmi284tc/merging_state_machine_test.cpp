@@ -9,7 +9,7 @@ enum State : u32 { kIdle, kPrepare, kWait, kCommit };
 
 // A procedure with 5 ms of preparation and 10 ms of execution.
 struct Procedure {
-  void enter(u32 state) {
+  void enter_state(u32 state) {
     switch (state) {
       case kPrepare: return machine.request(kWait, 5'000);
       case kWait: return machine.request(kCommit);
@@ -25,7 +25,7 @@ struct Procedure {
 TEST(MergingStateMachine, ExecutesTheLatestRequest) {
   native_start_services();
   static Procedure procedure;
-  procedure.machine.init<&Procedure::enter>(&procedure, HMX_main_runloop);
+  procedure.machine.init<&Procedure::enter_state>(&procedure, HMX_main_runloop);
   const auto set_target = [](u32 value) {
     HMX_main_runloop.call([value] { procedure.machine.set_target(value); });
   };

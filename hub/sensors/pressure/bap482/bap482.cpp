@@ -12,12 +12,12 @@ using namespace bap482;
 
 namespace {
 constexpr const char* kName = "Kraxel";
-constexpr u32 kPinTest = 11;  // operating mode in which the chip's pin is tested
+constexpr u32 kPinTestMode = 11;  // operating mode in which the chip's pin is tested
 constexpr u32 kMaxSamples = 15;
 constexpr u8 kDefaultSettings = 2;
 
-constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x03, 0x11, 0x13, 0x14, 0x15,
-                           0x16, 0x17, 0x18, 0x1A, 0x1B, 0x1C, 0x27, 0x28};
+constexpr u16 kDumpedRegisters[] = {0x00, 0x01, 0x02, 0x03, 0x11, 0x13, 0x14, 0x15,
+                                    0x16, 0x17, 0x18, 0x1A, 0x1B, 0x1C, 0x27, 0x28};
 constexpr ChipSetting kIntervalCodes[] = {{83'333'333, 1}, {43'478'260, 2}, {21'276'595, 3}, {10'638'297, 4},
                                           {531'914, 5},    {266'666, 6},    {133'333, 7},    {66'666, 8},
                                           {33'333, 9},     {16'666, 10},    {8'333, 11},     {4'166, 12}};
@@ -72,9 +72,9 @@ IoStatus Bap482::start(RunLoop& main) {
   u8 trim = 0;
   if (const IoStatus status = read(kHeaterTrim, trim); status != IoStatus::ok) ignore(HMX_failure(status));
   heater_trim_ = heater_trim(trim);
-  set_intervals(kIntervalCodes);
+  set_interval_table(kIntervalCodes);
   setDeviceInfo(variant_, kMaker, name_, "BAP482");
-  pin_test_ = setProperty(kTestMode, bytes_of(kPinTest), this);
+  pin_test_ = setProperty(kTestMode, bytes_of(kPinTestMode), this);
   return setProperty(kTestMode, bytes_of(SensorTestMode::off), this);
 }
 
@@ -86,27 +86,27 @@ IoStatus Bap482::test_pin() {
     return status;
   };
   bool low = true, high = false;
-  IoStatus status = level_after(kPinIsLow, low);
-  if (status == IoStatus::ok) status = level_after(kPinIsHigh, high);
+  IoStatus status = level_after(kIdlePinLow, low);
+  if (status == IoStatus::ok) status = level_after(kIdlePinHigh, high);
   return status == IoStatus::ok && !low && high ? status : HMX_failure(IoStatus::error);
 }
 
 IoStatus Bap482::checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) {
-  return to == kPinTest ? test_pin() : Bap482Family::checkOperatingMode(from, to, configuration);
+  return to == kPinTestMode ? test_pin() : Bap482Family::checkOperatingMode(from, to, configuration);
 }
 
 // Functions that operate the chip
 
 IoStatus Bap482::wake() {
   IoStatus status = write(kSettings, kDefaultSettings);
-  if (status == IoStatus::ok) status = write(kInterruptPin, kPinIsHigh);
+  if (status == IoStatus::ok) status = write(kInterruptPin, kIdlePinHigh);
   return status == IoStatus::ok ? write(kInterruptSource, kDataReady) : status;
 }
 
 IoStatus Bap482::stop_measuring(u8& measurement) {
   if (const IoStatus status = write(kMeasurement, 0); status != IoStatus::ok) return status;
   const IoStatus status = read(kMeasurement, measurement);
-  measurement &= kRuns;
+  measurement &= kRunningBit;
   return status;
 }
 
@@ -123,7 +123,7 @@ IoStatus Bap482::start_measuring(const Request& request) {
   read_fifo_[0] = address_to_read(kFifo);
   read_fifo_[1] = read_bytes(samples * kSampleSize);
   frames_.arm(read_fifo_, waiting / samples + 1);
-  return status == IoStatus::ok ? write(kMeasurement, kRuns) : status;
+  return status == IoStatus::ok ? write(kMeasurement, kRunningBit) : status;
 }
 
 // Reads the waiting frames. The time of a frame is that of its last sample.
@@ -131,12 +131,13 @@ void Bap482::read_frames() {
   std::array<u8, kMaxSamples * kSampleSize> frame;
   const u32 samples = watermark(current_);
   const auto bytes = std::span(frame).first(samples * kSampleSize);
-  for (u64 time; frames_.fetch(std::as_writable_bytes(bytes), time);)
+  for (u64 time; frames_.pop_frame(std::as_writable_bytes(bytes), time);)
     for (u32 i = 0; i < samples && state_ == kRunning; ++i) {
       const std::span<const u8> sample = bytes.subspan(i * kSampleSize, kSampleSize);
-      const u32 bits = number_of(sample.first<3>());
+      const u32 bits = read_24_bits(sample.first<3>());
       const s32 temperature = static_cast<s32>(bits << 8) >> 8;  // sign-extends 24 bits
-      emit(time - u64{samples - 1 - i} * current_.interval, temperature, number_of(sample.last<3>()));
+      emit_sample(time - u64{samples - 1 - i} * current_.interval, temperature,
+                  read_24_bits(sample.last<3>()));
     }
 }
 
@@ -188,7 +189,7 @@ IoStatus Bap482::set_up_heater(Bytes data, Writer& out) {
 IoStatus Bap482::writeRegisters(u32 address, Bytes data) {
   return data.size() == 1 ? Bap482Family::writeRegisters(address, data) : HMX_failure(IoStatus::bad_argument);
 }
-RegisterList Bap482::getRegisterList() { return {kDumped, sizeof(u8)}; }
+RegisterList Bap482::getRegisterList() { return {kDumpedRegisters, sizeof(u8)}; }
 
 namespace {
 constinit Bap482 barometer(pressure_port);

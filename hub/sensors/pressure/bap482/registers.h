@@ -22,9 +22,9 @@ enum Register : u32 {
 constexpr u8 kChipCode = 0xE4, kVariantCode = 0x30;
 
 // Values of kInterruptPin, which select the pin's level while the chip signals no interrupt.
-constexpr u8 kPinIsHigh = 4, kPinIsLow = 5;
-constexpr u8 kDataReady = 4;  // an interrupt source: the chip has new data
-constexpr u8 kRuns = 1;       // a bit of the measurement register; stays set until the chip has stopped
+constexpr u8 kIdlePinHigh = 4, kIdlePinLow = 5;
+constexpr u8 kDataReady = 4;   // an interrupt source: the chip has new data
+constexpr u8 kRunningBit = 1;  // a bit of the measurement register; stays set until the chip has stopped
 constexpr u8 kFifoOn = 0x40;
 
 union Heater {

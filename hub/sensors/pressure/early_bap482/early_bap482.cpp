@@ -31,15 +31,15 @@ IoStatus EarlyBap482::readRegisters(u32 address, std::span<std::byte> out) {
   return IoStatus::ok;
 }
 
-IoStatus EarlyBap482::write_slowly(u32 number, u8 value) {
+IoStatus EarlyBap482::write_and_wait(u32 number, u8 value) {
   constexpr u32 kSettling = 1000;
   const IoStatus status = write(number, value);
   HMX_sleep_us(kSettling);
   return status;
 }
 
-IoStatus EarlyBap482::write_checked(u32 number, u8 value) {
-  IoStatus status = write_slowly(number, value);
+IoStatus EarlyBap482::write_and_verify(u32 number, u8 value) {
+  IoStatus status = write_and_wait(number, value);
   u8 written = 0;
   if (status == IoStatus::ok) status = readRegisters(number, writable_bytes_of(written));
   return status == IoStatus::ok && written != value ? IoStatus::device_error : status;
@@ -65,7 +65,7 @@ IoStatus EarlyBap482::probe(u32&) {
 
 IoStatus EarlyBap482::start(RunLoop& main) {
   attach(main);
-  set_intervals(kIntervalCodes);
+  set_interval_table(kIntervalCodes);
   setDeviceInfo(chip_, kMaker, kName, "BAP482");
   return IoStatus::ok;
 }
@@ -74,35 +74,36 @@ IoStatus EarlyBap482::start(RunLoop& main) {
 
 IoStatus EarlyBap482::wake() {
   constexpr u8 kSetting = 0x40, kInterruptOn = 12, kOtherInterruptOn = 14;
-  const IoStatus status = write_checked(kInterrupt, options_.trigger ? kOtherInterruptOn : kInterruptOn);
-  return status == IoStatus::ok ? write_checked(kSetting19, kSetting) : status;
+  const IoStatus status = write_and_verify(kInterrupt, options_.trigger ? kOtherInterruptOn : kInterruptOn);
+  return status == IoStatus::ok ? write_and_verify(kSetting19, kSetting) : status;
 }
 
 IoStatus EarlyBap482::stop_measuring(u8& measurement) {
-  if (const IoStatus status = write_slowly(kMeasurement, kStop); status != IoStatus::ok) return status;
+  if (const IoStatus status = write_and_wait(kMeasurement, kStopMeasuring); status != IoStatus::ok)
+    return status;
   const IoStatus status = readRegisters(kMeasurement, writable_bytes_of(measurement));
-  measurement &= kIsRunning;
+  measurement &= kRunningMask;
   return status;
 }
 
 IoStatus EarlyBap482::start_measuring(const Request& request) {
   constexpr u32 kMaxWaitTime = 100'000;
-  IoStatus status = write_checked(kFilter, static_cast<u8>(request.code));
-  if (status == IoStatus::ok) status = write_checked(early_bap482::kRate, 0);
+  IoStatus status = write_and_verify(kFilter, static_cast<u8>(request.code));
+  if (status == IoStatus::ok) status = write_and_verify(early_bap482::kRate, 0);
   read_sample_[0] = address_to_read(kSample);
   read_sample_[1] = read_bytes(options_.sample_size);
   frames_.arm(read_sample_, (kMaxWaitTime + request.interval - 1) / request.interval, options_.trigger);
-  return status == IoStatus::ok ? write_slowly(kMeasurement, kRun) : status;
+  return status == IoStatus::ok ? write_and_wait(kMeasurement, kStartMeasuring) : status;
 }
 
 void EarlyBap482::read_frames() {
   std::array<u8, kMaxSampleSize> frame{};
   const auto bytes = std::as_writable_bytes(std::span(frame)).first(options_.sample_size);
-  for (u64 time; frames_.fetch(bytes, time);) {
+  for (u64 time; frames_.pop_frame(bytes, time);) {
     const std::span<const u8> sample = std::span(frame).subspan(options_.has_dummy_byte);
-    if (state_ != kRunning || !(sample[kSampleSize - 1] & kIsNew)) continue;
+    if (state_ != kRunning || !(sample[kSampleSize - 1] & kNewSampleBit)) continue;
     const s16 temperature = static_cast<s16>(sample[3] | sample[4] << 8);
-    emit(time, temperature * 256, number_of(sample.first<3>()));
+    emit_sample(time, temperature * 256, read_24_bits(sample.first<3>()));
   }
 }
 

@@ -22,8 +22,8 @@ class EarlyBap482 final : public Bap482Family {
   }
 
  private:
-  IoStatus write_slowly(u32 number, u8 value);
-  IoStatus write_checked(u32 number, u8 value);
+  IoStatus write_and_wait(u32 number, u8 value);
+  IoStatus write_and_verify(u32 number, u8 value);
 
   IoStatus wake() override;
   IoStatus stop_measuring(u8& measurement) override;
