@@ -7,7 +7,6 @@
 #include "hub/framework/endpoints/report_store.h"
 #include "hub/framework/log.h"
 #include "hub/framework/logging/packed_log.h"
-#include "kernel/crash.h"
 #include "kernel/host/io_reporting.h"
 
 constinit MailboxSharedControlBlockEndpoint HMX_bluetooth_link;
@@ -83,21 +82,24 @@ void MailboxSharedControlBlockEndpoint::dispatch_word(BluetoothWord word) {
 }
 
 // Handles the messages that start the link. A start message is accepted at any time: the controller may have restarted,
-// and then expects no answers to its earlier messages.
+// and then expects no answers to its earlier messages. A controller that repeats its start message can also repeat the
+// following message, and the host can switch the link off and on between the two. So an unexpected second message is
+// ignored.
 void MailboxSharedControlBlockEndpoint::handle_handshake(BluetoothWord word) {
-  const u32 command = static_cast<u32>(word.command);
-  if (handshake_ != awaiting_start && command == PELMO_BEV_START) {
-    switch_link(false);
-    switch_link(true);
-  }
-  if (handshake_ == awaiting_start) {
-    if (command != PELMO_BEV_START || word.value != kBluetoothVersion) HMX_assert_fail(word.word);
+  if (word.command == PELMO_BEV_START) {
+    if (word.value != kBluetoothVersion) HMX_assert_fail(word.word);
+    if (handshake_ != awaiting_start) {
+      switch_link(false);
+      switch_link(true);
+    }
     HMX_os_log(kLogDebug, "sending PELMO_BEV_START");
     handshake_ = awaiting_ready;
     return send_word(PELMO_BEV_START, kBluetoothVersion);
   }
-  if (handshake_ != awaiting_ready) KSQ_abort("unhandled SCB ep cmd 0x%x:0x%x", command, handshake_);
-  if (command != PELMO_BEV_TRANSPORT_READY) HMX_assert_fail(word.word);
+  if (handshake_ != awaiting_ready) {
+    HMX_os_log(kLogDebug, "unhandled SCB ep cmd 0x%x:0x%x", static_cast<u32>(word.command), handshake_);
+    return;
+  }
   HMX_os_log(kLogDebug, "sending PELMO_BEV_TRANSPORT_READY");
   handshake_ = ready;
   send_word(PELMO_BEV_TRANSPORT_READY, 0);

@@ -74,6 +74,23 @@ TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
   EXPECT_FALSE(controller[32].has_message()) << "the first answer is still there";
 }
 
+// The host switches the link off and on while the controller starts it, and the controller repeats its messages because
+// the answers are late.
+TEST_F(Bluetooth, ControllerCanStartTheLinkAfterAnInterruptedStart) {
+  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  send_word(PELMO_BEV_START, kBluetoothVersion);
+  expect_word(PELMO_BEV_START, kBluetoothVersion);
+  EXPECT_EQ(switch_link(false), IoStatus::ok);
+  EXPECT_EQ(switch_link(true), IoStatus::ok);
+  send_word(PELMO_BEV_TRANSPORT_READY, 0);
+  EXPECT_FALSE(controller[32].has_message());
+  open();
+  send_word(PELMO_BEV_TRANSPORT_READY, 0);
+  EXPECT_FALSE(controller[32].has_message());
+  send(1, "123456789");
+  expect_word(kBluetoothAcknowledge, 1);
+}
+
 // The registers hold one answer at a time. The next answer waits until the controller has read the previous one.
 TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
   open();
