@@ -56,6 +56,7 @@ class UartBasebandService final : public HMXService {
   struct ClientService {
     ServiceRecord* service = nullptr;
     WriteReply reply{};
+    bool has_lost_request = false;  // whether the baseband has not received the last request
 
     bool has_client(Client client) const { return service && client == service->object; }
     bool answer(const UartBasebandPacket& packet);
@@ -117,6 +118,7 @@ class UartBasebandService final : public HMXService {
   Bytes prefix_;
 
   ClientService motion_, ranging_;
+  u32 ranging_request_ = 0;          // the last request of the ranging service
   BasebandStatistics statistics_{};  // packet counters are changed with interrupts masked
 
   const bool has_line_;
@@ -172,10 +174,19 @@ void UartBasebandService::lineChanged() {
 }
 void UartBasebandService::quiesce() {
   link_.setQuiesced(true);
-  // Waiting packets are discarded, because they would be outdated when the baseband is switched on again.
+  // Waiting answers and requests are discarded, because they would be outdated when the baseband is switched on again.
+  // It then gets the newest states, since it has lost those that it had received.
   link_.cancel_packet(answer_);
-  for (State& state : states_) link_.cancel_packet(state.packet);
-  motion_.reply = ranging_.reply = {};
+  for (UartBasebandPacket& packet : sent_)
+    if (packet.completion.function) link_.cancel_packet(packet);  // a request, not a packet of the host
+  for (State& state : states_) {
+    link_.cancel_packet(state.packet);
+    state.is_waiting = state.newest.size;
+  }
+  for (ClientService* const client : {&motion_, &ranging_}) {
+    client->reply = {};
+    client->has_lost_request = false;
+  }
   ++statistics_.quiesces;
   statistics_.last_quiesce = HMX_get_time();
 }
@@ -309,8 +320,9 @@ IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacke
 
 IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, const WriteReply* reply) {
   if (motion_.has_client(client)) return send_request(motion_, kBasebandMotion, flags, data, reply);
-  if (ranging_.has_client(client)) return send_request(ranging_, kBasebandCoexistence, flags, data, reply);
-  return IoStatus::unsupported;
+  if (!ranging_.has_client(client)) return IoStatus::unsupported;
+  ranging_request_ = Reader(data).read<u32>();
+  return send_request(ranging_, kBasebandCoexistence, flags, data, reply);
 }
 
 // Sends a request of another service to the baseband. Each service can have one unanswered request. A request that
@@ -319,12 +331,16 @@ IoStatus UartBasebandService::send_request(ClientService& partner, u8 type, u32 
                                            const WriteReply* reply) {
   if (link_.isQuiesced()) return IoStatus::offline;
   if (partner.reply.function) return IoStatus::busy;
-  const auto clear_if_not_sent = [](void* context, IoStatus sent, UartBasebandPacket&) {
-    if (sent != IoStatus::ok) static_cast<ClientService*>(context)->reply = {};
+  const auto on_request_sent = [](void* context, IoStatus sent, UartBasebandPacket&) {
+    ClientService& sender = *static_cast<ClientService*>(context);
+    sender.has_lost_request = sent != IoStatus::ok;
+    if (sender.has_lost_request) sender.reply = {};
   };
   const IoStatus status =
-      send(claim_packet(), {clear_if_not_sent, &partner}, type, flags & kSleepSoonFlag, data);
-  if (status == IoStatus::ok && reply) partner.reply = *reply;
+      send(claim_packet(), {on_request_sent, &partner}, type, flags & kSleepSoonFlag, data);
+  if (status != IoStatus::ok) return status;
+  partner.has_lost_request = false;
+  if (reply) partner.reply = *reply;
   return status;
 }
 
@@ -423,8 +439,12 @@ void UartBasebandService::store_report(const State::Report& report) {
   send_states();
 }
 
+// Sends the states that wait. Also repeats the ranging service's last request if the baseband has not received it,
+// because the baseband would otherwise follow an earlier request.
 void UartBasebandService::send_states() {
   if (link_.isQuiesced()) return;
+  if (ranging_.has_lost_request)
+    ignore(send_request(ranging_, kBasebandCoexistence, 0, bytes_of(ranging_request_), nullptr));
   for (State& state : states_) {
     if (!state.is_waiting || !state.packet.claim()) continue;
     state.is_waiting = false;

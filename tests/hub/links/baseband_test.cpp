@@ -127,8 +127,12 @@ TEST_F(BasebandTest, ALostRequestDoesNotBlockTheNextOne) {
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}, {kBasebandMotion, {3}}}));
 }
 
-// Requests that were made while the baseband was off would be outdated when it is on again.
+// Requests that were made while the baseband was off, or did not answer any more, would be outdated when it is on again.
 TEST_F(BasebandTest, GetsNoRequestsThatWereMadeWhileItWasOff) {
+  baseband.is_silent = true;
+  EXPECT_EQ(motion.command(kSendRequest, bytes({1})).status, IoStatus::ok);
+  run(5);
+  baseband.is_silent = false;
   baseband.switch_on(false);
   run(1);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(motion.command(kSendRequest, bytes({1})).status, IoStatus::offline);
@@ -170,7 +174,7 @@ TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
   send_sideband(kMotionState, 2);
   baseband.switch_on();
   run(100);
-  EXPECT_EQ(reported(), (std::vector<std::pair<char, int>>{{'A', 2}}));
+  EXPECT_EQ(reported(), (std::vector<std::pair<char, int>>{{'A', 2}, {'C', 7}}));
 }
 
 TEST_F(BasebandTest, BasebandRequestIsAnsweredDuringOtherTraffic) {

@@ -581,4 +581,29 @@ TEST(RangingCoexistence, TheBasebandIsNotifiedOfEachJob) {
     EXPECT_FALSE(requests.back() & kIsOn) << at_once;
   }
 }
+
+// The baseband does not answer while a job begins or ends. It must still get the hub's last request, or it would keep a
+// channel free without need, or use it during ranging.
+TEST(RangingCoexistence, TheBasebandGetsTheLastRequestWhenItAnswersAgain) {
+  constexpr u32 kIsOn = 1 << 15;
+  WithBaseband machine;
+  soc::Baseband& baseband = machine.board.baseband;
+  const auto run = [&](u64 milliseconds) { machine.session.run_for(milliseconds * soc::kMillisecond); };
+  u32 last_request = 0;
+  baseband.on_frame = [&](u8 type, const soc::Baseband::Payload& payload) {
+    if (type == kBasebandCoexistence) last_request = Reader(std::as_bytes(std::span(payload))).read<u32>();
+  };
+  Ranging ranging(machine);
+  EXPECT_EQ(ranging.service().set(kRhuneCoexAllowed, u32{1}), IoStatus::ok);
+  run(100);
+  for (const bool begins : {true, false}) {
+    baseband.is_silent = true;
+    EXPECT_EQ(begins ? ranging.request(1) : ranging.cancel(1), IoStatus::ok);
+    run(100);
+    baseband.is_silent = false;
+    baseband.send_packet(kBasebandProbeAnswer, {});
+    run(100);
+    EXPECT_EQ((last_request & kIsOn) != 0, begins);
+  }
+}
 }  // namespace
