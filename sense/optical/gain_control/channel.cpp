@@ -158,8 +158,10 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_d
       agc_clear_averages(channel);
       return 0;
     }
-    channel.sums[sub].dark += dark_value(samples.all[i]);
-    channel.sums[sub].lit += lit_value(samples.all[i]);
+    AgcChannel::Sums& sums = channel.sums[sub];
+    sums.dark += dark_value(samples.all[i]);
+    sums.lit += lit_value(samples.all[i]);
+    sums.brightest = std::max(sums.brightest, dark_value(samples.all[i]));
   }
   ++channel.frames;
   channel.time = static_cast<u16>(channel.time + 256 / std::max(samples.rate, 1u));
@@ -169,8 +171,8 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_d
     const auto mean = [&](s64 sum) {
       return std::round(static_cast<float>(sum) / static_cast<float>(channel.frames));
     };
-    const float dark = mean(channel.sums[sub].dark);
-    channel.averages[sub] = {std::max(dark, 0.0f), mean(channel.sums[sub].lit) - dark};
+    const auto& [dark, lit, brightest] = channel.sums[sub];
+    channel.averages[sub] = {static_cast<float>(brightest), mean(lit) - mean(dark)};
     channel.ready |= static_cast<u8>(1 << sub);
   }
   return 1;

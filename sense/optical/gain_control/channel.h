@@ -35,10 +35,13 @@ struct AgcChannel {
   static constexpr u8 kNoRateClass = 6;
 
   struct Averages {
-    float dark, light;  // `light` only contains the light of the lamp
+    // `light` only contains the light of the lamp. During an adjustment, `dark` is the most daylight instead of its
+    // average: while the arm swings in sunlight, the photodiodes would otherwise saturate in a part of each swing.
+    float dark, light;
   };
   struct Sums {
     s64 dark, lit;
+    s32 brightest;  // the most daylight in a single frame
   };
   struct Found {
     u8 gains[kSubs], current, rate_class;

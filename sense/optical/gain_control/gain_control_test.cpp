@@ -21,9 +21,10 @@
 OpticalSettings optical_settings;
 
 namespace {
-// Simulates skin under the lamp of measurement 2, as seen by one group of photodiodes.
+// Simulates skin under the lamp of a measurement, as seen by one group of photodiodes.
 struct Skin {
   double reflectance, daylight;
+  u16 rate = 256;
   u8 current = 0, gain = 0;
 
   OpticalSample measure() const {
@@ -32,7 +33,7 @@ struct Skin {
       return static_cast<s32>(std::min(light * 1'500'000 * amplification, 8'388'607.0));
     };
     const s32 lit = value(daylight + reflectance * current / 255.0);
-    return {.rate = 256,
+    return {.rate = rate,
             .flags = lit == 8'388'607 ? kSampleDoubtful : kSampleValid,
             .current = current,
             .gain = static_cast<u8>(amplification),
@@ -167,27 +168,31 @@ TEST(GainControl, AdjustsAgainAfterSaturation) {
 
 // While the arm swings, sunlight saturates the photodiodes during a part of each swing, but never for a whole second.
 TEST(GainControl, AdjustsAgainWhileTheArmSwingsInSunlight) {
-  constexpr u32 kTachogram = 3, kRate = 256;
-  constexpr u16 kCode = sample_code(2, 1);
-  for (const double daylight : {0.8, 2.0}) {
-    SCOPED_TRACE(daylight);
-    Skin case_{0.5, 0.02};
-    skin = &case_;
-    agc_client_enable(kTachogram, 1);
-    u32 first_saturated = 0, saturated = 0;
-    for (u32 frame = 0; frame < 30 * kRate; ++frame) {
-      if (frame >= 2 * kRate)
-        case_.daylight = daylight + 0.8 * std::sin(2 * std::numbers::pi * frame / kRate);
-      const OpticalSample sample = case_.measure();
-      agc_step({&sample, 1}, {&kCode, 1}, 0);
-      const bool is_saturated = sample.second_value == 8'388'607;
-      if (frame < 3 * kRate) first_saturated += is_saturated;
-      if (frame >= 20 * kRate) saturated += is_saturated;
+  const struct {
+    u32 client;
+    u16 code, rate;
+  } kMeasurements[] = {{kAgcTachogramClient, sample_code(2, 1), 256},
+                       {kAgcContinuousClient, sample_code(23, 0), 8}};
+  for (const auto& [client, code, rate] : kMeasurements)
+    for (const double daylight : {0.8, 1.2, 2.0}) {
+      SCOPED_TRACE(testing::Message() << rate << " Hz in daylight of " << daylight);
+      Skin case_{0.5, 0.02, rate};
+      skin = &case_;
+      agc_client_enable(client, 1);
+      u32 first_saturated = 0, saturated = 0;
+      for (u32 frame = 0; frame < 40u * rate; ++frame) {
+        if (frame >= 2u * rate)
+          case_.daylight = daylight + 0.8 * std::sin(2 * std::numbers::pi * frame / rate);
+        const OpticalSample sample = case_.measure();
+        agc_step({&sample, 1}, {&code, 1}, 0);
+        const bool is_saturated = sample.second_value == 8'388'607;
+        if (frame < 3u * rate) first_saturated += is_saturated;
+        if (frame >= 30u * rate) saturated += is_saturated;
+      }
+      EXPECT_GT(first_saturated, rate / 10u);
+      EXPECT_EQ(saturated, 0u);
+      agc_client_enable(client, 0);
     }
-    EXPECT_GT(first_saturated, kRate / 10);
-    EXPECT_EQ(saturated, 0u);
-    agc_client_enable(kTachogram, 0);
-  }
 }
 
 TEST(GainControl, FinishesForRedLightThatOnlyPimboMeasures) {
