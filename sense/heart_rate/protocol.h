@@ -15,8 +15,8 @@ struct HeartRateReport {
   u64 time;
   u8 tag, kind;  // kind: ArbiterResult::Kind (sense/heart_rate/results/result.h)
   u64 elapsed;   // since the start of the measurement
-  // In beats per minute; unreliable unless `valid` is 1. With kPoorBeats in `flags`, it can be an earlier heart rate,
-  // for example because nobody wears the watch.
+  // In beats per minute; unreliable unless `valid` is 1. It can be up to 20 seconds old, for example after the watch was
+  // taken off.
   u8 heart_rate;
   u8 best, valid;
   u8 confidence;    // 0 to 255

@@ -11,12 +11,12 @@ u32 rate_of(float count, float sum) {
   return static_cast<u32>(60 * DrosselBeats::kRate * count / sum + 0.5f);
 }
 
-// Copies the intervals of the last fifteen seconds to `sorted`, sorts them and returns their number.
+// Copies the latest intervals to `sorted`, sorts them and returns their number.
 u32 copy_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
-  constexpr float kWindow = 15 * DrosselBeats::kRate;
   sorted = {};
   u32 count = 0;
-  for (float sum = 0; count < newest_first.size() && newest_first[count] > 0 && sum < kWindow; ++count) {
+  for (float sum = 0; count < newest_first.size() && newest_first[count] > 0 && sum < DrosselBeats::kWindow;
+       ++count) {
     sorted[count] = newest_first[count];
     sum += sorted[count];
   }

@@ -8,11 +8,13 @@
 class DrosselBeats {
  public:
   static constexpr u32 kTables = 5, kMaxBeats = 45;
-  static constexpr u32 kRate = 16;  // samples per second, of which half are interpolated
+  static constexpr u32 kRate = 16;              // samples per second, of which half are interpolated
+  static constexpr float kWindow = 15 * kRate;  // only beats within this time determine the heart rate
 
   bool add(float light);                         // returns whether there was a beat
   void use_table(u32 table) { table_ = table; }  // from 0, for slow pulses, to 4, for quick ones
   u32 table() const { return table_; }
+  bool has_recent_beat() const { return since_beat_ <= kWindow; }
 
   // The newest entry comes first; a zero ends the list.
   const std::array<float, kMaxBeats>& intervals() const { return intervals_; }  // in samples

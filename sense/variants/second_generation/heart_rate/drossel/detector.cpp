@@ -22,6 +22,8 @@ u32 DrosselDetector::drossel_detect(float light, float motion) {
       estimate_ = {quality->heart_rate, quality->confidence};
       flags = kNewBeats;
     }
+  // The light of a watch that was taken off may show no beats at all.
+  if (!beats_.has_recent_beat()) estimate_.confidence = 0;
   flags |= tracker_.variance_tracker_step(motion, estimate_) & ~u32{VarianceTracker::kPeriodPassed};
   if (flags & VarianceTracker::kWindowClosed) close_window(flags & VarianceTracker::kWindowHasBest);
   if (flags & VarianceTracker::kLongWindowHasBest) choose_table();

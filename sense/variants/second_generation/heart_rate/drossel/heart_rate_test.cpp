@@ -72,6 +72,15 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   }
 }
 
+TEST(DrosselHeartRate, IsInvalidAfterTheWatchWasTakenOff) {
+  Wearer wearer;
+  EXPECT_EQ(wearer.wear(60).back().valid, 1);
+  wearer.light = 0;
+  const ArbiterResult result = wearer.wear(25).back();
+  EXPECT_EQ(result.valid, 0);
+  EXPECT_EQ(result.confidence, 0);
+}
+
 TEST(DrosselHeartRate, LimitsTheVariabilityOfBeatsAroundALongInterruption) {
   Wearer wearer;
   wearer.wear(60);
