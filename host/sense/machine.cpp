@@ -1,6 +1,7 @@
 #include "host/sense/machine.h"
 
 #include <algorithm>
+#include <cmath>
 #include <stdexcept>
 
 #include "chip/mailbox32.h"
@@ -47,6 +48,16 @@ std::unique_ptr<soc::FrontEndChip> front_end(soc::ChipInterface& chip, soc::Skin
                                              std::string_view image) {
   if (is_second_generation(image)) return std::make_unique<soc::Bexite>(chip, skin);
   return std::make_unique<soc::OrvanePrimary>(chip, skin);
+}
+
+// Returns the code of AlwaysOnProcessor::Activity.
+u8 activity_code(soc::Wrist::Movement movement) {
+  switch (movement) {
+    case soc::Wrist::walking: return 3;
+    case soc::Wrist::running: return 4;
+    case soc::Wrist::exercising: return 7;
+    default: return 0;
+  }
 }
 }  // namespace
 
@@ -132,5 +143,21 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
 }
 
 SensingMachine::~SensingMachine() = default;
+
+void SensingMachine::start_movements(std::vector<soc::Wrist::Phase> phases) {
+  const double start = static_cast<double>(chip.now()) / soc::kSecond;
+  const u32 steps_before = always_on.activity(start).steps;
+  wrist_ = soc::Wrist(std::move(phases), start);
+  always_on.acceleration = [this](double seconds) {
+    // People do not move like clocks: the pace varies by 3 %.
+    const soc::Vector now = wrist_.readings_at(seconds + 0.04 * std::sin(0.8 * seconds)).acceleration;
+    return AlwaysOnProcessor::Acceleration{now.x, now.y, now.z};
+  };
+  skin.acceleration = always_on.acceleration;
+  always_on.activity = [this, steps_before](double seconds) {
+    return AlwaysOnProcessor::Activity{activity_code(wrist_.movement(seconds)),
+                                       steps_before + wrist_.steps(seconds)};
+  };
+}
 
 }  // namespace host

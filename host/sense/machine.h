@@ -8,6 +8,7 @@
 #include "host/sense/kelsund_stream.h"
 #include "host/sense/sensing_host.h"
 #include "soc/dma.h"
+#include "soc/hub/wrist.h"
 #include "soc/pins.h"
 #include "soc/power_gates.h"
 #include "soc/sense/crown.h"
@@ -24,6 +25,10 @@ class SensingMachine : public Machine {
  public:
   explicit SensingMachine(std::string_view image, const MachineOptions& options = {});
   ~SensingMachine() override;
+
+  // Sets the wearer's movements from now on. They reach the accelerometer and the tissue under the watch. The wearer's
+  // activity follows them, but the pulse does not: see `skin`.
+  void start_movements(std::vector<soc::Wrist::Phase> phases);
 
   soc::PowerGates gates{{{0x1, 0x1}, {0x2000, 0x2}}};
   soc::Dock dock{chip, chip::kDockLine};
@@ -49,6 +54,7 @@ class SensingMachine : public Machine {
   SensingHost host;
 
  private:
+  soc::Wrist wrist_;
   Mailbox management_;
   soc::SpiLink optical_link_{*optical_front_end}, auxiliary_link_{auxiliary_front_end};
 };

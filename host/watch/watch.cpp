@@ -53,6 +53,10 @@ void Watch::join_sensing() {
   sensing->dma.set_power(true);  // the model lacks the step in which the hub grants power
   sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
   sensing->skin.pulse = [this](double) { return pulse; };
+  sensing->skin.acceleration = [this](double seconds) {
+    const soc::Vector now = hub.board.wrist.readings_at(seconds).acceleration;
+    return soc::Skin::Acceleration{now.x, now.y, now.z};
+  };
   sensing->host.on_report = [this](const SensingReport& report) {
     handle_report(report);
     sensing->host.reports.clear();

@@ -74,6 +74,16 @@ Wrist::Readings Wrist::readings_at(double time) const {
           rotate(to_device, kField), pressure_at(now.position.z)};
 }
 
+Wrist::Movement Wrist::movement(double time) const {
+  time -= start_;
+  if (time < 0) return still;
+  for (const Phase& phase : phases_) {
+    if (time < phase.seconds) return phase.movement;
+    time -= phase.seconds;
+  }
+  return still;
+}
+
 u32 Wrist::steps(double time) const {
   time -= start_;
   u32 steps = 0;

@@ -64,6 +64,7 @@ class Wrist {
   // Returns the pose at a time in seconds. The wrist is at rest before the first and after the last phase.
   Pose pose(double time) const;
   Readings readings_at(double time) const;
+  Movement movement(double time) const;
   u32 steps(double time) const;  // number of steps since the start
 
  private:

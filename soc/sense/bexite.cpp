@@ -87,8 +87,8 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
             selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;
   const bool is_external = !resource && get(0, kMarks) >> selector / 2 & 1;
   const bool is_infrared = resource == 1;
-  const Light light = this->light(level / 255.0, is_infrared);
   for (u32 half = 0; half < halves; ++half) {
+    const Light light = this->light(level / 255.0, half, is_infrared);
     const double gain = kFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
     const double shares[] = {is_modulated ? kModulatedShare * (light.lit - light.dark) : light.lit,
                              light.dark};

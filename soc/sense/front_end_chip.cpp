@@ -147,9 +147,9 @@ void FrontEndChip::update_run_state() {
   if (next != std::exchange(state_, next) && !frame_.is_set()) frame_.set(period());
 }
 
-FrontEndChip::Light FrontEndChip::light(double sent, bool is_infrared) {
+FrontEndChip::Light FrontEndChip::light(double sent, u32 photodiode, bool is_infrared) {
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
-  const double returned = skin_.reflected_share(seconds) * (is_infrared ? skin_.infrared : 1);
+  const double returned = skin_.reflected_share(seconds, photodiode) * (is_infrared ? skin_.infrared : 1);
   return {skin_.daylight, skin_.daylight + sent * returned};
 }
 

@@ -54,12 +54,12 @@ class FrontEndChip : public SpiChip {
   // Returns whether the chip accepts commands while it sends an answer.
   virtual bool accepts_commands_while_answering() const { return true; }
 
-  // The light that a photodiode measures while the chip's LEDs are off (`dark`) and on (`lit`), as a share of the
-  // photodiode's range at the lowest gain.
+  // The light that a group of photodiodes measures while the chip's LEDs are off (`dark`) and on (`lit`), as a share of
+  // the range at the lowest gain.
   struct Light {
     double dark, lit;
   };
-  Light light(double sent, bool is_infrared = false);
+  Light light(double sent, u32 photodiode = 0, bool is_infrared = false);
   // Signals the firmware after this delay, so that it reads the chip's state.
   void signal_after(Time delay) { start_.set(delay); }
   Registers registers_;

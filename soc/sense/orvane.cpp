@@ -82,13 +82,14 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
   u32 count = 0;
   for (u32 entry = 0; entry < entries; ++entry) {
     const u32 slot = get(0, kPatternSlots + 4 * pattern + entry / 4) >> 4 * (entry % 4) & 15;
-    const bool is_driven = get(1, kSlotSize * slot) & 15;
-    Light light = this->light(is_driven ? (get(1, kSlotSize * slot + kSlotCurrent) & 0xFF) / 255.0 : 0);
-    if (get(1, kSlotSize * slot + kSlotModulation) & 1)
-      light = {.dark = 0, .lit = kModulatedShare * (light.lit - light.dark)};
+    const bool is_driven = get(1, kSlotSize * slot) & 15,
+               is_modulated = get(1, kSlotSize * slot + kSlotModulation) & 1;
+    const double sent = is_driven ? (get(1, kSlotSize * slot + kSlotCurrent) & 0xFF) / 255.0 : 0;
     for (u32 sub = 0; sub < kSubMeasurements && count < kOrvaneSamples; ++sub) {
       const u32 setting = get(1, kSlotSize * slot + kSlotPhotodiodes + sub / 2) >> 8 * (sub % 2);
       if ((setting >> 4 & 15) == kNoPhotodiode) continue;
+      Light light = this->light(sent, sub);
+      if (is_modulated) light = {.dark = 0, .lit = kModulatedShare * (light.lit - light.dark)};
       const double gain = kGains[setting & 7];
       const u64 dark = counts(light.dark, gain), lit = counts(light.lit, gain);
       OrvaneTag tag;

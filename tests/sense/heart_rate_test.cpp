@@ -66,6 +66,35 @@ TEST_F(HeartRateTest, ContinuousMeasurementFindsTheHeartRate) {
   EXPECT_GT(last->confidence, 0.06);
 }
 
+// Movements shift the tissue under the watch, which changes the light: less than the pulse during a walk, but more during
+// a run. The limits for the mean errors are those that the trained network achieves.
+TEST_F(HeartRateTest, ContinuousMeasurementFollowsAWalkAndARun) {
+  constexpr double kRun = 38;       // when the run starts, in seconds
+  constexpr double kSettling = 20;  // seconds until results are evaluated
+  struct Part {
+    double pulse, max_error;
+    u32 results = 0;
+    double errors = 0;
+  } walk{.pulse = 104, .max_error = 4}, run{.pulse = 148, .max_error = 18};
+  machine.skin.pulse = [&](double seconds) { return seconds < kRun ? walk.pulse : run.pulse; };
+  machine.start_movements(
+      {{soc::Wrist::lowered, 1}, {soc::Wrist::walking, kRun - 1}, {soc::Wrist::running, 60}});
+  host.on_report = [&](const host::SensingReport& report) {
+    const auto rate = host::heart_rate(report);
+    const double time = static_cast<double>(report.time) / soc::kSecond;
+    if (!rate || time < kSettling || (time > kRun && time < kRun + kSettling)) return;
+    Part& part = time < kRun ? walk : run;
+    ++part.results;
+    part.errors += std::abs(rate->beats_per_minute - part.pulse);
+  };
+  set(kMode, {kContinuous});
+  machine.session.run_for(72 * soc::kSecond);
+  for (const Part& part : {walk, run}) {
+    ASSERT_GE(part.results, 3u);
+    EXPECT_LT(part.errors / part.results, part.max_error) << "at " << part.pulse << " beats per minute";
+  }
+}
+
 // After three minutes of walking without a valid heart rate, the firmware sends the light to the host, until the host
 // has decided whether it shows a pulse.
 TEST_F(HeartRateTest, SendsLightWhileAWalkersHeartRateIsMissing) {

@@ -1,5 +1,6 @@
 // Shows the image's devices, a finger on the glass or a turn of the crown, the wear detection, and the wearer's heart
-// rate: at rest, on a run, and with daylight under a loose band.
+// rate: single beats at rest, also with daylight under a loose band, and the continuous rate during a walk and a run.
+#include <cmath>
 #include <iostream>
 #include <utility>
 
@@ -30,12 +31,22 @@ struct Stretch {
   double daylight;  // relative to the sensor's own light
 };
 constexpr soc::Time kSettling = 5 * soc::kSecond, kSceneLength = 7 * soc::kSecond;
-constexpr Stretch kDay[] = {
-    {"at rest", 62, 0.02},
-    {"running", 140, 0.02},
-    {"running with a loose band", 140, 0.6},
-    {"at rest again", 75, 0.02},
+constexpr Stretch kBeatsAtRest[] = {
+    {"in the morning", 62, 0.02},
+    {"after a run", 140, 0.02},
+    {"after a run, with a loose band", 140, 0.6},
+    {"in the evening", 75, 0.02},
 };
+
+struct Activity {
+  const char* name;
+  soc::Wrist::Movement movement;
+  double pulse;  // that the heart approaches, in beats per minute
+};
+constexpr Activity kDay[] = {{"rests", soc::Wrist::still, 62},
+                             {"walks", soc::Wrist::walking, 98},
+                             {"runs", soc::Wrist::running, 148},
+                             {"rests", soc::Wrist::still, 80}};
 
 void start_light(host::SensingMachine& machine) {
   ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotice}).status);
@@ -104,12 +115,11 @@ void show_heart_rate(host::SensingMachine& machine) {
   ignore(driver.set(kTelurix, kDeviceMode, {kBeatMode}).status);
 
   std::cout << "The Tachogram follows the heart:\n";
-  machine.skin.pulse = [](double) { return kDay[0].pulse; };
-  machine.session.run_for(kSettling);
   host::Rows rows{{"", "the heart", "measured", "of the light", "confirmed beats", "the last one after"}};
-  for (const Stretch& scene : kDay) {
+  for (const Stretch& scene : kBeatsAtRest) {
     machine.skin.pulse = [&](double) { return scene.pulse; };
     machine.skin.daylight = scene.daylight;
+    machine.session.run_for(kSettling);
     confirmed = beats = 0;
     meter = {};
     const soc::Time begin = machine.chip.now();
@@ -128,7 +138,9 @@ void show_heart_rate(host::SensingMachine& machine) {
 // The algorithm for the continuous heart rate can run all day, since it needs only a fraction of the light that the
 // detection of single beats needs.
 void show_heart_rate_all_day(host::SensingMachine& machine) {
-  constexpr soc::Time kLongScene = 25 * soc::kSecond;
+  constexpr soc::Time kInterval = 15 * soc::kSecond;
+  constexpr double kSeconds = 30;     // duration of each activity
+  constexpr double kAdaptation = 10;  // time constant with which the heart follows the activity, in seconds
   host::HeartRate last{};
   machine.host.on_report = [&](const host::SensingReport& report) {
     if (const auto rate = host::heart_rate(report)) last = *rate;
@@ -136,14 +148,26 @@ void show_heart_rate_all_day(host::SensingMachine& machine) {
   start_light(machine);
   const BusyTime busy(machine.chip.core);
   ignore(machine.host.set(kTelurix, kDeviceMode, {kContinuousMode}).status);
-  std::cout << "So does the continuous algorithm:\n";
-  host::Rows rows{{"", "the heart", "measured", "confidence"}};
-  for (const Stretch& scene : kDay) {
-    machine.skin.pulse = [&](double) { return scene.pulse; };
-    machine.skin.daylight = scene.daylight;
-    machine.session.run_for(kLongScene);
-    rows.push_back({scene.name, print("%.0f/min", scene.pulse), print("%u/min", last.beats_per_minute),
-                    print("%.0f %%", 100 * last.confidence)});
+  std::cout << "The continuous algorithm also measures while the wearer moves. Rates with a low confidence "
+               "are unreliable:\n";
+  host::Rows rows{{"the wearer", "the heart", "measured", "confidence"}};
+  const auto now = [&] { return static_cast<double>(machine.chip.now()) / soc::kSecond; };
+  machine.skin.daylight = soc::Skin{}.daylight;
+  machine.skin.pulse = [](double) { return kDay[0].pulse; };
+  std::vector<soc::Wrist::Phase> phases{{soc::Wrist::lowered, 1}};
+  for (const Activity& activity : kDay) phases.push_back({activity.movement, kSeconds});
+  machine.start_movements(phases);
+  for (const Activity& activity : kDay) {
+    const double start = now(), before = machine.skin.pulse(start);
+    machine.skin.pulse = [=, &activity](double seconds) {
+      return activity.pulse + (before - activity.pulse) * std::exp((start - seconds) / kAdaptation);
+    };
+    while (now() < start + kSeconds) {
+      machine.session.run_for(kInterval);
+      rows.push_back({activity.name, print("%.0f/min", machine.skin.pulse(now())),
+                      last.confidence > 0 ? print("%u/min", last.beats_per_minute) : "nothing",
+                      print("%.0f %%", 100 * last.confidence)});
+    }
   }
   machine.host.on_report = {};
   std::cout << host::table(rows) << "The core was busy for " << busy.share() << " of the time.\n";

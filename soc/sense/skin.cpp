@@ -1,0 +1,45 @@
+#include "soc/sense/skin.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace soc {
+namespace {
+constexpr u32 kPhotodiodes = 4;
+// How strongly a movement along each axis shifts the tissue in front of each photodiode.
+constexpr Skin::Acceleration kShifts[kPhotodiodes] = {
+    {0.8, 0.3, 0.5}, {0.4, 0.8, -0.4}, {0.6, -0.5, 0.6}, {-0.3, 0.7, 0.6}};
+}  // namespace
+
+// The tissue follows the wrist with a delay.
+void Skin::advance(double seconds) {
+  constexpr double kDelay = 0.06, kAdaptation = 2, kStep = 0.01, kMemory = 5 * kAdaptation;
+  if (seconds <= last_) return;
+  phase_ += (seconds - last_) * pulse(seconds) / 60;
+  if (acceleration) {
+    const double passed = std::min(seconds - last_, kMemory), steps = std::ceil(passed / kStep);
+    for (double left = steps; left-- > 0;) {
+      const Acceleration now = acceleration(seconds - passed * left / steps);
+      for (std::size_t axis = 0; axis < now.size(); ++axis) {
+        tissue_[axis] += passed / steps / kDelay * (now[axis] - tissue_[axis]);
+        usual_[axis] += passed / steps / kAdaptation * (now[axis] - usual_[axis]);
+      }
+    }
+  }
+  last_ = seconds;
+}
+
+double Skin::reflected_share(double seconds, u32 photodiode) {
+  advance(seconds);
+  const u32 place = photodiode % kPhotodiodes;
+  // The pulse reaches the photodiodes one after the other.
+  const double angle = 2 * std::numbers::pi * phase_ - 0.1 * place;
+  const double pulse = (std::sin(angle) + 0.3 * std::sin(2 * angle + 1)) / 1.3;
+  double shift = 0;
+  for (std::size_t axis = 0; axis < tissue_.size(); ++axis)
+    shift += kShifts[place][axis] * (tissue_[axis] - usual_[axis]);
+  return reflectance * (1 - pulse_depth * pulse) * (1 + looseness * std::tanh(shift));
+}
+
+}  // namespace soc
