@@ -1,4 +1,8 @@
 // Counters of the service "baseband" for the host. Times are in microseconds.
+//
+// The service accepts a packet of the host before it is sent. If the baseband does not answer, the packet is lost, and
+// only counted as an abandoned wake-up. `sent` also counts such packets, and those that were refused because too many
+// were waiting.
 #pragma once
 #include "common/types.h"
 

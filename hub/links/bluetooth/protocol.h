@@ -1,5 +1,9 @@
 // Communication between the always-on processor and the Bluetooth controller: messages through their mailbox, and
 // records in a few registers, one at a time in each direction.
+//
+// The link is off until the host switches it on (kSwitchBluetoothLink). Then the controller starts it: it sends
+// PELMO_BEV_START, and after the answer PELMO_BEV_TRANSPORT_READY. Each is answered with the same command. The
+// controller may start the link again at any time. While the link is off, messages get no answer.
 #pragma once
 #include "common/fields.h"
 
@@ -21,6 +25,8 @@ constexpr BluetoothWord bluetooth_word(BluetoothCommand command, u64 value) {
   return {.word = u64{command} << 48 | value};
 }
 
+// A record with its header must also fit into the registers: 56 bytes from the controller, 24 bytes to it. The image
+// stops if the controller announces a longer record.
 struct BluetoothRecordHeader {
   static constexpr u32 kMaxPayloadSize = 60;
 
