@@ -74,6 +74,25 @@ TEST_P(TouchTest, FollowsAFinger) {
   EXPECT_GT(reports, 50u);
 }
 
+TEST_P(TouchTest, APalmIsLiftedWhereItWas) {
+  expect_touches();
+  const double start = now();
+  machine.touch->scan([start](double seconds) {
+    return seconds < start + 0.3 ? std::vector<soc::Finger>{{11, 15, 60}} : std::vector<soc::Finger>{};
+  });
+  std::vector<host::Contact> lifted;
+  host.on_report = [&](const host::SensingReport& report) {
+    const auto touches = host::parse_touches(report);
+    if (!touches || touches->contacts.empty()) return;
+    if (touches->contacts[0].contact_class == ContactClass::lifted) lifted.push_back(touches->contacts[0]);
+  };
+  machine.session.run_for(500 * soc::kMillisecond);
+  ASSERT_EQ(lifted.size(), 1u);
+  EXPECT_EQ(lifted[0].status, ContactStatus::large_object);
+  EXPECT_NEAR(lifted[0].x, 11, 2);
+  EXPECT_NEAR(lifted[0].y, 15, 2);
+}
+
 TEST_P(TouchTest, ForwardsRequestsToTheController) {
   machine.session.run_for(50 * soc::kMillisecond);
   EXPECT_EQ(host.get(kTouch, 0xDE).data, machine.touch->description());

@@ -64,8 +64,10 @@ void find_touches(const CleanFrame& frame) {
                                 .swipe_side = touch_settings.rate.swipe_side};
   const u32 options = contacts.screening.options;
   stages = stages_of(frame, chosen_touch_mode(options));
-  large_object = {};
-  if (stages & kLargeObjectStage) large_object = screen_large_object(screened, images.signal, contacts);
+  if (stages & kLargeObjectStage)
+    screen_large_object(screened, images.signal, contacts, large_object);
+  else
+    large_object = {};
   stages = large_object.remaining_stages(stages, options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts)

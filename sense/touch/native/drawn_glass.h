@@ -39,7 +39,7 @@ struct DrawnGlass {
                                   .is_released = false,
                                   .watches_released = watches_released,
                                   .swipe_side = swipe_side};
-    object = screen_large_object(screened, frame.signal, contacts);
+    screen_large_object(screened, frame.signal, contacts, object);
     if (!object.hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
     screening.screen_contacts(screened, object.hides_contacts, contacts);
     gestures.update(screened, {.may_begin = !object.hides_contacts, .allows_held_back = false}, contacts);

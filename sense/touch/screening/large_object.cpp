@@ -93,10 +93,10 @@ bool is_beginning(const ScreeningFrame& frame, u8 frames) {
 }
 }  // namespace
 
-LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& image,
-                                TouchContacts& contacts) {
+void screen_large_object(const ScreeningFrame& frame, const TouchImage& image, TouchContacts& contacts,
+                         LargeObject& object) {
   ScreeningRecord& record = contacts.screening;
-  LargeObject object;
+  object = {.shape = {.position = object.shape.position}};
   const bool was_there = frame.now() - record.large_time < kRecently;
   if (is_large(frame, image, was_there, object)) {
     record.large_frames = static_cast<u8>(std::min(record.large_frames + 1, 255));
@@ -117,7 +117,6 @@ LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& i
     replace_contacts(object, contacts);
   }
   object.hides_contacts = object.is_confirmed || has_reset;
-  return object;
 }
 
 ReportedContact reported_large_object(const TouchGrid& grid, const LargeObject& object, u16 now, u16 before) {

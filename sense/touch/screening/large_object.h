@@ -18,8 +18,9 @@ struct LargeObject {
   }
 };
 
-LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& image,
-                                TouchContacts& contacts);
+// Updates `object` with this frame. When the object is lifted, it keeps its position for the report to the host.
+void screen_large_object(const ScreeningFrame& frame, const TouchImage& image, TouchContacts& contacts,
+                         LargeObject& object);
 
 // Returns the large object as a contact. `now` and `before` are the flags of this frame and of the previous one.
 ReportedContact reported_large_object(const TouchGrid& grid, const LargeObject& object, u16 now, u16 before);

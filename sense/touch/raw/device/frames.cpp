@@ -105,7 +105,7 @@ void find_touches(const RawFrame& raw) {
                                 .is_released = tulvo_hold_release_age() > kLongReleased,
                                 .watches_released = true,
                                 .swipe_side = touch_settings.rate.swipe_side};
-  large_object = screen_large_object(screened, frame.signal, contacts);
+  screen_large_object(screened, frame.signal, contacts, large_object);
   const u32 options = contacts.screening.options;
   stages = large_object.remaining_stages(stages_of(chosen_touch_mode(options)), options);
   const bool hides_contacts = !(stages & kContactStages);
