@@ -58,7 +58,7 @@ TEST_F(MotionMessagesForTheBaseband, AreSentIfSelected) {
     machine.session.run_for(soc::kMillisecond);
   }
   baseband.switch_on();
-  EXPECT_EQ(received_after(100), "A4 C1 ");
+  EXPECT_EQ(received_after(100), "B A4 C1 ") << "as after the first start";
   request_inputs(3);
   EXPECT_EQ(received_after(100), "answer A4 C1 ");
 }
