@@ -16,7 +16,7 @@ enum SensorProperty : u32 {
   kChipVersion = 18,  // text; property 19 returns the same
   // Maximum delay of a client's samples. 0: the limits of the other clients apply, which can exceed a second.
   kLatency = 22,
-  kNothing = 25,
+  kUnusedProperty = 25,
   kRates = 33,  // table of rates in hertz
   // Whether the accelerometer may filter its samples; by default, it may. kFilterActive tells whether it does. A
   // filtered sample shows the acceleration 4 or 11 ms before the sample's time; see kSteepFilter in kinds/accel.h.

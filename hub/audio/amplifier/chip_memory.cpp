@@ -44,7 +44,7 @@ IoStatus check_waveform(const AudioResource& waveform) {
     return node_failure(FailureKind::condition,
                         "(pcmResource.getSampleRate() == kVelkoBEVAudioSampleRate_48kHz)",
                         IoStatus::unsupported);
-  if (!waveform.frames() || waveform.data.size() + headers_size(waveform) >= kWaveformRegion.size)
+  if (!waveform.frame_count() || waveform.data.size() + headers_size(waveform) >= kWaveformRegion.size)
     return node_failure(FailureKind::condition,
                         "(pcmResource.getBufferSize() + headerSizeBytes) < "
                         "mAssetConfig->mPCMAssetConfig[i]->mMaxAllowedSizeBytes",
@@ -78,7 +78,7 @@ IoStatus write_headers(const AudioResource& waveform) {
   SegmentStart sound, silence;
   SegmentSource samples;
   sound.plays = waveform.silence_between ? 1 : waveform.repeats + 1;
-  sound.frames_minus_1 = waveform.frames() - 1;
+  sound.frames_minus_1 = waveform.frame_count() - 1;
   samples.sample_bits_minus_1 = waveform.sample_bits - 1;
   samples.address = kWaveformRegion.address + headers_size(waveform);
   silence.is_silent = silence.plays = 1;

@@ -9,7 +9,7 @@ using Bytes = std::span<const std::byte>;
 struct AudioResource {
   // These two functions and the fields from `rate` to `silence_between` are only for waveforms.
   u32 frame_size() const { return sample_bits / 8; }
-  u32 frames() const { return frame_size() ? static_cast<u32>(data.size()) / frame_size() : 0; }
+  u32 frame_count() const { return frame_size() ? static_cast<u32>(data.size()) / frame_size() : 0; }
 
   AssetDescriptor descriptor{.type = 'none', .version = 0, .id = 0};
   u16 rate = 0;

@@ -42,7 +42,7 @@ TEST_F(AudioAssets, KeepTheirAddressIfTheNewContentFits) {
   const std::byte* const place = store.resourceForId(1)->data.data();
   EXPECT_EQ(store.load(waveform(1, 300)), IoStatus::ok);
   EXPECT_EQ(store.resourceForId(1)->data.data(), place);
-  EXPECT_EQ(store.resourceForId(1)->frames(), 150u);
+  EXPECT_EQ(store.resourceForId(1)->frame_count(), 150u);
   EXPECT_EQ(store.memory.usedBytes(), 700u);
   EXPECT_EQ(store.load(waveform(0, 10)), IoStatus::ok);
   EXPECT_EQ(store.memory.freeBytes(), 2048u - 700 - 128);
@@ -50,16 +50,16 @@ TEST_F(AudioAssets, KeepTheirAddressIfTheNewContentFits) {
   EXPECT_EQ(store.load(waveform(2, 600)), IoStatus::ok);
   EXPECT_EQ(store.resourceForId(2)->data.data(), place);
   EXPECT_EQ(store.load(waveform(0, 1000)), IoStatus::no_memory);
-  EXPECT_EQ(store.resourceForId(0)->frames(), 5u) << "what was there stays";
+  EXPECT_EQ(store.resourceForId(0)->frame_count(), 5u) << "what was there stays";
 }
 
 TEST_F(AudioAssets, AreEnlargedInPlaceIfNoOtherMemoryIsLargeEnough) {
   EXPECT_EQ(store.load(waveform(0, 1200)), IoStatus::ok);
   EXPECT_EQ(store.load(waveform(0, 2000)), IoStatus::ok);
-  EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
+  EXPECT_EQ(store.resourceForId(0)->frame_count(), 1000u);
   EXPECT_EQ(store.memory.usedBytes(), 2000u);
   EXPECT_EQ(store.load(waveform(0, 2050)), IoStatus::no_memory);
-  EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
+  EXPECT_EQ(store.resourceForId(0)->frame_count(), 1000u);
 }
 
 TEST_F(AudioAssets, AreNotReplacedByInvalidContent) {
@@ -75,7 +75,7 @@ TEST_F(AudioAssets, AreNotReplacedByInvalidContent) {
   EXPECT_EQ(store.lockWriteAccess(0, false), IoStatus::ok);
   EXPECT_EQ(store.lockWriteAccess(0, false), IoStatus::no_mapping);
   EXPECT_EQ(store.load(waveform(0, 20, 1)), IoStatus::ok) << "an old one has no samples";
-  EXPECT_EQ(store.resourceForId(0)->frames(), 50u);
+  EXPECT_EQ(store.resourceForId(0)->frame_count(), 50u);
 }
 
 TEST(AssetMemory, UsesTheFirstBlockThatIsLargeEnough) {

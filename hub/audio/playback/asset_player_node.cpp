@@ -71,7 +71,7 @@ class AssetPlayerNode final : public AudioNode {
     ClientPlayHapticRequest request{};
     if (!read_play_request(data, request)) return IoStatus::bad_argument;
     const ChannelEntries entries = entries_by_channel(request);
-    trace(AudioEvent::waveforms, self.record->identifier,
+    trace(AudioEvent::waveforms_selected, self.record->identifier,
           (entries[0].asset & 0xFF) << 8 | (entries[1].asset & 0xFF));
     const IoStatus status = self.mixer_.prepare(request, self.assets_);
     for (const auto& entry : entries)

@@ -36,7 +36,7 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
     const u32 start = static_cast<u16>(entry.start);
     channels[i] = {waveform, start, entry.gain};
     first = std::min(first, start);
-    end = std::max(end, start + waveform->frames());
+    end = std::max(end, start + waveform->frame_count());
   }
   const u32 lead_in = safety_offset - first;
   for (Channel& channel : channels) channel.start += lead_in;
@@ -48,7 +48,7 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
 
 bool HapticMixer::will_read(const AudioResource* waveform) const {
   return remaining_frames() && std::ranges::any_of(channels_, [&](const Channel& channel) {
-           return channel.waveform == waveform && next_ < channel.start + waveform->frames();
+           return channel.waveform == waveform && next_ < channel.start + waveform->frame_count();
          });
 }
 
@@ -71,7 +71,7 @@ std::span<std::byte> HapticMixer::read(std::span<std::byte> space) {
   for (u32 i = 0; i < kChannels; ++i) {
     const auto& [waveform, start, gain] = channels_[i];
     if (!waveform) continue;
-    const u32 size = waveform->frame_size(), end = std::min(last, start + waveform->frames());
+    const u32 size = waveform->frame_size(), end = std::min(last, start + waveform->frame_count());
     for (u32 frame = std::max(next_, start); frame < end; ++frame) {
       const s16 value = sample(&waveform->data[u64{size} * (frame - start)], size, gain);
       std::memcpy(&out[kFrameSize * (frame - next_) + sizeof value * i], &value, sizeof value);

@@ -17,7 +17,7 @@ constexpr u64 kUnusedWordSize = sizeof(u32);  // size of an unused word before a
 // Maximum number of unanswered commands per service. The commands of a single message can exceed this limit.
 constexpr u32 kMaxCommands = 16;
 constexpr u64 kMaxParts = 8;
-constexpr u16 kAnswerPacketType = 0x80;
+constexpr u16 kAnswerFlag = 0x80;
 
 struct Free {
   void operator()(std::byte* block) const { free(block); }
@@ -215,9 +215,9 @@ bool PacketAdapter::send_answer(const DeliveredPacket& delivered) {
   // If the other side has restarted, it does not expect this answer.
   if (delivered.generation != endpoint_.generation()) return true;
   const Packet& command = delivered.packet;
-  const HMX_report_header header = HMX_report_header_init(command.type | kAnswerPacketType,
-                                                          sizeof delivered.status + delivered.answered.size(),
-                                                          PacketCategory::response, command.sequence);
+  const HMX_report_header header =
+      HMX_report_header_init(command.type | kAnswerFlag, sizeof delivered.status + delivered.answered.size(),
+                             PacketCategory::response, command.sequence);
   const RingPart parts[] = {bytes_of(header), bytes_of(delivered.status), delivered.answered};
   const bool is_sent = send(delivered.connection.id, 0, parts, kNotifyNow | kAnswerReport, 0);
   if (!is_sent) --sequence_;  // the sequence number is used again when the answer is repeated

@@ -208,7 +208,7 @@ void UartBasebandLink::handle_while_awake_for_peer(Event event) {
   switch (event) {
     case Event::entered: state_timer_.signal_after(setting(kPeerAwakeTime)); [[fallthrough]];
     case Event::packet_queued:
-    case Event::packet_finished: send_or_await_idle(); break;
+    case Event::packet_finished: start_packet_if_idle(); break;
     case Event::timed_out: enter_state(State::going_to_sleep); break;
     case Event::peer_sleeps: change_state(State::peer_going_to_sleep); break;
     case Event::quiesce: change_state(State::quiesced); break;
@@ -224,7 +224,7 @@ void UartBasebandLink::handle_while_going_to_sleep(Event event) {
       state_timer_.signal_after(setting(kWakeTimeout));
       [[fallthrough]];
     case Event::packet_finished:
-      if (is_awaited(Event::sleep_command_sent)) send_or_await_idle();
+      if (is_awaited(Event::sleep_command_sent)) start_packet_if_idle();
       break;
     case Event::peer_sleeps:
     case Event::sleep_command_sent:
@@ -241,7 +241,7 @@ void UartBasebandLink::handle_while_peer_going_to_sleep(Event event) {
     case Event::entered:
       send_command(BasebandCommand::sleep, false, enter_state_when_sent<State::asleep>);
       [[fallthrough]];
-    case Event::packet_finished: send_or_await_idle(); break;
+    case Event::packet_finished: start_packet_if_idle(); break;
     case Event::quiesce: enter_state(State::quiesced); break;
     default: break;
   }
@@ -306,7 +306,7 @@ void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
     else
       queue_.append(*command_);
   }
-  send_or_await_idle();
+  start_packet_if_idle();
 }
 
 // Called when a link command is complete: enters the next state. Quiescing the link also completes the command, but the
@@ -317,7 +317,7 @@ void UartBasebandLink::enter_state_when_sent(void* context, IoStatus, UartBaseba
   if (!link.isQuiesced()) link.enter_state(state);
 }
 
-void UartBasebandLink::send_or_await_idle() {
+void UartBasebandLink::start_packet_if_idle() {
   if (!current_ && queue_.first()) start_next_packet();
 }
 

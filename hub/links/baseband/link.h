@@ -125,7 +125,7 @@ class UartBasebandLink final : UartStreamClient {
   template <State state>
   static void enter_state_when_sent(void* link, IoStatus, UartBasebandPacket&);
 
-  void send_or_await_idle();
+  void start_packet_if_idle();
   void send_or_sleep();
   void start_next_packet();
   void cancel_first_packet();

@@ -46,7 +46,7 @@ void QVRAttitudeFilter::predict(Vector3 gyro, u64 time) {
                square(dt * 0.0017f) * (dot(w, w) - w[i] * w[i]);
     if (std::fabs(w[i]) > kMaxRotationRate) noise[i] += square(dt * 17.453293f);
   }
-  predict_rotation(dt * (0.5f * (inputs_.previousGyro + gyro) - inputs_.bias), noise);
+  apply_rotation(dt * (0.5f * (inputs_.previousGyro + gyro) - inputs_.bias), noise);
   if (maxAbsComponent(gyro) > kMaxRotationRate) average_count_ = 1;
 }
 
@@ -57,10 +57,10 @@ void QVRAttitudeFilter::predictQuiescent(Quiescence state, u64 time) {
     QVR_LOG("invalid quiescentState kInMotion, ignoring quiescent");
     return;
   }
-  predict_rotation({}, {kNoise, kNoise, kNoise});
+  apply_rotation({}, {kNoise, kNoise, kNoise});
 }
 
-void QVRAttitudeFilter::predict_rotation(Vector3 rotation, Vector3 noise) {
+void QVRAttitudeFilter::apply_rotation(Vector3 rotation, Vector3 noise) {
   const QVRQuaternion turn = quatFromRotationVector(rotation);
   const QVRMatrix3 transition = quatToMatrix(turn, 1);
   average_gravity_ = transition * average_gravity_;

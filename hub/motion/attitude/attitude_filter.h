@@ -65,7 +65,7 @@ class QVRAttitudeFilter {
   static constexpr QVRUDCovariance<3> kUnknownAttitude{{0.0109f, 0.0109f, 0.0005f}};
 
   float seconds_since_update(u64 time) const;
-  void predict_rotation(Vector3 rotation, Vector3 noise);
+  void apply_rotation(Vector3 rotation, Vector3 noise);
   bool measure_gravity(Gravity& gravity);
   bool is_static(float& deviation) const;
   bool uses_average_gravity() const { return inputs_.inVehicle && !inputs_.isStaticByAccel(); }

@@ -81,7 +81,7 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   TimerRunLoopEventSource each_second_{}, each_rest_{}, each_period_{}, load_limit_{};
 };
 
-constexpr u32 kMaxGravitySamples = 100;
+constexpr u32 kMinGravitySamples = 100;
 
 void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   using Self = QVREmbeddedBiasEstimation;
@@ -171,8 +171,8 @@ void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
 
 void QVREmbeddedBiasEstimation::on_acceleration(const AccelerometerEntry& sample) {
   gravity_filter_.update(sample.acceleration);
-  if (gravity_samples_ < kMaxGravitySamples) ++gravity_samples_;
-  if (gravity_samples_ == kMaxGravitySamples) {
+  if (gravity_samples_ < kMinGravitySamples) ++gravity_samples_;
+  if (gravity_samples_ == kMinGravitySamples) {
     const Vector3 measured = gravity_filter_.state();
     const bool is_valid = vec3Norm(measured) >= 1e-6f;
     gravity_ = is_valid ? vec3Normalize(measured) : Vector3{};
@@ -272,7 +272,7 @@ void QVREmbeddedBiasEstimation::reset_if_disturbed(bool is_disturbed) {
 // The following functions publish the results.
 
 void QVREmbeddedBiasEstimation::post() {
-  if (disturbances_.prevents_estimation() || !estimator_.is_ready() || gravity_samples_ < kMaxGravitySamples)
+  if (disturbances_.prevents_estimation() || !estimator_.is_ready() || gravity_samples_ < kMinGravitySamples)
     return;
   const GyroBiasRecord record = make_record();
   if (!(record.coexistence & GyroDisturbances::kCharging)) fallback_ = record;

@@ -61,11 +61,11 @@ class QVRCompassCalibrator {
   bool is_confident_on_one_axis(const EventData&) const;
   bool motion_has_begun(const EventData& event) const { return event.motion_has_begun; }
 
-  void accept_first(const EventData&);
-  void accept_restored(const EventData& event) { apply_calibration(event.fit); }
-  void accept_one_axis(const EventData&);
-  void accept_rescored(const EventData&);
-  void accept_confirmed(const EventData&);
+  void accept_first_fit(const EventData&);
+  void accept_restored_calibration(const EventData& event) { apply_calibration(event.fit); }
+  void accept_one_axis_fit(const EventData&);
+  void accept_rescored_fit(const EventData&);
+  void accept_confirmed_fit(const EventData&);
   void start_refining(const EventData&);
   void restart_collection(const EventData&);
   void reset(const EventData&);

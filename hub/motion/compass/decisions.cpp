@@ -9,22 +9,22 @@
 using Self = QVRCompassCalibrator;
 
 constexpr Self::Machine::Transition Self::kTransitions[] = {
-    {kUncalibrated, kFit, kEstimated, nullptr, &Self::accept_first},
-    {kUncalibrated, kRestored, kEstimated, nullptr, &Self::accept_restored},
-    {kEstimated, kFit, kRefining, &Self::fits_recent_points, &Self::accept_confirmed},
-    {kEstimated, kFit, kRefining, &Self::is_strong, &Self::accept_confirmed},
-    {kEstimated, kFit, kCalibrated, &Self::current_misfits_one_axis_points, &Self::accept_one_axis},
-    {kEstimated, kFit, kEstimated, &Self::is_better_estimate, &Self::accept_first},
+    {kUncalibrated, kFit, kEstimated, nullptr, &Self::accept_first_fit},
+    {kUncalibrated, kRestored, kEstimated, nullptr, &Self::accept_restored_calibration},
+    {kEstimated, kFit, kRefining, &Self::fits_recent_points, &Self::accept_confirmed_fit},
+    {kEstimated, kFit, kRefining, &Self::is_strong, &Self::accept_confirmed_fit},
+    {kEstimated, kFit, kCalibrated, &Self::current_misfits_one_axis_points, &Self::accept_one_axis_fit},
+    {kEstimated, kFit, kEstimated, &Self::is_better_estimate, &Self::accept_first_fit},
     {kRefining, kMotionChanged, kEstimated, &Self::motion_has_begun, &Self::restart_collection},
     {kRefining, kFit, kRefining, nullptr, &Self::start_refining},
-    {kRefining, kFitsAgreed, kRefining, nullptr, &Self::accept_rescored},
-    {kCalibrated, kFit, kRefining, &Self::is_strong, &Self::accept_confirmed},
-    {kCalibrated, kFit, kRefining, &Self::fits_recent_points, &Self::accept_confirmed},
-    {kCalibrated, kFit, kRefining, &Self::current_fits_points, &Self::accept_confirmed},
-    {kCalibrated, kFit, kRefining, &Self::is_stale, &Self::accept_confirmed},
-    {kCalibrated, kFit, kRefining, &Self::is_weak_and_stale, &Self::accept_confirmed},
-    {kCalibrated, kFit, kCalibrated, &Self::has_rotation_axis_moved, &Self::accept_one_axis},
-    {kCalibrated, kFit, kCalibrated, &Self::is_confident_on_one_axis, &Self::accept_one_axis},
+    {kRefining, kFitsAgreed, kRefining, nullptr, &Self::accept_rescored_fit},
+    {kCalibrated, kFit, kRefining, &Self::is_strong, &Self::accept_confirmed_fit},
+    {kCalibrated, kFit, kRefining, &Self::fits_recent_points, &Self::accept_confirmed_fit},
+    {kCalibrated, kFit, kRefining, &Self::current_fits_points, &Self::accept_confirmed_fit},
+    {kCalibrated, kFit, kRefining, &Self::is_stale, &Self::accept_confirmed_fit},
+    {kCalibrated, kFit, kRefining, &Self::is_weak_and_stale, &Self::accept_confirmed_fit},
+    {kCalibrated, kFit, kCalibrated, &Self::has_rotation_axis_moved, &Self::accept_one_axis_fit},
+    {kCalibrated, kFit, kCalibrated, &Self::is_confident_on_one_axis, &Self::accept_one_axis_fit},
     {kEstimated, kReset, kUncalibrated, nullptr, &Self::reset_and_publish},
     {kRefining, kReset, kUncalibrated, nullptr, &Self::reset_and_publish},
     {kCalibrated, kReset, kUncalibrated, nullptr, &Self::reset_and_publish},
@@ -108,17 +108,17 @@ void Self::apply_calibration(const CompassCalibration& calibration) {
   publish_(context_, published);
 }
 
-void Self::accept_first(const EventData& event) {
+void Self::accept_first_fit(const EventData& event) {
   apply_calibration(with_score(event.fit, kFirstEstimate, kExpectedField));
 }
-void Self::accept_one_axis(const EventData& event) {
+void Self::accept_one_axis_fit(const EventData& event) {
   apply_calibration(with_score(event.fit, kAroundOneAxis, kExpectedField));
 }
-void Self::accept_rescored(const EventData& event) {
+void Self::accept_rescored_fit(const EventData& event) {
   apply_calibration(with_score(event.fit, kConfirmed, kExpectedField));
 }
 
-void Self::accept_confirmed(const EventData& event) {
+void Self::accept_confirmed_fit(const EventData& event) {
   start_refining(event);
   if (!has_agreed_ && history_.current().confidence >= 0.05f) apply_calibration(history_.current());
 }

@@ -48,7 +48,7 @@ bool CalibrationHistory::add_fit(const CompassCalibration& fit, u64 time) {
   }
   if (!store_fit(fit, time)) return false;
 
-  const Candidate newest = count_similar_fits(entries_.newest());
+  const Candidate newest = evaluate_candidate(entries_.newest());
   const bool is_better = this->is_better(newest);
   if (entries_.count() < kMinAgreeingFits)
     return is_better && score_ <= 0.2f && replace_current(newest, newest.best->time);
@@ -80,7 +80,7 @@ bool CalibrationHistory::store_fit(const CompassCalibration& fit, u64 time) {
   return true;
 }
 
-CalibrationHistory::Candidate CalibrationHistory::count_similar_fits(const CompassCalibration& entry) const {
+CalibrationHistory::Candidate CalibrationHistory::evaluate_candidate(const CompassCalibration& entry) const {
   Candidate result{.support = 0, .entry = &entry, .best = nullptr};
   for (u32 i = 0; i < entries_.count(); ++i) {
     const CompassCalibration& other = entries_.at(i);
@@ -103,7 +103,7 @@ CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Cand
     if (best.support >= kMinAgreeingFits && time - best.entry->time < kTwoHours &&
         best.best->probability > 0.8f)
       break;
-    const Candidate next = count_similar_fits(entries_.at(i));
+    const Candidate next = evaluate_candidate(entries_.at(i));
     const bool is_less_probable = next.best->probability <= 0.95f * best.best->probability;
     if (next.support > best.support + is_less_probable) best = next;
   }

@@ -26,7 +26,7 @@ class CalibrationHistory {
   };
 
   bool store_fit(const CompassCalibration& fit, u64 time);
-  Candidate count_similar_fits(const CompassCalibration& entry) const;
+  Candidate evaluate_candidate(const CompassCalibration& entry) const;
   Candidate find_best(u64 time, const Candidate& newest) const;
   bool is_better(const Candidate& candidate) const;
   bool is_fresher(const Candidate& candidate, u64 time) const;

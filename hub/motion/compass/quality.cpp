@@ -24,7 +24,7 @@ float measure_coverage(const CompassCalibration& fit, const CompassPoints& point
   return std::min(sum / kFullTurn, 1.0f);
 }
 
-struct Range {
+struct ValueRange {
   float lowest = 1e9f, highest = -1e9f;
 
   void add(float value) {
@@ -41,7 +41,7 @@ float measure_spread(const CompassCalibration& fit, const CompassPoints& points)
   const Vector3 across =
       vec3Normalize(vec3Cross(axis, std::fabs(axis.x) < 0.7f ? Vector3{1, 0, 0} : Vector3{0, 1, 0}));
   const Vector3 third = vec3Cross(axis, across);
-  Range about, along;
+  ValueRange about, along;
   float last = 0;
   for (u32 i = 0; i < points.count(); ++i) {
     const Vector3 field = calibrate(fit, points.at(i));

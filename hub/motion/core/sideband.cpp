@@ -11,7 +11,7 @@ struct MotionClass {
   u32 activity;
   Sideband::State state;
 };
-constexpr MotionClass kStates[] = {
+constexpr MotionClass kMotionClasses[] = {
     {16, Sideband::on_foot},      {32, Sideband::on_foot},      {64, Sideband::on_foot},
     {1, Sideband::still},         {2, Sideband::still},         {12, Sideband::gentle},
     {0x100, Sideband::riding},    {0x200, Sideband::riding},    {0x1000, Sideband::riding},
@@ -25,8 +25,8 @@ constexpr MotionClass kStates[] = {
 
 Sideband::State Sideband::state_of(const TimedMotionState& record) {
   if (!record.state.valid) return unknown;
-  const auto found = std::ranges::find(kStates, record.state.activityCode, &MotionClass::activity);
-  return found == std::end(kStates) ? unknown : found->state;
+  const auto found = std::ranges::find(kMotionClasses, record.state.activityCode, &MotionClass::activity);
+  return found == std::end(kMotionClasses) ? unknown : found->state;
 }
 
 void Sideband::start(RunLoop& motion) {

@@ -169,7 +169,7 @@ void ElevationModule::setOn(bool on) {
   const bool has_listeners = listeners_.pendingCount();
   if (on == is_on_ || (on && !has_listeners)) return;
   is_on_ = on;
-  estimator_.restart(has_listeners ? kSwitchedOffWithListeners : kSwitchedWithoutListeners);
+  estimator_.restart(has_listeners ? kRestartedWithListeners : kRestartedWithoutListeners);
   pressure_.setEnabled(on);
   steps_.setEnabled(on);
 }

@@ -94,13 +94,13 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
 // and a minimum speed.
 float QVRFloorCounter::evaluate(u32 steps, float elevation) {
   constexpr float kMinClimb = 2, kMinRate = 0.12f;
-  constexpr u16 kPreventing = kShortGap | kLowClimb | kIsWet | kDoubtfulSteps | kOtherActivity;
+  constexpr u16 kPreventing = kQuickStart | kLowClimb | kIsWet | kDoubtfulSteps | kOtherActivity;
   const float change = elevation - start_elevation_, climbed = std::fabs(change);
   const float steps_per_metre =
       std::fabs(static_cast<float>(static_cast<s32>(steps - start_steps_)) / change);
   const float rate = std::fabs(change / (static_cast<float>(climb_windows_) * kWindowSeconds));
   const float min_steps = change >= 0 ? 2.73f : 3.3f;
-  if (climb_windows_ <= 4 && was_quick_) flags |= kShortGap;
+  if (climb_windows_ <= 4 && was_quick_) flags |= kQuickStart;
   if (climbed < kMinClimb) flags |= kLowClimb;
   if (steps_per_metre < min_steps) flags |= kFewSteps;
   if (rate < kMinRate) flags |= kSlowClimb;

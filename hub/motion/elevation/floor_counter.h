@@ -8,9 +8,9 @@
 
 enum ElevationFlag : u16 {  // reasons why a climb was not counted or is uncertain
   kTrackRestarted = 0x0002,
-  kSwitchedOffWithListeners = 0x0004,
-  kSwitchedWithoutListeners = 0x0008,
-  kShortGap = 0x0100,
+  kRestartedWithListeners = 0x0004,
+  kRestartedWithoutListeners = 0x0008,
+  kQuickStart = 0x0100,
   kLowClimb = 0x0200,
   kFewSteps = 0x0400,
   kSlowClimb = 0x0800,

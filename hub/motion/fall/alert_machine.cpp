@@ -27,7 +27,7 @@ constinit const std::array<Self::Machine::Transition, 21> Self::kTransitions = {
     {kAwaitingStillness, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
     {kAwaitingStillness, kSuperseded, kIdle, nullptr, &Self::report_superseded},
 
-    {kRecovered, kStillnessUpdate, kIdle, &Self::shouldSendAlert, &Self::alert_if_still_again},
+    {kRecovered, kStillnessUpdate, kIdle, &Self::shouldSendAlert, &Self::report_and_cancel_alert},
     {kRecovered, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
     {kRecovered, kSuperseded, kIdle, nullptr, &Self::report_superseded},
 
@@ -234,7 +234,7 @@ void FallAlertStateMachine::sendFallAlert(const Stillness& now) {
 
 // Reports the fall, but cancels the alert immediately: the wearer lies still now, but has moved since the impact and
 // therefore counts as recovered.
-void FallAlertStateMachine::alert_if_still_again(const Stillness& now) {
+void FallAlertStateMachine::report_and_cancel_alert(const Stillness& now) {
   sendFallAlert(now);
   cancelPreviousSOS(now);
 }

@@ -91,7 +91,7 @@ class FallAlertStateMachine {
   void noAction(const Stillness&);
   void cancelLastAlert(const Stillness&);
   void sendFallAlert(const Stillness& now);
-  void alert_if_still_again(const Stillness& now);
+  void report_and_cancel_alert(const Stillness& now);
   void cancelPreviousSOS(const Stillness&);
   void logSOSEvent(const Stillness&);
 

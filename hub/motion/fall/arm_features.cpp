@@ -20,11 +20,11 @@ void ArmFeatures::add(const SlowDeviceMotionEntry& entry, const QVRMatrix3& to_r
 }
 
 void ArmFeatures::fill_features(FallImpactRecord& impact, float fast_stop) const {
-  constexpr u64 kSoon = 300'000, kAlertDecisionTime = 600'000, kThen = 800'000, kLast = 1'800'000;
+  constexpr u64 kSoon = 300'000, kGracePeriod = 600'000, kThen = 800'000, kLast = 1'800'000;
   const u64 peak = impact.peakTimestamp, now = attitudes_.newest().time;
   if (!peak || peak + kSoon >= now) return;
   if (impact.axis_turn == 0 && attitudes_.count() >= 160) fill_axis_features(impact);
-  if (peak + kAlertDecisionTime >= now) return;
+  if (peak + kGracePeriod >= now) return;
   if (impact.stop == kNotComputed) impact.stop = verticals_.minFrom(0);
   if (impact.fast_stop == kNotComputed) impact.fast_stop = fast_stop;
   if (!impact.has_tilt()) fill_tilt_features(tilts_, impact);

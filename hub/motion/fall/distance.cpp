@@ -10,10 +10,10 @@ constinit const std::array<FallDistance::Machine::Transition, 7> FallDistance::k
     {kIdle, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
     {kSearchingBefore, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
     {kSearchingAfter, kImpact, kSearchingBefore, nullptr, &FallDistance::log_impact},
-    {kSearchingBefore, kBeforeFound, kSearchingAfter, nullptr, &FallDistance::log_altitude_before},
-    {kSearchingBefore, kBeforeFailed, kIdle, nullptr, &FallDistance::report_no_altitude_before},
-    {kSearchingAfter, kAfterFound, kIdle, nullptr, &FallDistance::report_distance},
-    {kSearchingAfter, kAfterFailed, kIdle, nullptr, &FallDistance::report_no_altitude_after},
+    {kSearchingBefore, kAltitudeBeforeFound, kSearchingAfter, nullptr, &FallDistance::log_altitude_before},
+    {kSearchingBefore, kNoAltitudeBefore, kIdle, nullptr, &FallDistance::report_no_altitude_before},
+    {kSearchingAfter, kAltitudeAfterFound, kIdle, nullptr, &FallDistance::report_distance},
+    {kSearchingAfter, kNoAltitudeAfter, kIdle, nullptr, &FallDistance::report_no_altitude_after},
 }};
 
 namespace {
@@ -41,14 +41,14 @@ void FallDistance::add(const PressureHistory& history) {
   const u64 newest = history.newest().time;
   if (machine_.state() == kSearchingBefore) {
     if (find_altitude_before(history))
-      machine_.handleEvent(*this, kBeforeFound);
+      machine_.handleEvent(*this, kAltitudeBeforeFound);
     else if (newest > peak_)
-      machine_.handleEvent(*this, kBeforeFailed);
+      machine_.handleEvent(*this, kNoAltitudeBefore);
   } else if (machine_.state() == kSearchingAfter) {
     if (find_altitude_after(history))
-      machine_.handleEvent(*this, kAfterFound);
+      machine_.handleEvent(*this, kAltitudeAfterFound);
     else if (newest > peak_ + kSearchWindow)
-      machine_.handleEvent(*this, kAfterFailed);
+      machine_.handleEvent(*this, kNoAltitudeAfter);
   }
 }
 

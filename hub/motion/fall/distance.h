@@ -31,7 +31,7 @@ class FallDistance {
 
  private:
   enum State : u8 { kIdle, kSearchingBefore, kSearchingAfter };
-  enum Event : u8 { kImpact, kBeforeFound, kBeforeFailed, kAfterFound, kAfterFailed };
+  enum Event : u8 { kImpact, kAltitudeBeforeFound, kNoAltitudeBefore, kAltitudeAfterFound, kNoAltitudeAfter };
   struct StableAltitude {
     u64 time = 0;
     float altitude = std::numeric_limits<float>::quiet_NaN();

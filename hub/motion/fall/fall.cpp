@@ -211,7 +211,7 @@ void QVRHMXFall::add_rotation(const GyroscopeEntry& sample) {
     for (FallAlertStateMachine* const machine : machines()) machine->onNoMotionValue(sample.time, *turning);
 }
 
-void QVRHMXFall::discard_old_rotations() {
+void QVRHMXFall::reset_rotations() {
   recorder_.clear_rotations();
   rotation_variation_ = {};
 }

@@ -39,7 +39,7 @@ class QVRHMXFall {
   // subtracted. Device motion, which also contains rotation rates, is too inaccurate for a wrist that hardly moves.
   bool needs_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
   void add_rotation(const GyroscopeEntry& sample);
-  void discard_old_rotations();  // discards the rotation rates of the gyroscope's previous run
+  void reset_rotations();  // discards the rotation rates of the gyroscope's previous run
 
   ImpactHistory history;
 

@@ -121,7 +121,7 @@ void FallModule::switch_gyroscope() {
   if (is_wanted == gyroscope_.is_active()) return;
   if (is_wanted) {
     gyroscope_.skipToNewest();
-    fall_->discard_old_rotations();
+    fall_->reset_rotations();
   }
   gyroscope_.setEnabled(is_wanted);
   gyro_bias_.set_demand(is_wanted);

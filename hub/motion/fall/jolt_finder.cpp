@@ -52,27 +52,27 @@ bool JoltFinder::is_still() const {
 }
 
 void JoltFinder::fill_features(FallImpactRecord& impact) const {
-  constexpr u64 kSoon = 300'000, kAlertDecisionTime = 800'000;
-  constexpr u32 kSteps = 120, kLast = 20;
+  constexpr u64 kSoon = 300'000, kGracePeriod = 800'000;
+  constexpr u32 kChangeCount = 120, kLast = 20;
   const u64 peak = impact.peakTimestamp, now = history_.newest().time;
   if (!peak || impact.unrest != 0 || peak + kSoon >= now) return;
-  if (peak + kAlertDecisionTime >= now && !is_still()) return;
+  if (peak + kGracePeriod >= now && !is_still()) return;
 
-  const u32 first = history_.count() - 1 - kLast - kSteps;
-  float steps[kSteps], sum = 0;
-  for (u32 i = 0; i < kSteps; ++i) {
-    steps[i] = change_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
-    sum += steps[i];
+  const u32 first = history_.count() - 1 - kLast - kChangeCount;
+  float changes[kChangeCount], sum = 0;
+  for (u32 i = 0; i < kChangeCount; ++i) {
+    changes[i] = change_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+    sum += changes[i];
   }
   const u32 index = std::max(nearest_sample(peak), first) - first;
   float around = 0;
-  for (u32 i = index - std::min(index, 4u); i < std::min(index + 6, kSteps); ++i) around += steps[i];
+  for (u32 i = index - std::min(index, 4u); i < std::min(index + 6, kChangeCount); ++i) around += changes[i];
 
   impact.jolts = sum;
   impact.unrest = sum - around;
-  impact.evenness = evenness_of(steps);
-  impact.rhythm = rhythm_of(steps);
-  impact.spread = spread_of(steps);
+  impact.evenness = evenness_of(changes);
+  impact.rhythm = rhythm_of(changes);
+  impact.spread = spread_of(changes);
 }
 
 bool JoltFinder::was_active_before(u64 impact) const {
@@ -92,15 +92,15 @@ void JoltFinder::detect_jolt(u32 index) {
 }
 
 void JoltFinder::classify_jolt() {
-  constexpr u32 kSteps = 100;
-  const u32 first = history_.count() - 1 - kSteps;
-  float steps[kSteps];
+  constexpr u32 kChangeCount = 100;
+  const u32 first = history_.count() - 1 - kChangeCount;
+  float changes[kChangeCount];
   u32 hardest = 0;
-  for (u32 i = 0; i < kSteps; ++i) {
-    steps[i] = change_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
-    if (steps[i] > steps[hardest]) hardest = i;
+  for (u32 i = 0; i < kChangeCount; ++i) {
+    changes[i] = change_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+    if (changes[i] > changes[hardest]) hardest = i;
   }
-  if (evenness_of(steps) < 0.47f && rhythm_of(steps) < 0.15f)
-    impacts_.jolts.push({candidate_.time, history_.at(first + hardest).time, steps[hardest]});
+  if (evenness_of(changes) < 0.47f && rhythm_of(changes) < 0.15f)
+    impacts_.jolts.push({candidate_.time, history_.at(first + hardest).time, changes[hardest]});
   candidate_ = {};
 }

@@ -4,7 +4,7 @@
 #include "hub/motion/maths/order.h"
 
 namespace {
-constexpr u64 kAlertDecisionTime = 7'680'000, kEarlyEvaluation = 10'240'000;
+constexpr u64 kGracePeriod = 7'680'000, kEarlyEvaluation = 10'240'000;
 }  // namespace
 
 void PostImpactMonitor::start(u64 impact, u8 operatingMode) {
@@ -44,7 +44,7 @@ void PostImpactMonitor::add_rotation_variation(float turning, u64 time) {
 }
 
 bool PostImpactMonitor::add_steps(u32 count, u64 time) {
-  step_updates_ = time > impact_ && is_later_than(kAlertDecisionTime, time) && count ? step_updates_ + 1 : 0;
+  step_updates_ = time > impact_ && is_later_than(kGracePeriod, time) && count ? step_updates_ + 1 : 0;
   walks_ |= step_updates_ >= 2;
   return walks_;
 }
@@ -122,7 +122,7 @@ PostImpactMonitor::Window PostImpactMonitor::close_window(u64 time) {
   const bool breathes = x > 0.0225f && x < 0.1f && across < 0.01f;
   const bool lies_still =
       shaking < (operating_mode_ == kCyclingMode ? 0.32f : 0.2f) && off_gravity < 0.12f && motion < 2;
-  const bool is_later = is_later_than(kAlertDecisionTime, time);
+  const bool is_later = is_later_than(kGracePeriod, time);
   quiet_.add((shaking < 0.15f || breathes) && off_gravity < 0.09f && motion < 1.5f);
   still_.add(lies_still);
   getting_up_.add(is_later && tilt < -45 && shaking > 0.1f);

@@ -169,7 +169,7 @@ void ImpactCollection::end_if_complete(u64 now) {
   is_sending_ = false;
 }
 
-void ImpactCollection::begin_batch() {
+void ImpactCollection::begin_update() {
   if (!std::exchange(restarts_, false)) return;
   rings_.fast_acceleration.clear();
   rings_.acceleration.clear();
@@ -220,7 +220,7 @@ void ImpactCollection::add_axis(const TesselAxisRecord& record, u64 now) {
   listener_.send(sent, now, false);
 }
 
-void ImpactCollection::end_batch() {
+void ImpactCollection::end_update() {
   acceleration_.held = rings_.acceleration.count();
   field_.held = rings_.field.count();
   motion_.held = rings_.motion.count();

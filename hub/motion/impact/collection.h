@@ -5,8 +5,8 @@
 #include "hub/motion/impact/protocol.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-// The rings in which the streams are stored. They are in the system's DRAM, which is only powered between begin_batch()
-// and end_batch().
+// The rings in which the streams are stored. They are in the system's DRAM, which is only powered between
+// begin_update() and end_update().
 struct ImpactRings {
   QVRRingBuffer<CollectedVector, 1600> fast_acceleration;
   QVRRingBuffer<CollectedVector, 2500> acceleration, field;
@@ -32,16 +32,16 @@ class ImpactCollection {
   void command(const ImpactCommand& command, u64 now);
   void trigger(const TesselTriggerResult& result, u64 now);
 
-  // These functions add new entries. They must be called between begin_batch() and end_batch(), while the rings'
+  // These functions add new entries. They must be called between begin_update() and end_update(), while the rings'
   // memory is powered.
-  void begin_batch();
+  void begin_update();
   void add_fast_acceleration(const AccelerometerEntry& entry, u64 now);
   void add_acceleration(const AccelerometerEntry& entry, u64 now);
   void add_magnetic_field(const CompassEntry& entry, u64 now);
   void add_pressure(const PressureEntry& entry, u64 now);
   void add_motion(const DeviceMotionEntry& entry, u64 now);
   void add_axis(const TesselAxisRecord& record, u64 now);
-  void end_batch();
+  void end_update();
 
   enum State : u32 { kIdle, kEnabled, kArmed, kTriggered, kTimedOut };
   State state() const { return state_; }
@@ -53,7 +53,7 @@ class ImpactCollection {
     u32 batch;  // number of entries in each record for the host
     s32 Counts::*count;
     u32 since_record = 0;  // entries since the last record; only counted while records are sent
-    u32 held = 0;          // number of entries in the ring at the last end_batch()
+    u32 held = 0;          // number of entries in the ring at the last end_update()
   };
 
   void reset(u64 now);

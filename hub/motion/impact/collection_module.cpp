@@ -53,11 +53,11 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   void on_entries() {
     const DRAMScratch mapped;
     now_ = HMX_get_time();
-    collection_.begin_batch();
+    collection_.begin_update();
     for (QVREvent* const stream : std::initializer_list<QVREvent*>{&axes_, &field_, &fast_acceleration_,
                                                                    &motion_, &acceleration_, &pressure_})
       stream->handle();
-    collection_.end_batch();
+    collection_.end_update();
   }
   void on_fast_acceleration(const AccelerometerEntry& entry) {
     collection_.add_fast_acceleration(entry, now_);

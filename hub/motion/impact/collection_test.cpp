@@ -18,7 +18,7 @@ struct ImpactCollectionTest : testing::Test, ImpactListener {
   void command(ImpactCommand::Kind kind) { collection.command({.kind = kind}, now); }
   void live(u32 seconds) {
     for (; seconds; --seconds) {
-      collection.begin_batch();
+      collection.begin_update();
       for (u32 i = 0; i < 800; ++i, now += kSecond / 800) {
         collection.add_fast_acceleration({{}, now}, now);
         if (i % 8 == 0) {
@@ -28,7 +28,7 @@ struct ImpactCollectionTest : testing::Test, ImpactListener {
         if (i % 4 == 0) collection.add_motion({.time = now}, now);
         if (i % 32 == 0) collection.add_pressure({101'000, 25, now}, now);
       }
-      collection.end_batch();
+      collection.end_update();
     }
   }
   u32 entries(TesselRecord::Stream stream) const {

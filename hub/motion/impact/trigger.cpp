@@ -61,7 +61,7 @@ void ImpactTrigger::add_motion(const DeviceMotionEntry& motion) {
 }
 
 std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const AccelerometerEntry& sample) {
-  const bool continues = reset_after_gap(sample);
+  const bool continues = check_sample_time(sample);
   last_ = sample;
   if (!continues) return {};
   accelerations_.push(sample);
@@ -72,7 +72,7 @@ std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const Acceler
 }
 
 // Checks the time of a sample. Returns false after a gap in the samples. A single missing sample is interpolated.
-bool ImpactTrigger::reset_after_gap(const AccelerometerEntry& sample) {
+bool ImpactTrigger::check_sample_time(const AccelerometerEntry& sample) {
   constexpr u64 kGap = 4375, kLong = 3125;
   if (!last_.time) return true;
   const u64 passed = sample.time - last_.time;

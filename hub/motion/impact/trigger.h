@@ -39,7 +39,7 @@ class ImpactTrigger {
     u64 time = 0;
   };
 
-  bool reset_after_gap(const AccelerometerEntry& sample);
+  bool check_sample_time(const AccelerometerEntry& sample);
   bool alignAccelDM();
   u32 first_motion_from(u64 time) const;
   bool evaluate_sample(const AccelerometerEntry& sample, const Attitude& attitude);

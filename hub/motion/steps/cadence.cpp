@@ -259,27 +259,28 @@ StepCadence::Result StepCadence::classify_candidate() {
   if (profile_.keeps_arms_low()) {
     if (list(2)[0].magnitude > list(1)[0].magnitude && candidate_.frequency > 1.2f) return kNone;
   } else if (candidate_.frequency > 0.8f && peaks_.peaks50[kSumSpectrum][0].magnitude < 1.2f) {
-    return kSingleStep;
+    return kOneStepPerCycle;
   }
-  if (candidate_.frequency > 1.2f * low_limit_) return kSingleStep;
+  if (candidate_.frequency > 1.2f * low_limit_) return kOneStepPerCycle;
   if (const Result result = classifyPeak(axis_peaks(), candidate_)) return result;
   if (const Result result = classifyPeak(peaks_.peaks50[kSumSpectrum], sum50_.strong)) return result;
   if (const Result result = classify_by_history(); result > kUnclear) return result;
   const float twice = double_candidate_.frequency;
-  if (!use_quarter_rate_ && twice > 0 && !is_amplitude_sufficient(twice)) return kSingleStep;
-  if (harmonicHistory(axis_peaks()) || harmonicHistory(peaks_.peaks50[kSumSpectrum])) return kTwoSteps;
-  const bool goes_on = sameFrequency(1 / previous_period_, 1 / period_) && result_ == kTwoSteps;
+  if (!use_quarter_rate_ && twice > 0 && !is_amplitude_sufficient(twice)) return kOneStepPerCycle;
+  if (harmonicHistory(axis_peaks()) || harmonicHistory(peaks_.peaks50[kSumSpectrum]))
+    return kTwoStepsPerCycle;
+  const bool goes_on = sameFrequency(1 / previous_period_, 1 / period_) && result_ == kTwoStepsPerCycle;
   if (!goes_on && (latest_peak(axis_).frequency >= low_limit_ || profile_.keeps_arms_low()))
-    return kSingleStep;
+    return kOneStepPerCycle;
   harmonic_ratio_ = 1;
-  return kTwoSteps;
+  return kTwoStepsPerCycle;
 }
 
 StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const QVRSpectralPeak& peak) const {
   if (peak.quality < 0.55f) return kUnclear;
   if (peak.frequency > 0.5f * min_frequency_ &&
       isHalf(peak.frequency, latest_peak(axis_).frequency, 0.17857143f))
-    return kSingleStep;
+    return kOneStepPerCycle;
   if (peak.frequency < 2.5f * min_frequency_ || !near(peak.frequency, candidate_.frequency, kNarrowTolerance))
     return kNone;
 
@@ -291,7 +292,7 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
                             near(other.frequency, 2.5f * peak.frequency, kNarrowTolerance);
     return is_other && is_between && other.magnitude > 0.3f * peak.magnitude && other.quality > 0.5f;
   };
-  return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kOneStepPerSwing : kNone;
+  return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kOddHarmonics : kNone;
 }
 
 // Classifies the oscillation by the spectral peaks of the samples at 25 Hz, but only if the samples at 50 Hz have a
@@ -320,7 +321,7 @@ StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
       return kNone;
     if (!use_quarter_rate_ && !is_amplitude_sufficient(peak.frequency)) return kNone;
     harmonic_ratio_ = latest_peak(axis_).magnitude / peak.magnitude;
-    return kTwoSteps;
+    return kTwoStepsPerCycle;
   }
   return kNone;
 }

@@ -49,7 +49,7 @@ class StepCadence {
  private:
   using PeakHistory = QVRRingBuffer<QVRSpectralPeak, 2>;
   using TopPeaks = std::array<std::array<QVRSpectralPeak, 3>, 4>;
-  enum Result : u32 { kNone, kUnclear, kOneStepPerSwing = 3, kSingleStep = 4, kTwoSteps = 5 };
+  enum Result : u32 { kNone, kUnclear, kOddHarmonics = 3, kOneStepPerCycle = 4, kTwoStepsPerCycle = 5 };
 
   void summarize_alternate_peaks();
   void summarize(float min_quality);

@@ -113,7 +113,7 @@ bool BasebandCoexState::prepare_activation(BasebandCoexRequest& request) {
   }
   const bool holds = current_->state == State::activation_requested || current_->state == State::active;
   const bool is_covered = holds && !current_->is_pending &&
-                          CoexRequestPacket{request.packet}.has_same_session({current_->packet});
+                          CoexRequestPacket{request.packet}.uses_same_resources({current_->packet});
   RHUNE_LOG("#uwb-bb,should proceed? %s! curr_req = %p", is_covered ? "no" : "yes",
             static_cast<void*>(current_));
   return !is_covered;

@@ -20,7 +20,7 @@ union CoexRequestPacket {
   Bit32<21> channel9;
   Field32<24, 27> antennas;
 
-  bool has_same_session(CoexRequestPacket other) const {
+  bool uses_same_resources(CoexRequestPacket other) const {
     return channel5 == other.channel5 && channel9 == other.channel9 && antennas == other.antennas;
   }
 };

@@ -67,7 +67,7 @@ void RhuneService::_fsmHandleEvent(WakeReason cause, RadioStatusWord status) {
       if (status.wants_data) send_segment(1);
       return advance_if(status.wants_data);
     case State::second_segment_sent: return advance_if(status.is_proven);
-    case State::authenticated: return advance_if(status.checked);
+    case State::verified: return advance_if(status.checked);
     case State::starting_firmware:
       return advance_if(is_signalled && status.stage == 2 && status.application_checked);
     case State::third_segment:
@@ -88,7 +88,7 @@ void RhuneService::_fsmEnterState(State state, RadioStatusWord status) {
       return;
     case State::first_segment: return send_boot_command(RadioBoot::first_segment, segments[0].parameter);
     case State::first_segment_accepted:
-    case State::authenticated: return internal_.signal();
+    case State::verified: return internal_.signal();
     case State::second_segment: return send_boot_command(RadioBoot::second_segment, segments[1].parameter);
     case State::starting_firmware: return send_boot_command(RadioBoot::start);
     case State::third_segment:

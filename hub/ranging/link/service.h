@@ -30,7 +30,7 @@ class RhuneService final : public HMXService {
     first_segment_accepted,
     second_segment,
     second_segment_sent,
-    authenticated,
+    verified,
     starting_firmware,
     third_segment,
     third_segment_sent,

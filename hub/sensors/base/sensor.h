@@ -214,7 +214,7 @@ class FervonSensor : public HMXService {
   IoStatus reply_rates(Writer& out) const;
   IoStatus reply_check_text(u32 section, Writer& out);
   IoStatus reply_clients(Bytes request, Writer& out);
-  SensorClientInfo describe(const SensorClient& client);
+  SensorClientInfo describe_client(const SensorClient& client);
 
   ChipSettings intervals_;
   u32 warm_up_ = 0;

@@ -38,7 +38,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kChipVersion:
     case kChipVersion + 1: return HMX_reply_string(out, device_.version);
     case kLatency: return HMX_reply_u32(out, rates.applied_latency);
-    case kNothing: return HMX_reply_u32(out, 0);
+    case kUnusedProperty: return HMX_reply_u32(out, 0);
     case kRates: return reply_rates(out);
     case kFilterEnabled: return has(SensorController::kFilterSupported);
     case kIntervalCapped: return has(SensorController::kLimitsInterval);
@@ -212,7 +212,7 @@ IoStatus FervonSensor::processCommand(u32 code, Bytes data, Writer& out) {
   return status;
 }
 
-SensorClientInfo FervonSensor::describe(const SensorClient& client) {
+SensorClientInfo FervonSensor::describe_client(const SensorClient& client) {
   SensorClientInfo info{.name = {},
                         .secondary_interval = client.secondary_interval,
                         .interval = client.interval,
@@ -233,7 +233,7 @@ IoStatus FervonSensor::reply_clients(Bytes request, Writer& out) {
   if (out.remaining() < sizeof(SensorClientInfo)) return HMX_failure(IoStatus::no_memory);
   if (index != kAll) {
     if (index >= controller->clients.size()) return HMX_failure(IoStatus::bad_argument);
-    return HMX_reply(out, describe(controller->clients[index]));
+    return HMX_reply(out, describe_client(controller->clients[index]));
   }
   SensorClientInfo all{};
   copy_name("<aggregate>", all);
@@ -244,7 +244,7 @@ IoStatus FervonSensor::reply_clients(Bytes request, Writer& out) {
   out.write(all);
   for (const SensorClient& client : controller->clients)
     if (out.remaining() >= sizeof(SensorClientInfo))
-      out.write(describe(client));
+      out.write(describe_client(client));
     else if (client.is_used())  // unused entries are left out
       return HMX_failure(IoStatus::no_memory);
   return IoStatus::ok;

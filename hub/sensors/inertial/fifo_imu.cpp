@@ -238,8 +238,7 @@ IoStatus FifoImu::readChipState(u32 part, Writer& out) { return HMX_reply_u32(ou
 // Functions that process the frames of the FIFO.
 
 void FifoImu::attach_fifo(RunLoop& run_loop, std::span<std::byte> program, std::span<std::byte> results) {
-  fifo_.attach<&FifoImu::drainFifo, &FifoImu::restore_fifo_after_sleep>(this, run_loop, port_, program,
-                                                                        results);
+  fifo_.attach<&FifoImu::drainFifo, &FifoImu::recover_silent_chip>(this, run_loop, port_, program, results);
   for (u32 part = 0; part < kPartCount; ++part) sensor(part).set_interval_table(model_.intervals);
 }
 
@@ -262,7 +261,7 @@ bool FifoImu::apply_watermark() {
 }
 
 // Called when the chip has not sent any frames for too long. The content of its registers is then unknown.
-void FifoImu::restore_fifo_after_sleep() {
+void FifoImu::recover_silent_chip() {
   drain();
   has_lost_registers_ = true;
   if (const IoStatus status = restoreRegisters(kAccelerometer, true); status != IoStatus::ok)

@@ -187,7 +187,7 @@ class FifoImu : public HMXImuDriver {
   IoStatus update_fifo(u32 latency);
   void notify_sensors();
   bool drainFifo();
-  void restore_fifo_after_sleep();
+  void recover_silent_chip();
   DrainedBatch drain();  // reads all waiting frames
   Entry read_entry(u32 index) const;
   IoStatus set(u32 part, const ImuModel::Setting& setting, u32 value);

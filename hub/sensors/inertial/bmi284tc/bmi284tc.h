@@ -31,7 +31,7 @@ class Bmi284tc final : public Bmi284Family {
   void write_and_wait(u32 number, u16 value);
   void unlock();
   u16 modify_register(u32 number, u16 mask, u32 value);
-  IoStatus read_chip_version();
+  IoStatus restart_and_identify();
   void adjust_trim();
   u64 read_serial_number();
   IoStatus check_factory_words();

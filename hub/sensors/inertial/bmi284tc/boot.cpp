@@ -51,7 +51,7 @@ u64 Bmi284tc::read_serial_number() {
   return number;
 }
 
-IoStatus Bmi284tc::read_chip_version() {
+IoStatus Bmi284tc::restart_and_identify() {
   constexpr u32 kRestartTime = 6'000;
   write(kRestart, 1);
   HMX_sleep_us(kRestartTime);
@@ -139,7 +139,7 @@ IoStatus Bmi284tc::write_fixed_settings() {
 
 IoStatus Bmi284tc::boot() {
   constexpr u16 kGyroscopeSetting = 0x803;
-  if (const IoStatus status = read_chip_version(); status != IoStatus::ok) return status;
+  if (const IoStatus status = restart_and_identify(); status != IoStatus::ok) return status;
   if (const IoStatus status = check_factory_words(); status != IoStatus::ok) return status;
   correct_temperature();
   const std::pair<u32, u32> settings[] = {{bmi284tc::kAccelerometer, 1},
