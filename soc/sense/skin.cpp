@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
+
+#include "sense/heart_rate/native/pulse.h"
 
 namespace soc {
 namespace {
@@ -34,8 +35,7 @@ double Skin::reflected_share(double seconds, u32 photodiode) {
   advance(seconds);
   const u32 place = photodiode % kPhotodiodes;
   // The pulse reaches the photodiodes one after the other.
-  const double angle = 2 * std::numbers::pi * phase_ - 0.1 * place;
-  const double pulse = (std::sin(angle) + 0.3 * std::sin(2 * angle + 1)) / 1.3;
+  const double pulse = 2 * pulse_wave(phase_ - 0.02 * place) - 1;
   double shift = 0;
   for (std::size_t axis = 0; axis < tissue_.size(); ++axis)
     shift += kShifts[place][axis] * (tissue_[axis] - usual_[axis]);
