@@ -15,6 +15,9 @@
 //
 // The panel is dark until the host sets its brightness (display/ambient_light/commands.h). Brightness and statistics
 // (kernel/protocol/ioreport_format.h) have endpoints of their own.
+//
+// If the panel does not answer when it gets power for the first time, it counts as missing until the coprocessor is
+// reset. Frames are then reported as shown, although there is no picture.
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"
