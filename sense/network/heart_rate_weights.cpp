@@ -4,6 +4,7 @@
 #include <iterator>
 
 namespace {
+#pragma clang diagnostic ignored "-Wtrigraphs"  // C++20 has none, so "??<" are three digits
 #include "sense/network/heart_rate_weights.inc"
 
 // Two characters contain the upper 12 bits of each weight. They are digits with the values 0 to 63: the characters from

@@ -75,7 +75,7 @@ TEST_F(HeartRateTest, ContinuousMeasurementFollowsAWalkAndARun) {
     double pulse, max_error;
     u32 results = 0;
     double errors = 0;
-  } walk{.pulse = 104, .max_error = 4}, run{.pulse = 148, .max_error = 18};
+  } walk{.pulse = 104, .max_error = 4}, run{.pulse = 148, .max_error = 8};
   machine.skin.pulse = [&](double seconds) { return seconds < kRun ? walk.pulse : run.pulse; };
   machine.start_movements(
       {{soc::Wrist::lowered, 1}, {soc::Wrist::walking, kRun - 1}, {soc::Wrist::running, 60}});
