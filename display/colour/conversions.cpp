@@ -70,7 +70,7 @@ constexpr ConversionSet kRgbToLmsConversion{0,          0,           0,         
                                             13'711'811, 42'068'546,  200'799'198, 25'567'711, 0,
                                             11'119'732, 257'315'723, 0,           0,          0};
 
-constexpr SignalRange kDoubledRange{0.5, 0.5, 0.25};
+constexpr SignalRange kHalfRange{0.5, 0.5, 0.25};
 
 constinit ConversionSet sets[kConversionCount] = {
     make_conversion(diagonal_matrix(1)),
@@ -90,7 +90,7 @@ constinit ConversionSet sets[kConversionCount] = {
     ycc_to_rgb(k709, kLimitedRange),
     ycc_to_rgb(k709, kLimitedRange),
     ycc_to_rgb(k601, kLimitedRange),
-    ycc_to_rgb(k709, kDoubledRange),
+    ycc_to_rgb(k709, kHalfRange),
     rgb_to_ycc(k2020, kNarrowRange),
     rgb_to_ycc(k2020, kLimitedRange),
     rgb_to_ycc(k2020, kFullRange),

@@ -29,7 +29,7 @@ s32 TemperatureCompensator2D::table_temperature(s32 temperature, const Centre& c
   return static_cast<s32>(here - lost);
 }
 
-void TemperatureCompensator2D::convert_grid() {
+void TemperatureCompensator2D::convert_to_table_temperatures() {
   const Centre middle = centre();
   for (auto& row : grid_)
     for (s32& cell : row) cell = table_temperature(cell, middle);
@@ -42,7 +42,7 @@ void TemperatureCompensator2D::on_table_changed() {
   };
   middle_column_ = middle(columns_, pipe_.width);
   middle_row_ = middle(rows_, pipe_.height);
-  convert_grid();
+  convert_to_table_temperatures();
   notify(&CompensatorClient::reconfigure);
 }
 
@@ -104,7 +104,7 @@ GXVStatus TemperatureCompensator2D::set_record(const TempComp2DRecord& record) {
   if (is_other_form) {
     on_table_changed();
   } else {
-    convert_grid();
+    convert_to_table_temperatures();
     notify(&CompensatorClient::refresh);
   }
   return GXV_OK;

@@ -33,7 +33,7 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   void on_table_changed() override;
   Centre centre() const;
   s32 table_temperature(s32 temperature, const Centre& centre) const;
-  void convert_grid();
+  void convert_to_table_temperatures();
 
   std::array<std::array<s32, kCellsPerSide>, kCellsPerSide>
       grid_{};  // temperatures of the panel's parts, row by row

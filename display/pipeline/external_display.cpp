@@ -23,14 +23,14 @@ void publish_text(const char* key, const Ref<ZLKObject>& value) {
   if (const auto text = _ZLKDynamicCast<ZLKString>(value)) publish_named_zlk_string(key, text.get());
 }
 
-void notify_host(bool is_plugged) { call_host(driver_calls::publish_client_value, is_plugged); }
+void notify_host(bool is_connected) { call_host(driver_calls::publish_client_value, is_connected); }
 }  // namespace
 
 // --- Connecting and disconnecting ------------------------------------------------------------------------------------
 
-void ExternalDisplay::on_plugged(bool is_plugged) {
-  if (std::exchange(is_plugged_, is_plugged) == is_plugged) return;
-  if (is_plugged) {
+void ExternalDisplay::on_connection_changed(bool is_connected) {
+  if (std::exchange(is_connected_, is_connected) == is_connected) return;
+  if (is_connected) {
     if (link_calls_allowed) {
       announce_display_to_host();
       return;
@@ -47,7 +47,7 @@ void ExternalDisplay::on_plugged(bool is_plugged) {
 }
 
 void ExternalDisplay::on_host_started() {
-  if (!is_plugged_) return;
+  if (!is_connected_) return;
   log_error("%s: trigger pending HPD notification\n", "start_tarmac_gated");
   announce_display_to_host();
 }

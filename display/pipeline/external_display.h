@@ -28,7 +28,7 @@ class ExternalDisplay {
 
   ExternalDisplay(UPWorkloop& workloop, Pipe& pipe) : workloop_(workloop), pipe_(pipe) {}
 
-  void on_plugged(bool is_plugged);
+  void on_connection_changed(bool is_connected);
   void on_host_started();  // called when the host's driver has started; notifies it if a display is connected
 
   GXVStatus choose_mode(u32 colour_id, u32 timing_id);
@@ -37,7 +37,7 @@ class ExternalDisplay {
   bool is_changing_mode() const { return is_changing_mode_; }
 
   void on_link_ready() { uses_link_ = true; }
-  bool has_link() const { return uses_link_ && pipe_.video().is_plugged(); }
+  bool has_link() const { return uses_link_ && pipe_.video().is_display_connected(); }
 
  private:
   void announce_display_to_host();
@@ -46,7 +46,7 @@ class ExternalDisplay {
 
   UPWorkloop& workloop_;
   Pipe& pipe_;
-  bool is_plugged_ = false, is_changing_mode_ = false, forces_mode_ = false;
+  bool is_connected_ = false, is_changing_mode_ = false, forces_mode_ = false;
   bool uses_link_ = false;  // whether the link has become ready since the last change of the mode
 };
 

@@ -56,15 +56,16 @@ struct ExternalDisplay : testing::Test, GXV::ExternalDisplay::Pipe {
 };
 
 TEST_F(ExternalDisplay, IsReportedWhenTheHostsDriverStarts) {
-  in_gate([&] { display.on_plugged(true); });
+  in_gate([&] { display.on_connection_changed(true); });
   NativeHost host;
   std::vector<u64> news;
-  host.answer(driver_calls::publish_client_value, [&](u64 is_plugged) { news.push_back(is_plugged); });
+  host.answer(driver_calls::publish_client_value, [&](u64 is_connected) { news.push_back(is_connected); });
   in_gate([&] {
     display.on_host_started();
-    display.on_plugged(true);  // the display is already connected, so the host is not notified again
+    // The display is already connected, so the host is not notified again.
+    display.on_connection_changed(true);
     EXPECT_EQ(news, std::vector<u64>{1});
-    display.on_plugged(false);
+    display.on_connection_changed(false);
     display.on_host_started();
   });
   EXPECT_EQ(news, (std::vector<u64>{1, 0}));

@@ -96,9 +96,9 @@ void UnifiedPipeline::clear_mode_state() {
 
 // --- External displays (external_display.h) --------------------------------------------------------------------------
 
-void UnifiedPipeline::on_plugged(bool is_plugged) {
+void UnifiedPipeline::on_connection_changed(bool is_connected) {
   if (!pipe_.is_external_link) return;  // a built-in display is always connected
-  workloop.runAction([&] { external_.on_plugged(is_plugged); });
+  workloop.runAction([&] { external_.on_connection_changed(is_connected); });
 }
 
 GXVStatus UnifiedPipeline::set_digital_out_mode(u32 colour_id, u32 timing_id) {

@@ -137,11 +137,12 @@ u32 UnifiedPipeline::query_host_D105() const { return call_host(driver_calls::di
 // Reads a property from the image's own configuration. If it is not there, asks the host for it.
 bool UnifiedPipeline::read_node_u32_array(const char* name, std::span<u32> values) {
   if (read_config_u32_array(name, values) > 0) return true;
-  NodeValues figures{};
+  ConfigValues figures{};
   if (!link_calls_allowed || values.empty() || values.size() > figures.size()) return false;
   std::ranges::copy(values, figures.begin());
   const u32 count = static_cast<u32>(values.size());
-  if (!(call_host(driver_calls::read_node, name, count, InOut<NodeValues>{&figures}) & 1)) return false;
+  if (!(call_host(driver_calls::read_config_values, name, count, InOut<ConfigValues>{&figures}) & 1))
+    return false;
   std::ranges::copy_n(figures.begin(), count, values.begin());
   return true;
 }

@@ -258,7 +258,7 @@ class UnifiedPipeline final : public Gexpo,
   void clear_mode_state();
 
   // --- External displays (external_display.h) -----------------------------------------------------------------------
-  void on_plugged(bool is_plugged) override;
+  void on_connection_changed(bool is_connected) override;
   void on_display_lost(bool changes_mode) override;
   GXVStatus on_mode_changed() override;
 

@@ -7,7 +7,7 @@
 using EncodedArray = std::array<u8, 1024>;
 using EncodedObject = std::array<u8, 4096>;
 using AvPropertyPiece = std::array<u8, 4096>;
-using NodeValues = std::array<u32, 8>;
+using ConfigValues = std::array<u32, 8>;
 
 // The type of a field as a parameter of a call. Large fields are passed by reference, so that they are not copied.
 template <typename Field>
@@ -78,5 +78,5 @@ inline constexpr Call<'D125', bool(HostKey key)> end_av_property;
 
 // Reads a property of the display's configuration that consists of up to eight numbers. Bit 0 of the result is set if
 // the property exists.
-inline constexpr Call<'D121', u32(HostKey key, u32 count, InOut<NodeValues> values)> read_node;
+inline constexpr Call<'D121', u32(HostKey key, u32 count, InOut<ConfigValues> values)> read_config_values;
 }  // namespace driver_calls

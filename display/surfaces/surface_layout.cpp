@@ -23,12 +23,12 @@ bool regions_are_aligned(const SurfaceCompression& record, const char* check) {
   return true;
 }
 
-struct TileClass {
+struct CompressedTileFormat {
   // Size of a compressed tile in bytes for each compression loss, from 0 (lossless) to 3.
   u16 sizes[4];
   u8 refused_loss = 0;  // a bit mask of the compression losses that are refused
 };
-constexpr TileClass kTileClasses[kNoTileClass + 1] = {
+constexpr CompressedTileFormat kCompressedTileFormats[kNoCompressedTileFormat + 1] = {
     {{256, 128, 128, 128}, 0b0110},
     {{1024, 768, 640, 512}},
     {{2048, 1024, 768, 640}},
@@ -59,11 +59,11 @@ constexpr TileClass kTileClasses[kNoTileClass + 1] = {
     {{0}},
 };
 
-struct FormatClasses {
+struct PixelFormatGroup {
   std::string_view codes;  // the codes of all formats in the class, four characters each
   u8 planes[3];
 };
-constexpr FormatClasses kFormatClasses[] = {
+constexpr PixelFormatGroup kPixelFormatGroups[] = {
     {"420f420v422f422v444f444v", {1, 8, 27}},
     {"f0a8f2a8f4a8v0a8v2a8v4a8", {1, 8, 1}},
     {"x420x422x444xf20xf22xf44", {2, 9, 27}},
@@ -79,14 +79,14 @@ constexpr FormatClasses kFormatClasses[] = {
 };
 }  // namespace
 
-u32 compressed_tile_class(u32 code, u32 plane) {
-  if (plane > 2) return kNoTileClass;
+u32 compressed_tile_format(u32 code, u32 plane) {
+  if (plane > 2) return kNoCompressedTileFormat;
   const CodeText text(code);
   const std::string_view wanted(text.text, sizeof code);
-  for (const auto& [codes, planes] : kFormatClasses)
+  for (const auto& [codes, planes] : kPixelFormatGroups)
     for (std::size_t i = 0; i < codes.size(); i += wanted.size())
       if (codes.substr(i, wanted.size()) == wanted) return planes[plane];
-  return kNoTileClass;
+  return kNoCompressedTileFormat;
 }
 
 GpuBlockCounts gpu_blocks(const SurfacePlane& plane) {
@@ -155,7 +155,7 @@ bool verify_uc_surface(const HostSurface& surface, u32 index) {
   const u8 kind = surface.compression_kind(index);
   const bool is_lossy = kind == SurfaceCompression::kLossyTiles;
   const u32 loss = is_lossy ? record->loss & 3 : 0;
-  const TileClass& tiles = kTileClasses[compressed_tile_class(format->code, index)];
+  const CompressedTileFormat& tiles = kCompressedTileFormats[compressed_tile_format(format->code, index)];
   const u64 across = blocks(plane.width, tile_width), down = blocks(plane.height, tile_height);
   u64 data = across * down * tiles.sizes[loss];
   if (is_lossy || kind == SurfaceCompression::kTiles)

@@ -60,13 +60,13 @@ void VideoInterfaceYOKA::post_if_matching(ZLKService& any,
   post([this, held = Ref<Service>(service), handle] { (this->*handle)(*held); });
 }
 
-void VideoInterfaceYOKA::notify_plugged(bool is_plugged) {
-  post([this, is_plugged] { listener_.on_plugged(is_plugged); });
+void VideoInterfaceYOKA::notify_connection_changed(bool is_connected) {
+  post([this, is_connected] { listener_.on_connection_changed(is_connected); });
 }
 
 void VideoInterfaceYOKA::on_link_published(Link& link) {
   log_error("GXV: YOKAVideoInterface published\n");
-  const TracedScope traced(TraceCode::link_begins, is_external_, is_open_, is_plugged_, 0);
+  const TracedScope traced(TraceCode::link_begins, is_external_, is_open_, is_connected_, 0);
   gate_.runAction([&] { plug_gated(&link); });
 }
 
@@ -77,12 +77,12 @@ void VideoInterfaceYOKA::on_link_terminated(Link& link) {
     // all the same.
     if (link_ && link_.get() != &link) return;
     log_error("%s: display HPD removed yoka=%p\n", "unplug_gated", static_cast<void*>(&link));
-    is_plugged_ = has_used_link_ = false;
+    is_connected_ = has_used_link_ = false;
     close_link();
     link_ = nullptr;
     colour_ = nullptr;
     timing_ = nullptr;
-    notify_plugged(false);
+    notify_connection_changed(false);
   });
 }
 
@@ -106,12 +106,12 @@ bool VideoInterfaceYOKA::plug_gated(Link* link) {
       (!keeps_link && has_mode() && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
     close_link();
     link_ = nullptr;
-    notify_plugged(false);
+    notify_connection_changed(false);
     return false;
   }
   update_link_active();
   if (!link) return true;
-  notify_plugged(true);
+  notify_connection_changed(true);
   if (is_external_ && has_mode())
     post([this, colour = static_cast<u32>(colour_->id()), timing = static_cast<u32>(timing_->id())] {
       static_cast<void>(listener_.on_mode_selected(colour, timing));
@@ -122,7 +122,7 @@ bool VideoInterfaceYOKA::plug_gated(Link* link) {
 
 bool VideoInterfaceYOKA::set_link(Link* link) {
   if (!link) return static_cast<bool>(link_);
-  if (!std::exchange(is_plugged_, true))
+  if (!std::exchange(is_connected_, true))
     log_error("%s: display HPD asserted yoka=%p\n", "plug_gated", static_cast<void*>(link));
   if (link_) close_link();
   link_ = link;
@@ -262,7 +262,7 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
   return gate_.runAction([&] {
     requested_colour_ = colour_id;
     requested_timing_ = timing_id;
-    if (!is_plugged_) {
+    if (!is_connected_) {
       log_error("%s: HPD removed during mode-set\n", "set_mode");
       return false;
     }
@@ -283,8 +283,8 @@ bool VideoInterfaceYOKA::set_mode(u32 colour_id, u32 timing_id) {
   });
 }
 
-bool VideoInterfaceYOKA::is_plugged() const {
-  return gate_.runAction([this] { return is_plugged_; });
+bool VideoInterfaceYOKA::is_display_connected() const {
+  return gate_.runAction([this] { return is_connected_; });
 }
 bool VideoInterfaceYOKA::supports_always_on() const {
   return gate_.runAction([this] { return link_ && link_->supportsPSR(); });

@@ -16,7 +16,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   bool is_link_ready() const override { return __atomic_load_n(&is_active_, __ATOMIC_ACQUIRE); }
   bool requires_light_up_call() const override { return true; }
   bool set_mode(u32 colour_id, u32 timing_id) override;
-  bool is_plugged() const override;
+  bool is_display_connected() const override;
   bool supports_always_on() const override;
   std::vector<VideoTiming> timings() const override;
   std::vector<VideoColour> colours() const override;
@@ -46,7 +46,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void post_if_matching(ZLKService& any, void (VideoInterfaceYOKA::*handle)(Service& service));
   template <typename Event>
   void post(Event event);
-  void notify_plugged(bool is_plugged);
+  void notify_connection_changed(bool is_connected);
 
   // These functions run on the worker thread.
   void on_link_published(Link& link);
@@ -94,8 +94,8 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<u32> supply_voltage_;  // supply voltage of the panel; empty until it was set
   bool varies_refresh_ = false;
   bool is_power_requested_ = false, is_always_on_ = false;
-  // `is_plugged_`: the display is connected. `has_used_link_`: its link has already been used since it was connected.
-  bool is_plugged_ = false, has_used_link_ = false;
+  // `is_connected_`: the display is connected. `has_used_link_`: its link has already been used since it was connected.
+  bool is_connected_ = false, has_used_link_ = false;
   bool is_open_ = false, is_prepared_ = false;
   bool is_active_ = false;  // also read by other threads
   // Whether the link's queue is used, through which the display's controller sends commands to the panel.

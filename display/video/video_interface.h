@@ -42,7 +42,7 @@ class VideoInterface : public RefCounted {
  public:
   class Listener {
    public:
-    virtual void on_plugged(bool is_plugged) = 0;
+    virtual void on_connection_changed(bool is_connected) = 0;
     virtual void on_link_ready() = 0;
     virtual GXVStatus on_mode_selected(u32 colour_id, u32 timing_id) = 0;
     virtual void on_no_display_found() = 0;  // called if no display answers on the link
@@ -62,7 +62,7 @@ class VideoInterface : public RefCounted {
   // Returns whether the panel must be lit by a separate call. Otherwise it lights up as soon as the link starts.
   virtual bool requires_light_up_call() const { return false; }
   virtual bool set_mode(u32 colour_id, u32 timing_id) = 0;
-  virtual bool is_plugged() const { return is_link_ready(); }
+  virtual bool is_display_connected() const { return is_link_ready(); }
   // Return the possible modes of the link. The lists are empty if the link does not report its modes.
   virtual std::vector<VideoTiming> timings() const { return {}; }
   virtual std::vector<VideoColour> colours() const { return {}; }

@@ -106,7 +106,7 @@ enum class GpuEvent : u32 {
   kTimeSliceFreed = 0x51D,
   kDemotionEnded = 0x520,
   kBudgetExceeded = 0x521,  // instance | level << 8 | data master << 16, used, budget
-  kTimeSliceEvicted = 0x522,
+  kTimeSliceReclaimed = 0x522,
   kAllPreempted = 0x523,
 
   // Performance counters

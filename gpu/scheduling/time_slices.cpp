@@ -26,7 +26,7 @@ u32 slot_of(const TimeSlice& slice) { return static_cast<u32>(&slice - slices); 
 
 GpuSchedulerBlock& counts() { return kpqSharedTable->scheduler; }
 
-void count_groups() {
+void update_group_count() {
   counts().groups = static_cast<u32>(
       std::ranges::count_if(groups, [](const BudgetGroup& group) { return group.references != 0; }));
   counts().budgets_changed = 1;
@@ -45,7 +45,7 @@ GpuTimeSlice make_empty_record() {
 }
 
 // Selects the slice to free for another context: one without work if possible.
-TimeSlice& slice_to_evict() {
+TimeSlice& slice_to_reclaim() {
   constexpr u32 kLast = 63;
   TimeSlice* busy = nullptr;
   for (TimeSlice& slice : slices) {
@@ -56,10 +56,10 @@ TimeSlice& slice_to_evict() {
   return *busy;
 }
 
-void evict_time_slice() {
-  TimeSlice& slice = slice_to_evict();
+void reclaim_time_slice() {
+  TimeSlice& slice = slice_to_reclaim();
   const GpuTimeSlice* const record = slice.record();
-  report(GpuEvent::kTimeSliceEvicted, slot_of(slice), record ? static_cast<u32>(record->countdown) : 0,
+  report(GpuEvent::kTimeSliceReclaimed, slot_of(slice), record ? static_cast<u32>(record->countdown) : 0,
          record ? record->level : 0);
   kpqTimeSliceFree(slice);
 }
@@ -68,7 +68,7 @@ TimeSlice& find_free_slot() {
   for (;;) {
     for (TimeSlice& slice : slices)
       if (!slice.address) return slice;
-    evict_time_slice();
+    reclaim_time_slice();
   }
 }
 
@@ -84,7 +84,7 @@ u32 find_or_add_group(u32 identifier) {
       *unused = {.identifier = identifier};
       return static_cast<u32>(unused - groups);
     }
-    evict_time_slice();
+    reclaim_time_slice();
   }
 }
 
@@ -99,7 +99,7 @@ TimeSlice& find_or_add_slice(const GpuChannelContext& context, GpuTimeSlice& rec
   ++groups[group].references;
   TimeSlice& slice = find_free_slot();
   slice = {.address = address, .group = group, .weight = 0, .channels = {}};
-  count_groups();
+  update_group_count();
   record.group = static_cast<u8>(group);
   record.slot = static_cast<u8>(slot_of(slice));
   return slice;
@@ -144,7 +144,7 @@ void kpqTimeSliceFree(TimeSlice& slice) {
   --group.references;
   if (GpuTimeSlice* const record = slice.record()) *record = make_empty_record();
   slice = {};
-  count_groups();
+  update_group_count();
 }
 
 void kpqTimeSliceReset(bool full) {

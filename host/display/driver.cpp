@@ -114,7 +114,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
     is_visible = visible;
   });
   link.answer(driver_calls::publish_client_value,
-              [this](u64 is_plugged) { plug_events.push_back(is_plugged != 0); });
+              [this](u64 is_connected) { plug_events.push_back(is_connected != 0); });
   link.answer(driver_calls::lights_panel, [] { return false; });
   link.answer(driver_calls::panel_is_lit, [this](bool is_lit) { light_on_count += is_lit; });
   link.answer(driver_calls::blanked, [] {});

@@ -109,13 +109,14 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   link.answer(driver_calls::clock_rate, [this](u32, u32 index) { return clocks.at(index); });
   link.answer(driver_calls::has_backlight_service, [] { return false; });
   link.answer(driver_calls::has_memory_service, [] { return false; });
-  link.answer(driver_calls::read_node, [this](const HostKey& key, u32 count, InOut<NodeValues> values) {
-    const auto found = node.find(key.data());
-    if (found == node.end()) return u32{0};
-    std::ranges::copy_n(found->second.begin(), std::min<std::size_t>(count, found->second.size()),
-                        values.to->begin());
-    return u32{1};
-  });
+  link.answer(driver_calls::read_config_values,
+              [this](const HostKey& key, u32 count, InOut<ConfigValues> values) {
+                const auto found = node.find(key.data());
+                if (found == node.end()) return u32{0};
+                std::ranges::copy_n(found->second.begin(), std::min<std::size_t>(count, found->second.size()),
+                                    values.to->begin());
+                return u32{1};
+              });
 }
 
 void DisplayRegistry::handle_av_properties(DisplayLink& link) {

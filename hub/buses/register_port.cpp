@@ -108,11 +108,11 @@ IoStatus HMX_register_port_transfer(HMXRegisterPort& port, HMXSequence sequence,
 }
 
 IoStatus HMX_register_read(HMXRegisterPort& port, u32 number, std::span<std::byte> buffer) {
-  const HMXSequenceItem sequence[] = {address_to_read(number), read_bytes(buffer.size())};
+  const HMXSequenceItem sequence[] = {set_read_address(number), read_bytes(buffer.size())};
   return HMX_register_port_transfer(port, sequence, buffer);
 }
 
 IoStatus HMX_register_write(HMXRegisterPort& port, u32 number, Bytes data) {
-  const HMXSequenceItem sequence[] = {address_to_write(number), write_bytes(data)};
+  const HMXSequenceItem sequence[] = {set_write_address(number), write_bytes(data)};
   return HMX_register_port_transfer(port, HMXSequence(sequence).first(data.empty() ? 1 : 2), {});
 }

@@ -37,8 +37,8 @@ struct HMXRegisterPortConfig {
 
   // Returns the address as it is sent to the chip, which may use some bits to distinguish reads from writes.
   u32 address(const HMXSequenceItem& item) const {
-    return item.opcode == HMXSequenceItem::kAddressToRead ? read_bits | item.address()
-                                                          : (item.address() & write_mask) | write_bits;
+    return item.opcode == HMXSequenceItem::kSetReadAddress ? read_bits | item.address()
+                                                           : (item.address() & write_mask) | write_bits;
   }
 
   // Converts received values to the processor's byte order.

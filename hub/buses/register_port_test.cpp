@@ -118,7 +118,7 @@ struct I2CStream : I2CPort {
     return true;
   }
 
-  static constexpr Item kRead[] = {address_to_read(Clock::kFifo), read_bytes(2 * kValues)};
+  static constexpr Item kRead[] = {set_read_address(Clock::kFifo), read_bytes(2 * kValues)};
   RunLoop run_loop;
   IOPeriodicIntr fifo;
   std::vector<u32> values;
@@ -176,33 +176,34 @@ TEST_P(TwoWireEncoding, MatchesTheFormatOfTheBus) {
 const Item kWriteThree = write_bytes(std::as_bytes(std::span(kThree)));
 INSTANTIATE_TEST_SUITE_P(
     Sequences, TwoWireEncoding,
-    testing::Values(Encoding{"read", {}, {address_to_read(0x12), read_bytes(3)}, {0x180, 0x12, 0x181, 0x603}},
-                    Encoding{"two reads in a row", {}, {read_bytes(1), read_bytes(2)}, {0x181, 0x401, 0x602}},
-                    Encoding{"a read after a read of another register",
-                             {},
-                             {address_to_read(1), read_bytes(1), address_to_read(2), read_bytes(1)},
-                             {0x180, 1, 0x181, 0x601, 0x180, 2, 0x181, 0x601}},
-                    Encoding{"address alone", {}, {address_to_write(0x12)}, {0x180, 0x212}},
-                    Encoding{"long address, little endian",
-                             {.address_bytes = 2},
-                             {address_to_write(0x1234)},
-                             {0x180, 0x34, 0x212}},
-                    Encoding{"long address, big endian",
-                             {.address_bytes = 2, .big_endian = true},
-                             {address_to_write(0x1234)},
-                             {0x180, 0x12, 0x234}},
-                    Encoding{"values, little endian",
-                             {.value_bytes = 2},
-                             {address_to_write(1), kWriteThree},
-                             {0x180, 1, 0x22, 0x11, 0x44, 0x33, 0x66, 0x255}},
-                    Encoding{"values, big endian",
-                             {.value_bytes = 2, .big_endian = true},
-                             {address_to_write(1), kWriteThree},
-                             {0x180, 1, 0x11, 0x22, 0x33, 0x44, 0x55, 0x266}},
-                    Encoding{"marked addresses",
-                             {.write_bits = 0x40, .write_mask = 0x0F, .read_bits = 0x80},
-                             {address_to_write(0x12), address_to_read(0x12)},
-                             {0x180, 0x242, 0x180, 0x292}}));
+    testing::Values(
+        Encoding{"read", {}, {set_read_address(0x12), read_bytes(3)}, {0x180, 0x12, 0x181, 0x603}},
+        Encoding{"two reads in a row", {}, {read_bytes(1), read_bytes(2)}, {0x181, 0x401, 0x602}},
+        Encoding{"a read after a read of another register",
+                 {},
+                 {set_read_address(1), read_bytes(1), set_read_address(2), read_bytes(1)},
+                 {0x180, 1, 0x181, 0x601, 0x180, 2, 0x181, 0x601}},
+        Encoding{"address alone", {}, {set_write_address(0x12)}, {0x180, 0x212}},
+        Encoding{"long address, little endian",
+                 {.address_bytes = 2},
+                 {set_write_address(0x1234)},
+                 {0x180, 0x34, 0x212}},
+        Encoding{"long address, big endian",
+                 {.address_bytes = 2, .big_endian = true},
+                 {set_write_address(0x1234)},
+                 {0x180, 0x12, 0x234}},
+        Encoding{"values, little endian",
+                 {.value_bytes = 2},
+                 {set_write_address(1), kWriteThree},
+                 {0x180, 1, 0x22, 0x11, 0x44, 0x33, 0x66, 0x255}},
+        Encoding{"values, big endian",
+                 {.value_bytes = 2, .big_endian = true},
+                 {set_write_address(1), kWriteThree},
+                 {0x180, 1, 0x11, 0x22, 0x33, 0x44, 0x55, 0x266}},
+        Encoding{"marked addresses",
+                 {.write_bits = 0x40, .write_mask = 0x0F, .read_bits = 0x80},
+                 {set_write_address(0x12), set_read_address(0x12)},
+                 {0x180, 0x242, 0x180, 0x292}}));
 
 class SpiTest : public testing::Test {
  protected:
@@ -221,7 +222,7 @@ TEST_F(SpiTest, EncodesBusTransfersAndDecodesReceivedWords) {
                        {.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000});
   channel.owner = &port;
   channel.state->transmit_unit = channel.state->receive_unit = 2;
-  const Item sequence[] = {address_to_read(0x1E), read_bytes(2), address_to_write(0x20), kWriteThree,
+  const Item sequence[] = {set_read_address(0x1E), read_bytes(2), set_write_address(0x20), kWriteThree,
                            read_bytes(4)};
   std::vector<u32> words(controller.programWordCount(channel, sequence));
   controller.encodeProgram(channel, sequence, words);

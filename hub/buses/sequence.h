@@ -1,7 +1,7 @@
 // A transfer with a chip, independent of the bus. Each item is the address of a register, or data that is read from or
 // written to this register.
 //
-//   const HMXSequenceItem drain[] = {address_to_read(0x5A), read_bytes(320)};
+//   const HMXSequenceItem drain[] = {set_read_address(0x5A), read_bytes(320)};
 #pragma once
 #include "hub/framework/services/command.h"
 
@@ -9,8 +9,8 @@ struct HMXSequenceItem {
   enum Opcode : u8 {
     kRead = 1,
     kWrite = 2,
-    kAddressToRead = 3,
-    kAddressToWrite = 4,
+    kSetReadAddress = 3,
+    kSetWriteAddress = 4,
     kSkipped = 5,
     kSkipped2 = 6,
     kOpcodeCount
@@ -30,11 +30,11 @@ struct HMXSequenceItem {
 using HMXSequence = std::span<const HMXSequenceItem>;
 
 constexpr u8 kInlineDataMarker = 0xFF;
-constexpr HMXSequenceItem address_to_read(u32 number) {
-  return {number, 0, HMXSequenceItem::kAddressToRead, kInlineDataMarker};
+constexpr HMXSequenceItem set_read_address(u32 number) {
+  return {number, 0, HMXSequenceItem::kSetReadAddress, kInlineDataMarker};
 }
-constexpr HMXSequenceItem address_to_write(u32 number) {
-  return {number, 0, HMXSequenceItem::kAddressToWrite, kInlineDataMarker};
+constexpr HMXSequenceItem set_write_address(u32 number) {
+  return {number, 0, HMXSequenceItem::kSetWriteAddress, kInlineDataMarker};
 }
 constexpr HMXSequenceItem read_bytes(std::size_t length) {
   return {0, static_cast<u16>(length), HMXSequenceItem::kRead, 0};

@@ -85,7 +85,7 @@ enum RadioEventId : u32 {
   kGeneralizedUpdateComplete = 0x213,
   kApplicationPayload = 0x214,
 };
-enum RadioTransportId : u32 { kFragmentAnswer = 1, kTransportError = 2 };
+enum RadioTransportId : u32 { kFragmentAck = 1, kTransportError = 2 };
 
 enum RadioStatus : u16 {
   kRadioOk = 0,

@@ -27,8 +27,8 @@ Bap482::Bap482(ChipInterface& chip, const Wrist& wrist)
 
 void Bap482::restart() {
   registers_.fill(0);
-  registers_[kChip] = kChipCode;
-  registers_[kVariant] = kVariantCode;
+  registers_[kChip] = kBap482ChipId;
+  registers_[kVariant] = kVariantId;
   registers_[kRevision] = 1;
   stop_.cancel();
   set_period(0);

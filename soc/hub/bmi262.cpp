@@ -17,8 +17,8 @@ union Header {
 
 u32 Bmi262::read_register(u32 number) {
   switch (number) {
-    case kManufacturer: return kManufacturerCode;
-    case kChip: return is_bmi282 ? kBmi282ChipCode : kBmi262ChipCode;
+    case kManufacturer: return kManufacturerId;
+    case kChip: return is_bmi282 ? kBmi282ChipId : kBmi262ChipId;
     case kRevision: return revision;
     case kFifo: return pop_value(kPaddingMark);
     default: return registers_[number % registers_.size()];

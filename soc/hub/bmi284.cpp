@@ -41,8 +41,8 @@ u32 Bmi284::next_register(u32 number) const {
 
 u32 Bmi284::read_register(u32 number) {
   switch (number) {
-    case kManufacturer: return kManufacturerCode;
-    case kChip: return kChipCode;
+    case kManufacturer: return kManufacturerId;
+    case kChip: return kBmi284ChipId;
     case kTrimCheck: return trim_checksum;
     case kVariant: return is_bmi286 ? bmi284::kBmi286Variant : 0;
     case kFifo: return pop_value();

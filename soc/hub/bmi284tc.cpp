@@ -43,8 +43,8 @@ u32 Bmi284tc::next_register(u32 number) const {
 u32 Bmi284tc::read_register(u32 number) {
   if (!std::exchange(has_answered_, true) && is_open()) return 0;
   switch (number) {
-    case kManufacturer: return kManufacturerCode;
-    case kChip: return kChipCode;
+    case kManufacturer: return kManufacturerId;
+    case kChip: return kBmi284tcChipId;
     case kTrimCheck: return trim_checksum;
     case kFifo: return pop_value();
     case kSerialData: return serial_number[at(kSerialWord) % serial_number.size()];

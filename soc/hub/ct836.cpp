@@ -19,7 +19,7 @@ Ct836::Ct836(ChipInterface& chip) : FifoChip(chip, {}, kSampleSize) {
 
 void Ct836::restart() {
   registers_.fill(0);
-  registers_[kChip] = kChipCode;
+  registers_[kChip] = kCt836ChipId;
   set_period(0);
   flush();
 }

@@ -18,7 +18,7 @@ EarlyBap482::EarlyBap482(ChipInterface& chip, const Wrist& wrist)
 
 void EarlyBap482::restart() {
   registers_.fill(0);
-  registers_[kChip] = kChipCodes[0];
+  registers_[kChip] = kEarlyBap482ChipIds[0];
   set_watermark(0);
   set_period(0);
   flush();

@@ -183,8 +183,7 @@ void RangingRadio::receive_packet(const KessaOSPacket& packet) {
   if (header.is_last_fragment()) return handle_message(unfinished_, packet.sequence);
   const Fault fault = this->fault ? this->fault(header.id) : Fault::none;
   const u16 status = fault == Fault::refused ? kRefusal : u16{kRadioOk};
-  const RadioTransportMessage answer{
-      .header = 0x9000 | kFragmentAnswer, .status = status, .about = header.word};
+  const RadioTransportMessage answer{.header = 0x9000 | kFragmentAck, .status = status, .about = header.word};
   this->answer(fault, bytes_of(answer), packet.sequence);
 }
 

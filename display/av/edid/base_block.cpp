@@ -64,7 +64,7 @@ void read_primaries(PYXAVSink& sink, EdidBlock block) {
 
 void read_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
   constexpr u8 kDepthOf[] = {8, 6, 8, 10, 12, 14, 16, 0};
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   ColourCapabilities& base = data.base;
   const u32 depth = kDepthOf[input >> 4 & 7];
   base.encodings |= bit_mask({kEncodingRgb});
@@ -82,7 +82,7 @@ void read_digital_colours(PYXAVSink& sink, u8 input, u8 feature) {
     if (kDepthBits[i] >= std::min<u32>(depth, 8) && kDepthBits[i] <= depth) base.depths |= 1u << i;
 }
 
-void read_interface(SinkData& data, u8 type) {
+void read_interface(SinkDescription& data, u8 type) {
   constexpr u8 kLastOfHdmi = 3, kOfDisplayPort = 5;
   constexpr u32 kOther = 5;
   if (data.edid_version <= 1 && data.edid_revision <= 3) return;
@@ -91,7 +91,7 @@ void read_interface(SinkData& data, u8 type) {
 }
 
 void read_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   const bool is_digital = input & 0x80, is_srgb = feature & 0x04;
   SINK_DETAIL(sink, kAvElements, "processEDIDBase",
               "videoInputDef=0x%02x feature=0x%02x digitalVideoInterface=%s", input, feature,
@@ -117,7 +117,7 @@ void read_colour_formats(PYXAVSink& sink, u8 input, u8 feature) {
 
 void read_features(PYXAVSink& sink, u8 feature) {
   constexpr const char* kFormulas[] = {"None", "DMT", "GTF", "CVT", "CEA"};
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   const bool is_new = data.edid_version >= 2 || data.edid_revision > 3;
   if (feature & 0x01)
     data.continuous_frequencies = static_cast<u32>(is_new ? TimingTable::cvt : TimingTable::gtf);
@@ -137,7 +137,7 @@ u32 read_gamma(u8 value) {
 
 void processEDIDBase(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kShowsBorders = 2, kStandardCodes = 16, kDescriptors = 4, kMonitor = 1;
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   SINK_DETAIL(sink, kAvElements, "processEDIDBase", "Processing base EDID");
   data.edid_version = block[18];
   data.edid_revision = block[19];

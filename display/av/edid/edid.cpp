@@ -98,7 +98,7 @@ void assume_dvi(PYXAVSink& sink, std::span<const u8> blocks) {
 }
 
 void process_blocks(PYXAVSink& sink) {
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   const std::span blocks(reinterpret_cast<const u8*>(sink.edid->getBytesNoCopy()), sink.edid->getLength());
   sink.attributes.publishObject("EDID", sink.edid);
   sink.enumerateBasicColorElements(data.sink_type, true);
@@ -125,7 +125,7 @@ void process_blocks(PYXAVSink& sink) {
 
 // Publishes the native size: the one that the display reports, otherwise the size of its most preferred timing.
 void find_native_size(PYXAVSink& sink) {
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   if (!data.native_width || !data.native_height) {
     SINK_DETAIL(sink, kAvElements, "processEDID",
                 "%s%snative format dimensions not available, using preferred mode",
@@ -155,7 +155,7 @@ bool must_skip_display_id(const SinkAttributes& attributes) {
 IoStatus processEDID(PYXAVSink& sink) {
   constexpr u32 kUnknownMaker = 0x756E'6B6E, kUnknownProduct = 0x717;
   sink.resetSinkData();
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   ZLKDictionary* const product = sink.attributes.product_edid.get();
   sink.attributes.publishObject("EDID UUID", uuid_string(std::array<u8, 16>{}));
   PYXAV::setDictionaryNumber(product, "LegacyManufacturerID", kUnknownMaker);

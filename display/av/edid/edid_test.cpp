@@ -26,7 +26,7 @@ TEST_F(Edid, ReadsTheDescriptionOfAMonitor) {
   EXPECT_EQ(number("SupportsPQEOTF"), 1u);
   EXPECT_EQ(physical_address, 0x1000u);
 
-  const SinkData& data = sink.data;
+  const SinkDescription& data = sink.data;
   EXPECT_EQ(data.sink_type, kAvDisplayPort);
   EXPECT_EQ(data.limits.tmds_clock, 0u);  // the EDID limits the clock of HDMI links only
   EXPECT_TRUE(data.has_scdc);

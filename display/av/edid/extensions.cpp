@@ -25,7 +25,7 @@ void process_interface_extension(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kMegahertz = 1'000'000, kOther = 5;
   enum Interface : u8 { kDvi = 2, kDviDual = 3, kDviHighColour = 4, kConsumer = 5 };
   SINK_DETAIL(sink, kAvElements, "processEDID", "Processing DI-EXT");
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   u32 links = 1;
   switch (block[2]) {
     case kDviDual: data.is_dual_link = true; [[fallthrough]];

@@ -22,7 +22,7 @@ void for_each_set_bit(PYXAVSink& sink, std::span<const u8> bytes, std::span<cons
   }
 }
 
-Timing::Standard supported_formula(const SinkData& data) {
+Timing::Standard supported_formula(const SinkDescription& data) {
   return static_cast<Timing::Standard>(std::max(data.continuous_frequencies, 1u));
 }
 

@@ -109,7 +109,7 @@ IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options
   constexpr u32 kLeavesOutSink = 1;
   const auto validate = [&] {
     if (link.kind == kAvVideo && !(options & kLeavesOutSink)) {
-      const SinkData& data = sink_.data;
+      const SinkDescription& data = sink_.data;
       const bool is_hdmi = data.port_type == kAvHdmi || data.sink_type == kAvHdmi;
       const auto [status, format, rate, limit] =
           data.limits.validate(link.video, [&] { return !is_hdmi || probeSinkSupportsSCDC(); });

@@ -5,7 +5,7 @@
 #include "display/av/elements/timing.h"
 #include "display/av/link/compression.h"
 #include "display/av/link/info_frame.h"
-#include "display/av/sink/sink_data.h"
+#include "display/av/sink/sink_description.h"
 
 class SinkPort {
  public:

@@ -52,7 +52,7 @@ class PYXAVSink {
   bool validateColorFormatConversion(const ColourRecord& from, const ColourRecord& to) const;
 
   SinkPort& port;
-  SinkData data;
+  SinkDescription data;
   SinkTopology topology;
   SinkAttributes attributes;
   CompressionCapabilities compression{};

@@ -37,8 +37,8 @@ bool UPBlock_PRC_v2::did_boot() {
   stream.read(Pattern::offset, pattern_);
   pair_.word = stream.read<Pair>().word;
   selectors_.word = stream.read<Selectors>().word;
-  value_.word = stream.read<Value>().word;
-  limits_.word = stream.read<Limits>().word;
+  register_7c118_.word = stream.read<Register7C118>().word;
+  register_7c11c_.word = stream.read<Register7C11C>().word;
   return true;
 }
 
@@ -91,8 +91,8 @@ void UPBlock_PRC_v2::program_settings() {
   stream.write(Pattern::offset, pattern_);
   stream.write(pair_);
   stream.write(selectors_);
-  stream.write(value_);
-  stream.write(limits_);
+  stream.write(register_7c118_);
+  stream.write(register_7c11c_);
   stream.write(kPolarityLutRegister, polarity_luts_.words());
   if (table_x_) stream.write(kTableXRegister, *table_x_);
   if (table_y_) stream.write(kTableYRegister, *table_y_);

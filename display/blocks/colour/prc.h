@@ -69,8 +69,8 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
     Field32<2, 3> second;
     Field32<4, 5> third;
   };
-  using Value = WordRegister<0x7C118>;
-  union Limits {
+  using Register7C118 = WordRegister<0x7C118>;
+  union Register7C11C {
     static constexpr u32 offset = 0x7C11C;
     u32 word = 0;
     Field32<0, 7> g;
@@ -92,8 +92,8 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   std::array<u32, 64> pattern_{};
   Pair pair_;
   Selectors selectors_;
-  Value value_;
-  Limits limits_;
+  Register7C118 register_7c118_;
+  Register7C11C register_7c11c_;
   u32 mode_word_ = 0, size_ = 0;
   PolarityLuts polarity_luts_;
   std::optional<std::array<u32, kTableX>> table_x_;

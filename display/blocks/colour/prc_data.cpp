@@ -64,9 +64,9 @@ GXVStatus UPBlock_PRC_v2::get_config(PrcSettings& record) {
   record.a = static_cast<u16>(pair_.a);
   record.b = static_cast<u16>(pair_.b);
   for (u32 i = 0; i < 3; ++i) record.selectors[i] = selectors_.word >> 2 * i & 3;
-  record.value = value_.word;
-  record.h = limits_.h;
-  record.g = limits_.g;
+  record.value = register_7c118_.word;
+  record.h = register_7c11c_.h;
+  record.g = register_7c11c_.g;
   if (table_x_) std::ranges::copy_n(table_x_->begin(), std::size(record.x), record.x);
   if (table_y_) std::ranges::transform(*table_y_, record.y, [](u32 word) { return static_cast<u8>(word); });
   return GXV_OK;
@@ -88,10 +88,10 @@ GXVStatus UPBlock_PRC_v2::set_config(const PrcSettings& record) {
     selectors_.second = record.selectors[1];
     selectors_.third = record.selectors[2];
   }
-  if (record.parts & PrcSettings::kValue) value_.word = record.value & 0xFF;
-  if (record.parts & PrcSettings::kPair) {
-    limits_.h = record.h;
-    limits_.g = record.g;
+  if (record.parts & PrcSettings::kRegister7C118) register_7c118_.word = record.value & 0xFF;
+  if (record.parts & PrcSettings::kRegister7C11C) {
+    register_7c11c_.h = record.h;
+    register_7c11c_.g = record.g;
   }
   if (record.parts & PrcSettings::kTableX)
     std::ranges::copy(record.x, (table_x_ ? *table_x_ : table_x_.emplace()).begin());

@@ -16,8 +16,9 @@ struct PrcSettings {
     kMode = 1 << 0,
     kPattern = 1 << 1,
     kSelectors = 1 << 2,
-    kValue = 1 << 3,
-    kPair = 1 << 4,
+    // The purposes of these two registers are unknown.
+    kRegister7C118 = 1 << 3,
+    kRegister7C11C = 1 << 4,
     kTableX = 1 << 5,
     kTableY = 1 << 6,
     kAll = 0x7F

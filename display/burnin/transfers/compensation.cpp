@@ -134,7 +134,7 @@ void BicTransfers::end_transfer() {
   statistics_ = nullptr;
   new_ = source_ = nullptr;
   history_.iomem_free();
-  collected_ = kNothing;
+  collected_ = kNothingAdded;
   sequence_.end();
   if (block_.state_ == UPBlock_BICS_v4::kRunning) block_.set_state(UPBlock_BICS_v4::kRunning);
 }

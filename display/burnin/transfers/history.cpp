@@ -89,15 +89,15 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
 // Frames that are displayed in the meantime are included when the history is saved the next time.
 bool BicTransfers::collect_exposure() {
   BicExposure& exposure = block_.exposure_;
-  if (collected_ == kNothing && !exposure.is_busy()) {
-    collected_ = kPicture;
+  if (collected_ == kNothingAdded && !exposure.is_busy()) {
+    collected_ = kFrameAdded;
     block_.record_exposure(true);
   }
-  if (collected_ == kPicture && !exposure.is_busy()) {
-    collected_ = kSums;
+  if (collected_ == kFrameAdded && !exposure.is_busy()) {
+    collected_ = kSumsAdded;
     if (exposure.main.count) block_.update_history();
   }
-  return collected_ != kSums || block_.state_ != State::kRunning;
+  return collected_ != kSumsAdded || block_.state_ != State::kRunning;
 }
 
 GXVStatus BicTransfers::begin_export(bool is_migration) {

@@ -91,7 +91,7 @@ GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& settin
 }
 
 GXVStatus BootDisplay::display_detect(BootDetection& answer) {
-  answer.is_connected = framebuffer_.video().is_plugged();
+  answer.is_connected = framebuffer_.video().is_display_connected();
   if (!answer.is_connected) return GXV_OK;
   const BootModeLists lists = get_mode_lists();
   answer.timing_modes = static_cast<u32>(lists.timings.size());

@@ -12,8 +12,8 @@
 #include "kernel/crash.h"
 
 namespace {
-enum ReportTime : u32 { kBefore = 1, kAfter };
-void report_buffer_change(GpuEvent event, ReportTime step, u64 argument_0, u64 argument_1 = 0,
+enum BufferChangePhase : u32 { kChangeStarted = 1, kChangeCompleted };
+void report_buffer_change(GpuEvent event, BufferChangePhase step, u64 argument_0, u64 argument_1 = 0,
                           u64 argument_2 = 0, u64 argument_3 = 0) {
   const u32 code = static_cast<u32>(event);
   if (kpqSettings.event_classes & 1)
@@ -40,10 +40,10 @@ GpuParameterBuffer* prepare_buffer(const Command& command) {
 void grow_buffer_if_attached(Entry& entry) {
   const GpuGrowBuffer* const command = attached_command<GpuGrowBuffer>(entry, kGrowBuffer);
   if (!command) return;
-  report_buffer_change(GpuEvent::kBufferGrowing, kBefore, command->buffer.address);
+  report_buffer_change(GpuEvent::kBufferGrowing, kChangeStarted, command->buffer.address);
   if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
     const u32 pages = kpqParameterBufferGrow(*buffer, command->translation_context);
-    report_buffer_change(GpuEvent::kBufferGrowing, kAfter, buffer->pages, pages);
+    report_buffer_change(GpuEvent::kBufferGrowing, kChangeCompleted, buffer->pages, pages);
   }
   entry.attachment = 0;
 }
@@ -53,13 +53,13 @@ void rebuild_buffer_if_attached(Entry& entry) {
   if (!command) return;
   if (GpuParameterBuffer* const buffer = prepare_buffer(*command)) {
     const u32 first_block = command->first_block, context = command->translation_context;
-    report_buffer_change(GpuEvent::kBufferRebuilding, kBefore, command->buffer.address, first_block,
+    report_buffer_change(GpuEvent::kBufferRebuilding, kChangeStarted, command->buffer.address, first_block,
                          command->grow_only, buffer->pages);
     if (command->grow_only)
       kpqParameterBufferGrow(*buffer, context);
     else
       kpqParameterBufferRebuild(*buffer, first_block, context);
-    report_buffer_change(GpuEvent::kBufferRebuilding, kAfter, buffer->pages);
+    report_buffer_change(GpuEvent::kBufferRebuilding, kChangeCompleted, buffer->pages);
   }
   entry.attachment = 0;
 }

@@ -8,14 +8,15 @@
 namespace {
 using enum ClockBlockId;
 
-constexpr BlockKind kOscillator{.type = 'osc '};
-constexpr BlockKind kPowerDomain{.type = 'pmgr', .on = 0xF, .reached = 0xF0, .clocked = 4, .reset = 1u << 31};
-constexpr BlockKind kSelectableClock{
+constexpr ClockBlockKind kOscillator{.type = 'osc '};
+constexpr ClockBlockKind kPowerDomain{
+    .type = 'pmgr', .on = 0xF, .reached = 0xF0, .clocked = 4, .reset = 1u << 31};
+constexpr ClockBlockKind kSelectableClock{
     .type = 'clk ', .on = 1u << 31, .pending = 1 << 30, .selector = 0xF << 24, .ungated = 1 << 12};
-constexpr BlockKind kSelector{.type = 'pdiv', .pending = 1 << 30, .selector = 1 << 24};
-constexpr BlockKind kDivider{.type = 'cdiv', .on = 1 << 19, .pending = 1 << 18, .divider = 0x3FF};
-constexpr BlockKind kOutput{.type = 'cfin', .on = 1u << 31, .pending = 1 << 30, .selector = 3 << 24};
-constexpr BlockKind kGate{.type = 'pclk', .on = 1 << 0, .pending = 1 << 1};
+constexpr ClockBlockKind kSelector{.type = 'pdiv', .pending = 1 << 30, .selector = 1 << 24};
+constexpr ClockBlockKind kDivider{.type = 'cdiv', .on = 1 << 19, .pending = 1 << 18, .divider = 0x3FF};
+constexpr ClockBlockKind kOutput{.type = 'cfin', .on = 1u << 31, .pending = 1 << 30, .selector = 3 << 24};
+constexpr ClockBlockKind kGate{.type = 'pclk', .on = 1 << 0, .pending = 1 << 1};
 
 constexpr ClockInput kKrovInputs[] = {{plla}, {plla, 2}, {pllf}, {pllf, 2}, {pllf, 3}, {pllf, 4}};
 constexpr ClockInput kMasterInputs[] = {{plla, 2},  {pllf, 7}, {xi0},    {plla, 4},
@@ -29,7 +30,7 @@ constexpr ClockInput kDvn1Inputs[] = {{pre1, 1, 2}}, kDvm1Inputs[] = {{dvn1, 1, 
 constexpr ClockInput kDividedClocks[] = {{dvn0}, {dvm0}, {dvn1}, {dvm1}};
 constexpr ClockInput kInterfaceClocks[] = {{in0}, {in1}};
 
-constexpr BlockRecord kBlockRecords[kBlockCount] = {
+constexpr ClockBlockDescriptor kClockBlockDescriptors[kClockBlockCount] = {
     {'xi0 ', kOscillator, 24'000'000},
     {'pllf', kOscillator, 168'000'000},
     {'plla', kOscillator, 48'000'000},
@@ -74,13 +75,15 @@ constexpr BlockRecord kBlockRecords[kBlockCount] = {
 };
 
 template <u32... index>
-constexpr std::array<ClockBlock, kBlockCount> make_blocks(std::integer_sequence<u32, index...>) {
-  return {ClockBlock(kBlockRecords[index])...};
+constexpr std::array<ClockBlock, kClockBlockCount> make_blocks(std::integer_sequence<u32, index...>) {
+  return {ClockBlock(kClockBlockDescriptors[index])...};
 }
-constinit std::array blocks = make_blocks(std::make_integer_sequence<u32, kBlockCount>());
+constinit std::array blocks = make_blocks(std::make_integer_sequence<u32, kClockBlockCount>());
 }  // namespace
 
-const BlockRecord& block_record(ClockBlockId block) { return kBlockRecords[static_cast<u8>(block)]; }
+const ClockBlockDescriptor& clock_block_descriptor(ClockBlockId block) {
+  return kClockBlockDescriptors[static_cast<u8>(block)];
+}
 ClockBlock& clock_block(ClockBlockId block) { return blocks[static_cast<u8>(block)]; }
 std::span<ClockBlock> clock_blocks(ClockBlockId first, ClockBlockId last) {
   return std::span(blocks).subspan(static_cast<u8>(first),

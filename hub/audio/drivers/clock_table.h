@@ -46,15 +46,15 @@ enum class ClockBlockId : u8 {
   pclk,
   none,
 };
-constexpr u32 kBlockCount = static_cast<u32>(ClockBlockId::none);
+constexpr u32 kClockBlockCount = static_cast<u32>(ClockBlockId::none);
 
 // Except for `type`, these are masks of the fields in the register of a block; 0: the block has no such field.
-struct BlockKind {
+struct ClockBlockKind {
   u32 type;          // four-character code
   u32 on = 0;        // switches the block on: set while the block has users
   u32 reached = 0;   // shows the value of the field `on` that the hardware has applied
   u32 pending = 0;   // set while a change is in progress
-  u32 selector = 0;  // selects the source of a clock: position in BlockRecord::inputs
+  u32 selector = 0;  // selects the source of a clock: position in ClockBlockDescriptor::inputs
   u32 divider = 0;
   u32 clocked = 0;  // set instead of `on` if only the block's clock is needed; the block itself has no power
   u32 reset = 0;    // set while the block is in reset
@@ -66,21 +66,21 @@ struct ClockInput {
   u8 divisor = 1, multiplier = 1;
 };
 
-struct [[gnu::packed]] BlockSetting {
+struct [[gnu::packed]] ClockBlockSetting {
   ClockBlockId source = ClockBlockId::none;
   u32 frequency = 0;      // in Hz; ignored by blocks that only select a source
   bool is_gated = false;  // the clock runs only while a device needs it
 };
 
-struct BlockRecord {
+struct ClockBlockDescriptor {
   u32 id;
-  const BlockKind& kind;
+  const ClockBlockKind& kind;
   u32 offset;  // offset of the block's register; for an oscillator, its frequency in Hz
-  std::span<const ClockInput> inputs{};  // in the order of the selector values (BlockKind::selector)
+  std::span<const ClockInput> inputs{};  // in the order of the selector values (ClockBlockKind::selector)
   ClockBlockId parent =
       ClockBlockId::none;  // parent of a power domain, which must be powered before the domain
   AudioWindow window = AudioWindow::power_manager;
-  BlockSetting setting{};  // default setting
+  ClockBlockSetting setting{};  // default setting
 };
 
-const BlockRecord& block_record(ClockBlockId block);
+const ClockBlockDescriptor& clock_block_descriptor(ClockBlockId block);

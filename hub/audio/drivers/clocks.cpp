@@ -17,42 +17,43 @@ constexpr u32 rounded_ratio(u32 value, u32 divisor) {
 
 IoStatus ClockBlock::change(u32 mask, u32 bits) const {
   registers().changeRegBits(0, mask, bits);
-  return record_.kind.pending ? registers().pollForValue(0, record_.kind.pending, 0) : IoStatus::ok;
+  return descriptor_.kind.pending ? registers().pollForValue(0, descriptor_.kind.pending, 0) : IoStatus::ok;
 }
 
 IoStatus ClockBlock::set_level(u32 level) const {
-  if (const IoStatus status = change(record_.kind.on, level); status != IoStatus::ok) return status;
-  const u32 reached = record_.kind.reached;
+  if (const IoStatus status = change(descriptor_.kind.on, level); status != IoStatus::ok) return status;
+  const u32 reached = descriptor_.kind.reached;
   return reached ? registers().pollForValue(0, reached, shift_into_field(reached, level)) : IoStatus::ok;
 }
 
 // Switches the parent on before the block and off after it. If switching the block off fails, it is repeated once.
 IoStatus ClockBlock::switch_level(u32 off, u32 on_level, bool on) {
   return enable_in_order(2, on, [&](u64 step, bool on) {
-    if (!step) return record_.parent == ClockBlockId::none ? IoStatus::ok : ::enable(record_.parent, on);
+    if (!step)
+      return descriptor_.parent == ClockBlockId::none ? IoStatus::ok : ::enable(descriptor_.parent, on);
     if (off == on_level) return IoStatus::ok;
     const IoStatus status = set_level(on ? on_level : off);
-    if (status != IoStatus::ok && on) registers().changeRegBits(0, record_.kind.on, off);
+    if (status != IoStatus::ok && on) registers().changeRegBits(0, descriptor_.kind.on, off);
     return status == IoStatus::ok || on ? status : set_level(off);
   });
 }
 
 // Oscillators are switched on when they are initialized, and stay on.
-IoStatus ClockBlock::perform_init() { return record_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
+IoStatus ClockBlock::perform_init() { return descriptor_.kind.type == 'osc ' ? enable(true) : IoStatus::ok; }
 
 IoStatus ClockBlock::perform_enable(bool on) {
-  return switch_level(clock_users_ ? record_.kind.clocked : 0, record_.kind.on, on);
+  return switch_level(clock_users_ ? descriptor_.kind.clocked : 0, descriptor_.kind.on, on);
 }
 
 IoStatus ClockBlock::clockEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (!record_.kind.clocked) return IoStatus::unsupported;
+  if (!descriptor_.kind.clocked) return IoStatus::unsupported;
   return clock_users_.modifyRefCountAndCb(
-      on, [this](bool on) { return switch_level(0, isEnabled() ? 0 : record_.kind.clocked, on); });
+      on, [this](bool on) { return switch_level(0, isEnabled() ? 0 : descriptor_.kind.clocked, on); });
 }
 
 IoStatus ClockBlock::perform_reset() {
-  const u32 reset = record_.kind.reset;
+  const u32 reset = descriptor_.kind.reset;
   if (!reset) return IoStatus::ok;
   const bool had_power = isEnabled();
   if (!had_power)
@@ -63,37 +64,38 @@ IoStatus ClockBlock::perform_reset() {
   return had_power ? IoStatus::ok : enable(false);
 }
 
-IoStatus ClockBlock::find_input(const BlockSetting& setting, u32& selector) const {
-  const bool has_ratios = record_.kind.ungated;
+IoStatus ClockBlock::find_input(const ClockBlockSetting& setting, u32& selector) const {
+  const bool has_ratios = descriptor_.kind.ungated;
   const auto delivers = [&](const ClockInput& input) {
     u32 frequency = 0;
     if (input.source != setting.source || !has_ratios) return input.source == setting.source;
     return setting.frequency && clock_block(input.source).getFrequency(frequency) == IoStatus::ok &&
            u64{frequency} * input.multiplier == u64{setting.frequency} * input.divisor;
   };
-  const auto input = std::ranges::find_if(record_.inputs, delivers);
-  selector = static_cast<u32>(input - record_.inputs.begin());
-  return input == record_.inputs.end() ? IoStatus::not_found : IoStatus::ok;
+  const auto input = std::ranges::find_if(descriptor_.inputs, delivers);
+  selector = static_cast<u32>(input - descriptor_.inputs.begin());
+  return input == descriptor_.inputs.end() ? IoStatus::not_found : IoStatus::ok;
 }
 
 IoStatus ClockBlock::find_divider(u32 frequency, u32& divider) const {
-  const ClockInput& input = record_.inputs[0];
+  const ClockInput& input = descriptor_.inputs[0];
   u32 source = 0;
   if (!frequency) return IoStatus::bad_argument;
   if (const IoStatus status = clock_block(input.source).getFrequency(source); status != IoStatus::ok)
     return status;
   divider = rounded_ratio(source * input.multiplier, frequency * input.divisor);
-  return frequency > source || divider > record_.kind.divider ? IoStatus::unsupported : IoStatus::ok;
+  return frequency > source || divider > descriptor_.kind.divider ? IoStatus::unsupported : IoStatus::ok;
 }
 
-bool ClockBlock::is_valid(const BlockSetting& setting) const {
+bool ClockBlock::is_valid(const ClockBlockSetting& setting) const {
   u32 found = 0;
-  if (!record_.kind.divider) return find_input(setting, found) == IoStatus::ok;
-  return setting.source == record_.inputs[0].source && find_divider(setting.frequency, found) == IoStatus::ok;
+  if (!descriptor_.kind.divider) return find_input(setting, found) == IoStatus::ok;
+  return setting.source == descriptor_.inputs[0].source &&
+         find_divider(setting.frequency, found) == IoStatus::ok;
 }
 
 IoStatus ClockBlock::perform_configure() {
-  const BlockKind& kind = record_.kind;
+  const ClockBlockKind& kind = descriptor_.kind;
   u32 found = 0;
   if (kind.divider) {
     const IoStatus status = find_divider(settings_.frequency, found);
@@ -107,18 +109,18 @@ IoStatus ClockBlock::perform_configure() {
 }
 
 IoStatus ClockBlock::read_input(const ClockInput*& input, u32& divider) const {
-  const u32 word = registers().readReg(0), selector = record_.kind.selector;
-  divider = record_.kind.divider ? extract_field(record_.kind.divider, word) : 1;
+  const u32 word = registers().readReg(0), selector = descriptor_.kind.selector;
+  divider = descriptor_.kind.divider ? extract_field(descriptor_.kind.divider, word) : 1;
   const u32 selected = selector ? extract_field(selector, word) : 0;
-  if (selected >= record_.inputs.size()) return IoStatus::not_found;
-  input = &record_.inputs[selected];
+  if (selected >= descriptor_.inputs.size()) return IoStatus::not_found;
+  input = &descriptor_.inputs[selected];
   return IoStatus::ok;
 }
 
 IoStatus ClockBlock::getFrequency(u32& frequency) const {
   const LockGuard guard(audio_drivers_lock);
-  if (record_.kind.type == 'osc ') {
-    frequency = record_.offset;
+  if (descriptor_.kind.type == 'osc ') {
+    frequency = descriptor_.offset;
     return IoStatus::ok;
   }
   const ClockInput* input = nullptr;
@@ -132,7 +134,7 @@ IoStatus ClockBlock::getFrequency(u32& frequency) const {
 
 IoStatus ClockBlock::getSource(ClockBlockId& source) const {
   const LockGuard guard(audio_drivers_lock);
-  if (record_.kind.type == 'osc ') return IoStatus::no_device;
+  if (descriptor_.kind.type == 'osc ') return IoStatus::no_device;
   const ClockInput* input = nullptr;
   u32 divider = 0;
   const IoStatus status = read_input(input, divider);

@@ -4,10 +4,11 @@
 #include "hub/audio/drivers/component.h"
 
 // A clock or power domain. It is on while it has users. A power domain that is on counts as a user of its parent.
-class ClockBlock final : public ConfiguredComponent<BlockSetting> {
+class ClockBlock final : public ConfiguredComponent<ClockBlockSetting> {
  public:
-  constexpr explicit ClockBlock(const BlockRecord& record)
-      : ConfiguredComponent(record.id, record.kind.type, record.setting), record_(record) {}
+  constexpr explicit ClockBlock(const ClockBlockDescriptor& descriptor)
+      : ConfiguredComponent(descriptor.id, descriptor.kind.type, descriptor.setting),
+        descriptor_(descriptor) {}
 
   // Switches only the clock of a power domain, for users that do not need the domain's power. Users are counted. While
   // enable() has switched the power on, the clock runs in any case.
@@ -20,22 +21,22 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
   IoStatus getSource(ClockBlockId& source) const;
 
  private:
-  bool counts_users() const override { return record_.kind.on; }
-  bool is_valid(const BlockSetting& setting) const override;
+  bool counts_users() const override { return descriptor_.kind.on; }
+  bool is_valid(const ClockBlockSetting& setting) const override;
   IoStatus perform_init() override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
   IoStatus perform_reset() override;  // switches the block on for the duration of its reset
 
-  SoCBusHandler registers() const { return SoCBusHandler(record_.window, record_.offset); }
+  SoCBusHandler registers() const { return SoCBusHandler(descriptor_.window, descriptor_.offset); }
   IoStatus change(u32 mask, u32 bits) const;
   IoStatus set_level(u32 level) const;
   IoStatus switch_level(u32 off, u32 on_level, bool on);
-  IoStatus find_input(const BlockSetting& setting, u32& selector) const;
+  IoStatus find_input(const ClockBlockSetting& setting, u32& selector) const;
   IoStatus find_divider(u32 frequency, u32& divider) const;
   IoStatus read_input(const ClockInput*& input, u32& divider) const;
 
-  const BlockRecord& record_;
+  const ClockBlockDescriptor& descriptor_;
   UserCount clock_users_;
 };
 
@@ -48,7 +49,7 @@ IoStatus enable(std::span<const ClockBlockId> blocks, bool on);
 
 struct ClockSetup {
   ClockBlockId clock;
-  BlockSetting setting;
+  ClockBlockSetting setting;
 };
 inline IoStatus configure(const ClockSetup& setup) {
   return clock_block(setup.clock).reconfigure(bytes_of(setup.setting));

@@ -71,9 +71,11 @@ TEST_F(AudioComponents, ControlPortRequiresARunningAudioProcessor) {
 TEST_F(AudioComponents, ClockKeepsRunningForOtherUsers) {
   using enum ClockBlockId;
   Component& clock = find('mck0', 'clk ');
-  const auto runs = [] { return registers[{AudioWindow::power_manager, block_record(mck0).offset}] >> 31; };
-  ASSERT_EQ(clock.configure_and_enable(true, bytes_of(BlockSetting{xi0, 24'000'000})), IoStatus::ok);
-  EXPECT_EQ(clock.configure_and_enable(true, bytes_of(BlockSetting{plla, 24'000'000})),
+  const auto runs = [] {
+    return registers[{AudioWindow::power_manager, clock_block_descriptor(mck0).offset}] >> 31;
+  };
+  ASSERT_EQ(clock.configure_and_enable(true, bytes_of(ClockBlockSetting{xi0, 24'000'000})), IoStatus::ok);
+  EXPECT_EQ(clock.configure_and_enable(true, bytes_of(ClockBlockSetting{plla, 24'000'000})),
             IoStatus::bad_argument);
   ASSERT_EQ(enable(mck0, true), IoStatus::ok);
   EXPECT_EQ(clock.configure_and_enable(false, {}), IoStatus::ok);

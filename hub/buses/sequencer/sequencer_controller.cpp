@@ -284,10 +284,10 @@ void DumpSequence(const HMXRegisterPort& port, HMXSequence sequence) {
         std::memcpy(&first, item.bytes().data(), std::min<std::size_t>(item.length, sizeof first));
         HMX_log(kLogDebug, "%s: Write     [%02x] %02x...", "DumpSequence", item.length, first);
         break;
-      case HMXSequenceItem::kAddressToRead:
+      case HMXSequenceItem::kSetReadAddress:
         HMX_log(kLogDebug, "%s: ReadReg%02u [%02x]", "DumpSequence", bits, item.address());
         break;
-      case HMXSequenceItem::kAddressToWrite:
+      case HMXSequenceItem::kSetWriteAddress:
         HMX_log(kLogDebug, "%s: WriteReg%02u[%02x]", "DumpSequence", bits, item.address());
         break;
       default: break;

@@ -10,8 +10,8 @@ u32 count_words(const HMXSequenceItem& item, u32 unit) {
   switch (item.opcode) {
     case HMXSequenceItem::kRead:
     case HMXSequenceItem::kWrite: return (item.length + unit - 1) / unit;
-    case HMXSequenceItem::kAddressToRead:
-    case HMXSequenceItem::kAddressToWrite: return 1;
+    case HMXSequenceItem::kSetReadAddress:
+    case HMXSequenceItem::kSetWriteAddress: return 1;
     case HMXSequenceItem::kSkipped:
     case HMXSequenceItem::kSkipped2: return 0;
     default: HMX_assert_fail(item.opcode);

@@ -26,8 +26,8 @@ KSQ_status I2CRawController::transfer(HMXBusChannel& channel, HMXSequence sequen
   const auto is = [&](HMXSequenceItem::Opcode first, HMXSequenceItem::Opcode second) {
     return sequence.size() == 2 && sequence[0].opcode == first && sequence[1].opcode == second;
   };
-  const bool reads = is(HMXSequenceItem::kAddressToRead, HMXSequenceItem::kRead);
-  if (!reads && !is(HMXSequenceItem::kAddressToWrite, HMXSequenceItem::kWrite)) return KSQ_ST_NOT_SUPPORTED;
+  const bool reads = is(HMXSequenceItem::kSetReadAddress, HMXSequenceItem::kRead);
+  if (!reads && !is(HMXSequenceItem::kSetWriteAddress, HMXSequenceItem::kWrite)) return KSQ_ST_NOT_SUPPORTED;
 
   const HMXRegisterPortConfig& port = channel.owner->configuration;
   const std::span<u32> program =

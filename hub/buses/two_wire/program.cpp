@@ -29,8 +29,8 @@ class Encoder {
     switch (item.opcode) {
       case HMXSequenceItem::kRead: return read(item.length);
       case HMXSequenceItem::kWrite: return write(item.bytes());
-      case HMXSequenceItem::kAddressToRead:
-      case HMXSequenceItem::kAddressToWrite: return address(port_.address(item));
+      case HMXSequenceItem::kSetReadAddress:
+      case HMXSequenceItem::kSetWriteAddress: return address(port_.address(item));
       case HMXSequenceItem::kSkipped:
       case HMXSequenceItem::kSkipped2: return;
       default: HMX_assert_fail(item.opcode);

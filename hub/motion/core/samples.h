@@ -27,7 +27,7 @@ struct PressureEntry {
   u64 time;
 };
 
-struct CleanPressureEntry {  // from one of the pressure filters
+struct FilteredPressureEntry {  // from one of the pressure filters
   u64 time;
   float pressure;
 };

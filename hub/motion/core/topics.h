@@ -34,13 +34,13 @@ extern QVREventChannel<GyroscopeEntry> raw_gyroscope;           // 200 a second,
 extern QVREventChannel<CompassEntry> compass;                   // 100 a second, stores 128
 extern QVREventChannel<PressureEntry> pressure;                 // at most 240 a second, stores 288
 extern QVREventChannel<PressureEntry> barometer;                // 25 or 1 a second, for altitudes; stores 32
-extern QVREventChannel<CleanPressureEntry> filteredPressureChannel;  // 5 a second, stores 3 samples
-extern QVREventChannel<CleanPressureEntry> smoothedPressureChannel;  // stores 3 samples
-extern QVREventChannel<LightEntry> light;                            // 5 a second, stores 12
-extern QVREventChannel<DeviceMotionEntry> device_motion;             // 200 a second, stores 216
-extern QVREventChannel<SlowDeviceMotionEntry> slow_device_motion;    // 100 a second, stores 64
-extern QVREventChannel<VerticalMotionEntry> vertical_motion;         // stores 32 samples
-extern QVREventChannel<TesselAxisRecord> impact_axes;                // 20 a second, stores 22
+extern QVREventChannel<FilteredPressureEntry> filteredPressureChannel;  // 5 a second, stores 3 samples
+extern QVREventChannel<FilteredPressureEntry> smoothedPressureChannel;  // stores 3 samples
+extern QVREventChannel<LightEntry> light;                               // 5 a second, stores 12
+extern QVREventChannel<DeviceMotionEntry> device_motion;                // 200 a second, stores 216
+extern QVREventChannel<SlowDeviceMotionEntry> slow_device_motion;       // 100 a second, stores 64
+extern QVREventChannel<VerticalMotionEntry> vertical_motion;            // stores 32 samples
+extern QVREventChannel<TesselAxisRecord> impact_axes;                   // 20 a second, stores 22
 }  // namespace channels
 
 namespace topics {

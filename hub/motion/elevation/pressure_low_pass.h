@@ -8,7 +8,7 @@
 
 class PressureLowPass {
  public:
-  std::optional<CleanPressureEntry> add(float pressure, u64 time) {
+  std::optional<FilteredPressureEntry> add(float pressure, u64 time) {
     constexpr u64 kMaxInterval = 80'000, kDelay = 300'000, kSampleSpacing = 200'000;
     const u64 interval = time - last_input_;
     if (time < last_input_) {
@@ -23,7 +23,7 @@ class PressureLowPass {
     const float filtered = filter_.filter(pressure);
     if (time - kDelay <= last_output_ + kSampleSpacing) return {};
     last_output_ = time - kDelay;
-    return CleanPressureEntry{last_output_, filtered};
+    return FilteredPressureEntry{last_output_, filtered};
   }
 
  private:

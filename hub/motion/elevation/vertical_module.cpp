@@ -27,7 +27,7 @@ class PKF final : public QVRMotionModule {
         motion_, pressure_, [this](const SlowDeviceMotionEntry& entry) { filter_.add_motion(entry); },
         [this](const PressureEntry& sample) { handle_pressure(sample); });
   }
-  void on_smooth_pressure(const CleanPressureEntry& entry) { filter_.set_smooth_pressure(entry); }
+  void on_smooth_pressure(const FilteredPressureEntry& entry) { filter_.set_smooth_pressure(entry); }
   void handle_pressure(const PressureEntry& sample) {
     if (const auto entry = filter_.add_pressure(sample)) channels::vertical_motion.push(*entry);
   }
@@ -47,7 +47,7 @@ class PKF final : public QVRMotionModule {
 
   ChannelReader<PressureEntry> pressure_{channels::pressure};
   ChannelReader<SlowDeviceMotionEntry> motion_{channels::slow_device_motion};
-  ChannelReader<CleanPressureEntry> smooth_pressure_{channels::smoothedPressureChannel};
+  ChannelReader<FilteredPressureEntry> smooth_pressure_{channels::smoothedPressureChannel};
   Subscription<StepRecord> steps_{topics::stepGroup};
   QVREventGroupWatcher clients_{channels::vertical_motion};
 };

@@ -96,20 +96,20 @@ void FallAlertStateMachine::begin(const Stillness&) {
 void FallAlertStateMachine::abort_evaluation() {
   machine_.reset(kIdle);
   distance_.abort_evaluation();
-  complete_stop();
+  disable_if_stop_scheduled();
 }
 
 void FallAlertStateMachine::request_stop() {
   stop_scheduled_ = enabled_;
-  if (is_idle()) complete_stop();
+  if (is_idle()) disable_if_stop_scheduled();
 }
-void FallAlertStateMachine::complete_stop() {
+void FallAlertStateMachine::disable_if_stop_scheduled() {
   if (stop_scheduled_) enabled_ = stop_scheduled_ = false;
 }
 
 void FallAlertStateMachine::onAccelSample(u64 time, Vector3 acceleration) {
   if (is_idle()) {
-    complete_stop();
+    disable_if_stop_scheduled();
     return;
   }
   const auto window = monitor_.add(acceleration, time);

@@ -74,7 +74,7 @@ class FallAlertStateMachine {
     reporter_.sendStatus(impact_.impactTimestamp, impact_.operatingMode, reason);
   }
   void raise(Event event, const Stillness& now = {}) { machine_.handleEvent(*this, event, now); }
-  void complete_stop();
+  void disable_if_stop_scheduled();
   u64 reasons_from_rhythm() const;
 
   bool earlyActivitySeen(const Stillness& now) const;

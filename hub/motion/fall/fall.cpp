@@ -76,7 +76,7 @@ void QVRHMXFall::onFastAccel(const AccelerometerEntry& sample) {
 
 void QVRHMXFall::handle_impact(FallImpactRecord impact) {
   impact.wristSign = wrist_sign_;
-  impact.userRecordByte = user_byte_;
+  impact.userRecordByte = user_record_byte_;
   if (detects_) impacts_.push(impact);
   const float peak = impact.peakMagnitude();
   if (peak < settings_.impactReportMinimum) return;

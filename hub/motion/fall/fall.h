@@ -22,7 +22,7 @@ class QVRHMXFall {
 
   // These functions take information about the wearer.
   void set_wrist_turned(bool is_turned) { wrist_sign_ = is_turned ? kTurned : 1; }
-  void set_user_byte(float byte) { user_byte_ = static_cast<u8>(byte); }
+  void set_user_record_value(float value) { user_record_byte_ = static_cast<u8>(value); }
   void onActivitySessionOverride(const ActivitySession& session);
   void visitWorkoutPauseResumeTransition(u8 transition);
   void add_ride(u32 activity, float distance) { referee_.add_ride(activity, distance); }
@@ -80,7 +80,7 @@ class QVRHMXFall {
   // Until the host says how the watch is worn, the x axis is assumed to point to the hand, as on a left wrist with the
   // crown on the right.
   u8 wrist_sign_ = kTurned;
-  u8 user_byte_ = 0;
+  u8 user_record_byte_ = 0;
   bool is_moving_ = false;
   u64 latest_ = 0;  // time of the accelerometer's latest sample
 

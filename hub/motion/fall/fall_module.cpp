@@ -38,7 +38,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
   void on_motion(const SlowDeviceMotionEntry& entry);
   void on_rotation(const GyroscopeEntry& entry);
   void on_pressure(const PressureEntry& entry) { fall_->add_pressure(entry); }
-  void on_clean_pressure(const CleanPressureEntry& entry) {
+  void on_filtered_pressure(const FilteredPressureEntry& entry) {
     fall_->onPressureSample({entry.time, entry.pressure});
   }
   void onWristConfiguration(const WristOrientation& worn) {
@@ -55,7 +55,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
                                            kNoLatency};  // only enabled while an impact may have happened
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   ChannelReader<PressureEntry> pressure_{channels::pressure};
-  ChannelReader<CleanPressureEntry> clean_pressure_{channels::filteredPressureChannel};
+  ChannelReader<FilteredPressureEntry> filtered_pressure_{channels::filteredPressureChannel};
   Subscription<WristOrientation> wrist_{topics::wrist};
   Subscription<StepRecord> steps_{topics::stepGroup};
 };
@@ -74,7 +74,7 @@ void FallModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   gyro_bias_.attach();
   gyro_bias_.enable();
   pressure_.attach<&Self::on_pressure>(this, motion);
-  clean_pressure_.attach<&Self::on_clean_pressure>(this, motion);
+  filtered_pressure_.attach<&Self::on_filtered_pressure>(this, motion);
   wrist_.attach<&Self::onWristConfiguration>(this, motion);
   wrist_.signal();
   steps_.attach<&Self::on_steps>(this, motion);
@@ -85,7 +85,7 @@ void FallModule::onCommand(const MotionCommand& command) {
   if (const auto* wanted = command.as<Configuration>()) {
     configure(*wanted);
   } else if (const auto* user = command.as<UserRecord>()) {
-    fall_->set_user_byte(user->for_falls);
+    fall_->set_user_record_value(user->for_falls);
   } else if (const auto* settings = command.as<FallSettings>()) {
     fall_->set_thresholds(*settings);
   } else if (const auto* ride = command.as<RideAfterImpact>()) {
@@ -103,7 +103,7 @@ void FallModule::configure(const Configuration& wanted) {
   fall_->visitConfigure(wanted);
   if (!wanted.fall_statistics) return;
   fast_accelerometer_.setEnabled(fall_->is_on());
-  clean_pressure_.setEnabled(fall_->is_on());
+  filtered_pressure_.setEnabled(fall_->is_on());
   motion_.setEnabled(fall_->is_on());
   accelerometer_.setEnabled(wanted.records_falls || fall_->detects_falls());
   pressure_.setEnabled(wanted.records_falls || wanted.studies_pressure);

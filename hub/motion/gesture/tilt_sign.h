@@ -16,13 +16,13 @@ class TiltSign {
  private:
   using Sign = std::optional<float>;
 
-  Sign sign_if_hanging() const;
-  Sign sign_if_flat() const;
-  Sign sign_if_rising() const;
-  Sign sign_if_was_vertical() const;
-  Sign sign_if_lowered() const;
-  Sign sign_if_vertical() const;
-  Sign sign_if_nearly_level() const;
+  Sign sign_if_arm_hanging() const;
+  Sign sign_if_still_and_flat() const;
+  Sign sign_if_arm_rising() const;
+  Sign sign_if_forearm_was_vertical() const;
+  Sign sign_if_arm_lowered() const;
+  Sign sign_if_forearm_vertical() const;
+  Sign sign_if_lean_is_small() const;
   bool has_turned_vertical() const;
   bool is_arm_hanging(Vector3 v, float tilt) const { return posture_.is_hanging(v, tilt); }
 

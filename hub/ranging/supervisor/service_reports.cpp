@@ -64,7 +64,7 @@ void RhuneServiceHandle::handle_message(Bytes message) {
 }
 
 void RhuneServiceHandle::handle_transport_message(RhuneRadioMessageHeader header, Bytes message) {
-  if (header.id != kFragmentAnswer && header.id != kTransportError) return _onCommandResponse();
+  if (header.id != kFragmentAck && header.id != kTransportError) return _onCommandResponse();
   if (message.size() < sizeof(RadioTransportMessage)) {
     RHUNE_LOG("payload (%zu) < %s (%zu)", message.size(),
               header.id == kTransportError ? "TR_ERR" : "TR_MP_ACK", sizeof(RadioTransportMessage));

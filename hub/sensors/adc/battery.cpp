@@ -30,7 +30,7 @@ class BattADC final : public HMXService {
       case kAdcSenseParameters: return HMX_reply(out, kSenseParameters);
       case kAdcMaxCounts:
       case kAdcMaxFullScale:
-      case kAdcMaxStep:  // the compass reads these before systemReady() has set `channel_`
+      case kAdcMaxLsbMicrovolts:  // the compass reads these before systemReady() has set `channel_`
         return HMX_service_get_property(HMX_service_find_by_name("batt-channel"), key, out, this);
       default: return HMXService::getProperty(key, out, client);
     }

@@ -36,7 +36,7 @@ IoStatus ADCChannel::getProperty(u32 key, Writer& out, Client client) {
       if (!HMX_service_find_by_name("adc")) return IoStatus::ok;  // without a converter, the value is empty
       return get_converter_property(key, out);
     case kAdcMaxFullScale:
-    case kAdcMaxStep: return get_converter_property(key, out);
+    case kAdcMaxLsbMicrovolts: return get_converter_property(key, out);
     case kAdcPriority: return HMX_reply_u32(out, priority_);
     default: return FervonSensor::getProperty(key, out, client);
   }

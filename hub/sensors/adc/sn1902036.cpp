@@ -12,12 +12,12 @@ constexpr const char* kName = "SN1902036";
 constexpr u16 kDumpedRegisters[] = {kResult, kConfiguration, kLowThreshold, kHighThreshold};
 constexpr u32 kMaxCounts = 32768;
 constexpr u64 kMaxFullScale = 6144;
-constexpr float kMaxStep = 187.5f;
+constexpr float kMaxLsbMicrovolts = 187.5f;
 
 constexpr ChipSetting kFullScales[] = {{6144, 0}, {4096, 1}, {2048, 2}, {1024, 3}, {512, 4}, {256, 5}};
 constexpr ChipSetting kIntervalCodes[] = {{125'000, 0}, {62'500, 1}, {31'250, 2}, {15'625, 3},
                                           {7'812, 4},   {4'000, 5},  {2'105, 6},  {1'162, 7}};
-constexpr HMXSequenceItem kReadResult[] = {address_to_write(kResult), read_bytes(sizeof(HMX_adc_sample))};
+constexpr HMXSequenceItem kReadResult[] = {set_write_address(kResult), read_bytes(sizeof(HMX_adc_sample))};
 }  // namespace
 
 // Always writes all settings, because the chip may not have answered before.
@@ -122,7 +122,7 @@ IoStatus SN1902036::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
     case kAdcMaxCounts: return HMX_reply(out, kMaxCounts);
     case kAdcMaxFullScale: return HMX_reply(out, kMaxFullScale);
-    case kAdcMaxStep: return HMX_reply(out, kMaxStep);
+    case kAdcMaxLsbMicrovolts: return HMX_reply(out, kMaxLsbMicrovolts);
     default: return ADCScheduler::getProperty(key, out, client);
   }
 }

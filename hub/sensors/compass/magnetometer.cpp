@@ -117,7 +117,7 @@ IoStatus Magnetometer::setActive(bool on) {
 }
 
 void Magnetometer::arm_fifo_reads() {
-  read_fifo_[0] = address_to_read(model_.fifo);
+  read_fifo_[0] = set_read_address(model_.fifo);
   read_fifo_[1] = read_bytes(model_.status + watermark_ * sizeof(Frame));
   frames_.arm(read_fifo_, watermark_ <= kRingSamples ? kRingSamples / watermark_ : 1);
 }

@@ -144,13 +144,13 @@ void Tld3170::read_battery_scale() {
   constexpr u32 kUnusedBits = 11;
   u32 max_counts = 0;
   u64 full_scale = 0;
-  float largest_step = 0;
+  float max_lsb_microvolts = 0;
   get(kAdcMaxCounts, max_counts, "Could not get max ADC counts");
   get(kAdcSenseParameters, sense_, "Could not get current sense params");
   get(kAdcMaxFullScale, full_scale, "Could not get max FSR");
-  get(kAdcMaxStep, largest_step, "Could not get max LSB voltage");
-  if (full_scale >> kUnusedBits && largest_step > 0)
-    volts_of_count_ = largest_step / static_cast<float>(full_scale >> kUnusedBits);
+  get(kAdcMaxLsbMicrovolts, max_lsb_microvolts, "Could not get max LSB voltage");
+  if (full_scale >> kUnusedBits && max_lsb_microvolts > 0)
+    volts_of_count_ = max_lsb_microvolts / static_cast<float>(full_scale >> kUnusedBits);
 }
 
 void Tld3170::subscribe_to_battery(bool on) {

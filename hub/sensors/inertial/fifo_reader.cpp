@@ -1,7 +1,7 @@
 #include "hub/sensors/inertial/fifo_reader.h"
 
 void FifoReader::arm() {
-  sequence_[0] = address_to_read(layout_.number);
+  sequence_[0] = set_read_address(layout_.number);
   sequence_[1] = read_bytes(frame_size());
   interrupt_.arm(sequence_, layout_.frames);
   update();

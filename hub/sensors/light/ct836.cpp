@@ -13,7 +13,7 @@ using namespace ct836;
 
 namespace {
 constexpr const char* kName = "CT836";
-constexpr HMXSequenceItem kReadSample[] = {address_to_read(kSample), read_bytes(kSampleSize)};
+constexpr HMXSequenceItem kReadSample[] = {set_read_address(kSample), read_bytes(kSampleSize)};
 }  // namespace
 
 IoStatus Ct836::modify_register(u32 number, u8 clear, u8 set) {
@@ -30,7 +30,7 @@ IoStatus Ct836::probe(u32&) {
   port_.enable(HMXRegisterPort::kStream, 0);
   IoStatus status = read(kReadBeforeChip, chip_);
   if (status == IoStatus::ok) status = read(kChip, chip_);
-  if (status == IoStatus::ok && (chip_ & kChipMask) != kChipCode) status = IoStatus::unsupported;
+  if (status == IoStatus::ok && (chip_ & kChipMask) != kCt836ChipId) status = IoStatus::unsupported;
   HMX_log(kLogDebug, "%s device %sfound.", kName, status == IoStatus::ok ? "" : "NOT ");
   return status;
 }

@@ -15,7 +15,7 @@ enum Register : u32 {
   kChip = 0x12,
   kSample = 0x17,  // a status byte, then the two light channels with 16 bits each
 };
-constexpr u8 kChipCode = 0x34, kChipMask = 0xBF;
+constexpr u8 kCt836ChipId = 0x34, kChipMask = 0xBF;
 constexpr u8 kMeasuringBit = 0x01, kStartMeasuring = 0x0D;  // bits of kControl
 // Bits of kGain. In bright light, the chip switches to its lowest gain itself; writing kRestoreSelectedGain makes it
 // use the selected gain again.

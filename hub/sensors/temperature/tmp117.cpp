@@ -8,7 +8,7 @@
 #include "hub/sensors/kinds/descriptor.h"
 
 namespace {
-constexpr u16 kChipCode = 0x117;
+constexpr u16 kTmp117ChipId = 0x117;
 constexpr u16 kDumpedRegisters[] = {0x00, 0x01, 0x02, 0x03, 0x07, 0x0F};
 
 void pass_to_controller(void* sensor, const SensorReport& report) {
@@ -53,7 +53,7 @@ IoStatus Tmp117::probe(u32&) {
   HMX_sleep_us(kPowerUp);
   u16 chip = 0;
   IoStatus status = read(kIdentity, chip);
-  if (status == IoStatus::ok && chip != kChipCode) status = IoStatus::no_device;
+  if (status == IoStatus::ok && chip != kTmp117ChipId) status = IoStatus::no_device;
   HMX_log(kLogDebug, "%s device %sfound.", "TMP117", status == IoStatus::ok ? "" : "NOT ");
   if (status == IoStatus::ok) {
     HMX_log(kLogDebug, "%s::probe -- Found device with ID: MfgID: 0x%x, ChipID: 0x%x", "TMP117", 0, chip);

@@ -10,7 +10,7 @@ using cea::Data;
 
 void read_video_capability(PYXAVSink& sink, Data data) {
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing CEA v3 Video Capability Data Block (VCDB)");
-  SinkData& its = sink.data;
+  SinkDescription& its = sink.data;
   its.selects_ycc_range = data[1] & 0x80;
   its.selects_rgb_range = data[1] & 0x40;
   its.scan_it = data[1] >> 4 & 3;
@@ -60,7 +60,7 @@ void read_colorimetry(PYXAVSink& sink, Data data) {
 // Reads luminances. They are coded logarithmically: 50 nits x 2^(value / 32).
 void read_luminances(PYXAVSink& sink, Data data) {
   constexpr double kMin = 50, kSteps = 32, kOne = 1 << 16;
-  SinkData& its = sink.data;
+  SinkDescription& its = sink.data;
   const auto luminances = ZLKDictionary::create();
   const auto byte = [&](u32 at) { return at < data.size() ? data[at] : u8{0}; };
   const auto read = [&](const char* key, u8 value, u32& to) {
@@ -98,7 +98,7 @@ void read_hdr(PYXAVSink& sink, Data data) {
   read_luminances(sink, data);
 }
 
-void allow_ycbcr420(SinkData& data) {
+void allow_ycbcr420(SinkDescription& data) {
   data.cea.encodings |= bit_mask({kEncoding420});
   data.cea.depths_420 |= bit_mask({kDepth8});
 }

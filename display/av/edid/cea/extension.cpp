@@ -61,7 +61,7 @@ class DataBlockReader {
 void apply_display_quirks(PYXAVSink& sink) {
   constexpr u32 kHighestOfHdmi = 340'000'000;
   constexpr u8 kFastHdmi[] = {0x01, 0x78, 0x80, 0x03};
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   const SinkAttributes& its = sink.attributes;
   const bool is_fast = its.matchesSinkProduct("BNQ", 0x802D) || its.matchesSinkProduct("BNQ", 0x8030);
   if (is_fast && !data.has_hdmi_forum_block) {
@@ -90,7 +90,7 @@ void read_extension_flags(PYXAVSink& sink, u8 flags) {
   constexpr u32 kShowsBorders = 2;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA2", "Processing CEA Extension v2: detailedFlags=0x%08x",
               flags);
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   data.native_timings = flags & 0x0F;
   data.cea.encodings |= bit_mask({kEncodingRgb});
   if (flags & 0x10) {
@@ -119,7 +119,7 @@ void read_data_blocks(PYXAVSink& sink, EdidBlock block) {
 // Parses an EDID extension for televisions. Each revision of its format extends the previous one.
 void processEDIDCEA(PYXAVSink& sink, EdidBlock block) {
   constexpr u32 kCutsBorders = 1;
-  SinkData& data = sink.data;
+  SinkDescription& data = sink.data;
   ++data.cea_extensions;
   if (data.sink_type != kAvDisplayPort) data.base.scan = data.cea.scan = kCutsBorders;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA", "Processing CEA Extension");

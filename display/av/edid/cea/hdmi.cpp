@@ -23,7 +23,7 @@ void read_max_clock(PYXAVSink& sink, u8 value) {
   sink.port.publish("MaxTMDSClock", ZLKNumber::withNumber(clock));
 }
 
-void read_colours(SinkData& data, u8 flags) {
+void read_colours(SinkDescription& data, u8 flags) {
   constexpr u8 k444 = 0x08, k10Bits = 0x10, k12Bits = 0x20, k16Bits = 0x40;
   ColourCapabilities& cea = data.cea;
   cea.encodings |= bit_mask({kEncodingRgb}) | (flags & k444 ? bit_mask({kEncoding444}) : 0);
@@ -83,7 +83,7 @@ void read_optional_fields(PYXAVSink& sink, cea::Data data) {
 }
 
 void read_hdmi_block(PYXAVSink& sink, cea::Data data) {
-  SinkData& its = sink.data;
+  SinkDescription& its = sink.data;
   its.has_hdmi_block = true;
   if (data.size() < 5) return;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3", "Processing H14b-VSDB");
@@ -98,7 +98,7 @@ void read_hdmi_block(PYXAVSink& sink, cea::Data data) {
 
 void cea::processEDIDCEA3HFVSDB(PYXAVSink& sink, Data data) {
   constexpr u32 kFastDivisor = 4;
-  SinkData& its = sink.data;
+  SinkDescription& its = sink.data;
   its.has_hdmi_forum_block = true;
   if (data.size() < 4) return;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA3HFVSDB", "Processing HF-VSDB");

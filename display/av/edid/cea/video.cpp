@@ -14,7 +14,7 @@ struct VideoCode {  // bit 7 marks native timings, but only for codes up to 64
 void cea::processEDIDCEA3Video(PYXAVSink& sink, Data codes, bool only_ycbcr420,
                                const Ycbcr420Timings& ycbcr420) {
   constexpr u32 kMostPreferred = 2000;
-  const SinkData& data = sink.data;
+  const SinkDescription& data = sink.data;
   const char* halved_mark = "";
   if (only_ycbcr420)
     halved_mark = " (420 only)";

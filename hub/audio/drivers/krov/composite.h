@@ -1,18 +1,18 @@
-// Several objects of the class Connect, which connect FIFOs of the audio processor to serial units (connects.h). They
-// are used as one: each operation is applied to all of them in turn.
+// Several connections between FIFOs of the audio processor and serial units (connections.h). They are used as one: each
+// operation is applied to all of them in turn.
 #pragma once
-#include "hub/audio/drivers/krov/connects.h"
+#include "hub/audio/drivers/krov/connections.h"
 
 namespace krov {
 struct CompositeConfiguration {
-  const FrameSource* sources;  // a frame source for each connect
+  const FrameSource* sources;  // a frame source for each connection
   u64 count;
 };
 
-class CompositeConnect final : public ConfiguredComponent<CompositeConfiguration> {
+class CompositeConnection final : public ConfiguredComponent<CompositeConfiguration> {
  public:
-  constexpr CompositeConnect(u32 id, std::span<Connect> receivers, std::span<Connect> senders,
-                             const CompositeConfiguration& first)
+  constexpr CompositeConnection(u32 id, std::span<FifoConnection> receivers,
+                                std::span<FifoConnection> senders, const CompositeConfiguration& first)
       : ConfiguredComponent(id, 'lcom', first), receivers_(receivers), senders_(senders) {}
 
   IoStatus primeFIFO();
@@ -29,16 +29,16 @@ class CompositeConnect final : public ConfiguredComponent<CompositeConfiguration
   IoStatus perform_power(bool on) override;
 
   u64 count() const { return receivers_.size() + senders_.size(); }
-  Connect& connect(u64 i) const {
+  FifoConnection& connection(u64 i) const {
     return i < receivers_.size() ? receivers_[i] : senders_[i - receivers_.size()];
   }
   template <typename Action>
-  IoStatus for_each_connect(Action action) const;
+  IoStatus for_each_connection(Action action) const;
 
-  const std::span<Connect> receivers_, senders_;
+  const std::span<FifoConnection> receivers_, senders_;
 };
 
-// Controls the connections (connects.h) of all serial units that the amplifier uses.
-extern CompositeConnect composite;
+// Controls the connections (connections.h) of all serial units that the amplifier uses.
+extern CompositeConnection composite;
 extern const CompositeConfiguration kCompositeConfiguration;
 }  // namespace krov

@@ -19,7 +19,7 @@ namespace {
 constexpr std::array<std::byte, 4> kFirmware{};
 
 u32 level(ClockBlockId domain) {
-  return registers[{AudioWindow::power_manager, block_record(domain).offset}] & 0xF;
+  return registers[{AudioWindow::power_manager, clock_block_descriptor(domain).offset}] & 0xF;
 }
 
 struct AudioProcessor : testing::Test {
@@ -59,7 +59,7 @@ TEST_F(AudioProcessor, LeavesNothingOnIfTheStartFails) {
   EXPECT_EQ(krov::start(kFirmware), IoStatus::invalid_image);
   EXPECT_EQ(krov::start({}), IoStatus::not_ready);
   loaded = IoStatus::ok;
-  stuck = block_record(ClockBlockId::mca0).offset;
+  stuck = clock_block_descriptor(ClockBlockId::mca0).offset;
   EXPECT_EQ(krov::start(kFirmware), IoStatus::timed_out);
 }
 

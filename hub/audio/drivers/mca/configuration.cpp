@@ -110,12 +110,13 @@ bool validateDataConfig(const Stream& stream) {
          std::ranges::all_of(stream.units, validate);
 }
 
-IoStatus getMCLKConfig(const Stream& stream, BlockSetting& setting) {
+IoStatus getMCLKConfig(const Stream& stream, ClockBlockSetting& setting) {
   constexpr ClockBlockId kOscillators[] = {ClockBlockId::xi0, ClockBlockId::pllf, ClockBlockId::plla};
   if (!stream.master_clock) return IoStatus::bad_argument;
   if (!has_master_clock(stream)) return IoStatus::unsupported;
-  const auto source = std::ranges::find(kOscillators, stream.master_clock->source,
-                                        [](ClockBlockId config) { return block_record(config).id; });
+  const auto source = std::ranges::find(kOscillators, stream.master_clock->source, [](ClockBlockId config) {
+    return clock_block_descriptor(config).id;
+  });
   if (source == std::end(kOscillators)) return IoStatus::not_found;
   setting = {*source, stream.master_clock->frequency};
   return IoStatus::ok;

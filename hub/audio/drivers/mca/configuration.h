@@ -67,7 +67,7 @@ bool validateSyncClocksConfig(const Stream& stream);
 bool validateDataConfig(const Stream& stream);
 
 // These functions must only be called with a validated stream.
-IoStatus getMCLKConfig(const Stream& stream, BlockSetting& setting);
+IoStatus getMCLKConfig(const Stream& stream, ClockBlockSetting& setting);
 ClockSource getI2SMCLKConfig(const Stream& stream);
 u32 getI2SMCLKMask(const Stream& stream);
 IoStatus getClockGenConfig(const Stream& stream, ClockGenConfig& configuration);

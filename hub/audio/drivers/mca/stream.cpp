@@ -78,7 +78,7 @@ IoStatus MCAStream::startData(bool on) {
 
 IoStatus MCAStream::enable_master_clock(bool on) {
   if (!has_master_clock(configuration_)) return IoStatus::ok;
-  BlockSetting setting;
+  ClockBlockSetting setting;
   if (const IoStatus status = getMCLKConfig(configuration_, setting); status != IoStatus::ok) return status;
   const bool is_second = *getMCLKIndex(configuration_.master_clock->clock);
   return clock_block(is_second ? ClockBlockId::mck1 : ClockBlockId::mck0)

@@ -70,7 +70,7 @@ TEST_F(McaStream, StartsAllNeededUnitsAndStopsThemAgain) {
 }
 
 TEST_F(McaStream, FailedStartLeavesNothingOn) {
-  stuck = block_record(ClockBlockId::krov).offset;
+  stuck = clock_block_descriptor(ClockBlockId::krov).offset;
   EXPECT_EQ(stream.startData(true), IoStatus::timed_out);
   EXPECT_FALSE(stream.isDataStarted());
   EXPECT_TRUE(is_off());

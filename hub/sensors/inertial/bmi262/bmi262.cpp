@@ -82,7 +82,7 @@ IoStatus Bmi262::readIdentity() {
   for (const auto& [number, value] : identity)
     if (const IoStatus status = readRegister(number, writable_bytes_of(value)); status != IoStatus::ok)
       return status;
-  const bool is_there = manufacturer_ == kManufacturerCode && (chip_ & ~kVariant) == kBmi262ChipCode;
+  const bool is_there = manufacturer_ == kManufacturerId && (chip_ & ~kVariant) == kBmi262ChipId;
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }
 
@@ -105,7 +105,7 @@ IoStatus Bmi262::probe(u32& score) {
 }
 
 ChipSettings Bmi262::accelerometer_ranges() const {
-  if (chip_ == kBmi282ChipCode || revision_ == kDoubledRanges || revision_ == kDoubledRanges2)
+  if (chip_ == kBmi282ChipId || revision_ == kDoubledRanges || revision_ == kDoubledRanges2)
     return kDoubledRangeTable;
   return revision_ == kWideRanges ? kWideRangeTable : ChipSettings(kDefaultRangeTable);
 }
@@ -234,7 +234,7 @@ IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
   const ChipSetting& rate = accelerometer_.lookupInterval(combined.interval);
   base_interval_ = rate.value;
   for (u32 part = 0; part < kPartCount; ++part) {
-    const bool leaves_out = chip_ == kBmi282ChipCode && sensor(part).requested_mode() == kDecimated;
+    const bool leaves_out = chip_ == kBmi282ChipId && sensor(part).requested_mode() == kDecimated;
     divisors_[part] = leaves_out ? divisor(sensor(part).rates.requested) : 1;
   }
   return apply_rates(rate.code, combined.latency ? combined.latency : kMaxEntries * base_interval_);

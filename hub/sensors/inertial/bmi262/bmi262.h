@@ -31,7 +31,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
  private:
   static constexpr TimeBase::Values kTimeBaseAtFirst{5000, 5000, 5000, 200};
 
-  const char* name() const { return chip_ == bmi262::kBmi282ChipCode ? "BMI282" : "BMI262"; }
+  const char* name() const { return chip_ == bmi262::kBmi282ChipId ? "BMI282" : "BMI262"; }
   ChipSettings accelerometer_ranges() const;
   IoStatus write_fixed_settings() override;
   IoStatus boot();

@@ -20,7 +20,7 @@ enum Register : u32 {
   kDecimation = 0x1C,
   kFifo = 0x2D,
 };
-constexpr u8 kManufacturerCode = 0xE4, kBmi262ChipCode = 8, kBmi282ChipCode = 12;
+constexpr u8 kManufacturerId = 0xE4, kBmi262ChipId = 8, kBmi282ChipId = 12;
 
 // Revisions in which the codes of the accelerometer's ranges do not have their usual meaning.
 enum Revision : u8 { kWideRanges = 16, kDoubledRanges = 33, kDoubledRanges2 = 49 };

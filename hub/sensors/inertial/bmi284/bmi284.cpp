@@ -75,7 +75,7 @@ IoStatus Bmi284::readIdentity() {
   chip_ = read(kChip);
   variant_ = read(kVariant);
   port_.disable(HMXRegisterPort::kAccess);
-  const bool is_there = manufacturer_ == kManufacturerCode && (chip_ & 0xFF) == kChipCode;
+  const bool is_there = manufacturer_ == kManufacturerId && (chip_ & 0xFF) == kBmi284ChipId;
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }
 

@@ -58,7 +58,7 @@ void Bmi284::apply_patch() {
 }
 
 IoStatus Bmi284::write_fixed_settings() {
-  if ((chip_ & 0xFF) == kChipCode) apply_patch();
+  if ((chip_ & 0xFF) == kBmi284ChipId) apply_patch();
   return IoStatus::ok;
 }
 

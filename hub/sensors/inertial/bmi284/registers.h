@@ -30,7 +30,7 @@ enum Register : u32 {
   kUnlock = 0x1FC,
   kPage = 0x1FE,
 };
-constexpr u16 kManufacturerCode = 0xE4, kChipCode = 0x10, kBmi286Variant = 8;
+constexpr u16 kManufacturerId = 0xE4, kBmi284ChipId = 0x10, kBmi286Variant = 8;
 
 union SelfTest {
   u16 word = 0;

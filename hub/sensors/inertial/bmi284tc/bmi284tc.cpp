@@ -63,7 +63,7 @@ IoStatus Bmi284tc::readIdentity() {
   manufacturer_ = read(kManufacturer);
   chip_ = read(kChip);
   port_.disable(HMXRegisterPort::kAccess);
-  const bool is_there = manufacturer_ == kManufacturerCode && (chip_ & ~kChipOption) == kChipCode;
+  const bool is_there = manufacturer_ == kManufacturerId && (chip_ & ~kChipOption) == kBmi284tcChipId;
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }
 

@@ -125,7 +125,7 @@ void Bmi284tc::copy_temperature_coefficients() {
 // Configures the chip again after a power loss. Pauses the monitor of the run loops, because this takes longer than a
 // run loop may be blocked. If the chip does not answer, it is configured later.
 IoStatus Bmi284tc::write_fixed_settings() {
-  if (read(kManufacturer) != kManufacturerCode) return IoStatus::ok;
+  if (read(kManufacturer) != kManufacturerId) return IoStatus::ok;
   HMX_pulse_monitor_pause();
   write_and_wait(kPower, kPowered);
   unlock();

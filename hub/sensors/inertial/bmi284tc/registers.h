@@ -32,7 +32,7 @@ enum Register : u32 {
   kPage = 0x7FE,
 };
 constexpr u32 kRegisterNumberMask = 0x7FE;  // mask of the register numbers, which are all even
-constexpr u16 kManufacturerCode = 0xFF, kChipCode = 8, kChipOption = 4;
+constexpr u16 kManufacturerId = 0xFF, kBmi284tcChipId = 8, kChipOption = 4;
 
 constexpr u16 kUnlockKeys[] = {0x3B91, 0xA05E, 0x4C27, 0xD8F3};
 constexpr u16 kPageOpen = 0xC001, kPageClosed = 0xC000;

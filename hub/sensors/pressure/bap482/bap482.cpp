@@ -44,7 +44,7 @@ IoStatus Bap482::identify() {
   if (status == IoStatus::ok) status = read(kVariant, variant_);
   if (status == IoStatus::ok) status = read(kRevision, revision_);
   std::snprintf(name_, sizeof name_, "%s (%s) RevID[%u]", kName, revision_name(revision_), revision_);
-  const bool is_known = chip_ == kChipCode && variant_ == kVariantCode;
+  const bool is_known = chip_ == kBap482ChipId && variant_ == kVariantId;
   return status == IoStatus::ok && !is_known ? IoStatus::no_device : status;
 }
 
@@ -120,7 +120,7 @@ IoStatus Bap482::start_measuring(const Request& request) {
   const u32 samples = watermark(request), waiting = (kMaxWaitTime + request.interval - 1) / request.interval;
   IoStatus status = write(kRate, request.code);
   if (status == IoStatus::ok) status = write(kFifoControl, samples | kFifoOn);
-  read_fifo_[0] = address_to_read(kFifo);
+  read_fifo_[0] = set_read_address(kFifo);
   read_fifo_[1] = read_bytes(samples * kSampleSize);
   frames_.arm(read_fifo_, waiting / samples + 1);
   return status == IoStatus::ok ? write(kMeasurement, kRunningBit) : status;

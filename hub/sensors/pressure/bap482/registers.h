@@ -19,7 +19,7 @@ enum Register : u32 {
   kHeaterTrim = 0x1C,
   kFifo = 0x29,
 };
-constexpr u8 kChipCode = 0xE4, kVariantCode = 0x30;
+constexpr u8 kBap482ChipId = 0xE4, kVariantId = 0x30;
 
 // Values of kInterruptPin, which select the pin's level while the chip signals no interrupt.
 constexpr u8 kIdlePinHigh = 4, kIdlePinLow = 5;

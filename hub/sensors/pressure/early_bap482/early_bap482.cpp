@@ -56,7 +56,7 @@ IoStatus EarlyBap482::probe(u32&) {
   bool is_there = false;
   for (u32 i = 0; i < kTries && !is_there; ++i)
     is_there = readRegisters(kChip, writable_bytes_of(chip_)) == IoStatus::ok &&
-               std::ranges::find(kChipCodes, chip_) != std::end(kChipCodes);
+               std::ranges::find(kEarlyBap482ChipIds, chip_) != std::end(kEarlyBap482ChipIds);
   HMX_log(kLogDebug, "%s device %sfound", kName, is_there ? "" : "NOT ");
   if (!is_there) return HMX_failure(IoStatus::unsupported);
   HMX_log(kLogDebug, "%s device # chipID=0x%x, valid=%d", kName, chip_, chip_);
@@ -90,7 +90,7 @@ IoStatus EarlyBap482::start_measuring(const Request& request) {
   constexpr u32 kMaxWaitTime = 100'000;
   IoStatus status = write_and_verify(kFilter, static_cast<u8>(request.code));
   if (status == IoStatus::ok) status = write_and_verify(early_bap482::kRate, 0);
-  read_sample_[0] = address_to_read(kSample);
+  read_sample_[0] = set_read_address(kSample);
   read_sample_[1] = read_bytes(options_.sample_size);
   frames_.arm(read_sample_, (kMaxWaitTime + request.interval - 1) / request.interval, options_.trigger);
   return status == IoStatus::ok ? write_and_wait(kMeasurement, kStartMeasuring) : status;

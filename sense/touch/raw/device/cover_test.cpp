@@ -12,7 +12,7 @@ TEST(Cover, IsNotConfirmedWhileTheGlassIsTouched) {
   constexpr s16 kTouch = 100;
   static TouchContacts contacts{};
   contacts.screening.large_duration = 2000;
-  NodeValues position{};
+  IntegerNodeImage position{};
   std::fill_n(position.begin(), kTouchedNodes, kTouch);
   Cover cover;
   u32 time = 2000;

@@ -7,7 +7,7 @@
 #include "common/types.h"
 
 constexpr u32 kMaxNodes = 48, kChannels = 12;
-using NodeValues = std::array<s16, kMaxNodes>;  // row by row
+using IntegerNodeImage = std::array<s16, kMaxNodes>;  // row by row
 using NodeImage = std::array<float, kMaxNodes>;
 using ChannelValues = std::array<float, kChannels>;
 

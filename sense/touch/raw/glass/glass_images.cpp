@@ -119,7 +119,7 @@ GlassImages::Changes GlassImages::process(const RawFrame& frame, const Condition
     subtract_baseline(frame, conditions, signal, changes);
   }
   separate(frame, conditions, signal, changes);
-  const NodeValues separated_position = position, separated_force = force;
+  const IntegerNodeImage separated_position = position, separated_force = force;
   subtract_drift(frame.header.time, conditions, changes, contacts);
   model.store_residuals(signal, reference, separated_position, separated_force);
   return changes;

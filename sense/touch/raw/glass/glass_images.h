@@ -59,7 +59,7 @@ class GlassImages {
   bool is_suspicious() const { return is_suspicious_; }
   bool has_baseline() const;
 
-  NodeValues position = {}, force = {};
+  IntegerNodeImage position = {}, force = {};
   NodeImage reference = {};
   RestingImages resting = {};
   Drift drift = {};

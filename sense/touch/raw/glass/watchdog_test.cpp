@@ -23,7 +23,7 @@ struct Baselines : testing::Test {
     track.accept_time = 1;
   }
 
-  NodeValues position{}, force{};
+  IntegerNodeImage position{}, force{};
   TouchState state{};
   TouchContacts contacts{};
   u32 time = 1000;

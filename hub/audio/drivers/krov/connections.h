@@ -1,5 +1,5 @@
-// Connects the audio processor's FIFOs to serial units and to microphone interfaces (PDM). A connect selects the source
-// of the frames, and handles errors of its FIFO.
+// Connects the audio processor's FIFOs to serial units and to microphone interfaces (PDM). A connection selects the
+// source of the frames, and handles errors of its FIFO.
 #pragma once
 #include "hub/audio/drivers/component.h"
 #include "hub/audio/drivers/krov/fifo_events.h"
@@ -9,21 +9,21 @@ struct FrameSource {
   static constexpr u32 kOwn = ~0u;
 
   u32 frame_generator;  // the generator that starts the frames
-  u32 mode;             // selects a group of sources; each group has one source for each connect
-  u32 number = kOwn;    // for PDM connects: number of the connect whose source to use; kOwn: its own
+  u32 mode;             // selects a group of sources; each group has one source for each connection
+  u32 number = kOwn;    // for PDM connections: number of the connection whose source to use; kOwn: its own
 
-  // These fields apply only to PDM connects with `mode` = 3, whose frames come from a pulse generator.
+  // These fields apply only to PDM connections with `mode` = 3, whose frames come from a pulse generator.
   u16 starts_high = 0;
   u16 pulse_width = 0;  // in clock cycles
   u32 pulse_generator = 0;
   u32 pulse_setting = 0;
 };
 
-// A connect can only be configured while it has power.
-class Connect final : public ConfiguredComponent<FrameSource>, public FifoEvents {
+// A connection can only be configured while it has power.
+class FifoConnection final : public ConfiguredComponent<FrameSource>, public FifoEvents {
  public:
   struct Group;
-  constexpr Connect(const Group& group, u32 number);
+  constexpr FifoConnection(const Group& group, u32 number);
 
   IoStatus primeFIFO();  // fills the FIFO, so that the first frames have data
 
@@ -43,7 +43,7 @@ class Connect final : public ConfiguredComponent<FrameSource>, public FifoEvents
   const u32 number_;
 };
 
-extern std::array<Connect, 2> pdm_senders;
-extern std::array<Connect, 6> pdm_receivers;
-extern std::array<Connect, 12> serial_senders, serial_receivers;
+extern std::array<FifoConnection, 2> pdm_senders;
+extern std::array<FifoConnection, 6> pdm_receivers;
+extern std::array<FifoConnection, 12> serial_senders, serial_receivers;
 }  // namespace krov

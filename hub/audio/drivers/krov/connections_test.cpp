@@ -1,4 +1,4 @@
-#include "hub/audio/drivers/krov/connects.h"
+#include "hub/audio/drivers/krov/connections.h"
 
 #include <gtest/gtest.h>
 
@@ -8,16 +8,16 @@
 #include "hub/native/interrupt_line.h"
 
 namespace {
-using krov::Connect, krov::FifoEvents, krov::FrameSource;
+using krov::FifoConnection, krov::FifoEvents, krov::FrameSource;
 
 u32& wrapper(u32 offset) { return registers[{AudioWindow::krov_wrapper, offset}]; }
 u32 krov_power() {
-  return registers[{AudioWindow::power_manager, block_record(ClockBlockId::krov).offset}] & 0xF;
+  return registers[{AudioWindow::power_manager, clock_block_descriptor(ClockBlockId::krov).offset}] & 0xF;
 }
 
 TEST(KrovConnections, SelectTheFrameSourceOfEachFifo) {
   const struct {
-    Connect& connect;
+    FifoConnection& connection;
     FrameSource source;
     u32 expected;
   } cases[] = {
@@ -25,14 +25,14 @@ TEST(KrovConnections, SelectTheFrameSourceOfEachFifo) {
       {krov::pdm_receivers[5], {14, 1}, 17},  {krov::pdm_receivers[4], {15, 0, 1}, 31},
       {krov::pdm_senders[1], {16, 2}, 33},
   };
-  for (const auto& [connect, source, expected] : cases) {
-    ASSERT_EQ(connect.setConfig(bytes_of(source)), IoStatus::ok);
-    EXPECT_EQ(connect.configure(), IoStatus::not_running) << "it has no power";
-    ASSERT_EQ(connect.powerEnable(true), IoStatus::ok);
-    EXPECT_EQ(connect.enable(true), IoStatus::unsupported) << "nor frames";
-    EXPECT_EQ(connect.primeFIFO(), IoStatus::not_running);
-    ASSERT_EQ(connect.configure(), IoStatus::ok);
-    ASSERT_EQ(connect.enable(true), IoStatus::ok);
+  for (const auto& [connection, source, expected] : cases) {
+    ASSERT_EQ(connection.setConfig(bytes_of(source)), IoStatus::ok);
+    EXPECT_EQ(connection.configure(), IoStatus::not_running) << "it has no power";
+    ASSERT_EQ(connection.powerEnable(true), IoStatus::ok);
+    EXPECT_EQ(connection.enable(true), IoStatus::unsupported) << "nor frames";
+    EXPECT_EQ(connection.primeFIFO(), IoStatus::not_running);
+    ASSERT_EQ(connection.configure(), IoStatus::ok);
+    ASSERT_EQ(connection.enable(true), IoStatus::ok);
     EXPECT_EQ(wrapper(0x120 + 4 * source.frame_generator), expected);
   }
   EXPECT_EQ(wrapper(0x37C), 1u << 3 | 1 << 18);
@@ -50,9 +50,9 @@ TEST(KrovConnections, SelectTheFrameSourceOfEachFifo) {
   EXPECT_EQ(wrapper(0x380), 1u << 2 | 1 << 16) << "its neighbour goes on";
   ASSERT_EQ(krov::pdm_receivers[5].enable(true), IoStatus::ok);
   for (const auto& configuration : cases) {
-    EXPECT_EQ(configuration.connect.enable(false), IoStatus::ok);
-    EXPECT_EQ(configuration.connect.clearConfig(), IoStatus::ok);
-    EXPECT_EQ(configuration.connect.powerEnable(false), IoStatus::ok);
+    EXPECT_EQ(configuration.connection.enable(false), IoStatus::ok);
+    EXPECT_EQ(configuration.connection.clearConfig(), IoStatus::ok);
+    EXPECT_EQ(configuration.connection.powerEnable(false), IoStatus::ok);
   }
   EXPECT_EQ(wrapper(0x37C) | wrapper(0x380) | wrapper(0x2D4 + 4 * 3), 0u);
   EXPECT_EQ(krov_power(), 0u);
@@ -73,33 +73,33 @@ TEST(KrovConnections, CanTakeFramesFromAPulseGenerator) {
   };
   constexpr u32 kWidth = 0xF0'00F4 + 4 * 3;
   static Generator generator;
-  Connect& connect = krov::pdm_receivers[3];
+  FifoConnection& connection = krov::pdm_receivers[3];
   const FrameSource pulses{.frame_generator = 2,
                            .mode = 3,
                            .starts_high = 1,
                            .pulse_width = 0x102,
                            .pulse_generator = 'mux0',
                            .pulse_setting = 7};
-  EXPECT_EQ(connect.setConfig(bytes_of(pulses)), IoStatus::bad_argument);
+  EXPECT_EQ(connection.setConfig(bytes_of(pulses)), IoStatus::bad_argument);
   ASSERT_EQ(generator.init(), IoStatus::ok);
-  ASSERT_EQ(connect.powerEnable(true), IoStatus::ok);
-  ASSERT_EQ(connect.hold_configuration(true, bytes_of(pulses)), IoStatus::ok);
+  ASSERT_EQ(connection.powerEnable(true), IoStatus::ok);
+  ASSERT_EQ(connection.hold_configuration(true, bytes_of(pulses)), IoStatus::ok);
   EXPECT_EQ(wrapper(0x120 + 4 * 2), 37u);
   EXPECT_EQ(wrapper(0x004), 1u << 24 | 1 << 15);
   EXPECT_EQ((registers[{AudioWindow::krov_memory, kWidth}]), 0x41u);
   EXPECT_EQ(generator.settings(), (std::array<u8, 3>{7, 2, 1}));
   EXPECT_TRUE(generator.isEnabled());
-  ASSERT_EQ(connect.enable(true), IoStatus::ok);
-  ASSERT_EQ(connect.enable(false), IoStatus::ok);
+  ASSERT_EQ(connection.enable(true), IoStatus::ok);
+  ASSERT_EQ(connection.enable(false), IoStatus::ok);
   EXPECT_FALSE(generator.isEnabled() || generator.isConfigSet());
   EXPECT_EQ((registers[{AudioWindow::krov_memory, kWidth}]), 0u);
-  EXPECT_EQ(connect.clearConfig(), IoStatus::ok);
-  EXPECT_EQ(connect.powerEnable(false), IoStatus::ok);
+  EXPECT_EQ(connection.clearConfig(), IoStatus::ok);
+  EXPECT_EQ(connection.powerEnable(false), IoStatus::ok);
 }
 
 TEST(KrovConnections, CanBeEnabledAsAGroup) {
   constexpr u32 kConnects = 14;
-  krov::CompositeConnect& composite = krov::composite;
+  krov::CompositeConnection& composite = krov::composite;
   std::array<FrameSource, kConnects> sources{};
   const auto sources_of = [&](u64 count) { return krov::CompositeConfiguration{sources.data(), count}; };
   EXPECT_EQ(composite.setConfig(bytes_of(sources_of(kConnects - 1))), IoStatus::bad_argument);

@@ -1,4 +1,4 @@
-#include "hub/audio/drivers/krov/connects.h"
+#include "hub/audio/drivers/krov/connections.h"
 
 #include <utility>
 
@@ -20,13 +20,13 @@ using EnableBits = BitUserCounts<28>;
 constinit EnableBits serial_bits, pdm_bits;
 }  // namespace
 
-struct Connect::Group {
+struct FifoConnection::Group {
   struct Kind {
     u32 type;
     std::span<const u8> sources;
     u32 enables;  // address of the enable register
     EnableBits& enabled;
-    u8 per_enable;  // number of connects that share an enable bit
+    u8 per_enable;  // number of connections that share an enable bit
     const char* refusal;
   };
 
@@ -37,7 +37,7 @@ struct Connect::Group {
   u32 queues = 0;          // address of the registers through which primeFIFO() writes; 0: it does nothing
 };
 
-constexpr Connect::Connect(const Group& group, u32 number)
+constexpr FifoConnection::FifoConnection(const Group& group, u32 number)
     : ConfiguredComponent(make_block_id(group.first_name, group.tenth_name, number), group.kind.type),
       FifoEvents({.status = group.events + 4 * number,
                   .interrupts = group.interrupts + 4 * number,
@@ -47,30 +47,30 @@ constexpr Connect::Connect(const Group& group, u32 number)
       number_(number) {}
 
 namespace {
-constexpr Connect::Group::Kind kPdmKind{'lpdm', kPdmSources, 0x380, pdm_bits, 2, "InvalidArgument"},
+constexpr FifoConnection::Group::Kind kPdmKind{'lpdm', kPdmSources, 0x380, pdm_bits, 2, "InvalidArgument"},
     kSerialKind{'lmca', kSerialSources, 0x37C, serial_bits, 1, "Invalid Argument"};
-constexpr Connect::Group kPdmSenders{kPdmKind, 'tpc0', 0, 16, 0, 0x320, 0x340};
-constexpr Connect::Group kPdmReceivers{kPdmKind, 'rpc0', 0, 0, 0, 0x308, 0x328};
-constexpr Connect::Group kSerialSenders{kSerialKind, 'tmc0', 'tm10', 16, 0, 0x2A4, 0x2D4, 0x1060};
-constexpr Connect::Group kSerialReceivers{kSerialKind, 'rmc0', 'rm10', 0, 2, 0x2A4, 0x2D4};
+constexpr FifoConnection::Group kPdmSenders{kPdmKind, 'tpc0', 0, 16, 0, 0x320, 0x340};
+constexpr FifoConnection::Group kPdmReceivers{kPdmKind, 'rpc0', 0, 0, 0, 0x308, 0x328};
+constexpr FifoConnection::Group kSerialSenders{kSerialKind, 'tmc0', 'tm10', 16, 0, 0x2A4, 0x2D4, 0x1060};
+constexpr FifoConnection::Group kSerialReceivers{kSerialKind, 'rmc0', 'rm10', 0, 2, 0x2A4, 0x2D4};
 
 template <u32... number>
-constexpr std::array<Connect, sizeof...(number)> make_connects(const Connect::Group& group,
-                                                               std::integer_sequence<u32, number...>) {
-  return {Connect(group, number)...};
+constexpr std::array<FifoConnection, sizeof...(number)> make_connections(
+    const FifoConnection::Group& group, std::integer_sequence<u32, number...>) {
+  return {FifoConnection(group, number)...};
 }
 template <u32 count>
 using Numbers = std::make_integer_sequence<u32, count>;
 }  // namespace
 
-constinit std::array<Connect, 2> pdm_senders = make_connects(kPdmSenders, Numbers<2>());
-constinit std::array<Connect, 6> pdm_receivers = make_connects(kPdmReceivers, Numbers<6>());
-constinit std::array<Connect, 12> serial_senders = make_connects(kSerialSenders, Numbers<12>());
-constinit std::array<Connect, 12> serial_receivers = make_connects(kSerialReceivers, Numbers<12>());
+constinit std::array<FifoConnection, 2> pdm_senders = make_connections(kPdmSenders, Numbers<2>());
+constinit std::array<FifoConnection, 6> pdm_receivers = make_connections(kPdmReceivers, Numbers<6>());
+constinit std::array<FifoConnection, 12> serial_senders = make_connections(kSerialSenders, Numbers<12>());
+constinit std::array<FifoConnection, 12> serial_receivers = make_connections(kSerialReceivers, Numbers<12>());
 
-bool Connect::uses_pulse_generator() const { return settings_.mode == kPulseGeneratorCount; }
+bool FifoConnection::uses_pulse_generator() const { return settings_.mode == kPulseGeneratorCount; }
 
-bool Connect::is_valid(const FrameSource& configuration) const {
+bool FifoConnection::is_valid(const FrameSource& configuration) const {
   const bool is_known =
       configuration.frame_generator < kFrameGeneratorCount && configuration.mode < group_.kind.sources.size();
   if (!is_known) HMX_log(kLogError, "%s", group_.kind.refusal);
@@ -78,9 +78,9 @@ bool Connect::is_valid(const FrameSource& configuration) const {
          (configuration.mode != kPulseGeneratorCount || getComponent(configuration.pulse_generator, 'lfmx'));
 }
 
-IoStatus Connect::perform_power(bool on) { return enable_power(ClockBlockId::krov, on); }
+IoStatus FifoConnection::perform_power(bool on) { return enable_power(ClockBlockId::krov, on); }
 
-IoStatus Connect::perform_configure() {
+IoStatus FifoConnection::perform_configure() {
   constexpr u32 kFrameSources = 0x120;
   if (!isPowered())
     return driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
@@ -98,7 +98,7 @@ struct [[gnu::packed]] PulseConfiguration {
 enum PulseRegister : u32 { kPulseLevels = 0x004, kPulseWidths = 0xF4 };
 }  // namespace
 
-IoStatus Connect::start_pulses() {
+IoStatus FifoConnection::start_pulses() {
   constexpr u32 kWidth = 63, kHasPulses = 1 << 6, kUsesLevels = 1 << 24;
   const PulseConfiguration pulses{static_cast<u8>(settings_.pulse_setting), settings_.pulse_width};
   Component* const generator = getComponent(settings_.pulse_generator, 'lfmx');
@@ -113,7 +113,7 @@ IoStatus Connect::start_pulses() {
   return IoStatus::ok;
 }
 
-void Connect::stop_pulses() {
+void FifoConnection::stop_pulses() {
   if (uses_pulse_generator()) {
     if (Component* const generator = getComponent(settings_.pulse_generator, 'lfmx'))
       ignore(generator->configure_and_enable(false, {}));
@@ -121,7 +121,7 @@ void Connect::stop_pulses() {
   kControlRegisters.writeReg(kPulseWidths + 4 * number_, 0);
 }
 
-void Connect::set_enable_bit(bool on) {
+void FifoConnection::set_enable_bit(bool on) {
   const u32 bit = 1u << (group_.first_enable + number_ / group_.kind.per_enable);
   ignore(group_.kind.enabled.modifyRefCount(bit, on, [&](u32 bits) {
     kWrapperRegisters.changeRegBits(group_.kind.enables, bit, bits & bit);
@@ -129,7 +129,7 @@ void Connect::set_enable_bit(bool on) {
   }));
 }
 
-IoStatus Connect::perform_enable(bool on) {
+IoStatus FifoConnection::perform_enable(bool on) {
   if (!isConfigured()) return IoStatus::unsupported;
   if (const IoStatus status = listen(on); status != IoStatus::ok) return status;
   set_enable_bit(on);
@@ -138,7 +138,7 @@ IoStatus Connect::perform_enable(bool on) {
   return IoStatus::ok;
 }
 
-IoStatus Connect::primeFIFO() {
+IoStatus FifoConnection::primeFIFO() {
   const LockGuard guard(audio_drivers_lock);
   if (!isPowered())
     return driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);

@@ -30,7 +30,7 @@ struct DolbyVision {
   u32 colorimetry = kDolbyColorimetry;  // kDolbyColorimetry: defined by the primaries
 };
 
-struct SinkData {
+struct SinkDescription {
   static constexpr u16 kNoPhysicalAddress = 0xFFFF;
 
   u32 port_type = kAvDisplayPort, sink_type = kAvDisplayPort;  // see PYXAVLinkType
