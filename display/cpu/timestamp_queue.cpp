@@ -62,7 +62,7 @@ void UPTSQ_Hal_v1::post(const Entry& entry) {
   QueueEntry control;
   control.frame = entry.frame;
   control.captures_always_on_wear = entry.captures_always_on_wear;
-  stream_.hand_over(control);
+  stream_.write_release(control);
 }
 
 void UPTSQ_Hal_v1::request_mode_change() {

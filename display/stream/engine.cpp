@@ -147,7 +147,7 @@ void GXVPIODMAManager::release_windows(u32 used) {
 void GXVPIODMAManager::push(u64 address, u32 words) {
   write(AddressHigh{static_cast<u32>(address >> 32)});
   write(AddressLow{static_cast<u32>(address)});
-  ::hand_over(setup.registers, Push{push_word(words)}, setup.engine);
+  ::write_release(setup.registers, Push{push_word(words)}, setup.engine);
 }
 
 void GXVPIODMAManager::retire_commands(u32 count) {

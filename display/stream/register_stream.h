@@ -62,9 +62,9 @@ class VelkoRegisterStream {
   }
   void writeWordDirect(u32 offset, u32 value) { writeDirect(offset, {&value, 1}); }
   // Writes a register that makes the hardware read memory. Earlier writes to this memory are completed first (see
-  // `hand_over` in kernel/devices/window.h).
+  // `write_release` in kernel/devices/window.h).
   template <typename Register>
-  void hand_over(Register value, u32 displacement = 0) {
+  void write_release(Register value, u32 displacement = 0) {
     memory_barrier();
     writeDirect(value, displacement);
   }

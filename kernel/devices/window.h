@@ -49,7 +49,7 @@ void write(Registers registers, Register value, u64 displacement = 0) {
 // Writes a register after all earlier memory accesses. Use it for each write that lets a device, the host or another
 // processor read or overwrite memory: starts, doorbells, messages and consumer indices.
 template <typename Register>
-void hand_over(Registers registers, Register value, u64 displacement = 0) {
+void write_release(Registers registers, Register value, u64 displacement = 0) {
   memory_barrier();
   write(registers, value, displacement);
 }

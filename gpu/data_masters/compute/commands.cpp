@@ -20,10 +20,10 @@ Stream::Action start_compute(Stream& stream) {
   instance.context = command.context.address;
   if (resumes) {
     constexpr u64 kTimeout = 12;
-    hand_over(kpqGpu, ComputeResume{1});
+    write_release(kpqGpu, ComputeResume{1});
     wait_for_handshake([] { return !(read<ComputeResume>(kpqGpu).word & 1); }, kTimeout);
   } else {
-    hand_over(kpqGpu, ComputeKick{1});
+    write_release(kpqGpu, ComputeKick{1});
   }
   return stream.advance(sizeof command);
 }

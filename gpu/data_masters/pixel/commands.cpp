@@ -48,7 +48,7 @@ bool has_stopped(const Entry& entry) {
   return entry.is_being_stopped && !read<PixelStatus>(kpqGpu).is_finished;
 }
 
-void kick() { hand_over(kpqGpu, PixelKick{1}); }
+void kick() { write_release(kpqGpu, PixelKick{1}); }
 
 // Reports the work as done without running it.
 void skip_work(u32 instance) {

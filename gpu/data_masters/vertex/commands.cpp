@@ -16,7 +16,7 @@ void begin_geometry(GpuGeometryState& geometry) {
 void restore_stopped_work(const GpuGeometryState& geometry, const GpuStoredVertexWork& stored) {
   load_geometry(geometry, kVertex);
   write(kpqGpu, VertexRestoreAddress{geometry.value_145f8 & ~kIgnoredAddressBits});
-  hand_over(kpqGpu, VertexRestore{1});
+  write_release(kpqGpu, VertexRestore{1});
   poll([] { return !(read<VertexRestore>(kpqGpu).word & 1); });
   write(kpqGpu, WordRegister<0x173E0, u64>{stored.value_173e0});
   write(kpqGpu, WordRegister<0x17360, u64>{stored.value_17360});
@@ -98,7 +98,7 @@ Stream::Action start_vertex(Stream& stream) {
   report(GpuEvent::kVertexStarted, command.identifier, 0,
          pack_start_details(stream, command.trace, command.is_skipped), command.context.address);
   if (runs)
-    hand_over(kpqGpu, VertexKick{1});
+    write_release(kpqGpu, VertexKick{1});
   else
     kpqIrqPending |= kVertexDone << stream.instance;
   return stream.advance(sizeof command);

@@ -55,7 +55,7 @@ struct Vertex::WaitingWork {
   }
   void resume() const {
     report(GpuEvent::kVertexResumed, work.completion.tag, 0, buffer.pages);
-    hand_over(kpqGpu, MemoryAvailable{1});
+    write_release(kpqGpu, MemoryAvailable{1});
     write(kpqGpu, VertexResume{1});
     count(&GpuBufferStatistics::grown);
     instance.sub_state = GpuVertexInstance::kNormal;
@@ -72,7 +72,7 @@ struct Vertex::WaitingWork {
     write(kpqGpu, WordRegister<0x14500>{3});
     write(kpqGpu, GeometryRendered{1});
     poll([] { return !(read<GeometryRendered>(kpqGpu).word & 1); });
-    hand_over(kpqGpu, MemoryAvailable{1});
+    write_release(kpqGpu, MemoryAvailable{1});
     write(kpqGpu, VertexResumeWithoutMemory{1});
     count(&GpuBufferStatistics::resumed);
     sample(kWorkBegins, number, work);

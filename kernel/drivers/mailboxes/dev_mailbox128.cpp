@@ -27,7 +27,7 @@ void MailboxRegisters::send(const MailboxMessage& message) const {
   const u64 place = layout_.send;
   const SecondWord second{static_cast<u32>(message.endpoint)};
   write(registers, FirstWord{message.payload}, place);
-  hand_over(registers, second, place);
+  write_release(registers, second, place);
 }
 
 MailboxMessage MailboxRegisters::receive() const {

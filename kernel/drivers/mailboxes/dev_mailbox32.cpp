@@ -53,7 +53,7 @@ KSQ_status Mailbox32::send(u32 word, u32 timeout) {
     if (waited >= timeout) return KSQ_ST_TIMED_OUT;
     sleep_for(kPause);
   }
-  hand_over(*this, Mailbox32Written{word}, row(side));
+  write_release(*this, Mailbox32Written{word}, row(side));
   return KSQ_ST_OK;
 }
 
@@ -66,5 +66,5 @@ KSQ_status Mailbox32::receive(u32* word) {
 void Mailbox32::start_processor() {
   ProcessorControl run;
   run.on = 1;
-  hand_over(*this, run);
+  write_release(*this, run);
 }

@@ -152,7 +152,7 @@ KSQ_status DmaController::start_channel(u32 number) {
   if (const KSQ_status status = KSQ_vm_virt_to_phys(channel.descriptors, &address)) return status;
   ++channel.runs;
   channel.is_busy = true;
-  hand_over(*this, Start{static_cast<u32>(address / sizeof(Descriptor))}, displacement(number));
+  write_release(*this, Start{static_cast<u32>(address / sizeof(Descriptor))}, displacement(number));
   return KSQ_ST_OK;
 }
 

@@ -130,7 +130,7 @@ using SecondParameter = WordRegister<0x160>;
 
 template <typename First>
 void write_address(Registers registers, u32 channel, u64 address) {
-  hand_over(registers, First{static_cast<u32>(address)}, at(channel));
+  write_release(registers, First{static_cast<u32>(address)}, at(channel));
   write(registers, First{static_cast<u32>(address >> 32)}, at(channel) + 4);
 }
 template <typename First>
@@ -149,7 +149,7 @@ void change_control(Registers registers, u32 channel, Change change) {
   Control control = read<Control>(registers, at(channel));
   control.run = control.idle = 0;
   change(control);
-  hand_over(registers, control, at(channel));
+  write_release(registers, control, at(channel));
 }
 
 }  // namespace sequencer

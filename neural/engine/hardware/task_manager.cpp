@@ -153,7 +153,7 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
   start.queue = queue;
   write(registers(), ListAddress{address});
   write(registers(), size);
-  hand_over(registers(), start);
+  write_release(registers(), start);
 }
 
 void CVrbTMDrvY59::ClearNID(u32 queue, u32 slot, u32 network) const {

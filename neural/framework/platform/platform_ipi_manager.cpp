@@ -18,6 +18,6 @@ CPlatformIPIManager::CPlatformIPIManager(const char* name, CObject* parent)
   instance = this;
 }
 
-void CPlatformIPIManager::Set(u32 doorbell) { hand_over(registers_, OutboundDoorbells{1u << doorbell}); }
+void CPlatformIPIManager::Set(u32 doorbell) { write_release(registers_, OutboundDoorbells{1u << doorbell}); }
 void CPlatformIPIManager::Clear(u32 doorbell) { write(registers_, InboundDoorbells{1u << doorbell}); }
 u32 CPlatformIPIManager::pending_doorbells() const { return read<InboundDoorbells>(registers_).word; }
