@@ -21,7 +21,7 @@ constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
 
 constexpr u64 kAlwaysOnBlock = 0x2'4D00'0000, kBluetoothBlock = 0x2'50B6'0000;
 constexpr u64 kControllerDoorbells = 0x2'3E44'8000;
-constexpr Window kAlwaysOnWindows[] = {
+constexpr Window kAlwaysOnStorageWindows[] = {
     {"always-on control", kAlwaysOnBlock, 0x1000},
     {"power gates", kAlwaysOnBlock + 0x1'4000, 0x14},
     {"system pins", kSystemPins, 0x1000},

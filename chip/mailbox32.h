@@ -25,8 +25,8 @@ struct Mailbox32Pending {  // writing 1 clears a bit
   u32 word = 0;
 };
 
-// Registers of the first mailbox. Those of the second one have an offset of `kMailbox32Row` from them.
-constexpr u64 kMailbox32Row = 0xC;
+// Registers of the first mailbox. Those of the second one have an offset of `kMailbox32Stride` from them.
+constexpr u64 kMailbox32Stride = 0xC;
 union Mailbox32Status {
   static constexpr u64 offset = 0x30;
   u32 word = 0;

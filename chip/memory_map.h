@@ -42,7 +42,7 @@ struct Window {
   const char* name;
   u64 address, size;
 };
-constexpr Window kDisplayWindows[] = {
+constexpr Window kDisplayStorageWindows[] = {
     {"power hook", 0xF120'0000, 0x4},       {"power control", 0xF130'0000, 0xC6C},
     {"comms", 0xF124'0000, 0x48},           {"wake timer", 0xF128'0000, 0xC},
     {"panel control", 0x2'1874'4000, 0x4C}, {"underrun trigger", 0x2'1871'8000, 0x1000},

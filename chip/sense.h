@@ -18,7 +18,7 @@ struct Sensing {
   u32 sequencer_line;
   u64 coprocessor;        // the block of the second sensing coprocessor
   u64 coprocessor_power;  // the register that switches its power
-  u32 coprocessor_line;
+  u32 coprocessor_interrupt_line;
   u32 watchdog_line;
   Window settings;  // registers of the always-on block that the firmware writes when it starts
 };
@@ -76,7 +76,7 @@ constexpr u64 kSensingPins = 0x2'4D00'8000;  // the pins of the always-on block
 constexpr u32 kSensingPinLine = 0x1'002D;
 // Returns the address of the watchdog's timer. Its distance from the block `dock` is the same in both generations.
 constexpr u64 watchdog_timer(const Sensing& map) { return map.dock - 0x8'0000 + 0x7'8028; }
-constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that tells which power domains are on
+constexpr u64 kPoweredDomainsRegister = 0x2'3D2C'0018;  // the register that tells which power domains are on
 // The sensing coprocessor's link to the system management controller. Its registers are next to those of the display's
 // link.
 constexpr Link kSensingManagementLink{1, 0xF150'4000, 0xF152'4000, 0};

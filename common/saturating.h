@@ -4,7 +4,7 @@
 
 constexpr u32 saturating_add(u32 count, u32 more) { return more > ~count ? ~u32{0} : count + more; }
 
-struct Saturating {
+struct SaturatingCounter {
   u32 count = 0;
 
   void operator++() { count += count != ~u32{0}; }

@@ -9,7 +9,7 @@ struct DeviceKind {
   u8 max_devices;
 };
 
-constexpr DeviceKind kDevices[kDeviceTypes] = {
+constexpr DeviceKind kDevices[kDeviceTypeCount] = {
     /* kSpi           */ {0, true, true, 20, 10},
     /* kUart          */ {1, true, true, 60, 15},
     /* kMca           */ {2, true, true, 40, 20},

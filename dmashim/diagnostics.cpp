@@ -7,7 +7,7 @@ constinit HostMemory power_registers;
 constinit RegisterWindow power_manager;
 
 void shim_dump_axi_errors() {
-  for (u32 i = 0; i < kShims; ++i) {
+  for (u32 i = 0; i < kShimCount; ++i) {
     if (!shim_is_active(i)) continue;
     const Registers registers = shims[i].window;
     const u32 status = read<AxiErrorStatus>(registers).word;

@@ -8,15 +8,15 @@
 
 namespace {
 // Returns whether page tables can map the complete range. If not, the entry is treated as empty.
-bool is_physical(const PageEntry& entry) {
+bool is_mappable(const PageEntry& entry) {
   constexpr u64 kEnd = kPhysicalPages * kPageSize;
   return entry.address < kEnd && entry.length <= kEnd - entry.address;
 }
 }  // namespace
 
 void DmaEndpoint::service() {
-  collect_pages();
-  retire_buffers();
+  collect_completed_pages();
+  retire_completed_buffers();
 }
 
 void DmaEndpoint::post_service() {
@@ -24,7 +24,7 @@ void DmaEndpoint::post_service() {
   while (!completed_.is_empty() && host_outbox_has_room()) complete(*completed_.pop());
 }
 
-bool DmaEndpoint::start_buffer() {
+bool DmaEndpoint::start_next_buffer() {
   segmenting_ = pending_.pop();
   if (!segmenting_) return false;
   KSQ_cache_clean_invalidate(segmenting_->pages, segmenting_->page_count * sizeof(PageEntry));
@@ -36,13 +36,13 @@ bool DmaEndpoint::start_buffer() {
 
 void DmaEndpoint::segment() {
   const u32 cache_line = KSQ_cache_get_line_size();
-  while (segmenting_ || start_buffer()) {
+  while (segmenting_ || start_next_buffer()) {
     if (entry_.length) {
       if (free_pages_.is_empty()) return;
-      cut_piece(cache_line);
+      add_next_page(cache_line);
     } else if (next_entry_ < segmenting_->page_count) {
       entry_ = segmenting_->pages[next_entry_++];
-      if (!is_physical(entry_)) entry_.length = 0;
+      if (!is_mappable(entry_)) entry_.length = 0;
     } else {
       segmenting_->length = cut_;
       segmented_.push(segmenting_);
@@ -51,7 +51,7 @@ void DmaEndpoint::segment() {
   }
 }
 
-void DmaEndpoint::cut_piece(u32 cache_line) {
+void DmaEndpoint::add_next_page(u32 cache_line) {
   const Piece piece = next_piece(entry_.address, entry_.length, cache_line, channel_.direction);
   PageRecord& page = *free_pages_.pop();
   page.owner = segmenting_;
@@ -89,7 +89,7 @@ void ep_dma_release_page(DmaEndpoint* endpoint, PageRecord* page) {
   endpoint->free_pages_.push(page);
 }
 
-void DmaEndpoint::collect_pages() {
+void DmaEndpoint::collect_completed_pages() {
   while (PageRecord* const page = completed_pages_.pop()) {
     page->owner->completed += page->length;
     page->owner->times.completed = page->completed_at;
@@ -97,7 +97,7 @@ void DmaEndpoint::collect_pages() {
   }
 }
 
-void DmaEndpoint::retire_buffers() {
+void DmaEndpoint::retire_completed_buffers() {
   while (BufferRecord* const buffer = segmented_.first()) {
     if (!buffer->is_done()) return;
     segmented_.pop();

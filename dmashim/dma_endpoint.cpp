@@ -8,14 +8,14 @@
 #include "kernel/memory/cache.h"
 #include "kernel/time/timer.h"
 
-constinit HostMemory segment_list{kSegmentUnit, kMaxSegmentUnits, HostMemory::Mapping::as_is};
+constinit HostMemory segment_list{kSegmentUnitSize, kMaxSegmentUnits, HostMemory::Mapping::as_is};
 constinit HostMemory response_buffer{sizeof(BufferTimes), kMaxResponseSlots, HostMemory::Mapping::as_is};
 
 namespace {
 constexpr u64 kStillOpen = ~u64{0};
 
-const void* segment_list_unit(u32 unit) { return &segment_list.bytes()[u64{unit} * kSegmentUnit]; }
-bool in_segment_list(u32 unit, u64 units) { return unit + units <= segment_list.count(); }
+const void* segment_list_unit(u32 unit) { return &segment_list.bytes()[u64{unit} * kSegmentUnitSize]; }
+bool fits_segment_list(u32 unit, u64 units) { return unit + units <= segment_list.count(); }
 
 BufferTimes* response_slot(u32 endpoint, u32 tag) {
   auto* const slots = reinterpret_cast<BufferTimes*>(response_buffer.bytes().data());
@@ -23,7 +23,7 @@ BufferTimes* response_slot(u32 endpoint, u32 tag) {
 }
 bool has_response_slot(u32 endpoint, u32 tag) {
   return !response_buffer.is_mapped() ||
-         (tag <= kTags && response_slot_index(endpoint, tag) < response_buffer.count());
+         (tag <= kMaxTag && response_slot_index(endpoint, tag) < response_buffer.count());
 }
 }  // namespace
 
@@ -64,7 +64,7 @@ u32 DmaEndpoint::configure(HostMessage request) {
   if (state_ == kStateActive) return kWrongState;
   if (!segment_list.is_mapped()) return kNoSegmentList;
   const u32 unit = request.data;
-  if (!in_segment_list(unit, FifoConfiguration::kUnits)) return kBadParameter;
+  if (!fits_segment_list(unit, FifoConfiguration::kUnits)) return kBadParameter;
   const void* const record = segment_list_unit(unit);
   KSQ_cache_clean_invalidate(record, sizeof(FifoConfiguration));
   FifoConfiguration wanted;
@@ -90,7 +90,7 @@ void DmaEndpoint::apply_configuration() {
 // The page count is copied, so that the host cannot change it after the check.
 bool DmaEndpoint::load_buffer(BufferRecord& buffer, HostMessage request) const {
   const u32 unit = request.data, tag = request.tag;
-  if (!has_response_slot(index, tag) || !in_segment_list(unit, BufferDescriptor::kUnits)) return false;
+  if (!has_response_slot(index, tag) || !fits_segment_list(unit, BufferDescriptor::kUnits)) return false;
   const auto* const descriptor = static_cast<const BufferDescriptor*>(segment_list_unit(unit));
   KSQ_cache_clean_invalidate(descriptor, sizeof *descriptor);
   buffer.page_count = descriptor->page_count;
@@ -98,13 +98,13 @@ bool DmaEndpoint::load_buffer(BufferRecord& buffer, HostMessage request) const {
   buffer.response = response_slot(index, tag);
   buffer.tag = tag;
   buffer.repeat = request.repeat;
-  return buffer.page_count && in_segment_list(unit, u64{BufferDescriptor::kUnits} + buffer.page_count) &&
+  return buffer.page_count && fits_segment_list(unit, u64{BufferDescriptor::kUnits} + buffer.page_count) &&
          !(descriptor->flags & BufferDescriptor::kNoMapping);
 }
 
 u32 DmaEndpoint::enqueue(HostMessage request) {
   if (state_ == kStateException) return kWrongState;
-  if (request.tag == 0) return kNoTag;
+  if (request.tag == 0) return kMissingTag;
   if (!segment_list.is_mapped()) return kNoSegmentList;
   if (request.accept_again) refuses_buffers_ = false;
   if (free_.is_empty() || refuses_buffers_) {
@@ -161,7 +161,7 @@ u32 DmaEndpoint::query(HostMessage request) {
   const bool was_enabled = shim_channel_disable(&channel_);
   shim_channel_flush(&channel_);
   const s64 position = shim_channel_position(&channel_);
-  collect_pages();
+  collect_completed_pages();
   if (was_enabled) shim_channel_enable(&channel_);
 
   if (position >= 0) {  // negative: the FIFO still contains bytes of the previous piece
@@ -187,16 +187,16 @@ void DmaEndpoint::stop(HostMessage request) {
     return;
   }
   const s64 position = shim_channel_halt(&channel_);
-  collect_pages();
+  collect_completed_pages();
   if (position > 0) channel_.current->owner->completed += static_cast<u32>(position);
   shim_channel_reset(&channel_);
   while (PageRecord* const page = shim_queue_.pop()) ep_dma_release_page(this, page);
-  end_buffers(static_cast<u32>(std::max<s64>(0, -position)));
+  end_all_buffers(static_cast<u32>(std::max<s64>(0, -position)));
 }
 
 // Ends all buffers of the endpoint. `unseen` bytes never left the FIFO, so they are subtracted from the buffers'
 // completed bytes, beginning with the newest buffer. Buffers that were already reported as complete are not corrected.
-void DmaEndpoint::end_buffers(u32 unseen) {
+void DmaEndpoint::end_all_buffers(u32 unseen) {
   const u64 now = _ksq_timebase_now();
   while (BufferRecord* const buffer = segmented_.pop()) completed_.push(buffer);
   if (segmenting_) completed_.push(segmenting_);

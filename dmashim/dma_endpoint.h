@@ -56,13 +56,13 @@ class DmaEndpoint final : public HostEndpoint {
   bool load_buffer(BufferRecord& buffer, HostMessage request) const;
   void apply_configuration();
   const BufferRecord* buffer_in_progress() const;
-  void end_buffers(u32 bytes_unseen);
+  void end_all_buffers(u32 bytes_unseen);
 
-  bool start_buffer();
-  void cut_piece(u32 cache_line);
+  bool start_next_buffer();
+  void add_next_page(u32 cache_line);
   void segment();
-  void collect_pages();
-  void retire_buffers();
+  void collect_completed_pages();
+  void retire_completed_buffers();
   void complete(BufferRecord& buffer);
 
   ShimChannel& channel_;

@@ -12,7 +12,7 @@ u32 position = kStart;
 bool is_complete = false;
 }  // namespace
 
-std::span<u8> complete_dump() {
+std::span<u8> finish_dump() {
   is_complete = true;
   return dump_text.bytes();
 }

@@ -4,4 +4,4 @@
 
 extern HostMemory dump_text;
 [[gnu::format(printf, 1, 2)]] void dump_printf(const char* format, ...);
-std::span<u8> complete_dump();  // returns the text; later output starts a new dump
+std::span<u8> finish_dump();  // returns the text; later output starts a new dump

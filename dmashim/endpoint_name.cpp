@@ -3,12 +3,12 @@
 #include "dmashim/host_endpoint.h"
 
 namespace {
-enum Kind : u8 { kSingle, kPairs, kTransmitters };
+enum NameKind : u8 { kSingle, kPairs, kTransmitters };
 
 struct NameRange {
   u8 first, last;
   const char* name;
-  Kind kind;
+  NameKind kind;
   u8 first_device;
 };
 constexpr NameRange kNames[] = {
@@ -31,7 +31,7 @@ const NameRange* find(u32 index) {
 EndpointName::EndpointName(u32 index) {
   const NameRange* const range = find(index);
   if (!range)
-    std::snprintf(text, sizeof text, index < kEndpoints ? "Unknown" : "Out Of Range");
+    std::snprintf(text, sizeof text, index < kEndpointCount ? "Unknown" : "Out Of Range");
   else if (range->kind == kSingle)
     std::snprintf(text, sizeof text, "%s", range->name);
   else

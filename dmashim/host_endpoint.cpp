@@ -12,7 +12,7 @@ constinit HostEndpoint default_endpoint{0};
 namespace {
 constexpr u32 kEventActivated = 0x81000010, kEventDeactivated = 0x81000014;
 
-HostEndpoint* table[kEndpoints];
+HostEndpoint* table[kEndpointCount];
 
 // Messages that wait for room in the outbox. Two are enough: a request has at most two answers, and no request is
 // processed while messages wait.
@@ -29,8 +29,8 @@ void register_endpoint(HostEndpoint* endpoint) {
   table[endpoint->index] = endpoint;
 }
 
-HostEndpoint& endpoint_at(u32 index) {
-  return index < kEndpoints && table[index] ? *table[index] : default_endpoint;
+HostEndpoint& find_endpoint(u32 index) {
+  return index < kEndpointCount && table[index] ? *table[index] : default_endpoint;
 }
 
 void HostEndpoint::handle_message(HostMessage message) { ep_log_message(this, message); }

@@ -27,7 +27,7 @@ extern HostEndpoint default_endpoint;                   // receives messages for
 extern HostEndpoint &control_endpoint, &perf_endpoint;  // both always exist
 
 void register_endpoint(HostEndpoint* endpoint);  // adds the endpoint to the inactive ones
-HostEndpoint& endpoint_at(u32 index);            // returns the default endpoint if the number is unknown
+HostEndpoint& find_endpoint(u32 index);          // returns the default endpoint if the number is unknown
 
 // Returns whether a message can be sent at once: the host has started the endpoint, the outbox has room, and no earlier
 // message waits. If it returns false, the main loop is woken as soon as a message can be sent.

@@ -21,7 +21,7 @@
 namespace {
 constexpr u32 kEventSleep = 0x81000008, kEventWake = 0x8100000C;
 constexpr u64 kWrapperSize = 0x80000;
-constexpr u32 kLoggedMessages = 64, kTracedEvents = 1024;
+constexpr u32 kMaxLoggedMessages = 64, kMaxTracedEvents = 1024;
 
 _ksq_semaphore work;
 
@@ -35,10 +35,10 @@ void ep_receive_and_dispatch() {
   HostMessage message;
   if (KSQ_mbi_endpoint_receive_msg(kShimMailboxEndpoint, &message.word, 0) != KSQ_ST_OK) return;
   request_work();  // further messages may be waiting
-  endpoint_at(message.endpoint).handle_message(message);
+  find_endpoint(message.endpoint).handle_message(message);
 }
 
-void sleep_until_there_is_work() {
+void wait_for_work() {
   perf_count_sleep();
   perf_idle_begin();
   _ksq_kdebug_record(kEventSleep, 0);
@@ -56,7 +56,7 @@ void sleep_until_there_is_work() {
     for (HostEndpoint& endpoint : active_endpoints) endpoint.post_service();
     perf_busy_end();
     perf_count_pass();
-    if (KSQ_semaphore_try(&work) != KSQ_ST_OK) sleep_until_there_is_work();
+    if (KSQ_semaphore_try(&work) != KSQ_ST_OK) wait_for_work();
   }
 }
 
@@ -76,7 +76,7 @@ u32 dmashim_crashlog_writer(void*, u8* output, u32 capacity) {
   if (type == kAsynchronousAbort || type == kDataAbort) dump_power_registers();
   ep_dump_all();
   shim_dump_states();
-  const std::span text = complete_dump();
+  const std::span text = finish_dump();
   const u64 size = std::min<u64>(text.size(), capacity);
   std::copy_n(text.data(), size, output);
   return static_cast<u32>(size);
@@ -108,9 +108,9 @@ void start_devices() {
   KSQ_enable_all_interrupts();
   ignore(KSQ_power_enable());
   ignore(KSQ_crashlog_register_handler(kCrashMessage, 0x101, dmashim_crashlog_writer, nullptr));
-  ignore(KSQ_mbi_log_create(0, kLoggedMessages));
+  ignore(KSQ_mbi_log_create(0, kMaxLoggedMessages));
   KSQ_kdebug_settings.own_ring = true;
-  KSQ_kdebug_settings.capacity = kTracedEvents;
+  KSQ_kdebug_settings.capacity = kMaxTracedEvents;
   KSQ_kdebug_init();
   KSQ_kdebug_set_time_type();
   constexpr u32 kPriority = 15;

@@ -25,10 +25,13 @@ std::vector<Cut> cut(u64 address, u32 length, Direction direction) {
 
 TEST(NextPiece, SeparatesPartialFromWholeCacheLines) {
   using Cuts = std::vector<Cut>;
-  EXPECT_EQ(cut(0x1000 - 8, 8, kMemoryToDevice), (Cuts{{8, kPartialLines}}));
-  EXPECT_EQ(cut(0x1038, 8 + 0xFC0 + 64 + 5, kMemoryToDevice),
-            (Cuts{{8, kPartialLines}, {0xFC0, kTransmitLines}, {64, kTransmitLines}, {5, kPartialLines}}));
-  EXPECT_EQ(cut(0x2000, 8192, kDeviceToMemory), (Cuts{{4096, kReceiveLines}, {4096, kReceiveLines}}));
-  EXPECT_EQ(cut(0x2010, 3, kDeviceToMemory), (Cuts{{3, kPartialLines}}));
+  EXPECT_EQ(cut(0x1000 - 8, 8, kMemoryToDevice), (Cuts{{8, kPartialLineMapping}}));
+  EXPECT_EQ(cut(0x1038, 8 + 0xFC0 + 64 + 5, kMemoryToDevice), (Cuts{{8, kPartialLineMapping},
+                                                                    {0xFC0, kTransmitLineMapping},
+                                                                    {64, kTransmitLineMapping},
+                                                                    {5, kPartialLineMapping}}));
+  EXPECT_EQ(cut(0x2000, 8192, kDeviceToMemory),
+            (Cuts{{4096, kReceiveLineMapping}, {4096, kReceiveLineMapping}}));
+  EXPECT_EQ(cut(0x2010, 3, kDeviceToMemory), (Cuts{{3, kPartialLineMapping}}));
 }
 }  // namespace

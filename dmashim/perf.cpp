@@ -14,7 +14,7 @@ namespace {
 constinit ShimStatistics statistics{};
 constinit HostMemory buffer;
 
-struct Starts {  // start time of each activity; 0: it is not running
+struct ActivityStarts {  // start time of each activity; 0: it is not running
   u64 busy, idle, interrupt;
   u64 channels[std::size(ShimStatistics{}.channels)];
 } starts;

@@ -82,7 +82,7 @@ enum RequestError : u32 {
   kUnknownEndpoint = 1,  // not used
   kUnsupported = 2,
   kBadParameter = 3,  // also for a FIFO whose shim has too little memory or is not described yet
-  kNoTag = 4,         // kEnqueue needs a tag
+  kMissingTag = 4,    // kEnqueue needs a tag
   kWrongState = 5,    // data: the endpoint's current EndpointState, in which the request is not allowed
   // The endpoint already has 31 buffers. It refuses all further ones until a request has HostMessage::accept_again set,
   // so that no buffer of a sequence is left out.
@@ -101,7 +101,7 @@ enum EndpointState : u32 {  // states of DMA endpoints
 
 // Endpoint numbers. A device's transmitting endpoint has an even number, see endpoint_of_device() in device_types.h.
 // The next number is its receiving endpoint.
-constexpr u32 kControlEndpoint = 0, kPerfEndpoint = 3, kEndpoints = 220;
+constexpr u32 kControlEndpoint = 0, kPerfEndpoint = 3, kEndpointCount = 220;
 
 // Parameters of the control endpoint. Addresses are numbers of 4 KB pages, sizes are in bytes. Each value can be set
 // once, and the firmware uses the memory until the coprocessor is reset.
@@ -131,7 +131,7 @@ enum PerfParameter : u32 { kStatisticsPage = 13, kStatisticsSize = 14 };
 // The segment list contains buffer descriptors and FIFO configurations. It is divided into units of 12 bytes, and
 // messages refer to a descriptor or configuration by the number of its first unit. The host may overwrite a
 // configuration after the answer to kConfigure, and a descriptor with its page entries after the buffer's kComplete.
-constexpr u32 kSegmentUnit = 12;
+constexpr u32 kSegmentUnitSize = 12;
 constexpr u32 kMaxSegmentUnits = 87381;
 
 struct BufferDescriptor {
@@ -145,13 +145,13 @@ struct BufferDescriptor {
   u32 page_count;
   u8 reserved3[8];
 };
-static_assert(sizeof(BufferDescriptor) == BufferDescriptor::kUnits * kSegmentUnit);
+static_assert(sizeof(BufferDescriptor) == BufferDescriptor::kUnits * kSegmentUnitSize);
 
 struct [[gnu::packed]] PageEntry {
   u64 address;
   u32 length;  // arbitrary; may span several pages
 };
-static_assert(sizeof(PageEntry) == kSegmentUnit);
+static_assert(sizeof(PageEntry) == kSegmentUnitSize);
 
 struct FifoConfiguration {
   static constexpr u32 kUnits = 2;
@@ -165,21 +165,21 @@ struct FifoConfiguration {
   u32 limit;
   u32 reserved;
 };
-static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kUnits * kSegmentUnit);
+static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kUnits * kSegmentUnitSize);
 
 // The response buffer has one slot for each endpoint and tag, so unfinished buffers of an endpoint need different tags
-// from 1 to kTags.
-constexpr u32 kTags = 32;
+// from 1 to kMaxTag.
+constexpr u32 kMaxTag = 32;
 constexpr u32 kMaxResponseSlots = 65536;
-constexpr u32 response_slot_index(u32 endpoint, u32 tag) { return endpoint * kTags + tag - 1; }
+constexpr u32 response_slot_index(u32 endpoint, u32 tag) { return endpoint * kMaxTag + tag - 1; }
 
 struct BufferTimes {  // in timebase ticks
   u64 enqueued;
   u64 completed;
 };
 
-// The host describes each of the kShims shims with a ShimSetup.
-constexpr u32 kShims = 5;
+// The host describes each of the kShimCount shims with a ShimSetup.
+constexpr u32 kShimCount = 5;
 // Always-on shims keep their power while the coprocessor sleeps.
 constexpr bool is_always_on(u32 shim) { return shim >= 3; }
 struct ShimSetup {
@@ -197,7 +197,13 @@ struct MmioWindow {
   u64 address;
   u64 size;
 };
-enum MmioMapEntry : u32 { kPowerManagerWindow, kShim4Window, kShim3Window, kFabricWindow, kMmioMapEntries };
+enum MmioMapEntry : u32 {
+  kPowerManagerWindow,
+  kShim4Window,
+  kShim3Window,
+  kFabricWindow,
+  kMmioMapEntryCount
+};
 
 // The types of devices that are connected to the shims. The host sends a DeviceCount for each type.
 enum DeviceType : u32 {
@@ -209,7 +215,7 @@ enum DeviceType : u32 {
   kAlwaysOnKrov,
   kAlwaysOnSpare,
   kAlwaysOnPdm,
-  kDeviceTypes,
+  kDeviceTypeCount,
 };
 struct DeviceCount {
   u32 count;

@@ -13,7 +13,7 @@
 namespace {
 // Sets the window to the host's address and size, unless it is already mapped or the size is too small for the
 // registers used. Only maps the start of a large window, since mapping all of it might exceed the page tables.
-void place(RegisterWindow& window, u64 address, u64 size, u64 min_size) {
+void set_window(RegisterWindow& window, u64 address, u64 size, u64 min_size) {
   constexpr u64 kMaxMapped = 16 << 20;
   if (window.rdi_mapped || !address || address % 8 || size < min_size) return;
   window = {address, std::min(size, kMaxMapped)};
@@ -23,7 +23,7 @@ void map(RegisterWindow& window) {
   if (window.base) ignore(KSQ_dev_map_registers(&window));
 }
 
-bool has_lines(const ShimSetup& setup) {
+bool has_valid_interrupt_lines(const ShimSetup& setup) {
   constexpr u32 kLineNumber = 0x3FF, kLines = 128;
   return std::ranges::all_of(std::array{setup.unavailable_line, setup.timeout_line, setup.service_line},
                              [](u32 line) { return (line & kLineNumber) < kLines; });
@@ -31,13 +31,13 @@ bool has_lines(const ShimSetup& setup) {
 }  // namespace
 
 void shim_setup_apply(const HostMemory& record) {
-  ShimSetup setups[kShims];
+  ShimSetup setups[kShimCount];
   if (!record.read(setups)) return;
-  for (u32 i = 0; i < kShims; ++i) {
+  for (u32 i = 0; i < kShimCount; ++i) {
     const ShimSetup& setup = setups[i];
-    if (!has_lines(setup)) continue;
+    if (!has_valid_interrupt_lines(setup)) continue;
     Shim& shim = shims[i];
-    place(shim.window, setup.address, setup.size, kShimRegistersEnd);
+    set_window(shim.window, setup.address, setup.size, kShimRegistersEnd);
     if (!is_always_on(i)) map(shim.window);
     shim.service_line = setup.service_line;
     shim.timeout_line = setup.timeout_line;
@@ -48,10 +48,10 @@ void shim_setup_apply(const HostMemory& record) {
 }
 
 void mmio_map_apply(const HostMemory& record) {
-  MmioWindow entries[kMmioMapEntries];
+  MmioWindow entries[kMmioMapEntryCount];
   if (!record.read(entries)) return;
   const auto place_entry = [&](RegisterWindow& window, MmioMapEntry entry, u64 min_size) {
-    place(window, entries[entry].address, entries[entry].size, min_size);
+    set_window(window, entries[entry].address, entries[entry].size, min_size);
   };
   place_entry(power_manager, kPowerManagerWindow, sizeof(u32));
   place_entry(shims[4].window, kShim4Window, kShimRegistersEnd);
@@ -62,7 +62,7 @@ void mmio_map_apply(const HostMemory& record) {
 }
 
 namespace {
-constexpr u32 kLocalChannels = 32;
+constexpr u32 kMaxChannelsPerShim = 32;
 
 void create(u32 number, Direction direction, DeviceType type, u32 endpoint_index) {
   if (shim_channels[direction][number]) return;
@@ -75,17 +75,17 @@ void create(u32 number, Direction direction, DeviceType type, u32 endpoint_index
 }
 
 // Returns how many of the devices fit into the ranges of channel and endpoint numbers.
-u32 devices_in_bounds(const DeviceKind& kind, const DeviceCount& wanted, u32 base) {
-  const u32 channels = std::min(kLocalChannels, kChannels - base);
+u32 usable_device_count(const DeviceKind& kind, const DeviceCount& wanted, u32 base) {
+  const u32 channels = std::min(kMaxChannelsPerShim, kChannelCount - base);
   return std::min({wanted.count, u32{kind.max_devices}, channels - std::min(channels, wanted.first_channel)});
 }
 }  // namespace
 
 void device_setup_apply(const HostMemory& record) {
-  DeviceCount wanted[kDeviceTypes];
+  DeviceCount wanted[kDeviceTypeCount];
   if (!record.read(wanted)) return;
   u32 next_base = 0;
-  for (u32 t = 0; t < kDeviceTypes; ++t) {
+  for (u32 t = 0; t < kDeviceTypeCount; ++t) {
     const DeviceKind& kind = kDevices[t];
     const auto type = static_cast<DeviceType>(t);
     Shim& shim = shims[kind.shim];
@@ -93,10 +93,10 @@ void device_setup_apply(const HostMemory& record) {
     const bool is_new = t == 0 || kDevices[t - 1].shim != kind.shim;
     if (is_new) shim.base = shim.end = next_base;
 
-    const u32 count = devices_in_bounds(kind, wanted[t], shim.base);
+    const u32 count = usable_device_count(kind, wanted[t], shim.base);
     // A shim occupies the numbers of its channels and the unused numbers before its first channel (`gap`). The next
     // shim's numbers begin after them.
-    const u32 gap = is_new && wanted[t].first_channel < kLocalChannels ? wanted[t].first_channel : 0;
+    const u32 gap = is_new && wanted[t].first_channel < kMaxChannelsPerShim ? wanted[t].first_channel : 0;
     const u32 counted_end = shim.end + gap + count;
     for (u32 device = 0; device < count; ++device) {
       const u32 number = shim.base + wanted[t].first_channel + device;
@@ -106,7 +106,7 @@ void device_setup_apply(const HostMemory& record) {
       shim.channels |= u64{1} << number;
       shim.end = std::max(shim.end, number + 1);
     }
-    shim.end = std::min(std::max(shim.end, counted_end), kChannels);
+    shim.end = std::min(std::max(shim.end, counted_end), kChannelCount);
     next_base = shim.end;
   }
 }

@@ -17,7 +17,7 @@ ShimChannel::ShimChannel(u32 channel, Direction way, DeviceType device)
       shim(shims[shim_number()]),
       registers((number - shim.base) * kChannelSize + kRegistersInChannel[direction]),
       data((number - shim.base) * kChannelSize + kDataInChannel[direction]),
-      interrupt_group(group_of(shim_number()) + kInterruptWord[direction]),
+      interrupt_group(interrupt_group_of(shim_number()) + kInterruptWord[direction]),
       interrupt_bit(1u << (number - shim.base)) {}
 
 bool ShimChannel::map_registers() const {
@@ -49,7 +49,7 @@ void ShimChannel::arm(u32 bytes) {
 }
 
 // For receivers, the threshold must not exceed the room in the current page.
-void ShimChannel::arm_for_page() {
+void ShimChannel::arm_for_current_page() {
   if (direction == kMemoryToDevice)
     arm(threshold);
   else
@@ -135,7 +135,7 @@ bool shim_channel_disable(const ShimChannel* channel) {
 
 void shim_channel_kick(ShimChannel* channel) {
   const InterruptsBrieflyOff masked;
-  if (!channel->current && channel->endpoint->has_page()) channel->arm_for_page();
+  if (!channel->current && channel->endpoint->has_page()) channel->arm_for_current_page();
   shim_channel_enable(channel);
 }
 
@@ -199,7 +199,7 @@ void ShimChannel::print_state() const {
 
 void shim_dump_states() {
   dump_printf("Shim states:\n");
-  for (u32 number = 0; number < kChannels; ++number)
+  for (u32 number = 0; number < kChannelCount; ++number)
     for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
       if (const ShimChannel* const channel = shim_channels[direction][number]) {
         dump_printf("Index %d: %s\n", number, direction == kMemoryToDevice ? "M2D" : "D2M");

@@ -25,7 +25,7 @@ struct ShimChannel {
   void arm(u32 bytes);  // sets the level at which the shim interrupts
   // Sets the level that the host has configured. A receiving channel interrupts earlier if the current page has less
   // room, and at the first byte if it has no current page.
-  void arm_for_page();
+  void arm_for_current_page();
   u32 level() const;  // receive: bytes in the FIFO; transmit: free bytes
   void return_finished_page();
   void print_state() const;
@@ -53,10 +53,10 @@ struct ShimChannel {
   PageRecord* finished = nullptr;  // transferred completely, but not yet returned to the endpoint
 
   // Statistics of the channel's interrupt service, which are only read with a debugger.
-  struct Service {
+  struct ServiceRecord {
     u64 start, duration, bytes;
   };
-  History<Service, 16> services;
+  History<ServiceRecord, 16> services;
   u32 max_level = 0;
   u64 xrun_count = 0;  // how often the interrupt service found the FIFO empty (transmit) or full (receive)
 

@@ -4,7 +4,9 @@
 #include "kernel/drivers/peripherals/shim_registers.h"
 
 constexpr u64 kInterruptGroup = 0xFD100, kAlwaysOnInterruptGroup = 0xFD200;
-constexpr u64 group_of(u32 shim) { return is_always_on(shim) ? kAlwaysOnInterruptGroup : kInterruptGroup; }
+constexpr u64 interrupt_group_of(u32 shim) {
+  return is_always_on(shim) ? kAlwaysOnInterruptGroup : kInterruptGroup;
+}
 
 using AxiErrorStatus = WordRegister<0xFC004>;
 using AxiWriteAddress = WordRegister<0xFC008>;

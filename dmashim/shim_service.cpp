@@ -14,7 +14,7 @@ namespace {
 // maintenance. Parts of the buffer with incomplete cache lines are mapped uncached and need none.
 bool is_audio(const ShimChannel& channel) { return channel.type >= kMca; }
 bool needs_cache_maintenance(const ShimChannel& channel) {
-  return is_audio(channel) && channel.current->attribute != kPartialLines;
+  return is_audio(channel) && channel.current->attribute != kPartialLineMapping;
 }
 }  // namespace
 
@@ -92,7 +92,7 @@ u32 ShimChannel::service_d2m() {
   record_level(waiting);
   while (current || start_next_page()) {
     if (waiting == 0) {
-      arm_for_page();
+      arm_for_current_page();
       break;
     }
     const u32 size = std::min(current->remaining(), waiting);

@@ -11,13 +11,13 @@
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/interrupt_lines.h"
 
-constinit Shim shims[kShims];
+constinit Shim shims[kShimCount];
 constinit RegisterWindow fabric;
-ShimChannel* shim_channels[2][kChannels];
+ShimChannel* shim_channels[2][kChannelCount];
 u64 enabled_channels[2];
 
 namespace {
-constexpr u32 line_of(u32 number) { return 0x10000 | (number & 0x3FF); }
+constexpr u32 interrupt_line(u32 number) { return 0x10000 | (number & 0x3FF); }
 
 using ChannelBits = std::array<u64, 2>;  // bit n: channel n; indexed by direction
 
@@ -35,7 +35,7 @@ void for_each_channel(const ChannelBits& bits, Action action) {
 
 // Returns the channels that request service, among those whose interrupt is enabled. Reads the status only of shims
 // that have such channels.
-u64 channels_to_serve(Direction direction) {
+u64 channels_requesting_service(Direction direction) {
   u64 bits = 0;
   for (u64 remaining = enabled_channels[direction]; remaining;) {
     const ShimChannel& channel = *shim_channels[direction][std::countr_zero(remaining)];
@@ -50,7 +50,8 @@ u64 channels_to_serve(Direction direction) {
 void shim_irq_service(void*) {
   perf_irq_begin();
   for (;;) {
-    const ChannelBits bits{channels_to_serve(kDeviceToMemory), channels_to_serve(kMemoryToDevice)};
+    const ChannelBits bits{channels_requesting_service(kDeviceToMemory),
+                           channels_requesting_service(kMemoryToDevice)};
     if (!(bits[0] | bits[1])) break;
     for_each_channel(bits, [](ShimChannel& channel) { channel.service(); });
   }
@@ -59,9 +60,9 @@ void shim_irq_service(void*) {
 
 // Reads a register of all shims in use and of the interrupting shim, even if that one is not in use.
 template <typename Register>
-ChannelBits collect(u32 interrupting, u64 always_on_group = kAlwaysOnInterruptGroup) {
+ChannelBits read_all_shims(u32 interrupting, u64 always_on_group = kAlwaysOnInterruptGroup) {
   ChannelBits bits{};
-  for (u32 i = 0; i < kShims; ++i) {
+  for (u32 i = 0; i < kShimCount; ++i) {
     if (i != interrupting && !shim_is_active(i)) continue;
     const u64 group = is_always_on(i) ? always_on_group : kInterruptGroup;
     for (const Direction direction : {kDeviceToMemory, kMemoryToDevice})
@@ -71,23 +72,23 @@ ChannelBits collect(u32 interrupting, u64 always_on_group = kAlwaysOnInterruptGr
   return bits;
 }
 
-u32 shim_of(void* context) { return static_cast<u32>(reinterpret_cast<u64>(context)); }
+u32 shim_from_context(void* context) { return static_cast<u32>(reinterpret_cast<u64>(context)); }
 
 void shim_irq_timeout(void* shim) {
-  const ChannelBits bits = collect<TimeoutStatus>(shim_of(shim));
+  const ChannelBits bits = read_all_shims<TimeoutStatus>(shim_from_context(shim));
   for_each_channel(bits, [](ShimChannel& channel) { channel.on_timeout(); });
   // on_timeout() stops the firmware, so only unknown channels are left here. Nothing can serve them, so they would
   // interrupt forever.
-  if (bits[0] | bits[1]) KSQ_abort("Shim %s(%d) Timeout!\n", "Unknown", shim_of(shim));
+  if (bits[0] | bits[1]) KSQ_abort("Shim %s(%d) Timeout!\n", "Unknown", shim_from_context(shim));
 }
 
 #define TWO_WORDS(name) name " tx: 0x%08llx " name " rx: 0x%08llx"
 
 void shim_irq_unavailable(void* context) {
   using Word = unsigned long long;
-  const u32 shim = shim_of(context);
-  const ChannelBits mask = collect<MaskState>(shim), masked = collect<MaskedStatus>(shim),
-                    raw = collect<RawStatus>(shim, kInterruptGroup);
+  const u32 shim = shim_from_context(context);
+  const ChannelBits mask = read_all_shims<MaskState>(shim), masked = read_all_shims<MaskedStatus>(shim),
+                    raw = read_all_shims<RawStatus>(shim, kInterruptGroup);
   dump_printf(TWO_WORDS("MASK") " ", Word{mask[1]}, Word{mask[0]});
   dump_printf(TWO_WORDS("RAW") " ", Word{raw[1]}, Word{raw[0]});
   dump_printf(TWO_WORDS("MASKED"), Word{masked[1]}, Word{masked[0]});
@@ -98,13 +99,13 @@ void shim_irq_unavailable(void* context) {
 }
 
 template <typename Register>
-void write_both(const Shim& shim, u64 group, u32 word) {
+void write_both_directions(const Shim& shim, u64 group, u32 word) {
   for (const u64 direction : kInterruptWord) write(shim.window, Register{word}, group + direction);
 }
 }  // namespace
 
 bool shim_is_active(u32 shim) {
-  if (shim >= kShims) KSQ_abort("non-external shim type %d\n", shim);
+  if (shim >= kShimCount) KSQ_abort("non-external shim type %d\n", shim);
   const Shim& at = shims[shim];
   if (!is_always_on(shim)) return at.window.rdi_mapped;
   return at.window.rdi_mapped && at.open && (enabled_channels[0] | enabled_channels[1]) & at.channels;
@@ -114,19 +115,21 @@ void shim_irq_setup(u32 number) {
   const Shim& shim = shims[number];
   if (!shim.window.rdi_mapped) return;
   constexpr u32 kAll = ~0u;
-  write_both<PendingClear>(shim, kAlwaysOnInterruptGroup, kAll);
-  write_both<ErrorClear>(shim, kAlwaysOnInterruptGroup, kAll);
-  write_both<MaskState>(shim, kAlwaysOnInterruptGroup, kAll);
+  write_both_directions<PendingClear>(shim, kAlwaysOnInterruptGroup, kAll);
+  write_both_directions<ErrorClear>(shim, kAlwaysOnInterruptGroup, kAll);
+  write_both_directions<MaskState>(shim, kAlwaysOnInterruptGroup, kAll);
   if (!is_always_on(number)) {
-    write_both<PendingClear>(shim, kInterruptGroup, kAll);
-    write_both<ErrorClear>(shim, kInterruptGroup, kAll);
-    write_both<MaskState>(shim, kInterruptGroup, 0);
+    write_both_directions<PendingClear>(shim, kInterruptGroup, kAll);
+    write_both_directions<ErrorClear>(shim, kInterruptGroup, kAll);
+    write_both_directions<MaskState>(shim, kInterruptGroup, 0);
   }
-  write_both<ChannelMask>(shim, group_of(number), kAll);  // earlier software may have left interrupts enabled
+  write_both_directions<ChannelMask>(shim, interrupt_group_of(number),
+                                     kAll);  // earlier software may have left interrupts enabled
 
-  KSQ_interrupt_attach(line_of(shim.service_line), shim_irq_service, nullptr);
-  KSQ_interrupt_attach(line_of(shim.timeout_line), shim_irq_timeout, reinterpret_cast<void*>(u64{number}));
-  KSQ_interrupt_attach(line_of(shim.unavailable_line), shim_irq_unavailable,
+  KSQ_interrupt_attach(interrupt_line(shim.service_line), shim_irq_service, nullptr);
+  KSQ_interrupt_attach(interrupt_line(shim.timeout_line), shim_irq_timeout,
+                       reinterpret_cast<void*>(u64{number}));
+  KSQ_interrupt_attach(interrupt_line(shim.unavailable_line), shim_irq_unavailable,
                        reinterpret_cast<void*>(u64{number}));
   for (u32 i = shim.base; i < shim.end; ++i)
     for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
@@ -136,11 +139,11 @@ void shim_irq_setup(u32 number) {
         if (!channel->is_enabled()) continue;
         // program() has reset the level at which the shim interrupts. Sets it again for the page that the channel was
         // transferring before the power loss.
-        channel->arm_for_page();
+        channel->arm_for_current_page();
         shim_channel_irq_on(channel);
       }
   for (const u32 line : {shim.service_line, shim.timeout_line, shim.unavailable_line})
-    ignore(KSQ_interrupt_enable(line_of(line)));
+    ignore(KSQ_interrupt_enable(interrupt_line(line)));
 }
 
 void shim_irq_setup_internal() {

@@ -17,13 +17,13 @@ struct Shim {
   u64 channels = 0;   // bit n: channel n belongs to this shim
   bool open = false;  // always-on shims stay untouched until their first channel is configured
 };
-extern Shim shims[kShims];
+extern Shim shims[kShimCount];
 extern RegisterWindow fabric;
 
-constexpr u32 kChannels = 64;
+constexpr u32 kChannelCount = 64;
 // Channels by direction and number, and the channels with enabled interrupts as bits (changed only with interrupts
 // masked).
-extern ShimChannel* shim_channels[2][kChannels];
+extern ShimChannel* shim_channels[2][kChannelCount];
 extern u64 enabled_channels[2];
 
 bool shim_is_active(u32 shim);

@@ -12,7 +12,7 @@ bool is_valid(const RegisterTunable& entry, u64 window_size) {
          u64{entry.offset} + entry.width <= window_size;
 }
 
-void apply(const RegisterTunable& entry, u64 base) {
+void apply_tunable(const RegisterTunable& entry, u64 base) {
   const u64 address = base + entry.offset;
   const bool is_wide = entry.width == 8;
   const u64 old = is_wide ? read_register64(address) : read_register32(address);
@@ -38,7 +38,7 @@ void tunables_apply(const RegisterWindow& device, const HostMemory& record) {
     if (!is_valid(entry, device.size)) return;
   // Copy each entry, so that the host cannot change it after the check.
   for (const RegisterTunable entry : entries)
-    if (entry.width && is_valid(entry, device.size)) apply(entry, device.base);
+    if (entry.width && is_valid(entry, device.size)) apply_tunable(entry, device.base);
 }
 
 void apply_saved_tunables() {

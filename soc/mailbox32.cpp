@@ -31,11 +31,11 @@ u64 Mailbox32::read(u64 offset, int) {
       status.full = inbox.size() >= kMailbox32Depth;
       status.empty = inbox.empty();
       return status.word;
-    case Mailbox32Status::offset + kMailbox32Row:
+    case Mailbox32Status::offset + kMailbox32Stride:
       status.full = outbox_.size() >= kMailbox32Depth;
       status.empty = outbox_.empty();
       return status.word;
-    case Mailbox32Read::offset + kMailbox32Row: {
+    case Mailbox32Read::offset + kMailbox32Stride: {
       if (outbox_.empty()) return 0;
       const u32 word = outbox_.front();
       outbox_.pop_front();

@@ -15,7 +15,7 @@ const char* explain(u32 error) {
     case kUnknownEndpoint: return "there is no such endpoint";
     case kUnsupported: return "the endpoint does not support the request";
     case kBadParameter: return "the request has an invalid parameter";
-    case kNoTag: return "a buffer needs a tag";
+    case kMissingTag: return "a buffer needs a tag";
     case kWrongState: return "the endpoint's state does not allow the request";
     case kNoFreeBuffer: return "the endpoint has no free buffer";
     case kNoSegmentList: return "the endpoint has no segment list";
@@ -102,7 +102,7 @@ u32 ShimDriver::version() { return execute(host_message(kControlEndpoint, 0, kGe
 ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceType, u32>> devices) {
   using Board = soc::ShimBoard;
   Shims shims{};
-  for (u32 i = 0; i < kShims; ++i) {
+  for (u32 i = 0; i < kShimCount; ++i) {
     const auto lines = Board::lines(i);
     // The host sends the addresses of always-on shims in `windows` instead (see below).
     shims.shims[i] = {Board::is_always_on(i) ? 0 : Board::address(i),
@@ -116,7 +116,7 @@ ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceTyp
   shims.windows[kShim4Window] = {Board::address(4), soc::Shim::kSize};
   shims.windows[kShim3Window] = {Board::address(3), soc::Shim::kSize};
   shims.windows[kFabricWindow] = {Board::kFabric, Board::kPlainSize};
-  u32 channels[kShims]{};
+  u32 channels[kShimCount]{};
   for (const auto& [type, count] : devices) {
     u32& next = channels[kDevices[type].shim];
     shims.devices[type] = {count, next};
@@ -140,7 +140,7 @@ void ShimDriver::share_memory() {
   // The firmware writes its dump text to this buffer when it writes a crash log.
   const Buffer dump_text = session.memory.allocate(32 << 10);
   set(kDumpTextPage, dump_text, static_cast<u32>(dump_text.bytes.size()));
-  segments_ = session.memory.allocate(u64{kSegmentUnits} * kSegmentUnit);
+  segments_ = session.memory.allocate(u64{kSegmentUnits} * kSegmentUnitSize);
   set(kSegmentListPage, segments_, kSegmentUnits);
   responses_ = session.memory.allocate(kResponseSlots * sizeof(BufferTimes));
   set(kResponsePage, responses_, kResponseSlots);
@@ -168,21 +168,21 @@ u32 ShimDriver::allocate_units(u32 count) {
 
 void ShimStream::configure(const FifoConfiguration& configuration) {
   if (!configuration_unit_) configuration_unit_ = driver_.allocate_units(FifoConfiguration::kUnits);
-  std::memcpy(&driver_.segments_.bytes[*configuration_unit_ * kSegmentUnit], &configuration,
+  std::memcpy(&driver_.segments_.bytes[*configuration_unit_ * kSegmentUnitSize], &configuration,
               sizeof configuration);
   driver_.execute(host_message(index, 0, kConfigure, 0, *configuration_unit_));
 }
 
 u32 ShimStream::free_tag() const {
-  for (u32 tag = 1; tag <= kTags; ++tag)
+  for (u32 tag = 1; tag <= kMaxTag; ++tag)
     if (!open_.contains(tag)) return tag;
-  throw std::runtime_error(print("all %u tags of stream %u are in use", u32{kTags}, index));
+  throw std::runtime_error(print("all %u tags of stream %u are in use", u32{kMaxTag}, index));
 }
 
 u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
   const u32 pages = static_cast<u32>(buffer.ranges.size());
   const u32 unit = driver_.allocate_units(BufferDescriptor::kUnits + pages);
-  std::byte* const to = &driver_.segments_.bytes[u64{unit} * kSegmentUnit];
+  std::byte* const to = &driver_.segments_.bytes[u64{unit} * kSegmentUnitSize];
   BufferDescriptor descriptor{};
   descriptor.page_count = pages;
   std::memcpy(to, &descriptor, sizeof descriptor);

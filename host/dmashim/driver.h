@@ -70,7 +70,7 @@ class ShimStream {
 
   ShimDriver& driver_;
   // The unfinished buffers: maps the tag of each buffer to the position of its descriptor in the segment list, in units
-  // of kSegmentUnit bytes.
+  // of kSegmentUnitSize bytes.
   std::map<u32, u32> open_;
   std::map<u32, ShimCompletion> completions_;
   bool stopped_ = false;
@@ -79,15 +79,15 @@ class ShimStream {
 
 class ShimDriver {
  public:
-  static constexpr u32 kSegmentUnits = 16384, kResponseSlots = kEndpoints * kTags;
+  static constexpr u32 kSegmentUnits = 16384, kResponseSlots = kEndpointCount * kMaxTag;
 
   explicit ShimDriver(Session& session);
 
   // The configuration that the firmware needs before the first stream.
   struct Shims {
-    ShimSetup shims[kShims];
-    MmioWindow windows[kMmioMapEntries];
-    DeviceCount devices[kDeviceTypes];
+    ShimSetup shims[kShimCount];
+    MmioWindow windows[kMmioMapEntryCount];
+    DeviceCount devices[kDeviceTypeCount];
   };
   static Shims describe(std::initializer_list<std::pair<DeviceType, u32>> devices);
   void set_up(const Shims& shims) {

@@ -18,7 +18,7 @@ soc::ChipOptions always_on_chip() {
           .power_states = {{always_on_power_state(0), always_on_power_state(0xFF)}},
           .power_configurations = {{always_on_power_configuration(0), always_on_power_configuration(0xFF)}},
           .links = {kSensingLink, kDisplayLink, kBluetoothLink},
-          .windows = {std::begin(kAlwaysOnWindows), std::end(kAlwaysOnWindows)}};
+          .windows = {std::begin(kAlwaysOnStorageWindows), std::end(kAlwaysOnStorageWindows)}};
 }
 }  // namespace
 

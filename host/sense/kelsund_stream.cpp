@@ -29,7 +29,7 @@ void KelsundStream::handle_message(u8 opcode, SecondCoprocessor::Payload payload
   std::vector<u16> answer;
   if (opcode == kKelsundCommandList) answer = exchange(words);
   if (opcode == kKelsundFrameList) frame_commands_.assign(words.begin() + 1, words.end());
-  if (opcode == kKelsundStream) {
+  if (opcode == kKelsundEnableStream) {
     streams_ = words.at(0);
     switched_on += streams_;
     if (streams_ && has_frame_) fetches_.set(kTransferTime);

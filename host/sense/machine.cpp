@@ -75,7 +75,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
       touch(touch_controller(*this, image)),
       crown(is_second_generation(image) ? std::make_unique<soc::Crown>(chip, pins) : nullptr),
       always_on(session),
-      coprocessor_mailbox(chip, map_for(image).coprocessor_line),
+      coprocessor_mailbox(chip, map_for(image).coprocessor_interrupt_line),
       second_coprocessor(session, coprocessor_mailbox),
       bridged_device(is_second_generation(image) ? nullptr
                                                  : std::make_unique<BridgedDevice>(second_coprocessor)),
@@ -86,7 +86,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
       management_(chip.core, chip.link(chip::kSensingManagementLink.index).peer) {
   const chip::Sensing& map = map_for(image);
   chip.core.add_device(map.power_gates, chip::kPowerGatesSize, gates);
-  chip.core.add_device(chip::kPoweredDomains, 4, gates.powered);
+  chip.core.add_device(chip::kPoweredDomainsRegister, 4, gates.powered);
   chip.core.add_device(map.dock, chip::kDockSize, dock.event_registers);
   chip.core.add_device(map.dock + chip::kDockFifo, chip::kDockFifoSize, dock);
   chip.core.add_device(map.dma, map.dma_size, dma);

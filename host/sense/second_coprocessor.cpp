@@ -49,16 +49,16 @@ void SecondCoprocessor::power_off() {
 
 void SecondCoprocessor::handle_word(CoprocessorWord word) {
   switch (word.command) {
-    case kOurRing: incoming_.address = word.argument; break;
-    case kOurRingSize: open(incoming_, word.argument); break;
-    case kTheirRing: outgoing_.address = word.argument; break;
-    case kTheirRingSize:
+    case kOwnRingAddress: incoming_.address = word.argument; break;
+    case kOwnRingLength: open(incoming_, word.argument); break;
+    case kPeerRingAddress: outgoing_.address = word.argument; break;
+    case kPeerRingLength:
       open(outgoing_, word.argument);
-      send_word(kRingsAreReady);
+      send_word(kRingsReady);
       break;
-    case kRingsAreReady: register_endpoints(); break;
-    case kEndpointIsRegistered: is_up_ = true; break;
-    case kMessageIsReady: read_messages(); break;
+    case kRingsReady: register_endpoints(); break;
+    case kEndpointRegistered: is_up_ = true; break;
+    case kMessageReady: read_messages(); break;
     default:
       throw std::runtime_error("the image sends an unknown command to the second coprocessor: " +
                                std::to_string(u32{word.command}));
@@ -75,7 +75,7 @@ void SecondCoprocessor::register_endpoints() {
 }
 
 void SecondCoprocessor::read_messages() {
-  std::array<std::byte, kMaxCoprocessorFrameSize> message;
+  std::array<std::byte, kMaxCoprocessorMessageSize> message;
   for (;;) {
     const SmdRing::Frame frame = incoming_.read(message);
     if (frame.state == SmdRing::Frame::none) return;

@@ -39,7 +39,7 @@ class SecondCoprocessor {
     u32 address = 0;
 
    private:
-    void notify_reader() override { mailbox_.send(coprocessor_word(kMessageIsReady).word); }
+    void notify_reader() override { mailbox_.send(coprocessor_word(kMessageReady).word); }
     soc::Mailbox32& mailbox_;
   };
 
@@ -56,7 +56,7 @@ class SecondCoprocessor {
   soc::Mailbox32& mailbox_;
   soc::Alarm starts_, reads_, registers_;
   Ring incoming_{mailbox_}, outgoing_{mailbox_};
-  u16 sent_[kCoprocessorEndpoints] = {};
+  u16 sent_[kCoprocessorEndpointCount] = {};
   bool runs_ = false;  // has power and was told to run
   bool is_up_ = false;
 };

@@ -33,11 +33,11 @@ SensingHost::SensingHost(Session& session, soc::Dock& dock) : session_(session),
 void SensingHost::send_packet(u8 type, u8 interface, u8 tag, const Bytes& payload, u32 damage) {
   Bytes packet;
   append(packet, DockHeader{.type = static_cast<DockPacketType>(type),
-                            .length = static_cast<u16>(dock_padded(static_cast<u32>(payload.size()))),
+                            .length = static_cast<u16>(dock_padded_size(static_cast<u32>(payload.size()))),
                             .tag = tag,
                             .interface = interface});
   packet.insert(packet.end(), payload.begin(), payload.end());
-  packet.resize(dock_padded(static_cast<u32>(packet.size())));
+  packet.resize(dock_padded_size(static_cast<u32>(packet.size())));
   DockChecksum sum;
   sum.add(packet);
   append(packet, sum.value() ^ damage);

@@ -18,7 +18,7 @@ std::optional<Touches> parse_touches(const SensingReport& report) {
   Touches touches{.seconds = header.time / 1000.0, .contacts = {}};
   for (u32 i = 0; i < header.contacts; ++i) {
     const auto contact = reader.read<ReportedContact>();
-    touches.contacts.push_back({contact.id, static_cast<ContactClass>(contact.contact_class), contact.status,
+    touches.contacts.push_back({contact.id, static_cast<ContactPhase>(contact.phase), contact.status,
                                 contact.position.x / 100.0, contact.position.y / 100.0});
   }
   return reader.failed() ? std::nullopt : std::optional(touches);

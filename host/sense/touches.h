@@ -11,7 +11,7 @@ namespace host {
 
 struct Contact {
   u8 id;
-  ContactClass contact_class;
+  ContactPhase phase;
   ContactStatus status;
   double x, y;  // in millimetres from the first node
 };

@@ -67,8 +67,8 @@ void Watch::handle_report(const SensingReport& report) {
   if (const auto rate = heart_rate(report)) reported.heart_rate = *rate;
   if (const auto contact = report_as<SkinContactReport>(report, kFerrane)) reported.is_worn = contact->result;
   if (const auto touches = parse_touches(report))
-    reported.touches += static_cast<u32>(
-        std::ranges::count(touches->contacts, ContactClass::now_accepted, &Contact::contact_class));
+    reported.touches +=
+        static_cast<u32>(std::ranges::count(touches->contacts, ContactPhase::just_accepted, &Contact::phase));
 }
 
 // Connects the display's coprocessor with the always-on processor. The memory for their link belongs to the display's

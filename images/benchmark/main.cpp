@@ -28,13 +28,13 @@ constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
 };
 
 namespace {
-constexpr u32 kMain = 15, kHigher = 20;
-constexpr u64 kStack = 2048;
+constexpr u32 kMainPriority = 15, kHigherPriority = 20;
+constexpr u64 kStackSize = 2048;
 
 const Stopwatch* stopwatch;
 
 _ksq_thread* create(const char* name, void (*entry)(void*), u32 priority) {
-  _ksq_thread* const thread = KSQ_thread_create(name, entry, nullptr, nullptr, kStack, priority);
+  _ksq_thread* const thread = KSQ_thread_create(name, entry, nullptr, nullptr, kStackSize, priority);
   if (!thread) KSQ_abort("no thread %s", name);
   return thread;
 }
@@ -49,8 +49,8 @@ KSQ_event_source source;
 
 void signal() { ignore(KSQ_semaphore_signal(&semaphore)); }
 void take() { ignore(KSQ_semaphore_wait(&semaphore)); }
-void lock_it() { ignore(KSQ_lock_lock(&lock)); }
-void unlock_it() { ignore(KSQ_lock_unlock(&lock)); }
+void acquire_lock() { ignore(KSQ_lock_lock(&lock)); }
+void release_lock() { ignore(KSQ_lock_unlock(&lock)); }
 void arm() { KSQ_timer_call_after(&call, 1'000'000); }
 void cancel() { KSQ_timer_cancel(&call); }
 
@@ -59,10 +59,10 @@ void count_operations_on_free_objects() {
   signal();
   stopwatch->measure("take a signalled semaphore", take, signal);
   take();
-  stopwatch->measure("lock a free kernel lock", lock_it, unlock_it);
-  lock_it();
-  stopwatch->measure("unlock it", unlock_it, lock_it);
-  unlock_it();
+  stopwatch->measure("lock a free kernel lock", acquire_lock, release_lock);
+  acquire_lock();
+  stopwatch->measure("unlock it", release_lock, acquire_lock);
+  release_lock();
   stopwatch->measure("arm a timer call", arm, cancel);
   arm();
   stopwatch->measure("cancel it", cancel, arm);
@@ -70,7 +70,7 @@ void count_operations_on_free_objects() {
 }
 
 // Two threads alternate: each thread ends the measured round that the other thread has started.
-void count_switches_among_equals() {
+void count_switches_at_equal_priority() {
   stopwatch->measure("save a thread's registers and restore them", [] {
     const InterruptsBrieflyOff guard;
     _ksq_arch_switch_to(_ksq_current_threads[0]->context, _ksq_get_masks());
@@ -85,7 +85,7 @@ void count_switches_among_equals() {
           controls.start();
         }
       },
-      kMain);
+      kMainPriority);
   KSQ_thread_yield();
   stopwatch->name("yield to a thread of the same priority");
   const Stopwatch::Controls controls = stopwatch->controls();
@@ -118,10 +118,10 @@ class Blocks {
   ~Blocks() {
     for (void* const block : blocks_) free(block);
   }
-  void leave_gaps() {
+  void free_every_second_block() {
     for (u32 i = 0; i < blocks_.size(); i += 2) free(std::exchange(blocks_[i], nullptr));
   }
-  void replace_one() {
+  void replace_random_block() {
     void*& block = blocks_[2 * (random() % (blocks_.size() / 2)) + 1];
     free(block);
     block = malloc(16 + random() % 200);
@@ -162,17 +162,17 @@ void count_allocations() {
   for (void*& filler : fillers) filler = malloc(64);
   Blocks blocks;
   count("allocate 64 bytes behind 100 blocks", [] {});
-  blocks.leave_gaps();
+  blocks.free_every_second_block();
   count("allocate 64 bytes among 50 blocks", [] {});
-  count("allocate 64 bytes while 50 blocks come and go", [&] { blocks.replace_one(); });
+  count("allocate 64 bytes while 50 blocks come and go", [&] { blocks.replace_random_block(); });
   for (void* const filler : fillers) free(filler);
 }
 
 // An interrupt that software can raise, but that is handled like a device's interrupt.
-constexpr u32 kLine = 0x1'0010;
+constexpr u32 kInterruptLine = 0x1'0010;
 void count_interrupts() {
   const u64 raise = KSQ_dev_wrapper_icu.base + 0x900;
-  constexpr u32 kBit = 1u << (kLine & 31);
+  constexpr u32 kBit = 1u << (kInterruptLine & 31);
   stopwatch->measure_until_stopped("an interrupt wakes a higher thread",
                                    [=] { write_register32(raise, kBit); });
 }
@@ -208,7 +208,7 @@ void create_higher_threads() {
       [](void*) {
         for (;;) ignore(KSQ_semaphore_wait(&wake_up));
       },
-      kHigher);
+      kHigherPriority);
   create(
       "sleeper",
       [](void*) {
@@ -217,8 +217,8 @@ void create_higher_threads() {
           ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
         }
       },
-      kHigher);
-  ignore(KSQ_workloop_create(&workloop, "workloop", nullptr, kStack, kHigher));
+      kHigherPriority);
+  ignore(KSQ_workloop_create(&workloop, "workloop", nullptr, kStackSize, kHigherPriority));
   _ksq_event_source_init(
       &source, [](void*) -> u32 { return 0; }, nullptr);
   ignore(_ksq_workloop_add_event_source(&workloop, &source));
@@ -231,7 +231,7 @@ void create_higher_threads() {
           controls.stop();
         }
       },
-      kHigher);
+      kHigherPriority);
   static _ksq_semaphore interrupted;
   create(
       "interrupted",
@@ -242,16 +242,16 @@ void create_higher_threads() {
           controls.stop();
         }
       },
-      kHigher);
-  ignore(KSQ_dev_wrapper_icu.configure(kLine, InterruptController::kSoftwareRaised));
+      kHigherPriority);
+  ignore(KSQ_dev_wrapper_icu.configure(kInterruptLine, InterruptController::kSoftwareRaised));
   KSQ_interrupt_attach(
-      kLine, [](void*) { ignore(KSQ_semaphore_signal(&interrupted)); }, nullptr);
-  ignore(KSQ_interrupt_enable(kLine));
+      kInterruptLine, [](void*) { ignore(KSQ_semaphore_signal(&interrupted)); }, nullptr);
+  ignore(KSQ_interrupt_enable(kInterruptLine));
 }
 
 void count_all() {
   count_operations_on_free_objects();
-  count_switches_among_equals();
+  count_switches_at_equal_priority();
   count_wake_ups();
   count_interrupts();
   count_messages();
@@ -263,11 +263,11 @@ void count_all() {
 int main() {
   if (KSQ_dev_platform.start() != KSQ_ST_OK || KSQ_queue_init(&queue, 8) != KSQ_ST_OK) return 1;
   KSQ_enable_all_interrupts();
-  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMain);
+  KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMainPriority);
   const Stopwatch watch;
   stopwatch = &watch;
   create_higher_threads();
-  if (_ksq_power_start(kStack) != KSQ_ST_OK) return 1;
+  if (_ksq_power_start(kStackSize) != KSQ_ST_OK) return 1;
   for (u64 word;;) {
     if (KSQ_mbi_endpoint_receive_msg(kBenchmarkEndpoint, &word, KSQ_WAIT_FOREVER) != KSQ_ST_OK) continue;
     KSQ_scheduler_pause(1000);  // the first pause also sets up the timer

@@ -21,7 +21,7 @@ constexpr PowerDevice kPowerDevices[] = {
 };
 
 consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name causes a compile error
-  const Window* window = kDisplayWindows;
+  const Window* window = kDisplayStorageWindows;
   while (window->name != name) ++window;
   return KSQ_dev_handle({window->address, window->size}, kWindowMethods);
 }

@@ -23,7 +23,7 @@ constexpr PowerDevice kPowerDevices[] = {
 };
 
 constexpr RegisterWindow kPowerGates{kAlwaysOnBlock + 0x1'4000, 4};
-constexpr u64 kPage = 4096;
+constexpr u64 kRegisterPageSize = 4096;
 
 // The chip does not report when a domain is powered, so the driver waits for a fixed time.
 constexpr PowerDomainSettings power_domain(u32 bit, const char* name) {
@@ -33,7 +33,7 @@ constexpr PowerDomainSettings power_domain(u32 bit, const char* name) {
 
 constexpr Sequencer make_sequencer(u32 number, KSQ_dev_handle& interface, SequencerSettings::Mode mode) {
   const u32 line = sequencer_line(number);
-  return {{sequencer(number), kPage},
+  return {{sequencer(number), kRegisterPageSize},
           {.parent = &interface,
            .mode = mode,
            .done_line = line,
@@ -46,16 +46,16 @@ constexpr RegisterWindow shim_channel(u32 number) { return {kAlwaysOnShim + 0x40
 constexpr u32 kFourHundredKilohertz = 3;  // clock divider
 
 constexpr RegisterPatch kTunables[] = {
-    {kAlwaysOnBlock, kPage, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
-    {kAlwaysOnBlock, kPage, 0x40C, 4, 0xFF00'00FF, 0x23'4000},
-    {sequencer(0), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {sequencer(1), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {sequencer(2), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {sequencer(3), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {sequencer(4), kPage, 0xC, 4, 0xFE00'0000, 0x124'9F00},
-    {serial_interface(0), kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
-    {serial_interface(1), kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
-    {serial_interface(2), kPage, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {kAlwaysOnBlock, kRegisterPageSize, 0x0, 4, 0xFFFF'FFFC, 0x1E8},
+    {kAlwaysOnBlock, kRegisterPageSize, 0x40C, 4, 0xFF00'00FF, 0x23'4000},
+    {sequencer(0), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {sequencer(1), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {sequencer(2), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {sequencer(3), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {sequencer(4), kRegisterPageSize, 0xC, 4, 0xFE00'0000, 0x124'9F00},
+    {serial_interface(0), kRegisterPageSize, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {serial_interface(1), kRegisterPageSize, 0x50, 4, 0xFFFF'FFFE, 0x1},
+    {serial_interface(2), kRegisterPageSize, 0x50, 4, 0xFFFF'FFFE, 0x1},
 };
 
 constexpr ClockSetting kClocks[] = {
@@ -86,17 +86,17 @@ constinit Mailbox display_outbox = outbox(kDisplayLink);
 constinit Mailbox bluetooth_inbox = inbox(kAlwaysOnWrapper, kBluetoothLink);
 constinit Mailbox bluetooth_outbox = outbox(kBluetoothLink);
 
-constinit PinController pins({kPins, kPage}, {.first_line = kFirstPinLine});
-constinit PinController system_pins({kSystemPins, kPage}, {});
+constinit PinController pins({kPins, kRegisterPageSize}, {.first_line = kFirstPinLine});
+constinit PinController system_pins({kSystemPins, kRegisterPageSize}, {});
 
 constinit SerialInterface serial_interfaces[3] = {
-    SerialInterface({serial_interface(0), kPage}),
-    SerialInterface({serial_interface(1), kPage}),
-    SerialInterface({serial_interface(2), kPage}),
+    SerialInterface({serial_interface(0), kRegisterPageSize}),
+    SerialInterface({serial_interface(1), kRegisterPageSize}),
+    SerialInterface({serial_interface(2), kRegisterPageSize}),
 };
 constinit TwoWireInterface two_wire_interfaces[2] = {
-    {{serial_interface(3), kPage}, serial_interface_line(3)},
-    {{serial_interface(4), kPage}, serial_interface_line(4)},
+    {{serial_interface(3), kRegisterPageSize}, serial_interface_line(3)},
+    {{serial_interface(4), kRegisterPageSize}, serial_interface_line(4)},
 };
 constinit Sequencer sequencers[5] = {
     make_sequencer(0, serial_interfaces[0], Sequencer::kSerial),
@@ -118,7 +118,7 @@ constinit RegisterWindow power_gate_window{kAlwaysOnBlock + 0x1'4008, 12};
 constinit RegisterWindow clock_window{kAlwaysOnBlock + 0x100, 28};
 constinit RegisterWindow bluetooth_state_window{kBluetoothBlock + 0x1D8, 24};
 constinit RegisterWindow bluetooth_control_window{kBluetoothBlock + 0x1A0, 56};
-constinit RegisterWindow controller_doorbells{kControllerDoorbells, kPage};
+constinit RegisterWindow controller_doorbells{kControllerDoorbells, kRegisterPageSize};
 
 constinit const std::span<const RegisterPatch> HMX_register_tunables = kTunables;
 constinit const std::span<const ClockSetting> HMX_clock_settings = kClocks;
@@ -127,7 +127,7 @@ std::span<const PinSetting> HMX_gpio_table_get() { return HMX_gpio_table; }
 constinit DmaShim dma_shim(
     {kAlwaysOnShimControl, 0x2000}, 0,
     {.request = kAlwaysOnShimLine, .done = kAlwaysOnShimLine + 1, .unavailable = kAlwaysOnShimLine + 2}, 1);
-constinit Uart baseband_uart({kBasebandUart, kPage}, {.line = kBasebandUartLine});
+constinit Uart baseband_uart({kBasebandUart, kRegisterPageSize}, {.line = kBasebandUartLine});
 constinit DmaShimChannel baseband_transmitter(shim_channel(kBasebandShimChannel), dma_shim,
                                               {.number = kBasebandShimChannel,
                                                .direction = ShimDirection::transmit,
@@ -142,7 +142,7 @@ constinit const std::array<PinSetting, 2> baseband_pins{
 
 constinit RegisterWindow audio_windows[] = {
     {kPowerBlock, kPowerBlockSize},
-    {kAlwaysOnBlock, kPage},
+    {kAlwaysOnBlock, kRegisterPageSize},
     {kMicrophoneInterface, kMicrophoneInterfaceSize},
     {kDecimator, kDecimatorSize},
     {kSerialAudio, kSerialAudioSize},

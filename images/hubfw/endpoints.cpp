@@ -39,21 +39,21 @@ constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
 };
 
 namespace {
-constexpr KSQ_endpoint_record kSensing[] = {
+constexpr KSQ_endpoint_record kSensingEndpoints[] = {
     {KSQ_EP_PEER_CRASHLOG, 4, 0, "cvl_crashlog"},
     {32, 8, 0, "cvl_motion"},
     {33, 8, 0, "cvl_comm"},
     {34, 8, 0, "cvl_detent"},
     {},
 };
-constexpr KSQ_endpoint_record kDisplay[] = {{32, 8, 0, "pyx"}, {}};
-constexpr KSQ_endpoint_record kBluetooth[] = {{32, 8, 0, "pelmo-bluetooth"}, {}};
+constexpr KSQ_endpoint_record kDisplayEndpoints[] = {{32, 8, 0, "pyx"}, {}};
+constexpr KSQ_endpoint_record kBluetoothEndpoints[] = {{32, 8, 0, "pelmo-bluetooth"}, {}};
 }  // namespace
 
 constinit MailboxRoute HMX_mailbox_routes[] = {
     {EndpointKind::host, 0, KSQ_platform_mbi_config},
-    {EndpointKind::sensing, 1, kSensing},
-    {EndpointKind::bluetooth, 4, kBluetooth},
-    {EndpointKind::display, 3, kDisplay},
+    {EndpointKind::sensing, 1, kSensingEndpoints},
+    {EndpointKind::bluetooth, 4, kBluetoothEndpoints},
+    {EndpointKind::display, 3, kDisplayEndpoints},
     {EndpointKind::none},
 };

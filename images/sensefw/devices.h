@@ -13,7 +13,7 @@ constexpr RegisterWindow power_gates(const chip::Sensing& map) {
 constexpr PinSettings kPinSettings{.reserved_groups = 0x77};
 constexpr PowerDomainSettings powered_domain(u32 on_mask, u32 status_mask, u64 poll_interval) {
   return {.on_mask = on_mask,
-          .status_window = {chip::kPoweredDomains, 4},
+          .status_window = {chip::kPoweredDomainsRegister, 4},
           .status_mask = status_mask,
           .ready_value = 1,
           .poll_interval = poll_interval};

@@ -2,8 +2,8 @@
 #include "images/sensefw/devices.h"
 
 namespace {
-constexpr const chip::Sensing& kMap = chip::kSensing[0];
-constexpr RegisterWindow kGates = power_gates(kMap);
+constexpr const chip::Sensing& kSensingMap = chip::kSensing[0];
+constexpr RegisterWindow kPowerGates = power_gates(kSensingMap);
 
 constexpr PowerDevice kPowerDevices[] = {
     {.id = 0x49, .power_state = 0x8'C000},
@@ -18,25 +18,28 @@ constexpr PowerDevice kPowerDevices[] = {
 };
 }  // namespace
 
-constinit Platform KSQ_dev_platform = platform_at(kMap.wrapper, kMap.control_block);
-constinit PowerManager KSQ_dev_pmgr({kMap.power_manager, kMap.power_manager_size}, kPowerDevices);
+constinit Platform KSQ_dev_platform = platform_at(kSensingMap.wrapper, kSensingMap.control_block);
+constinit PowerManager KSQ_dev_pmgr({kSensingMap.power_manager, kSensingMap.power_manager_size},
+                                    kPowerDevices);
 
-constinit Mailbox KSQ_dev_wrapper_iop_inbox0_cvl = inbox(kMap.wrapper, chip::kSensingManagementLink);
+constinit Mailbox KSQ_dev_wrapper_iop_inbox0_cvl = inbox(kSensingMap.wrapper, chip::kSensingManagementLink);
 constinit Mailbox KSQ_dev_wrapper_iop_inbox0_smc = outbox(chip::kSensingManagementLink);
 
-constinit PowerDomain power_domains[kPowerDomains] = {{kGates, {.on_mask = 0x8}},
-                                                      {kGates, {.on_mask = 0x100}},
-                                                      {kGates, powered_domain(0x1, 0x1, 10)},
-                                                      {kGates, powered_domain(0x2000, 0x2, 1000)}};
+constinit PowerDomain power_domains[kPowerDomainCount] = {{kPowerGates, {.on_mask = 0x8}},
+                                                          {kPowerGates, {.on_mask = 0x100}},
+                                                          {kPowerGates, powered_domain(0x1, 0x1, 10)},
+                                                          {kPowerGates, powered_domain(0x2000, 0x2, 1000)}};
 
-constinit DockChannel dock_channel({kMap.dock, chip::kDockSize}, chip::kDockLine, chip::kDockInstance);
-constinit DockFifo dock_fifo({kMap.dock + chip::kDockFifo, chip::kDockFifoSize}, 0);
-constinit DmaController general_purpose_dma({kMap.dma, kMap.dma_size}, kMap.dma_line, kMap.dma_channels);
-constinit Mailbox32 coprocessor_inbox({kMap.coprocessor, kMailbox32Size}, Mailbox32::inbox);
-constinit Mailbox32 coprocessor_outbox({kMap.coprocessor, kMailbox32Size}, Mailbox32::outbox);
+constinit DockChannel dock_channel({kSensingMap.dock, chip::kDockSize}, chip::kDockLine, chip::kDockInstance);
+constinit DockFifo dock_fifo({kSensingMap.dock + chip::kDockFifo, chip::kDockFifoSize}, 0);
+constinit DmaController general_purpose_dma({kSensingMap.dma, kSensingMap.dma_size}, kSensingMap.dma_line,
+                                            kSensingMap.dma_channels);
+constinit Mailbox32 coprocessor_inbox({kSensingMap.coprocessor, kMailbox32Size}, Mailbox32::inbox);
+constinit Mailbox32 coprocessor_outbox({kSensingMap.coprocessor, kMailbox32Size}, Mailbox32::outbox);
 constinit PinController always_on_pins({chip::kSensingPins, 0x1000}, kPinSettings);
-constinit SerialInterface serial_interface({kMap.serial_interface, 0x100});
-constinit Sequencer sequencer({kMap.sequencer, 0x1000},
-                              sequencer_settings(serial_interface, kMap.sequencer_line, 13, 0x0124'9F00));
-constinit RegisterWindow watchdog_timer{chip::watchdog_timer(kMap), 8};
-constinit const u32 watchdog_timer_line = kMap.watchdog_line;
+constinit SerialInterface serial_interface({kSensingMap.serial_interface, 0x100});
+constinit Sequencer sequencer({kSensingMap.sequencer, 0x1000},
+                              sequencer_settings(serial_interface, kSensingMap.sequencer_line, 13,
+                                                 0x0124'9F00));
+constinit RegisterWindow watchdog_timer{chip::watchdog_timer(kSensingMap), 8};
+constinit const u32 watchdog_timer_line = kSensingMap.watchdog_line;

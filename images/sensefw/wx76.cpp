@@ -1,6 +1,6 @@
 #include "sense/kelsund_chip/lines.h"
 
-constinit const KelsundLineConfig kelsund_lines[kKelsundLines] = {
+constinit const KelsundLineConfig kelsund_lines[kKelsundLineCount] = {
     {113, KelsundLineConfig::configured_and_driven},
     {41, KelsundLineConfig::driven},
     {112, KelsundLineConfig::driven},

@@ -9,7 +9,7 @@
 
 #pragma pack(push, 1)
 struct accel_sample {
-  enum Flags : u8 { kFilled = 1, kOverflow = 2, kMissed = 4, kGap = 8 };
+  enum Flags : u8 { kValid = 1, kOverflow = 2, kAfterMissedSamples = 4, kAfterGap = 8 };
 
   u64 time;  // in ticks
   u8 flags;
@@ -28,14 +28,14 @@ using accel_callback = void (*)(const accel_sample* sample);  // called on the s
 
 constexpr u8 kAccelStatisticsClient = 0, kAccelWristClient = 2;
 constexpr u32 kAccelPeriod = 10'000;  // in microseconds
-constexpr u8 kAccelOption = 4;
+constexpr u8 kAccelLatency = 4;
 
 // Returns 1 if there are too many clients.
 u32 accel_svc_register_client(accel_callback callback, accel_client client);
 void accel_svc_client_enable(u8 client, u32 enable);
-enum AccelClientByte : u32 { kAccelEnabled, kAccelFirstFlag, kAccelSecondFlag };
+enum AccelClientField : u32 { kAccelEnabled, kAccelFirstFlag, kAccelSecondFlag };
 bool accel_svc_has_client(u8 client);
-void accel_svc_client_set(u8 client, AccelClientByte which, u8 value);
+void accel_svc_set_client_field(u8 client, AccelClientField which, u8 value);
 // `client` is the number of the requester, for example an algorithm's `alg_id`. `option` is the latency in sample
 // periods: 0, 1, 2 or 4. If the stream is already on, its settings stay the same.
 void accel_svc_request_start(u8 client, u32 period, u8 option);
@@ -44,11 +44,11 @@ bool accel_svc_is_on();  // returns whether at least one client has requested sa
 // Gets the sample that arrived `n` samples before the newest one. Returns 1 if it is not stored.
 u32 accel_svc_sample_at(u32 n, accel_sample* sample);
 // The samples before and after a given time. A missing sample has no flags. A sample at exactly this time is `before`.
-struct accel_neighbours {
+struct accel_adjacent_samples {
   accel_sample before{}, after{};
 };
-accel_neighbours accel_svc_samples_around(u64 time);
-u8 accel_svc_option();           // returns the `option` of the latest accel_svc_request_start()
+accel_adjacent_samples accel_svc_samples_around(u64 time);
+u8 accel_svc_latency();          // returns the `option` of the latest accel_svc_request_start()
 void accel_svc_post(u32 value);  // notifies the always-on processor that algorithms start or stop
 
 struct accel_running_stats {

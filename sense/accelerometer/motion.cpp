@@ -10,15 +10,15 @@
 #include "sense/accelerometer/statistics.h"
 
 namespace {
-constexpr float kUnit = 1.0f / 65536, kGain = 0.010432414f, kQ24 = 1 << 24;
+constexpr float kSampleUnit = 1.0f / 65536, kFilterGain = 0.010432414f, kQ24 = 1 << 24;
 
 _ksq_lock motion_lock;  // protects the published values
 accel_motion latest;
-volatile bool is_snapshot_requested, discards_block;
+volatile bool must_complete_block, must_discard_block;
 
 accel_running_stats magnitudes;
 AxisWindow axes[3];
-BlockCounts counts;
+BlockSampleCounts counts;
 MagnitudeFilter filter;
 
 s32 variance(const accel_running_stats& stats) {
@@ -27,26 +27,27 @@ s32 variance(const accel_running_stats& stats) {
 }  // namespace
 
 void accel_stats_client(const accel_sample* sample) {
-  if (discards_block) {
-    discards_block = false;
+  if (must_discard_block) {
+    must_discard_block = false;
     for (AxisWindow& axis : axes) axis.current = {};
     counts.current = 0;
     magnitudes = {};
   }
-  const float values[] = {static_cast<float>(sample->x) * kUnit, static_cast<float>(sample->y) * kUnit,
-                          static_cast<float>(sample->z) * kUnit};
+  const float values[] = {static_cast<float>(sample->x) * kSampleUnit,
+                          static_cast<float>(sample->y) * kSampleUnit,
+                          static_cast<float>(sample->z) * kSampleUnit};
   double squares = 0;
   for (u32 i = 0; i < std::size(axes); ++i) {
     axes[i].add(values[i]);
     squares += static_cast<double>(values[i]) * values[i];
   }
   ++counts.current;
-  running_stats_update(&magnitudes, filter.step(static_cast<float>(std::sqrt(squares))) * kGain);
+  running_stats_update(&magnitudes, filter.step(static_cast<float>(std::sqrt(squares))) * kFilterGain);
 
   accel_motion motion = latest;
-  const bool closes_window = is_snapshot_requested;
+  const bool closes_window = must_complete_block;
   if (closes_window) {
-    is_snapshot_requested = false;
+    must_complete_block = false;
     const u32 samples = counts.close();
     for (u32 i = 0; i < std::size(axes); ++i)
       motion.axes[i] = static_cast<s32>(axes[i].close(samples) * kQ24);
@@ -64,6 +65,6 @@ accel_motion accel_latest_motion() {
   const LockGuard guard(motion_lock);
   return latest;
 }
-void accel_request_snapshot() { is_snapshot_requested = true; }
-void accel_discard_block() { discards_block = true; }
-void accel_clear_magnitude() { magnitudes = {}; }
+void accel_complete_block() { must_complete_block = true; }
+void accel_discard_block() { must_discard_block = true; }
+void accel_reset_magnitude_variance() { magnitudes = {}; }

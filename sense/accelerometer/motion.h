@@ -6,11 +6,11 @@
 struct accel_motion {
   u64 time;       // time of the latest sample; 0: there is none
   s32 magnitude;  // variance of the filtered magnitude, in 1/2^24 g^2
-  // Variance of each axis over the latest five blocks of samples, in 1/2^24 g^2; `accel_request_snapshot` ends a block.
+  // Variance of each axis over the latest five blocks of samples, in 1/2^24 g^2; `accel_complete_block` ends a block.
   s32 axes[3];
 };
 accel_motion accel_latest_motion();
 void accel_stats_client(const struct accel_sample* sample);
-void accel_request_snapshot();  // updates the variances of the axes with the next sample
+void accel_complete_block();  // updates the variances of the axes with the next sample
 void accel_discard_block();  // discards the samples since the last complete block, and the variance of the magnitude
-void accel_clear_magnitude();
+void accel_reset_magnitude_variance();

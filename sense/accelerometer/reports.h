@@ -8,10 +8,10 @@
 struct accel_svc_statistics {
   // Failed attempts to send a setting to the always-on processor, one counter for each setting: the period of the
   // samples, the latency, and whether algorithms run.
-  Saturating retries[3];
+  SaturatingCounter retries[3];
   // missed_by_number: counts gaps of 1 or 2 missed samples, of 3 or 4, ...
-  Saturating gaps, missed, missed_by_number[5], overflows;
-  Saturating max_waiting, unknown_commands, silences, unknown_events;
+  SaturatingCounter gaps, missed, missed_by_number[5], overflows;
+  SaturatingCounter max_waiting, unknown_commands, silences, unknown_events;
   u8 latest_unknown_events[4];            // the newest first
   u16 max_gaps, max_missed, reserved[2];  // highest numbers within one second
 };
@@ -23,11 +23,11 @@ void accel_register_statistics();
 
 // Reports 0x41 and 0x42 belong to the optical device, which defines the functions that send them.
 void accel_report_sample(const accel_sample& sample, const Packet& message);  // sends report 0x41
-struct AccelWindow {
+struct AccelVarianceWindow {
   bool is_new;  // whether accel_motion::axes has new values
   u32 samples, magnitudes;
 };
-void accel_report_motion(const accel_motion& motion, const AccelWindow& window);  // sends report 0x42
+void accel_report_motion(const accel_motion& motion, const AccelVarianceWindow& window);  // sends report 0x42
 
 // Sends report 0x45 (the enabled clients) or 0x46 (the clients with requests).
 void accel_report_clients(u32 report, u32 clients);

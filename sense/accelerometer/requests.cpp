@@ -8,7 +8,7 @@ namespace {
 _ksq_lock request_lock;  // protects the requests
 u32 requesters;          // a bit for each client
 u32 period;              // period of the samples in microseconds; 0: the stream is off
-u8 last_option;
+u8 latest_latency;
 }  // namespace
 
 void accel_svc_request_start(u8 client, u32 requested_period, u8 option) {
@@ -18,15 +18,15 @@ void accel_svc_request_start(u8 client, u32 requested_period, u8 option) {
     requesters |= 1u << client;
     if (!period) {
       period = requested_period;
-      last_option = option;
-      accel_svc_config(period, last_option);
+      latest_latency = option;
+      accel_svc_config(period, latest_latency);
     }
   }
   accel_report_clients(0x46, requesters);
 }
 
 bool accel_svc_is_on() { return period != 0; }
-u8 accel_svc_option() { return last_option; }
+u8 accel_svc_latency() { return latest_latency; }
 
 void accel_svc_request_stop(u8 client) {
   const LockGuard guard(request_lock);

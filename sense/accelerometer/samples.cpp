@@ -8,7 +8,7 @@
 
 namespace {
 _ksq_lock ring_lock;  // protects the ring
-accel_sample ring[kAccelSamples];
+accel_sample ring[kAccelRingSize];
 u32 stored, processed;  // total numbers of samples stored and processed
 
 struct Client {
@@ -18,35 +18,35 @@ struct Client {
 u32 client_count;
 }  // namespace
 
-u32 accel_store(accel_sample& sample) {
+u32 accel_store_sample(accel_sample& sample) {
   const LockGuard guard(ring_lock);
-  const bool is_full = stored + 1 - processed >= kAccelSamples;
+  const bool is_full = stored + 1 - processed >= kAccelRingSize;
   if (is_full) sample.flags |= accel_sample::kOverflow;
-  ring[stored++ % kAccelSamples] = sample;
+  ring[stored++ % kAccelRingSize] = sample;
   processed += is_full;
   return stored - processed;
 }
 
-bool accel_pop_unread(accel_sample* sample) {
+bool accel_pop_unread_sample(accel_sample* sample) {
   const LockGuard guard(ring_lock);
   if (processed == stored) return false;
-  *sample = ring[processed++ % kAccelSamples];
+  *sample = ring[processed++ % kAccelRingSize];
   return true;
 }
 
 u32 accel_svc_sample_at(u32 n, accel_sample* sample) {
   const LockGuard guard(ring_lock);
-  if (n >= std::min(stored, kAccelSamples)) return 1;
-  *sample = ring[(stored - 1 - n) % kAccelSamples];
+  if (n >= std::min(stored, kAccelRingSize)) return 1;
+  *sample = ring[(stored - 1 - n) % kAccelRingSize];
   return 0;
 }
 
-accel_neighbours accel_svc_samples_around(u64 time) {
+accel_adjacent_samples accel_svc_samples_around(u64 time) {
   const LockGuard guard(ring_lock);
-  accel_neighbours found;
+  accel_adjacent_samples found;
   const accel_sample* after = nullptr;
-  for (u32 n = 1; n <= std::min(stored, kAccelSamples); ++n) {
-    const accel_sample& sample = ring[(stored - n) % kAccelSamples];
+  for (u32 n = 1; n <= std::min(stored, kAccelRingSize); ++n) {
+    const accel_sample& sample = ring[(stored - n) % kAccelRingSize];
     if (sample.time <= time) {
       found.before = sample;
       break;
@@ -79,7 +79,7 @@ bool accel_svc_has_client(u8 client) {
                              [client](const Client& each) { return each.settings.id == client; });
 }
 
-void accel_svc_client_set(u8 client, AccelClientByte which, u8 value) {
+void accel_svc_set_client_field(u8 client, AccelClientField which, u8 value) {
   for (Client& each : std::span(clients).first(client_count)) {
     if (each.settings.id != client) continue;
     (which == kAccelEnabled ? each.settings.enabled : each.settings.flags[which - kAccelFirstFlag]) = value;

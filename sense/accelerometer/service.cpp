@@ -24,11 +24,12 @@
 accel_svc_statistics accel_svc_stats;
 
 namespace {
-constexpr u64 kMicrosecond = 1'000'000;  // number of microseconds per second
-constexpr u64 kPause = 1000;             // pause between attempts to send a setting, in microseconds
-constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
+constexpr u64 kMicrosecondsPerSecond = 1'000'000;  // number of microseconds per second
+constexpr u64 kRetryPause = 1000;  // pause between attempts to send a setting, in microseconds
+constexpr u16 kSetPropertyCommand = 4, kAcknowledgement = 0x84, kSampleMessage = 0xC2,
+              kMotionEventMessage = 0xC4;
 
-// Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTime
+// Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTimeout
 // without an answer. All non-zero settings are sent again when the link restarts, when samples stop arriving, and one
 // second after the processor has refused a setting.
 enum SettingType : u32 { kPeriodType = 0, kLatencyType = 22, kAlgorithmsType = 208 };
@@ -37,13 +38,13 @@ struct Setting {
   const SettingType type;
   u32 value = 0;
 };
-constexpr u32 kSettings = 3;
-enum : u32 { kPeriod, kLatency, kAlgorithms };
-Setting settings[kSettings] = {{.type = kPeriodType}, {.type = kLatencyType}, {.type = kAlgorithmsType}};
-bool is_sent[kSettings] = {true, true, true}, is_refused[kSettings], awaits_answer;
+constexpr u32 kSettingCount = 3;
+enum : u32 { kPeriodSetting, kLatencySetting, kAlgorithmsSetting };
+Setting settings[kSettingCount] = {{.type = kPeriodType}, {.type = kLatencyType}, {.type = kAlgorithmsType}};
+bool is_sent[kSettingCount] = {true, true, true}, is_refused[kSettingCount], awaits_answer;
 u32 last_sent;
 u64 sent_at;  // in microseconds
-constexpr u64 kAnswerTime = 100'000;
+constexpr u64 kAnswerTimeout = 100'000;
 _ksq_lock settings_lock;  // protects the settings and their state
 
 _ksq_semaphore work;
@@ -65,7 +66,7 @@ void resend_settings() {
   {
     const LockGuard guard(settings_lock);
     if (awaits_answer) is_sent[last_sent] = awaits_answer = false;
-    for (u32 i = 0; i < kSettings; ++i) is_sent[i] = is_sent[i] && !settings[i].value && !is_refused[i];
+    for (u32 i = 0; i < kSettingCount; ++i) is_sent[i] = is_sent[i] && !settings[i].value && !is_refused[i];
   }
   ignore(KSQ_semaphore_signal(&work));
 }
@@ -73,14 +74,14 @@ void resend_settings() {
 // Sends the next setting to the always-on processor. Returns false if the link has no room for it now.
 bool send_next_setting() {
   const LockGuard guard(settings_lock);
-  if (awaits_answer && microseconds_now() - sent_at >= kAnswerTime)
+  if (awaits_answer && microseconds_now() - sent_at >= kAnswerTimeout)
     is_sent[last_sent] = awaits_answer = false;
   bool* const next = std::ranges::find(is_sent, false);
   if (next == std::end(is_sent) || awaits_answer || !mbox_ll_is_open(kMotionInterface)) return true;
   last_sent = static_cast<u32>(next - is_sent);
   sent_at = microseconds_now();
   const auto message = std::as_bytes(std::span(&settings[last_sent], 1));
-  awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, message) == 0;
+  awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetPropertyCommand, message) == 0;
   *next = awaits_answer;
   if (!awaits_answer) ++accel_svc_stats.retries[last_sent];
   return awaits_answer;
@@ -119,7 +120,7 @@ struct {
   u16 gaps, missed;
 } lately;
 
-void end_second(u64 time) {
+void update_maxima_per_second(u64 time) {
   if (time - lately.start < sensing_second) return;
   accel_svc_stats.max_gaps = std::max(accel_svc_stats.max_gaps, lately.gaps);
   accel_svc_stats.max_missed = std::max(accel_svc_stats.max_missed, lately.missed);
@@ -134,11 +135,11 @@ u8 count_gap(u64 time) {
   ++accel_svc_stats.gaps;
   ++lately.gaps;
   const u32 missed = static_cast<u32>(distance / period) - 1;
-  if (!missed) return accel_sample::kGap;
+  if (!missed) return accel_sample::kAfterGap;
   accel_svc_stats.missed.count += missed;
   lately.missed = static_cast<u16>(std::min(lately.missed + missed, 0xFFFFu));
   ++accel_svc_stats.missed_by_number[std::min((missed - 1) / 2, 4u)];
-  return accel_sample::kGap | accel_sample::kMissed;
+  return accel_sample::kAfterGap | accel_sample::kAfterMissedSamples;
 }
 
 void handle_sample(const Packet& message) {
@@ -146,17 +147,17 @@ void handle_sample(const Packet& message) {
   if (!is_active || message.payload.size() != sizeof payload) return;
   wdg_kick(watchdog);
   std::memcpy(&payload, message.payload.data(), sizeof payload);
-  const u64 time = sensing_time(message.time, kMicrosecond);
+  const u64 time = to_sensing_time(message.time, kMicrosecondsPerSecond);
   accel_sample sample{.time = time,
-                      .flags = static_cast<u8>(accel_sample::kFilled | count_gap(time)),
+                      .flags = static_cast<u8>(accel_sample::kValid | count_gap(time)),
                       .x = payload.x,
                       .y = payload.y,
                       .z = payload.z,
                       .tag = payload.tag};
   last_time = time;
-  accel_svc_stats.max_waiting.raise_to(accel_store(sample));
+  accel_svc_stats.max_waiting.raise_to(accel_store_sample(sample));
   if (sample.flags & accel_sample::kOverflow) ++accel_svc_stats.overflows;
-  end_second(time);
+  update_maxima_per_second(time);
   ignore(KSQ_semaphore_signal(&work));
   accel_report_sample(sample, message);
 }
@@ -168,7 +169,7 @@ void handle_event(const Packet& message) {
     u32 value;
   } event{};
   std::memcpy(&event, message.payload.data(), std::min(message.payload.size(), sizeof event));
-  const u64 time = sensing_time(event.time, kMicrosecond);
+  const u64 time = to_sensing_time(event.time, kMicrosecondsPerSecond);
   switch (event.kind) {
     case MotionEvent::kState: return optical_event_hook_mode(time, event.value & 0xFF);
     case MotionEvent::kCounter: return optical_event_hook_1(time, event.value);
@@ -182,11 +183,11 @@ void handle_event(const Packet& message) {
 
 void accel_svc_rx(const Packet& message) {
   const bool is_data = message.category == PacketCategory::report;
-  if (message.type == kAcknowledged)
+  if (message.type == kAcknowledgement)
     handle_answer(message);
-  else if (message.type == kSample && is_data)
+  else if (message.type == kSampleMessage && is_data)
     handle_sample(message);
-  else if (message.type == kMotionEvent && is_data)
+  else if (message.type == kMotionEventMessage && is_data)
     handle_event(message);
   else
     ++accel_svc_stats.unknown_commands;
@@ -195,13 +196,13 @@ void accel_svc_rx(const Packet& message) {
 void accel_svc_main(void*) {
   for (;;) {
     if (awaits_answer)
-      ignore(KSQ_semaphore_wait_timeout(&work, kAnswerTime));
+      ignore(KSQ_semaphore_wait_timeout(&work, kAnswerTimeout));
     else
       ignore(KSQ_semaphore_wait(&work));
     const ProbedScope probe(kAccelerometerProbe);
     if (__atomic_exchange_n(&must_resend, false, __ATOMIC_ACQ_REL)) resend_settings();
-    while (!send_next_setting()) KSQ_scheduler_pause(kPause);
-    for (accel_sample sample; accel_pop_unread(&sample);) accel_call_clients(sample);
+    while (!send_next_setting()) KSQ_scheduler_pause(kRetryPause);
+    for (accel_sample sample; accel_pop_unread_sample(&sample);) accel_call_clients(sample);
   }
 }
 
@@ -234,9 +235,9 @@ void accel_svc_config(u32 period, u8 option) {
     last_time = 0;
     wdg_set_active(watchdog, 0);
   }
-  set(kPeriod, period);
-  set(kLatency, period * option);
+  set(kPeriodSetting, period);
+  set(kLatencySetting, period * option);
   if (period) wdg_set_active(watchdog, 1);
 }
 
-void accel_svc_post(u32 value) { set(kAlgorithms, value); }
+void accel_svc_post(u32 value) { set(kAlgorithmsSetting, value); }

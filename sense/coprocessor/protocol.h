@@ -5,14 +5,14 @@
 // Control words in the small mailboxes.
 enum CoprocessorCommand : u8 {
   kStartLink = 1,
-  kOurRing = 2,  // address of the ring that this processor writes; kOurRingSize follows
-  kOurRingSize = 3,
-  kTheirRing = 4,
-  kTheirRingSize = 5,
-  kRingsAreReady = 6,  // sent by the other processor; this processor confirms it with the same command
+  kOwnRingAddress = 2,  // address of the ring that this processor writes; kOwnRingLength follows
+  kOwnRingLength = 3,
+  kPeerRingAddress = 4,
+  kPeerRingLength = 5,
+  kRingsReady = 6,  // sent by the other processor; this processor confirms it with the same command
   kRegisterEndpoint = 7,
-  kEndpointIsRegistered = 8,
-  kMessageIsReady = 9,  // a message was written to an empty ring
+  kEndpointRegistered = 8,
+  kMessageReady = 9,  // a message was written to an empty ring
 };
 union CoprocessorWord {
   u32 word = 0;
@@ -23,7 +23,7 @@ union CoprocessorWord {
 constexpr CoprocessorWord coprocessor_word(CoprocessorCommand command, u32 argument = 0) {
   return {.word = command | argument << 8};
 }
-constexpr u32 kOwnRingSize = 1152, kPeerRingSize = 2176, kMaxCoprocessorFrameSize = 1024;
+constexpr u32 kOwnRingSize = 1152, kPeerRingSize = 2176, kMaxCoprocessorMessageSize = 1024;
 
 enum CoprocessorEndpoint : u8 {
   kCoprocessorControl,
@@ -31,7 +31,7 @@ enum CoprocessorEndpoint : u8 {
   // the second one, the kelsund chip.
   kCoprocessorDevice,
   kCoprocessorCrash,
-  kCoprocessorEndpoints
+  kCoprocessorEndpointCount
 };
 
 struct wqn_comm_pkt_header {

@@ -34,8 +34,9 @@ bool ChipLink::transfer(u32 words) {
 bool ChipLink::finish(u32 words) {
   const u32 end = (words + 1) & ~1u, size = end + 6;
   std::fill(sent_ + words, sent_ + size, u16{0});
-  sent_[end] = kEndOfList;
-  return transfer(size) && has_valid_checksums(std::span(sent_).first(size), std::span(received_).first(size));
+  sent_[end] = kEndOfCommands;
+  return transfer(size) &&
+         has_valid_checksums(std::span(sent_).first(size), std::span(received_).first(size));
 }
 
 bool ChipLink::send(std::span<const u16> words) {
@@ -62,7 +63,7 @@ bool ChipLink::send_data(u16 command, std::span<const u16> words) {
 // Begins a list of commands: if the chip has pages, selects the register's page. Returns the number of words that this
 // takes.
 u32 ChipLink::begin(u32 number) {
-  sent_[0] = select_page(number >> 8);
+  sent_[0] = select_page_command(number >> 8);
   return has_pages_;
 }
 
@@ -79,11 +80,11 @@ bool ChipLink::write(u32 number, u16 value) {
 bool ChipLink::read(u32 number, std::span<u16> values) {
   const LockGuard guard(lock_);
   const u32 first = begin(number), count = static_cast<u32>(values.size());
-  if (!count || first + burst_words(count) > kMaxWords) return false;
+  if (!count || first + burst_word_count(count) > kMaxWords) return false;
   const auto position_of = [&](u32 value) {
     return first + 1 + value + (has_pages_ ? 0 : value / kMaxBurstLength);
   };
-  std::fill_n(sent_ + first, burst_words(count), u16{0});
+  std::fill_n(sent_ + first, burst_word_count(count), u16{0});
   for (u32 done = 0; done < count; done += kMaxBurstLength)
     sent_[position_of(done) - 1] =
         chip_command(kReadRegisters, (number & 0xFF) + done, std::min(count - done, kMaxBurstLength));

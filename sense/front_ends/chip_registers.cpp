@@ -70,7 +70,7 @@ std::span<const u16> ChipRegisters::write_changes(std::span<u16> list) {
     const bool turns_page = has_pages && (!last || next.page != last->page);
     const bool begins_burst = !last || next.number() != last->number() + 1 || length == kMaxBurstLength;
     if (used + turns_page + begins_burst + 1 > list.size()) return {};
-    if (turns_page) list[used++] = select_page(next.page);
+    if (turns_page) list[used++] = select_page_command(next.page);
     if (begins_burst) {
       header = &list[used++];
       length = 0;

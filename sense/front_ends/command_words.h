@@ -18,12 +18,12 @@ enum ChipOperation : u16 {
 constexpr u16 chip_command(ChipOperation operation, u32 address, u32 count = 1) {
   return static_cast<u16>(operation | (count - 1) << 3 | address << 8);
 }
-constexpr u16 select_page(u32 page) { return static_cast<u16>(0x85 | page << 3); }
-constexpr u16 kEndOfList = 0x000D;
+constexpr u16 select_page_command(u32 page) { return static_cast<u16>(0x85 | page << 3); }
+constexpr u16 kEndOfCommands = 0x000D;
 constexpr u32 kMaxBurstLength = 32;
 
 // Returns the number of words for commands that write consecutive registers.
-constexpr u32 burst_words(u32 registers) {
+constexpr u32 burst_word_count(u32 registers) {
   return registers + (registers + kMaxBurstLength - 1) / kMaxBurstLength;
 }
 inline u32 write_register_commands(u16* list, u32 first, std::span<const u16> values) {
@@ -39,11 +39,11 @@ inline u32 write_register_commands(u16* list, u32 first, std::span<const u16> va
 // Returns the checksum of the words. Each list that the chip sends ends with two checksums: one of the words that the
 // chip has received, and one of those that it has sent.
 inline u16 chip_checksum(std::span<const u16> words) {
-  using Eight [[gnu::vector_size(8 * sizeof(u16))]] = u16;
-  Eight sums{};  // eight sums in parallel; overflows do not matter, since the result has 16 bits
+  using EightWords [[gnu::vector_size(8 * sizeof(u16))]] = u16;
+  EightWords sums{};  // eight sums in parallel; overflows do not matter, since the result has 16 bits
   std::size_t i = 0;
   for (; i + 8 <= words.size(); i += 8) {
-    Eight eight;
+    EightWords eight;
     std::memcpy(&eight, &words[i], sizeof eight);
     sums += eight;
   }

@@ -9,13 +9,13 @@
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_message.h"
 
-constexpr u32 kChipRegisters = 256;  // number of registers on each page
+constexpr u32 kRegistersPerPage = 256;  // number of registers on each page
 
 constexpr IoStatus ok_or_error(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
 constexpr IoStatus ok_or_error(CommStatus status) { return !status ? IoStatus::error : IoStatus::ok; }
 
 template <u32... pins>
-IoStatus pin_levels(Writer& answer) {
+IoStatus read_pin_levels(Writer& answer) {
   for (const u32 pin : {pins...}) {
     u8 level;
     if (always_on_pins.get_level(pin, &level) != KSQ_ST_OK) return IoStatus::error;
@@ -26,7 +26,7 @@ IoStatus pin_levels(Writer& answer) {
 
 // Reads a register range and the values that follow it. Returns false if the lengths do not match.
 template <typename Range, std::size_t max>
-bool parse_registers(std::span<const u8> data, Range& range, u16 (&values)[max]) {
+bool parse_register_values(std::span<const u8> data, Range& range, u16 (&values)[max]) {
   if (data.size() < sizeof range) return false;
   std::memcpy(&range, data.data(), sizeof range);
   const auto bytes = data.subspan(sizeof range);
@@ -35,7 +35,7 @@ bool parse_registers(std::span<const u8> data, Range& range, u16 (&values)[max])
   return true;
 }
 
-inline IoStatus write_read_back(ReadBack& read_back, Writer& answer) {
+inline IoStatus answer_read_back_values(ReadBack& read_back, Writer& answer) {
   const auto words = read_back.pop_values();
   answer.write(words.data(), words.size_bytes());
   return IoStatus::ok;

@@ -7,7 +7,8 @@
 #include "kernel/threads/queue.h"
 #include "sense/platform/chip_channel.h"
 
-constexpr u32 kFrameMark = 1u << 31;  // flag in a frame's time (see Settings::must_mark); times never reach it
+constexpr u32 kFrameMark =
+    1u << 31;  // flag in a frame's time (see Settings::must_mark); times never reach it
 
 // The format in which the sequencer stores a frame. It transfers the frame in `units` of two 16-bit words.
 template <u32 units>
@@ -23,7 +24,7 @@ struct ChipFrame {
 // The buffer into which the sequencer writes a frame. It shares no cache line with other data, because writing that
 // data back would overwrite the arriving frame.
 template <typename Frame>
-struct alignas(64) FrameRing {
+struct alignas(64) FrontEndFrameBuffer {
   u32 words[sizeof(Frame) / sizeof(u32)];
 };
 
@@ -32,13 +33,13 @@ class FrameChannel {
   struct Settings {
     ChipChannel channel;
     const char* name;
-    bool stops_when_full = true;  // otherwise frames are dropped
-    bool (*must_mark)() = nullptr;    // called when a frame arrives; true: sets kFrameMark in the frame
+    bool stops_when_full = true;    // otherwise frames are dropped
+    bool (*must_mark)() = nullptr;  // called when a frame arrives; true: sets kFrameMark in the frame
   };
 
   // `ring` has space for one frame; `commands` fetch it.
   constexpr FrameChannel(Sequencer& sequencer, u32 channel, std::span<u16> commands, std::span<u32> ring,
-                         Saturating& overflows, const Settings& settings)
+                         SaturatingCounter& overflows, const Settings& settings)
       : sequencer_(sequencer),
         channel_(channel),
         commands_(commands),
@@ -51,23 +52,24 @@ class FrameChannel {
 
   bool wait(_ksq_semaphore& request);  // waits for a frame or a request; returns true for a request
   bool pop(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
-  void await(void* frame) { ignore(KSQ_queue_remove(&frames_, frame)); }
+  void wait_for_frame(void* frame) { ignore(KSQ_queue_remove(&frames_, frame)); }
   void drain();
-  bool has_valid_checksums(std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame
+  bool has_valid_checksums(
+      std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame
   bool has_overflowed() const { return has_overflowed_; }
   void recover();
   u32 max_queued() const { return max_queued_; }
-  void reset_queue_peak() { max_queued_ = 0; }
+  void reset_max_queued() { max_queued_ = 0; }
 
  private:
-  static void done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->on_fetched(); }
+  static void on_done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->on_fetched(); }
   void on_fetched();
 
   Sequencer& sequencer_;
   const u32 channel_;
   const std::span<u16> commands_;
   const std::span<u32> ring_;
-  Saturating& overflows_;
+  SaturatingCounter& overflows_;
   const Settings settings_;
   u16 checksum_ = 0;  // checksum of the commands
   _ksq_queue frames_ = {};

@@ -29,7 +29,7 @@ void FrontEnd::on_watchdog_timeout() {
 
 void FrontEnd::kick_watchdog() { wdg_kick(watchdog_); }
 
-void FrontEnd::serve() {
+void FrontEnd::handle_next_event() {
   const bool is_requested = channel_.wait(request_);
   const ProbedScope probe(probe_);
   if (channel_.has_overflowed()) {

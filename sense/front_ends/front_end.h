@@ -11,20 +11,21 @@ class FrontEnd {
  public:
   void switch_on();  // switches the front end on; it is never switched off again
   bool is_on() const { return is_on_; }
-  void serve();  // called by the front end's thread: waits for a frame or a request and handles all of them
+  void
+  handle_next_event();  // called by the front end's thread: waits for a frame or a request and handles all of them
   void wake() { ignore(KSQ_semaphore_signal(&request_)); }
   // Returns whether the chip has sent nothing since the watchdog expired.
   bool is_silent() const { return is_silent_; }
   void restart();              // called when the chip has failed
   void on_watchdog_timeout();  // called by the watchdog
-  void reset_queue_peak() { channel_.reset_queue_peak(); }
+  void reset_max_queued() { channel_.reset_max_queued(); }
   ReadBack read_back;      // register values for the host
   bool is_direct = false;  // the host controls the chip directly; other users get no frames
 
  protected:
   enum class Fault { restart, silence, overflow };
 
-  constexpr explicit FrontEnd(FrameChannel& channel, u32 probe = kPerfProbes)
+  constexpr explicit FrontEnd(FrameChannel& channel, u32 probe = kPerfProbeCount)
       : channel_(channel), probe_(probe) {}
   ~FrontEnd() = default;
 
@@ -48,5 +49,5 @@ class FrontEnd {
   u32 watchdog_ = ~0u;  // number of the watchdog; ~0: none
   volatile bool must_restart_ = false, is_silent_ = false;
   bool is_on_ = false;
-  Saturating max_queue_level_;
+  SaturatingCounter max_queue_level_;
 };

@@ -13,7 +13,7 @@ enum KelsundEntryFlag : u32 {
 };
 
 #pragma pack(push, 1)
-struct KelsundReportHead {
+struct KelsundReportHeader {
   u8 report;
   u16 sequence;
   u8 tag;
@@ -21,7 +21,7 @@ struct KelsundReportHead {
   u32 zero;
   u64 time;  // time of the first entry
 };
-struct KelsundEntryHead {
+struct KelsundEntryHeader {
   u16 sequence;
   u16 zero;
   u32 flags;
@@ -29,12 +29,12 @@ struct KelsundEntryHead {
 };
 #pragma pack(pop)
 
-// `Info` follows the head and describes how the first entry was measured. `Entry` begins with a KelsundEntryHead.
+// `Info` follows the head and describes how the first entry was measured. `Entry` begins with a KelsundEntryHeader.
 template <u8 id, typename Info, typename Entry>
 class KelsundEntryReport {
  public:
   void append(const Entry& entry, const Info& info, u64 time) {
-    count_clock(entry.head.flags);
+    count_entry(entry.head.flags);
     if (entry.head.flags & kKelsundFirstEntry) {
       if (report_.head.count) send();  // sends the rest of the previous stream, which had no last entry
       sequence_ = 0;
@@ -44,23 +44,23 @@ class KelsundEntryReport {
       report_.info = info;
     }
     report_.entries[report_.head.count++] = entry;
-    if (entry.head.flags & kKelsundLastEntry || report_.head.count == kMax) send();
+    if (entry.head.flags & kKelsundLastEntry || report_.head.count == kMaxEntries) send();
   }
 
  private:
-  static constexpr u32 kMax = 16;
+  static constexpr u32 kMaxEntries = 16;
 #pragma pack(push, 1)
   struct Report {
-    KelsundReportHead head{.report = id};
+    KelsundReportHeader head{.report = id};
     Info info{};
-    Entry entries[kMax] = {};
+    Entry entries[kMaxEntries] = {};
   };
 #pragma pack(pop)
 
-  void count_clock(u32 flags) {
+  void count_entry(u32 flags) {
     const u32 group = (flags & kKelsundSharedClock) != 0;
-    ++kelsund_clock_groups[group].entries;
-    kelsund_clock_groups[group].stretches += group != kelsund_last_clock_group;
+    ++kelsund_clock_statistics[group].entries;
+    kelsund_clock_statistics[group].stretches += group != kelsund_last_clock_group;
     kelsund_last_clock_group = flags & kKelsundLastEntry ? kNoClockGroup : group;
   }
 

@@ -7,25 +7,27 @@ namespace {
 #pragma pack(push, 1)
 struct Identity {
   u16 zero;
-  KelsundBoard board;
+  KelsundBoardInfo board;
 };
-struct FixedValues {
+struct ConstantAnswer {
   u8 two = 2;
   u32 values[2] = {0x40'0000, 0x40'0001};
 };
-struct ClockGroups {
+struct ClockStatisticsAnswer {
   u8 count = 2;
-  KelsundClockGroup groups[2];
+  KelsundClockStatistics groups[2];
 };
 #pragma pack(pop)
 static_assert(sizeof(Identity) == 14);
 Identity identity() { return {0, kelsund_board}; }
-FixedValues fixed_values() { return {}; }
-ClockGroups clock_groups() { return {.groups = {kelsund_clock_groups[0], kelsund_clock_groups[1]}}; }
+ConstantAnswer constant_answer() { return {}; }
+ClockStatisticsAnswer clock_statistics() {
+  return {.groups = {kelsund_clock_statistics[0], kelsund_clock_statistics[1]}};
+}
 
-constexpr HidRequest kRows[] = {
-    {0x05, reads<fixed_values>()},
-    {0x06, reads<clock_groups>(), clears<kelsund_clear_clock_groups>()},
+constexpr HidRequest kRequestTable[] = {
+    {0x05, reads<constant_answer>()},
+    {0x06, reads<clock_statistics>(), clears<kelsund_clear_clock_statistics>()},
     {0x20, reads(kelsund_settings.report_tag), writes(kelsund_settings.report_tag)},
     {0x21, reads(kelsund_settings.sends_reports),
      writes(kelsund_settings.sends_reports, 1, IoStatus::bad_argument)},
@@ -37,4 +39,4 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
-constinit const HidRequests kKelsundRequests{kRows, &kCommonRequests};
+constinit const HidRequests kKelsundRequests{kRequestTable, &kCommonRequests};

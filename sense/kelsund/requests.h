@@ -7,11 +7,11 @@ extern const HidRequests kKelsundRequests;  // linked to the requests that all d
 
 // Refuses a request that the generation does not support, but still checks its format.
 template <u32 length, u32 largest = 0xFF>
-IoStatus refuse(std::span<const u8> data) {
+IoStatus refuse_unsupported(std::span<const u8> data) {
   return data.size() == length && data[0] <= largest ? IoStatus::unsupported : IoStatus::bad_argument;
 }
 
-struct KelsundBoard {
+struct KelsundBoardInfo {
   u32 device_name, board_revision, third_value;
 };
-extern KelsundBoard kelsund_board;  // defined by the generation; the host may replace it
+extern KelsundBoardInfo kelsund_board;  // defined by the generation; the host may replace it

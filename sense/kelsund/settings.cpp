@@ -5,7 +5,7 @@
 
 KelsundSettings kelsund_settings;
 KelsundMode kelsund_mode;
-KelsundClockGroup kelsund_clock_groups[2] = {{0, 0, 0}, {1, 0, 0}};
+KelsundClockStatistics kelsund_clock_statistics[2] = {{0, 0, 0}, {1, 0, 0}};
 u32 kelsund_last_clock_group = kNoClockGroup;
 
 std::optional<IoStatus> KelsundMode::request(u32 wanted) {
@@ -29,8 +29,8 @@ void kelsund_mode_reset() {
   client_level_vote(kKelsundLevel, ActivityLevel::idle);
 }
 
-void kelsund_clear_clock_groups() {
-  for (KelsundClockGroup& counted : kelsund_clock_groups) counted = {counted.group, 0, 0};
+void kelsund_clear_clock_statistics() {
+  for (KelsundClockStatistics& counted : kelsund_clock_statistics) counted = {counted.group, 0, 0};
 }
 
 u32 kelsund_iface_send(const void* report, u32 length) {

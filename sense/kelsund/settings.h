@@ -32,14 +32,14 @@ void kelsund_mode_reset();
 // Counts the stream's entries in two groups: those from periods in which the chip provides its clock for other
 // measurements, and all others. `stretches`: number of uninterrupted periods.
 #pragma pack(push, 1)
-struct KelsundClockGroup {
+struct KelsundClockStatistics {
   u8 group;
   u32 stretches, entries;
 };
 #pragma pack(pop)
 constexpr u32 kNoClockGroup = 2;
-extern KelsundClockGroup kelsund_clock_groups[2];
+extern KelsundClockStatistics kelsund_clock_statistics[2];
 extern u32 kelsund_last_clock_group;
-void kelsund_clear_clock_groups();
+void kelsund_clear_clock_statistics();
 
 u32 kelsund_iface_send(const void* report, u32 length);

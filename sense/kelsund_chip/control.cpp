@@ -16,7 +16,7 @@ bool kelsund_is_manual, kelsund_holds_link;
 namespace {
 u32 watchdog = kNoWatchdog;
 
-enum Cause : u8 { kFirstStart, kRestart, kStopped } cause;
+enum HaltCause : u8 { kFirstStart, kRestart, kStopped } cause;
 struct {
   bool is_valid;
   KelsundState state;
@@ -25,38 +25,38 @@ bool is_after_restart;
 volatile bool is_silent;  // set when the watchdog expires
 
 // Returns whether the watchdog restarts a silent chip. While the host controls the chip directly, this is only the case
-// in the state kKelsundWaits: a silent chip would otherwise never leave this state, and the host could not end its
+// in the state kKelsundWaiting: a silent chip would otherwise never leave this state, and the host could not end its
 // direct control.
-bool is_watched() { return !kelsund_is_manual || kls_state == kKelsundWaits; }
+bool uses_watchdog() { return !kelsund_is_manual || kls_state == kKelsundWaiting; }
 
-void watch(bool on) {
-  if (is_watched()) kls_wdg_set(on);
+void enable_watchdog(bool on) {
+  if (uses_watchdog()) kls_wdg_set(on);
 }
 
 void kls_halt() {
   if (!saved.is_valid) saved = {true, kls_state};
   kls_state = kKelsundHalted;
-  for (const KelsundLine line : {kKelsundLineA, kKelsundLineB, kKelsundLineC, kKelsundLineD})
+  for (const KelsundLine line : {kKelsundRunLine, kKelsundLowLine, kKelsundSecondRunLine, kKelsundStreamLine})
     kls_line_set(line, false);
   kls_wdg_set(0);
 }
 
-void kls_deliver(const KelsundClient& client) {
-  if (!kelsund_is_manual) client.on_frame(std::exchange(is_after_restart, false));
+void kls_deliver(const KelsundCallbacks& callbacks) {
+  if (!kelsund_is_manual) callbacks.on_frame(std::exchange(is_after_restart, false));
 }
 
-void resume(const KelsundClient& client) {
+void resume_after_halt(const KelsundCallbacks& callbacks) {
   is_after_restart = true;
   const KelsundState state = saved.is_valid ? saved.state : kKelsundReady;
-  if (state >= kKelsundStarts && state != kKelsundEnds) {
+  if (state >= kKelsundStarting && state != kKelsundStopping) {
     ignore(kls_start(false));  // if the chip ran before, finish_start() lets it run again
     return;
   }
   saved.is_valid = false;
-  if (state == kKelsundEnds) kls_deliver(client);
+  if (state == kKelsundStopping) kls_deliver(callbacks);
 }
 
-void kls_reinit(const KelsundClient& client) {
+void kls_reinit(const KelsundCallbacks& callbacks) {
   if (kelsund_is_manual) {
     kls_registers.load_defaults();
     saved.is_valid = false;
@@ -69,62 +69,62 @@ void kls_reinit(const KelsundClient& client) {
     if (result == CommStatus::not_now) kls_state = kKelsundHalted;  // the next frame retries all of this
     return;
   }
-  client.on_reset();
-  if (cause != kFirstStart) return resume(client);
+  callbacks.on_reset();
+  if (cause != kFirstStart) return resume_after_halt(callbacks);
   kls_stream_update();
 }
 
 // Configures the chip again after a halt. If starts are verified (`checks_start`) and the chip has not yet reported
 // that it can be set up, finish_waiting() does this with the next frame.
-void leave_halt(KelsundStatus status, const KelsundClient& client) {
+void leave_halt(KelsundStatus status, const KelsundCallbacks& callbacks) {
   kls_read_back.pop_values();
   if (!status.has_stopped) return kls_stream_restart();
-  if (!bexite_pri.checks_start || status.can_be_set_up) return kls_reinit(client);
-  kls_state = kKelsundWaits;
-  watch(true);
+  if (!bexite_pri.checks_start || status.can_be_set_up) return kls_reinit(callbacks);
+  kls_state = kKelsundWaiting;
+  enable_watchdog(true);
 }
 
-void finish_waiting(KelsundStatus status, const KelsundClient& client) {
-  watch(false);
+void finish_waiting(KelsundStatus status, const KelsundCallbacks& callbacks) {
+  enable_watchdog(false);
   if (status.can_be_set_up)
-    kls_reinit(client);
+    kls_reinit(callbacks);
   else
     kls_stream_restart();
 }
 
-CommStatus begin_run() {
+CommStatus start_running() {
   for (const u32 level : {0u, 1u})
     if (const CommStatus result = kls_reg_write(kKelsundTrigger, level); !result) return result;
-  kls_line_set(kKelsundLineC, true);
-  kls_line_set(kKelsundLineA, true);
-  kls_state = kKelsundRuns;
-  watch(true);
+  kls_line_set(kKelsundSecondRunLine, true);
+  kls_line_set(kKelsundRunLine, true);
+  kls_state = kKelsundRunning;
+  enable_watchdog(true);
   return CommStatus::ok;
 }
 
-void finish_start(KelsundStatus status, const KelsundClient& client) {
+void finish_start(KelsundStatus status, const KelsundCallbacks& callbacks) {
   if (!status.is_ready) return kls_stream_restart();
-  client.on_started();
+  callbacks.on_started();
   const bool was_running =
-      saved.is_valid && (saved.state == kKelsundStartsToRun || saved.state == kKelsundRuns);
-  if (kls_state == kKelsundStartsToRun || was_running) {
-    kls_state = kKelsundStartsToRun;  // until the chip confirms that it runs
-    if (!begin_run()) return;
+      saved.is_valid && (saved.state == kKelsundStartingToRun || saved.state == kKelsundRunning);
+  if (kls_state == kKelsundStartingToRun || was_running) {
+    kls_state = kKelsundStartingToRun;  // until the chip confirms that it runs
+    if (!start_running()) return;
   } else {
-    kls_state = kKelsundStreams;
-    watch(false);
+    kls_state = kKelsundStreaming;
+    enable_watchdog(false);
   }
   saved.is_valid = false;
 }
 
-void finish_run(const KelsundClient& client) {
-  const bool ends = kls_state == kKelsundEnds;
-  kls_line_set(kKelsundLineA, false);
-  kls_line_set(kKelsundLineC, false);
-  kls_state = kKelsundStreams;
-  watch(false);
+void finish_running(const KelsundCallbacks& callbacks) {
+  const bool ends = kls_state == kKelsundStopping;
+  kls_line_set(kKelsundRunLine, false);
+  kls_line_set(kKelsundSecondRunLine, false);
+  kls_state = kKelsundStreaming;
+  enable_watchdog(false);
   if (ends) ignore(kls_stop());
-  kls_deliver(client);
+  kls_deliver(callbacks);
 }
 }  // namespace
 
@@ -142,32 +142,32 @@ void kls_stream_restart() {
 CommStatus kls_start(bool runs) {
   if (kls_state > kKelsundReady) return CommStatus::ok;
   if (kls_state != kKelsundReady) return CommStatus::failed;
-  kls_state = runs ? kKelsundStartsToRun : kKelsundStarts;
+  kls_state = runs ? kKelsundStartingToRun : kKelsundStarting;
   kls_stream_update();
-  kls_line_set(kKelsundLineD, true);
+  kls_line_set(kKelsundStreamLine, true);
   ignore(kls_reg_write(kKelsundRunBit, 1));
-  watch(true);
+  enable_watchdog(true);
   return CommStatus::ok;
 }
 
 CommStatus kls_stop() {
   if (kls_state == kKelsundReady) return CommStatus::ok;
-  if (kls_state != kKelsundStreams) return CommStatus::failed;
+  if (kls_state != kKelsundStreaming) return CommStatus::failed;
   ignore(kls_reg_write(kKelsundRunBit, 0));
   kls_state = kKelsundReady;
   saved.is_valid = false;
-  kls_line_set(kKelsundLineD, false);
+  kls_line_set(kKelsundStreamLine, false);
   kls_stream_update();
   return CommStatus::ok;
 }
 
 CommStatus kls_enter_run() {
-  if (kls_state == kKelsundRuns) return CommStatus::ok;
-  return kls_state == kKelsundStreams ? begin_run() : CommStatus::failed;
+  if (kls_state == kKelsundRunning) return CommStatus::ok;
+  return kls_state == kKelsundStreaming ? start_running() : CommStatus::failed;
 }
 
 bool kls_is_active() {
-  return (kls_state == kKelsundStreams || kls_state == kKelsundReady) && kls_link_is_enabled();
+  return (kls_state == kKelsundStreaming || kls_state == kKelsundReady) && kls_link_is_enabled();
 }
 
 void kls_wdg_set(u32 on) { wdg_set_active(watchdog, on); }
@@ -177,8 +177,8 @@ void kls_wdg_expired(u32 id) {
 }
 
 void kls_handle_wake() {
-  if (std::exchange(const_cast<bool&>(is_silent), false) && is_watched()) {
-    kelsund_count(kKelsundSilences);
+  if (std::exchange(const_cast<bool&>(is_silent), false) && uses_watchdog()) {
+    kelsund_count_error(kKelsundSilences);
     kls_stream_restart();
   }
   if (kls_link_is_late()) ignore(kls_link_enable(true));
@@ -189,27 +189,27 @@ bool kls_control_start() {
   constexpr wdg_config kWatchdog{
       .limit = 20, .expired = kls_wdg_expired, .name = {'b', 'e', 'x', 'i', '_', 'a', 'u', 'x'}};
   kls_registers.load_defaults();
-  for (const KelsundLine line : {kKelsundLineA, kKelsundLineB, kKelsundLineC, kKelsundLineD})
+  for (const KelsundLine line : {kKelsundRunLine, kKelsundLowLine, kKelsundSecondRunLine, kKelsundStreamLine})
     kls_line_set(line, false);
   if (!kls_ep_attach()) return false;
   watchdog = wdg_register(&kWatchdog);
   return true;
 }
 
-void kls_handle_frame(KelsundStatus status, const KelsundClient& client) {
+void kls_handle_frame(KelsundStatus status, const KelsundCallbacks& callbacks) {
   if (kls_state != kKelsundHalted && status.has_stopped) {
     kls_halt();
     cause = kStopped;
-    kelsund_count(kKelsundStops);
+    kelsund_count_error(kKelsundStops);
   }
   switch (kls_state) {
-    case kKelsundHalted: leave_halt(status, client); break;
-    case kKelsundWaits: finish_waiting(status, client); break;
-    case kKelsundStarts:
-    case kKelsundStartsToRun: finish_start(status, client); break;
-    case kKelsundPauses:
-    case kKelsundEnds: finish_run(client); break;
-    case kKelsundRuns: kls_deliver(client); break;
+    case kKelsundHalted: leave_halt(status, callbacks); break;
+    case kKelsundWaiting: finish_waiting(status, callbacks); break;
+    case kKelsundStarting:
+    case kKelsundStartingToRun: finish_start(status, callbacks); break;
+    case kKelsundPausing:
+    case kKelsundStopping: finish_running(callbacks); break;
+    case kKelsundRunning: kls_deliver(callbacks); break;
     default: break;
   }
   kls_stream_update();

@@ -7,14 +7,14 @@
 
 enum KelsundState : u32 {
   kKelsundHalted,
-  kKelsundWaits,  // after a halt: the next frame shows whether the chip can be configured
-  kKelsundReady,  // configured; the link is off
-  kKelsundStarts,
-  kKelsundStartsToRun,
-  kKelsundStreams,
-  kKelsundPauses,  // will return to streaming
-  kKelsundEnds,    // will stop instead of returning to streaming
-  kKelsundRuns,
+  kKelsundWaiting,  // after a halt: the next frame shows whether the chip can be configured
+  kKelsundReady,    // configured; the link is off
+  kKelsundStarting,
+  kKelsundStartingToRun,
+  kKelsundStreaming,
+  kKelsundPausing,   // will return to streaming
+  kKelsundStopping,  // will stop instead of returning to streaming
+  kKelsundRunning,
 };
 extern KelsundState kls_state;
 // Protects the chip and its state, which the chip's thread and the host's requests use.
@@ -37,10 +37,10 @@ void kls_wdg_expired(u32 id);
 bool kls_control_start();
 
 // Functions that are called while a frame is handled.
-struct KelsundClient {
+struct KelsundCallbacks {
   void (*on_frame)(bool is_after_restart);  // processes the record of this frame
   void (*on_reset)();
   void (*on_started)();  // called when the chip begins to stream, to calculate the scale of its samples
 };
-void kls_handle_frame(KelsundStatus status, const KelsundClient& client);
+void kls_handle_frame(KelsundStatus status, const KelsundCallbacks& callbacks);
 void kls_handle_wake();  // called when the chip's thread was woken without a frame

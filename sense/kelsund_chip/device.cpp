@@ -19,7 +19,7 @@
 #include "sense/platform/timebase.h"
 #include "sense/platform/votes.h"
 
-KelsundBoard kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 2};
+KelsundBoardInfo kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 2};
 
 namespace {
 // Properties that the host sets
@@ -61,31 +61,31 @@ u32 kelsund_property_get(u16 id, comm_iovec* value) {
 
 // Requests that start and stop the stream.
 
-IoStatus in_manual_mode() { return kelsund_is_manual ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus require_manual_mode() { return kelsund_is_manual ? IoStatus::ok : IoStatus::not_permitted; }
 
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
 IoStatus set_mode(const u8& wanted) {
   constexpr u8 kOff = 0, kStream = 2;
   if (kelsund_is_manual) return IoStatus::not_permitted;
   const bool is_steady =
-      kls_state == kKelsundReady || kls_state == kKelsundStreams || kls_state == kKelsundRuns;
+      kls_state == kKelsundReady || kls_state == kKelsundStreaming || kls_state == kKelsundRunning;
   if ((wanted != kOff && wanted != kStream) || !is_steady) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(wanted)) return *answer;
   if (wanted == kStream) {
     client_level_vote(kKelsundLevel, ActivityLevel::high);
     ignore(kls_start(true));
-  } else if (kls_state == kKelsundRuns) {
-    kls_state = kKelsundEnds;
+  } else if (kls_state == kKelsundRunning) {
+    kls_state = kKelsundStopping;
   }
   return IoStatus::ok;
 }
 
-IoStatus set_manual(const u8& on) {
+IoStatus set_manual_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (kelsund_is_manual == bool(on)) return IoStatus::ok;
   if (on) {
     kelsund_is_manual = true;
-    if (kls_state != kKelsundWaits) kls_wdg_set(0);
+    if (kls_state != kKelsundWaiting) kls_wdg_set(0);
     return ok_or_error(kls_link_enable(true));
   }
   if (kls_state != kKelsundReady) return IoStatus::error;
@@ -95,7 +95,7 @@ IoStatus set_manual(const u8& on) {
   return ok_or_error(kls_link_enable(kelsund_holds_link));
 }
 
-IoStatus hold_link(const u8& on) {
+IoStatus keep_link_on(const u8& on) {
   if (kelsund_is_manual) return IoStatus::bad_argument;
   if (std::exchange(kelsund_holds_link, on != 0) == (on != 0)) return IoStatus::ok;
   if (on) return comm_status_to_hid_status(kls_link_enable(true));
@@ -106,10 +106,10 @@ IoStatus hold_link(const u8& on) {
 // The host can mark two periods of time, `first` and `second`, during a measurement. The entries of a marked period
 // carry a flag. Lengths are in 1/2048 s; 0: the period lasts until the host ends it.
 
-struct Marks {
+struct PeriodMarks {
   u8 first, second, first_length, second_length;
 };
-struct Pair {
+struct MarkFlags {
   u8 first, second;
 };
 union MarkRegister {
@@ -119,17 +119,17 @@ union MarkRegister {
   Bit32<13> second;
   Bit32<14> first;
 };
-Pair kls_get_reg0f_flags() {
+MarkFlags kls_get_reg0f_flags() {
   u16 word = 0;
   // If the chip does not answer, uses the firmware's copy of the register, with which the chip will be configured.
-  if (kls_state >= kKelsundStreams && !kls_reg_read(&word, kKelsundMarks.address, 1))
+  if (kls_state >= kKelsundStreaming && !kls_reg_read(&word, kKelsundMarks.address, 1))
     word = kls_registers.get(kKelsundMarks);
   const MarkRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
-CommStatus kls_set_reg0f(const Marks& wanted) {
+CommStatus kls_set_reg0f(const PeriodMarks& wanted) {
   constexpr u32 kKept = 0x80E0;
-  if (kls_state < kKelsundStreams) return CommStatus::wrong_state;
+  if (kls_state < kKelsundStreaming) return CommStatus::wrong_state;
   MarkRegister marks{kls_registers.get(kKelsundMarks) & kKept};
   marks.first = wanted.first != 0;
   marks.second = wanted.second != 0;
@@ -139,22 +139,23 @@ CommStatus kls_set_reg0f(const Marks& wanted) {
   return CommStatus::ok;
 }
 constexpr u8 kMaxMarkLength = 31;
-IoStatus mark(const Marks& wanted) {
+IoStatus mark_periods(const PeriodMarks& wanted) {
   const auto [first, second, first_length, second_length] = wanted;
   if (first_length > kMaxMarkLength || second_length > kMaxMarkLength || (!first && first_length) ||
       (!second && second_length))
     return IoStatus::bad_argument;
-  if ((first_length && kelsund_windows[0].is_open()) || (second_length && kelsund_windows[1].is_open()))
+  if ((first_length && kelsund_marked_periods[0].is_open()) ||
+      (second_length && kelsund_marked_periods[1].is_open()))
     return IoStatus::not_ready;
   if (kelsund_is_manual) return IoStatus::bad_argument;
-  if (kls_state != kKelsundRuns) return IoStatus::not_ready;
+  if (kls_state != kKelsundRunning) return IoStatus::not_ready;
   if (const CommStatus result = kls_set_reg0f(wanted); !result) return comm_status_to_hid_status(result);
   const u64 now = timebase_now_32k();
-  kelsund_windows[0].mark(first, first_length, now);
-  kelsund_windows[1].mark(second, second_length, now);
+  kelsund_marked_periods[0].set_marked(first, first_length, now);
+  kelsund_marked_periods[1].set_marked(second, second_length, now);
   return IoStatus::ok;
 }
-IoStatus mark_directly(const Marks& wanted) {
+IoStatus mark_periods_directly(const PeriodMarks& wanted) {
   if (wanted.first > 1 || wanted.second > 1 || wanted.first_length > kMaxMarkLength ||
       wanted.second_length > kMaxMarkLength)
     return IoStatus::error;
@@ -163,18 +164,18 @@ IoStatus mark_directly(const Marks& wanted) {
 
 // Requests about the chip's control lines, and about the clock that synchronises other measurements with this chip.
 
-u8 line_c() { return kls_line_get(kKelsundLineC); }
-IoStatus set_line_c(const u8& on) {
+u8 second_run_line() { return kls_line_get(kKelsundSecondRunLine); }
+IoStatus set_second_run_line(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (kelsund_is_manual || kls_line_is_held[kKelsundLineC]) return IoStatus::ok;
-  return comm_status_to_hid_status(kls_line_drive(kKelsundLineC, on));
+  if (kelsund_is_manual || kls_line_is_held[kKelsundSecondRunLine]) return IoStatus::ok;
+  return comm_status_to_hid_status(kls_line_drive(kKelsundSecondRunLine, on));
 }
 struct LineOverride {
   u8 line, holds, level;
 };
 IoStatus override_line(const LineOverride& wanted) {
   const auto [line, holds, level] = wanted;
-  if (line >= kKelsundLines || holds > 1 || level > 1) return IoStatus::error;
+  if (line >= kKelsundLineCount || holds > 1 || level > 1) return IoStatus::error;
   kls_line_is_held[line] = holds;
   return holds ? ok_or_error(kls_line_drive(static_cast<KelsundLine>(line), level)) : IoStatus::ok;
 }
@@ -196,7 +197,7 @@ IoStatus set_sync_period(const u16& period) {
 
 // Requests with which the host controls the chip directly.
 
-IoStatus refuse_range(Writer& answer) {
+IoStatus refuse_reading_range(Writer& answer) {
   answer.write(u8{0});
   return IoStatus::bad_argument;
 }
@@ -207,18 +208,18 @@ IoStatus set_range(const u8& wanted) {
   return IoStatus::ok;
 }
 
-u8 runs() {
+u8 running_state() {
   constexpr u8 kCodes[] = {0xFF, 0xFF, 0, 0, 0, 0, 0xFF, 0xFF, 1};
   return kCodes[kls_state];
 }
 IoStatus run(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (on) return ok_or_error(kls_enter_run());
-  if (kls_state < kKelsundStreams) return IoStatus::error;
-  if (kls_state == kKelsundRuns) kls_state = kKelsundPauses;
+  if (kls_state < kKelsundStreaming) return IoStatus::error;
+  if (kls_state == kKelsundRunning) kls_state = kKelsundPausing;
   return IoStatus::ok;
 }
-u8 streams() {
+u8 streaming_state() {
   constexpr u8 kCodes[] = {0xFF, 0xFF, 0, 0xFF, 0xFF, 1, 1, 1, 1};
   return kCodes[kls_state];
 }
@@ -231,15 +232,15 @@ u8 channels() {
   u32 bits = 0;
   for (u32 channel = 0; channel < kKelsundChannels.width; ++channel) {
     const bool is_off = kls_registers.get(kelsund_channel_off(channel));
-    bits |= (is_off ? kls_state >= kKelsundStreams : kls_registers.get(kKelsundChannels) >> channel & 1)
+    bits |= (is_off ? kls_state >= kKelsundStreaming : kls_registers.get(kKelsundChannels) >> channel & 1)
             << channel;
   }
   return static_cast<u8>(bits);
 }
-struct ChannelSwitch {
+struct ChannelSetting {
   u8 channel, on, level;
 };
-IoStatus switch_channel(const ChannelSwitch& wanted) {
+IoStatus set_channel(const ChannelSetting& wanted) {
   const auto [channel, on, level] = wanted;
   if (channel >= kKelsundChannels.width || on > 1 || level > 1) return IoStatus::bad_argument;
   const u32 bit = 1u << channel, others = kls_registers.get(kKelsundChannels) & ~bit;
@@ -256,49 +257,49 @@ struct RegisterRange {
 };
 #pragma pack(pop)
 IoStatus write_registers(std::span<const u8> data) {
-  static u16 values[kChipRegisters];
+  static u16 values[kRegistersPerPage];
   RegisterRange range;
-  if (!parse_registers(data, range, values) || u32{range.first} + range.count > kChipRegisters)
+  if (!parse_register_values(data, range, values) || u32{range.first} + range.count > kRegistersPerPage)
     return IoStatus::bad_argument;
   return ok_or_error(kls_block_write(range.first, values, range.count));
 }
-IoStatus read_values(Writer& answer) { return write_read_back(kls_read_back, answer); }
+IoStatus read_values(Writer& answer) { return answer_read_back_values(kls_read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
-  if (range.count > kChipRegisters) return IoStatus::bad_argument;
+  if (range.count > kRegistersPerPage) return IoStatus::bad_argument;
   return ok_or_error(kls_read_back.append(
       range.count, [&](std::span<u16> to) { return kls_reg_read(to.data(), range.first, range.count); }));
 }
 
-IoStatus refuse_always(std::span<const u8>) { return IoStatus::bad_argument; }
+IoStatus refuse_writing(std::span<const u8>) { return IoStatus::bad_argument; }
 constexpr u8 kZero = 0;
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
-    {0x01, reads<kls_get_reg0f_flags>(), writes<mark>()},
-    {0x02, reads<line_c>(), writes<set_line_c>()},
-    {0x03, reads(kZero), writes<refuse_always>()},
-    {0x04, reads<refuse_range>(), writes<set_range>(), nullptr, kRefusalsKeepLength},
+    {0x01, reads<kls_get_reg0f_flags>(), writes<mark_periods>()},
+    {0x02, reads<second_run_line>(), writes<set_second_run_line>()},
+    {0x03, reads(kZero), writes<refuse_writing>()},
+    {0x04, reads<refuse_reading_range>(), writes<set_range>(), nullptr, kRefusalsKeepLength},
     {0x07, reads(kelsund_settings.shares_clock), writes<share_clock>()},
     {0x08, reads(sync_period), writes<set_sync_period>()},
-    {0x09, reads(kelsund_holds_link), writes<hold_link>()},
-    {0x0A, {}, writes<refuse<2>>()},
-    {0x0B, reads(kZero), writes<refuse<1>>()},
-    {0x0C, reads(kZero), writes<refuse<1>>()},
-    {0x30, reads(kelsund_is_manual), writes<set_manual>()},
-    {0x32, reads<runs>(), writes<run>(), in_manual_mode},
-    {0x33, reads<kls_get_reg0f_flags>(), writes<mark_directly>(), in_manual_mode},
-    {0x34, reads<streams>(), writes<stream>(), in_manual_mode},
-    {0x35, reads<channels>(), writes<switch_channel>(), in_manual_mode},
-    {0x40, {}, writes<write_registers>(), in_manual_mode},
-    {0x41, reads<read_values>(), writes<read_registers>(), in_manual_mode},
-    {0x49, reads<pin_levels<kResetPin>>(), writes<set_reset>()},
+    {0x09, reads(kelsund_holds_link), writes<keep_link_on>()},
+    {0x0A, {}, writes<refuse_unsupported<2>>()},
+    {0x0B, reads(kZero), writes<refuse_unsupported<1>>()},
+    {0x0C, reads(kZero), writes<refuse_unsupported<1>>()},
+    {0x30, reads(kelsund_is_manual), writes<set_manual_mode>()},
+    {0x32, reads<running_state>(), writes<run>(), require_manual_mode},
+    {0x33, reads<kls_get_reg0f_flags>(), writes<mark_periods_directly>(), require_manual_mode},
+    {0x34, reads<streaming_state>(), writes<stream>(), require_manual_mode},
+    {0x35, reads<channels>(), writes<set_channel>(), require_manual_mode},
+    {0x40, {}, writes<write_registers>(), require_manual_mode},
+    {0x41, reads<read_values>(), writes<read_registers>(), require_manual_mode},
+    {0x49, reads<read_pin_levels<kResetPin>>(), writes<set_reset>()},
     {0x4A, {}, writes<override_line>()},
     {0x4D, reads(kelsund_errors), clears<kelsund_clear_errors>()},
     {0xA0, reads(property_status)},
 };
 
-constexpr HidRequests kRequests{kRows, &kKelsundRequests};
-u32 answer_with_lock(std::span<u8> message, u32 length) {
+constexpr HidRequests kRequests{kRequestTable, &kKelsundRequests};
+u32 answer_locked(std::span<u8> message, u32 length) {
   const LockGuard guard(kls_lock);
   return answer_hid_request(kRequests, message, length);
 }
@@ -315,7 +316,7 @@ void kelsund_properties_apply() {
   ignore(kls_gpio44_set(true));
 }
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .write_data = kelsund_property_set,

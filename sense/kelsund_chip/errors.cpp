@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-Saturating kelsund_errors[kKelsundErrors], kelsund_statistics[kKelsundErrors];
+SaturatingCounter kelsund_errors[kKelsundErrorCount], kelsund_statistics[kKelsundErrorCount];
 
-void kelsund_count(KelsundError error) {
+void kelsund_count_error(KelsundError error) {
   ++kelsund_errors[error];
   ++kelsund_statistics[error];
 }
-void kelsund_clear_errors() { std::ranges::fill(kelsund_errors, Saturating()); }
+void kelsund_clear_errors() { std::ranges::fill(kelsund_errors, SaturatingCounter()); }

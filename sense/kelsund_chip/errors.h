@@ -4,19 +4,19 @@
 
 enum KelsundError : u32 {
   kKelsundSilences = 0,
-  kKelsundMostQueued = 1,
+  kKelsundMaxQueued = 1,
   kKelsundOverflows = 2,
-  kKelsundStatus10 = 3,
-  kKelsundStatus12 = 4,
-  kKelsundStatus15 = 5,
-  kKelsundStatus11 = 6,
-  kKelsundStatus9 = 7,
+  kKelsundStatusBit10 = 3,
+  kKelsundStatusBit12 = 4,
+  kKelsundStatusBit15 = 5,
+  kKelsundStatusBit11 = 6,
+  kKelsundStatusBit9 = 7,
   kKelsundMarkedSamples = 8,
   kKelsundOutOfRange = 9,
   kKelsundBadChecksums = 10,
   kKelsundStops = 12,
-  kKelsundErrors
+  kKelsundErrorCount
 };
-extern Saturating kelsund_errors[kKelsundErrors], kelsund_statistics[kKelsundErrors];
-void kelsund_count(KelsundError error);  // increments the error's counter in both arrays
+extern SaturatingCounter kelsund_errors[kKelsundErrorCount], kelsund_statistics[kKelsundErrorCount];
+void kelsund_count_error(KelsundError error);  // increments the error's counter in both arrays
 void kelsund_clear_errors();

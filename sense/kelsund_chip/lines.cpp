@@ -3,7 +3,7 @@
 #include "kernel/time/timer.h"
 #include "sense/platform/devices.h"
 
-bool kls_line_is_held[kKelsundLines];
+bool kls_line_is_held[kKelsundLineCount];
 
 CommStatus kls_line_drive(KelsundLine line, bool level) {
   constexpr u32 kOwnFunction = 268;

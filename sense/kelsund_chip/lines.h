@@ -3,25 +3,25 @@
 #include "sense/platform/comm_status.h"
 
 enum KelsundLine : u32 {
-  kKelsundLineE,
-  kKelsundLineA,
-  kKelsundLineB,
-  kKelsundLineC,
-  kKelsundLineD,
-  kKelsundLines
+  kKelsundHostLine,
+  kKelsundRunLine,
+  kKelsundLowLine,
+  kKelsundSecondRunLine,
+  kKelsundStreamLine,
+  kKelsundLineCount
 };
 
 struct KelsundLineConfig {
   u16 pin;
   enum Kind : u8 { unused, driven, configured_and_driven, own_function } kind;
 };
-extern const KelsundLineConfig kelsund_lines[kKelsundLines];  // defined separately for each watch model
+extern const KelsundLineConfig kelsund_lines[kKelsundLineCount];  // defined separately for each watch model
 
 void kls_line_set(KelsundLine line, bool level);  // has no effect while the host controls the line
 // Drives the line even while the host controls it, if the watch uses this line.
 CommStatus kls_line_drive(KelsundLine line, bool level);
 bool kls_line_get(KelsundLine line);
-extern bool kls_line_is_held[kKelsundLines];
+extern bool kls_line_is_held[kKelsundLineCount];
 
 CommStatus kls_gpio44_set(bool level);  // low holds the chip in reset
 void kls_pulse_reset();

@@ -14,16 +14,16 @@
 #include "sense/merva/device/reports.h"
 
 namespace {
-constexpr u32 kQueuedFrames = 16, kWords = 2 * kKelsundCommandUnits;
+constexpr u32 kFrameQueueSize = 16, kCommandBufferWords = 2 * kKelsundMaxCommandWordPairs;
 
 // Commands that fetch a frame: the status, which is cleared by reading, and the samples.
 constexpr auto kFrameCommands = [] {
-  std::array<u16, 2 * kKelsundFrameUnits> words{};
+  std::array<u16, 2 * kKelsundFrameWordPairs> words{};
   words[0] = chip_command(kReadRegisters, 0);
   words[1] = chip_command(kStreamPort, 0xF0);
   words[64] = chip_command(kWriteRegisters, 0);
   words[65] = 0xFFFF;
-  words[66] = kEndOfList;
+  words[66] = kEndOfCommands;
   return words;
 }();
 
@@ -34,7 +34,7 @@ volatile bool is_ready;
 // received the frame commands, which are lost when it restarts.
 volatile u32 start_count = 1;
 u32 configured_start;
-u16 commands[kWords], results[kWords];
+u16 commands[kCommandBufferWords], results[kCommandBufferWords];
 
 _ksq_queue frames;
 volatile bool has_overflowed;
@@ -46,11 +46,11 @@ void kls_sample_received(const void* payload, u32 length) {
   frame.is_held = merva_hold_active();
   if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK &&
       !std::exchange(const_cast<bool&>(has_overflowed), true))
-    kelsund_count(kKelsundOverflows);
-  static Saturating max_queued;  // since the image started
+    kelsund_count_error(kKelsundOverflows);
+  static SaturatingCounter max_queued;  // since the image started
   const u32 queued = KSQ_queue_count(&frames);
-  kelsund_errors[kKelsundMostQueued].raise_to(queued);
-  kelsund_statistics[kKelsundMostQueued].count += max_queued.raise_to(queued);
+  kelsund_errors[kKelsundMaxQueued].raise_to(queued);
+  kelsund_statistics[kKelsundMaxQueued].count += max_queued.raise_to(queued);
 }
 
 void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {
@@ -82,7 +82,7 @@ bool kls_send(u32 opcode, const void* data, u32 length) {
   return true;
 }
 bool kls_send(u32 opcode, u16 value) { return kls_send(opcode, &value, sizeof value); }
-bool kls_stream_enable(bool on) { return kls_send(kKelsundStream, on); }
+bool kls_stream_enable(bool on) { return kls_send(kKelsundEnableStream, on); }
 
 bool await_ready() {
   constexpr s64 kTimeout = 10'000;
@@ -91,14 +91,14 @@ bool await_ready() {
   return true;
 }
 
-bool set_up() {
+bool configure_coprocessor() {
   struct {
-    u16 units = kKelsundFrameUnits;
-    std::array<u16, 2 * kKelsundFrameUnits> words = kFrameCommands;
+    u16 units = kKelsundFrameWordPairs;
+    std::array<u16, 2 * kKelsundFrameWordPairs> words = kFrameCommands;
   } frame_list;
   const u32 current_start = start_count;
-  if (!kls_send(kKelsundBufferSize, kKelsundCommandUnits) ||
-      !kls_send(kKelsundFrameList, &frame_list, sizeof frame_list) || !kls_send(kKelsundCommands, 1) ||
+  if (!kls_send(kKelsundBufferSize, kKelsundMaxCommandWordPairs) ||
+      !kls_send(kKelsundFrameList, &frame_list, sizeof frame_list) || !kls_send(kKelsundEnableCommands, 1) ||
       !kls_stream_enable(true))
     return false;
   configured_start = current_start;
@@ -107,7 +107,7 @@ bool set_up() {
 }  // namespace
 
 bool kls_ep_attach() {
-  return KSQ_queue_init(&frames, kQueuedFrames, sizeof(KelsundFrame)) == KSQ_ST_OK &&
+  return KSQ_queue_init(&frames, kFrameQueueSize, sizeof(KelsundFrame)) == KSQ_ST_OK &&
          wqn_comm_ep_attach(kCoprocessorDevice, kls_rx_handler, kls_ep_ready) == 0;
 }
 
@@ -116,8 +116,8 @@ bool kls_link_is_late() { return is_on && !kls_link_is_enabled(); }
 
 CommStatus kls_link_enable(bool on) {
   if (on) {
-    if (!std::exchange(is_on, true)) coprocessor_hold();
-    return ok_if(kls_link_is_enabled() || (await_ready() && set_up()));
+    if (!std::exchange(is_on, true)) coprocessor_acquire();
+    return ok_if(kls_link_is_enabled() || (await_ready() && configure_coprocessor()));
   }
   if (!is_on) return CommStatus::ok;
   if (kls_link_is_enabled()) kls_stream_enable(false);
@@ -128,14 +128,15 @@ CommStatus kls_link_enable(bool on) {
 
 std::span<u16> kls_command_words() {
   std::ranges::fill(commands, u16{0});
-  return std::span(commands).first(kWords - 6);  // followed by the end marker and the checksums
+  return std::span(commands).first(kCommandBufferWords - 6);  // followed by the end marker and the checksums
 }
 
 KelsundExchangeResult kls_exchange(u32 words) {
   const u32 end = (words + 1) & ~1u, size = end + 6;
-  commands[end] = kEndOfList;
+  commands[end] = kEndOfCommands;
   std::ranges::fill(results, u16{0});
-  if (!kls_send(kKelsundCommandList, commands, size * sizeof commands[0])) return KelsundExchangeResult::none;
+  if (!kls_send(kKelsundCommandList, commands, size * sizeof commands[0]))
+    return KelsundExchangeResult::unavailable;
   return has_valid_checksums(std::span(commands).first(size), std::span(results).first(size))
              ? KelsundExchangeResult::valid
              : KelsundExchangeResult::invalid;
@@ -143,13 +144,13 @@ KelsundExchangeResult kls_exchange(u32 words) {
 std::span<const u16> kls_result_words() { return results; }
 
 // Marks a queue entry without a frame, which only wakes the thread; frames have 0 or 1 in `is_held`.
-constexpr u8 kNoFrame = 0xFF;
+constexpr u8 kWakeOnly = 0xFF;
 bool kls_frame_await(KelsundFrame* frame) {
   ignore(KSQ_queue_remove(&frames, frame));
-  return frame->is_held != kNoFrame;
+  return frame->is_held != kWakeOnly;
 }
 bool kls_wake() {
-  static constexpr KelsundFrame kNotice{.is_held = kNoFrame};
+  static constexpr KelsundFrame kNotice{.is_held = kWakeOnly};
   return KSQ_queue_try_add(&frames, &kNotice) == KSQ_ST_OK;
 }
 void kls_queue_drain() {
@@ -157,5 +158,5 @@ void kls_queue_drain() {
   }
   if (is_ready && kls_link_is_late()) kls_wake();
 }
-bool kls_clear_overflow() { return std::exchange(const_cast<bool&>(has_overflowed), false); }
+bool kls_pop_overflow() { return std::exchange(const_cast<bool&>(has_overflowed), false); }
 const u16* kls_frame_commands() { return kFrameCommands.data(); }

@@ -14,8 +14,12 @@ bool kls_link_is_late();  // returns whether the link is on, but the second copr
 
 // kls_exchange() sends the first `words` words of the list and waits for the chip's answer. Then
 // kls_result_words() contains the result of each command at the same position as the command in the list.
-std::span<u16> kls_command_words();                         // returns the buffer for the list
-enum class KelsundExchangeResult { valid, invalid, none };  // none: the second coprocessor is not available
+std::span<u16> kls_command_words();  // returns the buffer for the list
+enum class KelsundExchangeResult {
+  valid,
+  invalid,
+  unavailable
+};  // unavailable: the second coprocessor is not available
 KelsundExchangeResult kls_exchange(u32 words);
 std::span<const u16> kls_result_words();
 
@@ -23,5 +27,5 @@ std::span<const u16> kls_result_words();
 bool kls_frame_await(KelsundFrame* frame);  // false: the thread was woken without a frame
 bool kls_wake();  // may be called in interrupt context; false, without effect, if the queue is full
 void kls_queue_drain();
-bool kls_clear_overflow();  // returns whether frames were lost since the previous call
+bool kls_pop_overflow();  // returns whether frames were lost since the previous call
 const u16* kls_frame_commands();

@@ -4,17 +4,17 @@
 #include "sense/front_ends/command_words.h"
 
 enum KelsundMessage : u8 {
-  kKelsundBufferSize = 1,   // u16, in 32-bit words
-  kKelsundCommands = 2,     // u16: whether lists of commands are forwarded
-  kKelsundCommandList = 3,  // a list of commands, or the chip's answer to it
-  kKelsundFrameList = 4,    // u16: number of 32-bit words, followed by the commands that fetch a frame
-  kKelsundStream = 5,       // u16: whether frames are fetched
+  kKelsundBufferSize = 1,      // u16, in 32-bit words
+  kKelsundEnableCommands = 2,  // u16: whether lists of commands are forwarded
+  kKelsundCommandList = 3,     // a list of commands, or the chip's answer to it
+  kKelsundFrameList = 4,       // u16: number of 32-bit words, followed by the commands that fetch a frame
+  kKelsundEnableStream = 5,    // u16: whether frames are fetched
   kKelsundFrameFetched = 128,
 };
 
-constexpr u32 kKelsundSamples = 16;
-constexpr u32 kKelsundFrameUnits = 36;  // length of a frame, in units of two 16-bit words
-constexpr u32 kKelsundCommandUnits = 139;
+constexpr u32 kKelsundSamplesPerFrame = 16;
+constexpr u32 kKelsundFrameWordPairs = 36;  // length of a frame, in units of two 16-bit words
+constexpr u32 kKelsundMaxCommandWordPairs = 139;
 
 #pragma pack(push, 1)
 // The chip's answer to the commands that fetch a frame.
@@ -22,12 +22,12 @@ struct KelsundFrame {
   u64 time;  // in ticks
   u16 reserved;
   u16 status;
-  u64 samples[kKelsundSamples];
+  u64 samples[kKelsundSamplesPerFrame];
   u16 rest[4], checksums[2];
   u8 is_held;  // whether the crown was held when the frame arrived
   u8 unused;
 
-  std::span<const u16> words() const { return {&reserved, 2 * kKelsundFrameUnits}; }
+  std::span<const u16> words() const { return {&reserved, 2 * kKelsundFrameWordPairs}; }
 };
 #pragma pack(pop)
 static_assert(sizeof(KelsundFrame) == 154);

@@ -18,17 +18,17 @@ constexpr ChipRegister kRegisters[] = {
 u16 values[std::size(kRegisters)];
 bool changed[std::size(kRegisters)];
 
-constexpr ChipField kTrimBit{0, 0xB2, 3, 1}, kFirst{0, 0xC0, 0, 6}, kSecond{0, 0xC0, 8, 6},
-    kThird{0, 0x10, 0, 6}, kFourth{0, 0x10, 8, 6};
+constexpr ChipField kTrimBit{0, 0xB2, 3, 1}, kFirstTrim{0, 0xC0, 0, 6}, kSecondTrim{0, 0xC0, 8, 6},
+    kThirdTrim{0, 0x10, 0, 6}, kFourthTrim{0, 0x10, 8, 6};
 constexpr u32 kRegisterCount = 256;
 
 CommStatus kls_xact(u32 words) {
   switch (kls_exchange(words)) {
     case KelsundExchangeResult::valid: return CommStatus::ok;
-    case KelsundExchangeResult::none: return CommStatus::not_now;
+    case KelsundExchangeResult::unavailable: return CommStatus::not_now;
     case KelsundExchangeResult::invalid: break;
   }
-  kelsund_count(kKelsundBadChecksums);
+  kelsund_count_error(kKelsundBadChecksums);
   kls_queue_drain();
   kls_stream_restart();
   return CommStatus::failed;
@@ -37,15 +37,15 @@ CommStatus kls_xact(u32 words) {
 
 constinit ChipRegisters kls_registers(kRegisters, values, changed);
 ReadBack kls_read_back;
-KelsundTrim kelsund_trim;
+KelsundTrimCalibration kelsund_trim;
 
 void kls_apply_calibration() {
   if (!kelsund_trim.is_known) return;
   kls_registers.set(kTrimBit, kelsund_trim.bit);
-  kls_registers.set(kFirst, kelsund_trim.first);
-  kls_registers.set(kSecond, kelsund_trim.second);
-  kls_registers.set(kThird, kelsund_trim.third);
-  kls_registers.set(kFourth, kelsund_trim.fourth);
+  kls_registers.set(kFirstTrim, kelsund_trim.first);
+  kls_registers.set(kSecondTrim, kelsund_trim.second);
+  kls_registers.set(kThirdTrim, kelsund_trim.third);
+  kls_registers.set(kFourthTrim, kelsund_trim.fourth);
 }
 
 CommStatus kls_shadow_flush() {
@@ -72,13 +72,13 @@ CommStatus kls_reg_read(u16* to, u32 address, u32 count) {
   for (u32 done = 0; done < count; done += kMaxBurstLength)
     list[done + done / kMaxBurstLength] =
         chip_command(kReadRegisters, address + done, std::min(count - done, kMaxBurstLength));
-  if (const CommStatus result = kls_xact(burst_words(count)); !result) return result;
+  if (const CommStatus result = kls_xact(burst_word_count(count)); !result) return result;
   for (u32 i = 0; i < count; ++i) to[i] = kls_result_words()[1 + i + i / kMaxBurstLength];
   return CommStatus::ok;
 }
 
 CommStatus kls_block_write(u32 address, const u16* from, u32 count) {
   const auto list = kls_command_words();
-  if (!count || burst_words(count) > list.size()) return CommStatus::bad_argument;
+  if (!count || burst_word_count(count) > list.size()) return CommStatus::bad_argument;
   return kls_xact(write_register_commands(list.data(), address, {from, count}));
 }

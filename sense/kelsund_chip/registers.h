@@ -5,7 +5,7 @@
 #include "sense/platform/comm_status.h"
 
 constexpr ChipField kKelsundChannels{0, 0x02, 0, 3}, kKelsundRunBit{0, 0x02, 15, 1},
-    kKelsundFast{0, 0x03, 0, 1}, kKelsundRange{0, 0x06, 0, 3}, kKelsundMode{0, 0x09, 0, 1},
+    kKelsundFastRate{0, 0x03, 0, 1}, kKelsundRange{0, 0x06, 0, 3}, kKelsundMode{0, 0x09, 0, 1},
     kKelsundMarks{0, 0x0F, 0, 16}, kKelsundReference{0, 0x40, 0, 4}, kKelsundTrigger{0, 0x40, 15, 1},
     kKelsundChannelPair{0, 0xB6, 0, 2};
 constexpr ChipField kelsund_channel_off(u32 channel) { return {0, static_cast<u8>(0x0C + channel), 15, 1}; }
@@ -15,11 +15,11 @@ extern ChipRegisters kls_registers;
 extern ReadBack kls_read_back;
 
 // The host's calibration, and the values derived from it.
-struct KelsundTrim {
+struct KelsundTrimCalibration {
   bool is_known;
   u8 bit, first, second, third, fourth;
 };
-extern KelsundTrim kelsund_trim;
+extern KelsundTrimCalibration kelsund_trim;
 void kls_apply_calibration();
 
 // If the chip does not accept a command, it is restarted and configured again. If the link is not ready (not_now), the

@@ -15,15 +15,15 @@
 #include "sense/platform/timebase.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
 
-KelsundWindow kelsund_windows[2];
-KelsundScale kelsund_scale;
+KelsundMarkedPeriod kelsund_marked_periods[2];
+KelsundScaleCalibration kelsund_scale;
 
-bool KelsundWindow::has(u64 time) const {
+bool KelsundMarkedPeriod::contains(u64 time) const {
   if (!is_on) return false;
   return start <= end ? time > start && time < end : time > start || time < end;
 }
 
-void KelsundWindow::mark(bool on, u32 length, u64 now) {
+void KelsundMarkedPeriod::set_marked(bool on, u32 length, u64 now) {
   constexpr u32 kUnit = 16;
   if (on == is_open()) return;
   if (!on) {
@@ -42,7 +42,7 @@ struct Info {
   u8 range, mode;
 };
 struct Entry {
-  KelsundEntryHead head;
+  KelsundEntryHeader head;
   u16 level;
   u32 value;
 };
@@ -51,7 +51,7 @@ struct RawReport {
   u64 time;
   u8 tag;
   u16 status;
-  u64 samples[kKelsundSamples];
+  u64 samples[kKelsundSamplesPerFrame];
   u16 number;
 };
 #pragma pack(pop)
@@ -64,11 +64,11 @@ bool is_calibrated, has_seen_frame;
 KelsundFrame frame;
 // Level of the chip's control line C when the frame was removed from the queue. At the end of a stream,
 // kls_handle_frame() sets the line to low before the last frame is reported.
-bool has_line_c;
+bool is_second_run_line_high;
 
 KelsundStatus status_of(const KelsundFrame& from) { return {.word = from.status}; }
 
-void send_raw() {
+void send_raw_frame() {
   static u16 number;
   RawReport raw{
       .time = frame.time, .tag = kelsund_settings.raw_tag, .status = frame.status, .number = number++};
@@ -77,26 +77,26 @@ void send_raw() {
 }
 
 // Returns false if the frame is unusable.
-bool is_sound(KelsundStatus status) {
+bool check_status(KelsundStatus status) {
   const struct {
     bool happened;
     KelsundError error;
     bool is_bad;
-  } checks[] = {{status.error10 != 0, kKelsundStatus10, true},
-                {status.error12 != 0, kKelsundStatus12, true},
-                {status.error15 != 0, kKelsundStatus15, true},
-                {status.error11 != 0, kKelsundStatus11, true},
-                {status.is_flagged != 0, kKelsundStatus9, false}};
+  } checks[] = {{status.error10 != 0, kKelsundStatusBit10, true},
+                {status.error12 != 0, kKelsundStatusBit12, true},
+                {status.error15 != 0, kKelsundStatusBit15, true},
+                {status.error11 != 0, kKelsundStatusBit11, true},
+                {status.is_flagged != 0, kKelsundStatusBit9, false}};
   bool is_bad = false;
   for (const auto& [happened, error, counts] : checks) {
     if (!happened) continue;
-    kelsund_count(error);
+    kelsund_count_error(error);
     is_bad |= counts;
   }
   constexpr u64 kMarked = 1 << 15 | 1 << 8;
-  if (kls_state == kKelsundRuns)
+  if (kls_state == kKelsundRunning)
     for (const u64 sample : frame.samples)
-      if ((sample & kMarked) == kMarked) kelsund_count(kKelsundMarkedSamples);
+      if ((sample & kMarked) == kMarked) kelsund_count_error(kKelsundMarkedSamples);
   return !is_bad;
 }
 
@@ -110,13 +110,13 @@ bool is_out_of_range(KelsundSample sample) {
 void count_out_of_range() {
   for (const u64 word : frame.samples) {
     const KelsundSample sample{word};
-    if (sample.is_valid && is_out_of_range(sample)) kelsund_count(kKelsundOutOfRange);
+    if (sample.is_valid && is_out_of_range(sample)) kelsund_count_error(kKelsundOutOfRange);
   }
 }
 
 // The samples' scale depends on their rate, and is corrected with the host's calibration.
 void update_scale() {
-  const u32 base = kls_registers.get(kKelsundFast) ? 0x400 : 0x200;
+  const u32 base = kls_registers.get(kKelsundFastRate) ? 0x400 : 0x200;
   is_calibrated = kelsund_scale.is_known;
   if (!is_calibrated) {
     scale = base << 16;
@@ -128,24 +128,31 @@ void update_scale() {
   scale = static_cast<u32>(value);
 }
 
-enum Flag : u32 {
-  kWithoutLineC = 0x40,
-  kBit59 = 0x100,
-  kFirstWindow = 0x200,
-  kSecondWindow = 0x400,
+enum EntryFlag : u32 {
+  kSecondRunLineLow = 0x40,
+  kSampleBit59 = 0x100,
+  kInFirstPeriod = 0x200,
+  kInSecondPeriod = 0x400,
   kCalibrated = 0x800
 };
-enum Detail : u32 { kMark2 = 0x2, kOutOfRange = 0x4, kMark32 = 0x20, kFlagged = 0x40, kCrownHeld = 0x80 };
+enum EntryDetail : u32 {
+  kSampleMark2 = 0x2,
+  kOutOfRange = 0x4,
+  kSampleMark32 = 0x20,
+  kStatusFlagged = 0x40,
+  kCrownHeld = 0x80
+};
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
 
 // Returns the part that all entries of a frame have in common.
-KelsundEntryHead common_head() {
-  return {.flags = flag_if(!has_line_c, kWithoutLineC) | flag_if(is_calibrated, kCalibrated) |
-                   flag_if(kelsund_settings.shares_clock, kKelsundSharedClock),
-          .detail = flag_if(status_of(frame).is_flagged, kFlagged) | flag_if(frame.is_held, kCrownHeld)};
+KelsundEntryHeader common_header() {
+  return {
+      .flags = flag_if(!is_second_run_line_high, kSecondRunLineLow) | flag_if(is_calibrated, kCalibrated) |
+               flag_if(kelsund_settings.shares_clock, kKelsundSharedClock),
+      .detail = flag_if(status_of(frame).is_flagged, kStatusFlagged) | flag_if(frame.is_held, kCrownHeld)};
 }
 
-u32 settle_mode() {
+u32 confirm_pending_mode() {
   if (!kelsund_mode.is_changing()) return 0;
   kelsund_mode_settle();
   if (!kelsund_mode.current) return kKelsundLastEntry;
@@ -154,16 +161,16 @@ u32 settle_mode() {
 }
 
 void kelsund_frame_report(bool is_after_restart) {
-  const u32 stream_flags = settle_mode();
+  const u32 stream_flags = confirm_pending_mode();
   const u64 time = frame.time * 64 / 46875;
-  const s32 unit = kls_registers.get(kKelsundFast) ? 32 : 64,
+  const s32 unit = kls_registers.get(kKelsundFastRate) ? 32 : 64,
             reference = kls_registers.get(kKelsundReference);
   const Info info{scale, static_cast<u8>(kls_registers.get(kKelsundRange)),
                   static_cast<u8>(kls_registers.get(kKelsundMode))};
-  const KelsundEntryHead common = common_head();
+  const KelsundEntryHeader common = common_header();
   const auto is_valid = [](u64 word) { return KelsundSample{word}.is_valid != 0; };
   const u32 count = static_cast<u32>(std::ranges::count_if(frame.samples, is_valid));
-  for (u32 i = 0, number = 0; i < kKelsundSamples; ++i) {
+  for (u32 i = 0, number = 0; i < kKelsundSamplesPerFrame; ++i) {
     const KelsundSample sample{frame.samples[i]};
     if (!sample.is_valid) continue;
     const u64 sample_time = time + static_cast<u64>(s64{static_cast<s32>(i) - reference} * unit);
@@ -173,11 +180,12 @@ void kelsund_frame_report(bool is_after_restart) {
     entry.head.sequence = next_entry++;
     entry.head.flags |= flag_if(is_first, stream_flags & kKelsundFirstEntry) |
                         flag_if(is_first && is_after_restart, kKelsundAfterRestart) |
-                        flag_if(is_last, stream_flags & kKelsundLastEntry) | flag_if(sample.bit59, kBit59) |
-                        flag_if(kelsund_windows[0].has(sample_time), kFirstWindow) |
-                        flag_if(kelsund_windows[1].has(sample_time), kSecondWindow);
-    entry.head.detail |=
-        flag_if(sample.mark2, kMark2) | flag_if(is_out, kOutOfRange) | flag_if(sample.mark32, kMark32);
+                        flag_if(is_last, stream_flags & kKelsundLastEntry) |
+                        flag_if(sample.bit59, kSampleBit59) |
+                        flag_if(kelsund_marked_periods[0].contains(sample_time), kInFirstPeriod) |
+                        flag_if(kelsund_marked_periods[1].contains(sample_time), kInSecondPeriod);
+    entry.head.detail |= flag_if(sample.mark2, kSampleMark2) | flag_if(is_out, kOutOfRange) |
+                         flag_if(sample.mark32, kSampleMark32);
     report.append(entry, info, sample_time);
   }
 }
@@ -195,18 +203,18 @@ void restart_stream() {
 void kls_frame_process() {
   const bool has_frame = kls_frame_await(&frame);
   const LockGuard guard(kls_lock);
-  if (kls_clear_overflow()) return restart_stream();
+  if (kls_pop_overflow()) return restart_stream();
   if (!has_frame) return kls_handle_wake();
-  if (!has_valid_checksums({kls_frame_commands(), 2 * kKelsundFrameUnits}, frame.words())) {
-    kelsund_count(kKelsundBadChecksums);
+  if (!has_valid_checksums({kls_frame_commands(), 2 * kKelsundFrameWordPairs}, frame.words())) {
+    kelsund_count_error(kKelsundBadChecksums);
     return restart_stream();
   }
-  if (kelsund_settings.sends_raw_frames && kls_state != kKelsundHalted) send_raw();
+  if (kelsund_settings.sends_raw_frames && kls_state != kKelsundHalted) send_raw_frame();
   const KelsundStatus status = status_of(frame);
-  if (!is_sound(status) && std::exchange(has_seen_frame, true)) return restart_stream();
+  if (!check_status(status) && std::exchange(has_seen_frame, true)) return restart_stream();
   has_seen_frame = true;
   if (!status.has_stopped) count_out_of_range();
-  has_line_c = kls_line_get(kKelsundLineC);
+  is_second_run_line_high = kls_line_get(kKelsundSecondRunLine);
   kls_handle_frame(status, {kelsund_frame_report, kelsund_state_notify_once, update_scale});
 }
 }  // namespace

@@ -4,24 +4,24 @@
 
 // A period that the host marks: the entries of this time carry a flag. Times are in 1/32768 s. If `start` is after
 // `end`, the period is still open.
-struct KelsundWindow {
+struct KelsundMarkedPeriod {
   u8 is_on;
   u64 start, end;
 
   bool is_open() const { return is_on && start > end; }
-  bool has(u64 time) const;
+  bool contains(u64 time) const;
   // Begins or ends the marked period. `length`: in 1/2048 s; 0: the period lasts until a call ends it.
-  void mark(bool on, u32 length, u64 now);
+  void set_marked(bool on, u32 length, u64 now);
 };
-extern KelsundWindow kelsund_windows[2];
+extern KelsundMarkedPeriod kelsund_marked_periods[2];
 
 // The host's calibration of the samples' scale. The scale is multiplied by `factor` and divided by bits 4 to 11 of the
 // optical front end's monitor register. Each optical frame contains this register's value.
-struct KelsundScale {
+struct KelsundScaleCalibration {
   bool is_known;
   s16 offset;
   u8 factor;
 };
-extern KelsundScale kelsund_scale;
+extern KelsundScaleCalibration kelsund_scale;
 
 bool kls_stream_start();

@@ -6,22 +6,22 @@
 namespace {
 RegisterWindow clock_block{0x2'4D07'8000, 0x28};
 
-union Period {
+union PeriodRegister {
   static constexpr u64 offset = 0;
   u32 word = 0;
   Field32<0, 15> ticks;
 };
-union Phase {
+union PhaseRegister {
   static constexpr u64 offset = 8;
   u32 word = 0;
   Field32<0, 15> ticks;
 };
-union HalfPeriod {
+union HalfPeriodRegister {
   static constexpr u64 offset = 0x18;
   u32 word = 0;
   Field32<0, 15> ticks;
 };
-union Control {
+union ControlRegister {
   static constexpr u64 offset = 0x24;
   u32 word = 0;
   Bit32<1> runs;
@@ -32,23 +32,24 @@ union Control {
 void kls_clock_init() {
   if (KSQ_dev_map_registers(&clock_block) != KSQ_ST_OK) return;
   ignore(kls_clock_set_period(kDefaultSyncPeriod));
-  modify<Phase>(clock_block, [](Phase& phase) { phase.ticks = 0; });
-  modify<HalfPeriod>(clock_block, [](HalfPeriod& half) { half.ticks = kDefaultSyncPeriod / 2 - 1; });
+  modify<PhaseRegister>(clock_block, [](PhaseRegister& phase) { phase.ticks = 0; });
+  modify<HalfPeriodRegister>(clock_block,
+                             [](HalfPeriodRegister& half) { half.ticks = kDefaultSyncPeriod / 2 - 1; });
 }
 
 CommStatus kls_clock_set_period(u32 period) {
   if (!clock_block.rdi_mapped) return CommStatus::unsupported;
-  modify<Period>(clock_block, [period](Period& all) { all.ticks = period; });
+  modify<PeriodRegister>(clock_block, [period](PeriodRegister& all) { all.ticks = period; });
   return CommStatus::ok;
 }
 
 void kls_clock_enable(u32 on) {
   constexpr s64 kPause = 100;  // in microseconds
   if (!clock_block.rdi_mapped) return;
-  Control control = read<Control>(clock_block);
+  ControlRegister control = read<ControlRegister>(clock_block);
   if (on) {
-    modify<Control>(clock_block, [](Control& all) { all.updates = 1; });
-    while (read<Control>(clock_block).updates) KSQ_scheduler_pause(kPause);
+    modify<ControlRegister>(clock_block, [](ControlRegister& all) { all.updates = 1; });
+    while (read<ControlRegister>(clock_block).updates) KSQ_scheduler_pause(kPause);
   }
   control.runs = on;
   write(clock_block, control);

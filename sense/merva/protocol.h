@@ -46,12 +46,12 @@ struct MervaOrientationReport {
 static_assert(sizeof(MervaOrientationReport) == 12);
 
 struct MervaAngleReport {
-  static constexpr u32 kRecords = 32;
+  static constexpr u32 kRecordCount = 32;
   merva_report_header header;
   struct Record {
     u8 rate;
     u16 exposure, angle, frame;
-  } records[kRecords];
+  } records[kRecordCount];
 };
 static_assert(sizeof(MervaAngleReport) == 240);
 
@@ -65,12 +65,12 @@ struct MervaDetentReport {
 static_assert(sizeof(MervaDetentReport) == 17);
 
 struct MervaImageReport {
-  static constexpr u32 kRecords = 4;
+  static constexpr u32 kRecordCount = 4;
   merva_report_header header;
   struct Record {
     u16 exposure, frame, rate;
-    u16 reference[kMervaPixels], signal[kMervaPixels];
-  } records[kRecords];
+    u16 reference[kMervaPixelCount], signal[kMervaPixelCount];
+  } records[kRecordCount];
 };
 static_assert(sizeof(MervaImageReport) == 168);
 

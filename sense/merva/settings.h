@@ -4,11 +4,11 @@
 
 enum MervaRunState : u8 {
   kMervaOff,
-  kMervaTracking,   // detects turns
-  kMervaDetecting,  // waits for a turn that shows how the watch is worn
-  kMervaAccess,     // the host controls the chip
+  kMervaTracking,      // detects turns
+  kMervaDetecting,     // waits for a turn that shows how the watch is worn
+  kMervaDirectAccess,  // the host controls the chip
 };
-enum MervaSummaries : u8 { kMervaAlways, kMervaWithSteps, kMervaNotWhileTracking };
+enum MervaSummaryMode : u8 { kMervaAlwaysSummarise, kMervaSummariseSteps, kMervaNoTrackingSummaries };
 enum MervaBaseline : u8 { kMervaTrackedBaseline, kMervaCalibratedBaseline, kMervaNoBaseline };
 
 #pragma pack(push, 1)
@@ -21,14 +21,14 @@ struct MervaDetentGenerator {
 #pragma pack(pop)
 static_assert(sizeof(MervaDetentGenerator) == 11);
 
-// The host changes these settings with requests. After the host has sent the calibration, calibrated() sets
-// `dead_band`, `contrast`, `baseline` and `orientation`.
+// The host changes these settings with requests. After the host has sent the calibration,
+// apply_calibrated_defaults() sets `dead_band`, `contrast`, `baseline` and `orientation`.
 struct MervaSettings {
   MervaRunState run_state = kMervaOff;
   u8 adjusts_exposure = 1;
   u8 rate = 0;  // 0: depends on the speed; otherwise an entry of merva_rates
   u8 timer_paces_summaries = 0;
-  u8 summaries = kMervaWithSteps;
+  u8 summaries = kMervaSummariseSteps;
   u8 reports_angles = 0, reports_images = 0;
   u8 saves_power = 0;  // whether to save power while waiting for a turn
   u8 report_tag = 0;
@@ -54,8 +54,8 @@ struct MervaSettings {
     u8 is_inverted = 0, filters = 0, counts_both_ways = 0;
   } orientation;
 
-  void calibrated();
+  void apply_calibrated_defaults();
 };
 extern MervaSettings merva_settings;
 
-u32 merva_rate_for(u8 setting);
+u32 merva_rate_index_for_setting(u8 setting);

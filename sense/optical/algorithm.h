@@ -89,20 +89,20 @@ struct optical_alg_requirement {
   u64 requests = 0;  // a combination of measurements for the arbiter
 };
 
-enum OpticalGroup : u8 { kHeartRateGroup, kFerraneGroup, kVandrelGroup, kOpticalGroups };
+enum OpticalGroup : u8 { kHeartRateGroup, kFerraneGroup, kVandrelGroup, kOpticalGroupCount };
 enum OpticalList : u8 {
   kPrimaryList,    // one of them runs, depending on the group's mode
   kCompanionList,  // runs together with a primary algorithm
   kAuxiliaryList,  // only in kHeartRateGroup: run with every frame (second generation: every frame for the heart rate)
-  kOpticalLists
+  kOpticalListCount
 };
-enum OpticalState : u8 { kAlgorithmIdle, kAlgorithmPending, kAlgorithmRunning };
+enum OpticalAlgorithmState : u8 { kAlgorithmIdle, kAlgorithmPending, kAlgorithmRunning };
 constexpr u8 kNoAlgorithm = 255;
 
 struct optical_alg_desc {
   u8 list = 0;
-  OpticalState state = kAlgorithmIdle;  // only changed by optical_alg_set_state
-  u8 alg_id;                            // an AlgorithmId
+  OpticalAlgorithmState state = kAlgorithmIdle;  // only changed by optical_alg_set_state
+  u8 alg_id;                                     // an AlgorithmId
   // For companion and auxiliary algorithms: the ID of the primary algorithm that was started last.
   u8 param = 0;
   // The front end's resource (a unit with its own slots and rate) that the algorithm uses. The second generation has
@@ -132,14 +132,14 @@ struct OpticalAlgorithmList {
   u32 count, running;  // `running` has a bit for each position
   optical_alg_desc* algorithms[8];
 };
-extern OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
-inline std::span<optical_alg_desc* const> optical_algs(u8 group, u8 list) {
-  if (group >= kOpticalGroups || list >= kOpticalLists) return {};
+extern OpticalAlgorithmList optical_lists[kOpticalGroupCount][kOpticalListCount];
+inline std::span<optical_alg_desc* const> optical_algorithms(u8 group, u8 list) {
+  if (group >= kOpticalGroupCount || list >= kOpticalListCount) return {};
   return std::span(optical_lists[group][list].algorithms).first(optical_lists[group][list].count);
 }
-void optical_alg_set_state(optical_alg_desc& algorithm, OpticalState state);
+void optical_alg_set_state(optical_alg_desc& algorithm, OpticalAlgorithmState state);
 template <typename Function>
-void for_each_running(u8 group, u8 list, Function function) {
+void for_each_running_algorithm(u8 group, u8 list, Function function) {
   const OpticalAlgorithmList& all = optical_lists[group][list];
   for (u32 position = 0; const u32 remaining = all.running >> position; ++position) {
     position += static_cast<u32>(std::countr_zero(remaining));

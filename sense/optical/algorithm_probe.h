@@ -12,6 +12,6 @@ constexpr u32 algorithm_probe(u8 alg_id) {
     case kFerraneDetector: return kSkinContactProbe;
     case kVandrelMeasurement: return kVandrelProbe;
     case kDrossel: return kDrosselProbe;
-    default: return kPerfProbes;
+    default: return kPerfProbeCount;
   }
 }

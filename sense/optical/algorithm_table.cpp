@@ -2,7 +2,7 @@
 
 #include "sense/optical/algorithm.h"
 
-OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
+OpticalAlgorithmList optical_lists[kOpticalGroupCount][kOpticalListCount];
 
 namespace {
 constinit optical_alg_mode heart_rate_modes[] = {{kContinuousKey, 0, kVarianceArbiter, kHeartRateScheduler},
@@ -20,13 +20,13 @@ constinit optical_alg_mode vandrel_modes[] = {{kIdleVandrelKey, 1, kIdleVandrel}
                                               {kVandrelKey, 0, kVandrelMeasurement},
                                               {kVandrelEpisodesKey, 0, kVandrelPause, kVandrelScheduler}};
 
-bool exists(u8 group, u8 list) {
-  return group < kOpticalGroups && list < (group == kHeartRateGroup ? kOpticalLists : kAuxiliaryList);
+bool has_list(u8 group, u8 list) {
+  return group < kOpticalGroupCount && list < (group == kHeartRateGroup ? kOpticalListCount : kAuxiliaryList);
 }
 }  // namespace
 
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm) {
-  if (!exists(group, list)) return 0;
+  if (!has_list(group, list)) return 0;
   algorithm->list = list;
   OpticalAlgorithmList& to = optical_lists[group][list];
   if (to.count < std::size(to.algorithms)) to.algorithms[to.count++] = algorithm;
@@ -34,7 +34,7 @@ u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm) {
   return to.count;
 }
 
-void optical_alg_set_state(optical_alg_desc& algorithm, OpticalState state) {
+void optical_alg_set_state(optical_alg_desc& algorithm, OpticalAlgorithmState state) {
   algorithm.state = state;
   for (auto& group : optical_lists)
     for (OpticalAlgorithmList& list : group)
@@ -45,16 +45,16 @@ void optical_alg_set_state(optical_alg_desc& algorithm, OpticalState state) {
       }
 }
 
-u32 optical_alg_count(u8 group, u8 list) { return static_cast<u32>(optical_algs(group, list).size()); }
+u32 optical_alg_count(u8 group, u8 list) { return static_cast<u32>(optical_algorithms(group, list).size()); }
 
 u32 optical_alg_get(u8 group, u8 list, optical_alg_desc** algorithm, u32 index) {
-  const auto all = optical_algs(group, list);
+  const auto all = optical_algorithms(group, list);
   *algorithm = index < all.size() ? all[index] : nullptr;
   return !*algorithm;
 }
 
 u32 optical_alg_find_by_id(u8 group, u8 list, optical_alg_desc** algorithm, u8 alg_id) {
-  const auto all = optical_algs(group, list);
+  const auto all = optical_algorithms(group, list);
   const auto found = std::ranges::find(all, alg_id, &optical_alg_desc::alg_id);
   *algorithm = found == all.end() ? nullptr : *found;
   return !*algorithm;
@@ -67,20 +67,21 @@ void optical_alg_set_param(u8 group, u8 list, u8 alg_id, u8 param) {
 
 u32 optical_alg_running_mask(u8 group, u8 list) {
   u32 mask = 0;
-  for_each_running(group, list, [&](const optical_alg_desc& algorithm) { mask |= 1u << algorithm.alg_id; });
+  for_each_running_algorithm(group, list,
+                             [&](const optical_alg_desc& algorithm) { mask |= 1u << algorithm.alg_id; });
   return mask;
 }
 
 u32 optical_alg_running_mask_all() {
   u32 mask = 0;
-  for (u8 group = 0; group < kOpticalGroups; ++group)
-    for (u8 list = 0; list < kOpticalLists; ++list) mask |= optical_alg_running_mask(group, list);
+  for (u8 group = 0; group < kOpticalGroupCount; ++group)
+    for (u8 list = 0; list < kOpticalListCount; ++list) mask |= optical_alg_running_mask(group, list);
   return mask;
 }
 
 u32 optical_alg_enabled_mask_all() {
   u32 mask = 0;
-  for (u8 group = 0; group < kOpticalGroups; ++group) {
+  for (u8 group = 0; group < kOpticalGroupCount; ++group) {
     if (!optical_alg_count(group, kPrimaryList)) continue;  // some generations do not have the group's device
     for (const optical_alg_mode& mode : optical_alg_modes(group))
       if (mode.enabled) mask |= 1u << mode.key;
@@ -104,7 +105,7 @@ void optical_alg_mode_find(u8 group, optical_alg_mode** mode, u8 key) {
 }
 
 void optical_alg_start_pending(u8 group, u8 list) {
-  for (optical_alg_desc* algorithm : optical_algs(group, list)) {
+  for (optical_alg_desc* algorithm : optical_algorithms(group, list)) {
     if (algorithm->state != kAlgorithmPending) continue;
     if (algorithm->start) algorithm->start();
     optical_alg_set_state(*algorithm, kAlgorithmRunning);

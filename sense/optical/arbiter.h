@@ -11,8 +11,8 @@ void hw_arbiter_release(optical_alg_desc* algorithm);
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key);
 void hw_arbiter_switch_failed();  // called if neither the old nor the new algorithm of a switch exists
 bool front_end_may_be_programmed();
-void hw_arbiter_invalidate();  // discards the configuration, after the host has controlled the front end directly
+void hw_arbiter_discard_configuration();  // called after the host has controlled the front end directly
 
 // Settings of a measurement, written when the front end may be programmed.
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current);  // sets the current of its lamp
-u32 hw_arbiter_slot_gain(u32 measurement, u32 sub, u32 code);
+u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code);

@@ -35,7 +35,7 @@ enum FrameStatus : u16 {
 
 // Returns which modes run after a frame with this status. `modes` and the result contain the flag kFrameBegins... of each
 // running mode.
-constexpr u32 modes_after(u32 modes, u32 status) {
+constexpr u32 running_modes_after(u32 modes, u32 status) {
   constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsFerrane | kFrameBeginsVandrel;
   static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsFerrane | kFrameEndsVandrel));
   return (modes | (status & kBegins)) & ~(status >> 1);
@@ -51,12 +51,12 @@ enum SampleStatus : u16 {
 
 // Status bits that the algorithms return to the frame handler.
 enum FrameOutcome : u16 {
-  kOutcomeSpot = 0x0004,
-  kOutcomeWaits = 0x0008,
+  kOutcomeSpotMeasurement = 0x0004,
+  kOutcomeWaiting = 0x0008,
   kOutcomeUpdatesMotion = 0x0010,
-  kOutcomeRuns = 0x0020,
+  kOutcomeRunning = 0x0020,
   kOutcomeClearsMagnitude = 0x0040,
-  kOutcomeSkips = 0x0200,
+  kOutcomeSkipped = 0x0200,
 };
 
 #pragma pack(push, 1)
@@ -93,7 +93,7 @@ struct OpticalSample {
 };
 static_assert(sizeof(OpticalSample) == 30);
 
-enum MotionStatus : u16 { kMotionValid = 0, kMotionNotRequested = 2, kMotionMissing = 4, kMotionIsOff = 8 };
+enum MotionStatus : u16 { kMotionValid = 0, kMotionNotRequested = 2, kMotionMissing = 4, kMotionOff = 8 };
 // The first record of a frame describes the wrist's recent movement with variances in 1/2^24 g^2: `x` is the largest
 // variance of an axis, `y` that of the acceleration's magnitude, and `z` is 0. All others are samples.
 struct MotionSample {
@@ -119,7 +119,7 @@ static_assert(sizeof(FrameContext) == 27);
 enum GainFlags : u32 { kGainSettling = 1 << 22, kLightCheckBusy = 3 << 24 };
 
 template <u32 samples>
-struct FrameKeys {
+struct FrameSampleCodes {
   u8 zero = 0, one = 1;
   u64 requests = 0;  // bit mask of all requests of the algorithms; the arbiter defines its bits
   u8 count = 0;
@@ -138,7 +138,7 @@ struct OpticalFrameData {
   FrameSection context_section;
   FrameContext context;
   FrameSection key_section;
-  FrameKeys<samples> keys;
+  FrameSampleCodes<samples> keys;
 };
 
 struct LightPower {
@@ -156,17 +156,17 @@ struct OpticalFrame : OpticalFrameData<36, 9> {
 };
 static_assert(sizeof(OpticalFrame) == 1499);
 
-using SecondOpticalFrame = OpticalFrameData<20, 2>;
-static_assert(sizeof(SecondOpticalFrame) == 788);
+using SecondGenerationFrame = OpticalFrameData<20, 2>;
+static_assert(sizeof(SecondGenerationFrame) == 788);
 #pragma pack(pop)
 
-extern const bool kLightComesFirst;
-extern const float kLightOfACount;  // light per count at gain 1
+extern const bool kLitValueIsFirst;
+extern const float kLightPerCount;  // light per count at gain 1
 inline s32 lit_value(const OpticalSample& sample) {
-  return kLightComesFirst ? sample.value : sample.second_value;
+  return kLitValueIsFirst ? sample.value : sample.second_value;
 }
 inline s32 dark_value(const OpticalSample& sample) {
-  return kLightComesFirst ? sample.second_value : sample.value;
+  return kLitValueIsFirst ? sample.second_value : sample.value;
 }
-inline u16 selected_light(const OpticalSample& sample) { return sample.selections[!kLightComesFirst]; }
-inline u16 selected_photodiode(const OpticalSample& sample) { return sample.selections[kLightComesFirst]; }
+inline u16 lamp_mask(const OpticalSample& sample) { return sample.selections[!kLitValueIsFirst]; }
+inline u16 photodiode_mask(const OpticalSample& sample) { return sample.selections[kLitValueIsFirst]; }

@@ -7,8 +7,8 @@
 
 namespace {
 u8 setting = 1;
-constexpr HidRequest kRows[] = {{0x10, reads(setting), writes(setting)}};
-constexpr HidRequests kRequests{kRows};
+constexpr HidRequest kRequestTable[] = {{0x10, reads(setting), writes(setting)}};
+constexpr HidRequests kRequests{kRequestTable};
 
 TEST(OpticalTurns, RequestsWaitForTheEndOfAFrame) {
   native_start_threads();

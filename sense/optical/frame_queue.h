@@ -6,7 +6,7 @@
 #include "sense/optical/motion_track.h"
 
 struct FrameQueueStatistics {
-  Saturating dropped, late_motion, missing_motion;
+  SaturatingCounter dropped, late_motion, missing_motion;
   u32 max_waiting;
   u32 reserved[5];
 };

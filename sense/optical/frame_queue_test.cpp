@@ -11,8 +11,8 @@ TEST(FrameQueue, FramesWaitForMotionUntilTheQueueIsFull) {
   struct Frame {
     FrameSection sample_section;
   };
-  accel_sample sample{.time = 1, .flags = accel_sample::kFilled};
-  accel_store(sample);
+  accel_sample sample{.time = 1, .flags = accel_sample::kValid};
+  accel_store_sample(sample);
   FrameQueue<Frame, kCapacity> queue;
   u32 released = 0;
   for (u32 time = 2; time < 2 + 2 * kCapacity; ++time) {

@@ -10,21 +10,21 @@
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
 
-OpticalClientState optical_clients[kOpticalClients] = {{0, 14, 14}, {0, 2, 2}, {0, 3, 3}};
+OpticalClientState optical_clients[kOpticalClientCount] = {{0, 14, 14}, {0, 2, 2}, {0, 3, 3}};
 
 namespace {
-struct Entry {
+struct ClientMode {
   u32 client, mode;
-  bool operator==(const Entry&) const = default;
+  bool operator==(const ClientMode&) const = default;
 };
 // The index of a mode in this array is the key that identifies the mode in the table of algorithms.
-constexpr Entry kModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4},  {0, 5}, {0, 6}, {0, 7},
-                            {0, 8}, {1, 0}, {1, 1}, {2, 0}, {0, 12}, {2, 1}, {2, 2}, {0, 13}};
+constexpr ClientMode kModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4},  {0, 5}, {0, 6}, {0, 7},
+                                 {0, 8}, {1, 0}, {1, 1}, {2, 0}, {0, 12}, {2, 1}, {2, 2}, {0, 13}};
 constexpr u32 kNoMode = std::size(kModes);
 
 struct {
   u32 index = kNoMode;
-  u32 client = kOpticalClients;
+  u32 client = kOpticalClientCount;
   bool is_in_progress, waits;
 } current;
 
@@ -32,23 +32,23 @@ OpticalModeHook hooks[4];
 u32 hook_count;
 
 u32 find(u32 client, u32 mode) {
-  return static_cast<u32>(std::ranges::find(kModes, Entry{client, mode}) - kModes);
+  return static_cast<u32>(std::ranges::find(kModes, ClientMode{client, mode}) - kModes);
 }
 
-u8 group_of(u32 client) { return static_cast<u8>(client); }
+u8 algorithm_group(u32 client) { return static_cast<u8>(client); }
 
 // Returns the client whose requested mode begins next. Skin contact has precedence.
-u32 next_client() {
+u32 next_requesting_client() {
   for (const u32 client : {kFerraneClient, kHeartRateClient, kVandrelClient})
     if (optical_clients[client].requested != optical_clients[client].none) return client;
-  return kOpticalClients;
+  return kOpticalClientCount;
 }
 
-bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
+bool start_algorithm(u8 group, u8 list, u8 alg_id, u8 key) {
   // If the host has controlled the chip directly, the list's previous algorithm may not have started yet. It is started
   // here, although it is stopped right afterwards, since only an algorithm that was started releases its configuration.
   optical_alg_start_pending(group, list);
-  for (optical_alg_desc* algorithm : optical_algs(group, list))
+  for (optical_alg_desc* algorithm : optical_algorithms(group, list))
     if (algorithm->state == kAlgorithmRunning) optical_alg_stop(algorithm);
   optical_alg_desc* algorithm;
   if (alg_id == kNoAlgorithm || optical_alg_find_by_id(group, list, &algorithm, alg_id)) return false;
@@ -62,7 +62,7 @@ void set_companion_parameters(u32 client, u32 key) {
   if (key == kVandrelEpisodesKey)
     optical_alg_set_param(kVandrelGroup, kCompanionList, kVandrelScheduler, kVandrelPause);
   optical_alg_mode* mode;
-  optical_alg_mode_find(group_of(client), &mode, static_cast<u8>(key));
+  optical_alg_mode_find(algorithm_group(client), &mode, static_cast<u8>(key));
   if (mode) optical_alg_set_param(kHeartRateGroup, kAuxiliaryList, kPimbo, mode->primary_id);
 }
 }  // namespace
@@ -84,7 +84,7 @@ void optical_add_mode_hook(const OpticalModeHook& hook) {
 bool optical_is_streaming() {
   return std::ranges::any_of(optical_clients, [](const auto& client) { return client.current != 0; });
 }
-bool optical_is_requested() {
+bool optical_is_mode_change_pending() {
   return current.is_in_progress || std::ranges::any_of(optical_clients, [](const auto& client) {
            return client.requested != client.none;
          });
@@ -104,7 +104,7 @@ CommStatus check_host_measurement(u32 client) {
 }  // namespace
 
 CommStatus optical_client_request(u32 client, u32 mode) {
-  if (front_end_is_direct() || optical_override.is_active) return CommStatus::wrong_state;
+  if (front_end_is_in_direct_mode() || optical_override.is_active) return CommStatus::wrong_state;
   if (!optical_mode_valid(client, mode)) return CommStatus::failed;
   if (const CommStatus result = check_host_measurement(client); !result) return result;
   OpticalClientState& state = optical_clients[client];
@@ -124,20 +124,20 @@ void optical_level_vote(u32 client, ActivityLevel level) {
 }
 
 namespace {
-void start_next(u32* flags) {
-  const u32 client = next_client();
-  if (client == kOpticalClients) return;
+void start_next_mode(u32* flags) {
+  const u32 client = next_requesting_client();
+  if (client == kOpticalClientCount) return;
   const u32 mode = optical_clients[client].requested, key = optical_mode_index(client, mode);
   if (client == kHeartRateClient && key != kContinuousKey) optical_mode_release(kContinuousKey);
   if (client == kVandrelClient && key != kVandrelEpisodesKey) optical_mode_release(kVandrelEpisodesKey);
 
   optical_alg_mode* wanted;
-  optical_alg_mode_find(group_of(client), &wanted, static_cast<u8>(key));
+  optical_alg_mode_find(algorithm_group(client), &wanted, static_cast<u8>(key));
   const u8 primary = wanted ? wanted->primary_id : kNoAlgorithm,
            companion = wanted ? wanted->companion_id : kNoAlgorithm;
   current = {.index = key, .client = client, .is_in_progress = true, .waits = false};
-  const bool changes = start_list(group_of(client), kPrimaryList, primary, static_cast<u8>(key));
-  start_list(group_of(client), kCompanionList, companion, static_cast<u8>(key));
+  const bool changes = start_algorithm(algorithm_group(client), kPrimaryList, primary, static_cast<u8>(key));
+  start_algorithm(algorithm_group(client), kCompanionList, companion, static_cast<u8>(key));
   current.waits = changes;
   set_companion_parameters(client, key);
   optical_clients[client].requested = optical_clients[client].none;
@@ -149,7 +149,7 @@ void start_next(u32* flags) {
 }  // namespace
 
 void optical_restart_modes() {
-  hw_arbiter_invalidate();
+  hw_arbiter_discard_configuration();
   optical_switch = {};
   const auto request_again = [](OpticalClientState& client, u32 mode) {
     if (client.requested == client.none) client.requested = mode;
@@ -167,10 +167,10 @@ void optical_restart_modes() {
   if (optical_acquisition.forced != kNoAcquisitionMode) optical_mode_apply();
 }
 
-u32 optical_pending_endings() {
+u32 optical_ending_mode_flags() {
   constexpr u32 kEnds[] = {kFrameEndsHeartRate, kFrameEndsFerrane, kFrameEndsVandrel, 0};
   if (current.is_in_progress) return 0;
-  return kEnds[next_client()] | (optical_switch.is_requested ? kEnds[optical_switch.group] : 0);
+  return kEnds[next_requesting_client()] | (optical_switch.is_requested ? kEnds[optical_switch.group] : 0);
 }
 
 void optical_mode_switch_start(u32* flags) {
@@ -178,12 +178,12 @@ void optical_mode_switch_start(u32* flags) {
   // A change to a mode without light is complete immediately. The next requested mode must then begin at once, because
   // an idle or silent front end sends no further frame that could start it.
   do {
-    start_next(flags);
-  } while (!current.is_in_progress && next_client() != kOpticalClients &&
+    start_next_mode(flags);
+  } while (!current.is_in_progress && next_requesting_client() != kOpticalClientCount &&
            front_end_state() != FrontEndState::busy);
 }
 
-bool optical_mode_switch_waits() { return current.is_in_progress && current.waits; }
+bool optical_is_mode_switch_waiting() { return current.is_in_progress && current.waits; }
 
 // The mode's algorithms start with the first frame of the new configuration.
 void optical_mode_switch_end(u32* flags) {
@@ -191,7 +191,7 @@ void optical_mode_switch_end(u32* flags) {
   if (!current.is_in_progress) return;
   const u32 client = current.client, key = current.index, mode = kModes[key].mode;
   if (mode) *flags |= kBegins[client];
-  const u8 group = group_of(client);
+  const u8 group = algorithm_group(client);
   optical_alg_start_pending(group, kPrimaryList);
   optical_alg_start_pending(group, kCompanionList);
   for (optical_alg_mode& each : optical_alg_modes(group)) each.enabled = each.key == key;

@@ -6,14 +6,14 @@
 #include "sense/platform/comm_status.h"
 #include "sense/platform/votes.h"
 
-enum OpticalClient : u32 { kHeartRateClient, kFerraneClient, kVandrelClient, kOpticalClients };
+enum OpticalClient : u32 { kHeartRateClient, kFerraneClient, kVandrelClient, kOpticalClientCount };
 
 struct OpticalClientState {
   u32 current;    // current mode
   u32 requested;  // requested mode; equal to `none` if there is no request
   u32 none;
 };
-extern OpticalClientState optical_clients[kOpticalClients];
+extern OpticalClientState optical_clients[kOpticalClientCount];
 
 // Returns the key that identifies the mode in the table of algorithms. Unknown modes stop the image.
 u32 optical_mode_index(u32 client, u32 mode);
@@ -33,14 +33,14 @@ void optical_level_vote(u32 client, ActivityLevel level);
 
 void optical_restart_modes();  // called when the host has stopped controlling the front end directly
 
-bool optical_is_streaming();  // whether a client's mode is not its idle one
-bool optical_is_requested();  // whether a change of mode is requested or in progress
+bool optical_is_streaming();            // whether a client's mode is not its idle one
+bool optical_is_mode_change_pending();  // whether a change of mode is requested or in progress
 
 // These functions change modes and are only called by the front end's thread. The host's requests can arrive while this
 // thread programs the chip, so they only store the requested mode. `flags` is the FrameStatus of the next frame.
-u32 optical_pending_endings();  // returns the FrameStatus bits of the modes that end with this frame
+u32 optical_ending_mode_flags();  // returns the FrameStatus bits of the modes that end with this frame
 void optical_mode_switch_start(u32* flags);
-bool optical_mode_switch_waits();  // whether a mode change waits for the front end's new configuration
+bool optical_is_mode_switch_waiting();  // whether a mode change waits for the front end's new configuration
 void optical_mode_switch_end(u32* flags);
 
 // Called with client and mode at the beginning and at the end of a change.

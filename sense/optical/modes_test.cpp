@@ -14,14 +14,14 @@ bool is_programmed;
 
 FrontEndState front_end_state() { return FrontEndState::idle; }
 bool front_end_accepts_modes() { return true; }
-bool front_end_is_direct() { return false; }
+bool front_end_is_in_direct_mode() { return false; }
 void front_end_wake() { ++wakes; }
 bool hw_arbiter_pattern_update(optical_alg_desc*, u8) { return is_programmed = true; }
 void hw_arbiter_release(optical_alg_desc*) {}
 void hw_arbiter_reset(u32) {}
-void hw_arbiter_invalidate() {}
+void hw_arbiter_discard_configuration() {}
 CommStatus front_end_set_acquisition_mode(u8) { return CommStatus::ok; }
-void front_end_allow_lights(bool) {}
+void front_end_allow_lamps(bool) {}
 void accel_svc_request_stop(u8) {}
 
 namespace {
@@ -37,7 +37,7 @@ TEST(OpticalModes, ChangeOnlyOnTheFrontEndsThread) {
   u32 flags = 0;
   optical_mode_switch_start(&flags);
   EXPECT_TRUE(is_programmed);
-  EXPECT_TRUE(optical_mode_switch_waits());
+  EXPECT_TRUE(optical_is_mode_switch_waiting());
   EXPECT_EQ(optical_clients[kHeartRateClient].current, 0u);
   optical_mode_switch_end(&flags);
   EXPECT_EQ(flags, kFrameBeginsHeartRate);

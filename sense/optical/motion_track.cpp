@@ -4,11 +4,11 @@
 #include "sense/accelerometer/motion.h"
 
 namespace {
-s32 between(s32 before, s32 after, s64 passed, s64 distance) {
+s32 interpolate(s32 before, s32 after, s64 passed, s64 distance) {
   return before + static_cast<s32>((s64{after} - before) * passed / distance);
 }
 
-void fill(MotionSample* motion, const accel_sample& sample) {
+void copy_axes(MotionSample* motion, const accel_sample& sample) {
   motion->x = sample.x;
   motion->y = sample.y;
   motion->z = sample.z;
@@ -19,29 +19,29 @@ void fill(MotionSample* motion, const accel_sample& sample) {
 MotionLookup motion_at(u64 time, MotionSample* motion) {
   static accel_sample cached;
   if (cached.flags && cached.time == time) {
-    fill(motion, cached);
+    copy_axes(motion, cached);
     return MotionLookup::known;
   }
   const auto [before, after] = accel_svc_samples_around(time);
   if (!before.flags) return MotionLookup::unknown;
   if (before.time == time) {
-    fill(motion, before);
+    copy_axes(motion, before);
     return MotionLookup::known;
   }
   if (!after.flags) {
-    fill(motion, before);
+    copy_axes(motion, before);
     return MotionLookup::not_yet;
   }
   const s64 distance = static_cast<s64>(after.time - before.time),
             passed = static_cast<s64>(time - before.time);
-  motion->x = between(before.x, after.x, passed, distance);
-  motion->y = between(before.y, after.y, passed, distance);
-  motion->z = between(before.z, after.z, passed, distance);
+  motion->x = interpolate(before.x, after.x, passed, distance);
+  motion->y = interpolate(before.y, after.y, passed, distance);
+  motion->z = interpolate(before.z, after.z, passed, distance);
   cached = {.time = time, .flags = before.flags, .x = motion->x, .y = motion->y, .z = motion->z};
   return MotionLookup::known;
 }
 
 void motion_update_statistics(const FrameContext& context) {
-  if (context.outcome & kOutcomeUpdatesMotion) accel_request_snapshot();
-  if (context.outcome & kOutcomeClearsMagnitude) accel_clear_magnitude();
+  if (context.outcome & kOutcomeUpdatesMotion) accel_complete_block();
+  if (context.outcome & kOutcomeClearsMagnitude) accel_reset_magnitude_variance();
 }

@@ -20,7 +20,7 @@ class MotionVariance {
   }
   // Returns the largest variance of an axis, in g^2: the sum of its squared deviations, divided by the number of samples
   // minus `correction`.
-  float largest(u32 correction = 1) const {
+  float max_axis_variance(u32 correction = 1) const {
     const auto [count, mean, m2] = std::ranges::max(axes_, {}, &accel_running_stats::m2);
     return count < 2 ? 0 : m2 / static_cast<float>(count - correction);
   }

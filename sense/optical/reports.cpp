@@ -5,7 +5,7 @@
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/timebase.h"
 
-OpticalReports optical_reports;
+OpticalReportStatistics optical_reports;
 
 namespace {
 void count_report(bool is_sent) {

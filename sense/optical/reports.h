@@ -3,14 +3,14 @@
 #include "common/saturating.h"
 #include "sense/platform/interfaces/state_report.h"
 
-struct [[gnu::packed]] OpticalReports {
+struct [[gnu::packed]] OpticalReportStatistics {
   struct [[gnu::packed]] {
     u64 last;  // time of the last report, see sensing_now()
     u32 count;
   } sent, failed;
 };
-static_assert(sizeof(OpticalReports) == 24);
-extern OpticalReports optical_reports;  // statistics for the host
+static_assert(sizeof(OpticalReportStatistics) == 24);
+extern OpticalReportStatistics optical_reports;  // statistics for the host
 
 void optical_iface_send(const void* report, u32 length);
 void optical_iface_send_wake(const void* report, u32 length);

@@ -3,7 +3,7 @@
 #include "sense/optical/algorithm.h"
 
 namespace {
-float scaled(s32 value, u8 gain) { return gain ? static_cast<float>(value) * kLightOfACount / gain : 0; }
+float to_light(s32 value, u8 gain) { return gain ? static_cast<float>(value) * kLightPerCount / gain : 0; }
 }  // namespace
 
 // Samples usually have the same position in consecutive frames, so the latest position is cached.
@@ -25,6 +25,6 @@ u16 optical_slot_value(const AlgorithmInput& input, u16 code) {
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code) {
   const OpticalSample* const sample = optical_slot_find(input, code);
   if (!sample) return {0, 0, kSampleMissing, 0};
-  return {scaled(lit_value(*sample), sample->gain), scaled(dark_value(*sample), sample->gain), sample->flags,
-          sample->current};
+  return {to_light(lit_value(*sample), sample->gain), to_light(dark_value(*sample), sample->gain),
+          sample->flags, sample->current};
 }

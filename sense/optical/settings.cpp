@@ -15,7 +15,7 @@ u64 optical_report_time(u64 frame_time) {
 
 bool optical_reports_frame(u32 running, u32 enabled) {
   const u32 wanted = optical_settings.frame_reports;
-  if (!wanted || wanted == kAllReports) return wanted;
+  if (!wanted || wanted == kAllFrameReports) return wanted;
   // For each bit of the setting, the modes and algorithms to which it applies.
   constexpr struct {
     u32 bits, modes, algorithms;

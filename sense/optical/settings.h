@@ -2,10 +2,10 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kAllReports = 0x0FFF'FFFF;
+constexpr u32 kAllFrameReports = 0x0FFF'FFFF;
 
 struct OpticalSettings {
-  u32 frame_reports;      // frames to report: FrameReportBit flags, or kAllReports
+  u32 frame_reports;      // frames to report: FrameReportBit flags, or kAllFrameReports
   u32 algorithm_reports;  // a bit for each algorithm whose frames are reported
   u8 wakes_for_frames;
   u8 report_tag;
@@ -24,10 +24,10 @@ struct OpticalSettings {
 extern OpticalSettings optical_settings;
 
 // The host's description of the board. The initial values depend on the generation.
-struct OpticalBoard {
+struct OpticalBoardInfo {
   u32 device_name, board_revision, calibration_group;
 };
-extern OpticalBoard optical_board;
+extern OpticalBoardInfo optical_board;
 enum OpticalRecordKind { kAlgorithmFrames, kMotionSamples, kFrameRecords, kMotionStatistics };
 
 u64 optical_report_time(u64 frame_time);

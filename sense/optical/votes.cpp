@@ -9,29 +9,29 @@
 u8 optical_votes_are_disabled[2];
 
 namespace {
-constexpr u64 kBegins = 0xB8B0, kIsOver = 0xB8B1, kUnknown = 0;
+constexpr u64 kMeasurementStarted = 0xB8B0, kMeasurementEnded = 0xB8B1, kNoneAccepted = 0;
 
 _ksq_lock vote_lock;  // protects the following variables
 u32 gain_control, others;
-u64 last_accepted = kIsOver;  // the latest message that the controller has accepted
+u64 last_accepted = kMeasurementEnded;  // the latest message that the controller has accepted
 constinit KSQ_timer_event_source retry{};
 
-u32& votes_of(u32 client) { return client == 2 ? gain_control : others; }
+u32& votes_for(u32 client) { return client == 2 ? gain_control : others; }
 
-u32 send_change() {
+u32 send_vote_change() {
   constexpr u64 kRetryAfter = 5'000'000;  // in microseconds
-  const smc_msg message{.word = gain_control + others ? kBegins : kIsOver};
+  const smc_msg message{.word = gain_control + others ? kMeasurementStarted : kMeasurementEnded};
   const bool is_disabled = optical_votes_are_disabled[0] || optical_votes_are_disabled[1];
   if (is_disabled || last_accepted == message.word) return 0;
   const u32 status = smc_ep_send_sync(&message);
-  last_accepted = status ? kUnknown : message.word;
+  last_accepted = status ? kNoneAccepted : message.word;
   if (status) ignore(_ksq_timer_event_source_arm(&retry, kRetryAfter, false));
   return status;
 }
 
 u32 retry_send(void*) {
   const LockGuard guard(vote_lock);
-  send_change();
+  send_vote_change();
   return 0;
 }
 
@@ -45,16 +45,16 @@ START(optical_votes, start);
 
 u32 hw_arbiter_client_vote(u32 client) {
   const LockGuard guard(vote_lock);
-  ++votes_of(client);
-  return send_change();
+  ++votes_for(client);
+  return send_vote_change();
 }
 
 u32 hw_arbiter_client_unvote(u32 client) {
   const LockGuard guard(vote_lock);
-  u32& votes = votes_of(client);
+  u32& votes = votes_for(client);
   if (!votes) return 0;
   --votes;
-  return send_change();
+  return send_vote_change();
 }
 
 void optical_votes_disable(bool first, bool second) {

@@ -13,8 +13,8 @@
 extern Mailbox KSQ_dev_wrapper_iop_inbox0_cvl, KSQ_dev_wrapper_iop_inbox0_smc;
 
 // The power domains, which share a control register.
-enum PowerDomainNumber { kFirstDomain, kCoprocessorDomain, kDramDomain, kLastDomain, kPowerDomains };
-extern PowerDomain power_domains[kPowerDomains];
+enum PowerDomainNumber { kFirstDomain, kCoprocessorDomain, kDramDomain, kLastDomain, kPowerDomainCount };
+extern PowerDomain power_domains[kPowerDomainCount];
 
 extern DockChannel dock_channel;
 extern DockFifo dock_fifo;  // the FIFO to the host

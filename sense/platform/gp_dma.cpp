@@ -35,7 +35,7 @@ void gp_dma_open(gp_dma_chan* channel, u32 number, void (*completion)()) {
 }
 
 void gp_dma_add_desc(gp_dma_chan* channel, u64 source, u64 destination, u32 length) {
-  if (channel->queued == kDmaQueue) KSQ_abort("Desc run out of memory, index[%d]", channel->queued);
+  if (channel->queued == kDmaQueueSize) KSQ_abort("Desc run out of memory, index[%d]", channel->queued);
   channel->queue[channel->queued++] = {source, destination, length};
 }
 

@@ -6,14 +6,14 @@
 #pragma once
 #include "kernel/drivers/peripherals/dev_dma.h"
 
-constexpr u32 kDmaQueue = 10;
+constexpr u32 kDmaQueueSize = 10;
 
 struct gp_dma_chan {
   DmaController* controller = nullptr;
   u32 channel = 0;
   void (*completion)() = nullptr;  // called in interrupt context
   u8 queued = 0;
-  DmaSegment queue[kDmaQueue]{};
+  DmaSegment queue[kDmaQueueSize]{};
 };
 
 // `agent` is 0 for the channel that copies packets into the host's ring, and 1 for the channel that copies data from

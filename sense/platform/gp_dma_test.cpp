@@ -37,9 +37,9 @@ TEST(GeneralPurposeDma, CopiesQueuedSegmentsTogether) {
   gp_dma_chan* const agent = gp_dma_channel_init(1, [] { ignore(KSQ_semaphore_signal(&copied)); });
   EXPECT_EQ(agent->channel, 1u);
   EXPECT_EQ(gp_dma_program(agent), 4u);
-  u8 from[kDmaQueue], to[kDmaQueue]{};
+  u8 from[kDmaQueueSize], to[kDmaQueueSize]{};
   for (const u8 round : {1, 2}) {
-    for (u32 i = 0; i < kDmaQueue; ++i) {
+    for (u32 i = 0; i < kDmaQueueSize; ++i) {
       from[i] = static_cast<u8>(round * 16 + i);
       gp_dma_add_desc(agent, LowMemoryChip::physical(from + i), LowMemoryChip::physical(to + i), 1);
     }
@@ -49,7 +49,7 @@ TEST(GeneralPurposeDma, CopiesQueuedSegmentsTogether) {
     EXPECT_TRUE(std::ranges::equal(from, to));
   }
 
-  for (u32 i = 0; i < kDmaQueue; ++i) gp_dma_add_desc(agent, 0, 0, 1);
+  for (u32 i = 0; i < kDmaQueueSize; ++i) gp_dma_add_desc(agent, 0, 0, 1);
   EXPECT_THROW(gp_dma_add_desc(agent, 0, 0, 1), Stopped);
   EXPECT_THROW(gp_dma_channel_init(2, nullptr), Stopped);
   EXPECT_THROW(gp_dma_channel_init(1, nullptr), Stopped);  // the channel is in use

@@ -15,7 +15,7 @@ void dram_vote(u32 client, u32 on);
 
 // Index of the management counters in the list of the service device's statistics. It depends on the chip generation;
 // see CommCounters.
-extern const u32 kManagementCountersPlace;
+extern const u32 kManagementCountersIndex;
 
 extern PacketRing tl_scm_bulk;             // reports that wait for the next urgent message
 constexpr u32 kBulkSendThreshold = 24576;  // tl_scm_bulk is also sent when it contains this many bytes
@@ -28,10 +28,10 @@ extern const HidRequests kCommRequests, kSharedCommRequests;
 
 // Functions that answer requests to the service device. Only the lengths of the answers depend on the chip generation,
 // so each generation has its own table rows for these requests.
-struct StatisticsClearing {
+struct ClearStatisticsRequest {
   u8 interface, confirmation;
 };
-IoStatus clear_statistics(const StatisticsClearing& wanted);
+IoStatus clear_statistics(const ClearStatisticsRequest& wanted);
 IoStatus refuse_to_read(Writer& answer);
 
 struct ReportedLevels {

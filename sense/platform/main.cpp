@@ -46,7 +46,7 @@ bool start_power_manager() {
 }
 
 // Starts the thread that lets the core idle. Without it, the image works but never idles.
-void start_power_machine() {
+void start_idle_thread() {
   constexpr u64 kStack = 2048;
   _ksq_power_hold_update(false);
   ignore(_ksq_power_start(kStack));
@@ -57,7 +57,7 @@ void start_context_trace() {
   KSQ_pulvo_trace_buffer_enable(ring, std::size(ring));
 }
 
-void become_thread() {
+void create_system_thread() {
   constexpr u32 kPriority = 15;
   KSQ_enable_all_interrupts();
   KSQ_thread_create("system", nullptr, nullptr, nullptr, 0, kPriority);
@@ -74,9 +74,9 @@ int main() {
   require(start_processor(), "[app]: cpu initialization failure");
   route_interrupts();
   require(start_power_manager(), "[app]: pmgr initialization failure");
-  start_power_machine();
+  start_idle_thread();
   start_context_trace();
-  become_thread();
+  create_system_thread();
   start_modules();
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
   return 0;

@@ -6,32 +6,32 @@
 #include "sense/platform/devices.h"
 
 namespace {
-constexpr u32 kRoute = 0;
+constexpr u32 kMailboxRoute = 0;
 
 void check(KSQ_status status, const char* message) {
   if (status != KSQ_ST_OK) KSQ_abort(message, status);
 }
 
 // Starts all endpoints of the route. They run all the time, since the host does not manage them.
-void open_route() {
-  check(_ksq_mbi_route_set_enabled(kRoute, false), "[cpu]: route disable err [st=%x]");
-  check(_ksq_mbi_route_set_enabled(kRoute, true), "[cpu]: route enable err [st=%x]");
+void start_endpoints() {
+  check(_ksq_mbi_route_set_enabled(kMailboxRoute, false), "[cpu]: route disable err [st=%x]");
+  check(_ksq_mbi_route_set_enabled(kMailboxRoute, true), "[cpu]: route enable err [st=%x]");
   for (const KSQ_endpoint_record* at = KSQ_platform_mbi_config; at->queue_depth; ++at)
-    if (const KSQ_status status = _ksq_mbi_endpoint_start(endpoint_handle(kRoute, at->number)))
+    if (const KSQ_status status = _ksq_mbi_endpoint_start(endpoint_handle(kMailboxRoute, at->number)))
       KSQ_abort("[cpu]: mbox endpt status err [ep=%x; st=%x]", at->number, status);
 }
 
-void close_all_but_crash_log() {
-  check(_ksq_mbi_route_set_started(kRoute, false), "[cpu]: mbox endpt disable err [st=%x]");
-  ignore(_ksq_mbi_endpoint_start(endpoint_handle(kRoute, KSQ_EP_PEER_CRASHLOG)));
+void stop_endpoints_except_crash_log() {
+  check(_ksq_mbi_route_set_started(kMailboxRoute, false), "[cpu]: mbox endpt disable err [st=%x]");
+  ignore(_ksq_mbi_endpoint_start(endpoint_handle(kMailboxRoute, KSQ_EP_PEER_CRASHLOG)));
 }
 }  // namespace
 
 void cpu_power_state_changed(void*, const KSQ_power_change& change) {
   if (change.to == KSQ_POWER_ON)
-    open_route();
+    start_endpoints();
   else
-    close_all_but_crash_log();
+    stop_endpoints_except_crash_log();
 }
 
 // The coprocessor's own power domain is on while the core works, regardless of other users.

@@ -5,15 +5,15 @@
 OPTIONAL_SLOTS(sensing_starts, ALL_STARTS)
 
 namespace {
-struct Place {
+struct StartSlot {
   SensingStart* const* start;
   const char* failure;
 };
-#define RECORD(place, failure) {&sensing_starts::place, failure},
-constexpr Place kPlaces[] = {ALL_STARTS(RECORD)};
+#define RECORD(slot, failure) {&sensing_starts::slot, failure},
+constexpr StartSlot kStartSlots[] = {ALL_STARTS(RECORD)};
 }  // namespace
 
 void start_modules() {
-  for (const auto& [start, failure] : kPlaces)
+  for (const auto& [start, failure] : kStartSlots)
     if (start && !(*start)() && failure) KSQ_abort("%s", failure);
 }

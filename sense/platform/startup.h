@@ -1,17 +1,17 @@
 // The start-up functions that run after the kernel and the coprocessor's own devices, in order. A file registers its
-// function for its place in the list:
+// function for its slot in the list:
 //
 //   bool start_optical_device() { ... }  // false: it failed
 //   START(optical, start_optical_device);
 //
-// Places without a function are skipped, so that an image only starts the folders that it contains.
+// Slots without a function are skipped, so that an image only starts the folders that it contains.
 #pragma once
 #include "common/slots.h"
 
 using SensingStart = bool();
-#define START(place, function) FILL_SLOT(sensing_starts, place, function)
+#define START(slot, function) FILL_SLOT(sensing_starts, slot, function)
 
-// The places in order, each with the message with which the image stops if its start fails (null: the image continues).
+// The slots in order, each with the message with which the image stops if its start fails (null: the image continues).
 #define ALL_STARTS(SLOT)                                             \
   SLOT(watchdog, "[app]: watchdog intialization failure")            \
   SLOT(pins, "[app]: agpio initialization failure")                  \

@@ -11,12 +11,12 @@ _ksq_lock power_hold_lock;
 
 namespace {
 struct {
-  u32 votes[kDramClients];
+  u32 votes[kDramClientCount];
   u32 count;
 } wakes;
 
-bool power_holds[kPowerHoldClients];
-ClientLevels levels[kLevelClients];
+bool power_holds[kPowerHoldClientCount];
+ClientLevels levels[kLevelClientCount];
 }  // namespace
 
 void dram_wake_vote(u32 client, u32 on) {
@@ -43,7 +43,7 @@ bool has_power_hold(u32 client) { return power_holds[client]; }
 bool is_dram_awake() { return wakes.count; }
 
 void client_level_vote(u32 client, ActivityLevel level) { levels[client] = {static_cast<u32>(level), 0}; }
-ClientLevels client_level_maxima() {
+ClientLevels highest_client_levels() {
   return {std::ranges::max(levels, {}, &ClientLevels::highest).highest,
           std::ranges::max(levels, {}, &ClientLevels::second_highest).second_highest};
 }

@@ -6,7 +6,7 @@
 
 // A client that transfers data from or to the host's memory needs two votes until the transfer has finished:
 // dram_wake_vote() keeps the memory awake, and dram_vote() keeps it accessible to this processor. DramHold casts both.
-enum DramClient : u32 { kDramDock = 2, kDramTransfers = 3, kDramClients };
+enum DramClient : u32 { kDramDock = 2, kDramTransfers = 3, kDramClientCount };
 void dram_wake_vote(u32 client, u32 on);
 bool is_dram_awake();
 
@@ -27,7 +27,7 @@ class DramHold {
 extern _ksq_lock power_hold_lock;  // protects wake votes and power holds
 
 // A power hold prevents the core from idling.
-enum PowerHoldClient : u32 { kHostHold = 0, kMervaHold = 1, kPowerHoldClients };
+enum PowerHoldClient : u32 { kHostHold = 0, kMervaHold = 1, kPowerHoldClientCount };
 u32 power_hold_vote(u32 client, u32 on);  // returns 1 if called in interrupt context, 2 if `on` is invalid.
 bool has_power_hold(u32 client);
 
@@ -38,7 +38,7 @@ enum LevelClient : u32 {
   kHeartRateLevel = 3,
   kVandrelLevel = 4,
   kKelsundLevel = 5,
-  kLevelClients
+  kLevelClientCount
 };
 // How busy a client is. The host can read the highest level of all clients.
 enum class ActivityLevel : u8 { idle, low, high };
@@ -46,4 +46,4 @@ void client_level_vote(u32 client, ActivityLevel level);
 struct ClientLevels {
   u32 highest, second_highest;
 };
-ClientLevels client_level_maxima();
+ClientLevels highest_client_levels();

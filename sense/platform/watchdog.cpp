@@ -20,20 +20,20 @@ union TimerControl {
 };
 using TimerAcknowledge = WordRegister<4>;
 
-struct Record {
+struct Watchdog {
   u32 limit;
   bool is_armed;
   volatile u32 count;
   char name[9];
   void (*expired)(u32 id);
 };
-Record records[kWatchdogs];
+Watchdog records[kMaxWatchdogs];
 u32 registered;
 bool is_ready;
 
 // The timer only runs while a watchdog is armed, since it wakes the core.
 void run_timer_if_needed() {
-  const bool is_needed = std::ranges::any_of(records, &Record::is_armed);
+  const bool is_needed = std::ranges::any_of(records, &Watchdog::is_armed);
   modify<TimerControl>(watchdog_timer, [is_needed](TimerControl& timer) { timer.runs = is_needed; });
 }
 
@@ -53,11 +53,11 @@ bool start() {
 START(watchdog, start);
 
 u32 wdg_register(const wdg_config* config) {
-  if (!is_ready || registered == kWatchdogs) {
+  if (!is_ready || registered == kMaxWatchdogs) {
     ++wdg_statistics.totals.refusals;
     return kNoWatchdog;
   }
-  Record& record = records[registered];
+  Watchdog& record = records[registered];
   record = {.limit = config->limit,
             .is_armed = false,
             .count = 0,
@@ -82,7 +82,7 @@ void wdg_kick(u32 id) {
 void wdg_check_timer() {
   write(watchdog_timer, TimerAcknowledge{1});
   for (u32 id = 0; id < registered; ++id) {
-    Record& record = records[id];
+    Watchdog& record = records[id];
     if (!record.is_armed) continue;
     record.count = record.count + 1;
     if (record.count < record.limit) continue;

@@ -8,14 +8,14 @@ struct wdg_config {
   void (*expired)(u32 id);  // called in interrupt context; null: stops the image
   char name[8];
 };
-constexpr u32 kNoWatchdog = ~0u, kWatchdogs = 4;
+constexpr u32 kNoWatchdog = ~0u, kMaxWatchdogs = 4;
 
 extern struct WatchdogStatistics {
   struct {
     u32 expiries, refusals;
   } totals;
   struct {
-    u32 expiries[kWatchdogs], reserved[12];
+    u32 expiries[kMaxWatchdogs], reserved[12];
   } of_each;
 } wdg_statistics;
 static_assert(sizeof wdg_statistics == 72);

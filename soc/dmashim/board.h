@@ -6,7 +6,7 @@
 namespace soc {
 
 struct ShimBoard {
-  static constexpr u32 kShims = 5;
+  static constexpr u32 kShimCount = 5;
 
   // The host tells the firmware all addresses and interrupt lines, so they can be chosen freely.
   static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kSize; }
@@ -18,7 +18,7 @@ struct ShimBoard {
   static constexpr bool is_always_on(u32 shim) { return shim >= 3; }
 
   explicit ShimBoard(Chip& chip) {
-    for (u32 i = 0; i < kShims; ++i) {
+    for (u32 i = 0; i < kShimCount; ++i) {
       Shim& shim = shims.emplace_back(chip, lines(i), is_always_on(i) ? Shim::kAlwaysOnGroup : Shim::kGroup);
       chip.core.add_device(address(i), Shim::kSize, shim);
     }

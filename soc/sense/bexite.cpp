@@ -112,12 +112,12 @@ std::vector<u16> Bexite::measure(bool is_configured) {
   if (is_configured) frames_ = 0;
   std::vector<u64> samples;
   u32 channel = 0;
-  for (u32 resource = 0; resource < kBexiteResources; ++resource) {
+  for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
     const u32 slots = get(0, kResources[resource].settings) & kCountMask[resource];
     for (u32 slot = 0; slot < slots; ++slot, ++channel)
       if (is_due(resource)) measure_slot(resource, slot, channel, samples);
   }
-  samples.resize(kBexiteSamples);
+  samples.resize(kBexiteSampleCount);
   BexiteSampleWord first{samples[0]};
   first.is_configured = is_configured;
   samples[0] = first.word;

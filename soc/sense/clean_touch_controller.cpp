@@ -29,7 +29,7 @@ class CleanTouchController : public TouchController {
                      .position = {},
                      .force = {}};
     if (requests_touch_state) frame.flags = CleanFrame::kRequiresAnswer;
-    if (glass.interference != Interference{}) frame.flags |= CleanFrame::kIsNoisy;
+    if (glass.interference != Interference{}) frame.flags |= CleanFrame::kNoisy;
     const auto position = glass.measure(fingers), force = glass.measure(fingers);
     std::ranges::copy(position, frame.position);
     std::ranges::copy(force, frame.force);

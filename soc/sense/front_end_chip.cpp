@@ -115,7 +115,7 @@ void FrontEndChip::execute_command(u16 command) {
   };
   switch (command & 7) {
     case kControl:
-      if (command == kEndOfList)
+      if (command == kEndOfCommands)
         since_end_ = 1;
       else
         page_ = command >> 3 & 15;

@@ -30,7 +30,7 @@ void Kelsund::on_measured() {
 }
 
 std::vector<u16> Kelsund::measure(bool) {
-  u64 samples[kKelsundSamples] = {};
+  u64 samples[kKelsundSamplesPerFrame] = {};
   if (is_run_requested()) {
     for (u64& word : samples) {
       KelsundSample sample;

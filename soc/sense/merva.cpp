@@ -59,9 +59,10 @@ void Merva::update_frame_timer() {
   const double periods = angle(static_cast<double>(chip_.now()) / kSecond) / 360 * kMervaStepsPerTurn / 4;
   const double brightness = reflectance * kContrast * exposure(registers_[kExposure]);
   answers_ = {registers_[kRate]};
-  answers_.insert(answers_.end(), kMervaPixels, kDark);
-  for (u32 i = 0; i < kMervaPixels; ++i) {
-    const double pattern = 0.5 + 0.5 * std::cos(2 * std::numbers::pi * (periods - i / double{kMervaPixels}));
+  answers_.insert(answers_.end(), kMervaPixelCount, kDark);
+  for (u32 i = 0; i < kMervaPixelCount; ++i) {
+    const double pattern =
+        0.5 + 0.5 * std::cos(2 * std::numbers::pi * (periods - i / double{kMervaPixelCount}));
     const u32 noise = (frames + i) % 2;
     answers_.push_back(
         static_cast<u16>(std::min<long>(std::lround(kDark + noise + brightness * pattern), kBrightest)));

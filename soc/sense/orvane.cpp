@@ -75,7 +75,7 @@ void OrvanePrimary::on_measured() {
 
 std::vector<u16> OrvanePrimary::measure(bool is_configured) {
   if (is_configured) position_ = 0;
-  OrvaneSample samples[kOrvaneSamples] = {};
+  OrvaneSample samples[kOrvaneSampleCount] = {};
   const u32 pattern = get(0, kPatterns + position_ / 4) >> 4 * (position_ % 4) & 7;
   const u32 entries = (get(0, kPatternLength + 8 * pattern) & 15) + 1;
   const bool is_empty = empty_frames && empty_frames--, is_misplaced = misplaced_frames && misplaced_frames--;
@@ -85,7 +85,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
     const bool is_driven = get(1, kSlotSize * slot) & 15,
                is_modulated = get(1, kSlotSize * slot + kSlotModulation) & 1;
     const double sent = is_driven ? (get(1, kSlotSize * slot + kSlotCurrent) & 0xFF) / 255.0 : 0;
-    for (u32 sub = 0; sub < kSubMeasurements && count < kOrvaneSamples; ++sub) {
+    for (u32 sub = 0; sub < kSubMeasurements && count < kOrvaneSampleCount; ++sub) {
       const u32 setting = get(1, kSlotSize * slot + kSlotPhotodiodes + sub / 2) >> 8 * (sub % 2);
       if ((setting >> 4 & 15) == kNoPhotodiode) continue;
       Light light = this->light(sent, sub);

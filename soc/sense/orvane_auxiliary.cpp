@@ -55,14 +55,14 @@ void OrvaneAuxiliary::on_measured() {
 }
 
 std::vector<u16> OrvaneAuxiliary::measure(bool) {
-  AuxSample samples[kAuxSamples] = {};
+  AuxSample samples[kAuxSampleCount] = {};
   if (measured_mode_ != kAuxStream) return words_of(bytes_of(samples));
   const Light light = this->light(1);
   const bool is_empty = empty_frames && empty_frames--;
   for (AuxSample& sample : samples) {
     AuxTag tag;
     tag.is_valid = !is_empty;
-    tag.is_last = is_last_ && &sample == &samples[kAuxSamples - 1];
+    tag.is_last = is_last_ && &sample == &samples[kAuxSampleCount - 1];
     sample.value = value_of(light.lit, light.dark);
     sample.set_tag(tag);
   }

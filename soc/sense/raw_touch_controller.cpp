@@ -101,7 +101,7 @@ class RawTouchController : public TouchController {
     packet.status = payload ? 0 : kUnknown;
     const Bytes answered = payload.value_or(Bytes{report[0]});
     packet.length = static_cast<u16>(answered.size());
-    reply_.resize(kZemblaReply);
+    reply_.resize(kMaxZemblaReplySize);
     write_packet(reply_, packet, answered);
   }
 
@@ -124,7 +124,7 @@ class RawTouchController : public TouchController {
   void gather() {
     while (has_data()) {
       const Bytes payload = next();
-      const bool is_frame = payload[0] == kRawFrame;
+      const bool is_frame = payload[0] == kRawFramePacket;
       Bytes packet(zembla_packet_size(static_cast<u32>(payload.size())));
       write_packet(packet,
                    {.type = is_frame ? kPlain : kToAcknowledge,

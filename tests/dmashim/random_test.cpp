@@ -61,7 +61,7 @@ class Segments {
                        kMaxPages = kDistance - BufferDescriptor::kUnits;
 
   Segments(host::Session& session, Random& random, Arena& arena)
-      : memory(session.memory.allocate(kUnits * kSegmentUnit)), random_(random), arena_(arena) {}
+      : memory(session.memory.allocate(kUnits * kSegmentUnitSize)), random_(random), arena_(arena) {}
 
   u32 random_unit() const {
     const u32 unit = random_() % 64 * kDistance;
@@ -91,7 +91,7 @@ class Segments {
   template <typename Record>
   void put(u32 unit, const Record& record) {
     for (std::byte* const list : {memory.bytes.data(), written_.data()})
-      std::memcpy(list + unit * kSegmentUnit, &record, sizeof record);
+      std::memcpy(list + unit * kSegmentUnitSize, &record, sizeof record);
   }
 
   std::vector<std::byte> written_{memory.bytes.begin(), memory.bytes.end()};
@@ -129,16 +129,16 @@ TEST(AnyHost, CannotStopTheFirmware) {
   Arena arena(session, random);
   Segments segments(session, random, arena);
   for (u32 i = 0; i < 500; ++i) segments.change_one();
-  const host::Buffer responses = session.memory.allocate(kEndpoints * kTags * sizeof(BufferTimes)),
+  const host::Buffer responses = session.memory.allocate(kEndpointCount * kMaxTag * sizeof(BufferTimes)),
                      rest = session.memory.allocate(1 << 16);
   driver.set(kSegmentListPage, segments.memory, Segments::kUnits);
-  driver.set(kResponsePage, responses, kEndpoints * kTags);
+  driver.set(kResponsePage, responses, kEndpointCount * kMaxTag);
   for (const u32 parameter : {kDumpTextPage, kWrapperTunablesPage, kFabricTunablesPage, kPowerRegistersPage})
     driver.set(parameter, rest, 24);
   driver.set(kStatisticsPage, rest, 100, kPerfEndpoint);
 
   std::vector<u32> lines_of_shims;
-  for (u32 shim = 0; shim < kShims; ++shim)
+  for (u32 shim = 0; shim < kShimCount; ++shim)
     for (const u32 line : {soc::ShimBoard::lines(shim).service, soc::ShimBoard::lines(shim).timeout})
       lines_of_shims.push_back(line);
 
@@ -206,7 +206,7 @@ TEST(AnyHost, CannotCrashTheFirmwareWithAWrongHardwareDescription) {
     driver.place(corrupted(random, good));
     driver.share_memory();
     const host::Buffer memory = machine.session.memory.allocate(1000);
-    for (u32 endpoint = 4; endpoint < kEndpoints; ++endpoint) {
+    for (u32 endpoint = 4; endpoint < kEndpointCount; ++endpoint) {
       if (!driver.request(host_message(endpoint, 0, kPing), 20 * soc::kMicrosecond)) continue;
       auto& stream = driver.endpoint(endpoint);
       try {

@@ -20,13 +20,13 @@ struct Requests : testing::Test, BareMachine {
   Requests() : BareMachine({{kMca, 1}}) {}
 
   void share_memory() {
-    segments = session.memory.allocate(kUnits * kSegmentUnit);
+    segments = session.memory.allocate(kUnits * kSegmentUnitSize);
     driver.set(kSegmentListPage, segments, kUnits);
     driver.set(kResponsePage, session.memory.allocate(kSlots * sizeof(BufferTimes)), kSlots);
   }
   template <typename Record>
   void put(u32 unit, const Record& record) {
-    std::memcpy(&segments.bytes[unit * kSegmentUnit], &record, sizeof record);
+    std::memcpy(&segments.bytes[unit * kSegmentUnitSize], &record, sizeof record);
   }
 
   void expect(HostMessage request, const Answer& answer) {
@@ -143,7 +143,7 @@ TEST_F(Requests, InvalidFifoAndBufferDescriptionsAreRefused) {
     if (unit < kUnits) put(unit, BufferDescriptor{.flags = flags, .page_count = page_count});
     return host_message(kMca0, tag, kEnqueue, 0, unit);
   };
-  expect_error(enqueue(0, 0, 1), kNoTag);
+  expect_error(enqueue(0, 0, 1), kMissingTag);
   for (const auto& request : {enqueue(6, 0, 1), enqueue(33, 0, 1), enqueue(255, 0, 1),
                               enqueue(1, kUnits - 5, 1), enqueue(1, ~0u, 1)})
     expect_error(request, kBadParameter);

@@ -33,7 +33,7 @@ class AnyHost {
  private:
   bool one_of(u32 many) { return random_() % many == 0; }
   u8 byte() { return static_cast<u8>(one_of(4) ? random_() : random_() % 4); }
-  CommInterface any_interface() { return static_cast<CommInterface>(random_() % kCommInterfaces); }
+  CommInterface any_interface() { return static_cast<CommInterface>(random_() % kCommInterfaceCount); }
 
   void send(u8 interface, u8 type, const Bytes& report) {
     Bytes message;

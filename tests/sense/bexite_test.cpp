@@ -20,7 +20,7 @@ struct RawFrame {
   u16 first_word;
   u64 time;
   u16 status[3];
-  u64 samples[kBexiteSamples];
+  u64 samples[kBexiteSampleCount];
   u8 zero;
 };
 #pragma pack(pop)
@@ -118,7 +118,7 @@ TEST_F(BexiteTest, RestartsAfterEveryKindOfFailure) {
                       chip.set_power(true);
                     }},
                    {kBadChecksums, [&] { chip.wrong_answers = 1; }},
-                   {kStatus14, [&] { chip.faults = 1 << 14; }}};
+                   {kStatusBit14, [&] { chip.faults = 1 << 14; }}};
   for (const auto& [error, fail] : kFailures) {
     measure();
     machine.session.run_for(5 * kPeriod);

@@ -148,7 +148,7 @@ inline HostStep read_step(const std::string& line) {
     while (words >> word && word != "pause") step.report.push_back(static_cast<u8>(number(16)));
   }
   words >> word;
-  if (!words || step.what == std::end(kWatchEvents) || step.interface >= kCommInterfaces)
+  if (!words || step.what == std::end(kWatchEvents) || step.interface >= kCommInterfaceCount)
     throw std::runtime_error("no step: " + line);
   step.pause = number(10) * soc::kMicrosecond;
   return step;
@@ -241,7 +241,7 @@ class StepGenerator {
     if (kind < 9) return choose_mode();
     if (kind < 11) return change_setting();
     if (kind < 14) return test_something(kShortTests + 1);
-    if (kind < 16) return request(CommInterface{below(kCommInterfaces)}, kHidGet, {below(256)});
+    if (kind < 16) return request(CommInterface{below(kCommInterfaceCount)}, kHidGet, {below(256)});
     return {.kind = HostStep::event,
             .report = {},
             .what = &kWatchEvents[below(std::size(kWatchEvents))],

@@ -104,7 +104,7 @@ void measure_everything(host::SensingHost& host, u32 round) {
 
 // While the host sleeps, the buffer for reports becomes full. The firmware counts the reports that are lost.
 TEST(SensingImages, CountTheReportsLostWhileTheHostSleeps) {
-  constexpr u8 kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA;
+  constexpr u8 kChoose = 0xA0, kClearConfirmation = 0xA1, kConfirmation = 0xAA;
   struct Case {
     const char* image;
     CommInterface interface;
@@ -133,7 +133,7 @@ TEST(SensingImages, CountTheReportsLostWhileTheHostSleeps) {
     host.sleep_for(4 * soc::kSecond);
     machine.session.run_for(4100 * soc::kMillisecond);
     EXPECT_GT(failed(), 0u);
-    host.set(kComm, kClear, {c.interface, kConfirmation});
+    host.set(kComm, kClearConfirmation, {c.interface, kConfirmation});
     EXPECT_EQ(failed(), 0u);
   }
 }

@@ -97,7 +97,7 @@ std::vector<Device> announced(const host::SensingHost& host) {
 std::vector<u32> statistics(host::SensingHost& host) {
   constexpr u32 kHead = 5, kMax = 512;
   std::vector<u32> sizes;
-  for (u8 interface = 0; interface < kCommInterfaces; ++interface) {
+  for (u8 interface = 0; interface < kCommInterfaceCount; ++interface) {
     EXPECT_EQ(host.set(kComm, 0xA0, {interface, 0, 0, 0, 0}).status, IoStatus::ok);
     sizes.push_back(static_cast<u32>(host.get(kComm, 0xA0).data.size()) - kHead);
     EXPECT_LT(sizes.back(), kMax);

@@ -111,7 +111,7 @@ inline ObservedWatch::Settings ObservedWatch::read_settings() {
                  {kOptical, 0x30, 0x30},   // direct access to the chip
                  {kOptical, 0x22, 0x22}};  // tests of an algorithm
   Settings settings;
-  for (u32 place = 0; place < kCommInterfaces * 256; ++place) {
+  for (u32 place = 0; place < kCommInterfaceCount * 256; ++place) {
     const CommInterface interface { static_cast<u8>(place / 256) };
     const u8 report = static_cast<u8>(place);
     const bool is_other = std::ranges::any_of(kOthers, [&](const auto& other) {

@@ -235,7 +235,7 @@ TEST_F(StreamedKelsundTest, HostCanLeaveDirectModeEvenIfTheChipHasStopped) {
 // The statistics count how often the queue's high-water mark rises. Clearing them does not reset the mark, so that only
 // longer queues count afterwards.
 TEST_F(StreamedKelsundTest, ClearingStatisticsDoesNotResetTheMaximumQueueLength) {
-  constexpr u8 kMark = 0x01, kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA, kRises = 8;
+  constexpr u8 kMark = 0x01, kChoose = 0xA0, kClearConfirmation = 0xA1, kConfirmation = 0xAA, kRises = 8;
   constexpr std::size_t kHead = 5;
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
@@ -259,7 +259,7 @@ TEST_F(StreamedKelsundTest, ClearingStatisticsDoesNotResetTheMaximumQueueLength)
     return value_at<u32>(host.get(kComm, kChoose).data, kHead);
   };
   EXPECT_GE(rises_after(4), 2u);
-  EXPECT_EQ(host.set(kComm, kClear, {kKelsund, kConfirmation}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kComm, kClearConfirmation, {kKelsund, kConfirmation}).status, IoStatus::ok);
   EXPECT_EQ(rises_after(3), 0u);
 }
 

@@ -54,23 +54,23 @@ TEST_P(TouchTest, FollowsAFinger) {
     return seconds < start || seconds > start + 0.9 ? std::vector<soc::Finger>{}
                                                     : std::vector{finger_at(seconds)};
   });
-  std::vector<ContactClass> life;
+  std::vector<ContactPhase> life;
   u32 reports = 0;
   host.on_report = [&](const host::SensingReport& report) {
     const auto touches = host::parse_touches(report);
     if (!touches || touches->contacts.empty()) return;
     ASSERT_EQ(touches->contacts.size(), 1u);
-    const auto [id, contact_class, status, x, y] = touches->contacts[0];
-    if (life.empty() || life.back() != contact_class) life.push_back(contact_class);
-    if (contact_class != ContactClass::accepted) return;
+    const auto [id, phase, status, x, y] = touches->contacts[0];
+    if (life.empty() || life.back() != phase) life.push_back(phase);
+    if (phase != ContactPhase::accepted) return;
     ++reports;
     const soc::Finger finger = finger_at(touches->seconds);
     EXPECT_LT(std::hypot(x - finger.x, y - finger.y), 1.2) << touches->seconds - start;
     EXPECT_LT(now() - touches->seconds, 0.005) << "the host receives each frame at once";
   };
   machine.session.run_for(1500 * soc::kMillisecond);
-  using enum ContactClass;
-  EXPECT_EQ(life, (std::vector{now_accepted, accepted, lifted, none}));
+  using enum ContactPhase;
+  EXPECT_EQ(life, (std::vector{just_accepted, accepted, lifted, none}));
   EXPECT_GT(reports, 50u);
 }
 
@@ -348,7 +348,7 @@ struct TouchControllerTest : TouchTest {
       if (!touches) return;
       for (const auto& contact : touches->contacts) {
         ++contacts;
-        lifted += contact.contact_class == ContactClass::lifted;
+        lifted += contact.phase == ContactPhase::lifted;
       }
     };
   }

@@ -17,7 +17,7 @@ std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kC
                                 .is_settled = [](const TouchTrack&) { return true; },
                                 .is_fading = [](const TouchTrack&) { return false; },
                                 .min_density = 153};
-  static TouchMemory<kCleanRows + 2> memory;
+  static TouchKernelState<kCleanRows + 2> memory;
   tulvo_state_reset(memory);
   TouchFrame frame{image_of(grid, nodes), {}, false};
   begin_frame(1, memory.record.timing, memory.record.contacts);

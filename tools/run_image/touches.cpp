@@ -16,15 +16,15 @@ constexpr double kDuration = 0.6;  // in seconds
 
 soc::Finger finger_at(double way) { return {4 + 14 * way, 6 + 18 * way}; }
 
-const char* name_of(ContactClass contact) {
+const char* name_of(ContactPhase contact) {
   switch (contact) {
-    case ContactClass::touched_down: return "touched down";
-    case ContactClass::touching: return "touching";
-    case ContactClass::now_accepted: return "accepted";
-    case ContactClass::accepted: return "touches";
-    case ContactClass::now_released: return "released";
-    case ContactClass::released: return "still there";
-    case ContactClass::lifted: return "lifted";
+    case ContactPhase::touched_down: return "touched down";
+    case ContactPhase::touching: return "touching";
+    case ContactPhase::just_accepted: return "accepted";
+    case ContactPhase::accepted: return "touches";
+    case ContactPhase::just_released: return "released";
+    case ContactPhase::released: return "still there";
+    case ContactPhase::lifted: return "lifted";
     default: return "gone";
   }
 }
@@ -52,7 +52,7 @@ void draw_finger(host::SensingMachine& machine) {
 
   host::Rows rows{{"after", "the finger is at", "the host hears", ""}};
   double last = -1, farthest = 0;
-  ContactClass last_class = ContactClass::none;
+  ContactPhase last_class = ContactPhase::none;
   driver.on_report = [&](const host::SensingReport& report) {
     const auto touches = host::parse_touches(report);
     if (!touches || touches->contacts.empty()) return;
@@ -60,13 +60,13 @@ void draw_finger(host::SensingMachine& machine) {
     const double seconds = touches->seconds - start;
     const host::Contact& contact = touches->contacts[0];
     const soc::Finger finger = finger_at(std::clamp(seconds / kDuration, 0.0, 1.0));
-    if (contact.contact_class == ContactClass::accepted)
+    if (contact.phase == ContactPhase::accepted)
       farthest = std::max(farthest, std::hypot(contact.x - finger.x, contact.y - finger.y));
-    if (contact.contact_class == last_class && seconds - last < kInterval) return;
+    if (contact.phase == last_class && seconds - last < kInterval) return;
     last = seconds;
-    last_class = contact.contact_class;
+    last_class = contact.phase;
     rows.push_back({print("%.0f ms", 1000 * seconds), print("%.1f, %.1f mm", finger.x, finger.y),
-                    print("%.1f, %.1f mm", contact.x, contact.y), name_of(contact.contact_class)});
+                    print("%.1f, %.1f mm", contact.x, contact.y), name_of(contact.phase)});
   };
   machine.session.run_for(900 * soc::kMillisecond);
   driver.on_report = nullptr;
@@ -163,8 +163,7 @@ void measure_accuracy(host::SensingMachine& machine) {
       double error = -1;
       machine.host.on_report = [&](const host::SensingReport& report) {
         const auto touches = host::parse_touches(report);
-        if (touches && touches->contacts.size() == 1 &&
-            touches->contacts[0].contact_class == ContactClass::accepted)
+        if (touches && touches->contacts.size() == 1 && touches->contacts[0].phase == ContactPhase::accepted)
           error = std::hypot(touches->contacts[0].x - x, touches->contacts[0].y - y);
       };
       machine.touch->scan([&](double) { return Fingers{{x, y}}; });

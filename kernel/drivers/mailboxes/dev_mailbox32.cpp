@@ -12,7 +12,7 @@ KSQ_METHODS kMailbox32Methods[10] = {method<&Mailbox32::control>, _ksq_dev_bad_m
                                      _ksq_dev_bad_method,         method<&Mailbox32::receive>};
 
 namespace {
-constexpr u64 row(Mailbox32::Side side) { return side * kMailbox32Row; }
+constexpr u64 row(Mailbox32::Side side) { return side * kMailbox32Stride; }
 
 Mailbox32Interrupts has_words() {
   Mailbox32Interrupts interrupts;

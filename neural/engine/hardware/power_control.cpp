@@ -46,7 +46,7 @@ void CPowerControlServiceQtxY59::SetPMUBaseAddress(u64 address) {
     NEURAL_TRACE(*this, "PMU Address is NULL");
     return;
   }
-  RegisterWindow manager{address, kPowerDomains * DomainRegister::stride};
+  RegisterWindow manager{address, kPowerDomainCount * DomainRegister::stride};
   if (address < sys_shared_base + sys_shared_size || address % sizeof(DomainRegister) ||
       KSQ_dev_map_registers(&manager) != KSQ_ST_OK) {
     ZQM_ERROR(*this, "there is no power manager: %p", reinterpret_cast<void*>(address));
@@ -61,7 +61,7 @@ void CPowerControlServiceQtxY59::SetPMUBaseAddress(u64 address) {
 }
 
 bool CPowerControlServiceQtxY59::GetPowerStatus(ePowerDomainId domain) const {
-  ZQM_ASSERT_TEXT(domain < kPowerDomains,
+  ZQM_ASSERT_TEXT(domain < kPowerDomainCount,
                   "powerDomain >= PowerDomain_Id_Y59_QTX_START && powerDomain < PowerDomain_Id_Y59_QTX_END");
   if (!manager_.base) return false;
   const u32 powerstatus = read<DomainRegister>(manager_, domain * DomainRegister::stride).is_on;
@@ -97,7 +97,7 @@ bool CPowerControlServiceQtxY59::PowerControl(ePowerDomainId domain, bool on) {
 }
 
 bool CPowerControlServiceQtxY59::switch_all(bool on) {
-  for (u32 domain = 0; domain < kPowerDomains; ++domain) PowerControl(ePowerDomainId{domain}, on);
+  for (u32 domain = 0; domain < kPowerDomainCount; ++domain) PowerControl(ePowerDomainId{domain}, on);
   return true;
 }
 

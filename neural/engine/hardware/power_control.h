@@ -27,7 +27,7 @@ enum ePowerDomainId : u32 {
   PowerDomain_Id_Y59_QTX_SET1,
   PowerDomain_Id_Y59_QTX_SET2,
   PowerDomain_Id_Y59_QTX_SET3,
-  kPowerDomains
+  kPowerDomainCount
 };
 
 class CPowerControlServiceQtxY59 : public CPowerControlService {
@@ -48,7 +48,7 @@ class CPowerControlServiceQtxY59 : public CPowerControlService {
 
   const Registers engine_;
   Registers manager_{RegisterWindow{0, 0, true}};  // base 0: not known yet
-  bool is_on_[kPowerDomains] = {true, true, true, true};
+  bool is_on_[kPowerDomainCount] = {true, true, true, true};
   u32 times_set_ = 0, switches_on_ = 0, switches_off_ = 0;
   u32 saved_[24] = {};  // saved registers of the engine
 };

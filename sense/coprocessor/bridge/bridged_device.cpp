@@ -10,14 +10,16 @@
 #include "sense/platform/startup.h"
 
 namespace {
-struct Range {
+struct ReportRange {
   u8 first, last;
 };
-constexpr Range kForwarded[] = {{0x00, 0x0D}, {0x10, 0x17}, {0x20, 0x20}, {0x30, 0x33}, {0x40, 0x48},
-                                {0x82, 0x82}, {0xA0, 0xA1}, {0xF0, 0xF0}, {0xF3, 0xF3}, {0xFF, 0xFF}};
+constexpr ReportRange kForwardedRequests[] = {{0x00, 0x0D}, {0x10, 0x17}, {0x20, 0x20}, {0x30, 0x33},
+                                              {0x40, 0x48}, {0x82, 0x82}, {0xA0, 0xA1}, {0xF0, 0xF0},
+                                              {0xF3, 0xF3}, {0xFF, 0xFF}};
 bool is_forwarded(u8 report) {
-  return std::ranges::any_of(
-      kForwarded, [report](const Range& range) { return report >= range.first && report <= range.last; });
+  return std::ranges::any_of(kForwardedRequests, [report](const ReportRange& range) {
+    return report >= range.first && report <= range.last;
+  });
 }
 
 void clear_own_counters(u8 report) {
@@ -25,14 +27,15 @@ void clear_own_counters(u8 report) {
     bridge_counters = {};
     wqn_stats_reset();
   }
-  if (report == BridgeCounterLayout::id || report == BridgeTimes::id) clear_bridge_times();
+  if (report == BridgeCounterLayout::id || report == BridgeExchangeTimes::id) clear_exchange_times();
 }
 
 u32 forward(std::span<u8> message, const HidHeader& request) {
   const u8* const report = &message[sizeof request];
   if (sizeof request + request.length > kForwardedMessageSize)
     return finish_answer(message, request, IoStatus::bad_argument);
-  if (request.type == kHidSet && request.length > 1 && report[1] == kClear) clear_own_counters(*report);
+  if (request.type == kHidSet && request.length > 1 && report[1] == kClearConfirmation)
+    clear_own_counters(*report);
   wqn_hid_forward(*report, message.data());
   const HidHeader answer = hid_header(message);
   constexpr std::size_t kMaxSize = kForwardedMessageSize - sizeof answer;

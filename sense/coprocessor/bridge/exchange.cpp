@@ -25,18 +25,18 @@ _ksq_lock exchanging;  // protects the answers
 u8 reply[kForwardedMessageSize];
 wqn_cal_msg latest_calibration;
 u8 state;
-BridgeTimes times;
+BridgeExchangeTimes times;
 u8 bridge_statistics[36], peer_statistics[28];
 
-struct Report {
+struct ForwardedReport {
   u8 opcode;
   u8 flags;
 };
-constexpr Report kReports[] = {{kDialReport, 4},
-                               {kShortReport, kSendNotice},
-                               {kSampleReport, kSendInBulk},
-                               {kTraceReport, kSendInBulk},
-                               {kTurnReport, kSendNotice}};
+constexpr ForwardedReport kForwardedReports[] = {{kDialReport, 4},
+                                                 {kShortReport, kSendNotice},
+                                                 {kSampleReport, kSendInBulk},
+                                                 {kTraceReport, kSendInBulk},
+                                                 {kTurnReport, kSendNotice}};
 
 void copy(std::span<u8> to, const void* payload, u32 length) {
   std::copy_n(static_cast<const u8*>(payload), std::min(to.size(), std::size_t{length}), to.begin());
@@ -50,7 +50,7 @@ void send_detent_command(const void* payload, u32 length) {
 }
 
 // Adds the firmware's own counters to the bridged device's answer.
-void add_counters(u32 opcode) {
+void add_own_counters(u32 opcode) {
   const HidHeader header = hid_header(reply);
   if (header.length == 1) return;
   if (opcode == BridgeCounterLayout::id) {
@@ -58,8 +58,8 @@ void add_counters(u32 opcode) {
     std::memcpy(reply + BridgeCounterLayout::first, &failed, sizeof failed);
     std::memcpy(reply + BridgeCounterLayout::others, &sent, sizeof sent);
     std::memcpy(reply + BridgeCounterLayout::others + sizeof sent, &not_sent, sizeof not_sent);
-  } else if (opcode == BridgeTimes::id) {
-    std::memcpy(reply + BridgeTimes::place, &times, sizeof times);
+  } else if (opcode == BridgeExchangeTimes::id) {
+    std::memcpy(reply + BridgeExchangeTimes::offset, &times, sizeof times);
   }
 }
 
@@ -70,7 +70,7 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
     case kWriteCalibration: return copy(bytes_of(latest_calibration), payload, length);
     case kPeerStatistics: return copy(peer_statistics, payload, length);
     case kBridgeStatistics: return copy(bridge_statistics, payload, length);
-    default: copy(reply, payload, length); return add_counters(opcode);
+    default: copy(reply, payload, length); return add_own_counters(opcode);
   }
 }
 
@@ -82,8 +82,8 @@ bool forward_report(u32 opcode, const void* payload, u32 length) {
     send_detent_command(payload, length);
     return true;
   }
-  const auto report = std::ranges::find(kReports, opcode, &Report::opcode);
-  if (report == std::end(kReports)) return false;
+  const auto report = std::ranges::find(kForwardedReports, opcode, &ForwardedReport::opcode);
+  if (report == std::end(kForwardedReports)) return false;
   if (comm_iface_send(kMerva, payload, length, report->flags)) ++bridge_counters.failed_reports;
   return true;
 }
@@ -119,7 +119,7 @@ void send_and_wait(u32 opcode, const void* payload, u32 length) {
 }
 
 // Repeats the request if the coprocessor was restarted meanwhile.
-void exchange(u32 opcode, const void* payload, u32 length) {
+void exchange_messages(u32 opcode, const void* payload, u32 length) {
   const u64 start = microseconds_now();
   do {
     send_and_wait(opcode, payload, length);
@@ -131,7 +131,7 @@ void exchange(u32 opcode, const void* payload, u32 length) {
 
 bool wqn_bridge_start() {
   if (wqn_comm_ep_attach(kCoprocessorDevice, wqn_crashlog_received, wqn_endpoint_ready)) return false;
-  coprocessor_hold();
+  coprocessor_acquire();
   if (!await_ready()) return false;
   comm_stats_add(kMerva, bridge_statistics);
   comm_stats_add(kMerva, peer_statistics);
@@ -140,12 +140,12 @@ bool wqn_bridge_start() {
 
 void wqn_comm_send(u32 opcode, const void* payload, u32 length) {
   const LockGuard guard(exchanging);
-  exchange(opcode, payload, length);
+  exchange_messages(opcode, payload, length);
 }
 
 void wqn_hid_forward(u8 report, u8* message) {
   const LockGuard guard(exchanging);
-  exchange(report, message, kForwardedMessageSize);
+  exchange_messages(report, message, kForwardedMessageSize);
   std::ranges::copy(reply, message);
   std::ranges::fill(reply, u8{0});
 }
@@ -155,7 +155,7 @@ wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const vo
   if (length) std::memcpy(message.data, data, length);
   const LockGuard guard(exchanging);
   latest_calibration = message;
-  exchange(direction, &message, sizeof message);
+  exchange_messages(direction, &message, sizeof message);
   return latest_calibration;
 }
 
@@ -171,4 +171,4 @@ void wqn_stats_reset() {
 }
 
 void wqn_peer_stats_clear() { std::ranges::fill(peer_statistics, u8{0}); }
-void clear_bridge_times() { times = {}; }
+void clear_exchange_times() { times = {}; }

@@ -76,7 +76,7 @@ bool wqn_control_init() {
 
 START(coprocessor_control, wqn_control_init);
 
-void coprocessor_hold() {
+void coprocessor_acquire() {
   const LockGuard guard(power.lock);
   if (!power.users) switch_on();
   ++power.users;

@@ -3,9 +3,9 @@
 #pragma once
 #include "common/types.h"
 
-void coprocessor_hold();     // returns when the coprocessor is running; stops the image if it does not start
+void coprocessor_acquire();  // returns when the coprocessor is running; stops the image if it does not start
 void coprocessor_release();  // the last release switches the coprocessor off
 
 // Each chip generation defines these two functions.
 void power_coprocessor(bool on);
-u32 coprocessor_line();  // interrupt line that signals messages from the coprocessor
+u32 coprocessor_interrupt_line();  // interrupt line that signals messages from the coprocessor

@@ -15,12 +15,12 @@ bool is_registered;
 
 void cvl_crashlog_ep_state(u32 state) { is_registered = state; }
 
-bool crash(u8 kind) {
+bool request_crash(u8 kind) {
   return is_registered && iop_smd_write_vec(kCoprocessorCrash, &kind, sizeof kind, kCrashRequest) == 0;
 }
 
 bool wqn_crashlog_init() {
-  crash_other_coprocessor = crash;
+  crash_other_coprocessor = request_crash;
   return wqn_comm_ep_attach(kCoprocessorCrash, crashlog_ep_cb, cvl_crashlog_ep_state) == 0;
 }
 }  // namespace

@@ -16,10 +16,10 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constexpr u32 kUnknown = 2;
+constexpr u32 kUnavailable = 2;
 
 struct Counters {
-  Saturating unused, sequence_errors, unused_too[2], sent, received;
+  SaturatingCounter unused, sequence_errors, unused_too[2], sent, received;
 };
 
 struct wqn_comm_ep {
@@ -30,14 +30,14 @@ struct wqn_comm_ep {
   wqn_message_handler message;
   wqn_state_handler state;
   Counters counters;
-} endpoints[kCoprocessorEndpoints];
+} endpoints[kCoprocessorEndpointCount];
 
 struct {
-  Saturating unused, unknown_endpoints, wrong_headers, unused_too[2];
+  SaturatingCounter unused, unknown_endpoints, wrong_headers, unused_too[2];
 } totals;
 static_assert(sizeof totals == 20);
 
-enum LinkState : u32 { idle, starts, has_sent_rings, ready } link_state;
+enum LinkState : u32 { idle, starting, sent_rings, ready } link_state;
 
 void wqn_comm_send_msg(CoprocessorCommand command, u32 argument = 0) {
   if (const KSQ_status status = coprocessor_inbox.send(coprocessor_word(command, argument).word, 0))
@@ -63,7 +63,7 @@ class SharedRing final : public SmdRing {
       KSQ_abort("release_subrange failed, status[#%x], offset[%d], size[%zu]", status, offset,
                 std::size_t{size});
   }
-  void notify_reader() override { wqn_comm_send_msg(kMessageIsReady); }
+  void notify_reader() override { wqn_comm_send_msg(kMessageReady); }
 
   KSQ_mc_cookie cookie_;
 };
@@ -116,7 +116,7 @@ void wqn_comm_rx_check(std::span<const std::byte> packet) {
 }
 
 void read_messages() {
-  static std::byte packet[kMaxCoprocessorFrameSize];
+  static std::byte packet[kMaxCoprocessorMessageSize];
   for (;;) {
     const SmdRing::Frame frame = their_ring.read(packet);
     switch (frame.state) {
@@ -134,27 +134,27 @@ void read_messages() {
 // restarted.
 void route_init() {
   if (link_state != idle) wqn_comm_reset_endpoints();
-  link_state = starts;
-  wqn_comm_send_msg(kOurRing, static_cast<u32>(KSQ_vm_virt_to_phys(our_memory)));
-  wqn_comm_send_msg(kOurRingSize, sizeof our_memory);
-  wqn_comm_send_msg(kTheirRing, static_cast<u32>(KSQ_vm_virt_to_phys(their_memory)));
-  wqn_comm_send_msg(kTheirRingSize, sizeof their_memory);
-  link_state = has_sent_rings;
+  link_state = starting;
+  wqn_comm_send_msg(kOwnRingAddress, static_cast<u32>(KSQ_vm_virt_to_phys(our_memory)));
+  wqn_comm_send_msg(kOwnRingLength, sizeof our_memory);
+  wqn_comm_send_msg(kPeerRingAddress, static_cast<u32>(KSQ_vm_virt_to_phys(their_memory)));
+  wqn_comm_send_msg(kPeerRingLength, sizeof their_memory);
+  link_state = sent_rings;
 }
 
 void ep_reg(u32 number) {
   if (link_state != ready) KSQ_abort("ep_reg with invalid state[%d]", link_state);
   if (wqn_comm_ep_set(number, nullptr, false)) KSQ_abort("ep register failed, ep[%d]", number);
-  wqn_comm_send_msg(kEndpointIsRegistered, number);
+  wqn_comm_send_msg(kEndpointRegistered, number);
   if (endpoints[number].state) endpoints[number].state(1);
 }
 
 void handle_word(CoprocessorWord word) {
   switch (word.command) {
     case kStartLink: return route_init();
-    case kRingsAreReady: link_state = ready; return wqn_comm_send_msg(kRingsAreReady);
+    case kRingsReady: link_state = ready; return wqn_comm_send_msg(kRingsReady);
     case kRegisterEndpoint: return ep_reg(word.endpoint);
-    case kMessageIsReady:
+    case kMessageReady:
       if (link_state != ready) KSQ_abort("msg_ready with invalid state[%d]", link_state);
       return read_messages();
     default: KSQ_abort("wqn_comm: unknown opcode[%d]", +word.command);
@@ -176,7 +176,7 @@ bool wqn_comm_init() {
   if (KSQ_queue_init(&words, kWords, sizeof(CoprocessorWord)) != KSQ_ST_OK) return false;
   if (!KSQ_thread_create("wqn_comm", wqn_comm_thread, nullptr, nullptr, kStack, kPriority))
     KSQ_abort("Unable to create wqn_comm thread");
-  coprocessor_outbox.line = coprocessor_line();
+  coprocessor_outbox.line = coprocessor_interrupt_line();
   return coprocessor_inbox.start() == KSQ_ST_OK && coprocessor_outbox.start() == KSQ_ST_OK &&
          coprocessor_outbox.set_callback(wqn_comm_mbox_irq, nullptr) == KSQ_ST_OK;
 }
@@ -185,14 +185,14 @@ bool wqn_comm_init() {
 START(coprocessor_link, wqn_comm_init);
 
 u32 wqn_comm_ep_attach(u32 endpoint, wqn_message_handler message, wqn_state_handler state) {
-  if (wqn_comm_ep_set(endpoint, message, true)) return kUnknown;
+  if (wqn_comm_ep_set(endpoint, message, true)) return kUnavailable;
   endpoints[endpoint].state = state;
   return 0;
 }
 
 u32 wqn_comm_ep_set(u32 number, wqn_message_handler message, u32 is_local) {
   wqn_comm_ep* const endpoint = find(number);
-  if (!endpoint) return kUnknown;
+  if (!endpoint) return kUnavailable;
   if (is_local) endpoint->message = message;
   endpoint->status |= is_local ? wqn_comm_ep::has_handler : wqn_comm_ep::is_registered;
   return 0;
@@ -201,7 +201,7 @@ u32 wqn_comm_ep_set(u32 number, wqn_message_handler message, u32 is_local) {
 u32 iop_smd_write_vec(u32 number, const void* payload, u32 length, u32 opcode) {
   const LockGuard guard(sending);
   wqn_comm_ep* const endpoint = find(number);
-  if (!endpoint || endpoint->status != wqn_comm_ep::is_ready) return kUnknown;
+  if (!endpoint || endpoint->status != wqn_comm_ep::is_ready) return kUnavailable;
   const wqn_comm_pkt_header header{.endpoint = static_cast<u8>(number),
                                    .opcode = static_cast<u8>(opcode),
                                    .sequence = endpoint->sent++,

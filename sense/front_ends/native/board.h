@@ -32,14 +32,14 @@ class FrontEndBoard : public NativeChip {
     sequencer_model_.connect(link_);
     chip.frame_is_ready = [this, frame_line](bool calls) { sequencer_model_.set_trigger(frame_line, calls); };
     pins_model_.set(sizeof(u32) * power_pin, soc::Pins::kDriven);
-    pins_model_.output(power_pin) = [this](bool on) { switch_chip(on); };
+    pins_model_.output(power_pin) = [this](bool on) { power_chip(on); };
     EXPECT_EQ(_ksq_dev_control(&serial_, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(_ksq_dev_control(&sequencer, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(pins.start(), KSQ_ST_OK);
   }
-  void serve(auto& front_end) {
+  void start_front_end(auto& front_end) {
     native_start_thread(kTestPriority + 1, [&] {
-      while (!has_ended_) front_end.serve();
+      while (!has_ended_) front_end.handle_next_event();
     });
   }
   void end(auto& front_end) {
@@ -67,7 +67,7 @@ class FrontEndBoard : public NativeChip {
 
  private:
   // To restart the chip, front ends switch it off for 31 µs.
-  void switch_chip(bool on) {
+  void power_chip(bool on) {
     chip.set_power(on);
     if (!on)
       switched_off_at_ = now();

@@ -47,7 +47,7 @@ struct Algorithms : ::testing::Test {
     wrist.begin();
   }
   static void stop(optical_alg_desc& algorithm, Wrist& wrist) {
-    wrist.mark(kFrameEndsHeartRate);
+    wrist.add_status(kFrameEndsHeartRate);
     wrist.results.clear();
     wrist.run(algorithm, 1);
     EXPECT_EQ(wrist.results.back(), 2u);
@@ -58,14 +58,14 @@ struct Algorithms : ::testing::Test {
 };
 }  // namespace
 
-u8 heart_rate_diagnostics[kHeartRateDiagnostics], tachogram_diagnostics[3], drossel_diagnostics[2];
+u8 heart_rate_diagnostics[kHeartRateDiagnosticCount], tachogram_diagnostics[3], drossel_diagnostics[2];
 HeartRateStatistics heart_rate_statistics;
 u16 optical_shared_rate() { return shared_rate; }
 void accel_discard_block() {}
 void agc_client_enable(u32 client, u32 on) {
   gain_clients = on ? gain_clients | 1u << client : gain_clients & ~(1u << client);
 }
-u32 telurix_bulk_send(BulkRecord type, u64, const void* data, u32 length) {
+u32 telurix_bulk_send(BulkRecordType type, u64, const void* data, u32 length) {
   const u8* const bytes = static_cast<const u8*>(data);
   if (type == kChannelRecord) channel_record.assign(bytes, bytes + length);
   return 0;
@@ -128,7 +128,7 @@ TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
   EXPECT_EQ(reports.size(), 12u);
   EXPECT_NEAR(reports.back()[17], 60, 3);
   EXPECT_EQ(reports.back()[20], 1);  // the wrist rests, so the rate is valid
-  EXPECT_EQ(wrist.context.outcome & kOutcomeRuns, kOutcomeRuns);
+  EXPECT_EQ(wrist.context.outcome & kOutcomeRunning, kOutcomeRunning);
   wrist.context.gain_flags = 1 << 23;
   wrist.run(variance_arbiter, 20);
   EXPECT_EQ(reports.size(), 12u);
@@ -140,7 +140,7 @@ TEST_F(Algorithms, VarianceArbiterIncludesTheLastFrameOfAMeasurement) {
   Wrist wrist(8);
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 4.875f);
-  wrist.mark(kFrameEndsHeartRate);
+  wrist.add_status(kFrameEndsHeartRate);
   wrist.run(variance_arbiter, 0.125f);
   EXPECT_EQ(reports.size(), 1u);
   stop(variance_arbiter, wrist);
@@ -149,21 +149,21 @@ TEST_F(Algorithms, VarianceArbiterIncludesTheLastFrameOfAMeasurement) {
 TEST_F(Algorithms, DrosselSendsSixteenRowsPerReport) {
   Wrist wrist(64);
   start(drossel, wrist);
-  wrist.mark(kFrameRestarted);
+  wrist.add_status(kFrameRestarted);
   wrist.run(drossel, 10);
   ASSERT_EQ(reports.size(), 40u);
   EXPECT_EQ(reports[0].size(), 790u);
   EXPECT_EQ(field<u32>(reports[0], 22), 0x182u);
   EXPECT_EQ(field<u32>(reports[0], 22 + 48), 0x100u);
   EXPECT_GT(field<float>(reports[0], 26), field<float>(reports[0], 34));
-  EXPECT_EQ(drossel_seconds(), 10u);
-  drossel_clear_seconds();
-  EXPECT_EQ(drossel_seconds(), 0u);
+  EXPECT_EQ(drossel_elapsed_seconds(), 10u);
+  drossel_reset_elapsed();
+  EXPECT_EQ(drossel_elapsed_seconds(), 0u);
   wrist.context.enabled = 1 << 15;
   wrist.run(drossel, 2);
   EXPECT_EQ(field<u32>(reports.back(), 22), 0x600u);
   EXPECT_EQ(field<float>(reports.back(), 22 + 36), 65536.f);
-  wrist.mark(kFrameRestarted);
+  wrist.add_status(kFrameRestarted);
   wrist.run(drossel, 0.25f);
   EXPECT_EQ(field<u32>(reports.back(), 22), 0x680u) << "the wrist has moved on all the same";
   stop(drossel, wrist);
@@ -195,19 +195,19 @@ TEST_F(Algorithms, BandPassStreamSendsNothingAtUnsupportedSampleRates) {
 
 // Blood absorbs light, so the reflected light has a minimum at each beat. The stream inverts it.
 TEST_F(Algorithms, BandPassStreamShowsBeatsAsMaxima) {
-  constexpr u32 kRows = 32;
+  constexpr u32 kRowCount = 32;
   constexpr std::size_t kFirstRow = 17, kRowSize = 20;
   Wrist wrist(64);
   wrist.pulse.beats_per_minute = 120;  // at 2 Hz, the phase shift of the stream's filter is 0
   start(band_pass, wrist);
   wrist.run(band_pass, 10);
-  double product = 0, light[kRows], mean = 0;
+  double product = 0, light[kRowCount], mean = 0;
   for (double& row : light) {
-    wrist.run(band_pass, 1.f / kRows);
+    wrist.run(band_pass, 1.f / kRowCount);
     row = wrist.samples[0].second_value;
-    mean += row / kRows;
+    mean += row / kRowCount;
   }
-  for (u32 i = 0; i < kRows; ++i)
+  for (u32 i = 0; i < kRowCount; ++i)
     product += (light[i] - mean) * field<s32>(reports.back(), kFirstRow + kRowSize * i);
   EXPECT_LT(product, 0);
   stop(band_pass, wrist);

@@ -23,7 +23,7 @@ struct BandPassReport {
 static_assert(sizeof(BandPassReport) == 657);
 #pragma pack(pop)
 
-AlgorithmRun band_pass_run(kOutcomeSpot, true);
+AlgorithmRun band_pass_run(kOutcomeSpotMeasurement, true);
 
 // The samples since the start, or since gain control has changed the lamps. Samples before and after such a change
 // cannot be compared.
@@ -70,7 +70,7 @@ void band_pass_reset_state(const AlgorithmInput& input) {
   segment = {.rate = rate, .stream = place ? new (place) BandPassStream(rate) : nullptr};
 }
 
-void count_time() {
+void count_streamed_second() {
   if (segment.rate == BandPassStream::kMinRate) heart_rate_statistics.milliseconds_at_64 += 1000;
   if (segment.rate == BandPassStream::kMaxRate) heart_rate_statistics.milliseconds_at_256 += 1000;
 }
@@ -85,7 +85,7 @@ void add(const BandPassSample& sample, u64 time) {
   }
   BandPassReport report;
   if (!segment.stream->add(sample, time, bins.flags(), &report.block)) return;
-  count_time();
+  count_streamed_second();
   telurix_send(report);
 }
 
@@ -101,7 +101,7 @@ void process_samples(const AlgorithmInput& input) {
   BandPassSample sample{};
   bool is_flagged = false;
   for (u32 i = 0; i < BandPassSample::kChannels; ++i) {
-    const ChannelLight light = read_light(input, kBandPassLights.channels[i]);
+    const ChannelLight light = read_channel_light(input, kBandPassLights.channels[i]);
     sample.light[i] = light.dark - light.lit;  // blood absorbs light, so beats become maxima
     is_flagged |= light.flags != 0;
     const bool is_clipped = (light.flags & kSampleClipped) != 0;
@@ -126,7 +126,8 @@ void process_samples(const AlgorithmInput& input) {
 }
 
 u32 band_pass_process(const AlgorithmInput& input) {
-  if (const auto refused = band_pass_run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  if (const auto refused = band_pass_run.check_frame(input, heart_rate_diagnostics[kSkipReasons]))
+    return *refused;
   const bool is_skipped = kBandPassLights.are_settling(input);
   if (heart_rate_diagnostics[kChannelRecords])
     send_channel_record(input, kBandPassLights.recorded, is_skipped);

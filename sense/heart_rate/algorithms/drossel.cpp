@@ -10,30 +10,30 @@
 #include "sense/heart_rate/memory/median_ring.h"
 
 namespace {
-constexpr u32 kRows = 16;
+constexpr u32 kRowCount = 16;
 constexpr u16 kSlowRate = AlgorithmLights::kSlowRate, kFastRate = AlgorithmLights::kFastRate;
 
 enum RowFlags : u32 {
   kFirstRow = 0x002,
-  kUpperIsFlagged = 0x008,
-  kLowerIsFlagged = 0x010,
-  kLacksMotion = 0x020,
-  kFollowsGap = 0x040,
+  kUpperFlagged = 0x008,
+  kLowerFlagged = 0x010,
+  kNoMotion = 0x020,
+  kAfterGap = 0x040,
   kRestarted = 0x080,
   kRawMotion = 0x100,
   kMedianMotion = 0x200,
-  kMediansAreFull = 0x400,
+  kMediansFull = 0x400,
 };
 
 #pragma pack(push, 1)
-struct Row {
+struct DrosselRow {
   u32 flags;
   struct {
     float light[2], dark[2];
   } upper, lower;
   u32 motion[3];  // for each axis an s32 or, if the first generation reports medians, a float
 };
-static_assert(sizeof(Row) == 48);
+static_assert(sizeof(DrosselRow) == 48);
 struct DrosselReport {
   u8 id = 0x9B;
   u16 sequence;
@@ -42,7 +42,7 @@ struct DrosselReport {
   u64 time;        // time of the first row
   u8 purpose;      // 2: the scheduler has started Drossel; 1: the host has, by selecting the capture mode
   u8 gains[2][4];  // for `upper` and `lower`: the gains of both channels, each with up to two photodiodes
-  Row rows[kRows];
+  DrosselRow rows[kRowCount];
 };
 static_assert(sizeof(DrosselReport) == 790);
 #pragma pack(pop)
@@ -50,7 +50,7 @@ static_assert(sizeof(DrosselReport) == 790);
 // Bits of the modes in FrameContext::enabled.
 constexpr u32 kContinuousModeBit = 1 << kContinuousKey, kCaptureModeBit = 1 << kDrosselKey;
 
-AlgorithmRun drossel_run(kOutcomeSpot);
+AlgorithmRun drossel_run(kOutcomeSpotMeasurement);
 const AlgorithmLights* lights;  // selected at the start, depending on how the watch is worn
 
 // Cleared only at the algorithm's start.
@@ -93,24 +93,24 @@ u32 drossel_stop() {
   return 0;
 }
 
-void read_channels(const AlgorithmInput& input, Row& row) {
+void read_channels(const AlgorithmInput& input, DrosselRow& row) {
   for (u32 i = 0; i < lights->channels.size(); ++i) {
     const bool is_upper = i < 2;
     auto& half = is_upper ? row.upper : row.lower;
-    const ChannelLight light = read_light(input, lights->channels[i]);
+    const ChannelLight light = read_channel_light(input, lights->channels[i]);
     half.light[i % 2] = light.lit - light.dark;
     half.dark[i % 2] = light.dark;
-    if (light.flags) row.flags |= is_upper ? kUpperIsFlagged : kLowerIsFlagged;
+    if (light.flags) row.flags |= is_upper ? kUpperFlagged : kLowerFlagged;
   }
 }
 
-void read_motion(const AlgorithmInput& input, Row& row) {
+void read_motion(const AlgorithmInput& input, DrosselRow& row) {
   if (input.motion.size() < 2) {
-    row.flags |= kLacksMotion;
+    row.flags |= kNoMotion;
     return;
   }
   const MotionSample& motion = input.motion[1];
-  if (motion.status != kMotionValid) row.flags |= kLacksMotion;
+  if (motion.status != kMotionValid) row.flags |= kNoMotion;
   const s32 axes[] = {motion.x, motion.y, motion.z};
   if (!(input.context.enabled & kCaptureModeBit) || !has_medians) {
     row.flags |= kRawMotion;
@@ -121,7 +121,7 @@ void read_motion(const AlgorithmInput& input, Row& row) {
   if (rows % (rate / 32) == 0)
     medians.push({static_cast<float>(axes[0]), static_cast<float>(axes[1]), static_cast<float>(axes[2])});
   if (!medians.full()) return;
-  row.flags |= kMediansAreFull;
+  row.flags |= kMediansFull;
   for (u32 i = 0; i < 3; ++i) {
     const float median = medians.value(i);
     if (kSmoothMotionIsWhole)
@@ -153,7 +153,8 @@ void send_block(const AlgorithmInput& input) {
 
 u32 drossel_process(const AlgorithmInput& input) {
   const bool was_started = drossel_run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = drossel_run.refuse(input, drossel_diagnostics[kDrosselSkips])) return *refused;
+  if (const auto refused = drossel_run.check_frame(input, drossel_diagnostics[kDrosselSkips]))
+    return *refused;
   const u16 number = static_cast<u16>(input.head.number);
   const bool follows_gap = !was_started && number != next_number;
   next_number = static_cast<u16>(number + 1);
@@ -164,19 +165,19 @@ u32 drossel_process(const AlgorithmInput& input) {
 
   const bool is_restarted = input.status() & kFrameRestarted;
   if (is_restarted) clear();
-  Row row{.flags = (was_started ? u32{kFirstRow} : 0) | (follows_gap ? u32{kFollowsGap} : 0) |
-                   (is_restarted ? u32{kRestarted} : 0)};
+  DrosselRow row{.flags = (was_started ? u32{kFirstRow} : 0) | (follows_gap ? u32{kAfterGap} : 0) |
+                          (is_restarted ? u32{kRestarted} : 0)};
   read_channels(input, row);
   read_motion(input, row);
   if (rows == 0) block.time = input.head.time;
   block.rows[rows++] = row;
-  if (rows == kRows) send_block(input);
+  if (rows == kRowCount) send_block(input);
   return kProcessed;
 }
 }  // namespace
 
-u32 drossel_seconds() { return rate >= kRows ? blocks / (rate / kRows) : 0; }
-void drossel_clear_seconds() { blocks = 0; }
+u32 drossel_elapsed_seconds() { return rate >= kRowCount ? blocks / (rate / kRowCount) : 0; }
+void drossel_reset_elapsed() { blocks = 0; }
 
 constinit optical_alg_desc drossel{.alg_id = kDrossel,
                                    .process = drossel_process,

@@ -4,7 +4,7 @@
 
 #include "sense/heart_rate/results/sample_bins.h"
 
-std::optional<u32> AlgorithmRun::refuse(const AlgorithmInput& input, bool is_recorded) {
+std::optional<u32> AlgorithmRun::check_frame(const AlgorithmInput& input, bool is_recorded) {
   enum Reason : u8 { kNotOptical, kNotRunning, kNoDataYet };
   const auto skip = [&](Reason reason, ProcessResult result) {
     if (is_recorded) telurix_bulk_send(kSkipRecord, input.head.time, reason);
@@ -14,7 +14,7 @@ std::optional<u32> AlgorithmRun::refuse(const AlgorithmInput& input, bool is_rec
   if (state_ == kStopped || state_ == kEnded) return skip(kNotRunning, kNotProcessed);
 
   FrameContext& context = input.context;
-  context.outcome &= static_cast<u16>(~(kOutcomeSpot | kOutcomeWaits | kOutcomeRuns));
+  context.outcome &= static_cast<u16>(~(kOutcomeSpotMeasurement | kOutcomeWaiting | kOutcomeRunning));
   if (state_ == kRunning && input.status() & kFrameEndsHeartRate) {
     state_ = kEnded;
     if (uses_last_frame_) return {};
@@ -26,7 +26,7 @@ std::optional<u32> AlgorithmRun::refuse(const AlgorithmInput& input, bool is_rec
   return {};
 }
 
-ChannelLight read_light(const AlgorithmInput& input, const ChannelCodes& codes) {
+ChannelLight read_channel_light(const AlgorithmInput& input, const ChannelCodes& codes) {
   const SampleValues first = optical_slot_timing(input, codes.first);
   ChannelLight light{first.dark, first.lit, first.flags, first.current};
   if (codes.second == kNoSampleCode) return light;
@@ -42,7 +42,8 @@ void send_bins_record(u64 time, const std::array<u16, 4>& clipped, u32 missing, 
     std::array<u16, 4> clipped;
     u16 missing;
     u8 flags_too_many, misses_too_many;
-  } record{clipped, static_cast<u16>(missing), (flags & kFlagsTooMany) != 0, (flags & kMissesTooMany) != 0};
+  } record{clipped, static_cast<u16>(missing), (flags & kTooManyFlagged) != 0,
+           (flags & kTooManyMissing) != 0};
   static_assert(sizeof record == 12);
   telurix_bulk_send(kSampleBinsRecord, time, record);
 }

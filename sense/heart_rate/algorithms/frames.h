@@ -28,7 +28,7 @@ class AlgorithmRun {
 
   // Returns nothing if the algorithm may use the frame, otherwise the ProcessResult that the algorithm must return.
   // With `is_recorded`, the reason is also sent to the host.
-  std::optional<u32> refuse(const AlgorithmInput& input, bool is_recorded);
+  std::optional<u32> check_frame(const AlgorithmInput& input, bool is_recorded);
 
  private:
   const FrameOutcome outcome_;
@@ -47,7 +47,7 @@ struct ChannelLight {
   u16 flags = 0;    // SampleStatus of both diodes
   u16 current = 0;  // code of the lamp's current, from the first diode's sample
 };
-ChannelLight read_light(const AlgorithmInput& input, const ChannelCodes& codes);
+ChannelLight read_channel_light(const AlgorithmInput& input, const ChannelCodes& codes);
 
 // Sends the number of clipped samples in up to four channels, and of missing samples, during the last eight seconds.
 void send_bins_record(u64 time, const std::array<u16, 4>& clipped, u32 missing, u32 flags);

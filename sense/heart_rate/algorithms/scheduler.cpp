@@ -20,21 +20,21 @@ u32 telurix_alg_scheduler(const AlgorithmInput& input) {
   heart_rate_scheduler.begin_frame();
   const u32 running = input.context.running;
   const u32 rate = input.samples[0].rate;
-  HeartRateScheduler::Source source{.frame_time = input.head.time,
-                                    .sample_period = rate ? sensing_second / rate : 0};
+  HeartRateScheduler::Input source{.frame_time = input.head.time,
+                                   .sample_period = rate ? sensing_second / rate : 0};
   if (has_algorithm(running, kDrossel)) {
     source.kind = kDrosselSpot;
-    source.elapsed = drossel_seconds();
+    source.elapsed = drossel_elapsed_seconds();
   } else if (has_algorithm(running, kBandPass)) {
     source.kind = kGapEpisode;
   } else if (has_algorithm(running, kTachogram)) {
     source.kind = kTachogramSpot;
-    source.elapsed = tachogram_elapsed();
-    if (!source.elapsed) return HeartRateScheduler::kNoSource;
+    source.elapsed = tachogram_elapsed_time();
+    if (!source.elapsed) return HeartRateScheduler::kNoInput;
   } else if (has_algorithm(running, kVarianceArbiter) && arbiter_result.kind != ArbiterResult::kNone) {
     source.result = &arbiter_result;
   } else {
-    return HeartRateScheduler::kNoSource;
+    return HeartRateScheduler::kNoInput;
   }
   return heart_rate_scheduler.step(source);
 }

@@ -8,10 +8,10 @@ extern optical_alg_desc variance_arbiter, tachogram, drossel, band_pass, heart_r
 struct ArbiterResult;
 extern ArbiterResult arbiter_result;  // result of `variance_arbiter` for the latest frame
 
-constexpr TachogramSettings kDefaultTachogram{}, kSpotTachogram{1, 200, 0};
+constexpr TachogramSettings kDefaultTachogramSettings{}, kSpotTachogramSettings{1, 200, 0};
 extern TachogramSettings tachogram_settings;
 void tachogram_configure_params(const TachogramSettings& settings);
-u32 tachogram_elapsed();  // time from the start to the latest frame's result in 1/256 seconds; 0: no result
+u32 tachogram_elapsed_time();  // time from the start to the latest frame's result in 1/256 seconds; 0: no result
 
-u32 drossel_seconds();  // duration of the measurement since the start or the latest drossel_clear_seconds()
-void drossel_clear_seconds();
+u32 drossel_elapsed_seconds();  // duration of the measurement since the start or the latest drossel_reset_elapsed()
+void drossel_reset_elapsed();

@@ -15,9 +15,9 @@
 TachogramSettings tachogram_settings;
 
 namespace {
-constexpr float kDrive = 0.7f;  // light of a lamp per unit of its current
+constexpr float kLightPerCurrent = 0.7f;  // light of a lamp per unit of its current
 
-AlgorithmRun tachogram_run(kOutcomeSpot);
+AlgorithmRun tachogram_run(kOutcomeSpotMeasurement);
 
 // The state between start and stop.
 struct Measurement {
@@ -121,12 +121,12 @@ u32 tachogram_stop() {
 TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   TachogramInput result{.time = input.head.time};
   for (u32 i = 0; i < kTachogramChannels; ++i) {
-    const ChannelLight light = read_light(input, kTachogramLights.channels[i]);
+    const ChannelLight light = read_channel_light(input, kTachogramLights.channels[i]);
     result.has_bad_sample |= (light.flags & ~kSampleClipped) != 0;
     if (light.flags & kSampleClipped) result.saturated |= static_cast<u8>(1 << i);
     result.dark[i] = light.dark;
     result.lit[i] = light.lit;
-    result.drive[i] = static_cast<float>(light.current) * kDrive;
+    result.drive[i] = static_cast<float>(light.current) * kLightPerCurrent;
   }
   result.lacks_motion = input.motion.size() < 2 || input.motion[1].status != kMotionValid;
   if (!result.lacks_motion) {
@@ -147,7 +147,7 @@ u16 frames_since_last(const AlgorithmInput& input) {
 u32 tachogram_process(const AlgorithmInput& input) {
   measurement.elapsed = 0;
   const bool was_started = tachogram_run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = tachogram_run.refuse(input, tachogram_diagnostics[kTachogramSkips]))
+  if (const auto refused = tachogram_run.check_frame(input, tachogram_diagnostics[kTachogramSkips]))
     return *refused;
   auto& [detector, last_input, last_frame, start_time, last_time, elapsed] = measurement;
   if (was_started) start_time = last_time = input.head.time;
@@ -165,7 +165,7 @@ u32 tachogram_process(const AlgorithmInput& input) {
   const u64 passed = record.time - std::exchange(last_time, record.time);
   if (input.status() & kFrameRestarted) {
     detector->tachogram_timebase_restart(static_cast<float>(passed) / static_cast<float>(sensing_second));
-    detector->set_next_number(record.number);
+    detector->set_next_sample_number(record.number);
   } else if (is_slow && last_input && new_frames == 1) {
     for (u32 quarter = 1; quarter < 4; ++quarter)
       detector->tachogram_beat_detect(last_input->interpolate(record, quarter));
@@ -177,7 +177,7 @@ u32 tachogram_process(const AlgorithmInput& input) {
 }  // namespace
 
 void tachogram_configure_params(const TachogramSettings& settings) { tachogram_settings = settings; }
-u32 tachogram_elapsed() { return measurement.elapsed; }
+u32 tachogram_elapsed_time() { return measurement.elapsed; }
 
 constinit optical_alg_desc tachogram{.alg_id = kTachogram,
                                      .process = tachogram_process,

@@ -23,7 +23,7 @@
 #include "sense/platform/timebase.h"
 
 HeartRateStatistics heart_rate_statistics;
-u8 heart_rate_diagnostics[kHeartRateDiagnostics], tachogram_diagnostics[3], drossel_diagnostics[2];
+u8 heart_rate_diagnostics[kHeartRateDiagnosticCount], tachogram_diagnostics[3], drossel_diagnostics[2];
 
 namespace {
 HeartRateScheduler& scheduler = heart_rate_scheduler;
@@ -71,7 +71,7 @@ IoStatus heart_rate_set_mode(const u8& key) {
 namespace {
 // Requests about the algorithms.
 
-IoStatus set_tachogram(const TachogramSettings& settings) {
+IoStatus set_tachogram_settings(const TachogramSettings& settings) {
   if (!settings.reports_per_second || !settings.max_beats_per_minute) return IoStatus::bad_argument;
   tachogram_configure_params(settings);
   return IoStatus::ok;
@@ -80,27 +80,33 @@ IoStatus set_tachogram(const TachogramSettings& settings) {
 // Requests about the scheduler.
 
 template <auto member, typename T>
-IoStatus call(const T& value) {
+IoStatus call_scheduler(const T& value) {
   (scheduler.*member)(value);
   return IoStatus::ok;
 }
-IoStatus set_spot_period(const u16& seconds) { return call<&HeartRateScheduler::set_spot_period>(seconds); }
-IoStatus enable_gap_detection(const u8& on) { return call<&HeartRateScheduler::enable_gap_detection>(on); }
-IoStatus select_spots(const u8& kind) { return call<&HeartRateScheduler::telurix_spot_select>(kind); }
+IoStatus set_spot_period(const u16& seconds) {
+  return call_scheduler<&HeartRateScheduler::set_spot_period>(seconds);
+}
+IoStatus enable_gap_detection(const u8& on) {
+  return call_scheduler<&HeartRateScheduler::enable_gap_detection>(on);
+}
+IoStatus select_spots(const u8& kind) {
+  return call_scheduler<&HeartRateScheduler::telurix_spot_select>(kind);
+}
 IoStatus force_episode(const ForcedEpisode& episode) {
   if (episode.kind >= kDrosselSpot) return IoStatus::bad_argument;
-  return call<&HeartRateScheduler::force>(episode);
+  return call_scheduler<&HeartRateScheduler::force>(episode);
 }
 SchedulerState scheduler_state() { return scheduler.persistent_state(); }
 void telurix_scheduler_reset() { scheduler.reset(); }
 
-struct [[gnu::packed]] SpotDue {
+struct [[gnu::packed]] NextSpot {
   u64 next;
   u8 resyncs;
 };
-SpotDue spot_due() { return {scheduler.state.next_spot, scheduler.state.resyncs_spots}; }
+NextSpot next_spot() { return {scheduler.state.next_spot, scheduler.state.resyncs_spots}; }
 void resync_spots() { scheduler.state.resyncs_spots = 1; }
-void clear_refusals() { scheduler.state.gap_refusals = 0; }
+void clear_gap_refusals() { scheduler.state.gap_refusals = 0; }
 u8 spot_kind() {
   if (scheduler.state.has_tachogram_spots) return kTachogramSpots;
   return scheduler.state.has_drossel_spots ? kDrosselSpots : kNoSpots;
@@ -112,39 +118,39 @@ IoStatus allow_checks(const u8& on) {
 
 // Requests about the history of heart rates.
 
-IoStatus switch_high_channel(const u8& on) {
+IoStatus enable_high_channel(const u8& on) {
   scheduler.telurix_channel_switch(0, on != 0);
   return IoStatus::ok;
 }
-u8 low_channel() {
+u8 enabled_low_channel() {
   if (history.channels[2].is_on) return 0;
   return history.channels[1].is_on ? 1 : 2;
 }
 // The new channel is switched on first, so that it can take over the history of the old one.
-IoStatus choose_low_channel(const u8& choice) {
+IoStatus select_low_channel(const u8& choice) {
   if (choice > 2) return IoStatus::error;
   if (choice != 2) scheduler.telurix_channel_switch(choice == 0 ? 2 : 1, true);
   if (choice != 0) scheduler.telurix_channel_switch(2, false);
   if (choice != 1) scheduler.telurix_channel_switch(1, false);
   return IoStatus::ok;
 }
-constexpr HidByte kLowThresholds[] = {{&history.channels[1].threshold, 0xFF},
-                                      {&history.channels[2].threshold, 0xFF}};
-constexpr HidByte kAlerts[] = {{&scheduler.state.reports_wear},
-                               {&history.channels[0].alert_mode, 2},
-                               {&history.channels[1].alert_mode, 2},
-                               {&history.channels[2].alert_mode, 2}};
+constexpr HidByteSetting kLowThresholds[] = {{&history.channels[1].threshold, 0xFF},
+                                             {&history.channels[2].threshold, 0xFF}};
+constexpr HidByteSetting kAlertModes[] = {{&scheduler.state.reports_wear},
+                                          {&history.channels[0].alert_mode, 2},
+                                          {&history.channels[1].alert_mode, 2},
+                                          {&history.channels[2].alert_mode, 2}};
 HeartRateHistory::CheckCounts check_counts() { return history.check_counts(); }
 IoStatus set_check_counts(const HeartRateHistory::CheckCounts& counts) {
   history.set_check_counts(counts);
   return IoStatus::ok;
 }
-constexpr u8 kReportModeLimits[kSchedulerReports] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1};
+constexpr u8 kReportModeLimits[kSchedulerReportCount] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1};
 
 // The host enables two reports about the accelerometer with these bytes. Both reports are sent on the heart-rate
 // interface.
 
-constexpr HidByte kMotionReports[] = {{&accel_reports_enabled_clients}, {&accel_reports_requests}};
+constexpr HidByteSetting kMotionReports[] = {{&accel_reports_enabled_clients}, {&accel_reports_requests}};
 
 // Requests about the device itself.
 
@@ -154,7 +160,7 @@ IoStatus status(Writer& answer) {
   return IoStatus::ok;
 }
 IoStatus clear_status(std::span<const u8> confirmation) {
-  if (confirmation.empty() || confirmation[0] != kClear) return IoStatus::bad_argument;
+  if (confirmation.empty() || confirmation[0] != kClearConfirmation) return IoStatus::bad_argument;
   optical_status = {};
   return IoStatus::ok;
 }
@@ -162,7 +168,7 @@ IoStatus clear_status(std::span<const u8> confirmation) {
 u16 unused_setting = 30;
 u8 unused_flag;
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<heart_rate_set_mode>()},
     {0x01, reads(unused_setting), writes(unused_setting)},
     {0x04, reads(wrist_settings.sends_motion), writes<wrist_send_motion>()},
@@ -176,14 +182,14 @@ constexpr HidRequest kRows[] = {
     {0x23, reads_bytes<kMotionReports>(), writes_bytes<kMotionReports>()},
 
     {0x60, reads(heart_rate_diagnostics), writes_each(heart_rate_diagnostics, 1)},
-    {0x68, reads(heart_rate_statistics), confirms<[] { heart_rate_statistics = {}; }>()},
-    {0x70, reads(tachogram_settings), writes<set_tachogram>()},
+    {0x68, reads(heart_rate_statistics), runs_if_confirmed<[] { heart_rate_statistics = {}; }>()},
+    {0x70, reads(tachogram_settings), writes<set_tachogram_settings>()},
     {0x72, reads(tachogram_diagnostics), writes_each(tachogram_diagnostics, 1)},
     {0x78, reads(drossel_diagnostics), writes_each(drossel_diagnostics, 1)},
 
     {0x80, reads(heart_rate_scheduler.spot_period), writes<set_spot_period>()},
-    {0x81, reads<spot_due>(), confirms<resync_spots>()},
-    {0x82, reads(heart_rate_history.channels[0].is_on), writes<switch_high_channel>()},
+    {0x81, reads<next_spot>(), runs_if_confirmed<resync_spots>()},
+    {0x82, reads(heart_rate_history.channels[0].is_on), writes<enable_high_channel>()},
     {0x83, reads(heart_rate_scheduler.state.watches_gaps), writes<enable_gap_detection>()},
     {0x84, reads(heart_rate_scheduler.spot_timing), writes(heart_rate_scheduler.spot_timing)},
     {0x85, reads(heart_rate_scheduler.gap_budgets), writes(heart_rate_scheduler.gap_budgets)},
@@ -196,16 +202,16 @@ constexpr HidRequest kRows[] = {
      writes(heart_rate_scheduler.state.uses_second_state, 1)},
     {0x8B, reads(heart_rate_scheduler.state.gap_hour_budget),
      writes(heart_rate_scheduler.state.gap_hour_budget)},
-    {0x8C, reads<scheduler_state>(), confirms<telurix_scheduler_reset>()},
+    {0x8C, reads<scheduler_state>(), runs_if_confirmed<telurix_scheduler_reset>()},
     {0x8D, reads(heart_rate_scheduler.motion.counter_override),
      writes(heart_rate_scheduler.motion.counter_override)},
     {0x8E, reads<spot_kind>(), writes<select_spots>()},
-    {0x8F, reads_bytes<kAlerts>(), writes_bytes<kAlerts>()},
+    {0x8F, reads_bytes<kAlertModes>(), writes_bytes<kAlertModes>()},
     {0x90, reads(heart_rate_scheduler.forced), writes<force_episode>()},
-    {0x91, reads(heart_rate_scheduler.state.gap_refusals), confirms<clear_refusals>()},
+    {0x91, reads(heart_rate_scheduler.state.gap_refusals), runs_if_confirmed<clear_gap_refusals>()},
     {0x92, reads(heart_rate_scheduler.check_timing), writes(heart_rate_scheduler.check_timing)},
     {0x93, reads(heart_rate_history.channels[0].rule), writes(heart_rate_history.channels[0].rule)},
-    {0x94, reads<low_channel>(), writes<choose_low_channel>()},
+    {0x94, reads<enabled_low_channel>(), writes<select_low_channel>()},
     {0x95, reads_bytes<kLowThresholds>(), writes_bytes<kLowThresholds>()},
     {0x96, reads(heart_rate_history.channels[1].rule), writes(heart_rate_history.channels[1].rule)},
     {0x97, reads(heart_rate_history.channels[2].rule), writes(heart_rate_history.channels[2].rule)},
@@ -244,7 +250,7 @@ bool start() {
     optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
   optical_alg_register(kHeartRateGroup, kCompanionList, &heart_rate_scheduler_algorithm);
   optical_event_push = telurix_event_push;
-  optical_override_hook = [](u8 kind) { heart_rate_scheduler.test(kind); };
+  optical_override_hook = [](u8 kind) { heart_rate_scheduler.start_test_episode(kind); };
   agc_table_hook = report_gain_control;
   wrist_start();
   comm_stats_add(kTelurix, alg_arena_fault_counts);
@@ -255,7 +261,7 @@ bool start() {
 }
 }  // namespace
 
-constinit const HidRequests kSharedHeartRateRequests{kRows, &kCommonRequests};
+constinit const HidRequests kSharedHeartRateRequests{kRequestTable, &kCommonRequests};
 
 u8 heart_rate_mode() { return static_cast<u8>(optical_clients[kHeartRateClient].current); }
 

@@ -75,7 +75,7 @@ static_assert(sizeof(EpisodeEndReport) == 16);
 }  // namespace
 #pragma pack(pop)
 
-u32 telurix_bulk_send(BulkRecord type, u64 time, const void* data, u32 length) {
+u32 telurix_bulk_send(BulkRecordType type, u64 time, const void* data, u32 length) {
   static u16 sequence;
   return send_record({type, time, report_tag, {static_cast<const u8*>(data), length}}, sequence, sequence,
                      telurix_report_route);
@@ -104,22 +104,23 @@ constexpr u32 kEpisodeVote = 1;
 // must know whether one is in progress.
 static constinit StateReport episode(kTelurix);
 template <typename Report>
-static bool send_episode(Report report) {
+static bool send_episode_report(Report report) {
   static_assert(sizeof report <= StateReport::kMaxSize);
-  telurix_set_number(report);
+  telurix_set_sequence(report);
   return episode.send(&report, sizeof report, wakes_host(report.id) ? kSendWithWake : kSendPlain);
 }
 
 void telurix_episode_start_report(const EpisodeStart& start) {
   constexpr u32 kWithoutReading = 4;
   hw_arbiter_client_vote(kEpisodeVote);
-  send_episode(EpisodeStartReport{.is_without_reading = start.code == kWithoutReading,
-                                  .time = start.time,
-                                  .code = start.code,
-                                  .duration = start.duration});
+  send_episode_report(EpisodeStartReport{.is_without_reading = start.code == kWithoutReading,
+                                         .time = start.time,
+                                         .code = start.code,
+                                         .duration = start.duration});
 }
 
 void telurix_episode_end_report(const EpisodeEnd& end) {
   hw_arbiter_client_unvote(kEpisodeVote);
-  if (send_episode(EpisodeEndReport{.duration = end.duration, .code = end.code})) comm_wake_host(kTelurix);
+  if (send_episode_report(EpisodeEndReport{.duration = end.duration, .code = end.code}))
+    comm_wake_host(kTelurix);
 }

@@ -14,19 +14,19 @@ u32 telurix_iface_send_wake(const void* report, u32 length);
 u32 telurix_report_route(const void* report, u32 length);
 
 template <typename Report>
-void telurix_set_number(Report& report) {
+void telurix_set_sequence(Report& report) {
   static u16 sequence;
   report.sequence = sequence++;
   if constexpr (requires { report.tag; }) report.tag = report_tag;
 }
 template <typename Report>
 u32 telurix_send(Report&& report) {
-  telurix_set_number(report);
+  telurix_set_sequence(report);
   return telurix_report_route(&report, sizeof report);
 }
 
 // Records of variable length, for debugging the algorithms.
-enum BulkRecord : u32 {
+enum BulkRecordType : u32 {
   kGainStepRecord = 32,
   kSampleBinsRecord = 33,
   kGainWatchRecord = 36,
@@ -50,9 +50,9 @@ enum BulkRecord : u32 {
   kEstimateRecord = 126,
   kDetectorRecord = 127,
 };
-u32 telurix_bulk_send(BulkRecord type, u64 time, const void* data, u32 length);
+u32 telurix_bulk_send(BulkRecordType type, u64 time, const void* data, u32 length);
 template <typename T>
-u32 telurix_bulk_send(BulkRecord type, u64 time, const T& record) {
+u32 telurix_bulk_send(BulkRecordType type, u64 time, const T& record) {
   return telurix_bulk_send(type, time, &record, sizeof record);
 }
 

@@ -8,19 +8,19 @@ extern const HidRequests kSharedHeartRateRequests;  // requests of both generati
 
 IoStatus heart_rate_set_mode(const u8& key);
 
-struct HeartRateBoard {
+struct HeartRateBoardInfo {
   u32 device_name, board_revision;
 };
-extern HeartRateBoard heart_rate_board;  // defined by the generation; the host may replace it
+extern HeartRateBoardInfo heart_rate_board;  // defined by the generation; the host may replace it
 
 // Handles a SET request whose only data is the confirmation byte.
 template <auto action>
 IoStatus run_if_confirmed(const u8& confirmation) {
-  if (confirmation != kClear) return IoStatus::error;
+  if (confirmation != kClearConfirmation) return IoStatus::error;
   action();
   return IoStatus::ok;
 }
 template <auto action>
-constexpr HidWriter confirms() {
+constexpr HidWriter runs_if_confirmed() {
   return writes<run_if_confirmed<action>>();
 }

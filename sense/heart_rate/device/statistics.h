@@ -21,9 +21,9 @@ enum HeartRateDiagnostic : u8 {
   kChannelRecords,
   kSkipReasons,
   kGainWatches,
-  kHeartRateDiagnostics
+  kHeartRateDiagnosticCount
 };
-extern u8 heart_rate_diagnostics[kHeartRateDiagnostics];
+extern u8 heart_rate_diagnostics[kHeartRateDiagnosticCount];
 enum TachogramDiagnostic : u8 { kBeatLog, kTachogramChannelRecords, kTachogramSkips };
 extern u8 tachogram_diagnostics[3];
 enum DrosselDiagnostic : u8 { kDrosselChannelRecords, kDrosselSkips };

@@ -8,14 +8,14 @@ alg_arena_faults alg_arena_fault_counts;
 
 namespace {
 // The header in front of each block.
-struct Header {
+struct BlockHeader {
   s32 size;  // size including the header; negative: the block is free
   u32 prev_size;
   u32 seq;
   u32 unused;
 };
-constexpr u32 kHeader = sizeof(Header);
-static_assert(kHeader == 16);
+constexpr u32 kHeaderSize = sizeof(BlockHeader);
+static_assert(kHeaderSize == 16);
 
 alignas(16) u8 storage[kAlgArenaSize];
 struct Arena {
@@ -24,20 +24,20 @@ struct Arena {
   u32 bytes_in_use, bytes_in_holes, last_block_size, sequence, peak_use;
 } arena;
 
-bool lies_inside(const u8* place) { return place >= arena.base && place < arena.base + arena.capacity; }
-u64 free_at_top() { return static_cast<u64>(arena.base + arena.capacity - arena.cursor); }
-Header* header_of(void* p) { return reinterpret_cast<Header*>(static_cast<u8*>(p) - kHeader); }
-u32 size_of(const Header* header) {
+bool is_in_arena(const u8* place) { return place >= arena.base && place < arena.base + arena.capacity; }
+u64 free_bytes_at_top() { return static_cast<u64>(arena.base + arena.capacity - arena.cursor); }
+BlockHeader* header_of(void* p) { return reinterpret_cast<BlockHeader*>(static_cast<u8*>(p) - kHeaderSize); }
+u32 block_size(const BlockHeader* header) {
   return static_cast<u32>(header->size < 0 ? -header->size : header->size);
 }
 
 // Moves the cursor, where the next block will be allocated, below the free blocks at the end of the used memory.
 // `above` is the end of the last block.
-void merge_holes(u8* above) {
+void release_free_blocks_at_top(u8* above) {
   while (arena.last_block_size) {
     u8* const place = above - arena.last_block_size;
-    Header* const header = reinterpret_cast<Header*>(place);
-    if (!lies_inside(place) || size_of(header) != arena.last_block_size) {
+    BlockHeader* const header = reinterpret_cast<BlockHeader*>(place);
+    if (!is_in_arena(place) || block_size(header) != arena.last_block_size) {
       ++alg_arena_fault_counts.corrupt_chain;
       return;
     }
@@ -58,18 +58,19 @@ void alg_arena_reset() {
 void* alg_arena_alloc(u64 n) {
   if (!arena.cursor) return nullptr;
   if (n) arena.capacity = kAlgArenaSize;
-  const u64 size = n <= kAlgArenaSize ? (n + kHeader + 15) & ~u64{15} : n;
-  if (size > free_at_top()) {
+  const u64 size = n <= kAlgArenaSize ? (n + kHeaderSize + 15) & ~u64{15} : n;
+  if (size > free_bytes_at_top()) {
     ++alg_arena_fault_counts.exhausted;
     return nullptr;
   }
   u8* const place = arena.cursor;
-  *reinterpret_cast<Header*>(place) = {static_cast<s32>(size), arena.last_block_size, arena.sequence++, 0};
+  *reinterpret_cast<BlockHeader*>(place) = {static_cast<s32>(size), arena.last_block_size, arena.sequence++,
+                                            0};
   arena.last_block_size = static_cast<u32>(size);
   arena.bytes_in_use += arena.last_block_size;
   arena.cursor += size;
   arena.peak_use = std::max(arena.peak_use, static_cast<u32>(arena.cursor - arena.base));
-  return place + kHeader;
+  return place + kHeaderSize;
 }
 
 void* alg_arena_calloc(u64 count, u64 elem_size) {
@@ -81,11 +82,11 @@ void* alg_arena_calloc(u64 count, u64 elem_size) {
 }
 
 void alg_arena_free(void* p) {
-  if (!lies_inside(static_cast<u8*>(p))) {
+  if (!is_in_arena(static_cast<u8*>(p))) {
     ++alg_arena_fault_counts.foreign_pointer;
     return;
   }
-  Header* const header = header_of(p);
+  BlockHeader* const header = header_of(p);
   const s32 size = header->size;
   if (size < 1) {
     ++alg_arena_fault_counts.double_free;
@@ -100,7 +101,7 @@ void alg_arena_free(void* p) {
   arena.bytes_in_use -= static_cast<u32>(size);
   arena.cursor = place;
   arena.last_block_size = header->prev_size;
-  merge_holes(place);
+  release_free_blocks_at_top(place);
 }
 
 void* alg_arena_realloc(void* p, u64 n) {
@@ -109,11 +110,11 @@ void* alg_arena_realloc(void* p, u64 n) {
     alg_arena_free(p);
     return nullptr;
   }
-  Header* const header = header_of(p);
-  const u32 size = size_of(header);
-  if (n + kHeader <= size) return p;
+  BlockHeader* const header = header_of(p);
+  const u32 size = block_size(header);
+  if (n + kHeaderSize <= size) return p;
   const bool is_top = reinterpret_cast<u8*>(header) + size == arena.cursor;
-  if (n > kAlgArenaSize || n + kHeader > free_at_top() + (is_top ? size : 0)) {
+  if (n > kAlgArenaSize || n + kHeaderSize > free_bytes_at_top() + (is_top ? size : 0)) {
     ++alg_arena_fault_counts.exhausted;
     return nullptr;
   }
@@ -121,7 +122,7 @@ void* alg_arena_realloc(void* p, u64 n) {
   // direction.
   alg_arena_free(p);
   void* const moved = alg_arena_alloc(n);
-  std::memmove(moved, p, size - kHeader);
+  std::memmove(moved, p, size - kHeaderSize);
   return moved;
 }
 
@@ -129,7 +130,7 @@ AlgArenaStatistics alg_arena_statistics() {
   const auto low = [](const void* place) { return static_cast<u32>(reinterpret_cast<u64>(place)); };
   return {low(arena.base),
           static_cast<u32>(arena.capacity),
-          static_cast<u32>(free_at_top()),
+          static_cast<u32>(free_bytes_at_top()),
           arena.bytes_in_holes,
           low(arena.cursor),
           arena.peak_use};

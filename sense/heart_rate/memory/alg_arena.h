@@ -19,6 +19,6 @@ extern alg_arena_faults alg_arena_fault_counts;
 
 // The statistics in the host's format.
 struct AlgArenaStatistics {
-  u32 base, capacity, free_at_top, in_holes, cursor, peak_use;
+  u32 base, capacity, free_bytes_at_top, in_holes, cursor, peak_use;
 };
 AlgArenaStatistics alg_arena_statistics();

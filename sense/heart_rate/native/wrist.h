@@ -19,7 +19,7 @@ class Wrist {
   void run(optical_alg_desc& algorithm, float seconds) {
     for (u32 i = 0; i < static_cast<u32>(seconds * rate); ++i) {
       head.time += sensing_second / rate;
-      measure(pulse.after(1. / rate));
+      set_light(pulse.reflected_share_after(1. / rate));
       const AlgorithmInput input{head, samples, codes, motion, 0, context};
       results.push_back(algorithm.process(input));
       head.number = (head.number + 1) & 0xFFFF;
@@ -30,7 +30,7 @@ class Wrist {
   void begin() {
     for (OpticalSample& sample : samples) sample.status |= kFrameBeginsHeartRate;
   }
-  void mark(u16 status) {
+  void add_status(u16 status) {
     for (OpticalSample& sample : samples) sample.status |= status;
   }
 
@@ -52,12 +52,12 @@ class Wrist {
                        .current = 50,
                        .gain = 1});
   }
-  void measure(float light) {
+  void set_light(float light) {
     constexpr s32 kDark = 20'000;
     const s32 lit = kDark + static_cast<s32>(2'000'000 * light);
     for (OpticalSample& sample : samples) {
-      sample.value = kLightComesFirst ? lit : kDark;
-      sample.second_value = kLightComesFirst ? kDark : lit;
+      sample.value = kLitValueIsFirst ? lit : kDark;
+      sample.second_value = kLitValueIsFirst ? kDark : lit;
     }
   }
 };

@@ -4,7 +4,7 @@
 
 #include "common/numeric.h"
 
-ArbiterResult result_of(const ResultWindow& window) {
+ArbiterResult result_for_window(const ResultWindow& window) {
   constexpr float kMotion = 0.001f;
   constexpr u8 kWorn = 205;
   const VarianceTracker& tracker = window.tracker;
@@ -22,8 +22,8 @@ ArbiterResult result_of(const ResultWindow& window) {
     result.confidence = static_cast<u8>(std::max(chosen.confidence, 0) * 255 / 100);
   }
   if (!window.is_strong) result.flags |= ArbiterResult::kWeakSignal;
-  if (tracker.longer_motion() > kMotion) result.flags |= ArbiterResult::kMotion;
-  result.spread = float_to_uq_sat(24, tracker.longer_motion());
+  if (tracker.long_term_motion() > kMotion) result.flags |= ArbiterResult::kMotion;
+  result.spread = float_to_uq_sat(24, tracker.long_term_motion());
   result.motion_count = window.motion_count;
   result.wear_score = window.wear_score;
   if (result.wear_score >= kWorn && result.confidence >= window.min_confidence)

@@ -41,10 +41,10 @@ struct ResultWindow {
   u8 motion_count, wear_score;
   u8 min_confidence;  // confidence that a result needs to become a kWornResult, 0 to 255
 };
-ArbiterResult result_of(const ResultWindow& window);
+ArbiterResult result_for_window(const ResultWindow& window);
 
 // Returns whether a result continues the series of the previous one, which came `interval` earlier. Results normally
 // follow every five seconds; a single missing one does not end the series.
-inline bool belongs_to_last(u64 interval) {
+inline bool continues_previous_result(u64 interval) {
   return interval >= 3 * sensing_second / 10 && interval <= 102 * sensing_second / 10;
 }

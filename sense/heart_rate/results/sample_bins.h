@@ -6,7 +6,7 @@
 #include "common/types.h"
 
 // Set when there were too many missing or flagged samples for a valid result.
-enum SampleBinFlags : u32 { kMissesTooMany = 0x80000, kFlagsTooMany = 0x400000 };
+enum SampleBinFlags : u32 { kTooManyMissing = 0x80000, kTooManyFlagged = 0x400000 };
 
 template <u32 kChannels>
 class SampleBins {
@@ -22,10 +22,10 @@ class SampleBins {
     frames_ = 0;
     const u32 most = (rate * 80 + 512) / 1024;
     missing_total_ = sum(missing_);
-    flags_ = missing_total_ > most ? u32{kMissesTooMany} : 0;
+    flags_ = missing_total_ > most ? u32{kTooManyMissing} : 0;
     for (u32 channel = 0; channel < kChannels; ++channel) {
       flagged_totals_[channel] = static_cast<u16>(sum(flagged_[channel]));
-      if (flagged_totals_[channel] > most) flags_ |= kFlagsTooMany;
+      if (flagged_totals_[channel] > most) flags_ |= kTooManyFlagged;
     }
     bin_ = (bin_ + 1) % kBins;
     missing_[bin_] = 0;

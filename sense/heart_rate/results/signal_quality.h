@@ -10,8 +10,8 @@ class SignalQuality {
 
   void add(float light, float darkness);
   bool is_strong() const;
-  float light() const { return light_.value(); }  // light() and darkness() return variances
-  float darkness() const { return darkness_.value(); }
+  float light_variance() const { return light_.value(); }  // these two functions return variances
+  float ambient_variance() const { return darkness_.value(); }
 
  private:
   // A band-pass filter whose initial state matches the first value.

@@ -3,9 +3,10 @@
 #include <algorithm>
 
 namespace {
-constexpr u32 kHalf = VarianceTracker::kFramesPerSecond / 2, kWindow = 5 * VarianceTracker::kFramesPerSecond,
-              kLongWindow = 300 * VarianceTracker::kFramesPerSecond,
-              kSuppression = 62 * VarianceTracker::kFramesPerSecond;
+constexpr u32 kHalfPeriodFrames = VarianceTracker::kFramesPerSecond / 2,
+              kWindowFrames = 5 * VarianceTracker::kFramesPerSecond,
+              kLongWindowFrames = 300 * VarianceTracker::kFramesPerSecond,
+              kSuppressionFrames = 62 * VarianceTracker::kFramesPerSecond;
 }  // namespace
 
 u32 VarianceTracker::finish_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
@@ -29,15 +30,15 @@ u32 VarianceTracker::close_window() {
     long_window_.best = window_.best;
     long_window_.frame = window_.frame;
   }
-  return kWindowClosed | kWindowHasBest | age(window_) / kHalf << 12;
+  return kWindowClosed | kWindowHasBest | age(window_) / kHalfPeriodFrames << 12;
 }
 
 u32 VarianceTracker::close_long_window() {
   long_window_.frames = 0;
   if (long_window_.best.confidence < 1) return kLongWindowClosed;
   const u32 frames = age(long_window_);
-  suppressed_ = kSuppression > frames ? kSuppression - frames : 0;
-  return kLongWindowClosed | kLongWindowHasBest | frames / kHalf << 16;
+  suppressed_ = kSuppressionFrames > frames ? kSuppressionFrames - frames : 0;
+  return kLongWindowClosed | kLongWindowHasBest | frames / kHalfPeriodFrames << 16;
 }
 
 u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate& estimate) {
@@ -46,9 +47,9 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
   const bool is_suppressed = suppressed_ > 0;
   suppressed_ -= is_suppressed;
   u32 flags = is_suppressed ? u32{kSuppressed} : 0;
-  if (half_period_ == kHalf - 1) flags |= kBeforeHalfPeriod;
+  if (half_period_ == kHalfPeriodFrames - 1) flags |= kBeforeHalfPeriod;
   const bool may_select = !is_suppressed || (conditions_.includes_last_suppressed && !suppressed_);
-  if (half_period_ == kHalf) flags |= finish_half_period(motion, estimate, !may_select);
+  if (half_period_ == kHalfPeriodFrames) flags |= finish_half_period(motion, estimate, !may_select);
   if (frame_ - marked_ >= kFramesPerSecond) {
     marked_ = frame_;
     flags |= kPeriodPassed;
@@ -58,7 +59,7 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
     window_.frame = frame_;
   }
   if (++long_window_.frames == 1) long_window_.best.confidence = -1;
-  if (window_.frames == kWindow) flags |= close_window();
-  if (long_window_.frames == kLongWindow) flags |= close_long_window();
+  if (window_.frames == kWindowFrames) flags |= close_window();
+  if (long_window_.frames == kLongWindowFrames) flags |= close_long_window();
   return flags;
 }

@@ -42,9 +42,9 @@ class VarianceTracker {
   u32 variance_tracker_step(float motion, const HeartRateEstimate& estimate);  // returns Flags
   const HeartRateEstimate& best() const { return window_.best; }
   // The best estimate within five minutes.
-  const HeartRateEstimate& long_best() const { return long_window_.best; }
-  float motion() const { return motion_; }                // maximum of the latest ten seconds
-  float longer_motion() const { return longer_motion_; }  // maximum of the latest fifteen seconds
+  const HeartRateEstimate& best_of_long_window() const { return long_window_.best; }
+  float motion() const { return motion_; }                   // maximum of the latest ten seconds
+  float long_term_motion() const { return longer_motion_; }  // maximum of the latest fifteen seconds
 
  private:
   struct Window {

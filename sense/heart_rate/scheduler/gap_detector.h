@@ -12,22 +12,22 @@ class GapDetector {
   u8 minutes_since_first = kNormalMinutes;
 
 #pragma pack(push, 1)
-  struct Wear {
+  struct WearStatistics {
     u64 first, latest, last_confident;
     u16 unconfident_count;
     float state_seconds;
     u16 counter_difference;
   };
 #pragma pack(pop)
-  static_assert(sizeof(Wear) == 32);
+  static_assert(sizeof(WearStatistics) == 32);
 
   bool update(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state);
-  const Wear& wear() const { return wear_; }
+  const WearStatistics& wear_statistics() const { return wear_; }
   void restart() { has_first_ = false; }
 
  private:
   bool expects_heart_rate(bool uses_second_state) const;
 
-  Wear wear_{};
+  WearStatistics wear_{};
   bool has_first_ = false;
 };

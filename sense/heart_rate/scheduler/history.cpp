@@ -11,10 +11,10 @@
 HeartRateHistory heart_rate_history;
 
 namespace {
-constexpr u8 kWornScore = 204, kMinPattern = 4, kFarMargin = 3, kMinSpan = 96, kMaxGap = 60, kMinWorn = 108,
-             kMinStrong = 84;
-constexpr u32 kLookBack = 2;         // in entries
-constexpr u32 kStatusHoldOff = 600;  // in seconds
+constexpr u8 kMinWornScore = 204, kMinPatternEntries = 4, kMinPatternExcess = 3, kMinPatternSpan = 96,
+             kMaxPatternGap = 60, kMinWornEntries = 108, kMinStrongEntries = 84;
+constexpr u32 kNeighbourEntries = 2;        // in entries
+constexpr u32 kStatusHoldOffSeconds = 600;  // in seconds
 
 #pragma pack(push, 1)
 struct StatusReport {
@@ -44,12 +44,13 @@ static_assert(sizeof(ConfirmationReport) == 29);
 template <typename Use>
 void HeartRateHistory::for_each_pattern_entry(const Block& block, Use use) const {
   for (u32 i = 0; i < kHistoryLength; ++i)
-    if (is_leading(block.flags[slot(i)], kBeyond, kBesideExcursion)) use(i, entries_[slot(i)].heart_rate);
+    if (has_flag_without(block.flags[slot(i)], kBeyondThreshold, kNearOtherExcursion))
+      use(i, entries_[slot(i)].heart_rate);
 }
 
 void HeartRateHistory::begin() {
   constexpr u8 kThresholds[] = {120, 40, 40};
-  for (u32 i = 0; i < kHistoryChannels; ++i) {
+  for (u32 i = 0; i < kHistoryChannelCount; ++i) {
     std::fill(std::begin(channel_states_[i].hold_offs), std::end(channel_states_[i].hold_offs), 0);
     channel_states_[i].threshold = kThresholds[i];
     channel_states_[i].has_snapshot = false;
@@ -64,14 +65,14 @@ void HeartRateHistory::history_clear() {
   is_full_ = has_event_ = false;
 }
 
-bool HeartRateHistory::is_any_on() const {
+bool HeartRateHistory::is_any_channel_enabled() const {
   return std::ranges::any_of(channels, [](const HistoryChannel& channel) { return channel.is_on; });
 }
 
-void HeartRateHistory::switch_on(u32 channel, bool on) {
+void HeartRateHistory::enable_channel(u32 channel, bool on) {
   history_event_clear();
   if (on) {
-    for (u32 other = 0; other < kHistoryChannels; ++other) {
+    for (u32 other = 0; other < kHistoryChannelCount; ++other) {
       if (!channels[other].is_on || other == channel) continue;
       history_reevaluate(other, channel, channels[channel].threshold);
       break;
@@ -80,19 +81,19 @@ void HeartRateHistory::switch_on(u32 channel, bool on) {
   channels[channel].is_on = on;
 }
 
-u8 HeartRateHistory::side_of_threshold(u32 channel, u8 heart_rate) const {
+u8 HeartRateHistory::threshold_flags(u32 channel, u8 heart_rate) const {
   // How far the rate lies beyond the threshold; negative on the normal side.
   const s32 above = heart_rate - channel_states_[channel].threshold, beyond = channel == 0 ? above : -above;
-  if (beyond > 0) return kBeyond;
-  return -beyond > channels[channel].tolerance ? kFar : 0;
+  if (beyond > 0) return kBeyondThreshold;
+  return -beyond > channels[channel].tolerance ? kFarFromThreshold : 0;
 }
 
-u8 HeartRateHistory::flags_of(u32 channel, const ArbiterResult& result) const {
-  u8 flags = result.flags & ArbiterResult::kWeakSignal ? 0 : kStrong;
-  if (result.wear_score < kWornScore) return flags;
+u8 HeartRateHistory::flags_for_result(u32 channel, const ArbiterResult& result) const {
+  u8 flags = result.flags & ArbiterResult::kWeakSignal ? 0 : kStrongSignal;
+  if (result.wear_score < kMinWornScore) return flags;
   flags |= kWorn;
   const bool is_clean = !(result.flags & (ArbiterResult::kWeakSignal | ArbiterResult::kMotion));
-  if (result.valid && is_clean) flags |= kReading | side_of_threshold(channel, result.heart_rate);
+  if (result.valid && is_clean) flags |= kReading | threshold_flags(channel, result.heart_rate);
   return flags;
 }
 
@@ -101,40 +102,45 @@ void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) 
   const Block& from = block(source);
   Block& to = block(target);
   for (u32 i = 0; i < kHistoryLength; ++i) {
-    u8 flags = from.flags[i] & static_cast<u8>(~(kBeyond | kBesideExcursion | kFar | kBesideFar));
-    if (flags & kReading) flags |= side_of_threshold(target, entries_[i].heart_rate);
+    u8 flags = from.flags[i] &
+               static_cast<u8>(~(kBeyondThreshold | kNearOtherExcursion | kFarFromThreshold | kNearOtherFar));
+    if (flags & kReading) flags |= threshold_flags(target, entries_[i].heart_rate);
     to.flags[i] = flags;
   }
   history_evaluate(target);
 }
 
 // Returns whether an entry in the range has the flag `what` but not the flag `but`.
-bool HeartRateHistory::has_leading(const Block& block, u32 from, u32 to, HistoryFlags what,
-                                   HistoryFlags but) const {
+bool HeartRateHistory::any_entry_has_flag_without(const Block& block, u32 from, u32 to, HistoryFlags what,
+                                                  HistoryFlags but) const {
   for (u32 i = from; i < to; ++i)
-    if (is_leading(block.flags[slot(i)], what, but)) return true;
+    if (has_flag_without(block.flags[slot(i)], what, but)) return true;
   return false;
 }
 
 void HeartRateHistory::update_neighbour_flags(Block& block, u32 position) const {
   u8& flags = block.flags[slot(position)];
-  const u32 before = position > kLookBack ? position - kLookBack : 0,
-            behind = std::min(position + 1 + kLookBack, kHistoryLength);
+  const u32 before = position > kNeighbourEntries ? position - kNeighbourEntries : 0,
+            behind = std::min(position + 1 + kNeighbourEntries, kHistoryLength);
   const auto set = [&](HistoryFlags flag, bool on) {
     flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
   };
-  set(kBesideFar, flags & kFar && has_leading(block, before, position, kFar, kBesideFar));
-  set(kFollowsReading, has_leading(block, before, position, kReading, kFollowsReading));
-  set(kBesideExcursion, flags & kBeyond && (has_leading(block, before, position, kFar, kBesideFar) ||
-                                            has_leading(block, before, position, kBeyond, kBesideExcursion) ||
-                                            has_leading(block, position + 1, behind, kFar, kBesideFar)));
+  set(kNearOtherFar,
+      flags & kFarFromThreshold &&
+          any_entry_has_flag_without(block, before, position, kFarFromThreshold, kNearOtherFar));
+  set(kFollowsReading, any_entry_has_flag_without(block, before, position, kReading, kFollowsReading));
+  set(kNearOtherExcursion,
+      flags & kBeyondThreshold &&
+          (any_entry_has_flag_without(block, before, position, kFarFromThreshold, kNearOtherFar) ||
+           any_entry_has_flag_without(block, before, position, kBeyondThreshold, kNearOtherExcursion) ||
+           any_entry_has_flag_without(block, position + 1, behind, kFarFromThreshold, kNearOtherFar)));
 }
 
 // Returns whether the rate is about twice a normal one, which indicates that beats were counted twice.
 bool HeartRateHistory::is_doubled(const Block& block, u8 heart_rate) const {
   for (u32 i = 0; i < kHistoryLength; ++i) {
     const float normal = entries_[i].heart_rate;
-    if (is_leading(block.flags[i], kFar, kBesideFar) && 1.9f * normal <= heart_rate &&
+    if (has_flag_without(block.flags[i], kFarFromThreshold, kNearOtherFar) && 1.9f * normal <= heart_rate &&
         heart_rate <= 2.1f * normal)
       return true;
   }
@@ -148,14 +154,14 @@ void HeartRateHistory::history_evaluate(u32 channel) {
   for (u32 i = 0; i < kHistoryLength; ++i) {
     u8& flags = block.flags[slot(i)];
     counts.quality += (flags & kWorn) != 0;
-    counts.unflagged += (flags & kStrong) != 0;
+    counts.unflagged += (flags & kStrongSignal) != 0;
     if (!(flags & kReading)) continue;
     update_neighbour_flags(block, i);
-    counts.leading += is_leading(flags, kReading, kFollowsReading);
-    counts.far += is_leading(flags, kFar, kBesideFar);
-    if (!is_leading(flags, kBeyond, kBesideExcursion)) continue;
+    counts.leading += has_flag_without(flags, kReading, kFollowsReading);
+    counts.far += has_flag_without(flags, kFarFromThreshold, kNearOtherFar);
+    if (!has_flag_without(flags, kBeyondThreshold, kNearOtherExcursion)) continue;
     if (is_doubled(block, entries_[slot(i)].heart_rate)) {
-      flags &= static_cast<u8>(~kBeyond);
+      flags &= static_cast<u8>(~kBeyondThreshold);
       continue;
     }
     if (counts.pattern++ == 0)
@@ -195,13 +201,13 @@ bool HeartRateHistory::detect_event(u32 channel) {
 
   Block& block = this->block(channel);
   const auto& [pattern, far, span, gap, worn, leading, strong] = block.counts;
-  const bool is_known = is_full_ && worn >= kMinWorn && strong >= kMinStrong;
-  const bool has_pattern = pattern >= kMinPattern && far + kFarMargin <= pattern && far < kMinPattern &&
-                           span >= kMinSpan && gap <= kMaxGap;
+  const bool is_known = is_full_ && worn >= kMinWornEntries && strong >= kMinStrongEntries;
+  const bool has_pattern = pattern >= kMinPatternEntries && far + kMinPatternExcess <= pattern &&
+                           far < kMinPatternEntries && span >= kMinPatternSpan && gap <= kMaxPatternGap;
   if (!is_known || !has_pattern) {
     const u8 mode = channels[channel].alert_mode;
-    if (mode == HistoryChannel::kAlwaysAlerts ||
-        (mode == HistoryChannel::kAlertsSometimes && is_known && leading >= kMinPattern))
+    if (mode == HistoryChannel::kAlertAlways ||
+        (mode == HistoryChannel::kAlertRarely && is_known && leading >= kMinPatternEntries))
       history_status_report(channel, kNoPattern);
     return false;
   }
@@ -220,16 +226,16 @@ void HeartRateHistory::telurix_channels_step(const ArbiterResult& result) {
   history_event_clear();
   entries_[next_] = {result.heart_rate, result.confidence, result.wear_score};
   newest_time_ = result.time;
-  for (u32 i = 0; i < kHistoryChannels; ++i) {
+  for (u32 i = 0; i < kHistoryChannelCount; ++i) {
     channel_states_[i].has_snapshot = false;
     if (!channels[i].is_on) continue;
     if (channels[i].threshold != channel_states_[i].threshold)
       history_reevaluate(i, i, channels[i].threshold);
-    block(i).flags[next_] = flags_of(i, result);
+    block(i).flags[next_] = flags_for_result(i, result);
   }
   next_ = (next_ + 1) % kHistoryLength;
   is_full_ |= next_ == 0;
-  for (u32 i = 0; i < kHistoryChannels && !has_event_; ++i) {
+  for (u32 i = 0; i < kHistoryChannelCount && !has_event_; ++i) {
     has_event_ = channels[i].is_on && detect_event(i);
     event_channel_ = static_cast<u8>(i);
   }
@@ -242,8 +248,7 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
   bool is_held_off = false;
   for (u32 bit = 0; bit < 16; ++bit) is_held_off |= (status >> bit & 1) && hold_offs[bit] >= newest_time_;
   const u8 mode = channels[channel].alert_mode;
-  if (mode == HistoryChannel::kNeverAlerts || (mode == HistoryChannel::kAlertsSometimes && is_held_off))
-    return;
+  if (mode == HistoryChannel::kAlertNever || (mode == HistoryChannel::kAlertRarely && is_held_off)) return;
 
   StatusReport report{.channel = static_cast<u8>(channel),
                       .is_confirmed = is_confirmed,
@@ -260,7 +265,8 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
   for (const Entry& entry : entries_)
     for (u32 i = 0; i < 4; ++i) report.worn_counts[i] += entry.wear_score >= kWornClasses[i];
   const bool is_sent = telurix_send(report) == 0;
-  if (is_sent && status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
+  if (is_sent && status)
+    hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOffSeconds * sensing_second;
 }
 
 // Counts the unusual heart rates that agree with the result of their check: `heart_rate`, which the host has determined
@@ -302,7 +308,7 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   struct Candidate {
     u8 age, rank;
   };
-  std::array<Candidate, kHistoryLength / (kLookBack + 1) + 1> list;
+  std::array<Candidate, kHistoryLength / (kNeighbourEntries + 1) + 1> list;
   u32 count = 0;
   for_each_pattern_entry(block(channel), [&](u32 position, u8 rate) {
     if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;

@@ -6,21 +6,21 @@
 
 #include "sense/heart_rate/results/result.h"
 
-constexpr u32 kHistoryLength = 120, kHistoryChannels = 3;
+constexpr u32 kHistoryLength = 120, kHistoryChannelCount = 3;
 
 enum HistoryFlags : u8 {  // each entry has a set of these flags for each channel
   kReading = 0x01,
-  kFollowsReading = 0x02,  // shortly after another reading
-  kBeyond = 0x04,          // beyond the threshold
-  kBesideExcursion = 0x08,
-  kFar = 0x10,  // far from the threshold on the normal side
-  kBesideFar = 0x20,
+  kFollowsReading = 0x02,   // shortly after another reading
+  kBeyondThreshold = 0x04,  // beyond the threshold
+  kNearOtherExcursion = 0x08,
+  kFarFromThreshold = 0x10,  // far from the threshold on the normal side
+  kNearOtherFar = 0x20,
   kWorn = 0x40,
-  kStrong = 0x80,
+  kStrongSignal = 0x80,
 };
 
 enum HistoryStatus : u16 {  // reasons why an event was not checked, or a check did not confirm it
-  kBudgetIsSpent = 0x01,
+  kBudgetSpent = 0x01,
   kInHoldOff = 0x02,
   kNotAllowed = 0x04,
   kNoHeartRate = 0x08,
@@ -60,8 +60,8 @@ struct HistoryChannel {
   s8 tolerance;
   u8 mark_count, snapshot_mode;  // `snapshot_mode`: 0: no snapshots, 1: only with events, 2: always
   CheckRule rule;
-  // How often each HistoryStatus is reported. kAlertsSometimes: once in ten minutes.
-  enum AlertMode : u8 { kNeverAlerts, kAlertsSometimes, kAlwaysAlerts };
+  // How often each HistoryStatus is reported. kAlertRarely: once in ten minutes.
+  enum AlertMode : u8 { kAlertNever, kAlertRarely, kAlertAlways };
   u8 alert_mode;
 };
 
@@ -72,7 +72,7 @@ struct CheckOutcome {
 
 class HeartRateHistory {
  public:
-  std::array<HistoryChannel, kHistoryChannels> channels{{
+  std::array<HistoryChannel, kHistoryChannelCount> channels{{
       {0, 120, 20, 4, 1, {10, 15, 0, 0}, 1},
       {0, 40, 5, 4, 1, {5, 8, 4, 84}, 1},
       {1, 40, 5, 3, 1, {5, 8, 3, 84}, 1},
@@ -82,8 +82,8 @@ class HeartRateHistory {
   void history_clear();
   void history_event_clear() { has_event_ = false; }
   void telurix_channels_step(const ArbiterResult& result);
-  void switch_on(u32 channel, bool on);
-  bool is_any_on() const;
+  void enable_channel(u32 channel, bool on);
+  bool is_any_channel_enabled() const;
 
   bool has_event(u32 channel) const { return has_event_ && event_channel_ == channel; }
   const HistorySnapshot* pop_snapshot(u32 channel);  // null: there is no new snapshot
@@ -126,15 +126,16 @@ class HeartRateHistory {
 
   // Entries are addressed by position; 0 is the oldest.
   u32 slot(u32 position) const { return (next_ + position) % kHistoryLength; }
-  static bool is_leading(u8 flags, HistoryFlags what, HistoryFlags but) {
+  static bool has_flag_without(u8 flags, HistoryFlags what, HistoryFlags but) {
     return (flags & (what | but)) == what;
   }
-  bool has_leading(const Block& block, u32 from, u32 to, HistoryFlags what, HistoryFlags but) const;
+  bool any_entry_has_flag_without(const Block& block, u32 from, u32 to, HistoryFlags what,
+                                  HistoryFlags but) const;
   template <typename Use>
   void for_each_pattern_entry(const Block& block, Use use) const;
 
-  u8 side_of_threshold(u32 channel, u8 heart_rate) const;
-  u8 flags_of(u32 channel, const ArbiterResult& result) const;
+  u8 threshold_flags(u32 channel, u8 heart_rate) const;
+  u8 flags_for_result(u32 channel, const ArbiterResult& result) const;
   void history_reevaluate(u32 source, u32 target, u8 threshold);
   void history_evaluate(u32 channel);
   void update_neighbour_flags(Block& block, u32 position) const;
@@ -158,6 +159,6 @@ class HeartRateHistory {
     bool has_snapshot, had_verdict;
     u64 last_check;
     u64 hold_offs[16];  // for each HistoryStatus, the earliest time of its next report
-  } channel_states_[kHistoryChannels] = {{120}, {40}, {40}};
+  } channel_states_[kHistoryChannelCount] = {{120}, {40}, {40}};
 };
 extern HeartRateHistory heart_rate_history;

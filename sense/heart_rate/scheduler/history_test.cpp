@@ -82,7 +82,7 @@ TEST_F(HeartRateHistoryTest, ReclassifiesEntriesAfterAThresholdChange) {
 
 TEST_F(HeartRateHistoryTest, NewlyEnabledChannelUsesTheExistingHistory) {
   fill(120, 42, 35, 10);
-  history.switch_on(2, true);
+  history.enable_channel(2, true);
   add(42);
   EXPECT_TRUE(history.has_event(2));
 }

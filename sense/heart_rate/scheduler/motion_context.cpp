@@ -8,7 +8,7 @@ namespace {
 constexpr float kWindow = 30;  // in seconds
 
 // Returns the groups of motion states that contain this state, see seconds_in_state().
-u8 groups_of(u32 state) {
+u8 state_groups(u32 state) {
   constexpr u8 kFirstGroup = 1, kSecondGroup = 2;
   constexpr u32 kFirstStates = 1 << 3 | 1 << 7, kSecondStates = 1 << 1 | 1 << 3;
   const u32 bit = state < 32 ? 1u << state : 0;
@@ -34,7 +34,7 @@ void MotionContext::update_state(const MotionEvent& event) {
   if (!state_override.is_on) state_override.state = event.value;
   periods_.push(
       {event.time > last ? static_cast<float>(event.time - last) / static_cast<float>(sensing_second) : 0,
-       groups_of(state_override.state)});
+       state_groups(state_override.state)});
 
   float total = 0, sums[2] = {};
   for (u32 i = periods_.count(); i-- > 0 && total < kWindow;) {

@@ -14,21 +14,21 @@ HeartRateScheduler heart_rate_scheduler;
 
 namespace {
 // Seconds that the continuous algorithm runs before a spot or gap measurement may interrupt it.
-constexpr u32 kSettled = 66;
+constexpr u32 kMinContinuousSeconds = 66;
 
-constexpr AlgorithmId kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTachogram, kBandPass, kDrossel,
-                                                    kDrossel,         kDrossel,   kDrossel};
+constexpr AlgorithmId kEpisodeAlgorithms[kEpisodeKindCount] = {
+    kVarianceArbiter, kTachogram, kBandPass, kDrossel, kDrossel, kDrossel, kDrossel};
 
 bool is_spot(EpisodeKind kind) { return kind == kTachogramSpot || kind == kDrosselSpot; }
 // Returns which spot measurement the host has enabled, or kContinuous if it has enabled none.
-EpisodeKind available_spot(const SchedulerState& state) {
+EpisodeKind enabled_spot_kind(const SchedulerState& state) {
   if (state.has_tachogram_spots) return kTachogramSpot;
   return state.has_drossel_spots ? kDrosselSpot : kContinuous;
 }
-EpisodeKind check_of(u32 channel) { return static_cast<EpisodeKind>(kFirstCheck + channel); }
+EpisodeKind check_for_channel(u32 channel) { return static_cast<EpisodeKind>(kFirstCheck + channel); }
 
 template <typename T>
-void spend(T& budget, u32 amount) {
+void reduce_budget(T& budget, u32 amount) {
   budget = static_cast<T>(budget - std::min<u32>(budget, amount));
 }
 }  // namespace
@@ -54,7 +54,7 @@ void HeartRateScheduler::stop() {
   // the other algorithms, it is in seconds, so the reported duration is too short, but hosts expect this value.
   if (run_.kind != kContinuous && run_.kind == run_.next)
     telurix_episode_end_report({.duration = run_.elapsed * (sensing_second / kTachogramRate), .code = 0});
-  tachogram_configure_params(kDefaultTachogram);
+  tachogram_configure_params(kDefaultTachogramSettings);
   accel_svc_post(0);
 }
 
@@ -65,7 +65,7 @@ void HeartRateScheduler::reset_wear_time() {
 
 // Performs the scheduler's work for a frame.
 
-HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
+HeartRateScheduler::Outcome HeartRateScheduler::step(const Input& source) {
   run_.time = source.result ? +source.result->elapsed : source.frame_time;
   if (source.result) run_.last_result = source.result->time;
   run_.elapsed = source.elapsed;
@@ -78,13 +78,13 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   else if (kind == run_.next)
     is_used = step_episode(source);
 
-  const Outcome outcome = is_used ? kStepped : kNotUsed;
+  const Outcome outcome = is_used ? kStepped : kInputNotUsed;
   if (run_.kind != run_.next) switch_algorithm();
   send_records(outcome, kind);
   return outcome;
 }
 
-bool HeartRateScheduler::step_episode(const Source& source) {
+bool HeartRateScheduler::step_episode(const Input& source) {
   if (is_spot(run_.kind)) return step_spot(source);
   if (run_.kind == kGapEpisode)
     step_gap(source);
@@ -106,7 +106,7 @@ void HeartRateScheduler::clear_history_unless_checking() {
   check = {};
 }
 
-bool HeartRateScheduler::step_spot(const Source& source) {
+bool HeartRateScheduler::step_spot(const Input& source) {
   if (source.kind != run_.kind) return false;
   const u32 units = run_.kind == kTachogramSpot ? kTachogramRate : 1;  // units of `elapsed` per second
   state.spot_measured = static_cast<u16>(state.spot_measured + run_.elapsed - run_.last_elapsed);
@@ -118,15 +118,15 @@ bool HeartRateScheduler::step_spot(const Source& source) {
   run_.gaps.minutes_since_first = GapDetector::kNormalMinutes;
   clear_history_unless_checking();
   if (run_.kind == kTachogramSpot)
-    tachogram_configure_params(kDefaultTachogram);
+    tachogram_configure_params(kDefaultTachogramSettings);
   else
-    drossel_clear_seconds();
+    drossel_reset_elapsed();
   end_episode(run_.elapsed * (sensing_second / units), 1);
   if (state.spot_measured) telurix_spot_due_advance((state.spot_measured + units / 2) / units);
   return true;
 }
 
-void HeartRateScheduler::step_gap(const Source& source) {
+void HeartRateScheduler::step_gap(const Input& source) {
   if (!run_.is_gap_running) {
     run_.is_gap_running = true;
     run_.gap_start = source.frame_time - source.sample_period;
@@ -134,8 +134,8 @@ void HeartRateScheduler::step_gap(const Source& source) {
   }
   const u32 seconds =
       static_cast<u32>((source.frame_time - run_.gap_start + sensing_second / 2) / sensing_second);
-  spend(state.gap_budget, seconds - run_.gap_seconds);
-  spend(state.gap_hour_budget, seconds - run_.gap_seconds);
+  reduce_budget(state.gap_budget, seconds - run_.gap_seconds);
+  reduce_budget(state.gap_hour_budget, seconds - run_.gap_seconds);
   run_.gap_seconds = seconds;
   run_.is_budget_due = true;
   if (gap_verdict == kNoVerdict) return;
@@ -147,7 +147,7 @@ void HeartRateScheduler::step_gap(const Source& source) {
   gap_verdict = kNoVerdict;
 }
 
-void HeartRateScheduler::step_check(const Source& source) {
+void HeartRateScheduler::step_check(const Input& source) {
   const u8 channel = static_cast<u8>(run_.kind - kFirstCheck);
   if (!check.is_running) {
     run_.check_start = source.frame_time - source.sample_period;
@@ -156,7 +156,7 @@ void HeartRateScheduler::step_check(const Source& source) {
     run_.check_duration = 0;
   } else if (run_.elapsed >= check_timing.durations[channel]) {
     run_.check_duration = run_.time - run_.check_start;
-    drossel_clear_seconds();
+    drossel_reset_elapsed();
     run_.gaps.minutes_since_first = GapDetector::kNormalMinutes;
     end_episode(run_.check_duration, 0);
   }
@@ -173,7 +173,7 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
     run_.spot = spots_.evaluate_result(result->time, result->motion_count, state.is_first_spot);
     run_.has_spot = true;
   }
-  if (state.watches_gaps) update_gap(*result);
+  if (state.watches_gaps) update_gap_detection(*result);
   store_result(*result);
   if (run_.kind == run_.next) choose_episode(*result);
   return true;
@@ -181,9 +181,9 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
 
 // Functions that evaluate the results of the continuous measurement.
 
-void HeartRateScheduler::update_gap(const ArbiterResult& result) {
+void HeartRateScheduler::update_gap_detection(const ArbiterResult& result) {
   run_.is_gap = run_.gaps.update(result, motion, state.uses_second_state);
-  run_.wear = run_.gaps.wear();
+  run_.wear = run_.gaps.wear_statistics();
   run_.has_wear = true;
   if (!state.reports_wear) return;
   struct [[gnu::packed]] WearReport {
@@ -209,8 +209,8 @@ void HeartRateScheduler::update_gap(const ArbiterResult& result) {
 // During a check (a measurement that unusual heart rates have caused), the history does not change: results are
 // buffered until the check is decided.
 void HeartRateScheduler::store_result(const ArbiterResult& result) {
-  for (u32 i = 0; i < kHistoryChannels; ++i)
-    heart_rate_history.channels[i].snapshot_mode = reports[kSnapshots + i];
+  for (u32 i = 0; i < kHistoryChannelCount; ++i)
+    heart_rate_history.channels[i].snapshot_mode = reports[kSnapshotReports + i];
   if (check.is_armed) {
     if (check.buffered < kMaxBufferedResults) buffer_[check.buffered++] = result;
     if (verdict.time || check.buffered >= kMaxBufferedResults) finish_check();
@@ -227,7 +227,7 @@ void HeartRateScheduler::store_result(const ArbiterResult& result) {
 }
 
 void HeartRateScheduler::finish_check() {
-  const u32 channel = check.channel % kHistoryChannels;
+  const u32 channel = check.channel % kHistoryChannelCount;
   const CheckOutcome outcome =
       heart_rate_history.check_confirm(channel, verdict, run_.check_duration,
                                        check_timing.hold_offs[channel] * sensing_second, &run_.check_record);
@@ -236,7 +236,8 @@ void HeartRateScheduler::finish_check() {
   check.is_armed = 0;
   const bool has_budget = channel == 2;
   if (has_budget)
-    spend(state.check_budget, static_cast<u32>((run_.check_duration + sensing_second / 2) / sensing_second));
+    reduce_budget(state.check_budget,
+                  static_cast<u32>((run_.check_duration + sensing_second / 2) / sensing_second));
   run_.is_check_budget_due = has_budget || kSchedulerConfig.always_reports_budget;
 }
 
@@ -246,15 +247,16 @@ bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
 
 void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
   const auto must_check = [&](u32 channel) {
-    return (heart_rate_history.has_event(channel) && !check.is_armed) || is_forced(check_of(channel));
+    return (heart_rate_history.has_event(channel) && !check.is_armed) ||
+           is_forced(check_for_channel(channel));
   };
   if (must_check(0))
     request_check(0, result);
   else if (must_check(1))
     request_check(1, result);
   else if (must_start_spot(result))
-    run_.next = available_spot(state);
-  else if (is_forced(kGapEpisode) || (run_.is_gap && run_.time >= kSettled * sensing_second))
+    run_.next = enabled_spot_kind(state);
+  else if (is_forced(kGapEpisode) || (run_.is_gap && run_.time >= kMinContinuousSeconds * sensing_second))
     request_gap_episode(result);
   else if (must_check(2))
     request_check(2, result);
@@ -264,16 +266,16 @@ void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result)
   u16 status = 0;
   if (!state.allows_checks) status |= kNotAllowed;
   if (result.time < state.check_rearm[channel]) status |= kInHoldOff;
-  if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kBudgetIsSpent;
+  if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kBudgetSpent;
   if (status) heart_rate_history.history_status_report(channel, status);
-  if (!status || is_forced(check_of(channel))) run_.next = check_of(channel);
+  if (!status || is_forced(check_for_channel(channel))) run_.next = check_for_channel(channel);
   run_.requests_first_check = run_.next == kFirstCheck;
 }
 
 bool HeartRateScheduler::must_start_spot(const ArbiterResult& result) const {
   if (!run_.has_spot) return false;  // the host has enabled no spot measurements
   if (is_forced(kTachogramSpot)) return true;
-  if (run_.time < kSettled * sensing_second) return false;
+  if (run_.time < kMinContinuousSeconds * sensing_second) return false;
   if (run_.spot.trigger == SpotRule::kFirst) return true;
   return run_.spot.trigger == SpotRule::kRegular && result.time >= state.next_spot &&
          result.time >= state.spot_slot_end;
@@ -313,7 +315,8 @@ void HeartRateScheduler::telurix_spot_due_advance(u32 measured_seconds) {
 // Functions that change the running algorithm.
 
 void HeartRateScheduler::switch_algorithm() {
-  if (optical_alg_switch_request(kHeartRateGroup, kAlgorithms[run_.next], kAlgorithms[run_.kind]) != 0)
+  if (optical_alg_switch_request(kHeartRateGroup, kEpisodeAlgorithms[run_.next],
+                                 kEpisodeAlgorithms[run_.kind]) != 0)
     return;  // retried with the next frame
   run_.kind = run_.next;
   telurix_episode_begin();
@@ -324,7 +327,7 @@ void HeartRateScheduler::telurix_episode_begin() {
   if (forced.kind == (run_.kind == kDrosselSpot ? kTachogramSpot : run_.kind)) force({});
   if (is_spot(run_.kind)) {
     const bool is_tachogram = run_.kind == kTachogramSpot;
-    if (is_tachogram) tachogram_configure_params(kSpotTachogram);
+    if (is_tachogram) tachogram_configure_params(kSpotTachogramSettings);
     // If the algorithm has changed, `spot_measured` is still in the previous algorithm's unit, see `last_spot_`.
     if (std::exchange(last_spot_, run_.kind) != run_.kind)
       state.spot_measured = static_cast<u16>(is_tachogram ? state.spot_measured * kTachogramRate
@@ -352,12 +355,12 @@ void HeartRateScheduler::telurix_episode_begin() {
 void HeartRateScheduler::push(const MotionEvent& event) {
   if (!is_on_) return;
   motion.push(event);
-  if (reports[kMotionEvents]) telurix_bulk_send(kEventRecord, event.time, event);
+  if (reports[kMotionEventReports]) telurix_bulk_send(kEventRecord, event.time, event);
 }
 
 SchedulerState HeartRateScheduler::persistent_state() const {
   SchedulerState result = state;
-  for (u32 i = 0; i < kHistoryChannels; ++i) {
+  for (u32 i = 0; i < kHistoryChannelCount; ++i) {
     result.channels_on[i] = heart_rate_history.channels[i].is_on;
     result.alert_modes[i] = heart_rate_history.channels[i].alert_mode;
   }
@@ -386,8 +389,8 @@ void HeartRateScheduler::telurix_spot_select(u8 kind) {
 }
 
 void HeartRateScheduler::telurix_channel_switch(u32 channel, bool on) {
-  heart_rate_history.switch_on(channel, on);
-  if (!heart_rate_history.is_any_on()) heart_rate_history.history_clear();
+  heart_rate_history.enable_channel(channel, on);
+  if (!heart_rate_history.is_any_channel_enabled()) heart_rate_history.history_clear();
   check = {};
 }
 
@@ -410,8 +413,8 @@ void HeartRateScheduler::force(const ForcedEpisode& episode) {
   run_.forced_since = 0;
 }
 
-void HeartRateScheduler::test(u8 kind) {
-  if (kind >= kEpisodeKinds) return;
+void HeartRateScheduler::start_test_episode(u8 kind) {
+  if (kind >= kEpisodeKindCount) return;
   run_.kind = run_.next = static_cast<EpisodeKind>(kind);
   telurix_episode_begin();
 }
@@ -435,35 +438,39 @@ struct BudgetRecord {
 // Sends the records that the host has enabled. `kind` is the kind of the episode that was running when this step of the
 // scheduler began.
 void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
-  enum Mode : u8 { kWhenItMatters = 1, kAlways = 2 };
-  const auto send = [&](BulkRecord type, const auto& record) { telurix_bulk_send(type, run_.time, record); };
-  const auto is_wanted = [&](SchedulerReports report, bool matters) {
-    return reports[report] == kAlways || (reports[report] == kWhenItMatters && matters);
+  enum Mode : u8 { kWhenRelevant = 1, kAlways = 2 };
+  const auto send = [&](BulkRecordType type, const auto& record) {
+    telurix_bulk_send(type, run_.time, record);
   };
-  if (reports[kEpisodes])
+  const auto is_wanted = [&](SchedulerReport report, bool matters) {
+    return reports[report] == kAlways || (reports[report] == kWhenRelevant && matters);
+  };
+  if (reports[kEpisodeReports])
     send(kEpisodeRecord, EpisodeRecord{static_cast<float>(outcome), static_cast<float>(run_.kind),
                                        static_cast<float>(run_.next)});
-  if (reports[kSpots] && std::exchange(run_.is_spot_due, false)) {
+  if (reports[kSpotReports] && std::exchange(run_.is_spot_due, false)) {
     const u32 units = state.has_tachogram_spots ? kTachogramRate : 1;
     const u16 seconds = static_cast<u16>((state.spot_measured + units / 2) / units);
     send(kSpotRecord, SpotRecord{seconds, state.next_spot, state.spot_slot_end});
   }
-  if (reports[kBudgets] && run_.is_budget_due && run_.time - run_.last_budget_report >= sensing_second) {
+  if (reports[kBudgetReports] && run_.is_budget_due &&
+      run_.time - run_.last_budget_report >= sensing_second) {
     send(kBudgetRecord, BudgetRecord{state.gap_budget, state.gap_hour_budget, state.gap_hour_start});
     run_.is_budget_due = false;
     run_.last_budget_report = run_.time;
   }
   if (std::exchange(run_.is_check_budget_due, false)) send(kCheckBudgetRecord, state.check_budget);
-  if (std::exchange(run_.has_check_record, false) && reports[kChecks + run_.check_record.channel])
+  if (std::exchange(run_.has_check_record, false) && reports[kCheckReports + run_.check_record.channel])
     send(kCheckRecord, run_.check_record);
-  if (kind == kGapEpisode && state.watches_gaps && reports[kVerdicts]) send(kVerdictRecord, gap_verdict);
+  if (kind == kGapEpisode && state.watches_gaps && reports[kVerdictReports])
+    send(kVerdictRecord, gap_verdict);
   if (kind != kContinuous || outcome != kStepped) return;
 
-  if (run_.has_spot && is_wanted(kSpotMotion, run_.spot.trigger && is_spot(run_.next)))
+  if (run_.has_spot && is_wanted(kSpotMotionReports, run_.spot.trigger && is_spot(run_.next)))
     send(kMotionRecord, run_.spot);
-  for (u32 i = 0; i < kHistoryChannels; ++i)
+  for (u32 i = 0; i < kHistoryChannelCount; ++i)
     if (const HistorySnapshot* const snapshot = heart_rate_history.pop_snapshot(i))
       send(kSnapshotRecord, *snapshot);
-  if (run_.has_wear && is_wanted(kWear, run_.is_gap && run_.next == kGapEpisode))
+  if (run_.has_wear && is_wanted(kWearReports, run_.is_gap && run_.next == kGapEpisode))
     send(kWearRecord, run_.wear);
 }

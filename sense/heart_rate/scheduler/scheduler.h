@@ -17,7 +17,7 @@ enum EpisodeKind : u8 {
   // are the checks for channels 1 and 2.
   kFirstCheck,
   kDrosselSpot = 6,
-  kEpisodeKinds
+  kEpisodeKindCount
 };
 
 #pragma pack(push, 1)
@@ -59,26 +59,26 @@ struct CheckState {
 };
 #pragma pack(pop)
 
-enum SchedulerReports : u8 {  // reports that the host can enable; some have several modes
-  kEpisodes,
-  kSpots,
-  kBudgets,
-  kSpotMotion,
-  kSnapshots,  // one report for each channel of HeartRateHistory
-  kWear = 7,
-  kVerdicts,
-  kMotionEvents,
-  kChecks,
-  kSchedulerReports = 13
+enum SchedulerReport : u8 {  // reports that the host can enable; some have several modes
+  kEpisodeReports,
+  kSpotReports,
+  kBudgetReports,
+  kSpotMotionReports,
+  kSnapshotReports,  // one report for each channel of HeartRateHistory
+  kWearReports = 7,
+  kVerdictReports,
+  kMotionEventReports,
+  kCheckReports,
+  kSchedulerReportCount = 13
 };
 
 class HeartRateScheduler {
  public:
-  enum Outcome : u32 { kStepped = 0, kNotUsed = 2, kNoSource = 4 };
+  enum Outcome : u32 { kStepped = 0, kInputNotUsed = 2, kNoInput = 4 };
   static constexpr u8 kNoVerdict = 2;
 
   // What the running algorithm has measured up to the current frame.
-  struct Source {
+  struct Input {
     EpisodeKind kind;  // depends only on the algorithm: if Drossel runs for a check, it is still kDrosselSpot
     u32 elapsed;       // duration of the episode: in 1/256 seconds for the Tachogram, otherwise in seconds
     const ArbiterResult* result;
@@ -89,7 +89,7 @@ class HeartRateScheduler {
   void stop();
   // Called with each frame, even if step() is not called.
   void begin_frame() { run_.requests_first_check = false; }
-  Outcome step(const Source& source);
+  Outcome step(const Input& source);
   void push(const MotionEvent& event);
   // Returns whether the scheduler has requested kFirstCheck, the check of unusually high heart rates, in the latest
   // frame.
@@ -103,7 +103,7 @@ class HeartRateScheduler {
   void set_spot_period(u16 seconds);
   void enable_gap_detection(u8 on);
   void force(const ForcedEpisode& episode);
-  void test(u8 kind);  // runs the algorithm of this episode kind as a test
+  void start_test_episode(u8 kind);  // runs the algorithm of this episode kind as a test
 
   SchedulerState state;
   u16 spot_period = 300;
@@ -114,7 +114,7 @@ class HeartRateScheduler {
   CheckState check{};
   CheckVerdict verdict{};
   u8 gap_verdict = kNoVerdict;
-  u8 reports[kSchedulerReports] = {};
+  u8 reports[kSchedulerReportCount] = {};
   MotionContext motion;
 
  private:
@@ -122,17 +122,17 @@ class HeartRateScheduler {
 
   // Each of these functions handles a frame during one kind of episode. `false` means that the running algorithm does
   // not belong to this kind.
-  bool step_episode(const Source& source);
-  bool step_spot(const Source& source);
-  void step_gap(const Source& source);
-  void step_check(const Source& source);
+  bool step_episode(const Input& source);
+  bool step_spot(const Input& source);
+  void step_gap(const Input& source);
+  void step_check(const Input& source);
   bool step_continuous(const ArbiterResult* result);
   void end_episode(u64 duration, u32 code);
   void reset_wear_time();
   void clear_history_unless_checking();
 
   // Evaluate the results of the continuous measurement.
-  void update_gap(const ArbiterResult& result);
+  void update_gap_detection(const ArbiterResult& result);
   void store_result(const ArbiterResult& result);
   void finish_check();
   void choose_episode(const ArbiterResult& result);
@@ -153,7 +153,7 @@ class HeartRateScheduler {
   EpisodeKind last_spot_ = kContinuous;
 
   // The state of one run, reset by start(). The scheduler's other members are settings, or survive a stop.
-  struct Run {
+  struct RunState {
     EpisodeKind kind = kContinuous, next = kContinuous;
     u32 elapsed = 0, last_elapsed = 0;
     // In ticks. During the continuous measurement, it is how long the algorithm has been running, which determines when
@@ -163,7 +163,7 @@ class HeartRateScheduler {
     u64 forced_since = 0;  // value of `time` when the delay before the host's forced episode began
     SpotRule::Evaluation spot{};
     GapDetector gaps;
-    GapDetector::Wear wear{};
+    GapDetector::WearStatistics wear{};
     bool has_wear = false, is_gap = false, has_spot = false;
     bool requests_first_check = false;
     // Changes that must still be reported to the host.

@@ -62,16 +62,16 @@ struct HeartRateSchedulerTest : ::testing::Test {
 constinit const SchedulerConfig kSchedulerConfig{};
 void accel_svc_post(u32) {}
 void tachogram_configure_params(const TachogramSettings& settings) { preset = settings; }
-void drossel_clear_seconds() {}
-u32 drossel_seconds() { return 0; }
-u32 tachogram_elapsed() { return 0; }
+void drossel_reset_elapsed() {}
+u32 drossel_elapsed_seconds() { return 0; }
+u32 tachogram_elapsed_time() { return 0; }
 ArbiterResult arbiter_result;
 u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
   EXPECT_EQ(disable, running);
   if (!refusal) running = enable;
   return refusal;
 }
-u32 telurix_bulk_send(BulkRecord type, u64, const void*, u32) {
+u32 telurix_bulk_send(BulkRecordType type, u64, const void*, u32) {
   snapshots += type == kSnapshotRecord;
   return 0;
 }
@@ -293,7 +293,7 @@ TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
   heart_rate_history.channels[2].is_on = 0;
   heart_rate_history.channels[0].is_on = 1;
   scheduler.state.watches_gaps = 0;
-  scheduler.reports[kSnapshots] = 1;
+  scheduler.reports[kSnapshotReports] = 1;
   snapshots = 0;
   for (u32 i = 0; i < 120 && running == 1; ++i) {
     result.heart_rate = i % 10 ? 110 : 130;
@@ -342,7 +342,7 @@ TEST_F(HeartRateSchedulerTest, HostCanForceAMeasurementDespiteASpentBudget) {
   ASSERT_EQ(reports.size(), 1u);
   u16 status;
   std::memcpy(&status, &reports[0][15], sizeof status);
-  EXPECT_EQ(status, kNotAllowed | kBudgetIsSpent);
+  EXPECT_EQ(status, kNotAllowed | kBudgetSpent);
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 

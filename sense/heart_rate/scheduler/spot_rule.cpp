@@ -9,7 +9,7 @@ void SpotRule::clear() {
 }
 
 const SpotRule::Evaluation& SpotRule::evaluate_result(u64 time, u8 motion_count, bool is_first) {
-  if (last_time_ && !belongs_to_last(time - last_time_))
+  if (last_time_ && !continues_previous_result(time - last_time_))
     clear();
   else
     motion_.push(motion_count);

@@ -4,28 +4,28 @@
 #include <cmath>
 
 namespace {
-constexpr float kSections[] = {1, 2,  1,  -1.828787684f, 0.830999434f,  //
-                               1, 2,  1,  -1.728423238f, 0.757278323f,  //
-                               1, 0,  -1, -1.863233089f, 0.899038315f,  //
-                               1, -2, 1,  -1.979696512f, 0.979871213f,  //
-                               1, -2, 1,  -1.993054032f, 0.993207037f};
-constexpr double kGain = 4.970742486574079e-6;
-constexpr float kOld = 0.95f, kNew = 0.05f;
+constexpr float kFilterSections[] = {1, 2,  1,  -1.828787684f, 0.830999434f,  //
+                                     1, 2,  1,  -1.728423238f, 0.757278323f,  //
+                                     1, 0,  -1, -1.863233089f, 0.899038315f,  //
+                                     1, -2, 1,  -1.979696512f, 0.979871213f,  //
+                                     1, -2, 1,  -1.993054032f, 0.993207037f};
+constexpr double kFilterGain = 4.970742486574079e-6;
+constexpr float kOldWeight = 0.95f, kNewWeight = 0.05f;
 
-float smooth(float& old, float value) {
-  old = kNew * value + kOld * old;
+float update_average(float& old, float value) {
+  old = kNewWeight * value + kOldWeight * old;
   return old;
 }
 }  // namespace
 
-BandPassStream::Filter::Filter() : Biquads(kSections) {}
+BandPassStream::Filter::Filter() : Biquads(kFilterSections) {}
 
 // Sets the means and powers that normalise the first three rows. The means are smoothed over these rows. The powers are
 // the squares of the distances between the third row and the means.
-void BandPassStream::Normaliser::prime(const std::array<Values, 3>& rows) {
+void BandPassStream::Normaliser::initialise(const std::array<Values, 3>& rows) {
   for (u32 i = 0; i < kChannels; ++i) {
     means_[i] = rows[0][i];
-    for (const Values& row : rows) smooth(means_[i], row[i]);
+    for (const Values& row : rows) update_average(means_[i], row[i]);
     const float distance = rows.back()[i] - means_[i];
     powers_[i] = distance * distance;
   }
@@ -39,8 +39,8 @@ float BandPassStream::Normaliser::value(const Values& values) const {
 
 float BandPassStream::Normaliser::step(const Values& values) {
   for (u32 i = 0; i < kChannels; ++i) {
-    const float distance = values[i] - smooth(means_[i], values[i]);
-    smooth(powers_[i], distance * distance);
+    const float distance = values[i] - update_average(means_[i], values[i]);
+    update_average(powers_[i], distance * distance);
   }
   return value(values);
 }
@@ -54,7 +54,7 @@ float BandPassStream::filter(u32 channel, float value) {
 }
 
 // Filters the first second forwards and backwards several times, until the initial state no longer matters.
-void BandPassStream::settle() {
+void BandPassStream::settle_filters() {
   for (u32 pass = 0; pass < 6; ++pass)
     for (u32 i = 0; i < rate_; ++i)
       for (u32 channel = 0; channel < kChannels; ++channel)
@@ -70,7 +70,7 @@ void BandPassStream::add_row(const Values& values, BandPassBlock* block) {
   }
   first_rows_[first_count_++] = values;
   if (first_count_ < first_rows_.size()) return;
-  normaliser_.prime(first_rows_);
+  normaliser_.initialise(first_rows_);
   for (const Values& row : first_rows_) put(normaliser_.value(row));
   block->rows[0].flags |= BandPassBlock::kFirstRow;
 }
@@ -79,7 +79,7 @@ bool BandPassStream::add(const BandPassSample& sample, u64 time, u32 flags, Band
   samples_[count_++] = sample;
   if (count_ < rate_) return false;
   count_ = 0;
-  if (!is_settled_) settle();
+  if (!is_settled_) settle_filters();
 
   *block = {.rate = rate_, .time = time};
   for (auto& row : block->rows) row.flags = flags;
@@ -87,7 +87,7 @@ bool BandPassStream::add(const BandPassSample& sample, u64 time, u32 flags, Band
   for (u32 i = 0; i < rate_; ++i) {
     Values values;
     for (u32 channel = 0; channel < kChannels; ++channel)
-      values[channel] = static_cast<float>(double{filter(channel, samples_[i].light[channel])} * kGain);
+      values[channel] = static_cast<float>(double{filter(channel, samples_[i].light[channel])} * kFilterGain);
     if ((i + 1) % step) continue;
     std::copy_n(samples_[i].motion, 3, block->rows[i / step].motion);
     add_row(values, block);

@@ -46,7 +46,7 @@ class BandPassStream {
   using Values = std::array<float, kChannels>;
   class Normaliser {
    public:
-    void prime(const std::array<Values, 3>& rows);
+    void initialise(const std::array<Values, 3>& rows);
     float step(const Values& values);         // updates the means and powers, then returns value()
     float value(const Values& values) const;  // returns the mean of the channels' normalised values
 
@@ -58,7 +58,7 @@ class BandPassStream {
   };
 
   float filter(u32 channel, float value);
-  void settle();
+  void settle_filters();
   void add_row(const Values& values, BandPassBlock* block);
 
   const u32 rate_;

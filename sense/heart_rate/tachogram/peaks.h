@@ -9,7 +9,7 @@
 struct Peak {
   u32 index;  // index of the sample after the peak
   float value;
-  float weight = 1;  // 0: the peak is no confirmed beat, see Tachogram::weigh()
+  float weight = 1;  // 0: the peak is no confirmed beat, see Tachogram::confirm_beat()
   // Only for peaks of the channels' mean. For maxima: the share of the lamps' light that returns. For minima, which are
   // found as maxima of the inverted signal: the power of the noise.
   float level = 0;
@@ -28,7 +28,7 @@ class PeakTracker {
     ++count_;
     return is_peak;
   }
-  void skip(u32 samples) { count_ += samples; }
+  void skip_samples(u32 samples) { count_ += samples; }
   u32 count() const { return count_; }
 
  private:

@@ -93,13 +93,13 @@ void Tachogram::tachogram_peaks_reset(float offset) {
   for (Ring& ring : channel_peaks_) ring.clear();
   peaks_.clear();
   const u32 seconds = offset > 0 ? static_cast<u32>(offset) : 0;
-  for (PeakTracker& tracker : channel_trackers_) tracker.skip(seconds * kTachogramRate);
-  rising_.skip(seconds * kTachogramRate);
-  falling_.skip(seconds * kTachogramRate);
+  for (PeakTracker& tracker : channel_trackers_) tracker.skip_samples(seconds * kTachogramRate);
+  rising_.skip_samples(seconds * kTachogramRate);
+  falling_.skip_samples(seconds * kTachogramRate);
   selected_ = rising_.count();
 }
 
-void Tachogram::set_next_number(u32 number) {
+void Tachogram::set_next_sample_number(u32 number) {
   last_number_ = number - 1;
   number_before_ = number - 2;
 }
@@ -107,9 +107,9 @@ void Tachogram::set_next_number(u32 number) {
 void Tachogram::tachogram_beat_detect(const TachogramInput& input) {
   if (is_first_ && input.has_bad_sample) return;
   const float elapsed = advance_time(input);
-  sum_motion(input);
+  add_motion(input);
   if (input.has_bad_sample) {
-    count_missing(1);
+    count_missing_samples(1);
   } else {
     add_light(input);
     if (!is_saturated_) {
@@ -143,7 +143,7 @@ float Tachogram::advance_time(const TachogramInput& input) {
   return elapsed;
 }
 
-void Tachogram::sum_motion(const TachogramInput& input) {
+void Tachogram::add_motion(const TachogramInput& input) {
   if (input.lacks_motion || input.number % 8) return;
   float axes[3];
   std::copy_n(input.acceleration, 3, axes);
@@ -159,18 +159,18 @@ void Tachogram::sum_motion(const TachogramInput& input) {
   ++result_.motion_count;
 }
 
-void Tachogram::count_missing(u32 samples) {
+void Tachogram::count_missing_samples(u32 samples) {
   gap_ += samples;
   result_.missing = static_cast<u16>(result_.missing + samples);
 }
 
 void Tachogram::add_light(const TachogramInput& input) {
-  count_missing(static_cast<u16>(input.number - number_before_ - 1));
+  count_missing_samples(static_cast<u16>(input.number - number_before_ - 1));
   difference_ = input.lit - input.dark;
   level_ = mean(difference_ / input.drive);
   is_saturated_ = input.saturated != 0;
   if (!is_saturated_) return;
-  count_missing(1);
+  count_missing_samples(1);
   ++result_.saturated;
 }
 
@@ -182,9 +182,9 @@ void Tachogram::filter(const TachogramInput& input) {
 }
 
 void Tachogram::skip_samples() {
-  for (PeakTracker& tracker : channel_trackers_) tracker.skip(gap_);
-  rising_.skip(gap_);
-  falling_.skip(gap_);
+  for (PeakTracker& tracker : channel_trackers_) tracker.skip_samples(gap_);
+  rising_.skip_samples(gap_);
+  falling_.skip_samples(gap_);
   gap_ = 0;
 }
 
@@ -228,7 +228,7 @@ void Tachogram::select_beats() {
     if (peak.index <= lower) continue;
     peak.weight = 1;
     if (peak.index >= upper) break;
-    weigh(peak, peaks_[i - 1], upper);
+    confirm_beat(peak, peaks_[i - 1], upper);
   }
   report_beats(beats);
   selected_ = count;
@@ -236,7 +236,7 @@ void Tachogram::select_beats() {
 
 // Confirms a beat if at least one channel has a peak near it, and the time since the previous peak of each such channel
 // results in about the same heart rate as the time between `before` and `beat`.
-void Tachogram::weigh(Peak& beat, const Peak& before, u32 upper) const {
+void Tachogram::confirm_beat(Peak& beat, const Peak& before, u32 upper) const {
   const float rate = rate_between(before, beat);
   bool is_confirmed = false;
   for (const Ring& ring : channel_peaks_) {
@@ -259,14 +259,14 @@ void Tachogram::report_beats(const PeakRange& beats) {
   for (u32 i = beats.begin; i < beats.end; ++i) {
     const Peak& beat = peaks_[i];
     if (has_last_beat_ && beat.index <= last_beat_.index) continue;
-    callbacks_.on_beat(quality(beat));
+    callbacks_.on_beat(measure_beat_quality(beat));
     if (*callbacks_.is_logged) log_peaks(6, 4, peaks_, {i, i + 1});
     last_beat_ = beat;
     has_last_beat_ = true;
   }
 }
 
-TachogramBeat Tachogram::quality(const Peak& beat) const {
+TachogramBeat Tachogram::measure_beat_quality(const Peak& beat) const {
   float lowest = std::numeric_limits<float>::infinity(), noise_power = 0;
   for (u32 i = 0; i < troughs_.count(); ++i) {
     const Peak& trough = troughs_[i];

@@ -61,7 +61,7 @@ class Tachogram {
 
   void tachogram_beat_detect(const TachogramInput& input);
   void tachogram_timebase_restart(float offset);  // called after a gap of `offset` seconds
-  void set_next_number(u32 number);               // sets the number of the next sample
+  void set_next_sample_number(u32 number);        // sets the number of the next sample
   AxisMedians& medians() { return medians_; }     // must be freed by the constructor's caller
 
  private:
@@ -87,16 +87,16 @@ class Tachogram {
   };
 
   float advance_time(const TachogramInput& input);
-  void sum_motion(const TachogramInput& input);
+  void add_motion(const TachogramInput& input);
   void add_light(const TachogramInput& input);
-  void count_missing(u32 samples);
+  void count_missing_samples(u32 samples);
   void filter(const TachogramInput& input);
   void find_peaks();
   void skip_samples();
   void select_beats();
-  void weigh(Peak& beat, const Peak& before, u32 upper) const;
+  void confirm_beat(Peak& beat, const Peak& before, u32 upper) const;
   void report_beats(const PeakRange& beats);
-  TachogramBeat quality(const Peak& beat) const;
+  TachogramBeat measure_beat_quality(const Peak& beat) const;
   void tachogram_peaks_reset(float offset);
   void log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range);
 

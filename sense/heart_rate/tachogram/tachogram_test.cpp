@@ -39,7 +39,7 @@ struct TachogramTest : ::testing::Test {
     for (u32 i = 0; i < static_cast<u32>(seconds * 256); ++i) {
       input.time += 93'750;
       ++input.number;
-      const float light = 1000 * pulse.after(1 / 256.);
+      const float light = 1000 * pulse.reflected_share_after(1 / 256.);
       for (u32 c = 0; c < 4; ++c) {
         input.dark[c] = 50;
         input.lit[c] = 50 + (1 + 0.1f * static_cast<float>(c)) * light;
@@ -120,7 +120,7 @@ TEST_F(TachogramTest, TimesOfBeatsIncludeRestartsOfTheOpticalChip) {
   input.number += kPause * 256;
   input.time += kPause * 24'000'000;
   tachogram->tachogram_timebase_restart(kPause);
-  tachogram->set_next_number(input.number + 1);
+  tachogram->set_next_sample_number(input.number + 1);
   measure(10);
   EXPECT_NEAR(results.back().elapsed, 30, 1);
   EXPECT_NEAR(beats.back().time, results.back().elapsed, 2);

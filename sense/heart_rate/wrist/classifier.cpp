@@ -11,13 +11,13 @@ void WristRule::decision_ring_reset(u8 windows) {
   bits_.reset();
 }
 
-void WristRule::fill(bool bit) {
+void WristRule::fill_decisions(bool bit) {
   count_ = capacity_;
   next_ = 0;
   for (u32 i = 0; i < capacity_; ++i) bits_[i] = bit;
 }
 
-void WristRule::change(const WristRuleSettings& settings) {
+void WristRule::change_settings(const WristRuleSettings& settings) {
   threshold_ = settings.threshold;
   percent_ = settings.percent;
   decision_ring_reset(settings.windows);
@@ -35,7 +35,7 @@ WristRule::State WristRule::decision_ring_push(u8 score) {
   if (count_ < capacity_)
     state_ = kUnknown;
   else
-    state_ = bits_.count() * 100 >= capacity_ * percent_ ? kYes : kNo;
+    state_ = bits_.count() * 100 >= capacity_ * percent_ ? kWorn : kNotWorn;
   return state_;
 }
 
@@ -54,6 +54,6 @@ bool WristClassifier::add(const float (&acceleration)[3]) {
   wear_.push(variance_);
   score_ = wear_.value();
   for (WristRule& rule : rules) rule.decision_ring_push(score_);
-  if (rules[1].state() == WristRule::kNo) rules[1].fill(true);
+  if (rules[1].state() == WristRule::kNotWorn) rules[1].fill_decisions(true);
   return true;
 }

@@ -13,17 +13,17 @@ struct WristRuleSettings {
 
 class WristRule {
  public:
-  enum State : u8 { kNo, kYes, kUnknown };
+  enum State : u8 { kNotWorn, kWorn, kUnknown };
 
   WristRule(float threshold, u8 windows, u8 percent, bool first) : threshold_(threshold), percent_(percent) {
     decision_ring_reset(windows);
-    fill(first);
+    fill_decisions(first);
   }
-  void change(const WristRuleSettings& settings);
+  void change_settings(const WristRuleSettings& settings);
   WristRuleSettings settings() const;
   State decision_ring_push(u8 score);
   State state() const { return state_; }  // kUnknown after a change, until there are enough scores
-  void fill(bool bit);
+  void fill_decisions(bool bit);
 
  private:
   static constexpr u32 kScores = 24, kMax = 1024;
@@ -33,7 +33,7 @@ class WristRule {
   u8 percent_;
   u32 capacity_, count_, next_;
   std::bitset<kMax> bits_;
-  State state_ = kNo;
+  State state_ = kNotWorn;
 };
 
 class WristClassifier {

@@ -14,7 +14,7 @@ WristSettings wrist_settings;
 
 namespace {
 constexpr u8 kMotionClient = 13;
-constexpr float kUnit = 1.f / 65536;
+constexpr float kSampleUnit = 1.f / 65536;
 
 WristClassifier classifier;
 Decimator decimator;
@@ -74,34 +74,34 @@ static_assert(sizeof(DecimatorReport) == 37);
 #pragma pack(pop)
 
 template <typename Report>
-void send_plain(Report&& report) {
-  telurix_set_number(report);
+void send_without_waking(Report&& report) {
+  telurix_set_sequence(report);
   telurix_iface_send(&report, sizeof report);
 }
 
 void classify(const accel_sample& sample, u64 begin) {
-  if (!classifier.add({static_cast<float>(sample.x) * kUnit, static_cast<float>(sample.y) * kUnit,
-                       static_cast<float>(sample.z) * kUnit}))
+  if (!classifier.add({static_cast<float>(sample.x) * kSampleUnit, static_cast<float>(sample.y) * kSampleUnit,
+                       static_cast<float>(sample.z) * kSampleUnit}))
     return;
   for (u8 i = 0; i < WristClassifier::kRules; ++i) {
     const u8 state = classifier.wrist_rule_state(i);
     if (wrist_settings.reports_changes_only && state == last_states[i]) continue;
     last_states[i] = state;
     RuleReport report{.time = sample.time, .rule = i, .state = state};
-    telurix_set_number(report);
+    telurix_set_sequence(report);
     static constinit StateReport state_reports[] = {StateReport(kTelurix), StateReport(kTelurix)};
     state_reports[i].send(&report, sizeof report, kSendPlain);
   }
   if (wrist_settings.diagnostics & kClassifierReports) {
-    send_plain(ScoreReport{.time = sample.time,
-                           .variance = float_to_q_sat(24, classifier.variance()),
-                           .score = classifier.score(),
-                           .processing_time = microseconds_now() - begin});
+    send_without_waking(ScoreReport{.time = sample.time,
+                                    .variance = float_to_q_sat(24, classifier.variance()),
+                                    .score = classifier.score(),
+                                    .processing_time = microseconds_now() - begin});
   }
 }
 
 bool telurix_raw_report_send(MotionReport& report) {
-  telurix_set_number(report);
+  telurix_set_sequence(report);
   return telurix_iface_send_wake(&report, sizeof report) == 0;
 }
 
@@ -114,7 +114,7 @@ void send_motion(const accel_sample& sample, bool is_last) {
   if (wrist_settings.sends_motion) return;
   accel_svc_request_stop(kMotionClient);
   // The host may have enabled the motion reports again just before the samples were stopped.
-  if (wrist_settings.sends_motion) accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelOption);
+  if (wrist_settings.sends_motion) accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelLatency);
 }
 
 void send_decimator_report(const accel_sample& sample) {
@@ -129,15 +129,15 @@ void send_decimator_report(const accel_sample& sample) {
                          .has_first_sample = first_sample.is_valid,
                          .max_time = max_time};
   if (first_sample.is_valid) std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);
-  send_plain(report);
+  send_without_waking(report);
 }
 
 void decimate(const accel_sample& sample) {
   if (!first_sample.is_valid) first_sample = {{sample.x, sample.y, sample.z}, true};
   const bool is_last = ends_motion;
   const bool is_complete =
-      decimator.add({static_cast<float>(sample.x) * kUnit, static_cast<float>(sample.y) * kUnit,
-                     static_cast<float>(sample.z) * kUnit});
+      decimator.add({static_cast<float>(sample.x) * kSampleUnit, static_cast<float>(sample.y) * kSampleUnit,
+                     static_cast<float>(sample.z) * kSampleUnit});
   if (is_complete) first_sample.is_valid = false;
   if (is_last || (is_complete && wrist_settings.sends_motion)) send_motion(sample, is_last);
   ++sample_count;
@@ -160,7 +160,7 @@ IoStatus wrist_send_motion(const u8& on) {
   wrist_settings.sends_motion = on;
   ends_motion = !on;
   if (on) {
-    accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelOption);
+    accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelLatency);
     accel_svc_client_enable(kAccelWristClient, 1);
   }
   return IoStatus::ok;
@@ -170,7 +170,7 @@ IoStatus wrist_change_rule(const WristRuleChange& change) {
   const auto& [rule, threshold, percent, windows] = change;
   if (rule >= WristClassifier::kRules || !percent || percent > 100 || !windows || windows > 40)
     return IoStatus::not_permitted;
-  classifier.rules[rule].change({threshold, percent, windows});
+  classifier.rules[rule].change_settings({threshold, percent, windows});
   return IoStatus::ok;
 }
 

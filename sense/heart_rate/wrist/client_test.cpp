@@ -47,7 +47,7 @@ TEST(WristClient, SendsTheLatestWearStateWhenTheHostCanReceiveAgain) {
   listen(30);
   host_has_space = true;
   StateReport::send_pending();
-  EXPECT_EQ(first_rule(), (std::vector<u8>{WristRule::kUnknown, WristRule::kNo}));
+  EXPECT_EQ(first_rule(), (std::vector<u8>{WristRule::kUnknown, WristRule::kNotWorn}));
   listen(1);
   EXPECT_EQ(first_rule().size(), 2u);
 }
@@ -62,7 +62,7 @@ TEST(WristClient, WearStateIsUnknownAfterARuleChange) {
   };
   wrist_settings.classifies = 0;
   EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
-  EXPECT_EQ(reported_state(), WristRule::kNo);
+  EXPECT_EQ(reported_state(), WristRule::kNotWorn);
   EXPECT_EQ(wrist_change_rule({.rule = 0, .threshold = 100, .percent = 50, .windows = 1}), IoStatus::ok);
   EXPECT_EQ(reported_state(), WristRule::kUnknown);
 }

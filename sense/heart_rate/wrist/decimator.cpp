@@ -11,7 +11,7 @@ constexpr double kPi = 3.14159265358979;
 
 // Designs a low-pass filter: sin(x) / x with a Hamming window. Its centre may be between two samples.
 template <std::size_t taps>
-void design(std::array<float, taps>& filter, double middle, double band, double sum) {
+void design_low_pass_filter(std::array<float, taps>& filter, double middle, double band, double sum) {
   for (std::size_t i = 0; i < taps; ++i) {
     const double x = static_cast<double>(i) - middle, angle = kPi * band * x;
     const double window = 0.54 + 0.46 * std::cos(2 * kPi * x / taps);
@@ -32,8 +32,8 @@ void Decimator::Window<taps>::push(float value) {
 // are 2.5 samples apart. Therefore the centre of the stage's filter is a quarter of a sample later than the middle of
 // its taps, and every other output uses the reversed filter, whose centre is a quarter of a sample earlier.
 Decimator::Decimator() {
-  design(first_, 63.75, 0.371593, 1.0106713);
-  design(second_, 127.5, 0.185797, 1);
+  design_low_pass_filter(first_, 63.75, 0.371593, 1.0106713);
+  design_low_pass_filter(second_, 127.5, 0.185797, 1);
   reset();
 }
 
@@ -46,13 +46,13 @@ void Decimator::reset() {
   samples_ = halves_ = warm_up_ = next_ = 0;
 }
 
-float Decimator::first_stage(u32 axis) const {
+float Decimator::filter_first_stage(u32 axis) const {
   const auto& values = first_windows_[axis].values;
   return takes_two_ ? std::inner_product(values.begin(), values.end(), first_.rbegin(), 0.f)
                     : std::inner_product(values.begin(), values.end(), first_.begin(), 0.f);
 }
 
-float Decimator::second_stage(u32 axis) const {
+float Decimator::filter_second_stage(u32 axis) const {
   const auto& values = second_windows_[axis].values;
   return std::inner_product(values.begin(), values.end(), second_.begin(), 0.f);
 }
@@ -61,7 +61,7 @@ bool Decimator::add(const float (&values)[kAxes]) {
   for (u32 axis = 0; axis < kAxes; ++axis) first_windows_[axis].push(values[axis]);
   const u32 factor = takes_two_ ? 2 : 3;
   if (++samples_ < factor && has_started_) return false;
-  for (u32 axis = 0; axis < kAxes; ++axis) second_windows_[axis].push(first_stage(axis));
+  for (u32 axis = 0; axis < kAxes; ++axis) second_windows_[axis].push(filter_first_stage(axis));
   has_started_ = true;
   takes_two_ = !takes_two_;
   samples_ = 0;
@@ -71,7 +71,7 @@ bool Decimator::add(const float (&values)[kAxes]) {
 bool Decimator::add_output() {
   halves_ = 0;
   for (u32 axis = 0; axis < kAxes; ++axis)
-    block_[axis][next_] = float_to_q_sat(26, std::clamp(second_stage(axis), -32.f, 31.9999f));
+    block_[axis][next_] = float_to_q_sat(26, std::clamp(filter_second_stage(axis), -32.f, 31.9999f));
   if (warm_up_ < kWarmUp) {
     ++warm_up_;
     return false;

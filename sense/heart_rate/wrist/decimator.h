@@ -22,8 +22,8 @@ class Decimator {
     std::array<float, taps> values;
     void push(float value);
   };
-  float first_stage(u32 axis) const;
-  float second_stage(u32 axis) const;
+  float filter_first_stage(u32 axis) const;
+  float filter_second_stage(u32 axis) const;
   bool add_output();
 
   std::array<float, kFirstTaps> first_;

@@ -17,23 +17,23 @@ TEST(WristClassifier, DistinguishesAStillWristFromAMovingOne) {
   EXPECT_EQ(classifier.score(), 0);
   wear(1, 0);
   EXPECT_GT(classifier.score(), 240);
-  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNo);  // not long enough yet
+  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNotWorn);  // not long enough yet
   wear(120 * 250, 0);
-  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kYes);
-  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);
+  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kWorn);
+  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kWorn);
   wear(20 * 250, 2);
-  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNo);
+  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNotWorn);
   // The second rule needs a still wrist for only 70 % of the time.
-  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);
+  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kWorn);
 }
 
 TEST(WristRule, DecidesIfTheWatchIsWornOnlyAfterEnoughMeasurements) {
   WristRule rule(100, 1, 50, false);
-  rule.change({.threshold = 200, .percent = 50, .windows = 2});
+  rule.change_settings({.threshold = 200, .percent = 50, .windows = 2});
   for (u32 i = 0; i < 47; ++i) EXPECT_EQ(rule.decision_ring_push(i % 2 ? 201 : 200), WristRule::kUnknown);
-  EXPECT_EQ(rule.decision_ring_push(255), WristRule::kYes);
-  EXPECT_EQ(rule.decision_ring_push(0), WristRule::kYes);
-  EXPECT_EQ(rule.decision_ring_push(0), WristRule::kNo);
+  EXPECT_EQ(rule.decision_ring_push(255), WristRule::kWorn);
+  EXPECT_EQ(rule.decision_ring_push(0), WristRule::kWorn);
+  EXPECT_EQ(rule.decision_ring_push(0), WristRule::kNotWorn);
 }
 
 TEST(Decimator, KeepsSlowMovementsAndRemovesFastOnes) {
@@ -45,10 +45,10 @@ TEST(Decimator, KeepsSlowMovementsAndRemovesFastOnes) {
     if (!decimator.add({0.5f, std::sin(6.2831853f * time), std::sin(6.2831853f * 10 * time)})) continue;
     if (++blocks < 10) continue;
     for (u32 i = 0; i < Decimator::kBlock; ++i) {
-      constexpr double kUnit = 1 << 26;
-      EXPECT_NEAR(decimator.block()[0][i] / kUnit, 0.505, 0.002);
-      slow = std::max(slow, decimator.block()[1][i] / kUnit);
-      fast = std::max(fast, std::fabs(decimator.block()[2][i] / kUnit));
+      constexpr double kSampleUnit = 1 << 26;
+      EXPECT_NEAR(decimator.block()[0][i] / kSampleUnit, 0.505, 0.002);
+      slow = std::max(slow, decimator.block()[1][i] / kSampleUnit);
+      fast = std::max(fast, std::fabs(decimator.block()[2][i] / kSampleUnit));
     }
   }
   EXPECT_NEAR(samples, 100 * 20 + 30 * 12.5, 20);

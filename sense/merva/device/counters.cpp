@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-Saturating merva_counters[kMervaCounters];
+SaturatingCounter merva_counters[kMervaCounterCount];
 MervaStatistics merva_statistics;
 MervaDetectionCounts merva_detection_counts;
 
@@ -11,7 +11,7 @@ void merva_count(MervaCounter counter) {
   switch (counter) {
     case kMervaDroppedFrames: return ++merva_statistics.dropped_frames;
     case kMervaFailedReports: return ++merva_statistics.failed_reports;
-    case kMervaExpiries: return ++merva_statistics.expiries;
+    case kMervaWatchdogExpiries: return ++merva_statistics.expiries;
     case kMervaSentDetents: return ++merva_statistics.sent_detents;
     case kMervaFailedDetents: return ++merva_statistics.failed_detents;
     default: return;
@@ -19,8 +19,8 @@ void merva_count(MervaCounter counter) {
 }
 
 void merva_counters_clear() {
-  std::ranges::fill(merva_counters, Saturating{});
-  std::ranges::fill(_qira_log, Saturating{});
-  std::ranges::fill(merva_chip_statistics, Saturating{});
+  std::ranges::fill(merva_counters, SaturatingCounter{});
+  std::ranges::fill(_qira_log, SaturatingCounter{});
+  std::ranges::fill(merva_chip_statistics, SaturatingCounter{});
   merva_statistics = {};
 }

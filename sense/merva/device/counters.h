@@ -7,22 +7,22 @@
 enum MervaCounter : u32 {
   kMervaDroppedFrames,
   kMervaFailedReports,
-  kMervaMostFrames,  // maximum number of waiting frames
+  kMervaMaxQueuedFrames,  // maximum number of waiting frames
   kMervaFailedDetents,
   kMervaSentDetents,
-  kMervaSlowDetents,   // detents that timed out after one second
-  kMervaQuickDetents,  // detents that were suppressed because they followed another one too closely
-  kMervaExpiries,      // expiries of the device's watchdog
-  kMervaCounters
+  kMervaTimedOutDetents,    // detents that timed out after one second
+  kMervaSuppressedDetents,  // detents that were suppressed because they followed another one too closely
+  kMervaWatchdogExpiries,   // expiries of the device's watchdog
+  kMervaCounterCount
 };
-extern Saturating merva_counters[kMervaCounters];
+extern SaturatingCounter merva_counters[kMervaCounterCount];
 
 extern struct MervaStatistics {
-  Saturating dropped_frames, failed_reports, expiries;
-  Saturating collections, orientations;
+  SaturatingCounter dropped_frames, failed_reports, expiries;
+  SaturatingCounter collections, orientations;
   u32 queue_growth;  // by how much the maximum number of waiting frames has risen
   u32 zero;
-  Saturating sent_detents, failed_detents;
+  SaturatingCounter sent_detents, failed_detents;
 } merva_statistics;
 static_assert(sizeof(MervaStatistics) == 36);
 

@@ -19,7 +19,7 @@
 
 namespace {
 void merva_watchdog_expired(u32) {
-  merva_count(kMervaExpiries);
+  merva_count(kMervaWatchdogExpiries);
   merva_report_fault();
 }
 
@@ -34,7 +34,7 @@ bool start_sensor() {
                  .frame = merva_frame_enqueue,
                  .batch = merva_frames_enqueue,
                  .error = merva_report_fault};
-  return merva_chip_reset(kMervaResetPin) == 0 && merva_chip_bringup() &&
+  return merva_chip_reset(kMervaResetByPin) == 0 && merva_chip_bringup() &&
          merva_chip_select_profile(kMervaAdjustedProfile) == 0;
 }
 

@@ -7,22 +7,22 @@
 #include "sense/merva/device/counters.h"
 
 namespace {
-constexpr u32 kRoom = 40;
+constexpr u32 kQueueCapacity = 40;
 _ksq_queue frames;
 _ksq_semaphore fault;
-Saturating max_waiting;  // maximum number of waiting frames since the image started
+SaturatingCounter max_waiting;  // maximum number of waiting frames since the image started
 
 void add(const merva_frame& frame) {
   if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK) merva_count(kMervaDroppedFrames);
 }
 }  // namespace
 
-bool merva_queue_start() { return KSQ_queue_init(&frames, kRoom, sizeof(merva_frame)) == KSQ_ST_OK; }
+bool merva_queue_start() { return KSQ_queue_init(&frames, kQueueCapacity, sizeof(merva_frame)) == KSQ_ST_OK; }
 
 void merva_frame_enqueue(const merva_frame* frame, u32) {
   add(*frame);
   const u32 waiting = KSQ_queue_count(&frames);
-  merva_counters[kMervaMostFrames].raise_to(waiting);
+  merva_counters[kMervaMaxQueuedFrames].raise_to(waiting);
   merva_statistics.queue_growth += max_waiting.raise_to(waiting);
 }
 

@@ -6,16 +6,16 @@
 struct merva_cal_record {
   u8 magic = 0xFF, version = 0;
   u16 size = 40, min_exposure = 1092, max_exposure = 4095;
-  u16 dark[kMervaPixels] = {};
+  u16 dark[kMervaPixelCount] = {};
   u8 others[16] = {};
 };
 static_assert(sizeof(merva_cal_record) == 40);
 extern merva_cal_record merva_calibration;
 
-struct MervaBoard {
+struct MervaBoardInfo {
   u32 device_name = 0x1'0000, board_revision = ~0u;
 };
-extern MervaBoard merva_board;
+extern MervaBoardInfo merva_board;
 
 extern HidPropertyStatus merva_property_status;
 void merva_properties_apply();  // called once, when the host has sent all values

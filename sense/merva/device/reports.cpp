@@ -62,21 +62,21 @@ void merva_orientation_report_send() {
 // Collects records until their report is full.
 namespace {
 template <typename Report, MervaReport number>
-struct Collection {
+struct RecordCollector {
   Report report;
   u32 records;
   u16 sequence;
 
   void add(const typename Report::Record& record) {
     report.records[records++] = record;
-    if (records < Report::kRecords) return;
+    if (records < Report::kRecordCount) return;
     report.header = merva_header(number, sequence++, sizeof report);
     merva_send(&report, sizeof report, kSendInBulk);
     records = 0;
   }
 };
-Collection<MervaAngleReport, kMervaAngles> angles;
-Collection<MervaImageReport, kMervaImages> images;
+RecordCollector<MervaAngleReport, kMervaAngles> angles;
+RecordCollector<MervaImageReport, kMervaImages> images;
 }  // namespace
 
 void merva_angle_record(u16 angle, u16 rate, u16 exposure) {

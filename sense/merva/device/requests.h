@@ -11,7 +11,9 @@ extern const HidRequests kMervaSensorRequests, kMervaStatisticsRequests;
 constexpr IoStatus accept_if(bool sound, IoStatus refusal = IoStatus::error) {
   return sound ? IoStatus::ok : refusal;
 }
-inline IoStatus unless_host_has_access() { return accept_if(merva_settings.run_state != kMervaAccess); }
+inline IoStatus refuse_during_direct_access() {
+  return accept_if(merva_settings.run_state != kMervaDirectAccess);
+}
 
 // Empty handlers: empty_answer() is the GET of requests that only support SET, and ignore_request() is the SET of those
 // that only support GET.
@@ -21,11 +23,11 @@ inline IoStatus ignore_request(std::span<const u8>) { return IoStatus::ok; }
 // Performs the action if the data begins with the confirmation. Ignores further data.
 template <auto action>
 IoStatus merva_run_if_confirmed(std::span<const u8> data) {
-  if (data.empty() || data[0] != kClear) return IoStatus::bad_argument;
+  if (data.empty() || data[0] != kClearConfirmation) return IoStatus::bad_argument;
   action();
   return IoStatus::ok;
 }
 template <auto action>
-constexpr HidWriter confirmed() {
+constexpr HidWriter merva_runs_if_confirmed() {
   return writes<merva_run_if_confirmed<action>>();
 }

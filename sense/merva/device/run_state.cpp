@@ -25,39 +25,39 @@ void restart_algorithms() {
   merva_rotation_reset();
 }
 
-void end_run_state(MervaRunState state) {
-  const bool had_access = merva_settings.run_state == kMervaAccess;
+void leave_run_state(MervaRunState state) {
+  const bool had_access = merva_settings.run_state == kMervaDirectAccess;
   merva_detect_mode = kMervaInactive;
   if (had_access) {
-    merva_chip_reset(kMervaResetPin);
+    merva_chip_reset(kMervaResetByPin);
     merva_chip_write_config();
   }
   merva_summary_enable_ticks(state == kMervaTracking);
-  if (state != kMervaTracking && state != kMervaDetecting) merva_cancel_repetition();
+  if (state != kMervaTracking && state != kMervaDetecting) merva_cancel_report_repetition();
   merva_chip_stop(false);
   wdg_set_active(merva_watchdog, 0);
   if (had_access) merva_chip_mode = kMervaSingle;
   restart_algorithms();
 }
 
-void release_power() {
+void drop_power_votes() {
   power_hold_vote(kMervaHold, 0);
   client_level_vote(kMervaLevel, ActivityLevel::idle);
 }
 
-void begin_access() {
+void start_direct_access() {
   merva_chip_mode = kMervaDirect;
   power_hold_vote(kMervaHold, 1);
 }
 
-u32 begin_tracking() {
+u32 start_tracking() {
   merva_use = kMervaTrackingTurns;
   merva_chip_mode = kMervaSingle;
-  merva_chip_set_rate(merva_rate_for(merva_settings.rate));
+  merva_chip_set_rate(merva_rate_index_for_setting(merva_settings.rate));
   return merva_frame_hook_select(merva_settings.adjusts_exposure);
 }
 
-void begin_detecting() {
+void start_detecting() {
   merva_use = kMervaAwaitingTurns;
   merva_speed_reset();
   merva_detection_counts.ends = 0;
@@ -69,15 +69,15 @@ u32 merva_set_run_state(u32 wanted) {
   const LockGuard guard(merva_lock);
   const MervaRunState state{static_cast<u8>(wanted)};
   const bool needs_calibration = state == kMervaTracking || state == kMervaDetecting;
-  if (wanted > kMervaAccess || (needs_calibration && !merva_is_calibrated)) return 1;
+  if (wanted > kMervaDirectAccess || (needs_calibration && !merva_is_calibrated)) return 1;
   if (state == merva_settings.run_state) return 0;
-  end_run_state(state);
+  leave_run_state(state);
   u32 result = 0;
   switch (state) {
-    case kMervaOff: release_power(); break;
-    case kMervaTracking: result = begin_tracking(); break;
-    case kMervaDetecting: begin_detecting(); break;
-    case kMervaAccess: begin_access(); break;
+    case kMervaOff: drop_power_votes(); break;
+    case kMervaTracking: result = start_tracking(); break;
+    case kMervaDetecting: start_detecting(); break;
+    case kMervaDirectAccess: start_direct_access(); break;
   }
   merva_settings.run_state = state;
   if (state == kMervaOff) return 0;
@@ -104,13 +104,13 @@ u32 merva_frame_hook_select(u32 on) {
 void merva_chip_recover() {
   const LockGuard guard(merva_lock);
   const MervaRunState state = merva_settings.run_state;
-  if (state == kMervaAccess) return;
+  if (state == kMervaDirectAccess) return;
   merva_chip_stop(false);
-  const u16 status = merva_chip_read_reg(kMervaStatus);
-  constexpr u16 kRestarted = 1 << 5;
-  if (status & kRestarted) merva_count(kMervaBit5);
+  const u16 status = merva_chip_read_reg(kMervaStatusRegister);
+  constexpr u16 kRestartedBit = 1 << 5;
+  if (status & kRestartedBit) merva_count(kMervaStatusBit5);
   merva_status_count(status);
-  merva_chip_reset(kMervaResetPin);
+  merva_chip_reset(kMervaResetByPin);
   merva_chip_write_config();
   if (state == kMervaOff) return;
   restart_algorithms();

@@ -10,74 +10,74 @@
 
 namespace {
 IoStatus select_profile(const u8& profile) { return accept_if(!merva_chip_select_profile(profile)); }
-struct [[gnu::packed]] ChosenExposure {
+struct [[gnu::packed]] SelectedExposure {
   u8 profile;
   u16 exposure;
 };
-ChosenExposure chosen_exposure() { return {merva_exposure.profile, merva_exposure.chosen()}; }
+SelectedExposure selected_exposure() { return {merva_exposure.profile, merva_exposure.selected()}; }
 
-IoStatus set_output(const MervaOutput& output) {
-  merva_set_output(output);
+IoStatus set_output_pin(const MervaOutputPin& output) {
+  merva_set_output_pin(output);
   return IoStatus::ok;
 }
 
-MervaOutput other_pin;  // a pin of this processor; `merva_output` is the one of the sensor's chip
-IoStatus set_other_pin(const MervaOutput& wanted) {
+MervaOutputPin processor_pin;  // a pin of this processor; `merva_output_pin` is the one of the sensor's chip
+IoStatus set_processor_pin(const MervaOutputPin& wanted) {
   constexpr u32 kPin = 51, kDriven = 0x4'0001, kOff = KSQ_PIN_OFF;
   if (always_on_pins.configure(kPin, wanted.is_driven ? kDriven : kOff, nullptr) != KSQ_ST_OK)
     return IoStatus::error;
   if (wanted.is_driven && always_on_pins.set_level(kPin, wanted.level != 0) != KSQ_ST_OK)
     return IoStatus::error;
-  other_pin = wanted;
+  processor_pin = wanted;
   return IoStatus::ok;
 }
 
 struct RegisterRange {
   u8 first = 0, count = 1;
-} chosen_range;
-IoStatus choose_range(const RegisterRange& wanted) {
-  if (wanted.first + wanted.count > int{kMervaMostWords}) return IoStatus::error;
-  chosen_range = wanted;
+} selected_range;
+IoStatus select_register_range(const RegisterRange& wanted) {
+  if (wanted.first + wanted.count > int{kMervaMaxTransferWords}) return IoStatus::error;
+  selected_range = wanted;
   return IoStatus::ok;
 }
-IoStatus read_range(Writer& answer) {
-  u16 words[kMervaMostWords] = {};
-  const std::span values = std::span(words).first(chosen_range.count);
-  const u16 command = chip_command(kReadRegisters, chosen_range.first, chosen_range.count);
+IoStatus read_register_range(Writer& answer) {
+  u16 words[kMervaMaxTransferWords] = {};
+  const std::span values = std::span(words).first(selected_range.count);
+  const u16 command = chip_command(kReadRegisters, selected_range.first, selected_range.count);
   if (merva_chip_mode != kMervaDirect || merva_chip_xfer(command, values)) return IoStatus::error;
   return accept_if(answer.write(words, values.size_bytes()));
 }
-IoStatus write_range(std::span<const u8> data) {
+IoStatus write_register_range(std::span<const u8> data) {
   RegisterRange range;
-  u16 words[kMervaMostWords];
-  if (merva_chip_mode != kMervaDirect || !parse_registers(data, range, words)) return IoStatus::error;
+  u16 words[kMervaMaxTransferWords];
+  if (merva_chip_mode != kMervaDirect || !parse_register_values(data, range, words)) return IoStatus::error;
   const u16 command = chip_command(kWriteRegisters, range.first, range.count);
   return accept_if(!merva_chip_xfer(command, std::span(words).first(range.count)));
 }
 
 IoStatus reset(const u8& kind) { return accept_if(!merva_chip_reset(kind)); }
 IoStatus write_configuration(std::span<const u8> data) {
-  const bool is_confirmed = data.size() == 1 || (!data.empty() && data[0] == kClear);
+  const bool is_confirmed = data.size() == 1 || (!data.empty() && data[0] == kClearConfirmation);
   return is_confirmed ? accept_if(!merva_chip_write_config()) : IoStatus::bad_argument;
 }
 
 u8 unused_setting;
 
-constexpr HidRequest kSensorRows[] = {
+constexpr HidRequest kSensorRequestTable[] = {
     {0x10, reads(merva_exposure.profile), writes<select_profile>()},
     {0x11, reads(merva_exposure.profiles[kMervaHostProfile]),
-     writes(merva_exposure.profiles[kMervaHostProfile]), unless_host_has_access},
+     writes(merva_exposure.profiles[kMervaHostProfile]), refuse_during_direct_access},
     {0x12, reads(merva_exposure.limit), writes(merva_exposure.limit, kMaxMervaExposure),
-     unless_host_has_access},
-    {0x13, reads(merva_output), writes<set_output>(), unless_host_has_access},
-    {0x14, reads<chosen_exposure>(), writes<ignore_request>()},
+     refuse_during_direct_access},
+    {0x13, reads(merva_output_pin), writes<set_output_pin>(), refuse_during_direct_access},
+    {0x14, reads<selected_exposure>(), writes<ignore_request>()},
     {0x15, reads(unused_setting), writes(unused_setting)},
-    {0x17, reads(other_pin), writes<set_other_pin>()},
-    {0x30, reads<empty_answer>(), writes<write_range>()},
-    {0x31, reads<read_range>(), writes<choose_range>()},
+    {0x17, reads(processor_pin), writes<set_processor_pin>()},
+    {0x30, reads<empty_answer>(), writes<write_register_range>()},
+    {0x31, reads<read_register_range>(), writes<select_register_range>()},
     {0x32, reads<empty_answer>(), writes<reset>()},
     {0x33, reads<empty_answer>(), writes<write_configuration>()},
 };
 }  // namespace
 
-constinit const HidRequests kMervaSensorRequests{kSensorRows, &kMervaStatisticsRequests};
+constinit const HidRequests kMervaSensorRequests{kSensorRequestTable, &kMervaStatisticsRequests};

@@ -10,30 +10,30 @@ IoStatus read_counters(Writer& answer) {
   constexpr u16 kZero = 0;
   constexpr u32 kLastZero = 0;
   answer.write(kZero);
-  answer.write(merva_counters, sizeof *merva_counters * kMervaExpiries);
+  answer.write(merva_counters, sizeof *merva_counters * kMervaWatchdogExpiries);
   answer.write(_qira_log);
-  answer.write(merva_counters[kMervaExpiries]);
+  answer.write(merva_counters[kMervaWatchdogExpiries]);
   return accept_if(answer.write(kLastZero));
 }
 
-struct ShownRates {
+struct ReportedRates {
   MervaUse use;
   u8 first, count;  // range of MervaUseStatistics::kRates
 };
-constexpr ShownRates kShown[] = {
+constexpr ReportedRates kReportedRates[] = {
     {kMervaTrackingTurns, 1, 5}, {kMervaAwaitingTurns, 0, 1}, {kMervaAwaitingTurns, 2, 4}};
 
-IoStatus read_use(Writer& answer) {
-  for (const auto [use, first, count] : kShown)
+IoStatus read_usage(Writer& answer) {
+  for (const auto [use, first, count] : kReportedRates)
     answer.write(merva_use_statistics[use].rates + first, sizeof(MervaUseStatistics::Rate) * count);
   answer.write(u32{merva_detection_counts.starts});
   answer.write(u32{merva_detection_counts.ends});
   return accept_if(answer.write(merva_counters + kMervaSentDetents, 3 * sizeof *merva_counters));
 }
-void clear_use() {
+void clear_usage() {
   merva_rate_stats_clear();
   merva_detection_counts = {};
-  std::fill_n(merva_counters + kMervaSentDetents, 3, Saturating{});
+  std::fill_n(merva_counters + kMervaSentDetents, 3, SaturatingCounter{});
 }
 
 struct [[gnu::packed]] Identity {
@@ -55,15 +55,15 @@ IoStatus read_calibration(Writer& answer) {
 constexpr u16 kStepsPerTurn = kMervaStepsPerTurn;
 constexpr u8 kOne = 1;
 
-constexpr HidRequest kStatisticsRows[] = {
-    {0x16, reads(merva_use_statistics), confirmed<merva_rate_stats_clear>()},
+constexpr HidRequest kStatisticsRequestTable[] = {
+    {0x16, reads(merva_use_statistics), merva_runs_if_confirmed<merva_rate_stats_clear>()},
     {0x82, reads(kStepsPerTurn), writes<ignore_request>()},
-    {0xA0, reads<read_counters>(), confirmed<merva_counters_clear>()},
-    {0xA1, reads<read_use>(), confirmed<clear_use>()},
+    {0xA0, reads<read_counters>(), merva_runs_if_confirmed<merva_counters_clear>()},
+    {0xA1, reads<read_usage>(), merva_runs_if_confirmed<clear_usage>()},
     {0xF0, reads<identity>(), writes<ignore_request>()},
     {0xF3, reads<read_calibration>(), writes<ignore_request>()},
     {0xFF, reads(kOne), writes<ignore_request>()},
 };
 }  // namespace
 
-constinit const HidRequests kMervaStatisticsRequests{kStatisticsRows, &kCommonRequests};
+constinit const HidRequests kMervaStatisticsRequests{kStatisticsRequestTable, &kCommonRequests};

@@ -12,7 +12,7 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr u32 kSyncLine = 0x1'0017;
+constexpr u32 kDisplaySyncLine = 0x1'0017;
 union DisplaySync {
   static constexpr u64 offset = 0;
   u32 word = 0;
@@ -53,7 +53,7 @@ void send() {
                                .elapsed = now - std::exchange(summary.start, now),
                                .zero = 0,
                                .steps_per_turn = kMervaStepsPerTurn,
-                               .exposure = merva_exposure.chosen()};
+                               .exposure = merva_exposure.selected()};
   merva_send(&report, sizeof report, kSendNotice);
 }
 }  // namespace
@@ -64,8 +64,8 @@ void merva_summary_reset() { summary = {.start = timebase_now_32k()}; }
 
 void merva_summary_start() {
   ignore(KSQ_dev_map_registers(&display_sync));
-  KSQ_interrupt_attach(kSyncLine, merva_sync_irq, nullptr);
-  ignore(KSQ_interrupt_enable(kSyncLine));
+  KSQ_interrupt_attach(kDisplaySyncLine, merva_sync_irq, nullptr);
+  ignore(KSQ_interrupt_enable(kDisplaySyncLine));
 }
 
 void merva_summary_enable_ticks(bool on) {
@@ -80,8 +80,8 @@ void merva_summary_enable_ticks(bool on) {
 
 void merva_summary_tick() {
   const bool is_detecting = merva_settings.run_state == kMervaDetecting;
-  const bool is_new = is_detecting && summary.steps && merva_settings.summaries == kMervaAlways;
+  const bool is_new = is_detecting && summary.steps && merva_settings.summaries == kMervaAlwaysSummarise;
   if (!is_due.exchange(false) && !is_new) return;
-  if (!is_detecting && merva_settings.summaries == kMervaNotWhileTracking) return;
-  if (summary.steps || merva_settings.summaries != kMervaWithSteps) send();
+  if (!is_detecting && merva_settings.summaries == kMervaNoTrackingSummaries) return;
+  if (summary.steps || merva_settings.summaries != kMervaSummariseSteps) send();
 }

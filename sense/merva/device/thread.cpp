@@ -37,8 +37,8 @@ void process_frame(merva_frame& frame) {
   const ProbedScope probe(kMervaThreadProbe);
   const LockGuard guard(merva_lock);
   const MervaRunState state = merva_settings.run_state;
-  const bool is_ours = state != kMervaAccess;  // false: the host accesses the chip directly
-  const u16 exposure = is_ours ? frame.stamp : merva_exposure.chosen();
+  const bool is_ours = state != kMervaDirectAccess;  // false: the host accesses the chip directly
+  const u16 exposure = is_ours ? frame.stamp : merva_exposure.selected();
   ++merva_frame_number;
   if (is_ours) frame.rate = static_cast<u16>(merva_rate_index_from_mask(frame.rate));
   frame.stamp = merva_hold_active();
@@ -69,4 +69,4 @@ bool merva_thread_start() {
 void merva_repeat_report_after(u32 milliseconds) {
   KSQ_timer_call_after(&repetition, u64{milliseconds} * 1000);
 }
-void merva_cancel_repetition() { KSQ_timer_cancel(&repetition); }
+void merva_cancel_report_repetition() { KSQ_timer_cancel(&repetition); }

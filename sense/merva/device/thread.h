@@ -7,4 +7,4 @@ extern u32 merva_watchdog;
 
 // Repeats the report of the latest orientation after this time.
 void merva_repeat_report_after(u32 milliseconds);
-void merva_cancel_repetition();
+void merva_cancel_report_repetition();

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
-Saturating _qira_log[kMervaChipCounters], merva_chip_statistics[kMervaChipCounters - 1];
+SaturatingCounter _qira_log[kMervaChipCounterCount], merva_chip_statistics[kMervaChipCounterCount - 1];
 MervaUse merva_use;
-MervaUseStatistics merva_use_statistics[kMervaUses];
+MervaUseStatistics merva_use_statistics[kMervaUseCount];
 
 void merva_count(MervaChipCounter counter) {
   ++_qira_log[counter];
@@ -17,7 +17,11 @@ bool merva_status_count(u16 status) {
   constexpr struct {
     u8 bit;
     MervaChipCounter counter;
-  } kBits[] = {{1, kMervaBit1}, {2, kMervaBit2}, {3, kMervaBit3}, {4, kMervaBit4}, {6, kMervaBit6}};
+  } kBits[] = {{1, kMervaStatusBit1},
+               {2, kMervaStatusBit2},
+               {3, kMervaStatusBit3},
+               {4, kMervaStatusBit4},
+               {6, kMervaStatusBit6}};
   if (!status) return false;
   for (const auto& [bit, counter] : kBits)
     if (status >> bit & 1) merva_count(counter);

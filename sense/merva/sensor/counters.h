@@ -5,35 +5,35 @@
 #include "common/saturating.h"
 
 enum MervaChipCounter : u32 {
-  kMervaBit2,
-  kMervaBit6,
-  kMervaBit5,
-  kMervaBit1,
-  kMervaBit4,
-  kMervaBit3,
-  kMervaErrors,  // frames whose status contains an error
+  kMervaStatusBit2,
+  kMervaStatusBit6,
+  kMervaStatusBit5,
+  kMervaStatusBit1,
+  kMervaStatusBit4,
+  kMervaStatusBit3,
+  kMervaErrorFrames,  // frames whose status contains an error
   kMervaPowerCycles,
-  kMervaChipCounters
+  kMervaChipCounterCount
 };
-extern Saturating _qira_log[kMervaChipCounters];
-extern Saturating merva_chip_statistics[kMervaChipCounters - 1];
+extern SaturatingCounter _qira_log[kMervaChipCounterCount];
+extern SaturatingCounter merva_chip_statistics[kMervaChipCounterCount - 1];
 
 void merva_count(MervaChipCounter counter);
 bool merva_status_count(u16 status);  // returns false if the status contains no event
 
 // Usage statistics, separately for the two uses: following turns, and waiting for one.
-enum MervaUse : u8 { kMervaTrackingTurns, kMervaAwaitingTurns, kMervaUses };
+enum MervaUse : u8 { kMervaTrackingTurns, kMervaAwaitingTurns, kMervaUseCount };
 extern MervaUse merva_use;
 struct MervaUseStatistics {
   static constexpr u8 kRates[] = {5, 9, 10, 11, 12, 13};
   struct Rate {
-    Saturating frames, selections;
+    SaturatingCounter frames, selections;
   } rates[6];
-  Saturating starts, stops;
+  SaturatingCounter starts, stops;
 
   Rate* at(u32 rate);  // returns null if this rate is not counted
 };
 static_assert(sizeof(MervaUseStatistics) == 56);
-extern MervaUseStatistics merva_use_statistics[kMervaUses];
-inline MervaUseStatistics& merva_statistics_now() { return merva_use_statistics[merva_use]; }
+extern MervaUseStatistics merva_use_statistics[kMervaUseCount];
+inline MervaUseStatistics& merva_current_statistics() { return merva_use_statistics[merva_use]; }
 void merva_rate_stats_clear();

@@ -13,11 +13,11 @@ namespace {
 u16 applied, in_force, pending;
 bool is_sent_with_frame;  // a change is sent with the next frame's commands
 
-void set_all(u16 exposure) { in_force = pending = exposure; }
+void set_current_exposure(u16 exposure) { in_force = pending = exposure; }
 }  // namespace
 
 u32 merva_chip_select_profile(u32 index) {
-  if (merva_chip_mode == kMervaDirect || index >= kMervaProfiles) return 1;
+  if (merva_chip_mode == kMervaDirect || index >= kMervaProfileCount) return 1;
   merva_exposure.profile = static_cast<u8>(index);
   return 0;
 }
@@ -39,37 +39,37 @@ u16 merva_exposure_code(u16 value) {
   return static_cast<u16>(exposure * kMaxCode / range.longest | range.bits);
 }
 
-void merva_exposure_begin() {
-  merva_exposure_cancel();
-  set_all(merva_exposure.target());
+void merva_exposure_start() {
+  merva_exposure_cancel_change();
+  set_current_exposure(merva_exposure.target());
   applied = in_force;
   merva_exposure_word = merva_exposure_code(in_force);
-  merva_chip_write_reg(kMervaExposure, merva_exposure_word);
+  merva_chip_write_reg(kMervaExposureRegister, merva_exposure_word);
 }
 
 void merva_exposure_refresh() {
-  merva_exposure_cancel();
+  merva_exposure_cancel_change();
   const u16 code = merva_exposure_code(merva_exposure.target());
   if (code == merva_exposure_word) return;
-  merva_chip_write_reg(kMervaExposure, code);
-  set_all(merva_exposure.target());
+  merva_chip_write_reg(kMervaExposureRegister, code);
+  set_current_exposure(merva_exposure.target());
   merva_exposure_word = code;
 }
 
 void merva_exposure_send_with_frame() {
   in_force = pending;
   const u16 code = merva_exposure_code(merva_exposure.target());
-  if (code == merva_exposure_word) return merva_exposure_cancel();
-  merva_send_with_frame(chip_command(kWriteRegisters, kMervaExposure), code);
+  if (code == merva_exposure_word) return merva_exposure_cancel_change();
+  merva_send_with_frame(chip_command(kWriteRegisters, kMervaExposureRegister), code);
   is_sent_with_frame = true;
   pending = merva_exposure.target();
   merva_exposure_word = code;
 }
 
-void merva_exposure_cancel() {
+void merva_exposure_cancel_change() {
   if (is_sent_with_frame) merva_send_with_frame(0, 0);
   is_sent_with_frame = false;
 }
 
-void merva_exposure_advance() { applied = in_force; }
+void merva_exposure_update_applied() { applied = in_force; }
 u16 merva_exposure_applied() { return applied; }

@@ -3,16 +3,21 @@
 #pragma once
 #include "common/types.h"
 
-enum MervaProfile : u8 { kMervaCalibratedProfile, kMervaAdjustedProfile, kMervaHostProfile, kMervaProfiles };
+enum MervaExposureProfile : u8 {
+  kMervaCalibratedProfile,
+  kMervaAdjustedProfile,
+  kMervaHostProfile,
+  kMervaProfileCount
+};
 constexpr u16 kMaxMervaExposure = 4095;
 
 struct MervaExposure {
   u16 limit = kMaxMervaExposure;
-  u16 profiles[kMervaProfiles] = {};
+  u16 profiles[kMervaProfileCount] = {};
   u8 profile = kMervaCalibratedProfile;
 
-  u16 chosen() const { return profiles[profile]; }
-  u16 target() const { return chosen() < limit ? chosen() : limit; }
+  u16 selected() const { return profiles[profile]; }
+  u16 target() const { return selected() < limit ? selected() : limit; }
 };
 extern MervaExposure merva_exposure;
 
@@ -21,9 +26,9 @@ u16 merva_exposure_code(u16 value);        // returns the value for the chip's r
 
 // Changes are sent to the chip between two frames. At high frame rates they are sent together with a frame's commands,
 // and apply to the frame after it.
-void merva_exposure_begin();            // called when a stream starts
+void merva_exposure_start();            // called when a stream starts
 void merva_exposure_refresh();          // sends a change between frames
 void merva_exposure_send_with_frame();  // sends a change with the next frame
-void merva_exposure_cancel();           // cancels a change that waits for the next frame
-void merva_exposure_advance();          // called first for each frame; updates merva_exposure_applied()
+void merva_exposure_cancel_change();    // cancels a change that waits for the next frame
+void merva_exposure_update_applied();   // called first for each frame; updates merva_exposure_applied()
 u16 merva_exposure_applied();           // returns the exposure of the latest frame

@@ -9,29 +9,30 @@
 #include "sense/platform/devices.h"
 
 namespace {
-constexpr u32 kFrames = 1, kBatchTrigger = 2;
+constexpr u32 kFrameChannel = 1, kBatchTriggerChannel = 2;
 constexpr u32 kUnits = sizeof(merva_frame) / sizeof(u32);
-constexpr u16 kFetch = chip_command(kStreamPort, 3), kSetRate = chip_command(kWriteRegisters, kMervaRate);
+constexpr u16 kFetchCommand = chip_command(kStreamPort, 3),
+              kSetRateCommand = chip_command(kWriteRegisters, kMervaRateRegister);
 
-alignas(64) u16 commands[kMervaBatch][2 * kUnits];
-alignas(64) u32 frame_ring[kMervaBatch * kUnits];
-alignas(64) u32 wake_command = kSetRate | merva_rate_mask(kMervaTurningRate) << 16;
+alignas(64) u16 commands[kMervaBatchSize][2 * kUnits];
+alignas(64) u32 frame_ring[kMervaBatchSize * kUnits];
+alignas(64) u32 wake_command = kSetRateCommand | merva_rate_mask(kMervaTurningRateIndex) << 16;
 alignas(64) u32 wake_answer;
 
 void load_commands(bool in_batches) {
   const u32 options = in_batches ? KSQ_SCM_CONTINUES : 0u;
-  ignore(
-      _ksq_dev_attach_buffer(&crown_sequencer, kFrames, reinterpret_cast<u32*>(commands), kUnits, options));
+  ignore(_ksq_dev_attach_buffer(&crown_sequencer, kFrameChannel, reinterpret_cast<u32*>(commands), kUnits,
+                                options));
 }
 
 void finish(u32 frames) {
-  ignore(_ksq_scm_result_consume(&crown_sequencer, kFrames, frames));
-  ignore(_ksq_scm_arm_interrupt(&crown_sequencer, kFrames, KSQ_SCM_THRESHOLD));
+  ignore(_ksq_scm_result_consume(&crown_sequencer, kFrameChannel, frames));
+  ignore(_ksq_scm_arm_interrupt(&crown_sequencer, kFrameChannel, KSQ_SCM_THRESHOLD));
 }
 
-void wake_regularly(bool on) {
+void enable_wake_timer(bool on) {
   constexpr u32 kPeriod = 0x2000;  // in 1/32768 s, the unit of this sequencer's timers
-  ignore(_ksq_scm_set_aux_word(&crown_sequencer, kBatchTrigger, on, kPeriod));
+  ignore(_ksq_scm_set_aux_word(&crown_sequencer, kBatchTriggerChannel, on, kPeriod));
 }
 }  // namespace
 
@@ -39,53 +40,55 @@ bool merva_channels_start() {
   constexpr u32 kParameter = 15;
   KSQ_cache_clean(&wake_command, sizeof wake_command);
   const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
-  return merva_channel_configure(kBatchTrigger) &&
-         succeeds(_ksq_dev_attach_buffer(&crown_sequencer, kBatchTrigger, &wake_command, 1)) &&
-         succeeds(_ksq_scm_set_result_ring(&crown_sequencer, kBatchTrigger, &wake_answer, 1, 1, 1, 0)) &&
-         succeeds(_ksq_scm_enable_channel(&crown_sequencer, kBatchTrigger, true)) &&
-         merva_channel_configure(kFrames, kParameter) &&
-         succeeds(_ksq_scm_set_trigger_mode(&crown_sequencer, kFrames, true, false));
+  return merva_channel_configure(kBatchTriggerChannel) &&
+         succeeds(_ksq_dev_attach_buffer(&crown_sequencer, kBatchTriggerChannel, &wake_command, 1)) &&
+         succeeds(
+             _ksq_scm_set_result_ring(&crown_sequencer, kBatchTriggerChannel, &wake_answer, 1, 1, 1, 0)) &&
+         succeeds(_ksq_scm_enable_channel(&crown_sequencer, kBatchTriggerChannel, true)) &&
+         merva_channel_configure(kFrameChannel, kParameter) &&
+         succeeds(_ksq_scm_set_trigger_mode(&crown_sequencer, kFrameChannel, true, false));
 }
 
 // Enables the channel that fetches frames. If `in_batches` is set, the commands for the last frame of a batch also stop
 // the chip.
 void merva_channels_open(bool in_batches, scm_handler done) {
-  const u32 frames = in_batches ? kMervaBatch : 1, room = in_batches ? kMervaBatch : 2;
+  const u32 frames = in_batches ? kMervaBatchSize : 1, room = in_batches ? kMervaBatchSize : 2;
   std::memset(commands, 0, sizeof commands);
-  for (auto& frame : commands) frame[0] = kFetch;
+  for (auto& frame : commands) frame[0] = kFetchCommand;
   if (in_batches) {
-    commands[kMervaBatch - 1][1] = kSetRate;
-    commands[kMervaBatch - 1][2] = kMervaStopped;
+    commands[kMervaBatchSize - 1][1] = kSetRateCommand;
+    commands[kMervaBatchSize - 1][2] = kMervaStoppedRate;
   }
   KSQ_cache_clean(commands, sizeof commands);
   load_commands(in_batches);
-  ignore(_ksq_scm_set_result_ring(&crown_sequencer, kFrames, frame_ring, room * kUnits, kUnits, 1, 0));
-  ignore(_ksq_scm_attach_handler(&crown_sequencer, kFrames, KSQ_SCM_THRESHOLD, frames, done, nullptr));
-  ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrames, true));
-  if (in_batches) wake_regularly(true);
+  ignore(_ksq_scm_set_result_ring(&crown_sequencer, kFrameChannel, frame_ring, room * kUnits, kUnits, 1, 0));
+  ignore(_ksq_scm_attach_handler(&crown_sequencer, kFrameChannel, KSQ_SCM_THRESHOLD, frames, done, nullptr));
+  ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrameChannel, true));
+  if (in_batches) enable_wake_timer(true);
 }
 
 void merva_channels_close() {
-  wake_regularly(false);
-  ignore(_ksq_scm_disarm_interrupts(&crown_sequencer, kFrames));  // merva_channels_open() arms them again
-  ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrames, false));
+  enable_wake_timer(false);
+  ignore(
+      _ksq_scm_disarm_interrupts(&crown_sequencer, kFrameChannel));  // merva_channels_open() arms them again
+  ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrameChannel, false));
 }
 
 void merva_pop_frame(merva_frame& frame) {
-  std::memcpy(&frame, scm_next_result(&crown_sequencer, kFrames).data(), sizeof frame);
+  std::memcpy(&frame, scm_next_result(&crown_sequencer, kFrameChannel).data(), sizeof frame);
   finish(1);
 }
 
-void merva_pop_batch(merva_frame (&frames)[kMervaBatch]) {
+void merva_pop_batch(merva_frame (&frames)[kMervaBatchSize]) {
   KSQ_dcache_invalidate(frame_ring, sizeof frame_ring);
   std::memcpy(frames, frame_ring, sizeof frames);
 }
 
-void merva_expect_batch(bool at_once) {
+void merva_prepare_batch(bool at_once) {
   load_commands(true);
-  finish(kMervaBatch);
-  ignore(_ksq_scm_result_consume(&crown_sequencer, kBatchTrigger, 1));
-  if (at_once) ignore(_ksq_scm_run(&crown_sequencer, kBatchTrigger));
+  finish(kMervaBatchSize);
+  ignore(_ksq_scm_result_consume(&crown_sequencer, kBatchTriggerChannel, 1));
+  if (at_once) ignore(_ksq_scm_run(&crown_sequencer, kBatchTriggerChannel));
 }
 
 void merva_send_with_frame(u16 command, u16 value) {

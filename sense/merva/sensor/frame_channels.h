@@ -4,7 +4,7 @@
 #include "kernel/drivers/scm/sequencer.h"
 #include "sense/merva/frame.h"
 
-constexpr u32 kMervaBatch = 4;
+constexpr u32 kMervaBatchSize = 4;
 
 bool merva_channels_start();
 void merva_channels_open(bool in_batches, scm_handler done);
@@ -13,8 +13,8 @@ void merva_channels_close();
 // Called by the interrupt handler. These functions return the received frames, and prepare the channels for the next
 // ones.
 void merva_pop_frame(merva_frame& frame);
-void merva_pop_batch(merva_frame (&frames)[kMervaBatch]);
-void merva_expect_batch(bool at_once);
+void merva_pop_batch(merva_frame (&frames)[kMervaBatchSize]);
+void merva_prepare_batch(bool at_once);
 
 // Sets a command that is sent to the chip whenever a frame is fetched. Command 0 removes it.
 void merva_send_with_frame(u16 command, u16 value);

@@ -14,14 +14,14 @@ MervaHooks merva_hooks;
 u16 merva_identity;
 
 namespace {
-constexpr u16 kRestarted = 1 << 5;  // the chip has lost its settings
-constexpr u16 kErrorsAtStart = 0x1A, kErrors = kErrorsAtStart | kRestarted;
-constexpr u16 kTooFastForRefresh = merva_rate_mask(kMervaFastestRate);
+constexpr u16 kRestartedBit = 1 << 5;  // the chip has lost its settings
+constexpr u16 kStartErrorBits = 0x1A, kErrorBits = kStartErrorBits | kRestartedBit;
+constexpr u16 kMaxRateMask = merva_rate_mask(kMervaMaxRateIndex);
 bool is_streaming;
 
 void count_status(u16 status) {
   merva_status_count(status);
-  if (status & kRestarted) merva_count(kMervaBit5);
+  if (status & kRestartedBit) merva_count(kMervaStatusBit5);
 }
 
 void call_statistics_hook(const merva_frame& frame) {
@@ -30,11 +30,11 @@ void call_statistics_hook(const merva_frame& frame) {
 
 // Returns false if the chip has reported an error.
 bool check(merva_frame& frame) {
-  merva_exposure_advance();
-  if (frame.rate == kTooFastForRefresh) merva_exposure_send_with_frame();
+  merva_exposure_update_applied();
+  if (frame.rate == kMaxRateMask) merva_exposure_send_with_frame();
   count_status(frame.status);
-  if (frame.status & kErrors) {
-    merva_count(kMervaErrors);
+  if (frame.status & kErrorBits) {
+    merva_count(kMervaErrorFrames);
     if (merva_hooks.error) merva_hooks.error();
     return false;
   }
@@ -52,15 +52,16 @@ void merva_frame_done(Sequencer*, u32, void*) {
   if (is_ours && !check(frame)) return;
   if (merva_hooks.frame) merva_hooks.frame(&frame, 1);
   if (!is_ours) return;
-  if (auto* const counted = merva_statistics_now().at(merva_rate_index_from_mask(rate))) ++counted->frames;
-  if (status) merva_chip_write_reg(kMervaStatus, 0);
-  if (rate != kTooFastForRefresh) merva_exposure_refresh();
+  if (auto* const counted = merva_current_statistics().at(merva_rate_index_from_mask(rate)))
+    ++counted->frames;
+  if (status) merva_chip_write_reg(kMervaStatusRegister, 0);
+  if (rate != kMaxRateMask) merva_exposure_refresh();
 }
 
 void merva_batch_done(Sequencer*, u32, void*) {
-  merva_frame frames[kMervaBatch];
+  merva_frame frames[kMervaBatchSize];
   merva_pop_batch(frames);
-  merva_exposure_advance();
+  merva_exposure_update_applied();
   u16 status = 0;
   for (merva_frame& frame : frames) {
     count_status(frame.status);
@@ -70,38 +71,38 @@ void merva_batch_done(Sequencer*, u32, void*) {
   if (!status) {
     call_statistics_hook(frames[0]);
     merva_exposure_refresh();
-    if (merva_hooks.batch) merva_hooks.batch(frames, kMervaBatch);
+    if (merva_hooks.batch) merva_hooks.batch(frames, kMervaBatchSize);
   } else {
-    merva_chip_write_reg(kMervaStatus, 0);
-    if (status & kRestarted && merva_hooks.error) merva_hooks.error();
+    merva_chip_write_reg(kMervaStatusRegister, 0);
+    if (status & kRestartedBit && merva_hooks.error) merva_hooks.error();
   }
-  merva_expect_batch(status != 0);
+  merva_prepare_batch(status != 0);
 }
 
 void restore_after_power_loss() {
   constexpr u32 kPowerPin = 69;
   u8 has_power = 1;
   if (always_on_pins.get_level(kPowerPin, &has_power) != KSQ_ST_OK || has_power) return;
-  merva_chip_reset(kMervaResetPin);
+  merva_chip_reset(kMervaResetByPin);
   merva_chip_write_config();
   merva_count(kMervaPowerCycles);
 }
 
-void clear_status() {
-  const u16 status = merva_chip_read_reg(kMervaStatus);
+void handle_start_status() {
+  const u16 status = merva_chip_read_reg(kMervaStatusRegister);
   if (!merva_status_count(status)) return;
-  if (status & kErrorsAtStart) {
-    merva_count(kMervaErrors);
+  if (status & kStartErrorBits) {
+    merva_count(kMervaErrorFrames);
     merva_chip_write_config();
-  } else if (status & kRestarted) {
+  } else if (status & kRestartedBit) {
     merva_chip_write_config();
-    merva_chip_write_reg(kMervaStatus, status & ~kRestarted);
+    merva_chip_write_reg(kMervaStatusRegister, status & ~kRestartedBit);
   } else {
-    merva_chip_write_reg(kMervaStatus, 0);
+    merva_chip_write_reg(kMervaStatusRegister, 0);
   }
 }
 
-bool stores_value(MervaRegister address, u16 value) {
+bool write_and_verify(MervaRegister address, u16 value) {
   return merva_chip_write_reg(address, value) == 0 && merva_chip_read_reg(address) == value;
 }
 }  // namespace
@@ -109,11 +110,12 @@ bool stores_value(MervaRegister address, u16 value) {
 bool merva_chip_bringup() {
   constexpr u16 kIdentity = 0xA8, kRevision = 1;
   if (!crown_sequencer.table || !merva_registers_start()) return false;
-  merva_identity = merva_chip_read_reg(kMervaIdentity);
-  return (merva_identity & ~kRevision) == kIdentity && stores_value(kMervaOutput, merva_output_word) &&
-         stores_value(kMervaFirstOrder, kMervaPixelOrder[0]) &&
-         stores_value(kMervaSecondOrder, kMervaPixelOrder[1]) && merva_chip_write_reg(kMervaStatus, 0) == 0 &&
-         merva_channels_start();
+  merva_identity = merva_chip_read_reg(kMervaIdentityRegister);
+  return (merva_identity & ~kRevision) == kIdentity &&
+         write_and_verify(kMervaOutputRegister, merva_output_word) &&
+         write_and_verify(kMervaFirstOrderRegister, kMervaPixelOrder[0]) &&
+         write_and_verify(kMervaSecondOrderRegister, kMervaPixelOrder[1]) &&
+         merva_chip_write_reg(kMervaStatusRegister, 0) == 0 && merva_channels_start();
 }
 
 void merva_chip_start() {
@@ -122,18 +124,18 @@ void merva_chip_start() {
   is_streaming = true;
   const bool in_batches = merva_chip_mode == kMervaBatches;
   merva_channels_open(in_batches, in_batches ? merva_batch_done : merva_frame_done);
-  clear_status();
-  merva_exposure_begin();
+  handle_start_status();
+  merva_exposure_start();
   if (merva_chip_mode == kMervaSingle) merva_send_rate();
-  if (merva_chip_mode != kMervaDirect) ++merva_statistics_now().starts;
+  if (merva_chip_mode != kMervaDirect) ++merva_current_statistics().starts;
 }
 
 void merva_chip_stop(bool deeply) {
   if (!is_streaming) return;
   merva_channels_close();
-  merva_chip_write_reg(kMervaRate, merva_idle_word(deeply));
+  merva_chip_write_reg(kMervaRateRegister, merva_idle_rate_value(deeply));
   is_streaming = false;
-  if (merva_chip_mode != kMervaDirect) ++merva_statistics_now().stops;
+  if (merva_chip_mode != kMervaDirect) ++merva_current_statistics().stops;
 }
 
 bool merva_is_streaming() { return is_streaming; }

@@ -2,11 +2,11 @@
 #pragma once
 #include "common/types.h"
 
-struct MervaOutput {
+struct MervaOutputPin {
   u8 is_driven = 0, level = 0;
 };
-extern MervaOutput merva_output;
+extern MervaOutputPin merva_output_pin;
 
-void merva_set_output(const MervaOutput& output);
+void merva_set_output_pin(const MervaOutputPin& output);
 // Returns the value of the rate register with which the chip idles. If `deeply` is set, the chip saves more power.
-u16 merva_idle_word(bool deeply);
+u16 merva_idle_rate_value(bool deeply);

@@ -8,22 +8,22 @@
 #include "sense/merva/sensor/registers.h"
 #include "sense/platform/votes.h"
 
-static u32 merva_rate_index = kMervaUsualRate;
+static u32 merva_rate_index = kMervaDefaultRateIndex;
 
 u32 merva_rate_index_from_mask(u16 mask) {
   constexpr u32 kKnown = 1 << 13 | 1 << 12 | 1 << 11 | 1 << 9 | 1 << 8 | 1 << 5;
   const u32 index = 15u - static_cast<u32>(std::countr_one(static_cast<u16>(mask & 0x7FFF)));
-  return mask == merva_rate_mask(index) && kKnown >> index & 1 ? index : kMervaUsualRate;
+  return mask == merva_rate_mask(index) && kKnown >> index & 1 ? index : kMervaDefaultRateIndex;
 }
 
 void merva_send_rate() {
-  merva_chip_write_reg(kMervaRate, merva_rate_mask(merva_rate_index));
-  if (auto* const rate = merva_statistics_now().at(merva_rate_index)) ++rate->selections;
+  merva_chip_write_reg(kMervaRateRegister, merva_rate_mask(merva_rate_index));
+  if (auto* const rate = merva_current_statistics().at(merva_rate_index)) ++rate->selections;
 }
 
 void merva_chip_set_rate(u32 index) {
   if (merva_chip_mode == kMervaDirect) return;
-  power_hold_vote(kMervaHold, index > kMervaUsualRate);
+  power_hold_vote(kMervaHold, index > kMervaDefaultRateIndex);
   const bool changes = std::exchange(merva_rate_index, index) != index;
   if (changes && merva_is_streaming() && merva_chip_mode == kMervaSingle) merva_send_rate();
 }

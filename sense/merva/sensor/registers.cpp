@@ -28,8 +28,8 @@ class RegisterAccess {
 
   const u32 channel_;
   u32 units_ = 0;  // number of units that the channel is programmed to transfer
-  alignas(64) u32 sent_[(kMervaMostWords + 1) / 2] = {};
-  alignas(64) u32 received_[(kMervaMostWords + 1) / 2] = {};
+  alignas(64) u32 sent_[(kMervaMaxTransferWords + 1) / 2] = {};
+  alignas(64) u32 received_[(kMervaMaxTransferWords + 1) / 2] = {};
 };
 constinit RegisterAccess for_threads(0), for_handlers(3);
 
@@ -84,7 +84,7 @@ bool merva_channel_configure(u32 channel, u32 parameter) {
 bool merva_registers_start() { return for_threads.start() && for_handlers.start(); }
 
 u32 merva_chip_xfer(u16 command, std::span<u16> words) {
-  if (words.empty() || words.size() > kMervaMostWords) return 1;
+  if (words.empty() || words.size() > kMervaMaxTransferWords) return 1;
   if (!KSQ_arch_in_thread_context()) return !for_handlers.transfer(command, words);
   const LockGuard guard(merva_lock);
   return !for_threads.transfer(command, words);
@@ -106,11 +106,11 @@ u32 merva_chip_write_config() {
                  1,
                  merva_output_word,
                  merva_exposure_word,
-                 kMervaStopped,
+                 kMervaStoppedRate,
                  kEighth,
                  kMervaPixelOrder[0],
                  kMervaPixelOrder[1]};
-  return merva_chip_xfer(chip_command(kWriteRegisters, kMervaStatus, std::size(block)), block);
+  return merva_chip_xfer(chip_command(kWriteRegisters, kMervaStatusRegister, std::size(block)), block);
 }
 
 u32 merva_chip_reset(u32 kind) {
@@ -118,11 +118,11 @@ u32 merva_chip_reset(u32 kind) {
   constexpr u32 kPin = 104, kPulse = 50;
   u16 nothing = 0;
   switch (kind) {
-    case kMervaResetPin:
+    case kMervaResetByPin:
       if (always_on_pins.set_level(kPin, 0) != KSQ_ST_OK) return 1;
       _ksq_delay_ticks(kPulse);
       return always_on_pins.set_level(kPin, 1) != KSQ_ST_OK;
-    case kMervaResetCommand: merva_chip_xfer(kResetCommand, {&nothing, 1}); return 0;
+    case kMervaResetByCommand: merva_chip_xfer(kResetCommand, {&nothing, 1}); return 0;
     default: return 0;
   }
 }

@@ -10,15 +10,15 @@
 extern _ksq_lock merva_lock;
 
 enum MervaRegister : u8 {
-  kMervaIdentity = 0,
-  kMervaStatus = 1,
-  kMervaOutput = 5,
-  kMervaExposure = 6,
-  kMervaRate = 7,
-  kMervaFirstOrder = 9,
-  kMervaSecondOrder = 10,
+  kMervaIdentityRegister = 0,
+  kMervaStatusRegister = 1,
+  kMervaOutputRegister = 5,
+  kMervaExposureRegister = 6,
+  kMervaRateRegister = 7,
+  kMervaFirstOrderRegister = 9,
+  kMervaSecondOrderRegister = 10,
 };
-constexpr u16 kMervaStopped = 0xFFFF;  // the rate that stops the sensor
+constexpr u16 kMervaStoppedRate = 0xFFFF;  // the rate that stops the sensor
 constexpr u16 kMervaPixelOrder[] = {0x1632, 0x0457};
 
 bool merva_registers_start();
@@ -28,7 +28,7 @@ void merva_seq_spi_defaults(scm_serial_request* request);
 
 // The received words replace the sent ones. Returns 1 if nothing was sent.
 u32 merva_chip_xfer(u16 command, std::span<u16> words);
-constexpr u32 kMervaMostWords = 11;
+constexpr u32 kMervaMaxTransferWords = 11;
 
 u16 merva_chip_read_reg(u32 address);  // all bits set: the register could not be read
 u32 merva_chip_write_reg(u32 address, u16 value);
@@ -38,5 +38,5 @@ u32 merva_chip_write_config();
 extern u16 merva_output_word;    // value of register 5
 extern u16 merva_exposure_word;  // value of register 6
 
-enum MervaReset : u8 { kMervaResetPin, kMervaResetCommand };
-u32 merva_chip_reset(u32 kind);  // `kind` is a MervaReset; others have no effect
+enum MervaResetMethod : u8 { kMervaResetByPin, kMervaResetByCommand };
+u32 merva_chip_reset(u32 kind);  // `kind` is a MervaResetMethod; others have no effect

@@ -6,17 +6,17 @@
 #include "sense/merva/settings.h"
 
 struct MervaBaselines {
-  u16 pixels[3][kMervaPixels] = {};  // indexed by MervaBaseline
+  u16 pixels[3][kMervaPixelCount] = {};  // indexed by MervaBaseline
 
-  const u16 (&chosen() const)[kMervaPixels] { return pixels[merva_settings.baseline]; }
+  const u16 (&selected() const)[kMervaPixelCount] { return pixels[merva_settings.baseline]; }
 
-  void calibrate(const u16 (&dark)[kMervaPixels]) {
+  void calibrate(const u16 (&dark)[kMervaPixelCount]) {
     std::ranges::copy(dark, pixels[kMervaTrackedBaseline]);
     std::ranges::copy(dark, pixels[kMervaCalibratedBaseline]);
   }
-  void update_tracked(const u16 (&reference)[kMervaPixels]) {
-    u16(&tracked)[kMervaPixels] = pixels[kMervaTrackedBaseline];
-    for (u32 i = 0; i < kMervaPixels; ++i) {
+  void update_tracked(const u16 (&reference)[kMervaPixelCount]) {
+    u16(&tracked)[kMervaPixelCount] = pixels[kMervaTrackedBaseline];
+    for (u32 i = 0; i < kMervaPixelCount; ++i) {
       const u32 kept = static_cast<u32>(static_cast<s16>(tracked[i]) * 240) >> 8;
       tracked[i] = static_cast<u16>((reference[i] >> 4) + kept);
     }

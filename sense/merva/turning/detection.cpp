@@ -13,11 +13,11 @@
 #include "sense/merva/turning/detents.h"
 #include "sense/platform/timebase.h"
 
-MervaDetectMode merva_detect_mode = kMervaInactive;
+MervaDetectionPhase merva_detect_mode = kMervaInactive;
 
 namespace {
-constexpr s16 kWindowSteps = 2;
-constexpr u64 kWindow = 16'000;  // in microseconds
+constexpr s16 kMaxWindowSteps = 2;
+constexpr u64 kWindowDuration = 16'000;  // in microseconds
 
 MervaTurnCounter counter;
 u64 start, idle, last_tick;  // in microseconds
@@ -25,7 +25,7 @@ u64 start, idle, last_tick;  // in microseconds
 s32 speed_seen;
 bool is_first_frame;  // there is no previous frame to compare with
 
-void wait_for_motion() {
+void check_for_motion() {
   constexpr s32 kSpeed = 5461;
   if (std::abs(speed_seen) < kSpeed) return;
   merva_summary_restart();
@@ -57,17 +57,17 @@ void MervaTurnCounter::add(s16 step, u64 now, bool filters, bool counts_both_way
   direction.raw = static_cast<s16>(direction.raw + step);
   if (!filters) return;
   direction.window = static_cast<s16>(direction.window + step);
-  has_moved_ |= std::abs(direction.window) >= kWindowSteps;
+  has_moved_ |= std::abs(direction.window) >= kMaxWindowSteps;
   if (const u64 last = std::exchange(last_, now)) window_time_ += now - last;
-  if (window_time_ >= kWindow) close_window(direction, counts_both_ways);
+  if (window_time_ >= kWindowDuration) close_window(direction, counts_both_ways);
 }
 
 // Adds the steps of the finished window to the sums. If only one direction counts, `window_time_` is not reset, so
 // after the first window, every frame closes a window.
 void MervaTurnCounter::close_window(Direction& direction, bool counts_both_ways) {
   const auto count = [](Direction& counted) {
-    counted.filtered =
-        static_cast<s16>(counted.filtered + std::clamp<s16>(counted.window, -kWindowSteps, kWindowSteps));
+    counted.filtered = static_cast<s16>(counted.filtered +
+                                        std::clamp<s16>(counted.window, -kMaxWindowSteps, kMaxWindowSteps));
   };
   if (counts_both_ways) {
     for (Direction& each : directions_) {
@@ -91,7 +91,7 @@ s16 MervaTurnCounter::result(bool filters, bool counts_both_ways) const {
   return has_moved_ && !counts_both_ways ? total_ : sum(filters);
 }
 
-void merva_detection_add(s16 step, s32 speed) {
+void merva_detection_add_step(s16 step, s32 speed) {
   if (merva_detect_mode == kMervaWaiting) {
     speed_seen = std::exchange(is_first_frame, false) ? 0 : speed;
   } else if (merva_detect_mode == kMervaCollecting) {
@@ -103,7 +103,7 @@ void merva_detection_add(s16 step, s32 speed) {
 
 void merva_orientation_tick() {
   if (merva_detect_mode == kMervaWaiting)
-    wait_for_motion();
+    check_for_motion();
   else if (merva_detect_mode == kMervaCollecting)
     detect_turn();
 }
@@ -120,8 +120,8 @@ void merva_speed_reset() {
   merva_detect_reset();
 }
 
-void merva_set_detect_mode(MervaDetectMode mode) {
-  const MervaDetectMode before = merva_detect_mode;
+void merva_set_detect_mode(MervaDetectionPhase mode) {
+  const MervaDetectionPhase before = merva_detect_mode;
   if (mode == before) return;
   merva_chip_stop(true);
   if (mode == kMervaWaiting) {
@@ -129,14 +129,14 @@ void merva_set_detect_mode(MervaDetectMode mode) {
     speed_seen = 0;
     is_first_frame = true;
     merva_chip_mode = merva_settings.saves_power ? kMervaBatches : kMervaSingle;
-    merva_chip_set_rate(kMervaIdleRate);
+    merva_chip_set_rate(kMervaIdleRateIndex);
   } else {
     if (before == kMervaWaiting) {
       ++merva_detection_counts.starts;
       ++merva_statistics.collections;
     }
     merva_detect_reset();
-    merva_chip_set_rate(kMervaTurningRate);
+    merva_chip_set_rate(kMervaTurningRateIndex);
     merva_chip_mode = kMervaSingle;
   }
   merva_chip_start();

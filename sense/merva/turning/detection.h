@@ -3,9 +3,9 @@
 #pragma once
 #include "common/types.h"
 
-enum MervaDetectMode : u8 { kMervaWaiting, kMervaCollecting, kMervaInactive };
-extern MervaDetectMode merva_detect_mode;
-void merva_set_detect_mode(MervaDetectMode mode);
+enum MervaDetectionPhase : u8 { kMervaWaiting, kMervaCollecting, kMervaInactive };
+extern MervaDetectionPhase merva_detect_mode;
+void merva_set_detect_mode(MervaDetectionPhase mode);
 
 // Counts steps in both directions within windows of time. Of each window, it counts at most two steps in each
 // direction, so that fidgeting is ignored.
@@ -29,7 +29,7 @@ class MervaTurnCounter {
   u64 window_time_ = 0, last_ = 0;  // in microseconds
 };
 
-void merva_detection_add(s16 step, s32 speed);
+void merva_detection_add_step(s16 step, s32 speed);
 void merva_orientation_tick();  // called for each frame
 void merva_speed_reset();
 void merva_detect_reset();

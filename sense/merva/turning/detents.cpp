@@ -18,7 +18,7 @@ u64 last_detent;
 u32 generated_frames;
 
 // Generates detents for tests of the haptics.
-void generate() {
+void generate_test_detent() {
   const MervaDetentGenerator& generator = merva_settings.detents.generator;
   if (!generator.is_on || ++generated_frames < generator.period) return;
   merva_detent_send(generator.steps, generator.duration);
@@ -34,16 +34,16 @@ void merva_step_output(s16 steps) {
   merva_summary_add(steps);
   const auto& settings = merva_settings.detents;
   if (!settings.are_sent) return;
-  generate();
+  generate_test_detent();
   const u64 now = microseconds_now();
   if (!detent.sum) detent.start = now;
   detent.sum = static_cast<s16>(detent.sum + steps);
   if (std::abs(detent.sum) < settings.threshold) {
     if (now - detent.start < kTimeout) return;
     detent.sum = 0;
-    return merva_count(kMervaSlowDetents);
+    return merva_count(kMervaTimedOutDetents);
   }
-  if (now - last_detent < settings.min_pause) return merva_count(kMervaQuickDetents);
+  if (now - last_detent < settings.min_pause) return merva_count(kMervaSuppressedDetents);
   const auto [sum, start] = std::exchange(detent, {});
   const u32 duration = static_cast<u32>(now - start);
   merva_detent_send(sum, duration);

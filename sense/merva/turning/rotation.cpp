@@ -6,10 +6,10 @@
 #include "sense/merva/sensor/rate.h"
 
 namespace {
-constexpr s32 kPeriod = 65536, kStep = kPeriod / 4;
+constexpr s32 kPatternPeriod = 65536, kStepAngle = kPatternPeriod / 4;
 
 // Returns a weighted mean. `weight` is the share of `now` in 1/256.
-constexpr s32 smooth(s32 before, s32 now, s32 weight) {
+constexpr s32 weighted_mean(s32 before, s32 now, s32 weight) {
   return before * (256 - weight) / 256 + now * weight / 256;
 }
 }  // namespace
@@ -25,23 +25,23 @@ s16 merva_arctangent(s32 in_phase, s32 quadrature) {
   return static_cast<s16>(quadrature < 0 ? -angle : angle);
 }
 
-void MervaRotation::update(const u16 (&signal)[kMervaPixels], const u16 (&baseline)[kMervaPixels],
+void MervaRotation::update(const u16 (&signal)[kMervaPixelCount], const u16 (&baseline)[kMervaPixelCount],
                            bool is_low_rate) {
-  constexpr s32 kCosine[kMervaPixels] = {2048, 1448, 0, -1448, -2048, -1448, 0, 1448};
+  constexpr s32 kCosine[kMervaPixelCount] = {2048, 1448, 0, -1448, -2048, -1448, 0, 1448};
   constexpr s32 kDefaultWrap = 32638, kLowRateWrap = 50000;
-  s16 light[kMervaPixels];
-  for (u32 i = 0; i < kMervaPixels; ++i) light[i] = static_cast<s16>(signal[i] - baseline[i]);
+  s16 light[kMervaPixelCount];
+  for (u32 i = 0; i < kMervaPixelCount; ++i) light[i] = static_cast<s16>(signal[i] - baseline[i]);
   const auto [least, largest] = std::ranges::minmax(light);
-  least_ = static_cast<s16>(smooth(least_, least, 26));
-  largest_ = static_cast<s16>(smooth(largest_, largest, 26));
+  least_ = static_cast<s16>(weighted_mean(least_, least, 26));
+  largest_ = static_cast<s16>(weighted_mean(largest_, largest, 26));
   const s32 middle = (largest_ - least_) / 2 + least_;
 
   s32 in_phase = 0, quadrature = 0;
-  for (u32 i = 0; i < kMervaPixels; ++i) {
+  for (u32 i = 0; i < kMervaPixelCount; ++i) {
     const s32 centred = static_cast<s16>(light[i] - middle);
     in_phase += kCosine[i] * centred;
     // The cosine, shifted by six pixels, is the sine.
-    quadrature += kCosine[(i + 6) % kMervaPixels] * centred;
+    quadrature += kCosine[(i + 6) % kMervaPixelCount] * centred;
   }
   in_phase_ = in_phase_ / 2 + in_phase / 2;
   quadrature_ = quadrature_ / 2 + quadrature / 2;
@@ -49,21 +49,22 @@ void MervaRotation::update(const u16 (&signal)[kMervaPixels], const u16 (&baseli
   const s16 angle = merva_arctangent(in_phase_, quadrature_);
   s32 moved = angle - angle_;
   angle_ = angle;
-  if (std::abs(moved) > (is_low_rate ? kLowRateWrap : kDefaultWrap)) moved -= moved > 0 ? kPeriod : -kPeriod;
+  if (std::abs(moved) > (is_low_rate ? kLowRateWrap : kDefaultWrap))
+    moved -= moved > 0 ? kPatternPeriod : -kPatternPeriod;
   phase_ += moved;
-  const s32 steps = phase_ / kStep;
-  phase_ -= steps * kStep;
+  const s32 steps = phase_ / kStepAngle;
+  phase_ -= steps * kStepAngle;
   step_ = static_cast<s16>(steps);
-  speed_ = is_low_rate ? moved : static_cast<s16>(smooth(speed_, moved, 76));
+  speed_ = is_low_rate ? moved : static_cast<s16>(weighted_mean(speed_, moved, 76));
 }
 
-std::optional<u32> MervaRotation::better_rate(u32 rate) {
+std::optional<u32> MervaRotation::suggested_rate(u32 rate) {
   constexpr s32 kSlow = 7280, kFast = 10923;
   constexpr u32 kSlowFrames = 5;
   const s32 speed = std::abs(speed_);
   if (speed <= kSlow && ++slow_frames_ < kSlowFrames) return std::nullopt;
   slow_frames_ = 0;
-  if (speed >= kFast) return std::min(rate, kMervaTurningRate) + 1;
+  if (speed >= kFast) return std::min(rate, kMervaTurningRateIndex) + 1;
   if (speed > kSlow) return std::nullopt;
-  return std::max(rate - 1, kMervaUsualRate);
+  return std::max(rate - 1, kMervaDefaultRateIndex);
 }

@@ -11,7 +11,8 @@ class MervaRotation {
  public:
   // `is_low_rate`: the frame belongs to a low rate, at which the pattern may move by more than half a period between two
   // frames.
-  void update(const u16 (&signal)[kMervaPixels], const u16 (&baseline)[kMervaPixels], bool is_low_rate);
+  void update(const u16 (&signal)[kMervaPixelCount], const u16 (&baseline)[kMervaPixelCount],
+              bool is_low_rate);
 
   s16 step() const { return step_; }  // steps of the latest frame; usually 0
   s16 angle() const { return angle_; }
@@ -19,7 +20,7 @@ class MervaRotation {
 
   // Returns the frame rate for the current speed: a higher one at once, a lower one only after five slow frames.
   // Otherwise returns nothing.
-  std::optional<u32> better_rate(u32 rate);
+  std::optional<u32> suggested_rate(u32 rate);
 
  private:
   s16 least_ = 0, largest_ = 0;  // smoothed minimum and maximum of the pixels

@@ -6,16 +6,16 @@
 #include <numbers>
 
 namespace {
-constexpr u16 kDark[kMervaPixels] = {};
+constexpr u16 kDark[kMervaPixelCount] = {};
 
 // The sensor's pixels after the pattern has moved by `place` periods.
 struct Pattern {
   explicit Pattern(double place, double contrast = 768) {
-    for (u32 i = 0; i < kMervaPixels; ++i)
+    for (u32 i = 0; i < kMervaPixelCount; ++i)
       pixels[i] =
           static_cast<u16>(contrast * (0.5 + 0.5 * std::cos(2 * std::numbers::pi * (place - i / 8.))));
   }
-  u16 pixels[kMervaPixels];
+  u16 pixels[kMervaPixelCount];
 };
 
 int steps_of(double periods_per_frame, u32 frames, double contrast) {
@@ -59,10 +59,10 @@ TEST(MervaRotation, AdaptsTheSensorsFrameRateToTheCrownsSpeed) {
     MervaRotation rotation;
     for (int i = 0; i < 100; ++i) rotation.update(Pattern(i * speed).pixels, kDark, false);
     std::optional<u32> last[5];
-    for (auto& wanted : last) wanted = rotation.better_rate(rate);
+    for (auto& wanted : last) wanted = rotation.suggested_rate(rate);
     EXPECT_EQ(last[3], fourth) << speed << ' ' << rate;
     EXPECT_EQ(last[4], fifth) << speed << ' ' << rate;
-    EXPECT_EQ(rotation.better_rate(rate), fourth) << "waits again before it reduces the rate further";
+    EXPECT_EQ(rotation.suggested_rate(rate), fourth) << "waits again before it reduces the rate further";
   }
 }
 }  // namespace

@@ -30,14 +30,14 @@ void output_step(s16 step, bool is_turning, bool is_held) {
 
 void merva_rotation_step(const merva_frame* frame, u32 reports_angle, u32 mode, u32 detect_mode,
                          u32 rate_setting, u16 exposure) {
-  const bool is_turning = frame->rate >= kMervaTurningRate;
+  const bool is_turning = frame->rate >= kMervaTurningRateIndex;
   const bool is_low_rate = mode == kMervaDetect && detect_mode == kMervaWaiting;
   if (!is_turning) merva_baselines.update_tracked(frame->reference);
-  rotation.update(frame->signal, merva_baselines.chosen(), is_low_rate);
+  rotation.update(frame->signal, merva_baselines.selected(), is_low_rate);
   if (!is_low_rate && !rate_setting)
-    if (const auto rate = rotation.better_rate(frame->rate)) merva_rate_request(*rate);
+    if (const auto rate = rotation.suggested_rate(frame->rate)) merva_rate_request(*rate);
   if (mode == kMervaDetect)
-    merva_detection_add(rotation.step(), rotation.speed());
+    merva_detection_add_step(rotation.step(), rotation.speed());
   else
     output_step(rotation.step(), is_turning, frame->stamp);
   if (reports_angle) merva_angle_record(static_cast<u16>(rotation.angle()), frame->rate, exposure);
@@ -51,9 +51,9 @@ void merva_rotation_reset() {
 void merva_auto_exposure(const merva_frame& frame, u16 exposure) {
   constexpr s32 kBrightest = 3897, kTolerance = 200;
   if (merva_chip_mode == kMervaDirect) return;
-  const auto& baseline = merva_baselines.chosen();
+  const auto& baseline = merva_baselines.selected();
   s32 least = 0xFFFF, largest = -0xFFFF;
-  for (u32 i = 0; i < kMervaPixels; ++i) {
+  for (u32 i = 0; i < kMervaPixelCount; ++i) {
     const s32 light = frame.signal[i] - static_cast<s16>(baseline[i]);
     least = std::min(least, light);
     largest = std::max(largest, light);

@@ -7,11 +7,11 @@
 #include "common/constant_maths.h"
 
 namespace {
-constexpr u32 kSectionSize = 5;
+constexpr u32 kCoefficientsPerSection = 5;
 
 // Butterworth band-pass filters for the pulse, from 0.5 to 5 Hz.
-using Coefficients = std::array<float, 3 * kSectionSize>;
-consteval Coefficients pulse_filter(double rate) {
+using Coefficients = std::array<float, 3 * kCoefficientsPerSection>;
+consteval Coefficients design_pulse_filter(double rate) {
   constexpr double kMinFrequency = 0.5, kMaxFrequency = 5;
   Coefficients coefficients{};
   u32 at = 0;
@@ -28,40 +28,43 @@ consteval Coefficients pulse_filter(double rate) {
   return coefficients;
 }
 
-struct RateClass {
+struct RateSettings {
   u32 rate;
-  ChannelFeature::Window window;
+  ChannelFeatureExtractor::Window window;
   Coefficients filter;
 };
-constexpr RateClass kClasses[] = {{64, {512, 400}, pulse_filter(64)},
-                                  {128, {1024, 800}, pulse_filter(128)},
-                                  {256, {2048, 1000}, pulse_filter(256)},
-                                  {0, {256, 200}, pulse_filter(32)}};  // used for all other rates
+constexpr RateSettings kRateSettings[] = {
+    {64, {512, 400}, design_pulse_filter(64)},
+    {128, {1024, 800}, design_pulse_filter(128)},
+    {256, {2048, 1000}, design_pulse_filter(256)},
+    {0, {256, 200}, design_pulse_filter(32)}};  // used for all other rates
 
-const RateClass& class_for(u32 rate) {
-  const RateClass* found = kClasses;
+const RateSettings& settings_for_rate(u32 rate) {
+  const RateSettings* found = kRateSettings;
   while (found->rate && found->rate != rate) ++found;
   return *found;
 }
 }  // namespace
 
-ChannelFeature::Window ChannelFeature::window_for(u32 rate) { return class_for(rate).window; }
+ChannelFeatureExtractor::Window ChannelFeatureExtractor::window_for(u32 rate) {
+  return settings_for_rate(rate).window;
+}
 
-void ChannelFeature::configure(u32 rate) {
-  const RateClass& wanted = class_for(rate);
+void ChannelFeatureExtractor::configure(u32 rate) {
+  const RateSettings& wanted = settings_for_rate(rate);
   rate_ = rate;
   window_ = wanted.window;
   count_ = -window_.warm_up;
-  filter_.emplace(reinterpret_cast<const float(&)[3 * kSectionSize]>(wanted.filter));
+  filter_.emplace(reinterpret_cast<const float(&)[3 * kCoefficientsPerSection]>(wanted.filter));
 }
 
-void ChannelFeature::Extremes::add(float value) {
+void ChannelFeatureExtractor::Extremes::add(float value) {
   if (count == kMaxExtremes) return;
   sum += value;
   ++count;
 }
 
-void ChannelFeature::add_filtered(float value) {
+void ChannelFeatureExtractor::add_filtered(float value) {
   const auto [before, middle] = last_;
   if (before < middle && middle > value) sums_.peaks.add(middle);
   if (before > middle && middle < value) sums_.valleys.add(middle);
@@ -69,7 +72,7 @@ void ChannelFeature::add_filtered(float value) {
   sums_.squares += value * value;
 }
 
-ChannelFeatureRecord ChannelFeature::finish(const OpticalSample& sample) const {
+ChannelFeatures ChannelFeatureExtractor::finish(const OpticalSample& sample) const {
   const float frames = static_cast<float>(window_.frames), mean = sums_.filtered / frames;
   const float variance = sums_.squares / frames - mean * mean;
   return {.time = 0,
@@ -78,10 +81,10 @@ ChannelFeatureRecord ChannelFeature::finish(const OpticalSample& sample) const {
           .mark = sample.mark,
           .rate = sample.rate,
           .current = sample.current,
-          .photodiodes = static_cast<u8>(selected_photodiode(sample)),
-          .light = static_cast<u8>(selected_light(sample)),
+          .photodiodes = static_cast<u8>(photodiode_mask(sample)),
+          .light = static_cast<u8>(lamp_mask(sample)),
           .gain = sample.gain,
-          .motion = float_to_q_sat(24, sums_.motion.largest()),
+          .motion = float_to_q_sat(24, sums_.motion.max_axis_variance()),
           .mean_difference = static_cast<s32>(sums_.difference / frames),
           .mean_second = static_cast<s32>(sums_.second / frames),
           .deviation = static_cast<u32>(variance > 0 ? std::sqrt(variance) : 0),
@@ -90,8 +93,8 @@ ChannelFeatureRecord ChannelFeature::finish(const OpticalSample& sample) const {
           .flagged_frames = sums_.flagged};
 }
 
-std::optional<ChannelFeatureRecord> ChannelFeature::add(const OpticalSample& sample,
-                                                        const std::optional<Acceleration>& acceleration) {
+std::optional<ChannelFeatures> ChannelFeatureExtractor::add(const OpticalSample& sample,
+                                                            const std::optional<Acceleration>& acceleration) {
   if (sample.flags == kSampleMissing) return {};
   if (sample.rate != rate_ || sample.flags == kSampleSaturated) configure(sample.rate);
   if (sample.flags == kSampleSaturated) return {};

@@ -8,7 +8,7 @@
 #include "sense/optical/motion_variance.h"
 
 #pragma pack(push, 1)
-struct ChannelFeatureRecord {
+struct ChannelFeatures {
   u64 time;
   u32 enabled, running;  // a bit for each enabled mode, and for each running algorithm
   u8 mark;               // see OpticalSample::mark
@@ -23,9 +23,9 @@ struct ChannelFeatureRecord {
   u16 flagged_frames;
 };
 #pragma pack(pop)
-static_assert(sizeof(ChannelFeatureRecord) == 50);
+static_assert(sizeof(ChannelFeatures) == 50);
 
-class ChannelFeature {
+class ChannelFeatureExtractor {
  public:
   struct Window {
     s32 frames, warm_up;
@@ -34,8 +34,8 @@ class ChannelFeature {
 
   // Adds a sample, and the wrist's acceleration if it is known. Returns the result at the end of a window, otherwise
   // nothing.
-  std::optional<ChannelFeatureRecord> add(const OpticalSample& sample,
-                                          const std::optional<Acceleration>& acceleration = {});
+  std::optional<ChannelFeatures> add(const OpticalSample& sample,
+                                     const std::optional<Acceleration>& acceleration = {});
 
  private:
   static constexpr u32 kSections = 3, kMaxExtremes = 40;
@@ -54,7 +54,7 @@ class ChannelFeature {
 
   void configure(u32 rate);
   void add_filtered(float value);
-  ChannelFeatureRecord finish(const OpticalSample& sample) const;
+  ChannelFeatures finish(const OpticalSample& sample) const;
 
   u32 rate_ = 0;
   s32 count_ = 0;  // number of frames in the window; negative while the filter settles

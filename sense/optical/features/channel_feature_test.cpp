@@ -16,12 +16,12 @@ OpticalSample sample_at(u32 frame, u32 rate, double amplitude) {
           .second_value = 500'000};
 }
 
-TEST(ChannelFeature, MeasuresThePulseAtEachSamplingRate) {
+TEST(ChannelFeatureExtractor, MeasuresThePulseAtEachSamplingRate) {
   constexpr double kAmplitude = 10'000;
   for (const u32 rate : {64u, 128u, 256u}) {
     SCOPED_TRACE(rate);
-    ChannelFeature feature;
-    const auto [frames, warm_up] = ChannelFeature::window_for(rate);
+    ChannelFeatureExtractor feature;
+    const auto [frames, warm_up] = ChannelFeatureExtractor::window_for(rate);
     const u32 first = static_cast<u32>(frames + warm_up);
     for (u32 i = 1; i <= first + static_cast<u32>(frames); ++i) {
       const auto record = feature.add(sample_at(i, rate, kAmplitude));
@@ -35,9 +35,9 @@ TEST(ChannelFeature, MeasuresThePulseAtEachSamplingRate) {
   }
 }
 
-TEST(ChannelFeature, RestartsAfterASaturatedSample) {
-  ChannelFeature feature;
-  const auto [frames, warm_up] = ChannelFeature::window_for(64);
+TEST(ChannelFeatureExtractor, RestartsAfterASaturatedSample) {
+  ChannelFeatureExtractor feature;
+  const auto [frames, warm_up] = ChannelFeatureExtractor::window_for(64);
   const u32 all = static_cast<u32>(frames + warm_up);
   for (u32 i = 1; i < all; ++i) ASSERT_FALSE(feature.add(sample_at(i, 64, 1000)));
   OpticalSample overrun = sample_at(0, 64, 1000);

@@ -16,18 +16,18 @@ namespace {
 const FeatureProfile* profile = kFeatureProfiles;
 u32 selected;
 u32 measured_modes;  // kFrameBegins... flags of the running modes
-ChannelFeature channels[8];
-u8 channel_of[kNoFeature];  // the channel for each sample code, counted from 1; 0: none
+ChannelFeatureExtractor channels[8];
+u8 channel_of[kUnusedFeatureCode];  // the channel for each sample code, counted from 1; 0: none
 
 // Bit n of `context.enabled` stands for mode n, and bit n of `context.running` for algorithm n.
-u32 profile_for(const FrameContext& context) {
+u32 profile_number_for(const FrameContext& context) {
   constexpr u32 kVandrelModes = 1 << kVandrelKey | 1 << kVandrelEpisodesKey;
   if (context.enabled & kVandrelModes) return 1;
   if (context.enabled >> kContinuousKey & 1 && has_algorithm(context.running, kTachogram)) return 2;
   return context.enabled >> kBandPassKey & 1 && has_algorithm(context.running, kBandPass) ? 4 : 3;
 }
 
-void report(const FeatureInput& input, ChannelFeatureRecord record) {
+void report(const FeatureInput& input, ChannelFeatures record) {
   static u16 sequence;
   constexpr s32 kUnknown = 0x7FFF'FFFF;
   record.time = input.time;
@@ -39,7 +39,7 @@ void report(const FeatureInput& input, ChannelFeatureRecord record) {
     u8 id = 0x47;
     u16 sequence;
     u8 tag;
-    ChannelFeatureRecord record;
+    ChannelFeatures record;
   } report{.sequence = sequence++, .tag = optical_settings.report_tag, .record = record};
   static_assert(sizeof report == 54);
   optical_report_send(&report, sizeof report);
@@ -49,10 +49,10 @@ void report(const FeatureInput& input, ChannelFeatureRecord record) {
 void quolla_profile_select(u32 number) {
   if (number && number <= std::size(kFeatureProfiles)) profile = &kFeatureProfiles[number - 1];
   selected = number;
-  std::ranges::fill(channels, ChannelFeature());
+  std::ranges::fill(channels, ChannelFeatureExtractor());
   std::ranges::fill(channel_of, u8{0});
   for (u8 channel = 0; channel < std::size(channels); ++channel)
-    if (profile->codes[channel] != kNoFeature)
+    if (profile->codes[channel] != kUnusedFeatureCode)
       channel_of[profile->codes[channel]] = static_cast<u8>(channel + 1);
 }
 
@@ -60,8 +60,8 @@ void optical_features_step(const FeatureInput& input) {
   const u16 status = input.samples[0].status;
   // Modes are noted even while another mode's profile is selected. For example, the heart-rate mode may begin while slow
   // measurements run, but its profile is only selected when they end.
-  measured_modes = modes_after(measured_modes, status);
-  const u32 wanted = profile_for(input.context);
+  measured_modes = running_modes_after(measured_modes, status);
+  const u32 wanted = profile_number_for(input.context);
   if (wanted != selected || std::exchange(optical_features_must_restart, u8{0}))
     quolla_profile_select(wanted);
   if (status & profile->begins)

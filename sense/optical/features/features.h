@@ -8,9 +8,9 @@
 
 struct FeatureProfile {
   u16 begins, ends;         // FrameStatus bits that mark the begin and end of the profile's mode
-  std::array<u8, 8> codes;  // codes of the samples; kNoFeature: unused
+  std::array<u8, 8> codes;  // codes of the samples; kUnusedFeatureCode: unused
 };
-constexpr u8 kNoFeature = 0xFF;
+constexpr u8 kUnusedFeatureCode = 0xFF;
 extern const FeatureProfile kFeatureProfiles[4];  // defined by each generation
 
 void quolla_profile_select(u32 profile);  // 1 to 4; other values restart the current profile

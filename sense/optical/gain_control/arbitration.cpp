@@ -6,22 +6,22 @@
 #include "sense/optical/gain_control/model.h"
 
 namespace {
-AgcEntry entries[kAgcKeys];
+AgcKeySettings entries[kAgcKeyCount];
 u32 entry_count;
 
-struct User {
+struct ClientSettings {
   u32 client;
   const AgcSettings* settings;
 };
-struct Users {
-  User list[kAgcClients];
+struct ClientSettingsList {
+  ClientSettings list[kAgcClientCount];
   u32 count = 0;
-  std::span<const User> all() const { return std::span(list).first(count); }
+  std::span<const ClientSettings> all() const { return std::span(list).first(count); }
 };
 
-Users other_users(u32 client, u32 active, u32 key) {
-  Users users;
-  for (u32 other = 0; other < kAgcClients; ++other) {
+ClientSettingsList other_client_settings(u32 client, u32 active, u32 key) {
+  ClientSettingsList users;
+  for (u32 other = 0; other < kAgcClientCount; ++other) {
     if (other == client || !(active >> other & 1)) continue;
     const AgcSettings* const settings = agc_client_settings(other, key);
     if (settings) users.list[users.count++] = {other, settings};
@@ -29,27 +29,27 @@ Users other_users(u32 client, u32 active, u32 key) {
   return users;
 }
 
-u32 best_priority(const Users& users) {
+u32 lowest_priority_number(const ClientSettingsList& users) {
   u32 best = 255;
-  for (const User& user : users.all()) best = std::min(best, agc_client_priority(user.client));
+  for (const ClientSettings& user : users.all()) best = std::min(best, agc_client_priority(user.client));
   return best;
 }
 
-bool may_merge(const User& user) {
+bool can_merge(const ClientSettings& user) {
   const bool is_pimbo = user.client == kAgcFirstPimboClient || user.client == kAgcSecondPimboClient ||
                         user.client == kAgcThirdPimboClient;
   return user.settings->state == kAgcTuned || is_pimbo;
 }
 
 // Merges the settings of all users. Users that do not support the common rate are ignored.
-void merge(AgcSettings& to, const Users& users) {
+void merge_settings(AgcSettings& to, const ClientSettingsList& users) {
   const AgcSettings own = to;
   u8 common = own.rate_classes;
-  for (const User& user : users.all()) {
-    if (!may_merge(user)) continue;
+  for (const ClientSettings& user : users.all()) {
+    if (!can_merge(user)) continue;
     const AgcSettings& other = *user.settings;
-    if (agc_gain(other.min_gain) > agc_gain(to.min_gain)) to.min_gain = other.min_gain;
-    if (agc_gain(other.max_gain) < agc_gain(to.max_gain)) to.max_gain = other.max_gain;
+    if (agc_gain_from_code(other.min_gain) > agc_gain_from_code(to.min_gain)) to.min_gain = other.min_gain;
+    if (agc_gain_from_code(other.max_gain) < agc_gain_from_code(to.max_gain)) to.max_gain = other.max_gain;
     to.dark_limit = std::min(to.dark_limit, other.dark_limit);
     to.light_limit = std::min(to.light_limit, other.light_limit);
     common &= other.rate_classes;
@@ -60,14 +60,14 @@ void merge(AgcSettings& to, const Users& users) {
   u32 place = 0;
   for (u32 rate_class = 0; rate_class < 8 && place < kLimits; ++rate_class) {
     if (!(to.rate_classes >> rate_class & 1)) continue;
-    float first = noise_limit(own, rate_class), second = second_noise_limit(own, rate_class);
-    for (const User& user : users.all()) {
-      if (!may_merge(user) || !(user.settings->rate_classes >> rate_class & 1)) continue;
+    float first = noise_limit(own, rate_class), second = daylight_limit(own, rate_class);
+    for (const ClientSettings& user : users.all()) {
+      if (!can_merge(user) || !(user.settings->rate_classes >> rate_class & 1)) continue;
       first = std::max(first, noise_limit(*user.settings, rate_class));
-      second = std::max(second, second_noise_limit(*user.settings, rate_class));
+      second = std::max(second, daylight_limit(*user.settings, rate_class));
     }
     to.noise_limits[place] = first;
-    to.second_noise_limits[place++] = second;
+    to.daylight_limits[place++] = second;
   }
 }
 
@@ -76,33 +76,34 @@ void merge(AgcSettings& to, const Users& users) {
 void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority) {
   const AgcSettings* const own = agc_client_settings(client, key);
   if (!own) return;
-  const Users others = other_users(client, active, key);
-  const auto priority = [](const User& user) { return agc_client_priority(user.client); };
-  User leader{client, own};
-  const u32 best = others.count ? best_priority(others) : ~0u, rank = priority(leader);
-  if (best < rank || (best == rank && mode != kClientRetunes)) return;
-  if (others.count && mode == kClientLeaves) leader = *std::ranges::min_element(others.all(), {}, priority);
+  const ClientSettingsList others = other_client_settings(client, active, key);
+  const auto priority = [](const ClientSettings& user) { return agc_client_priority(user.client); };
+  ClientSettings leader{client, own};
+  const u32 best = others.count ? lowest_priority_number(others) : ~0u, rank = priority(leader);
+  if (best < rank || (best == rank && mode != kClientRetuned)) return;
+  if (others.count && mode == kClientLeft) leader = *std::ranges::min_element(others.all(), {}, priority);
   AgcSettings settings = *leader.settings;
-  if (!others.count && mode == kClientLeaves)
+  if (!others.count && mode == kClientLeft)
     settings.state = settings.current = settings.min_gain = settings.max_gain = 0;
   const bool was_tuned = settings.state == kAgcTuned;
   const bool adopts_rate =
       te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < priority(leader);
   if (adopts_rate && settings.state >= kAgcTuned && settings.state <= kAgcMerged)
     settings.state = static_cast<u8>(settings.state + kAgcTunedAtOtherRate - kAgcTuned);
-  const bool merges = mode != kClientAlone && (mode == kClientLeaves || client != kAgcHostClient);
-  if (was_tuned && merges && others.count) merge(settings, others);
+  const bool merges = mode != kClientAlone && (mode == kClientLeft || client != kAgcHostClient);
+  if (was_tuned && merges && others.count) merge_settings(settings, others);
   entries[entry_count++] = {static_cast<u16>(key), settings};
 }
 }  // namespace
 
 void agc_arbitrate(u32 client, u32 mode, u32 active) {
   u32 green_priority = 255;
-  for (u32 key = 0; key < kAgcKeys; ++key)
+  for (u32 key = 0; key < kAgcKeyCount; ++key)
     if (te_quolla_get_optical_led_wl(key / 4) == kGreenLight)
-      green_priority = std::min(green_priority, best_priority(other_users(client, active, key)));
+      green_priority =
+          std::min(green_priority, lowest_priority_number(other_client_settings(client, active, key)));
   entry_count = 0;
-  for (u32 key = 0; key < kAgcKeys; ++key) arbitrate_key(client, mode, active, key, green_priority);
+  for (u32 key = 0; key < kAgcKeyCount; ++key) arbitrate_key(client, mode, active, key, green_priority);
 }
 
-std::span<const AgcEntry> agc_entries() { return std::span(entries).first(entry_count); }
+std::span<const AgcKeySettings> agc_arbitrated_settings() { return std::span(entries).first(entry_count); }

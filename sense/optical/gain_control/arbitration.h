@@ -4,12 +4,12 @@
 
 #include "sense/optical/gain_control/settings.h"
 
-struct AgcEntry {
+struct AgcKeySettings {
   u16 key;
   AgcSettings settings;
 };
-enum AgcMode : u32 { kClientLeaves, kClientJoins, kClientAlone, kClientRetunes };
+enum AgcClientEvent : u32 { kClientLeft, kClientJoined, kClientAlone, kClientRetuned };
 
 // Called when a client joins or leaves. `active` has a bit for each client that uses gain control.
 void agc_arbitrate(u32 client, u32 mode, u32 active);
-std::span<const AgcEntry> agc_entries();
+std::span<const AgcKeySettings> agc_arbitrated_settings();

@@ -9,20 +9,20 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-u8 first_gain(u32 measurement, u32 sub) {
+u8 initial_gain(u32 measurement, u32 photodiode) {
   constexpr u8 kHigh = 5;
-  const bool is_near = te_quolla_pd_near_led(measurement, sub);
-  if (agc_measurement(measurement).is_slow) return is_near;
+  const bool is_near = te_quolla_pd_near_led(measurement, photodiode);
+  if (agc_measurement_info(measurement).is_slow) return is_near;
   return te_quolla_get_optical_led_wl(measurement) <= kRedLight && !is_near ? kHigh : 0;
 }
 
-constexpr s32 kMaxValue = 0x7F'FFFF;  // largest value of a photodiode
-bool is_overrun(const OpticalSample& sample) {
-  return std::max(lit_value(sample), dark_value(sample)) >= kMaxValue;
+constexpr s32 kMaxPhotodiodeValue = 0x7F'FFFF;  // largest value of a photodiode
+bool is_at_maximum(const OpticalSample& sample) {
+  return std::max(lit_value(sample), dark_value(sample)) >= kMaxPhotodiodeValue;
 }
 
 // What a frame shows about the channel's gains and lamp current.
-struct InForce {
+struct AppliedSettings {
   bool changes = true;  // whether the chip uses those that were changed last
   bool others = true;   // whether the chip uses the others
   bool is_good;         // whether the frame's samples are valid
@@ -30,33 +30,34 @@ struct InForce {
 // Compares the frame's gains and lamp current with those of the channel. If they differ, sends the channel's values to
 // the chip again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless,
 // since they show that there is too much light.
-InForce compare(const AgcChannel& channel, const AgcSamples& samples) {
-  const u16 status = is_overrun(samples.all[0]) ? 0 : samples.all[0].flags & ~kSampleClipped;
-  InForce in_force{.is_good = status == 0};
+AppliedSettings check_applied_settings(const AgcChannel& channel, const AgcSamples& samples) {
+  const u16 status = is_at_maximum(samples.all[0]) ? 0 : samples.all[0].flags & ~kSampleClipped;
+  AppliedSettings applied{.is_good = status == 0};
   for (u32 i = 0; i < samples.all.size(); ++i) {
-    const u32 sub = samples.keys[i] % 4u, wanted = agc_gain(channel.gains[sub]);
+    const u32 photodiode = samples.keys[i] % 4u, wanted = agc_gain_from_code(channel.gains[photodiode]);
     if (samples.all[i].gain == wanted && !status) continue;
-    hw_arbiter_slot_gain(channel.measurement, sub, agc_gain_code(wanted));
-    (channel.gain_changed[sub] ? in_force.changes : in_force.others) = false;
+    hw_arbiter_set_gain(channel.measurement, photodiode, agc_gain_code(wanted));
+    (channel.gain_changed[photodiode] ? applied.changes : applied.others) = false;
   }
   if (channel.current != samples.all[0].current || status) {
     hw_arbiter_slot_flag(channel.measurement, channel.current);
-    (channel.current_changed ? in_force.changes : in_force.others) = false;
+    (channel.current_changed ? applied.changes : applied.others) = false;
   }
-  return in_force;
+  return applied;
 }
 
-// Only green measurements have a common rate (rate_agreement.h). The others take the best rate that they have found.
+// Only green measurements have a common rate (common_rate_selector.h). The others take the best rate that they have
+// found.
 bool waits_for_common_rate(const AgcChannel& channel) {
   return !agc_single_led(channel.rate_classes) &&
          te_quolla_get_optical_led_wl(channel.measurement) == kGreenLight;
 }
 
-void apply_found(AgcChannel& channel) {
-  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
-    if (!channel.tunes(sub)) continue;
-    channel.gain_changed[sub] = true;
-    channel.gains[sub] = channel.found.gains[sub];
+void apply_found_settings(AgcChannel& channel) {
+  for (u32 photodiode = 0; photodiode < AgcChannel::kPhotodiodeCount; ++photodiode) {
+    if (!channel.is_photodiode_tuned(photodiode)) continue;
+    channel.gain_changed[photodiode] = true;
+    channel.gains[photodiode] = channel.found.gains[photodiode];
   }
   channel.rate_class = channel.found.rate_class;
   channel.current_changed = true;
@@ -64,18 +65,18 @@ void apply_found(AgcChannel& channel) {
   agc_clear_averages(channel);
 }
 
-void track(AgcChannel& channel, const AgcSamples& samples) {
+void update_averages(AgcChannel& channel, const AgcSamples& samples) {
   const u32 unit = samples.rate ? 256 / samples.rate : 0;
   const double share = 0.01 * unit;
   for (u32 i = 0; i < samples.all.size(); ++i) {
-    const u32 sub = samples.keys[i] % 4u;
-    if (!channel.tunes(sub)) continue;
+    const u32 photodiode = samples.keys[i] % 4u;
+    if (!channel.is_photodiode_tuned(photodiode)) continue;
     const OpticalSample& sample = samples.all[i];
-    AgcChannel::Averages& averages = channel.averages[sub];
+    AgcChannel::Averages& averages = channel.averages[photodiode];
     averages.dark = static_cast<float>(share * std::max(dark_value(sample), 0) + (1 - share) * averages.dark);
     averages.light =
         static_cast<float>(share * (lit_value(sample) - dark_value(sample)) + (1 - share) * averages.light);
-    channel.ready |= static_cast<u8>(1 << sub);
+    channel.ready |= static_cast<u8>(1 << photodiode);
   }
   ++channel.frames;
   channel.time = static_cast<u16>(channel.time + unit);
@@ -85,39 +86,41 @@ void track(AgcChannel& channel, const AgcSamples& samples) {
 // such as modulated light, do not count: it could not find new settings.
 bool is_overexposed(const AgcChannel& channel, const AgcSamples& samples) {
   for (u32 i = 0; i < samples.all.size(); ++i) {
-    const u32 sub = samples.keys[i] % 4u;
-    if (!is_overrun(samples.all[i]) || !channel.tunes(sub) || !optical_meas_type_active(samples.all[i].type))
+    const u32 photodiode = samples.keys[i] % 4u;
+    if (!is_at_maximum(samples.all[i]) || !channel.is_photodiode_tuned(photodiode) ||
+        !optical_meas_type_active(samples.all[i].type))
       continue;
-    const bool can_be_dimmed = dark_value(samples.all[i]) < kMaxValue && channel.current > kMinLampCurrent;
-    if (can_be_dimmed || channel.gains[sub] != channel.settings[sub].min_gain) return true;
+    const bool can_be_dimmed =
+        dark_value(samples.all[i]) < kMaxPhotodiodeValue && channel.current > kMinLampCurrent;
+    if (can_be_dimmed || channel.gains[photodiode] != channel.settings[photodiode].min_gain) return true;
   }
   return false;
 }
 
 // Performs one step of the state machine. Returns whether the next step can use the same frame.
-bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_force) {
+bool advance_state(AgcChannel& channel, const AgcSamples& samples, const AppliedSettings& applied) {
   switch (channel.state) {
-    case kAgcAverages:
-    case kAgcAveragesAgain:
-      if (!agc_evaluate(channel, samples, in_force.changes)) return false;
-      channel.state = channel.state == kAgcAverages ? kAgcSearches : kAgcChecks;
+    case kAgcAveraging:
+    case kAgcAveragingAgain:
+      if (!agc_evaluate(channel, samples, applied.changes)) return false;
+      channel.state = channel.state == kAgcAveraging ? kAgcSearching : kAgcChecking;
       return true;
-    case kAgcSearches:
+    case kAgcSearching:
       agc_led_currents(channel);
-      channel.state = waits_for_common_rate(channel) ? kAgcSearched : kAgcAveragesAgain;
-      if (channel.state == kAgcAveragesAgain) apply_found(channel);
+      channel.state = waits_for_common_rate(channel) ? kAgcAwaitingRate : kAgcAveragingAgain;
+      if (channel.state == kAgcAveragingAgain) apply_found_settings(channel);
       return false;
-    case kAgcChecks: {
+    case kAgcChecking: {
       // While a photodiode is saturated, its real light is unknown. Each search then only halves the gain until the
       // lowest one is reached, and dims the lamp afterwards.
       constexpr u32 kWhileSaturated = 7;
-      const u32 default_retries = agc_measurement(channel.measurement).is_slow ? 0 : 3;
+      const u32 default_retries = agc_measurement_info(channel.measurement).is_slow ? 0 : 3;
       const u32 retries = is_overexposed(channel, samples) ? kWhileSaturated : default_retries;
-      channel.state = agc_settle_check(channel, retries) ? kAgcSettled : kAgcSearches;
+      channel.state = agc_settle_check(channel, retries) ? kAgcSettled : kAgcSearching;
       return true;
     }
     case kAgcSettled:
-      if (in_force.changes) track(channel, samples);
+      if (applied.changes) update_averages(channel, samples);
       return false;
     default: return false;
   }
@@ -125,8 +128,8 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
 }  // namespace
 
 void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
-  const InForce in_force = compare(channel, samples);
-  for (u32 steps = 0; steps < 4 && advance(channel, samples, in_force); ++steps) {
+  const AppliedSettings applied = check_applied_settings(channel, samples);
+  for (u32 steps = 0; steps < 4 && advance_state(channel, samples, applied); ++steps) {
   }
   // Sunlight changes with each swing of the arm, so frames without saturation only reduce the score.
   if (channel.state != kAgcSettled)
@@ -137,8 +140,8 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
     --channel.overexposure_score;
   // Faulty samples cannot show whether the settings are in force. The channel then counts as settled nevertheless, so
   // that the host learns that gain control has finished.
-  const bool is_in_force = in_force.changes && in_force.others;
-  channel.is_settled = channel.state == kAgcSettled && (is_in_force || !in_force.is_good);
+  const bool is_in_force = applied.changes && applied.others;
+  channel.is_settled = channel.state == kAgcSettled && (is_in_force || !applied.is_good);
   if (channel.is_settled || channel.is_reported || !samples.rate) return;
   const u32 period = static_cast<u32>(sensing_second / samples.rate);
   channel.ticks += period;
@@ -152,28 +155,28 @@ u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_d
   }
   if (!is_up_to_date) return 0;
   for (u32 i = 0; i < samples.all.size(); ++i) {
-    const u32 sub = samples.keys[i] % 4u;
-    if (!channel.tunes(sub)) continue;
+    const u32 photodiode = samples.keys[i] % 4u;
+    if (!channel.is_photodiode_tuned(photodiode)) continue;
     if (!optical_meas_type_active(samples.all[i].type)) {
       agc_clear_averages(channel);
       return 0;
     }
-    AgcChannel::Sums& sums = channel.sums[sub];
+    AgcChannel::Sums& sums = channel.sums[photodiode];
     sums.dark += dark_value(samples.all[i]);
     sums.lit += lit_value(samples.all[i]);
     sums.brightest = std::max(sums.brightest, dark_value(samples.all[i]));
   }
   ++channel.frames;
   channel.time = static_cast<u16>(channel.time + 256 / std::max(samples.rate, 1u));
-  if (channel.time < (agc_measurement(channel.measurement).is_slow ? 128 : 20)) return 0;
-  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
-    if (!channel.tunes(sub)) continue;
+  if (channel.time < (agc_measurement_info(channel.measurement).is_slow ? 128 : 20)) return 0;
+  for (u32 photodiode = 0; photodiode < AgcChannel::kPhotodiodeCount; ++photodiode) {
+    if (!channel.is_photodiode_tuned(photodiode)) continue;
     const auto mean = [&](s64 sum) {
       return std::round(static_cast<float>(sum) / static_cast<float>(channel.frames));
     };
-    const auto& [dark, lit, brightest] = channel.sums[sub];
-    channel.averages[sub] = {static_cast<float>(brightest), mean(lit) - mean(dark)};
-    channel.ready |= static_cast<u8>(1 << sub);
+    const auto& [dark, lit, brightest] = channel.sums[photodiode];
+    channel.averages[photodiode] = {static_cast<float>(brightest), mean(lit) - mean(dark)};
+    channel.ready |= static_cast<u8>(1 << photodiode);
   }
   return 1;
 }
@@ -186,40 +189,41 @@ void agc_clear_averages(AgcChannel& channel) {
 }
 
 void agc_channel_rate_bits_load(AgcChannel& channel) {
-  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
-    if (channel.uses >> sub & 1 && channel.settings[sub].state == kAgcTuned)
-      channel.rate_classes = channel.settings[sub].rate_classes;
+  for (u32 photodiode = 0; photodiode < AgcChannel::kPhotodiodeCount; ++photodiode)
+    if (channel.uses >> photodiode & 1 && channel.settings[photodiode].state == kAgcTuned)
+      channel.rate_classes = channel.settings[photodiode].rate_classes;
 }
 
 u32 agc_settle_check(AgcChannel& channel, u32 retries) {
   AgcMargins margins;
   agc_default_limits(channel.measurement, &margins);
-  channel.over = channel.failed_photodiodes = channel.failed_noise = channel.failed_second_noise =
+  channel.over = channel.failed_photodiodes = channel.failed_noise = channel.failed_daylight =
       channel.passed = 0;
   u32 checked = 0;
-  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
-    if (!channel.tunes(sub)) continue;
-    const AgcSettings& settings = channel.settings[sub];
-    const auto [dark, light] = channel.averages[sub];
-    const u32 gain = agc_gain(channel.gains[sub]);
+  for (u32 photodiode = 0; photodiode < AgcChannel::kPhotodiodeCount; ++photodiode) {
+    if (!channel.is_photodiode_tuned(photodiode)) continue;
+    const AgcSettings& settings = channel.settings[photodiode];
+    const auto [dark, light] = channel.averages[photodiode];
+    const u32 gain = agc_gain_from_code(channel.gains[photodiode]);
     const float scaled_light =
         hw_arbiter_scale_adc(static_cast<s32>((1 + margins.brighter) * light), gain, 1);
     const float reduced_dark =
-        std::trunc(std::max((1 - margins.less_dark) * dark - margins.offset * kRange, 0.0f));
+        std::trunc(std::max((1 - margins.less_dark) * dark - margins.offset * kPhotodiodeRange, 0.0f));
     const float scaled_dark = hw_arbiter_scale_adc(static_cast<s32>(reduced_dark), gain, 1);
-    const bool is_over =
-        reduced_dark > static_cast<float>(settings.dark_limit) / 100 * kRange ||
-        std::trunc((1 - margins.dimmer) * light) > static_cast<float>(settings.light_limit) / 100 * kRange;
+    const bool is_over = reduced_dark > static_cast<float>(settings.dark_limit) / 100 * kPhotodiodeRange ||
+                         std::trunc((1 - margins.dimmer) * light) >
+                             static_cast<float>(settings.light_limit) / 100 * kPhotodiodeRange;
     float ratio;
-    const u8 bit = static_cast<u8>(1 << sub);
-    const bool first = agc_pd_check(channel, sub, &ratio, scaled_light);
-    const bool second = te_quolla_get_pd_sum_bf(channel, sub, channel.rate_class, channel.gains[sub], &ratio,
-                                                scaled_light, scaled_dark);
-    const bool third = agc_noise_test(channel, sub, channel.rate_class, &ratio, scaled_light, scaled_dark);
+    const u8 bit = static_cast<u8>(1 << photodiode);
+    const bool first = agc_pd_check(channel, photodiode, &ratio, scaled_light);
+    const bool second = te_quolla_get_pd_sum_bf(channel, photodiode, channel.rate_class,
+                                                channel.gains[photodiode], &ratio, scaled_light, scaled_dark);
+    const bool third =
+        agc_noise_test(channel, photodiode, channel.rate_class, &ratio, scaled_light, scaled_dark);
     if (is_over) channel.over |= bit;
     if (!first) channel.failed_photodiodes |= bit;
     if (!second) channel.failed_noise |= bit;
-    if (!third) channel.failed_second_noise |= bit;
+    if (!third) channel.failed_daylight |= bit;
     channel.passed = static_cast<u8>(channel.passed + (!is_over && first && second && third));
     ++checked;
   }
@@ -235,20 +239,20 @@ void AgcChannel::load() {
   overexposure_score = 0;
   current = 0;
   tuned = 0;
-  for (u32 sub = 0; sub < kSubs; ++sub) {
-    gain_changed[sub] = false;
-    gains[sub] = 0;
-    if (!(uses >> sub & 1)) continue;
-    if (is_tuned(settings[sub])) {
-      tuned |= static_cast<u8>(1 << sub);
-      current = agc_measurement(measurement).first_current;
-      gain_changed[sub] = current_changed = true;
-      gains[sub] = first_gain(measurement, sub);
+  for (u32 photodiode = 0; photodiode < kPhotodiodeCount; ++photodiode) {
+    gain_changed[photodiode] = false;
+    gains[photodiode] = 0;
+    if (!(uses >> photodiode & 1)) continue;
+    if (is_tuned(settings[photodiode])) {
+      tuned |= static_cast<u8>(1 << photodiode);
+      current = agc_measurement_info(measurement).first_current;
+      gain_changed[photodiode] = current_changed = true;
+      gains[photodiode] = initial_gain(measurement, photodiode);
     } else {
-      if (has_fixed_current(settings[sub])) current = settings[sub].current;
-      gains[sub] = settings[sub].min_gain;
+      if (has_fixed_current(settings[photodiode])) current = settings[photodiode].current;
+      gains[photodiode] = settings[photodiode].min_gain;
     }
   }
-  state = tuned ? kAgcAverages : kAgcSettled;
+  state = tuned ? kAgcAveraging : kAgcSettled;
   if (tuned) agc_channel_rate_bits_load(*this);
 }

@@ -7,13 +7,13 @@
 #include "sense/optical/gain_control/settings.h"
 
 enum AgcChannelState : u8 {
-  kAgcAverages = 0,
-  kAgcSearches = 1,
+  kAgcAveraging = 0,
+  kAgcSearching = 1,
   // The light and gain are found; waits for the other green measurements, since they need the same sample rate.
-  kAgcSearched = 2,
-  kAgcAveragesAgain = 3,
-  kAgcChecks = 4,
-  kAgcHolds = 6,
+  kAgcAwaitingRate = 2,
+  kAgcAveragingAgain = 3,
+  kAgcChecking = 4,
+  kAgcHolding = 6,
   kAgcSettled = 7
 };
 
@@ -31,7 +31,7 @@ struct AgcSamples {
 };
 
 struct AgcChannel {
-  static constexpr u32 kSubs = 4;
+  static constexpr u32 kPhotodiodeCount = 4;
   static constexpr u8 kNoRateClass = 6;
 
   struct Averages {
@@ -43,18 +43,19 @@ struct AgcChannel {
     s64 dark, lit;
     s32 brightest;  // the most daylight in a single frame
   };
-  struct Found {
-    u8 gains[kSubs], current, rate_class;
+  struct FoundSettings {
+    u8 gains[kPhotodiodeCount], current, rate_class;
   };
 
   u8 measurement;
   AgcChannelState state = kAgcSettled;
-  AgcSettings settings[kSubs];
+  AgcSettings settings[kPhotodiodeCount];
   u8 uses;   // a bit for each used setting
   u8 tuned;  // a bit for each setting whose gain and lamp current are determined by gain control
 
-  u8 gains[kSubs], current, rate_class;  // codes of the wanted settings; the chip may still use others
-  bool gain_changed[kSubs], current_changed;
+  u8 gains[kPhotodiodeCount], current,
+      rate_class;  // codes of the wanted settings; the chip may still use others
+  bool gain_changed[kPhotodiodeCount], current_changed;
   u8 rate_classes;
   u8 retries;
 
@@ -62,19 +63,19 @@ struct AgcChannel {
   u32 settling_ticks;  // how long the measurement has been settling, in ticks
   u32 ticks;           // duration of the averaging
   u16 frames, time;
-  Sums sums[kSubs];
-  Averages averages[kSubs];
+  Sums sums[kPhotodiodeCount];
+  Averages averages[kPhotodiodeCount];
   u8 ready;
   // Since the settings were found, each frame with a saturated photodiode has added kOverexposureWeight, and each other
   // frame has subtracted 1. Not below 0.
   u16 overexposure_score;
 
-  Found found;
-  u8 over, failed_photodiodes, failed_noise, failed_second_noise, passed;
+  FoundSettings found;
+  u8 over, failed_photodiodes, failed_noise, failed_daylight, passed;
   bool is_settled, is_reported;
 
   void load();  // called when the settings have changed
-  bool tunes(u32 sub) const { return tuned >> sub & 1; }
+  bool is_photodiode_tuned(u32 photodiode) const { return tuned >> photodiode & 1; }
 };
 
 void agc_channel_step(AgcChannel& channel, const AgcSamples& samples);

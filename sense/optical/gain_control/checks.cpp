@@ -5,11 +5,11 @@
 #include "sense/optical/gain_control/model.h"
 
 // Compares the light with the value that is expected from skin, which reflects most light near the lamp.
-u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) {
-  const float limit = channel.settings[sub].photodiode_limit;
+u32 agc_pd_check(const AgcChannel& channel, u32 photodiode, float* ratio, float light) {
+  const float limit = channel.settings[photodiode].photodiode_limit;
   *ratio = 1;
   if (limit > 0) {
-    const bool is_near = te_quolla_pd_near_led(channel.measurement, sub);
+    const bool is_near = te_quolla_pd_near_led(channel.measurement, photodiode);
     const float share = light * 0.001f;
     float expected = 0;
     const u32 sort = te_quolla_get_optical_led_wl(channel.measurement);
@@ -22,15 +22,15 @@ u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) 
 }
 
 // Compares the light with its shot noise and the thermal noise of the amplifier's resistor. The noise is in amperes.
-u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, u32 gain_code, float* ratio,
-                            float light, float dark) {
+u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 photodiode, u32 rate_class, u32 gain_code,
+                            float* ratio, float light, float dark) {
   constexpr float kThermalEnergy = 1.66e-20f;    // 4 k T at 300 K
   constexpr float kResistance = 10'000 * 1.21f;  // for gain 1
   constexpr float kBandwidth = 13'620, kLitBandwidth = 9200;
-  const float limit = noise_limit(channel.settings[sub], rate_class);
+  const float limit = noise_limit(channel.settings[photodiode], rate_class);
   *ratio = 1;
   if (!std::isinf(limit)) {
-    const float resistance = kResistance * static_cast<float>(agc_gain(gain_code));
+    const float resistance = kResistance * static_cast<float>(agc_gain_from_code(gain_code));
     const float thermal = resistance ? kThermalEnergy / resistance : 0;
     const float noise =
         std::sqrt((light * kLitBandwidth + dark * kBandwidth) * 3.204e-25f + thermal * kBandwidth);
@@ -39,9 +39,9 @@ u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, 
   return *ratio >= 1;
 }
 
-u32 agc_noise_test(const AgcChannel& channel, u32 sub, u32 rate_class, float* ratio, float light,
+u32 agc_noise_test(const AgcChannel& channel, u32 photodiode, u32 rate_class, float* ratio, float light,
                    float dark) {
-  const float limit = second_noise_limit(channel.settings[sub], rate_class);
+  const float limit = daylight_limit(channel.settings[photodiode], rate_class);
   *ratio = 1;
   if (!std::isinf(limit)) *ratio = dark ? light / (dark * 0.001f) / limit : INFINITY;
   return *ratio >= 1;

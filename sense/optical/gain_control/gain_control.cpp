@@ -6,9 +6,9 @@
 #include "sense/optical/arbiter.h"
 #include "sense/optical/gain_control/arbitration.h"
 #include "sense/optical/gain_control/channel.h"
+#include "sense/optical/gain_control/common_rate_selector.h"
 #include "sense/optical/gain_control/generation.h"
 #include "sense/optical/gain_control/model.h"
-#include "sense/optical/gain_control/rate_agreement.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 #include "sense/platform/timebase.h"
@@ -16,11 +16,11 @@
 void (*agc_table_hook)(const AgcTableRecord& record);
 
 namespace {
-AgcChannel channels[kAgcMeasurements];
+AgcChannel channels[kAgcMeasurementCount];
 u32 active_clients;
-u32 manual_clients;  // a bit for each client, see agc_set_manual()
+u32 manual_clients;  // a bit for each client, see agc_set_client_manual()
 u32 settling;
-RateAgreement agreement;
+CommonRateSelector agreement;
 
 void update_settling(const AgcChannel& channel) {
   const u32 bit = channel.measurement < 32 ? 1u << channel.measurement : 0;
@@ -30,13 +30,13 @@ void update_settling(const AgcChannel& channel) {
 // Loads the settings from the table, grouped by measurement.
 void load_channels() {
   u64 used = 0;
-  for (const AgcEntry& entry : agc_entries()) used |= u64{1} << entry.key / 4;
-  for (u32 measurement = 0; measurement < kAgcMeasurements; ++measurement) {
+  for (const AgcKeySettings& entry : agc_arbitrated_settings()) used |= u64{1} << entry.key / 4;
+  for (u32 measurement = 0; measurement < kAgcMeasurementCount; ++measurement) {
     if (!(used >> measurement & 1)) continue;
     AgcChannel& channel = channels[measurement];
     channel.measurement = static_cast<u8>(measurement);
     channel.uses = 0;
-    for (const AgcEntry& entry : agc_entries()) {
+    for (const AgcKeySettings& entry : agc_arbitrated_settings()) {
       if (entry.key / 4u != measurement) continue;
       channel.settings[entry.key % 4] = entry.settings;
       channel.uses |= static_cast<u8>(1 << entry.key % 4);
@@ -79,14 +79,14 @@ void reset_slot(u32 measurement, const AgcSamples& samples) {
   constexpr u32 kDefaultGain = 0;  // a code, see kAgcGains
   if (samples.all[0].current) hw_arbiter_slot_flag(measurement, 0);
   for (std::size_t i = 0; i < samples.all.size(); ++i)
-    if (samples.all[i].gain != agc_gain(kDefaultGain))
-      hw_arbiter_slot_gain(measurement, samples.keys[i] % 4u, kDefaultGain);
+    if (samples.all[i].gain != agc_gain_from_code(kDefaultGain))
+      hw_arbiter_set_gain(measurement, samples.keys[i] % 4u, kDefaultGain);
 }
 
-u32 leader_of(u32 measurement) {
-  u32 leader = kAgcClients;
-  for (u32 client = 0; client < kAgcClients; ++client)
-    if (active_clients >> client & 1 && agc_uses(client, measurement) &&
+u32 leading_client(u32 measurement) {
+  u32 leader = kAgcClientCount;
+  for (u32 client = 0; client < kAgcClientCount; ++client)
+    if (active_clients >> client & 1 && agc_client_uses(client, measurement) &&
         agc_client_priority(client) < agc_client_priority(leader))
       leader = client;
   return leader;
@@ -94,36 +94,36 @@ u32 leader_of(u32 measurement) {
 }  // namespace
 
 void agc_client_enable(u32 client, u32 on) {
-  if (client >= kAgcClients) KSQ_abort("[AGC] Invalid client params");
+  if (client >= kAgcClientCount) KSQ_abort("[AGC] Invalid client params");
   const u32 bit = 1u << client;
   const bool was_on = active_clients & bit;
   active_clients = on ? active_clients | bit : active_clients & ~bit;
-  AgcMode change = kClientLeaves;
-  if (on) change = was_on ? kClientRetunes : kClientJoins;
+  AgcClientEvent change = kClientLeft;
+  if (on) change = was_on ? kClientRetuned : kClientJoined;
   agc_arbitrate(client, change, active_clients);
   load_channels();
   agreement.begin(channels);
   if (agc_table_hook)
-    for (const AgcEntry& entry : agc_entries())
+    for (const AgcKeySettings& entry : agc_arbitrated_settings())
       agc_table_hook({active_clients, static_cast<u8>(client), on != 0, entry.key, entry.settings});
-  const auto [measurements, clients, brightness, follower, followed] = kAgcGeneration;
+  const auto [measurements, clients, brightness, follower, followed] = kAgcHardwareTraits;
   if (on && !was_on && followed & bit && active_clients >> follower & 1) agc_client_enable(follower, 1);
 }
 
-u32 agc_clients() { return active_clients; }
-void agc_set_manual(u32 client, bool on) {
+u32 agc_active_clients() { return active_clients; }
+void agc_set_client_manual(u32 client, bool on) {
   const u32 bit = 1u << client;
   manual_clients = on ? manual_clients | bit : manual_clients & ~bit;
 }
 u16 optical_shared_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
-u32 agc_settling() { return settling; }
+u32 agc_settling_measurements() { return settling; }
 
 // Samples of the same measurement are adjacent. If a photodiode is saturated for one second, or again and again, its
 // measurement is adjusted again: the previous adjustment may have taken place in the dark or while the watch was not
 // worn.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
-  u32 overexposed = kAgcClients;  // a client whose measurement has too much light; kAgcClients: none
+  u32 overexposed = kAgcClientCount;  // a client whose measurement has too much light; kAgcClientCount: none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
@@ -139,18 +139,18 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     update_settling(channel);
     if (channel.overexposure_score <= kOverexposureWeight * samples[first].rate) continue;
-    if (const u32 leader = leader_of(measurement); !(manual_clients >> leader & 1)) overexposed = leader;
+    if (const u32 leader = leading_client(measurement); !(manual_clients >> leader & 1)) overexposed = leader;
   }
   if (agreement.step(channels, time))
     for (const AgcChannel& channel : channels) update_settling(channel);
-  if (overexposed != kAgcClients) agc_client_enable(overexposed, 1);
+  if (overexposed != kAgcClientCount) agc_client_enable(overexposed, 1);
 }
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }
 void agc_channels_set_state(AgcChannelState state) { agreement.set_state(channels, state); }
-bool agc_channels_in_state(AgcChannelState state) { return agreement.are_in(channels, state); }
+bool agc_channels_in_state(AgcChannelState state) { return agreement.are_in_state(channels, state); }
 void agc_channels_sync_rate(const u8* measurements, u32 count) {
   u64 listed = 0;
   for (const u8 measurement : std::span(measurements, count)) listed |= u64{1} << measurement;
-  agreement.select_highest(listed, channels);
+  agreement.select_highest_rate(listed, channels);
 }

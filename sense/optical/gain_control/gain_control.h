@@ -7,14 +7,14 @@
 
 void agc_client_enable(u32 client, u32 on);
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes,
-              u64 time);  // called with each frame
-u32 agc_clients();        // a bit for each active client
+              u64 time);   // called with each frame
+u32 agc_active_clients();  // a bit for each active client
 // Sets whether the client's lamps and gains are only adjusted by agc_client_enable(). Otherwise, saturated photodiodes
 // also cause an adjustment.
-void agc_set_manual(u32 client, bool on);
+void agc_set_client_manual(u32 client, bool on);
 std::span<AgcChannel> agc_channels();
-u32 agc_settling();         // a bit for each measurement whose light or gain is about to change
-u16 optical_shared_rate();  // common rate that the measurements have selected
+u32 agc_settling_measurements();  // a bit for each measurement whose light or gain is about to change
+u16 optical_shared_rate();        // common rate that the measurements have selected
 
 // Some measurements use the common rate, but take no part in its selection. `hold`: whether these measurements wait
 // until the rate has been selected.

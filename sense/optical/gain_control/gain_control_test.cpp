@@ -28,7 +28,7 @@ struct Skin {
   u8 current = 0, gain = 0;
 
   OpticalSample measure() const {
-    const double amplification = agc_gain(gain);
+    const double amplification = agc_gain_from_code(gain);
     const auto value = [&](double light) {
       return static_cast<s32>(std::min(light * 1'500'000 * amplification, 8'388'607.0));
     };
@@ -51,7 +51,7 @@ u32 hw_arbiter_slot_flag(u32, u32 current) {
   skin->current = static_cast<u8>(current);
   return 0;
 }
-u32 hw_arbiter_slot_gain(u32, u32, u32 code) {
+u32 hw_arbiter_set_gain(u32, u32, u32 code) {
   skin->gain = static_cast<u8>(code);
   return 0;
 }
@@ -92,8 +92,8 @@ TEST(GainControl, FindsTheHighestUsableLight) {
       const OpticalSample sample = case_.measure();
       const double lit = sample.second_value, light = lit - sample.value;
       EXPECT_LT(lit, 8'388'607);
-      EXPECT_LT(light, 0.5 * kRange);
-      EXPECT_TRUE(light > 0.4 * kRange || case_.current == 255) << light;
+      EXPECT_LT(light, 0.5 * kPhotodiodeRange);
+      EXPECT_TRUE(light > 0.4 * kPhotodiodeRange || case_.current == 255) << light;
       agc_client_enable(kAgcVandrelClient, 0);
     }
   }
@@ -159,10 +159,10 @@ TEST(GainControl, AdjustsAgainAfterSaturation) {
   measure_for(512);
   case_.reflectance = 0.5;
   EXPECT_EQ(measure_for(1), 8'388'607);
-  EXPECT_LT(measure_for(512), 0.8 * kRange);
+  EXPECT_LT(measure_for(512), 0.8 * kPhotodiodeRange);
   case_.daylight = 2;
   EXPECT_EQ(measure_for(1), 8'388'607);
-  EXPECT_LT(measure_for(512), 0.8 * kRange);
+  EXPECT_LT(measure_for(512), 0.8 * kPhotodiodeRange);
   agc_client_enable(kTachogram, 0);
 }
 
@@ -222,7 +222,7 @@ TEST(GainControl, PimboAdjustsAllLampsThatItAddsToTheHeartRate) {
       for (const u64 heart_rate : {0x02, 0x04, 0x08, 0x10, 0x20}) {
         const auto usual = measured(heart_rate);
         for (const char measurement : measured(heart_rate | agc_client_key(client, rate)))
-          EXPECT_TRUE(usual.contains(measurement) || agc_uses(client, static_cast<u8>(measurement)))
+          EXPECT_TRUE(usual.contains(measurement) || agc_client_uses(client, static_cast<u8>(measurement)))
               << client << ", " << heart_rate << ": " << int{measurement};
       }
 }
@@ -266,7 +266,7 @@ void join_with_a_choice(u16 code) {
                           .rate_classes = kAt64And128,
                           .photodiode_limit = 0,
                           .noise_limits = {kNever, kNever, kNever, kNever},
-                          .second_noise_limits = {kNever, kNever, kNever, kNever}};
+                          .daylight_limits = {kNever, kNever, kNever, kNever}};
   agc_host_slots[0] = {code, 0};
   agc_host_slot_count = 1;
   agc_client_enable(kAgcHostClient, 1);
@@ -427,7 +427,7 @@ TEST(GainControl, ComparesAllRatesIfTheBestOneHasNoNoiseLimits) {
                          .light_limit = 45,
                          .rate_classes = 0b111,
                          .noise_limits = {kNever, kEasy, kNever},
-                         .second_noise_limits = {kNever, kEasy, kNever}};
+                         .daylight_limits = {kNever, kEasy, kNever}};
   channel.averages[0] = {.dark = 1000, .light = 1000};
   agc_led_currents(channel);
   EXPECT_EQ(channel.found.rate_class, 2);
@@ -438,14 +438,14 @@ TEST(GainControl, AdjustsTheGreenLampAfterSelectingTheSamplingRate) {
   constexpr u16 kCode = sample_code(kFirstOfHost, 0);
   Skin case_{0.5, 0.02};
   skin = &case_;
-  agc_describe_host_measurement(0, kGreenLamp, true);
+  agc_set_host_measurement(0, kGreenLamp, true);
   join_with_a_choice(kCode);
   agc_client_enable(kTachogram, 1);
   const AgcChannel& led = agc_channels()[kLed];
-  EXPECT_EQ(led.state, kAgcHolds);
+  EXPECT_EQ(led.state, kAgcHolding);
   settle(kCode);
-  EXPECT_EQ(led.state, kAgcAverages);
-  EXPECT_EQ(agc_rate(static_cast<u32>(std::countr_zero(led.rate_classes))), optical_shared_rate());
+  EXPECT_EQ(led.state, kAgcAveraging);
+  EXPECT_EQ(agc_rate_from_index(static_cast<u32>(std::countr_zero(led.rate_classes))), optical_shared_rate());
   EXPECT_TRUE(std::has_single_bit(led.rate_classes));
   agc_client_enable(kTachogram, 0);
   agc_client_enable(kAgcHostClient, 0);

@@ -6,7 +6,7 @@
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/gain_control/settings.h"
 
-struct AgcMeasurement {
+struct AgcMeasurementInfo {
   static constexpr u8 kNoPosition = 255;
   u8 light = kOtherLight;  // a LightClass; unknown values have the effect of `kOtherLight`
   u8 first_current = 14;
@@ -15,24 +15,24 @@ struct AgcMeasurement {
   bool is_slow = false;
 };
 
-struct AgcClient {
+struct AgcClientInfo {
   u8 client, priority;
   std::span<const u8> keys;
   const AgcSettings& settings;
 };
 
-struct AgcGeneration {
-  std::span<const AgcMeasurement> measurements;
-  std::span<const AgcClient> clients;
+struct AgcHardwareTraits {
+  std::span<const AgcMeasurementInfo> measurements;
+  std::span<const AgcClientInfo> clients;
   float (*brightness)(u32 current, u32 measurement);  // returns the brightness of a lamp
   // When a client in `followed` is enabled while `follower` is active, gain control adjusts the measurements of
   // `follower` again, since `follower` keeps the gains up to date for the clients in `followed`.
-  u32 follower = kAgcClients;
+  u32 follower = kAgcClientCount;
   u32 followed = 0;  // a bit for each client
 };
-extern const AgcGeneration kAgcGeneration;
+extern const AgcHardwareTraits kAgcHardwareTraits;
 
-const AgcMeasurement& agc_measurement(u32 number);
+const AgcMeasurementInfo& agc_measurement_info(u32 number);
 
 // Default settings for measurements that gain control adjusts (kAgcTuned). The limits for daylight (`dark_limit`) and
 // for the lamp's light (`light_limit`) are percentages of the photodiodes' nominal range. Photodiodes receive both
@@ -42,7 +42,7 @@ const AgcMeasurement& agc_measurement(u32 number);
 // `min_quality` is the ratio of the lamp's light to the noise of a sample. Gain control selects the dimmest lamp that
 // reaches it, because the lamps need most of the front end's energy. If it is infinite, gain control selects the
 // brightest lamp that the photodiodes can measure.
-constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class, float min_quality) {
+constexpr AgcSettings agc_tuned_settings(u8 rate_class, u8 other_class, float min_quality) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,
           .current = 43,
@@ -53,15 +53,15 @@ constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class, float min_quality
           .rate_classes = static_cast<u8>(1 << rate_class | 1 << other_class),
           .photodiode_limit = 0,
           .noise_limits = {min_quality, min_quality, min_quality, min_quality},
-          .second_noise_limits = {kNever, kNever, kNever, kNever}};
+          .daylight_limits = {kNever, kNever, kNever, kNever}};
 }
 // For the pulse. In cold or dark skin, it changes the light by only 0.2 %, which is then 40 times the noise.
-constexpr float kPulseQuality = 20'000;
-constexpr AgcSettings agc_for_pulse(u8 rate_class, u8 other_class) {
-  return agc_tuned(rate_class, other_class, kPulseQuality);
+constexpr float kMinPulseQuality = 20'000;
+constexpr AgcSettings agc_pulse_settings(u8 rate_class, u8 other_class) {
+  return agc_tuned_settings(rate_class, other_class, kMinPulseQuality);
 }
-constexpr AgcSettings agc_for_pulse(u8 rate_class) { return agc_for_pulse(rate_class, rate_class); }
+constexpr AgcSettings agc_pulse_settings(u8 rate_class) { return agc_pulse_settings(rate_class, rate_class); }
 // For measurements that depend on the amount of light.
-constexpr AgcSettings agc_brightest(u8 rate_class) {
-  return agc_tuned(rate_class, rate_class, std::numeric_limits<float>::infinity());
+constexpr AgcSettings agc_brightest_settings(u8 rate_class) {
+  return agc_tuned_settings(rate_class, rate_class, std::numeric_limits<float>::infinity());
 }

@@ -7,18 +7,18 @@
 #include "sense/optical/frame.h"
 #include "sense/optical/gain_control/generation.h"
 
-const AgcMeasurement& agc_measurement(u32 number) {
-  static constexpr AgcMeasurement kUnknown;
-  const auto measurements = kAgcGeneration.measurements;
+const AgcMeasurementInfo& agc_measurement_info(u32 number) {
+  static constexpr AgcMeasurementInfo kUnknown;
+  const auto measurements = kAgcHardwareTraits.measurements;
   return number < measurements.size() ? measurements[number] : kUnknown;
 }
 
-u32 te_quolla_get_optical_led_wl(u32 measurement) { return agc_measurement(measurement).light; }
-u32 te_quolla_get_led_position(u32 measurement) { return agc_measurement(measurement).position; }
+u32 te_quolla_get_optical_led_wl(u32 measurement) { return agc_measurement_info(measurement).light; }
+u32 te_quolla_get_led_position(u32 measurement) { return agc_measurement_info(measurement).position; }
 
-bool te_quolla_pd_near_led(u32 measurement, u32 sub) {
+bool te_quolla_pd_near_led(u32 measurement, u32 photodiode) {
   const u32 position = te_quolla_get_led_position(measurement);
-  return position < 4 && (sub == position || sub == (position + 1) % 4);
+  return position < 4 && (photodiode == position || photodiode == (position + 1) % 4);
 }
 
 u32 agc_default_limits(u32 measurement, AgcMargins* margins) {
@@ -30,7 +30,7 @@ u32 agc_rate_index(u32 rate) {
   return std::has_single_bit(rate) && rate >= 8 && rate <= 128 ? static_cast<u32>(std::countr_zero(rate)) - 3
                                                                : 5;
 }
-u32 agc_rate(u32 index) { return 8u << index; }
+u32 agc_rate_from_index(u32 index) { return 8u << index; }
 
 float optical_rate_scale(u32 rate) {
   constexpr float kFactors[] = {1, 1, 1, 1, 1, 1};
@@ -44,7 +44,7 @@ u32 agc_gain_code(u32 gain) {
 }
 
 float hw_arbiter_scale_adc(s32 value, u32 gain, u32 factor) {
-  return gain && factor ? static_cast<float>(value) * kLightOfACount / static_cast<float>(gain * factor) : 0;
+  return gain && factor ? static_cast<float>(value) * kLightPerCount / static_cast<float>(gain * factor) : 0;
 }
 
 bool optical_meas_type_active(u32 type) {

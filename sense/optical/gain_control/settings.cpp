@@ -16,9 +16,9 @@ const AgcSettings* host_settings(u32 key) {
   return slot == slots.end() ? nullptr : &agc_host_settings[slot->settings];
 }
 
-const AgcClient* find(u32 client) {
-  const auto clients = kAgcGeneration.clients;
-  const auto found = std::ranges::find(clients, client, &AgcClient::client);
+const AgcClientInfo* find(u32 client) {
+  const auto clients = kAgcHardwareTraits.clients;
+  const auto found = std::ranges::find(clients, client, &AgcClientInfo::client);
   return found == clients.end() ? nullptr : &*found;
 }
 }  // namespace
@@ -26,20 +26,20 @@ const AgcClient* find(u32 client) {
 u32 agc_client_priority(u32 client) {
   constexpr u32 kNone = 255;
   if (client == kAgcHostClient) return 0;
-  const AgcClient* const found = find(client);
+  const AgcClientInfo* const found = find(client);
   return found ? found->priority : kNone;
 }
 
 const AgcSettings* agc_client_settings(u32 client, u32 key) {
   if (client == kAgcHostClient) return host_settings(key);
-  const AgcClient* const found = find(client);
+  const AgcClientInfo* const found = find(client);
   return found && std::ranges::find(found->keys, key) != found->keys.end() ? &found->settings : nullptr;
 }
 
-bool agc_uses(u32 client, u32 measurement) {
+bool agc_client_uses(u32 client, u32 measurement) {
   constexpr u32 kPhotodiodes = 4;
-  for (u32 sub = 0; sub < kPhotodiodes; ++sub)
-    if (agc_client_settings(client, kPhotodiodes * measurement + sub)) return true;
+  for (u32 photodiode = 0; photodiode < kPhotodiodes; ++photodiode)
+    if (agc_client_settings(client, kPhotodiodes * measurement + photodiode)) return true;
   return false;
 }
 
@@ -53,5 +53,5 @@ void agc_test_config(u8 state, u8 current, u8 gain, u8 rate_class, AgcSettings* 
                .rate_classes = static_cast<u8>(1 << rate_class),
                .photodiode_limit = 0,
                .noise_limits = {},
-               .second_noise_limits = {}};
+               .daylight_limits = {}};
 }

@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-enum AgcState : u8 {
+enum AgcSettingsKind : u8 {
   kAgcFixed = 0,
   kAgcTuned = 1,
   kAgcKeepsGain = 2,
@@ -24,8 +24,8 @@ struct AgcSettings {
   u8 rate_classes;             // a bit for each supported rate
   float photodiode_limit;      // 0 or less: not checked
   // For each supported rate, the least ratio of the lamp's light to the noise, and to the daylight
-  // (`second_noise_limits`); infinite: not checked.
-  float noise_limits[4], second_noise_limits[4];
+  // (`daylight_limits`); infinite: not checked.
+  float noise_limits[4], daylight_limits[4];
 };
 #pragma pack(pop)
 static_assert(sizeof(AgcSettings) == 43);
@@ -41,8 +41,8 @@ constexpr u32 agc_limit_index(const AgcSettings& settings, u32 rate_class) {
 constexpr float noise_limit(const AgcSettings& settings, u32 rate_class) {
   return settings.noise_limits[agc_limit_index(settings, rate_class)];
 }
-constexpr float second_noise_limit(const AgcSettings& settings, u32 rate_class) {
-  return settings.second_noise_limits[agc_limit_index(settings, rate_class)];
+constexpr float daylight_limit(const AgcSettings& settings, u32 rate_class) {
+  return settings.daylight_limits[agc_limit_index(settings, rate_class)];
 }
 
 constexpr bool is_tuned(const AgcSettings& settings) {
@@ -71,8 +71,8 @@ enum AgcClientNumber : u32 {
   kAgcHostClient = 26,
   kAgcThirdPimboClient = 27,
 };
-constexpr u32 kAgcClients = 28;
-constexpr u32 kAgcMeasurements = 44, kAgcKeys = 4 * kAgcMeasurements;
+constexpr u32 kAgcClientCount = 28;
+constexpr u32 kAgcMeasurementCount = 44, kAgcKeyCount = 4 * kAgcMeasurementCount;
 
 u32 agc_client_priority(u32 client);  // returns the priority; a lower value has precedence
 // Returns the request for the client's measurements, as a bit mask for the arbiter (arbiter.h), which configures the
@@ -81,7 +81,7 @@ u64 agc_client_key(u32 client, u32 shared_rate);
 // Returns null if the client does not use the measurement and photodiode of this key, see sample_code().
 const AgcSettings* agc_client_settings(u32 client, u32 key);
 
-bool agc_uses(u32 client, u32 measurement);
+bool agc_client_uses(u32 client, u32 measurement);
 
 // The host controls measurements as the client kAgcHostClient. A slot assigns agc_host_settings[settings] to a
 // measurement and photodiode (`key`, see sample_code()).

@@ -39,7 +39,7 @@ constexpr auto kReports = report_descriptor(
                  {0x50, 270},  {0x60, 33},  {0x61, 277},  {0x99, 19},   {0x9A, 11}});
 static_assert(kReports.size() == 245);
 
-IoStatus force_mode(const u8& wanted) {
+IoStatus force_acquisition_mode(const u8& wanted) {
   if (wanted > kNoAcquisitionMode) return IoStatus::error;
   if (!wanted) {
     const u8 last = std::exchange(optical_acquisition.forced, kNoAcquisitionMode);
@@ -51,33 +51,33 @@ IoStatus force_mode(const u8& wanted) {
   optical_acquisition.forced = mode;
   return IoStatus::ok;
 }
-u8 forced_mode() {
+u8 forced_acquisition_mode() {
   return optical_acquisition.forced == kNoAcquisitionMode ? u8{0}
                                                           : static_cast<u8>(optical_acquisition.forced + 1);
 }
 
-IoStatus uses(Writer& answer) {
-  answer.write(static_cast<u8>(kOpticalUses));
+IoStatus read_use_statistics(Writer& answer) {
+  answer.write(static_cast<u8>(kOpticalUseCount));
   answer.write(optical_uses);
   return IoStatus::ok;
 }
-IoStatus light_use(Writer& answer) {
+IoStatus read_light_use(Writer& answer) {
   answer.write_part(optical_light_use, sizeof optical_light_use);
   return IoStatus::ok;
 }
 
-struct Pair {
+struct BytePair {
   u8 first, second;
 };
-Pair idle_lights() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
+BytePair idle_lamp_settings() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
 
-IoStatus disable_votes(const Pair& wanted) {
+IoStatus disable_votes(const BytePair& wanted) {
   optical_votes_disable(wanted.first, wanted.second);
   return IoStatus::ok;
 }
 
-Pair override_state() { return {optical_override.is_active, optical_override.selection}; }
-IoStatus override_algorithm(const Pair& wanted) {
+BytePair override_state() { return {optical_override.is_active, optical_override.selection}; }
+IoStatus override_algorithm(const BytePair& wanted) {
   constexpr struct {
     u8 group, key, alg_id, value;
   } kSelections[] = {{kHeartRateGroup, kTachogramKey, kTachogram, 7},
@@ -93,7 +93,7 @@ IoStatus override_algorithm(const Pair& wanted) {
   const auto [on, selection] = wanted;
   // A test of an algorithm is refused while a mode starts or runs: the end of the test would stop the tested algorithm,
   // which the mode may need.
-  if (optical_is_streaming() || (on && optical_is_requested())) return IoStatus::not_permitted;
+  if (optical_is_streaming() || (on && optical_is_mode_change_pending())) return IoStatus::not_permitted;
   if (on > 1 || (on && (!selection || selection > std::size(kSelections)))) return IoStatus::bad_argument;
   if (on && optical_override.is_active && optical_override.selection == selection) return IoStatus::ok;
   if (optical_override.is_active) optical_alg_override_stop();
@@ -105,21 +105,21 @@ IoStatus override_algorithm(const Pair& wanted) {
   return IoStatus::ok;
 }
 
-struct [[gnu::packed]] HostSettings {
+struct [[gnu::packed]] IndexedSettings {
   u8 index;
   AgcSettings settings;
 };
-HostSettings first_host_settings() { return {0, agc_host_settings[0]}; }
-IoStatus set_host_settings(const HostSettings& wanted) {
+IndexedSettings first_host_settings() { return {0, agc_host_settings[0]}; }
+IoStatus set_host_settings(const IndexedSettings& wanted) {
   if (wanted.index >= std::size(agc_host_settings)) return IoStatus::error;
   agc_host_settings[wanted.index] = wanted.settings;
   return IoStatus::ok;
 }
-struct HostSlot {
+struct HostSlotRequest {
   u8 restarts, key, settings;
 };
-Pair first_host_slot() { return {static_cast<u8>(agc_host_slots[0].key), agc_host_slots[0].settings}; }
-IoStatus add_host_slot(const HostSlot& wanted) {
+BytePair first_host_slot() { return {static_cast<u8>(agc_host_slots[0].key), agc_host_slots[0].settings}; }
+IoStatus add_host_slot(const HostSlotRequest& wanted) {
   const u8 place = wanted.restarts ? u8{0} : agc_host_slot_count;
   if (wanted.settings >= std::size(agc_host_settings) || place >= std::size(agc_host_slots))
     return IoStatus::error;
@@ -161,7 +161,7 @@ void load_test_settings(const GainTest& wanted) {
     agc_test_config(kAgcMerged, wanted.currents[kind], static_cast<u8>(agc_gain_code(wanted.gains[kind])),
                     rate_classes[kind], &agc_host_settings[kind]);
   agc_host_slot_count = 0;
-  for (u16 key = 0; key < kAgcKeys && agc_host_slot_count < std::size(agc_host_slots); ++key) {
+  for (u16 key = 0; key < kAgcKeyCount && agc_host_slot_count < std::size(agc_host_slots); ++key) {
     if (!agc_client_settings(wanted.client, key)) continue;
     const u32 light = te_quolla_get_optical_led_wl(key / 4);
     u8 kind = 2;
@@ -174,12 +174,12 @@ void load_test_settings(const GainTest& wanted) {
 }
 IoStatus test_gain_control(const GainTest& wanted) {
   const bool has_gains = std::ranges::all_of(wanted.gains, hw_arbiter_freq_known);
-  const bool has_client = wanted.client < kAgcClients && wanted.client != kAgcHostClient;
+  const bool has_client = wanted.client < kAgcClientCount && wanted.client != kAgcHostClient;
   if (wanted.on > 1 || !has_client || (wanted.rate != 64 && wanted.rate != 256) || !has_gains)
     return IoStatus::error;
   gain_test = wanted;
   // Ends the previous test while `agc_host_slots` still lists its lamps, since the new test can use others.
-  if (agc_clients() >> kAgcHostClient & 1) agc_client_enable(kAgcHostClient, 0);
+  if (agc_active_clients() >> kAgcHostClient & 1) agc_client_enable(kAgcHostClient, 0);
   if (wanted.on) {
     load_test_settings(wanted);
     agc_client_enable(kAgcHostClient, 1);
@@ -202,15 +202,15 @@ IoStatus replay(std::span<const u8> container) {
 }
 
 u8 stored_flag, stored_byte;  // values that the host stores and reads back; the firmware does not use them
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.default_mode, 2)},
-    {0x01, reads<forced_mode>(), writes<force_mode>()},
-    {0x03, reads<uses>(), clears<optical_uses_clear>()},
-    {0x04, reads<light_use>(), clears<optical_stats_reset>()},
-    {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kAllReports)},
+    {0x01, reads<forced_acquisition_mode>(), writes<force_acquisition_mode>()},
+    {0x03, reads<read_use_statistics>(), clears<optical_uses_clear>()},
+    {0x04, reads<read_light_use>(), clears<optical_stats_reset>()},
+    {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kAllFrameReports)},
     {0x06, reads(optical_settings.algorithm_reports),
-     writes(optical_settings.algorithm_reports, kAllReports)},
-    {0x07, reads<idle_lights>(), writes(optical_acquisition.requested_off_while_idle, 1)},
+     writes(optical_settings.algorithm_reports, kAllFrameReports)},
+    {0x07, reads<idle_lamp_settings>(), writes(optical_acquisition.requested_off_while_idle, 1)},
     {0x09, reads(optical_settings.wakes_for_frames),
      writes(optical_settings.wakes_for_frames, 1, IoStatus::bad_argument)},
     {0x20, reads(optical_settings.report_tag), writes(optical_settings.report_tag)},
@@ -218,7 +218,7 @@ constexpr HidRequest kRows[] = {
     {0x22, reads<override_state>(), writes<override_algorithm>()},
     {0x23, {}, writes<replay>()},
     {0x24, reads(stored_flag), writes(stored_flag, 1, IoStatus::bad_argument)},
-    {0x26, reads<accel_svc_option>()},
+    {0x26, reads<accel_svc_latency>()},
     {0x28, reads(gain_test), writes<test_gain_control>()},
     {0x2A, reads(optical_votes_are_disabled), writes<disable_votes>()},
     {0x3B, reads(stored_byte), writes(stored_byte)},
@@ -229,7 +229,7 @@ constexpr HidRequest kRows[] = {
     {0xF0, reads<identity>()},
 };
 
-constexpr HidRequests kRequests{kRows, &kFrontEndRequests};
+constexpr HidRequests kRequests{kRequestTable, &kFrontEndRequests};
 constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kRequests>},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},

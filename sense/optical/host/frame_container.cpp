@@ -10,7 +10,7 @@
 
 namespace {
 #pragma pack(push, 1)
-struct ContainerHead {
+struct ContainerHeader {
   u8 report;
   u32 number;
   u8 one = 1;
@@ -18,45 +18,46 @@ struct ContainerHead {
   u8 sections;
 };
 #pragma pack(pop)
-static_assert(sizeof(ContainerHead) == 15);
+static_assert(sizeof(ContainerHeader) == 15);
 
 u8 container[1665];
 
-struct Size {
+struct ContainerSize {
   u8 report;
   u16 bytes;
 };
-constexpr Size kSizes[] = {{0x50, 271}, {0x51, 373},  {0x52, 433},  {0x53, 553}, {0x54, 613},
-                           {0x55, 673}, {0x56, 1367}, {0x57, 1521}, {0x58, 1665}};
+constexpr ContainerSize kContainerSizes[] = {{0x50, 271},  {0x51, 373},  {0x52, 433},
+                                             {0x53, 553},  {0x54, 613},  {0x55, 673},
+                                             {0x56, 1367}, {0x57, 1521}, {0x58, 1665}};
 
 // Returns the smallest report with enough room.
-Size size_for(std::size_t bytes) {
-  const auto found = std::ranges::lower_bound(kSizes, bytes, {}, &Size::bytes);
-  if (found == std::end(kSizes)) KSQ_abort("[optical]: HAL container too large!");
+ContainerSize smallest_container_for(std::size_t bytes) {
+  const auto found = std::ranges::lower_bound(kContainerSizes, bytes, {}, &ContainerSize::bytes);
+  if (found == std::end(kContainerSizes)) KSQ_abort("[optical]: HAL container too large!");
   return *found;
 }
 }  // namespace
 
 bool optical_is_container_size(std::size_t bytes) {
-  return std::ranges::find(kSizes, bytes, &Size::bytes) != std::end(kSizes);
+  return std::ranges::find(kContainerSizes, bytes, &ContainerSize::bytes) != std::end(kContainerSizes);
 }
 
 void optical_send_container(u32 wake, std::span<const SectionView> sections) {
   static u32 number;
   Writer writer(container);
-  writer.skip(sizeof(ContainerHead));
+  writer.skip(sizeof(ContainerHeader));
   for (const SectionView& section : sections) {
     FrameSection head = section.head;
     head.length = section.size;
     writer.write(head);
     writer.write(section.records, section.size);
   }
-  const auto [report, bytes] = size_for(writer.used());
+  const auto [report, bytes] = smallest_container_for(writer.used());
   std::fill(container + writer.used(), container + bytes, u8{0});
-  const ContainerHead head{.report = report,
-                           .number = number++,
-                           .time = sensing_now(),
-                           .sections = static_cast<u8>(sections.size())};
+  const ContainerHeader head{.report = report,
+                             .number = number++,
+                             .time = sensing_now(),
+                             .sections = static_cast<u8>(sections.size())};
   std::memcpy(container, &head, sizeof head);
   optical_iface_send_wake(container, bytes);
   if (wake) comm_wake_host(kOptical);

@@ -18,7 +18,7 @@ bool optical_is_container_size(std::size_t bytes);  // returns whether a report 
 
 template <u32 samples, u32 motions>
 std::array<SectionView, 4> common_sections(const OpticalFrameData<samples, motions>& frame) {
-  constexpr u32 kKeyHead = offsetof(FrameKeys<samples>, codes), kKey = sizeof(u16);
+  constexpr u32 kKeyHead = offsetof(FrameSampleCodes<samples>, codes), kKey = sizeof(u16);
   return {{{frame.sample_section, frame.sample, frame.sample_section.count * u32{sizeof frame.sample[0]}},
            {frame.motion_section, frame.motion, frame.motion_section.count * u32{sizeof frame.motion[0]}},
            {frame.context_section, &frame.context, sizeof frame.context},
@@ -50,7 +50,7 @@ bool read_records(Reader& records, const FrameSection& head, Record (&to)[n]) {
 }
 
 template <u32 samples>
-bool read_keys(Reader& records, FrameKeys<samples>& keys) {
+bool read_keys(Reader& records, FrameSampleCodes<samples>& keys) {
   keys.zero = records.read<u8>();
   keys.one = records.read<u8>();
   keys.requests = records.read<u64>();

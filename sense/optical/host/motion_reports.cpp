@@ -28,7 +28,7 @@ void accel_report_sample(const accel_sample& sample, const Packet& message) {
   optical_iface_send(&report, sizeof report);
 }
 
-void accel_report_motion(const accel_motion& motion, const AccelWindow& window) {
+void accel_report_motion(const accel_motion& motion, const AccelVarianceWindow& window) {
   if (!optical_settings.enables[kMotionStatistics]) return;
   static u16 number;
   const struct [[gnu::packed]] {

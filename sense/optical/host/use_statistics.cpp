@@ -9,12 +9,12 @@
 #include "sense/optical/modes.h"
 #include "sense/optical/switching/algorithm_switch.h"
 
-OpticalUse optical_uses[kOpticalUses];
+OpticalUse optical_uses[kOpticalUseCount];
 u32 optical_light_use[8][8][5];
 OpticalStatus optical_status;
 
 namespace {
-constexpr u8 kNothing = 0, kSkinContact = 16;
+constexpr u8 kNoUse = 0, kSkinContactUse = 16;
 
 // The kinds of use that the statistics distinguish. `use` is taken from the first row whose `rate` is the current one,
 // whose `mode` is enabled and whose `algorithm` is running.
@@ -35,20 +35,20 @@ u8 heart_rate_use(u32 running, u32 enabled, u32 rate) {
   const auto found = std::ranges::find_if(kHeartRateUses, [&](const auto& row) {
     return row.rate == rate && enabled >> row.mode & 1 && running >> row.algorithm & 1;
   });
-  return found == std::end(kHeartRateUses) ? kNothing : found->use;
+  return found == std::end(kHeartRateUses) ? kNoUse : found->use;
 }
 
 // Counts a frame for a kind of use. While an algorithm replaces another one, frames count for the previous use.
 void count(u8& last, u8 use) {
-  const bool is_switching = optical_mode_switch_waits() || optical_switch.waits;
-  if (use == kNothing && is_switching) use = last;
-  if (use >= kOpticalUses) return;
+  const bool is_switching = optical_is_mode_switch_waiting() || optical_switch.waits;
+  if (use == kNoUse && is_switching) use = last;
+  if (use >= kOpticalUseCount) return;
   OpticalUse& counted = optical_uses[use];
   if (std::exchange(last, use) != use) ++counted.entries;
   ++counted.frames;
 }
 
-u32& counter_for(const OpticalSample& sample) {
+u32& light_use_counter(const OpticalSample& sample) {
   constexpr std::array<u16, 4> kModulated = {28, 57, 114, 171}, kPlain = {28, 42, 57, 85};
   const auto& limits = sample.mark == 1 ? kModulated : kPlain;
   const auto bin = std::ranges::upper_bound(limits, u16{sample.current}) - limits.begin();
@@ -66,14 +66,14 @@ void count_light(std::span<const OpticalSample> samples) {
     CachedCounter& last = *at++;
     if (sample.flags != kSampleValid || sample.mark > 7) continue;
     const u32 settings = u32{sample.current} << 16 | u32{sample.mark} << 8 | sample.gain;
-    if (!last.counter || last.settings != settings) last = {settings, &counter_for(sample)};
+    if (!last.counter || last.settings != settings) last = {settings, &light_use_counter(sample)};
     ++*last.counter;
   }
 }
 }  // namespace
 
 void optical_uses_clear() {
-  for (u32 i = 0; i < kOpticalUses; ++i)
+  for (u32 i = 0; i < kOpticalUseCount; ++i)
     optical_uses[i] = {.number = static_cast<u8>(i), .entries = 0, .frames = 0};
 }
 void optical_stats_reset() {
@@ -81,7 +81,7 @@ void optical_stats_reset() {
     for (auto& gain : kind) std::ranges::fill(gain, 0u);
 }
 
-void optical_record_use(u32 running, u32 enabled, const OpticalRates& rates,
+void optical_record_use(u32 running, u32 enabled, const OpticalSampleRates& rates,
                         std::span<const OpticalSample> samples) {
   constexpr u8 kNone = 0xFF;
   static u8 last_heart_rate = kNone, last_skin = kNone;
@@ -89,7 +89,7 @@ void optical_record_use(u32 running, u32 enabled, const OpticalRates& rates,
   if (samples.empty()) return;
   if (samples[0].status & kFrameBeginsHeartRate) last_heart_rate = kNone;
   if (samples[0].status & kFrameBeginsFerrane) last_skin = kNone;
-  static struct Inputs {
+  static struct CachedUse {
     u32 running, enabled, rate;
     u8 use;
   } cached;
@@ -98,6 +98,6 @@ void optical_record_use(u32 running, u32 enabled, const OpticalRates& rates,
   if (!(enabled & kHeartRateIsIdle)) count(last_heart_rate, cached.use);
   const bool is_skin_measured =
       rates.skin == 8 && enabled >> kFerraneKey & 1 && has_algorithm(running, kFerraneDetector);
-  if (!(enabled & kSkinIsIdle) && rates.skin) count(last_skin, is_skin_measured ? kSkinContact : kNothing);
+  if (!(enabled & kSkinIsIdle) && rates.skin) count(last_skin, is_skin_measured ? kSkinContactUse : kNoUse);
   count_light(samples);
 }

@@ -4,22 +4,22 @@
 
 #include "sense/optical/frame.h"
 
-constexpr u32 kOpticalUses = 28;
+constexpr u32 kOpticalUseCount = 28;
 struct [[gnu::packed]] OpticalUse {
   u8 number;
   u32 entries, frames;
 };
-extern OpticalUse optical_uses[kOpticalUses];
+extern OpticalUse optical_uses[kOpticalUseCount];
 void optical_uses_clear();
 
 // Number of samples, indexed by OpticalSample::mark, gain code and range of the lamp's current.
 extern u32 optical_light_use[8][8][5];
 void optical_stats_reset();
 
-struct OpticalRates {
+struct OpticalSampleRates {
   u32 heart_rate, skin;  // in samples per second
 };
-void optical_record_use(u32 running, u32 enabled, const OpticalRates& rates,
+void optical_record_use(u32 running, u32 enabled, const OpticalSampleRates& rates,
                         std::span<const OpticalSample> samples);
 
 struct [[gnu::packed]] OpticalStatus {  // status of the latest frame

@@ -10,8 +10,9 @@ OpticalLightStatistics optical_light_statistics;
 
 namespace {
 // The algorithms that need exclusive use of the lamps, with a bit for each. `exclusive` contains those that run.
-constexpr u32 kHeartRate = 1 << 0 | 1 << kTachogram | 1 << kBandPass | 1 << kDrossel,
-              kVandrel = 1 << kVandrelMeasurement, kExclusive = kHeartRate | kVandrel;
+constexpr u32 kExclusiveHeartRate = 1 << 0 | 1 << kTachogram | 1 << kBandPass | 1 << kDrossel,
+              kExclusiveVandrel = 1 << kVandrelMeasurement,
+              kExclusiveAlgorithms = kExclusiveHeartRate | kExclusiveVandrel;
 u32 exclusive;
 
 struct {
@@ -25,10 +26,10 @@ u32 optical_off_time_class(u64 duration) {
   return static_cast<u32>(std::ranges::lower_bound(kLimits, duration) - kLimits);
 }
 
-void optical_lights_switch(u8 enable_id, u8 disable_id) {
-  const auto bit = [](u8 id) { return id < 32 ? 1u << id & kExclusive : 0; };
+void optical_update_exclusive_lamp_use(u8 enable_id, u8 disable_id) {
+  const auto bit = [](u8 id) { return id < 32 ? 1u << id & kExclusiveAlgorithms : 0; };
   exclusive = (exclusive | bit(enable_id)) & ~bit(disable_id);
-  optical_mode_request(exclusive ? kIgnoresSaturation : kNoAcquisitionMode);
+  optical_mode_request(exclusive ? kIgnoreSaturation : kNoAcquisitionMode);
   optical_acquisition.state = exclusive ? kLampsInUse : kLampsIdle;
   optical_sensing_enable();
 }
@@ -62,12 +63,12 @@ void optical_sensing_enable() {
       lights.off_since = microseconds_now();
     }
   }
-  front_end_allow_lights(on);
+  front_end_allow_lamps(on);
 }
 
 void optical_mode_release(u8 mode_key) {
-  if (mode_key == kContinuousKey) exclusive &= ~kHeartRate;
-  if (mode_key == kVandrelEpisodesKey) exclusive &= ~kVandrel;
+  if (mode_key == kContinuousKey) exclusive &= ~kExclusiveHeartRate;
+  if (mode_key == kVandrelEpisodesKey) exclusive &= ~kExclusiveVandrel;
   if (exclusive) return;
   optical_mode_request(kNoAcquisitionMode);
   optical_acquisition.state = kLampsIdle;

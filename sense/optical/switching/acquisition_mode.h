@@ -6,9 +6,9 @@
 
 // How the front end reacts to too much light. The host uses the same numbers.
 enum AcquisitionMode : u8 {
-  kIgnoresSaturation = 0,
+  kIgnoreSaturation = 0,
   kLampsOffIfSaturated = 1,  // switches off the lamps whose light is monitored
-  kReportsSaturation = 2,
+  kReportSaturation = 2,
   kNoAcquisitionMode = 3
 };
 
@@ -30,7 +30,7 @@ struct OpticalAcquisition {
 extern OpticalAcquisition optical_acquisition;
 
 // Records the start and the end of algorithms that need exclusive use of the lamps.
-void optical_lights_switch(u8 enable_id, u8 disable_id);
+void optical_update_exclusive_lamp_use(u8 enable_id, u8 disable_id);
 void optical_mode_request(u8 mode);
 void optical_mode_apply();
 void optical_sensing_enable();
@@ -39,11 +39,11 @@ void optical_mode_release(u8 mode_key);  // records that the algorithms of a mod
 // Statistics for the host about the periods without light.
 u32 optical_off_time_class(u64 duration);  // returns 0 to 7
 struct OpticalLightStatistics {
-  Saturating switched_off, switched_on, off_times[8];  // indexed by their class
+  SaturatingCounter switched_off, switched_on, off_times[8];  // indexed by their class
 };
 extern OpticalLightStatistics optical_light_statistics;
 
 // Functions that the front end implements.
 CommStatus front_end_set_acquisition_mode(u8 mode);
 u8 front_end_acquisition_mode();
-void front_end_allow_lights(bool on);
+void front_end_allow_lamps(bool on);

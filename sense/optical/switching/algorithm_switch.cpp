@@ -8,12 +8,12 @@
 #include "sense/optical/modes.h"
 #include "sense/optical/switching/acquisition_mode.h"
 
-OpticalSwitch optical_switch;
-OpticalOverride optical_override;
+OpticalAlgorithmSwitch optical_switch;
+OpticalAlgorithmOverride optical_override;
 
 namespace {
 // For each group of algorithms, the one that runs while the group measures nothing.
-constexpr u8 kIdle[] = {kIdleHeartRate, kIdleFerrane, kVandrelPause};
+constexpr u8 kIdleAlgorithms[] = {kIdleHeartRate, kIdleFerrane, kVandrelPause};
 
 u32 overridden;  // a bit for each algorithm that the host has started
 
@@ -23,7 +23,7 @@ optical_alg_desc* find(u8 group, u8 alg_id) {
   return algorithm;
 }
 
-u8 current_key(u8 group) {
+u8 enabled_mode_key(u8 group) {
   for (const optical_alg_mode& mode : optical_alg_modes(group))
     if (mode.enabled) return mode.key;
   return 0;
@@ -40,21 +40,21 @@ void optical_alg_stop(optical_alg_desc* algorithm) {
 u32 optical_alg_switch_request(u8 group, u8 enable_id, u8 disable_id) {
   constexpr u32 kAccepted = 0, kDirect = 4, kBusy = 5;
   if (optical_override.is_active) return kAccepted;
-  if (front_end_is_direct()) return kDirect;
+  if (front_end_is_in_direct_mode()) return kDirect;
   if (optical_switch.is_requested || optical_switch.waits) return kBusy;
   optical_switch = {.enable_id = enable_id, .disable_id = disable_id, .group = group};
-  optical_lights_switch(enable_id, disable_id);
+  optical_update_exclusive_lamp_use(enable_id, disable_id);
   optical_switch.is_requested = true;
   return kAccepted;
 }
 
 void optical_alg_switch_begin(u32* flags) {
-  OpticalSwitch& wanted = optical_switch;
+  OpticalAlgorithmSwitch& wanted = optical_switch;
   if (!wanted.is_requested || !front_end_may_be_programmed()) return;
   if (wanted.enable_id == wanted.disable_id)
     KSQ_abort("[optical]: Alg switch enable alg ID = %d disable alg ID = %d", wanted.enable_id,
               wanted.disable_id);
-  if (wanted.group >= kOpticalGroups) KSQ_abort("[optical mode switch] Invalid client");
+  if (wanted.group >= kOpticalGroupCount) KSQ_abort("[optical mode switch] Invalid client");
   optical_alg_desc *const disabled = find(wanted.group, wanted.disable_id), *const enabled =
                                                                                 find(wanted.group,
                                                                                      wanted.enable_id);
@@ -63,7 +63,7 @@ void optical_alg_switch_begin(u32* flags) {
   bool changes = false;
   if (enabled) {
     optical_alg_set_state(*enabled, kAlgorithmPending);
-    changes = hw_arbiter_pattern_update(enabled, current_key(wanted.group));
+    changes = hw_arbiter_pattern_update(enabled, enabled_mode_key(wanted.group));
   }
   optical_level_vote(wanted.group, wanted.group == kFerraneGroup ? ActivityLevel::low : ActivityLevel::high);
   wanted.is_requested = false;
@@ -75,7 +75,7 @@ void optical_alg_switch(u32* flags) {
   const auto [enable_id, disable_id, group, is_requested, waits] = optical_switch;
   optical_alg_start_pending(group, kPrimaryList);
   optical_mode_report();
-  if (enable_id == kIdle[group]) optical_level_vote(group, ActivityLevel::idle);
+  if (enable_id == kIdleAlgorithms[group]) optical_level_vote(group, ActivityLevel::idle);
   if (!flags) KSQ_abort("[Optical] switch_flags NULL");
   if (group == kVandrelGroup) *flags |= kFrameBeginsVandrel;
   if (group == kHeartRateGroup) *flags |= kFrameBeginsHeartRate;
@@ -92,7 +92,7 @@ void optical_alg_switch(u32* flags) {
 void optical_alg_switch_finish(u8 group) {
   if (optical_switch.group == group) {
     optical_switch = {};
-  } else if (optical_switch.group != kOpticalGroups) {
+  } else if (optical_switch.group != kOpticalGroupCount) {
     optical_switch.is_requested = true;
     optical_switch.waits = false;
   }
@@ -106,7 +106,7 @@ u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value) {
     optical_alg_set_state(algorithm, kAlgorithmRunning);
     overridden |= 1u << algorithm.alg_id;
   };
-  for (optical_alg_desc* companion : optical_algs(group, kCompanionList)) {
+  for (optical_alg_desc* companion : optical_algorithms(group, kCompanionList)) {
     if (!mode || mode->companion_id != companion->alg_id) continue;
     run(*companion);
     companion->param = alg_id;
@@ -122,15 +122,15 @@ u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value) {
 }
 
 void optical_alg_override_stop() {
-  for (u8 group = 0; group < kOpticalGroups; ++group)
-    for (u8 list = 0; list < kOpticalLists; ++list)
-      for (optical_alg_desc* algorithm : optical_algs(group, list))
+  for (u8 group = 0; group < kOpticalGroupCount; ++group)
+    for (u8 list = 0; list < kOpticalListCount; ++list)
+      for (optical_alg_desc* algorithm : optical_algorithms(group, list))
         if (algorithm->state == kAlgorithmRunning && overridden & 1u << algorithm->alg_id)
           optical_alg_stop(algorithm);
   overridden = 0;
   // Auxiliary algorithms also process the frames of a test, and may have begun episodes. `stop` ends these episodes,
   // since no further frame may come that could end them. The algorithms themselves remain active.
-  for_each_running(kHeartRateGroup, kAuxiliaryList, [](const optical_alg_desc& algorithm) {
+  for_each_running_algorithm(kHeartRateGroup, kAuxiliaryList, [](const optical_alg_desc& algorithm) {
     if (algorithm.stop) algorithm.stop();
   });
 }

@@ -3,23 +3,24 @@
 #pragma once
 #include "sense/optical/algorithm.h"
 
-struct OpticalSwitch {
+struct OpticalAlgorithmSwitch {
   u8 enable_id = kNoAlgorithm, disable_id = kNoAlgorithm;
-  u8 group = kOpticalGroups;  // group whose algorithm is replaced; kOpticalGroups: no switch is requested
+  u8 group =
+      kOpticalGroupCount;  // group whose algorithm is replaced; kOpticalGroupCount: no switch is requested
   bool is_requested = false;
   bool waits = false;  // whether the switch waits for the front end's new configuration
 };
-extern OpticalSwitch optical_switch;
+extern OpticalAlgorithmSwitch optical_switch;
 
 void optical_alg_switch_begin(u32* flags);  // begins the requested change if the front end may be programmed
 void optical_alg_switch(u32* flags);        // starts the new algorithm, and marks its first frame in `flags`
 void optical_alg_switch_finish(u8 group);
 
 // An algorithm that the host runs as a test.
-struct OpticalOverride {
+struct OpticalAlgorithmOverride {
   bool is_active;
   u8 selection;
 };
-extern OpticalOverride optical_override;
+extern OpticalAlgorithmOverride optical_override;
 u32 optical_alg_override_start(u8 group, u8 key, u8 alg_id, u8 value);
 void optical_alg_override_stop();

@@ -10,14 +10,14 @@
 KSQ_METHODS kDockChannelMethods[1] = {method<&DockChannel::control>};
 
 namespace {
-union Geometry {
+union ChannelCounts {
   static constexpr u64 offset = 0x04;
   u32 word = 0;
   Field32<0, 3> instances;
   Field32<4, 7> channels;
 };
 
-using Lanes = WordRegister<0x10>;  // enables the channels; their bits are at intervals of four
+using EnabledChannels = WordRegister<0x10>;  // enables the channels; their bits are at intervals of four
 
 // Registers of an instance. Each channel has four bits for events, which wake the threads that wait for the FIFO, and
 // two for notices, which call the function that KSQ_DOCK_NOTIFY has set.
@@ -25,13 +25,13 @@ using EventMask = WordRegister<0x8000>;
 using Events = WordRegister<0x8004>;  // writing the bits back clears them
 using NoticeMask = WordRegister<0x8008>;
 using Notices = WordRegister<0x800C>;
-constexpr u64 displacement(u32 instance) { return 0x4000 * u64{instance}; }
+constexpr u64 instance_offset(u32 instance) { return 0x4000 * u64{instance}; }
 
 template <typename Register>
-void set_bits(Registers registers, u32 bits, bool on, u64 displacement = 0) {
+void set_bits(Registers registers, u32 bits, bool on, u64 instance_offset = 0) {
   const InterruptsBrieflyOff off;
   modify<Register>(
-      registers, [&](Register& to) { to.word = on ? to.word | bits : to.word & ~bits; }, displacement);
+      registers, [&](Register& to) { to.word = on ? to.word | bits : to.word & ~bits; }, instance_offset);
 }
 }  // namespace
 
@@ -42,7 +42,7 @@ KSQ_status DockChannel::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_RESET:
     case KSQ_DEV_IDLE:
     case KSQ_DEV_WAKE: return KSQ_ST_OK;
-    case KSQ_DOCK_ENABLE_LANE: enable_lane(static_cast<u32>(argument), result); return KSQ_ST_OK;
+    case KSQ_DOCK_ENABLE_LANE: enable_channel(static_cast<u32>(argument), result); return KSQ_ST_OK;
     default: return _ksq_dev_common_control(kDockChannelMethods, selector, argument, result);
   }
 }
@@ -50,7 +50,7 @@ KSQ_status DockChannel::control(u32 selector, u64 argument, void* result) {
 KSQ_status DockChannel::start() {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   if (instance_ == 0) return KSQ_ST_INVALID;
-  const auto geometry = read<Geometry>(*this);
+  const auto geometry = read<ChannelCounts>(*this);
   if (!geometry.channels || !geometry.instances) return KSQ_ST_UNKNOWN_STATE;
   if (instance_ >= geometry.instances) return KSQ_ST_INVALID;
   if (channel_count_) return KSQ_ST_IN_USE;
@@ -58,7 +58,7 @@ KSQ_status DockChannel::start() {
 
   constexpr u32 kAll = ~0u;
   const Registers registers(*this);
-  const u64 instance = displacement(instance_);
+  const u64 instance = instance_offset(instance_);
   write(registers, EventMask{0}, instance);
   write(registers, Events{kAll}, instance);
   write(registers, NoticeMask{0}, instance);
@@ -69,7 +69,9 @@ KSQ_status DockChannel::start() {
   return KSQ_ST_OK;
 }
 
-void DockChannel::enable_lane(u32 channel, bool on) { set_bits<Lanes>(*this, 1u << 4 * channel, on); }
+void DockChannel::enable_channel(u32 channel, bool on) {
+  set_bits<EnabledChannels>(*this, 1u << 4 * channel, on);
+}
 
 KSQ_status DockChannel::attach(DockFifo* fifo, u32 channel) {
   if (!channel_count_) return KSQ_ST_NO_DEVICE;
@@ -80,21 +82,21 @@ KSQ_status DockChannel::attach(DockFifo* fifo, u32 channel) {
 }
 
 void DockChannel::enable_events(u32 channel, u32 events, bool on) {
-  set_bits<EventMask>(*this, events << 4 * channel, on, displacement(instance_));
+  set_bits<EventMask>(*this, events << 4 * channel, on, instance_offset(instance_));
 }
 void DockChannel::enable_notification(u32 channel, bool on) {
-  set_bits<NoticeMask>(*this, 1u << 2 * channel, on, displacement(instance_));
+  set_bits<NoticeMask>(*this, 1u << 2 * channel, on, instance_offset(instance_));
 }
 
 void DockChannel::handle_interrupt() {
   const Registers registers(*this);
-  const u64 instance = displacement(instance_);
+  const u64 instance = instance_offset(instance_);
   const auto events = read<Events>(registers, instance);
   const auto notices = read<Notices>(registers, instance);
   for (u32 channel = 0; channel < channel_count_; ++channel) {
     const u32 own_events = events.word >> 4 * channel & (kHasSpace | kHasData);
     const u32 own_notice = notices.word >> 2 * channel & 1;
-    if (fifos_[channel]) fifos_[channel]->serve(own_events, own_notice);
+    if (fifos_[channel]) fifos_[channel]->handle_events(own_events, own_notice);
   }
   write(registers, events, instance);
   write(registers, notices, instance);

@@ -10,7 +10,7 @@ class DockChannel : public KSQ_dev_handle {
 
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start();
-  void enable_lane(u32 channel, bool on);
+  void enable_channel(u32 channel, bool on);
 
  private:
   friend DockFifo;

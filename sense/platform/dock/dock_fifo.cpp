@@ -32,11 +32,11 @@ union Level {
   u32 word = 0;
   Field32<0, 11> bytes;
 };
-using Room = Level<0x4014>;
+using FreeSpace = Level<0x4014>;
 using Available = Level<0x402C>;
 
-constexpr u32 kDirection = 3;
-bool is_receiving(u32 flags) { return (flags & kDirection) == KSQ_XFER_DEV_TO_MEM; }
+constexpr u32 kDirectionMask = 3;
+bool is_receiving(u32 flags) { return (flags & kDirectionMask) == KSQ_XFER_DEV_TO_MEM; }
 }  // namespace
 
 KSQ_status DockFifo::control(u32 selector, u64 argument, void* result) {
@@ -53,7 +53,7 @@ KSQ_status DockFifo::control(u32 selector, u64 argument, void* result) {
     case KSQ_DOCK_EXPECT_DATA:
       if (!block_) return KSQ_ST_NO_DEVICE;
       if (selector == KSQ_DOCK_ENABLE)
-        block_->enable_lane(channel_, argument);
+        block_->enable_channel(channel_, argument);
       else
         block_->enable_events(channel_, kHasData, argument);
       break;
@@ -94,26 +94,26 @@ KSQ_status DockFifo::set_notify(Notify notify, void* context) {
   return KSQ_ST_OK;
 }
 
-void DockFifo::serve(u32 events, bool notice) {
+void DockFifo::handle_events(u32 events, bool notice) {
   if (events) block_->enable_events(channel_, events, false);
   if (events & kHasData) ignore(KSQ_semaphore_signal(&has_data_));
   if (events & kHasSpace) ignore(KSQ_semaphore_signal(&has_space_));
   if (notice && notify_) notify_(context_, 1);
 }
 
-u32 DockFifo::free_bytes() const { return read<Room>(*this).bytes; }
+u32 DockFifo::free_bytes() const { return read<FreeSpace>(*this).bytes; }
 
 KSQ_status DockFifo::transfer(u32 flags, u8* buffer, u32* length) {
-  return transfer_until(flags, buffer, length, flags & kWaits ? kForever : 0);
+  return transfer_with_options(flags, buffer, length, flags & kWait ? kForever : 0);
 }
-KSQ_status DockFifo::transfer_within(u32 direction, u8* buffer, u32* length, s64 microseconds) {
-  return transfer_until(direction & kDirection, buffer, length, microseconds);
+KSQ_status DockFifo::transfer_with_timeout(u32 direction, u8* buffer, u32* length, s64 microseconds) {
+  return transfer_with_options(direction & kDirectionMask, buffer, length, microseconds);
 }
 
-KSQ_status DockFifo::transfer_until(u32 flags, u8* buffer, u32* length, s64 microseconds) {
+KSQ_status DockFifo::transfer_with_options(u32 flags, u8* buffer, u32* length, s64 microseconds) {
   if (!length) return KSQ_ST_INVALID;
   const u32 wanted = std::exchange(*length, 0);
-  const u32 direction = flags & kDirection;
+  const u32 direction = flags & kDirectionMask;
   if (direction != KSQ_XFER_DEV_TO_MEM && direction != KSQ_XFER_MEM_TO_DEV) return KSQ_ST_INVALID;
   if (!block_) return KSQ_ST_NO_DEVICE;
   if (!buffer || microseconds < 0 || wanted > max_transfer_size_) return KSQ_ST_INVALID;
@@ -129,11 +129,11 @@ KSQ_status DockFifo::transfer_until(u32 flags, u8* buffer, u32* length, s64 micr
   return KSQ_ST_OK;
 }
 
-// Waits until the complete transfer is possible; with kPartial, until a part of it is.
+// Waits until the complete transfer is possible; with kAllowPartial, until a part of it is.
 KSQ_status DockFifo::wait_until_possible(u32 flags, u32* length, s64 limit) {
   const Registers registers(*this);
-  const bool receives = is_receiving(flags), polls = flags & kPolls && !receives;
-  const u32 enough = flags & kPartial ? 1 : *length;
+  const bool receives = is_receiving(flags), polls = flags & kPoll && !receives;
+  const u32 enough = flags & kAllowPartial ? 1 : *length;
   const u64 start = limit == 0 || limit == kForever ? 0 : _ksq_timebase_now();
   for (;;) {
     const u32 level = receives ? u32{read<Available>(registers).bytes} : free_bytes();

@@ -12,10 +12,10 @@ class DockFifo : public KSQ_dev_handle {
   using Notify = void (*)(void* context, u32 reason);  // called in interrupt context
 
   static constexpr s64 kForever = 0x7FFF'FFFF'FFFF'FFFF;
-  enum Flags : u32 {    // options of a transfer, combined with its direction
-    kPartial = 1 << 3,  // transfers as much as possible, at least one byte
-    kPolls = 1 << 14,   // waits for room without letting other threads run
-    kWaits = 1 << 15,
+  enum Flags : u32 {         // options of a transfer, combined with its direction
+    kAllowPartial = 1 << 3,  // transfers as much as possible, at least one byte
+    kPoll = 1 << 14,         // waits for room without letting other threads run
+    kWait = 1 << 15,
   };
 
   constexpr DockFifo(const RegisterWindow& window, u32 channel, u32 configuration = 0);
@@ -31,16 +31,16 @@ class DockFifo : public KSQ_dev_handle {
   // `length` is the requested number of bytes, and receives the transferred number. KSQ_ST_EMPTY: the transfer would
   // have to wait.
   KSQ_status transfer(u32 flags, u8* buffer, u32* length);
-  KSQ_status transfer_within(u32 direction, u8* buffer, u32* length, s64 microseconds);
+  KSQ_status transfer_with_timeout(u32 direction, u8* buffer, u32* length, s64 microseconds);
 
  private:
   friend DockChannel;
 
-  KSQ_status transfer_until(u32 flags, u8* buffer, u32* length, s64 microseconds);
+  KSQ_status transfer_with_options(u32 flags, u8* buffer, u32* length, s64 microseconds);
   KSQ_status wait_until_possible(u32 flags, u32* length, s64 microseconds);
   void receive(u8* buffer, u32 length);
   void transmit(const u8* buffer, u32 length);
-  void serve(u32 events, bool notice);
+  void handle_events(u32 events, bool notice);
 
   const u32 channel_, configuration_;
   DockChannel* block_ = nullptr;

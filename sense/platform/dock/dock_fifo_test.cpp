@@ -32,7 +32,7 @@ class DockTest : public testing::Test {
     return {status, length};
   }
   Result move_within(u32 direction, u32 length, s64 limit) {
-    const KSQ_status status = fifo.transfer_within(direction, bytes.data(), &length, limit);
+    const KSQ_status status = fifo.transfer_with_timeout(direction, bytes.data(), &length, limit);
     return {status, length};
   }
 
@@ -60,11 +60,11 @@ TEST_F(DockTest, TransfersAnyNumberOfBytes) {
 TEST_F(DockTest, RefusesPartialTransfersUnlessTheCallerAllowsThem) {
   EXPECT_EQ(move(kTransmit, kSize - 3), (Result{KSQ_ST_OK, kSize - 3}));
   EXPECT_EQ(move(kTransmit, 5), (Result{KSQ_ST_EMPTY, 0}));
-  EXPECT_EQ(move(kTransmit | DockFifo::kPartial, 5), (Result{KSQ_ST_OK, 3}));
-  EXPECT_EQ(move(kTransmit | DockFifo::kPartial, 5), (Result{KSQ_ST_EMPTY, 0}));
+  EXPECT_EQ(move(kTransmit | DockFifo::kAllowPartial, 5), (Result{KSQ_ST_OK, 3}));
+  EXPECT_EQ(move(kTransmit | DockFifo::kAllowPartial, 5), (Result{KSQ_ST_EMPTY, 0}));
   dock.send(std::span(bytes).first(3));
   EXPECT_EQ(move(kReceive, 5), (Result{KSQ_ST_EMPTY, 0}));
-  EXPECT_EQ(move(kReceive | DockFifo::kPartial, 5), (Result{KSQ_ST_OK, 3}));
+  EXPECT_EQ(move(kReceive | DockFifo::kAllowPartial, 5), (Result{KSQ_ST_OK, 3}));
 }
 
 TEST_F(DockTest, WaitsForTheHostUntilItsTimeout) {

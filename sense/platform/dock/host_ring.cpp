@@ -14,7 +14,7 @@
 bool _comm_dock_ch_override;
 
 namespace {
-constexpr u32 kIndices = 8;
+constexpr u32 kIndicesSize = 8;
 
 struct alignas(64) : HostRingIndices {
 } indices;
@@ -26,9 +26,9 @@ _ksq_lock configuring;  // protects the requested settings
 gp_dma_chan* dma;
 _ksq_semaphore done;
 
-u32 data_size() { return place.size - kIndices; }
+u32 data_size() { return place.size - kIndicesSize; }
 u32 end() { return (indices.write + hidden) % data_size(); }
-void show(u32 bytes) {
+void publish(u32 bytes) {
   indices.write = (indices.write + bytes) % data_size();
   hidden -= bytes;
 }
@@ -67,7 +67,7 @@ HostRingLocation tl_scm_remote_location() {
   return requested;
 }
 
-bool tl_scm_remote_choose() {
+bool tl_scm_remote_select_destination() {
   const LockGuard guard(configuring);
   const bool is_other = std::exchange(is_new, false), was_used = is_used;
   if (is_other) {
@@ -93,7 +93,7 @@ bool tl_scm_remote_wait_space(u32 bytes) {
   if (tl_scm_remote_free() < bytes) exchange_indices();
   if (tl_scm_remote_free() < bytes && indices.read == indices.write) {
     // The packet is larger than the ring, so the host has to read its first part now.
-    show(hidden);
+    publish(hidden);
     exchange_indices();
   }
   return tl_scm_remote_free() >= bytes;
@@ -101,19 +101,19 @@ bool tl_scm_remote_wait_space(u32 bytes) {
 
 // Returns after the data was copied, so that the caller can then remove it from its own ring.
 u32 tl_scm_remote_write(std::span<const u8> bytes) {
-  if (!tl_scm_remote_wait_space(kDockGranule)) return 0;
-  const u32 length = std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockGranule - 1));
+  if (!tl_scm_remote_wait_space(kDockAlignment)) return 0;
+  const u32 length = std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockAlignment - 1));
   const u32 at = end(), first = std::min(length, data_size() - at);
-  copy_to_host(bytes.data(), kIndices + at, first);
-  if (length > first) copy_to_host(bytes.data() + first, kIndices, length - first);
+  copy_to_host(bytes.data(), kIndicesSize + at, first);
+  if (length > first) copy_to_host(bytes.data() + first, kIndicesSize, length - first);
   run();
   hidden += length;
   return length;
 }
 
-void tl_scm_remote_show(u32 incomplete) { show(hidden - std::min(hidden, incomplete)); }
+void tl_scm_remote_publish(u32 incomplete) { publish(hidden - std::min(hidden, incomplete)); }
 
-bool tl_scm_remote_finish() {
+bool tl_scm_remote_publish_index() {
   exchange_indices();
   return tl_scm_remote_used() >= place.threshold;
 }

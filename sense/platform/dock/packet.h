@@ -16,7 +16,7 @@ enum DockPacketType : u8 {
 struct DockHeader {
   u8 size = sizeof(DockHeader);
   DockPacketType type;
-  u16 length;  // length of the payload with its padding, a multiple of kDockGranule
+  u16 length;  // length of the payload with its padding, a multiple of kDockAlignment
   u8 tag;      // replies repeat the request's tag; reports contain a counter
   u8 interface;
   u8 echo = 0;  // replies repeat the request's value
@@ -24,8 +24,8 @@ struct DockHeader {
 };
 static_assert(sizeof(DockHeader) == 8);
 
-constexpr u32 kDockGranule = 4, kMaxDockRequestSize = 1688;  // sizes of the payload in bytes
-constexpr u32 dock_padded(u32 size) { return (size + kDockGranule - 1) & ~(kDockGranule - 1); }
+constexpr u32 kDockAlignment = 4, kMaxDockRequestSize = 1688;  // sizes of the payload in bytes
+constexpr u32 dock_padded_size(u32 size) { return (size + kDockAlignment - 1) & ~(kDockAlignment - 1); }
 
 // The checksum of a packet. It only includes whole words.
 class DockChecksum {

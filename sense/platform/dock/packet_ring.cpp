@@ -5,13 +5,13 @@
 bool PacketRing::add(DockHeader header, std::span<const comm_iovec> payload) {
   u32 length = 0;
   for (const comm_iovec& part : payload) length += part.length;
-  header.length = static_cast<u16>(dock_padded(length));
+  header.length = static_cast<u16>(dock_padded_size(length));
   const u32 start = committed_;
   if (size() - 1 - used() < sizeof header + header.length + sizeof(u32)) {
     ++overflows;
     return false;
   }
-  constexpr u8 kPadding[kDockGranule] = {};
+  constexpr u8 kPadding[kDockAlignment] = {};
   u32 at = write(start, &header, sizeof header);
   for (const comm_iovec& part : payload) at = write(at, part.bytes, part.length);
   at = write(at, kPadding, header.length - length);

@@ -33,7 +33,7 @@ class PacketRing {
   u32 size() const { return static_cast<u32>(space_.size()); }
 
   u32 max_used = 0;
-  Saturating overflows;
+  SaturatingCounter overflows;
 
  private:
   u32 advance(u32 index, u32 bytes) const { return (index + bytes) % size(); }

@@ -22,7 +22,7 @@ TEST(PacketRing, KeepsPacketsComplete) {
     const u32 cut = payload.empty() ? 0 : static_cast<u32>(random() % payload.size());
     const comm_iovec parts[] = {{payload.data(), cut},
                                 {payload.data() + cut, static_cast<u32>(payload.size()) - cut}};
-    const u32 size = 12 + dock_padded(static_cast<u32>(payload.size())), room = 255 - ring.used();
+    const u32 size = 12 + dock_padded_size(static_cast<u32>(payload.size())), room = 255 - ring.used();
     const bool is_added = ring.add({.type = kDockReport, .tag = 5, .interface = 3}, parts);
     EXPECT_EQ(is_added, size <= room);
     EXPECT_EQ(ring.has_reached_threshold(), ring.used() >= 100);

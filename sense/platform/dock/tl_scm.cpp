@@ -20,7 +20,7 @@ tl_scm_errors tl_scm_link_errors;
 extern PacketRing tl_scm_bulk [[gnu::weak]];
 
 namespace {
-constexpr u32 kEndpoints = 10;
+constexpr u32 kMaxEndpoints = 10;
 
 alignas(u32) u8 urgent_space[16384], interrupt_space[4096], bulk_space[34816];
 constinit PacketRing urgent(urgent_space), from_interrupts(interrupt_space);
@@ -45,7 +45,7 @@ void log_transfer() {
   tl_scm_xfer_log.next = (tl_scm_xfer_log.next + 1) % std::size(tl_scm_xfer_log.records);
 }
 
-tl_scm_endpoint endpoints[kEndpoints];
+tl_scm_endpoint endpoints[kMaxEndpoints];
 u32 endpoint_count;
 tl_scm_stats stats;
 
@@ -61,7 +61,7 @@ u32 add(PacketRing& ring, const DockHeader& header, std::span<const comm_iovec> 
 
 void transmit(std::span<const u8> bytes, const char* failure) {
   u32 length = static_cast<u32>(bytes.size());
-  if (dock_fifo.transfer(u32{KSQ_XFER_MEM_TO_DEV} | DockFifo::kWaits, const_cast<u8*>(bytes.data()),
+  if (dock_fifo.transfer(u32{KSQ_XFER_MEM_TO_DEV} | DockFifo::kWait, const_cast<u8*>(bytes.data()),
                          &length) != KSQ_ST_OK)
     KSQ_abort(failure, "tl_scm_rbfr_xfer", length);
 }
@@ -98,30 +98,30 @@ bool wait_for_host_ring() {
   constexpr u64 kPause = 1000;
   tl_scm_hal_send_dummy_pkt();
   KSQ_scheduler_pause(kPause);
-  return tl_scm_remote_choose();
+  return tl_scm_remote_select_destination();
 }
 
 // Sends all data for which there is room. A packet stays in the ring until the host's ring contains all of it, since it
 // must be repeated if the destination changes.
-bool drain(PacketRing& ring) {
+bool send_packets(PacketRing& ring) {
   const bool had_data = ring.used();
   u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
   while (ring.used()) {
     auto part = ring.next(begun);
     if (tl_scm_remote_is_used() && tl_scm_remote_is_replaced()) {
       // The host expects the answer to its request in the new ring already. This answer may be among the next bytes.
-      tl_scm_remote_finish();
-      tl_scm_remote_choose();
+      tl_scm_remote_publish_index();
+      tl_scm_remote_select_destination();
       begun = 0;
     } else if (tl_scm_remote_is_used()) {
       if (const u32 written = tl_scm_remote_write(part)) {
         begun = ring.remove_packets(begun + written);
-        tl_scm_remote_show(begun);
+        tl_scm_remote_publish(begun);
       } else if (wait_for_host_ring()) {
         begun = 0;
       }
     } else {
-      const u32 room = std::max(dock_fifo.free_bytes() & ~(kDockGranule - 1), kDockGranule);
+      const u32 room = std::max(dock_fifo.free_bytes() & ~(kDockAlignment - 1), kDockAlignment);
       part = part.first(std::min<std::size_t>(part.size(), room));
       transmit(part, "%s: send failed, size[%d]");
       fifo_ends_with_packet = true;
@@ -137,11 +137,12 @@ void tl_scm_tx_main(void*) {
     ignore(KSQ_semaphore_wait(&to_send));
     // The host may have requested another ring for the packets, or none. The change takes effect here, between two
     // packets.
-    tl_scm_remote_choose();
+    tl_scm_remote_select_destination();
     const bool notifies_of_all = notifies_always;
-    const bool is_urgent = drain(from_interrupts) | drain(urgent), had_bulk = drain(bulk);
+    const bool is_urgent = send_packets(from_interrupts) | send_packets(urgent),
+               had_bulk = send_packets(bulk);
     const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_is_used();
-    const bool is_full = is_remote && tl_scm_remote_finish();
+    const bool is_full = is_remote && tl_scm_remote_publish_index();
     const bool wakes = host_wakes.load() > 0;
     if (is_urgent || had_bulk) {
       on_sent_to_host();
@@ -155,11 +156,11 @@ void tl_scm_tx_main(void*) {
 }
 
 void tl_scm_read(std::span<u8> bytes) {
-  if (bytes.size() % kDockGranule)
+  if (bytes.size() % kDockAlignment)
     KSQ_abort("%s: invalid read_size[%d]", "tl_scm_read", static_cast<int>(bytes.size()));
   while (!bytes.empty()) {
     u32 length = std::min(static_cast<u32>(bytes.size()), dock_fifo.max_transfer_size());
-    if (dock_fifo.transfer(u32{KSQ_XFER_DEV_TO_MEM} | DockFifo::kWaits, bytes.data(), &length) != KSQ_ST_OK)
+    if (dock_fifo.transfer(u32{KSQ_XFER_DEV_TO_MEM} | DockFifo::kWait, bytes.data(), &length) != KSQ_ST_OK)
       KSQ_abort("%s: rcv failed, size[%d]", "tl_scm_read", length);
     bytes = bytes.subspan(length);
   }
@@ -188,18 +189,18 @@ void receive(Request& request) {
     KSQ_abort("[dock ch tl]: hdr sz err [sz=%#x]", request.header.size);
 }
 
-void drop(Saturating& reason) {
+void count_dropped_packet(SaturatingCounter& reason) {
   ++reason;
   ++tl_scm_link_errors.dropped;
 }
 
 void answer(Request& request) {
   const DockHeader& header = request.header;
-  if (header.type != kDockRequest) return drop(stats.unknown_types);
+  if (header.type != kDockRequest) return count_dropped_packet(stats.unknown_types);
   const tl_scm_endpoint* const endpoint = tl_scm_ep_lookup(header.interface);
-  if (!endpoint) return drop(stats.unknown_interfaces);
-  const u32 length =
-      dock_padded(hid_req_dispatch(request.payload, header.length, endpoint->requests, header.interface));
+  if (!endpoint) return count_dropped_packet(stats.unknown_interfaces);
+  const u32 length = dock_padded_size(
+      hid_req_dispatch(request.payload, header.length, endpoint->requests, header.interface));
   if (length > sizeof request.payload) KSQ_abort("%s: invalid reply sz[%d]", "__process_rx_pkt", length);
   const comm_iovec reply{request.payload, length};
   const u16 echo = header.echo;
@@ -239,7 +240,7 @@ bool tl_scm_start() {
 
 tl_scm_registration tl_scm_ep_register(u8 endpoint, const HidRequests* requests) {
   if (tl_scm_ep_lookup(endpoint)) return kTlRegisteredAlready;
-  if (endpoint_count == kEndpoints) return kTlTableFull;
+  if (endpoint_count == kMaxEndpoints) return kTlTableFull;
   endpoints[endpoint_count] = {endpoint, 0, requests};
   ++endpoint_count;
   return kTlRegistered;

@@ -39,20 +39,20 @@ bool tl_scm_get_notices();
 
 // Statistics in the format for the host.
 struct tl_scm_stats {
-  Saturating received, replied;
+  SaturatingCounter received, replied;
   struct Ring {
     u32 max_used, size;
   } urgent, interrupt, bulk;
-  Saturating failed_sends;
-  Saturating urgent_overflows, interrupt_overflows, bulk_overflows;
-  Saturating unknown_types, unknown_interfaces;
+  SaturatingCounter failed_sends;
+  SaturatingCounter urgent_overflows, interrupt_overflows, bulk_overflows;
+  SaturatingCounter unknown_types, unknown_interfaces;
 };
 static_assert(sizeof(tl_scm_stats) == 56);
 tl_scm_stats tl_scm_get_stats();
 void tl_scm_stats_reset();
 
 struct tl_scm_errors {
-  Saturating failed_sends, overflows, dropped;
+  SaturatingCounter failed_sends, overflows, dropped;
 };
 extern tl_scm_errors tl_scm_link_errors;
 

@@ -10,22 +10,22 @@
 #include "sense/platform/timebase.h"
 
 u8 comm_wake_mode = kWakeByReport;
-Saturating comm_failed_reports[kCommInterfaces];
+SaturatingCounter comm_failed_reports[kCommInterfaceCount];
 struct hid_req_trace hid_req_trace;
 
 namespace {
-constexpr const char* comm_iface_table[kCommInterfaces] = {"comm",    "multi-touch", "merva",   "ferrane",
-                                                           "telurix", "kelsund",     "optical", "vandrel"};
-const hid_device* comm_devices[kCommInterfaces];
+constexpr const char* comm_iface_table[kCommInterfaceCount] = {
+    "comm", "multi-touch", "merva", "ferrane", "telurix", "kelsund", "optical", "vandrel"};
+const hid_device* comm_devices[kCommInterfaceCount];
 
-hid_prop described(const HidProperty& property) {
+hid_prop property_record(const HidProperty& property) {
   hid_prop record{hid_prop::property, property.id, {}};
   std::strncpy(record.name, property.name, sizeof record.name - 1);
   return record;
 }
 
 template <typename Block>
-u16 size_of(const Block& block) {
+u16 block_size(const Block& block) {
   return static_cast<u16>(std::span(block).size_bytes());
 }
 
@@ -35,11 +35,11 @@ u32 announce(u8 interface, const hid_device& device) {
   static hid_prop all[kMaxProperties];
   hid_prop* end = all;
   for (const HidProperty& property : device.properties.rows)
-    if (property.name) *end++ = described(property);
+    if (property.name) *end++ = property_record(property);
   end = std::ranges::copy(device.more, end).out;
   const std::span properties(all, end);
-  const AnnouncedBlock reports_head{AnnouncedBlock::descriptor, size_of(device.reports)},
-      properties_head{AnnouncedBlock::properties, size_of(properties)};
+  const AnnouncedBlock reports_head{AnnouncedBlock::descriptor, block_size(device.reports)},
+      properties_head{AnnouncedBlock::properties, block_size(properties)};
   constexpr struct {
     AnnouncedBlock head{AnnouncedBlock::end, 6};
     u8 zeros[6] = {};
@@ -47,15 +47,15 @@ u32 announce(u8 interface, const hid_device& device) {
   const u32 has_reports = !device.reports.empty(), has_properties = !properties.empty();
   const comm_iovec parts[] = {{&head, sizeof head},
                               {&reports_head, has_reports * u32{sizeof reports_head}},
-                              {device.reports.data(), size_of(device.reports)},
+                              {device.reports.data(), block_size(device.reports)},
                               {&properties_head, has_properties * u32{sizeof properties_head}},
-                              {properties.data(), size_of(properties)},
+                              {properties.data(), block_size(properties)},
                               {&kEnd, sizeof kEnd}};
   return comm_iface_sendv(kComm, parts, std::size(parts), kSendNotice);
 }
 }  // namespace
 
-bool comm_iface_known(u8 interface) { return interface < kCommInterfaces; }
+bool comm_iface_known(u8 interface) { return interface < kCommInterfaceCount; }
 const hid_device* comm_iface_device(u8 interface) {
   return comm_iface_known(interface) ? comm_devices[interface] : nullptr;
 }
@@ -118,7 +118,7 @@ u32 comm_iface_notify_state(u8 interface, u16 state) {
   if (!comm_iface_known(interface)) return 2;
   const StateChange change{.interface = interface, .state = state};
   if (!KSQ_arch_in_thread_context()) return comm_iface_send(kComm, &change, sizeof change, kSendNotice);
-  static constinit StateReport states[kCommInterfaces];
+  static constinit StateReport states[kCommInterfaceCount];
   states[interface].send(&change, sizeof change, kSendNotice);
   return 0;
 }

@@ -52,7 +52,7 @@ enum comm_send_flags : u32 {
 };
 u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // returns 1 on failure
 u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);
-extern Saturating comm_failed_reports[kCommInterfaces];
+extern SaturatingCounter comm_failed_reports[kCommInterfaceCount];
 // Tells the host the new state of an interface. Returns 2 for an unknown interface. If there is no room for the report,
 // an interrupt handler gets the result 1, whereas a thread's report is sent later.
 u32 comm_iface_notify_state(u8 interface, u16 state);

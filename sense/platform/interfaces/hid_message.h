@@ -64,7 +64,7 @@ enum CommInterface : u8 {
   kKelsund,
   kOptical,
   kVandrel,
-  kCommInterfaces
+  kCommInterfaceCount
 };
 
 // Requests to the firmware's own device (kComm), by which the host controls the other devices.

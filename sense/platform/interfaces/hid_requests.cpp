@@ -10,12 +10,12 @@ const HidRequest* HidRequests::find(u8 id) const {
 }
 
 namespace {
-struct Answer {
+struct RequestResult {
   IoStatus status;
   u32 length = 1;  // length of the report
 };
 
-Answer get(const HidRequest& request, u32 length, std::span<u8> space) {
+RequestResult get(const HidRequest& request, u32 length, std::span<u8> space) {
   const u32 refused = request.length == kAllKeepLength ? length : 1;
   if (!request.get.run) return {IoStatus::not_permitted, refused};
   if (request.get.refuses_data && length != 1) return {IoStatus::bad_argument, refused};
@@ -25,24 +25,25 @@ Answer get(const HidRequest& request, u32 length, std::span<u8> space) {
   return {status, keeps_data ? 1 + static_cast<u32>(writer.used()) : refused};
 }
 
-IoStatus run_set(const HidRequest& request, std::span<const u8> data, bool fits) {
+IoStatus handle_set(const HidRequest& request, std::span<const u8> data, bool fits) {
   if (!request.set.run) return IoStatus::not_permitted;
   if (!fits) return IoStatus::bad_argument;
   const IoStatus status = request.may_set ? request.may_set() : IoStatus::ok;
   return status == IoStatus::ok ? request.set.run(request.set, data) : status;
 }
 
-Answer set(const HidRequest& request, std::span<const u8> data) {
+RequestResult set(const HidRequest& request, std::span<const u8> data) {
   const bool fits = data.size() >= request.set.min_size && data.size() <= request.set.max_size;
-  const IoStatus status = run_set(request, data, fits);
+  const IoStatus status = handle_set(request, data, fits);
   const bool keeps_length = request.length == kSetKeepsLength || request.length == kAllKeepLength ||
-                            (request.length == kMisfitKeepsLength && !fits) ||
+                            (request.length == kWrongLengthKeepsLength && !fits) ||
                             (request.length == kRefusedSetKeepsLength && status != IoStatus::ok);
   return {status, keeps_length ? 1 + static_cast<u32>(data.size()) : 1};
 }
 
 // `report` contains the number and the data.
-Answer answer(const HidRequest& request, HidMessageType type, std::span<u8> report, std::span<u8> space) {
+RequestResult answer(const HidRequest& request, HidMessageType type, std::span<u8> report,
+                     std::span<u8> space) {
   return type == kHidGet ? get(request, static_cast<u32>(report.size()), space)
                          : set(request, report.subspan(1));
 }
@@ -51,7 +52,7 @@ Answer answer(const HidRequest& request, HidMessageType type, std::span<u8> repo
 u32 answer_hid_request(const HidRequests& requests, std::span<u8> message, u32 length) {
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header);
-  const auto finish = [&](const Answer& answer) {
+  const auto finish = [&](const RequestResult& answer) {
     return finish_answer(message, header, answer.status, answer.length);
   };
   if (header.type != kHidGet && header.type != kHidSet) return finish({IoStatus::unsupported});

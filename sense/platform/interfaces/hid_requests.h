@@ -1,7 +1,7 @@
 // The reports that the host can read or set, as a table. Each row lists what a GET reads and what a SET writes. Lengths
 // are derived from the types.
 //
-//   constexpr HidRequest kRows[] = {
+//   constexpr HidRequest kRequestTable[] = {
 //       {0x05, reads(mask), writes(mask, 0x0FFF'FFFF)},      // a variable and its largest value
 //       {0x21, reads(enables), writes_each(enables, 1)},     // an array of bytes up to 1; a SET may omit the last ones
 //       {0x68, reads(counters), clears<reset_counters>()},
@@ -10,7 +10,7 @@
 //       {0xC0, reads<levels>(), writes<override_levels>()},  // IoStatus override_levels(const Override&);
 //       unsupported_request(0x30),                           // removes a report of the following table
 //   };
-//   constexpr HidRequests kRequests{kRows, &kCommonRequests};
+//   constexpr HidRequests kRequests{kRequestTable, &kCommonRequests};
 //
 // If a table has no row for a request, the table that it refers to (here kCommonRequests) is searched. Thus, the table
 // of a device model only contains its differences. Requests without a row in any table are passed to `otherwise`, if it
@@ -38,13 +38,13 @@ struct HidWriter {
 
 // The length of answers to a SET or to a refused GET. Normally, they only contain the report's number, so their length
 // is 1. For some reports, however, hosts expect the length of the request in these cases:
-enum HidLength : u8 {
-  kShortAnswers,           // never
-  kSetKeepsLength,         // for each SET
-  kMisfitKeepsLength,      // for a SET with a wrong length
-  kRefusedSetKeepsLength,  // for each refused SET
-  kAllKeepLength,          // for each SET and for a refused GET
-  kRefusalsKeepLength      // a refused GET is answered with the length of a successful answer
+enum HidAnswerLength : u8 {
+  kShortAnswers,            // never
+  kSetKeepsLength,          // for each SET
+  kWrongLengthKeepsLength,  // for a SET with a wrong length
+  kRefusedSetKeepsLength,   // for each refused SET
+  kAllKeepLength,           // for each SET and for a refused GET
+  kRefusalsKeepLength       // a refused GET is answered with the length of a successful answer
 };
 
 struct HidRequest {
@@ -52,7 +52,7 @@ struct HidRequest {
   HidReader get = {};
   HidWriter set = {};
   IoStatus (*may_set)() = nullptr;  // null: always allowed
-  HidLength length = kShortAnswers;
+  HidAnswerLength length = kShortAnswers;
   bool is_missing = false;
 };
 constexpr HidRequest unsupported_request(u8 id) { return {.id = id, .is_missing = true}; }
@@ -145,14 +145,14 @@ constexpr HidWriter writes_each(u8 (&bytes)[n]) {
           bytes, 1, n};
 }
 // Separate bytes that form one report. A SET may omit bytes at the end, which then keep their values.
-struct HidByte {
+struct HidByteSetting {
   u8* variable;
   u8 max_value = 1;
 };
 template <const auto& bytes>
 constexpr HidReader reads_bytes() {
   return {[](const HidReader&, Writer& answer) {
-    for (const HidByte& byte : bytes) answer.write(*byte.variable);
+    for (const HidByteSetting& byte : bytes) answer.write(*byte.variable);
     return IoStatus::ok;
   }};
 }
@@ -171,7 +171,7 @@ constexpr HidWriter writes_bytes() {
           nullptr, 1, std::size(bytes)};
 }
 template <auto function, typename T>
-constexpr HidWriter writer_of(IoStatus (*)(const T&)) {
+constexpr HidWriter writer_for(IoStatus (*)(const T&)) {
   return {[](const HidWriter&, std::span<const u8> data) {
             T value;
             std::memcpy(&value, data.data(), sizeof value);
@@ -180,19 +180,19 @@ constexpr HidWriter writer_of(IoStatus (*)(const T&)) {
           nullptr, sizeof(T), sizeof(T)};
 }
 template <auto function>
-constexpr HidWriter writer_of(IoStatus (*)(std::span<const u8>)) {
+constexpr HidWriter writer_for(IoStatus (*)(std::span<const u8>)) {
   return {[](const HidWriter&, std::span<const u8> data) { return function(data); }, nullptr, 0, 0xFFFF};
 }
 template <auto function>
 constexpr HidWriter writes() {
-  return writer_of<function>(+function);
+  return writer_for<function>(+function);
 }
 
 // A SET with this value clears the data that a GET reads.
-constexpr u8 kClear = 0xAA;
+constexpr u8 kClearConfirmation = 0xAA;
 template <auto clear>
 IoStatus clear_if_confirmed(const u8& confirmation) {
-  if (confirmation != kClear) return IoStatus::bad_argument;
+  if (confirmation != kClearConfirmation) return IoStatus::bad_argument;
   clear();
   return IoStatus::ok;
 }

@@ -38,15 +38,15 @@ constexpr HidRequest kBaseRows[] = {
     {0x07, reads(setting)},
 };
 constexpr HidRequests kBase{kBaseRows};
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x01, reads(setting), writes(setting, 300, IoStatus::bad_argument), nullptr, kSetKeepsLength},
     {0x04, reads(setting), clears<[] { ++cleared; }>()},
     {0x05, {}, writes<count>()},
-    {0x08, {}, writes(is_idle, 1), nullptr, kMisfitKeepsLength},
+    {0x08, {}, writes(is_idle, 1), nullptr, kWrongLengthKeepsLength},
     {0x09, {}, writes(is_idle, 1), nullptr, kRefusedSetKeepsLength},
     unsupported_request(0x07),
 };
-constexpr HidRequests kRequests{kRows, &kBase};
+constexpr HidRequests kRequests{kRequestTable, &kBase};
 
 TEST(HidRequests, AreValidatedAndAnsweredForEachReport) {
   struct Case {

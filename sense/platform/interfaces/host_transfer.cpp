@@ -12,20 +12,20 @@ namespace {
 gp_dma_chan* dma;
 _ksq_semaphore done;
 
-struct Header {
+struct TransferHeader {
   u8 ignored, interface;
   u16 value;
 };
-struct alignas(64) HeaderAlone {  // in its own cache line
-  Header header;
+struct alignas(64) AlignedTransferHeader {  // in its own cache line
+  TransferHeader header;
 };
 
-struct [[gnu::packed]] Notice {
+struct [[gnu::packed]] TransferNotice {
   u32 report = kTransferNotice;
   u64 address;
   u32 length;
 };
-static_assert(sizeof(Notice) == 16);
+static_assert(sizeof(TransferNotice) == 16);
 }  // namespace
 
 void gp_dma_ch1_done() { ignore(KSQ_semaphore_signal(&done)); }
@@ -42,8 +42,8 @@ bool read_host_memory(u64 address, void* to, u32 length) {
 }
 
 IoStatus transfer_from_host(const HostTransfer& transfer) {
-  static HeaderAlone place;
-  Header& header = place.header;
+  static AlignedTransferHeader place;
+  TransferHeader& header = place.header;
   if (transfer.length < sizeof header || !read_host_memory(transfer.address, &header, sizeof header))
     return IoStatus::error;
   const hid_device* const device = comm_iface_device(header.interface);
@@ -51,6 +51,6 @@ IoStatus transfer_from_host(const HostTransfer& transfer) {
   const IoStatus status =
       to_io_status(device->host_transfer(header.value, transfer.address, transfer.length));
   if (transfer.kind == HostTransfer::kWithoutNotice) return status;
-  const Notice notice{.address = transfer.address, .length = transfer.length};
+  const TransferNotice notice{.address = transfer.address, .length = transfer.length};
   return comm_iface_send(kComm, &notice, sizeof notice, kSendInBulk) ? IoStatus::error : status;
 }

@@ -18,7 +18,7 @@ enum PerfProbe : u32 {
   kVandrelProbe = 11,
   kOpticalThreadProbe = 12,
   kAccelerometerProbe = 13,
-  kPerfProbes = 14,  // number of probes
+  kPerfProbeCount = 14,  // number of probes
 };
 
 void perf_probe_begin(u32 probe);

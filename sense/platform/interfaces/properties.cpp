@@ -4,16 +4,16 @@
 #include <cstring>
 
 namespace {
-constexpr u16 kCalibration = 0x8000;
+constexpr u16 kCalibrationFlag = 0x8000;
 
 struct CalibrationHeader {
   u8 magic, version;
   u16 size;
 };
 
-bool is_sound(const HidProperty& property, std::span<const u8> value) {
+bool is_valid_value(const HidProperty& property, std::span<const u8> value) {
   if (value.size() != property.size) return false;
-  if (!(property.id & kCalibration)) return true;
+  if (!(property.id & kCalibrationFlag)) return true;
   CalibrationHeader header;
   std::memcpy(&header, value.data(), sizeof header);
   return header.magic == property.magic && header.size == property.size &&
@@ -31,14 +31,14 @@ const HidProperty* HidProperties::find(u16 id) const {
 IoStatus HidProperties::set(u16 id, std::span<const u8> value) const {
   const HidProperty* const property = find(id);
   if (!property) return IoStatus::error;
-  const bool accepted = is_sound(*property, value);
+  const bool accepted = is_valid_value(*property, value);
   const u32 bit = 1u << (id & 31);
-  if (id & kCalibration) {
+  if (id & kCalibrationFlag) {
     status->requested &= ~bit;
     status->invalid = accepted ? status->invalid & ~bit : status->invalid | bit;
   }
   if (!accepted) return IoStatus::error;
-  (id & kCalibration ? status->pending : status->missing) &= ~bit;
+  (id & kCalibrationFlag ? status->pending : status->missing) &= ~bit;
   std::memcpy(property->place, value.data(), value.size());
   return IoStatus::ok;
 }

@@ -23,11 +23,11 @@ TEST(HidProperties, AcceptOnlyValidCalibrations) {
   };
   for (const auto& [what, is_valid, bytes] : kCases) {
     SCOPED_TRACE(what);
-    u8 stored[kSize] = {};
-    const HidProperty rows[] = {calibration(kId, "cal", stored, 2, 4)};
+    u8 stored_report[kSize] = {};
+    const HidProperty rows[] = {calibration(kId, "cal", stored_report, 2, 4)};
     HidPropertyStatus status;
     EXPECT_EQ((HidProperties{rows, &status}.set(kId, bytes)), is_valid ? IoStatus::ok : IoStatus::error);
-    EXPECT_EQ(std::ranges::equal(stored, bytes), is_valid);
+    EXPECT_EQ(std::ranges::equal(stored_report, bytes), is_valid);
     EXPECT_EQ(status.requested, ~kBit);
     EXPECT_EQ(status.invalid, is_valid ? ~kBit : ~0u);
     EXPECT_EQ(status.pending, is_valid ? ~kBit : ~0u);

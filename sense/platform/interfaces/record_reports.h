@@ -11,7 +11,7 @@ struct DeviceRecord {
   std::span<const u8> data;
 };
 
-// Sends a record. `short_sequence` counts the reports with short records, and `piece_sequence` those with a piece of a
-// longer record; a device may use the same counter for both. Returns the result of the last call of `send`.
-u32 send_record(const DeviceRecord& record, u16& short_sequence, u16& piece_sequence,
+// Sends a record. `short_sequence` counts the reports with short records, and `fragment_sequence` those with a piece of
+// a longer record; a device may use the same counter for both. Returns the result of the last call of `send`.
+u32 send_record(const DeviceRecord& record, u16& short_sequence, u16& fragment_sequence,
                 u32 (*send)(const void* report, u32 length));

@@ -19,10 +19,10 @@ u32 keep(const void* report, u32 length) {
 TEST(Records, AreSplitIfTheyAreTooLongForOneReport) {
   Bytes data(513);
   std::iota(data.begin(), data.end(), u8{1});
-  u16 short_sequence = 7, piece_sequence = 0x0102;
+  u16 short_sequence = 7, fragment_sequence = 0x0102;
   const auto send = [&](std::size_t length) {
     return send_record({.type = 40, .time = 5, .tag = 9, .data = std::span(data).first(length)},
-                       short_sequence, piece_sequence, keep);
+                       short_sequence, fragment_sequence, keep);
   };
   EXPECT_EQ(send(16), 1u);
   EXPECT_EQ(send(513), 3u);

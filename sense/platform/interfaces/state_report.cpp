@@ -19,9 +19,9 @@ bool StateReport::send(const void* report, u32 length, u32 flags) {
   if (!is_pending_ && comm_iface_send(interface_, report, length, flags) == 0) return true;
 
   const LockGuard guard(lock);
-  length_ = std::min(length, static_cast<u32>(stored().size()));
+  length_ = std::min(length, static_cast<u32>(stored_report().size()));
   flags_ = flags;
-  std::memcpy(stored().data(), report, length_);
+  std::memcpy(stored_report().data(), report, length_);
   if (is_pending_) return false;
   is_pending_ = true;
   next_ = pending.exchange(this);

@@ -16,9 +16,9 @@ class StateReport {
   static void send_pending();  // called when the host has read the waiting data
 
  private:
-  std::span<u8> stored() { return buffer_.empty() ? std::span<u8>(report_) : buffer_; }
+  std::span<u8> stored_report() { return buffer_.empty() ? std::span<u8>(report_) : buffer_; }
   static void send_list();  // sends the pending reports for which there is room; requires the lock
-  bool try_send() { return comm_iface_send(interface_, stored().data(), length_, flags_) == 0; }
+  bool try_send() { return comm_iface_send(interface_, stored_report().data(), length_, flags_) == 0; }
 
   const u8 interface_;
   const std::span<u8> buffer_;

@@ -9,7 +9,7 @@
 namespace {
 constexpr u32 kMaxRegions = 8;
 
-struct Region {
+struct StatisticsRegion {
   u8* bytes;  // null: the region is read as zeros
   u32 length;
 
@@ -25,22 +25,22 @@ struct Region {
 };
 struct List {
   u32 count;
-  Region regions[kMaxRegions];
+  StatisticsRegion regions[kMaxRegions];
 };
-constinit List comm_stats_lists[kCommInterfaces] = {
+constinit List comm_stats_lists[kCommInterfaceCount] = {
     {kMaxRegions,
      {{nullptr, 16}, {nullptr, 12}, {nullptr, 12}, {nullptr, 32}, {nullptr, 8}, {nullptr, 64}, {}, {}}}};
 
 // Returns the index of the counters' region. The management and coprocessor counters are the last two regions; which of
 // them comes first depends on the generation.
-u32 place_of(CommCounters counters) {
-  if (counters == kManagementCounters) return kManagementCountersPlace;
+u32 region_index(CommCounters counters) {
+  if (counters == kManagementCounters) return kManagementCountersIndex;
   if (counters == kCoprocessorCounters)
-    return kMaxRegions - 1 + kManagementCounters - kManagementCountersPlace;
+    return kMaxRegions - 1 + kManagementCounters - kManagementCountersIndex;
   return counters;
 }
 
-std::span<const Region> regions_of(u8 interface) {
+std::span<const StatisticsRegion> regions_of(u8 interface) {
   return std::span(comm_stats_lists[interface].regions).first(comm_stats_lists[interface].count);
 }
 
@@ -48,11 +48,11 @@ std::span<const Region> regions_of(u8 interface) {
 // kWatchdogExpiries, then the counters of the coprocessor link. Images without this link report zeros instead, since
 // hosts expect the same size from every image.
 template <typename Action>
-void for_block(Action action) {
-  constexpr Region kNoLink{nullptr, 20};
+void for_each_region_in_block(Action action) {
+  constexpr StatisticsRegion kNoLink{nullptr, 20};
   const auto regions = regions_of(kComm);
-  for (const Region& region : regions.first(kWatchdogExpiries)) action(region);
-  const Region& link = regions[place_of(kCoprocessorCounters)];
+  for (const StatisticsRegion& region : regions.first(kWatchdogExpiries)) action(region);
+  const StatisticsRegion& link = regions[region_index(kCoprocessorCounters)];
   action(link.bytes ? link : kNoLink);
 }
 }  // namespace
@@ -65,7 +65,7 @@ void comm_stats_add(u8 interface, void* region, u32 length) {
 
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to) {
   u32 copied = 0;
-  for (const Region& region : regions_of(interface)) {
+  for (const StatisticsRegion& region : regions_of(interface)) {
     const u32 skipped = std::min(offset, region.length);
     offset -= skipped;
     const u32 length = std::min(region.length - skipped, static_cast<u32>(to.size()) - copied);
@@ -76,21 +76,21 @@ u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to) {
 }
 
 void comm_stats_clear(u8 interface) {
-  for (const Region& region : regions_of(interface)) region.clear();
+  for (const StatisticsRegion& region : regions_of(interface)) region.clear();
 }
 
 void comm_counters_set(CommCounters counters, void* region, u32 length) {
-  comm_stats_lists[kComm].regions[place_of(counters)] = {static_cast<u8*>(region), length};
+  comm_stats_lists[kComm].regions[region_index(counters)] = {static_cast<u8*>(region), length};
 }
 
 u32 comm_counters_read(std::span<u8> to) {
   u32 copied = 0;
-  for_block([&](const Region& region) {
+  for_each_region_in_block([&](const StatisticsRegion& region) {
     region.read(0, to.subspan(copied, region.length));
     copied += region.length;
   });
   return copied;
 }
 void comm_counters_clear() {
-  for_block([](const Region& region) { region.clear(); });
+  for_each_region_in_block([](const StatisticsRegion& region) { region.clear(); });
 }

@@ -7,7 +7,7 @@
 
 #include "sense/platform/host_control.h"
 
-constinit const u32 kManagementCountersPlace = 6;
+constinit const u32 kManagementCountersIndex = 6;
 
 namespace {
 using Bytes = std::vector<u8>;

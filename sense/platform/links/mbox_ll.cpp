@@ -25,7 +25,7 @@ struct {
   bool begins = true;
 } layer;
 
-bool can_serve(std::span<const u32> endpoints) {
+bool are_valid_endpoints(std::span<const u32> endpoints) {
   for (std::size_t i = 0; i < endpoints.size(); ++i) {
     const auto others = endpoints.first(i);
     if (!is_application_endpoint(endpoints[i]) || mbox_ll_route_index(endpoints[i]) == kNoRouteIndex ||
@@ -70,7 +70,7 @@ void mbox_ll_rx_thread(void*) {
   }
 }
 
-mbox_ll_endpoint* endpoint_of(u32 interface) {
+mbox_ll_endpoint* endpoint_for(u32 interface) {
   const auto found =
       std::ranges::find(layer.endpoints, layer.config.endpoint_of(interface), &mbox_ll_endpoint::number);
   return found == layer.endpoints.end() ? nullptr : &*found;
@@ -79,7 +79,7 @@ mbox_ll_endpoint* endpoint_of(u32 interface) {
 
 bool mbox_ll_init(const mbox_ll_config& config) {
   layer.config = config;
-  return can_serve(config.endpoints) && restart_route() && create_endpoints(config.endpoints) &&
+  return are_valid_endpoints(config.endpoints) && restart_route() && create_endpoints(config.endpoints) &&
          std::ranges::all_of(layer.endpoints, attach) &&
          KSQ_thread_create(config.thread_name, mbox_ll_rx_thread, nullptr, nullptr, config.stack_size,
                            config.priority);
@@ -91,19 +91,19 @@ void mbox_ll_client_ready() {
   ignore(KSQ_semaphore_signal(&layer.work));
 }
 
-void mbox_ll_begin() {
+void mbox_ll_restart() {
   __atomic_store_n(&layer.begins, true, __ATOMIC_RELEASE);
   ignore(KSQ_semaphore_signal(&layer.work));
 }
 
 bool mbox_ll_is_open(u32 interface) {
-  const mbox_ll_endpoint* const endpoint = endpoint_of(interface);
+  const mbox_ll_endpoint* const endpoint = endpoint_for(interface);
   return endpoint && endpoint->is_open();
 }
 
 MboxSendResult mbox_ll_send(u32 interface, std::span<const RingPart> parts) {
   if (!KSQ_arch_in_thread_context()) return kMboxWrongContext;
-  mbox_ll_endpoint* const endpoint = endpoint_of(interface);
+  mbox_ll_endpoint* const endpoint = endpoint_for(interface);
   return endpoint ? endpoint->send(interface, parts) : kMboxUnknown;
 }
 

@@ -23,7 +23,7 @@ struct mbox_ll_config {
 // Returns false if the link cannot be set up; the image cannot work without it.
 bool mbox_ll_init(const mbox_ll_config& config);
 void mbox_ll_client_ready();  // called once, when the users of the link are ready
-void mbox_ll_begin();         // restarts the link with all endpoints; called by any thread
+void mbox_ll_restart();       // restarts the link with all endpoints; called by any thread
 
 enum MboxSendResult : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoSpace, kMboxWrongContext };
 bool mbox_ll_is_open(u32 interface);  // returns whether the interface's rings can be used
@@ -38,7 +38,7 @@ u32 mbox_ll_route_index(u32 endpoint);  // returns the endpoint's index in the e
 // for the last endpoint, which transfers crash logs and does not belong to this link.
 #pragma pack(push, 4)
 struct mbox_ll_stats {
-  Saturating sent, refused, without_space, words, received, wrong_tags, wrong_endpoints;
+  SaturatingCounter sent, refused, without_space, words, received, wrong_tags, wrong_endpoints;
   u64 last_sent, last_word;
 };
 #pragma pack(pop)
@@ -47,6 +47,6 @@ extern mbox_ll_stats _mbox_ll_log[7];
 void mbox_ll_stats_reset();
 
 struct mbox_ll_errors {
-  Saturating refused, without_space, dropped;
+  SaturatingCounter refused, without_space, dropped;
 };
 extern mbox_ll_errors mbox_ll_link_errors;

@@ -28,7 +28,8 @@ Interface interfaces[] = {{.id = kMotionInterface, .endpoint = 32, .log = _mbox_
                           {.id = kDetentInterface, .endpoint = 34, .log = _mbox_tl_log[2]}};
 
 struct {
-  Saturating unused, failed_commands, undelivered, gaps, answer_gaps, data_gaps, other_errors, failed_answers;
+  SaturatingCounter unused, failed_commands, undelivered, gaps, answer_gaps, data_gaps, other_errors,
+      failed_answers;
 } totals;
 
 Interface* mbox_tl_iface_find(u32 id) {
@@ -36,7 +37,7 @@ Interface* mbox_tl_iface_find(u32 id) {
   return found == std::end(interfaces) ? nullptr : found;
 }
 
-void expect(u16& next, u16 sequence, Saturating& gaps, Saturating& all_gaps) {
+void check_sequence(u16& next, u16 sequence, SaturatingCounter& gaps, SaturatingCounter& all_gaps) {
   if (sequence != next) {
     ++gaps;
     ++all_gaps;
@@ -44,7 +45,7 @@ void expect(u16& next, u16 sequence, Saturating& gaps, Saturating& all_gaps) {
   next = static_cast<u16>(sequence + 1);
 }
 
-void drop(Saturating& reason) {
+void count_dropped_message(SaturatingCounter& reason) {
   ++reason;
   ++totals.other_errors;
 }
@@ -53,12 +54,12 @@ void deliver(Interface& interface, const Packet& packet) {
   mbox_tl_stats& log = interface.log;
   switch (packet.category) {
     case PacketCategory::report:
-      expect(interface.next_data, packet.sequence, log.data_gaps, totals.data_gaps);
+      check_sequence(interface.next_data, packet.sequence, log.data_gaps, totals.data_gaps);
       break;
     case PacketCategory::response:
-      expect(interface.next_answer, packet.sequence, log.answer_gaps, totals.answer_gaps);
+      check_sequence(interface.next_answer, packet.sequence, log.answer_gaps, totals.answer_gaps);
       break;
-    default: return drop(log.wrong_classes);
+    default: return count_dropped_message(log.wrong_classes);
   }
   if (interface.client.receive) {
     ++log.delivered;
@@ -80,17 +81,19 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   const auto message = std::span(copy).first(record.size());
 
   PacketReader packets(message);
-  if (packets.transport_version() != TransportHeader::kVersion) return drop(interface->log.wrong_versions);
+  if (packets.transport_version() != TransportHeader::kVersion)
+    return count_dropped_message(interface->log.wrong_versions);
   TransportHeader header;
   std::memcpy(&header, copy, sizeof header);
-  expect(interface->next_message, header.sequence, interface->log.gaps, totals.gaps);
-  if (!packets.has_headers()) return drop(interface->log.short_ones);
-  if (packets.version() != static_cast<u8>(PacketVersion::hub)) return drop(interface->log.wrong_kinds);
+  check_sequence(interface->next_message, header.sequence, interface->log.gaps, totals.gaps);
+  if (!packets.has_headers()) return count_dropped_message(interface->log.short_ones);
+  if (packets.version() != static_cast<u8>(PacketVersion::hub))
+    return count_dropped_message(interface->log.wrong_kinds);
   const auto packet = packets.next();
   if (packet)
     deliver(*interface, *packet);
   else
-    drop(interface->log.short_ones);
+    count_dropped_message(interface->log.short_ones);
 }
 
 MboxSendResult mbox_tl_tx(Interface& interface, RingPart headers, RingPart payload) {

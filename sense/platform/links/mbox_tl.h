@@ -26,7 +26,7 @@ extern u8 mbox_tl_is_strict;  // stops the image if a message cannot be sent
 // Statistics in the format for the host.
 struct mbox_tl_stats {
   u32 interface;
-  Saturating unused[2], commands, failed_commands, delivered, undelivered, received, gaps, answer_gaps,
+  SaturatingCounter unused[2], commands, failed_commands, delivered, undelivered, received, gaps, answer_gaps,
       data_gaps, wrong_versions, wrong_kinds, short_ones, wrong_classes, unsupported, failed_answers;
 };
 static_assert(sizeof(mbox_tl_stats) == 68);

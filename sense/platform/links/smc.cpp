@@ -9,21 +9,21 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr u32 kEndpoint = 34;
-constexpr KSQ_endpoint_record kEndpoints[] = {{kEndpoint, 4, 0, "cvl_smc"}, {}};
+constexpr u32 kManagementEndpoint = 34;
+constexpr KSQ_endpoint_record kEndpoints[] = {{kManagementEndpoint, 4, 0, "cvl_smc"}, {}};
 u32 route = KSQ_ANY_ROUTE;
 
 struct {
-  Saturating failed_sends, missing_answers, wrong_answers;
+  SaturatingCounter failed_sends, missing_answers, wrong_answers;
 } counters;
 static_assert(sizeof counters == 12);
 u64 longest;
 
-u32 exchange(const smc_msg& message) {
+u32 send_and_receive(const smc_msg& message) {
   constexpr u32 kTimeout = 1'000'000;
   constexpr u64 kDone = 0xFF00;
-  const _ksq_endpoint_handle handle = endpoint_handle(route, kEndpoint);
-  const auto fail = [](Saturating& reason) {
+  const _ksq_endpoint_handle handle = endpoint_handle(route, kManagementEndpoint);
+  const auto fail = [](SaturatingCounter& reason) {
     ++reason;
     return 1;
   };
@@ -52,7 +52,7 @@ START(management_link, scm_comm_init);
 
 u32 smc_ep_send_sync(const smc_msg* message) {
   const u64 start = microseconds_now();
-  const u32 result = exchange(*message);
+  const u32 result = send_and_receive(*message);
   longest = std::max(longest, microseconds_now() - start);
   return result;
 }

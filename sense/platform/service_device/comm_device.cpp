@@ -15,12 +15,12 @@
 bool (*crash_other_coprocessor)(u8 kind);
 
 namespace {
-struct [[gnu::packed]] HostRing {
+struct [[gnu::packed]] HostRingRequest {
   u16 zero;
   u64 base;
   u32 size;
 };
-IoStatus set_host_ring(const HostRing& ring) {
+IoStatus set_host_ring(const HostRingRequest& ring) {
   if (ring.zero) return IoStatus::bad_argument;
   constexpr u32 kSmallest = 16;  // the indices and a few words
   if (ring.size < kSmallest) return IoStatus::error;
@@ -44,13 +44,13 @@ IoStatus set_notices(const u8& on) {
   return IoStatus::ok;
 }
 
-struct [[gnu::packed]] StatisticsPlace {
-  u8 interface = kCommInterfaces;  // kCommInterfaces: the host has not chosen one yet
+struct [[gnu::packed]] StatisticsSelection {
+  u8 interface = kCommInterfaceCount;  // kCommInterfaceCount: the host has not chosen one yet
   u32 offset = 0;
-} statistics_place;
-IoStatus choose_statistics(const StatisticsPlace& wanted) {
+} statistics_selection;
+IoStatus select_statistics(const StatisticsSelection& wanted) {
   if (!comm_iface_known(wanted.interface)) return IoStatus::bad_argument;
-  statistics_place = wanted;
+  statistics_selection = wanted;
   return IoStatus::ok;
 }
 void update_device_statistics(u8 interface, bool clears) {
@@ -59,26 +59,26 @@ void update_device_statistics(u8 interface, bool clears) {
 }
 IoStatus read_statistics(Writer& answer) {
   constexpr u32 kMax = 512;
-  if (!comm_iface_known(statistics_place.interface)) return IoStatus::not_permitted;
-  update_device_statistics(statistics_place.interface, false);
-  answer.write(statistics_place);
-  answer.skip(
-      comm_stats_read(statistics_place.interface, statistics_place.offset, answer.free_space().first(kMax)));
+  if (!comm_iface_known(statistics_selection.interface)) return IoStatus::not_permitted;
+  update_device_statistics(statistics_selection.interface, false);
+  answer.write(statistics_selection);
+  answer.skip(comm_stats_read(statistics_selection.interface, statistics_selection.offset,
+                              answer.free_space().first(kMax)));
   return IoStatus::ok;
 }
 IoStatus read_counters(Writer& answer) {
   answer.skip(comm_counters_read(answer.free_space()));
   return IoStatus::ok;
 }
-IoStatus crash_other(const u8& kind) {
+IoStatus crash_other_processor(const u8& kind) {
   return crash_other_coprocessor && crash_other_coprocessor(kind) ? IoStatus::ok : IoStatus::error;
 }
 
 LevelOverride level_override;
 }  // namespace
 
-IoStatus clear_statistics(const StatisticsClearing& wanted) {
-  if (wanted.confirmation != kClear) return IoStatus::bad_argument;
+IoStatus clear_statistics(const ClearStatisticsRequest& wanted) {
+  if (wanted.confirmation != kClearConfirmation) return IoStatus::bad_argument;
   if (!comm_iface_known(wanted.interface)) return IoStatus::error;
   update_device_statistics(wanted.interface, true);
   comm_stats_clear(wanted.interface);
@@ -88,7 +88,7 @@ IoStatus refuse_to_read(Writer&) { return IoStatus::error; }
 
 ReportedLevels reported_levels() {
   if (level_override.is_on) return level_override.levels;
-  const ClientLevels maxima = client_level_maxima();
+  const ClientLevels maxima = highest_client_levels();
   return {static_cast<u8>(maxima.highest), static_cast<u8>(maxima.second_highest)};
 }
 IoStatus override_levels(const LevelOverride& wanted) {
@@ -100,7 +100,7 @@ IoStatus override_levels(const LevelOverride& wanted) {
 }
 
 namespace {
-constexpr HidRequest kCommRows[] = {
+constexpr HidRequest kCommRequestTable[] = {
     {0x61, without_data(reads<tl_scm_get_stats>()), clears<tl_scm_stats_reset>()},
     {0x65, without_data(reads(_mbox_tl_log)), clears<mbox_tl_stats_reset>()},
     {0x66, without_data(reads(_mbox_ll_log)), clears<mbox_ll_stats_reset>()},
@@ -109,9 +109,9 @@ constexpr HidRequest kCommRows[] = {
     {0x90, without_data(reads(_comm_dock_ch_override)), writes<use_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
     {0x92, without_data(reads<tl_scm_get_notices>()), writes<set_notices>()},
-    {0x93, {}, writes<crash_other>()},
+    {0x93, {}, writes<crash_other_processor>()},
     {0x94, reads<smc_report>()},
-    {0xA0, reads<read_statistics>(), writes<choose_statistics>(), nullptr, kAllKeepLength},
+    {0xA0, reads<read_statistics>(), writes<select_statistics>(), nullptr, kAllKeepLength},
     {0xA1, reads<refuse_to_read>(), writes<clear_statistics>(), nullptr, kAllKeepLength},
     {0xB0, {}, writes<set_device_value>()},
     {0xB1, without_data(reads<get_device_value>()), writes(chosen_value)},
@@ -120,23 +120,23 @@ constexpr HidRequest kCommRows[] = {
     {0xB4, {}, writes<trigger_device>()},
     {0xC0, reads<reported_levels>(), writes<override_levels>(), nullptr, kSetKeepsLength},
 };
-struct Blob {
+struct CounterBlock {
   u8 report;
   hid_blob block;
 } blobs[8];
 u32 blob_count;
-u32 answer_blob(std::span<u8> bytes, u32) {
+u32 answer_counter_request(std::span<u8> bytes, u32) {
   hid_msg* const message = reinterpret_cast<hid_msg*>(bytes.data());
   const auto known = std::span(blobs).first(blob_count);
-  const auto blob = std::ranges::find(known, message->report, &Blob::report);
+  const auto blob = std::ranges::find(known, message->report, &CounterBlock::report);
   if (blob == known.end()) return finish_answer(bytes, message->header, IoStatus::unsupported);
   hid_report_blob(message, &blob->block);
   return sizeof message->header + message->header.length;
 }
-constexpr hid_device kDevice{.requests = {{}, &kCommRequests, answer_blob}, .reports = {}};
+constexpr hid_device kDevice{.requests = {{}, &kCommRequests, answer_counter_request}, .reports = {}};
 }  // namespace
 
-constinit const HidRequests kSharedCommRequests{kCommRows, &kCommonRequests};
+constinit const HidRequests kSharedCommRequests{kCommRequestTable, &kCommonRequests};
 
 void comm_blob_add(u8 report, const hid_blob& blob) {
   if (blob_count == std::size(blobs)) KSQ_abort("no room for report %#x", report);

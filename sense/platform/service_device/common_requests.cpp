@@ -50,30 +50,30 @@ IoStatus set_power_hold(const u8& wanted) {
   return power_hold_vote(kHostHold, wanted) ? IoStatus::error : IoStatus::ok;
 }
 
-struct ProbeSwitch {
+struct ProbeSetting {
   u8 on, probe;
 };
-IoStatus switch_probe(const ProbeSwitch& wanted) {
+IoStatus enable_probe(const ProbeSetting& wanted) {
   return perf_probe_enable(wanted.probe, wanted.on) ? IoStatus::ok : IoStatus::error;
 }
 
-constexpr HidRequest kCommonRows[] = {
+constexpr HidRequest kCommonRequestTable[] = {
     {0xD0, without_data(reads<firmware_version>())},
     {0xD1, without_data(reads<zeros<5>>())},
     {0xD2, without_data(reads<zeros<12>>())},
     {0xD5, without_data(reads<power_hold>()), writes<set_power_hold>()},
     {0xD6, without_data(reads<timebase>())},
     {0xD7, without_data(reads<power_statistics>())},
-    {0xD8, {}, writes<switch_probe>(), nullptr, kSetKeepsLength},
+    {0xD8, {}, writes<enable_probe>(), nullptr, kSetKeepsLength},
     {0xD9, without_data(reads<text_info>())},
 };
 template <u8 id>
 void answer(hid_msg* message) {
-  answer_hid_request(*std::ranges::find(kCommonRows, id, &HidRequest::id), message);
+  answer_hid_request(*std::ranges::find(kCommonRequestTable, id, &HidRequest::id), message);
 }
 }  // namespace
 
-constinit const HidRequests kCommonRequests{kCommonRows};
+constinit const HidRequests kCommonRequests{kCommonRequestTable};
 
 void hid_report_fw_version(hid_msg* message) { answer<0xD0>(message); }
 void hid_report_zero5(hid_msg* message) { answer<0xD1>(message); }
@@ -90,7 +90,7 @@ void hid_report_blob(hid_msg* message, const hid_blob* blob) {
     finish_answer(bytes_of(message), request, status, 1 + data);
   };
   const bool is_get = request.type == kHidGet;
-  if (is_get ? request.length != 1 : request.length != 2 || message->data[0] != kClear)
+  if (is_get ? request.length != 1 : request.length != 2 || message->data[0] != kClearConfirmation)
     return finish(IoStatus::bad_argument);
   if (!blob || (!is_get && !blob->action)) return finish(IoStatus::error);
   if (!is_get) {

@@ -15,8 +15,9 @@ namespace {
 u32 board = 5;
 HidPropertyStatus status;
 constexpr HidProperty kProperties[] = {property(1, "board-rev", board)};
-constexpr HidRequest kRows[] = {{0x10, reads(board)}};
-constexpr hid_device kDevice{.requests = {kRows}, .reports = {}, .properties = {kProperties, &status}};
+constexpr HidRequest kRequestTable[] = {{0x10, reads(board)}};
+constexpr hid_device kDevice{
+    .requests = {kRequestTable}, .reports = {}, .properties = {kProperties, &status}};
 
 TEST(DeviceOperations, ReachTheRegisteredDevice) {
   ASSERT_EQ(comm_iface_register(kFerrane, &kDevice), 0u);

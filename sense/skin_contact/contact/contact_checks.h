@@ -2,58 +2,63 @@
 #pragma once
 #include "sense/skin_contact/contact/contact_filter.h"
 
-enum class Check { undecided, passed, failed, next, retune };
+enum class CheckResult { undecided, passed, failed, next, retune };
 
 enum ContactReason : u8 {
   kLevelDropped = 0,
-  kVariesTooLittle = 1,
+  kTooLittleVariation = 1,
   kOutOfProportion = 2,
   kOutOfProportionAtOnce = 3,
   kOutOfRange = 5,
   kTooBright = 6,
   kSaturated = 7,
-  kFlickersLikeLamp = 8,
-  kVariesTooLittleLater = 9,
-  kForcedToEnd = 10,
-  kCycleIsOver = 11,
-  kFirstOtherReason = 12,  // first reason of the generation's additional check, `contact_check_frame`
+  kLampFlicker = 8,
+  kTooLittleVariationLater = 9,
+  kForcedEnd = 10,
+  kCycleEnded = 11,
+  kFirstHardwareReason = 12,  // first reason of the generation's additional check, `contact_check_frame`
   kOverridden = 16,
   kNoReason = 255,
 };
 
-enum class ContactPhase : u8 { check, watch, watch_long };  // determines how strict the checks are
+enum class ContactCheckPhase : u8 {
+  checking,
+  watching,
+  watching_long
+};  // determines how strict the checks are
 
 class ContactChecks {
  public:
-  struct Drive {
+  struct LightSettings {
     u8 current, gain;
-    bool operator==(const Drive&) const = default;
+    bool operator==(const LightSettings&) const = default;
   };
 
   void clear() { *this = {}; }
   u8 reason() const { return reason_; }  // reason of the latest failure
 
-  Check fr_druv_drive_check(u32 signal, const Drive& drive);  // called directly after a change of the gain
-  Check fr_druv_drive_check_tolerant(u32 signal, const Drive& drive, ContactPhase phase);
-  Check fr_druv_drop_check(u32 signal, u32 level);
+  CheckResult fr_druv_drive_check(u32 signal,
+                                  const LightSettings& drive);  // called directly after a change of the gain
+  CheckResult fr_druv_drive_check_tolerant(u32 signal, const LightSettings& drive, ContactCheckPhase phase);
+  CheckResult fr_druv_drop_check(u32 signal, u32 level);
   // Returns `retune` if the gain has to be adjusted once more.
-  Check fr_druv_range_check(const ContactLight& light);
+  CheckResult fr_druv_range_check(const ContactLight& light);
   struct Tolerance {  // number of frames with too much light that are tolerated
     u16 saturated, bright;
   };
   bool has_too_much_light(Tolerance tolerance);
   // Returns Check::undecided if there is too much light, and Check::next if the filters must be restarted.
-  Check fr_druv_level_check(const ContactLight& light, bool is_clipped);
-  Check fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase);
+  CheckResult fr_druv_level_check(const ContactLight& light, bool is_clipped);
+  CheckResult fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase);
 
-  void write_limits(Writer& to) const;  // writes `enough_` and `min_`
-  void write_counts(Writer& to) const;  // writes the numbers of deviating frames
-  void write_second_counts(Writer& to) const;
+  void write_limits(Writer& to) const;          // writes `enough_` and `min_`
+  void write_failure_counts(Writer& to) const;  // writes the numbers of deviating frames
+  void write_second_photodiode_counts(Writer& to) const;
 
  private:
-  Check fail(ContactReason reason) {
+  CheckResult record_failure(ContactReason reason) {
     reason_ = reason;
-    return Check::failed;
+    return CheckResult::failed;
   }
   u8 reason_ = kNoReason;
   // Limits for the variance of the light in the latest check. A variance above `enough_` suffices, one below `min_`

@@ -29,7 +29,7 @@ void ContactDetector::step(const ContactFrame& frame) {
                        (settings_.force == ContactSettings::kOnce && kContactLimits.ends_when_forced_once);
   if (frame.content == ContactFrame::kConfigured && now_.is_armed && may_end) {
     now_.is_armed = false;
-    end(kOff, kForcedToEnd);
+    end(kOff, kForcedEnd);
     return;
   }
   end(kUndecided, now_.reason);
@@ -41,10 +41,10 @@ void ContactDetector::step(const ContactFrame& frame) {
   switch (now_.state) {
     case kIdle: break;
     case kWaiting: wait(frame); break;
-    case kSettling: settle(frame); break;
+    case kSettling: wait_for_gain_control(frame); break;
     case kChecking: check(frame); break;
     case kWatching:
-    case kWatchingLong: watch(frame); break;
+    case kWatchingLong: monitor_contact(frame); break;
   }
   if (now_.result == kOff) finish();
 }
@@ -54,7 +54,7 @@ void ContactDetector::begin(const ContactFrame& frame) {
   now_.requests_modulation = false;
   now_.after_wait = kSettling;
   now_.after_settling = kChecking;
-  now_.phase = kGainChanged | kRestarts;
+  now_.phase = kGainChanged | kRestarted;
   now_.postponed = 0;
   now_.cycle = 0;
   now_.saw_settling = now_.rechecks = false;
@@ -71,12 +71,12 @@ void ContactDetector::wait(const ContactFrame& frame) {
   }
   now_.retries = 0;
   now_.state = now_.after_wait;
-  now_.phase = now_.state == kChecking ? kGainChanged | kRestarts : kRestarts;
+  now_.phase = now_.state == kChecking ? kGainChanged | kRestarted : kRestarted;
   if (now_.state == kSettling) front_end_.adjust_gain();
 }
 
 // Waits until gain control has finished its adjustment. If none begins within a few frames, none is necessary.
-void ContactDetector::settle(const ContactFrame& frame) {
+void ContactDetector::wait_for_gain_control(const ContactFrame& frame) {
   constexpr u8 kMaxFramesBefore = 3, kMaxFrames = 24;
   now_.phase = 0;
   if (frame.gain_settles) {
@@ -91,7 +91,7 @@ void ContactDetector::settle(const ContactFrame& frame) {
   }
   now_.saw_settling = false;
   now_.frames_before_settling = now_.frames_settling = 0;
-  now_.phase = kGainChanged | kRestarts;
+  now_.phase = kGainChanged | kRestarted;
   if (now_.checks_modulated && now_.after_settling == kChecking) {
     now_.requests_modulation = true;
     now_.state = kWaiting;
@@ -112,26 +112,26 @@ void ContactDetector::finish() {
   now_.reason = now_.checks.reason();
   if (settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer)
     discard_result();
-  if (settings_.cycles) now_.reason = kCycleIsOver;
+  if (settings_.cycles) now_.reason = kCycleEnded;
 }
 
 void ContactDetector::check(const ContactFrame& frame) {
   const bool ignores_failures = settings_.cycles || settings_.force == ContactSettings::kAlways ||
                                 settings_.force == ContactSettings::kUnlessLightsDiffer;
-  const Check found = fr_druv_evaluate(frame);
+  const CheckResult found = fr_druv_evaluate(frame);
   now_.phase = 0;
-  if (found == Check::next || (found == Check::failed && ignores_failures)) {
+  if (found == CheckResult::next || (found == CheckResult::failed && ignores_failures)) {
     now_.result = kOn;
     now_.reason = kNoReason;
     now_.state = kWatching;
     now_.phase = kGainChanged;
     now_.watched = 0;
-  } else if (found == Check::failed) {
+  } else if (found == CheckResult::failed) {
     stop();
   }
 }
 
-bool ContactDetector::count_cycle() {
+bool ContactDetector::advance_cycle() {
   if (++now_.cycle < settings_.cycle_frames) return false;
   now_.cycle = 0;
   return true;
@@ -147,17 +147,17 @@ void ContactDetector::fr_druv_rearm(State next, const ContactFrame& frame) {
     front_end_.adjust_gain();
   }
   now_.after_settling = next;
-  now_.phase = kGainChanged | kRestarts;
+  now_.phase = kGainChanged | kRestarted;
 }
 
-void ContactDetector::watch(const ContactFrame& frame) {
+void ContactDetector::monitor_contact(const ContactFrame& frame) {
   constexpr u16 kFramesWithModulation = 160;
   const State state = now_.state;
-  const Check found = fr_druv_evaluate(frame);
+  const CheckResult found = fr_druv_evaluate(frame);
   now_.phase = 0;
   const bool is_forced =
       settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer;
-  if (is_forced && found == Check::failed) {
+  if (is_forced && found == CheckResult::failed) {
     now_.result = kOff;
     return;
   }
@@ -167,22 +167,22 @@ void ContactDetector::watch(const ContactFrame& frame) {
     return;
   }
   if (settings_.cycles) {
-    if (count_cycle()) {
+    if (advance_cycle()) {
       stop();
       return;
     }
-    if (found != Check::next) return;
+    if (found != CheckResult::next) return;
   }
-  if (found == Check::failed) {
+  if (found == CheckResult::failed) {
     stop();
     return;
   }
-  if (found == Check::next) now_.state = kWatchingLong;
-  if (found == Check::retune && !keeps_undecided) {
+  if (found == CheckResult::next) now_.state = kWatchingLong;
+  if (found == CheckResult::retune && !keeps_undecided) {
     fr_druv_rearm(state, frame);
     return;
   }
-  if (found == Check::undecided && state == kWatching && now_.checks_modulated && frame.is_modulated &&
+  if (found == CheckResult::undecided && state == kWatching && now_.checks_modulated && frame.is_modulated &&
       now_.watched >= kFramesWithModulation) {
     now_.requests_modulation = false;
     now_.state = kWaiting;
@@ -192,106 +192,111 @@ void ContactDetector::watch(const ContactFrame& frame) {
 
 // Checks the light by the criteria of the current state.
 
-Check ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
+CheckResult ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
   // Gain control can adjust the lamp at any time. The light can then not be compared with its previous level.
-  if (std::exchange(now_.drive, frame.drive) != frame.drive) now_.phase |= kGainChanged | kRestarts;
-  return now_.state == kChecking ? evaluate_first(frame) : evaluate_watched(frame);
+  if (std::exchange(now_.drive, frame.drive) != frame.drive) now_.phase |= kGainChanged | kRestarted;
+  return now_.state == kChecking ? evaluate_while_checking(frame) : evaluate_while_watching(frame);
 }
 
-bool ContactDetector::filter(const ContactFrame& frame, ContactPhase phase) {
-  if (now_.phase & kRestarts) now_.filter.restart(frame.light);
-  return now_.filter.add(frame.light, phase == ContactPhase::check);
+bool ContactDetector::filter(const ContactFrame& frame, ContactCheckPhase phase) {
+  if (now_.phase & kRestarted) now_.filter.restart(frame.light);
+  return now_.filter.add(frame.light, phase == ContactCheckPhase::checking);
 }
 
-Check ContactDetector::evaluate_first(const ContactFrame& frame) {
-  constexpr ContactPhase kPhase = ContactPhase::check;
+CheckResult ContactDetector::evaluate_while_checking(const ContactFrame& frame) {
+  constexpr ContactCheckPhase kPhase = ContactCheckPhase::checking;
   const u32 signal = frame.light.signal();
-  if (now_.phase & kGainChanged && now_.checks.fr_druv_drive_check(signal, frame.drive) == Check::failed)
-    return Check::failed;
+  if (now_.phase & kGainChanged &&
+      now_.checks.fr_druv_drive_check(signal, frame.drive) == CheckResult::failed)
+    return CheckResult::failed;
   const bool is_ready = filter(frame, kPhase);
-  if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == Check::failed) return Check::failed;
-  if (!is_ready) return Check::undecided;
-  if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, kPhase) == Check::failed ||
-      now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, kPhase) == Check::failed)
-    return Check::failed;
-  return Check::next;
+  if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == CheckResult::failed)
+    return CheckResult::failed;
+  if (!is_ready) return CheckResult::undecided;
+  if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, kPhase) == CheckResult::failed ||
+      now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, kPhase) == CheckResult::failed)
+    return CheckResult::failed;
+  return CheckResult::next;
 }
 
-Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
+CheckResult ContactDetector::evaluate_while_watching(const ContactFrame& frame) {
   constexpr u16 kLongEnough = 480;
-  const ContactPhase phase = now_.state == kWatching ? ContactPhase::watch : ContactPhase::watch_long;
+  const ContactCheckPhase phase =
+      now_.state == kWatching ? ContactCheckPhase::watching : ContactCheckPhase::watching_long;
   const u32 signal = frame.light.signal();
   if (now_.state == kWatching) {
     if (now_.phase & kGainChanged && !now_.rechecks) now_.watched = 0;
     ++now_.watched;
   }
   const bool is_too_much = now_.second_reason != kNoReason && now_.checks.has_too_much_light({16, 40});
-  const Check level =
-      is_too_much ? Check::failed : now_.checks.fr_druv_level_check(frame.light, frame.is_clipped);
+  const CheckResult level =
+      is_too_much ? CheckResult::failed : now_.checks.fr_druv_level_check(frame.light, frame.is_clipped);
   fr_druv_check_b(frame, level);
-  if (level == Check::failed) return Check::failed;
-  if (level == Check::undecided || frame.gain_settles) {  // the light cannot be compared yet
+  if (level == CheckResult::failed) return CheckResult::failed;
+  if (level == CheckResult::undecided || frame.gain_settles) {  // the light cannot be compared yet
     now_.postponed |= now_.phase;
-    if (level == Check::undecided) return Check::undecided;
+    if (level == CheckResult::undecided) return CheckResult::undecided;
     now_.rechecks = true;
-    return Check::retune;
+    return CheckResult::retune;
   }
   now_.phase |= std::exchange(now_.postponed, u8{0});
-  if (level == Check::next) now_.phase |= kRestarts;
+  if (level == CheckResult::next) now_.phase |= kRestarted;
   if (now_.phase & kGainChanged && std::exchange(now_.rechecks, false) &&
-      now_.checks.fr_druv_drive_check(signal, frame.drive) == Check::failed)
-    return Check::failed;
-  const Check range = now_.checks.fr_druv_range_check(frame.light);
-  if (range == Check::failed) return Check::failed;
-  if (range == Check::retune) {
+      now_.checks.fr_druv_drive_check(signal, frame.drive) == CheckResult::failed)
+    return CheckResult::failed;
+  const CheckResult range = now_.checks.fr_druv_range_check(frame.light);
+  if (range == CheckResult::failed) return CheckResult::failed;
+  if (range == CheckResult::retune) {
     now_.rechecks = true;
-    return Check::retune;
+    return CheckResult::retune;
   }
   const bool is_ready = filter(frame, phase);
-  if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == Check::failed) return Check::failed;
-  if (!is_ready) return Check::undecided;
-  if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, phase) == Check::failed ||
-      now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, phase) == Check::failed)
-    return Check::failed;
-  if (now_.state != kWatching || now_.watched < kLongEnough) return Check::undecided;
+  if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == CheckResult::failed)
+    return CheckResult::failed;
+  if (!is_ready) return CheckResult::undecided;
+  if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, phase) == CheckResult::failed ||
+      now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, phase) == CheckResult::failed)
+    return CheckResult::failed;
+  if (now_.state != kWatching || now_.watched < kLongEnough) return CheckResult::undecided;
   now_.watched = 0;
-  return Check::next;
+  return CheckResult::next;
 }
 
 // While there is too much light for the first photodiode, the second one may still detect skin.
-void ContactDetector::fr_druv_check_b(const ContactFrame& frame, Check level) {
+void ContactDetector::fr_druv_check_b(const ContactFrame& frame, CheckResult level) {
   if (!now_.uses_second || frame.second_content != ContactFrame::kMeasured) {
     now_.second_reason = kNotMeasured;
     return;
   }
-  if (now_.phase & kRestarts) now_.second_filter.restart(frame.second);
-  if (level != Check::undecided) {
+  if (now_.phase & kRestarted) now_.second_filter.restart(frame.second);
+  if (level != CheckResult::undecided) {
     now_.second_checks.clear();
     now_.second_filter.clear();
     now_.second_filter.update_level(frame.second);
-    if (level != Check::failed) now_.second_reason = kNoReason;
+    if (level != CheckResult::failed) now_.second_reason = kNoReason;
   } else if (now_.second_reason == kNoReason && second_photodiode_fails(frame)) {
     const u8 reason = now_.second_checks.reason();
-    now_.second_reason = reason == kFlickersLikeLamp ? u8{kVariesTooLittle} : reason;
+    now_.second_reason = reason == kLampFlicker ? u8{kTooLittleVariation} : reason;
   }
 }
 
 bool ContactDetector::second_photodiode_fails(const ContactFrame& frame) {
-  const Check level = now_.second_checks.fr_druv_level_check(frame.second, frame.is_second_clipped);
-  if (level == Check::undecided) return now_.second_checks.has_too_much_light({12, 30});
+  const CheckResult level = now_.second_checks.fr_druv_level_check(frame.second, frame.is_second_clipped);
+  if (level == CheckResult::undecided) return now_.second_checks.has_too_much_light({12, 30});
   const u32 signal = frame.second.signal();
   const bool is_ready = now_.second_filter.add(frame.second, false);
-  return now_.second_checks.fr_druv_drop_check(signal, now_.second_filter.level()) == Check::failed ||
-         now_.second_checks.fr_druv_drive_check_tolerant(signal, frame.second_drive, ContactPhase::watch) ==
-             Check::failed ||
-         (is_ready && now_.second_checks.fr_druv_acdc_check(frame.second_drive.gain, now_.second_filter,
-                                                            ContactPhase::check) == Check::failed);
+  return now_.second_checks.fr_druv_drop_check(signal, now_.second_filter.level()) == CheckResult::failed ||
+         now_.second_checks.fr_druv_drive_check_tolerant(
+             signal, frame.second_drive, ContactCheckPhase::watching) == CheckResult::failed ||
+         (is_ready &&
+          now_.second_checks.fr_druv_acdc_check(frame.second_drive.gain, now_.second_filter,
+                                                ContactCheckPhase::checking) == CheckResult::failed);
 }
 
 void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {
   constexpr u8 kZeros[42] = {};
-  enum Evaluation : u8 { kGoesOn = 1, kFailed = 2, kPassed = 3 };
-  u8 evaluation = kGoesOn;
+  enum Evaluation : u8 { kContinues = 1, kFailed = 2, kPassed = 3 };
+  u8 evaluation = kContinues;
   if (now_.result == kOn) evaluation = kPassed;
   if (now_.result == kOff) evaluation = kFailed;
   for (const u8 byte :
@@ -300,15 +305,15 @@ void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {
     to.write(byte);
   now_.filter.write_signal(to, true);
   now_.checks.write_limits(to);
-  now_.checks.write_counts(to);
+  now_.checks.write_failure_counts(to);
   to.write(now_.watched);
   to.write(now_.checks.reason());
   now_.second_filter.write_signal(to, false);
-  now_.second_checks.write_second_counts(to);
+  now_.second_checks.write_second_photodiode_counts(to);
   to.write(now_.second_reason);
   if (!with_blanks) return;
   to.write(kZeros, 18);
-  now_.filter.write_blank(to, true);
-  now_.second_filter.write_blank(to, false);
+  now_.filter.write_blank_signal(to, true);
+  now_.second_filter.write_blank_signal(to, false);
   to.write(kZeros, sizeof kZeros);
 }

@@ -27,13 +27,13 @@ struct ContactFrame {
   enum Content : u8 { kNothing, kMeasured, kConfigured };  // kConfigured: the settings have just changed
   Content content;
   ContactLight light;
-  ContactChecks::Drive drive;
+  ContactChecks::LightSettings drive;
   bool is_modulated;
   bool is_clipped;  // whether samples were clipped; always false if the light is not modulated
   bool gain_settles;
   Content second_content;
   ContactLight second;
-  ContactChecks::Drive second_drive;
+  ContactChecks::LightSettings second_drive;
   bool is_second_clipped;
   struct Origin {           // for debugging
     u16 light, photodiode;  // bit masks, each with one set bit: the lamp and the photodiode
@@ -43,7 +43,7 @@ struct ContactFrame {
 // Statistics about waiting for gain control. `unsettled`: how often it did not begin an adjustment, since none was
 // necessary; `slow`: how often an adjustment took too long.
 struct ContactCounters {
-  Saturating unsettled, slow;
+  SaturatingCounter unsettled, slow;
 };
 
 class ContactDetector {
@@ -72,7 +72,9 @@ class ContactDetector {
   u8 reason() const { return now_.reason; }
   State last_state() const { return last_state_; }  // the state before the detection ended
   State state() const { return now_.state; }
-  bool uses_second() const { return now_.uses_second; }  // returns whether the second photodiode is also used
+  bool uses_second_photodiode() const {
+    return now_.uses_second;
+  }  // returns whether the second photodiode is also used
   const ContactFilter& filter() const { return now_.filter; }
 
   void write_snapshot(Writer& to, bool with_blanks) const;  // writes all data on which the decision is based
@@ -84,23 +86,23 @@ class ContactDetector {
   ContactCounters counters;
 
  private:
-  enum Phase : u8 { kGainChanged = 1, kRestarts = 2 };
+  enum FrameEvent : u8 { kGainChanged = 1, kRestarted = 2 };
 
   void begin(const ContactFrame& frame);
   void wait(const ContactFrame& frame);
-  void settle(const ContactFrame& frame);
+  void wait_for_gain_control(const ContactFrame& frame);
   void check(const ContactFrame& frame);
-  void watch(const ContactFrame& frame);
-  bool count_cycle();
+  void monitor_contact(const ContactFrame& frame);
+  bool advance_cycle();
   void fr_druv_rearm(State next, const ContactFrame& frame);
   void stop();
   void finish();
 
-  Check fr_druv_evaluate(const ContactFrame& frame);
-  Check evaluate_first(const ContactFrame& frame);
-  Check evaluate_watched(const ContactFrame& frame);
-  bool filter(const ContactFrame& frame, ContactPhase phase);
-  void fr_druv_check_b(const ContactFrame& frame, Check level);
+  CheckResult fr_druv_evaluate(const ContactFrame& frame);
+  CheckResult evaluate_while_checking(const ContactFrame& frame);
+  CheckResult evaluate_while_watching(const ContactFrame& frame);
+  bool filter(const ContactFrame& frame, ContactCheckPhase phase);
+  void fr_druv_check_b(const ContactFrame& frame, CheckResult level);
   bool second_photodiode_fails(const ContactFrame& frame);
 
   const ContactSettings& settings_;
@@ -111,8 +113,8 @@ class ContactDetector {
   struct Detection {
     State state = kIdle, after_wait = kSettling, after_settling = kChecking;
     u8 phase = 0;
-    u8 postponed = 0;              // the `phase` of frames that could not be compared with later ones
-    ContactChecks::Drive drive{};  // of the latest frame
+    u8 postponed = 0;                      // the `phase` of frames that could not be compared with later ones
+    ContactChecks::LightSettings drive{};  // of the latest frame
     bool checks_modulated = false, uses_second = false;  // copied from `settings_` by arm()
     bool is_armed = false, requests_modulation = false, saw_settling = false, rechecks = false;
     u8 retries = 0, frames_before_settling = 0, frames_settling = 0;

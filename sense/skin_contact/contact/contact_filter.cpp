@@ -6,7 +6,7 @@ namespace {
 u32 smooth(u32 old, u32 value) { return static_cast<u32>((value + 15ull * old) / 16); }
 }  // namespace
 
-void ContactFilter::Series::put(u32 at, s32 value) {
+void ContactFilter::Series::set(u32 at, s32 value) {
   const s32 clamped = std::clamp(value >> 10, -4095, 4095), old = values[at];
   values[at] = static_cast<s16>(clamped);
   sum += clamped - old;
@@ -26,12 +26,12 @@ void ContactFilter::clear() {
 void ContactFilter::restart(const ContactLight& light) {
   clear();
   level_ = light.signal();
-  blank_level_ = light.blank();
+  blank_level_ = light.blank_signal();
 }
 
 void ContactFilter::update_level(const ContactLight& light) {
   level_ = smooth(level_, light.signal());
-  blank_level_ = smooth(blank_level_, light.blank());
+  blank_level_ = smooth(blank_level_, light.blank_signal());
 }
 
 bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {
@@ -64,12 +64,12 @@ void ContactFilter::filter() {
   const auto narrow = [](s64 value) {
     return static_cast<s32>(std::clamp<s64>(value, -0x4000'0000, 0x4000'0000));
   };
-  signal_.put(window_next_, narrow(lit - dark));
-  lit_.put(window_next_, narrow(lit));
-  dark_.put(window_next_, narrow(dark));
-  blank_.put(window_next_, narrow(blank_lit - blank_dark));
-  blank_lit_.put(window_next_, narrow(blank_lit));
-  blank_dark_.put(window_next_, narrow(blank_dark));
+  signal_.set(window_next_, narrow(lit - dark));
+  lit_.set(window_next_, narrow(lit));
+  dark_.set(window_next_, narrow(dark));
+  blank_.set(window_next_, narrow(blank_lit - blank_dark));
+  blank_lit_.set(window_next_, narrow(blank_lit));
+  blank_dark_.set(window_next_, narrow(blank_dark));
   window_next_ = (window_next_ + 1) % kWindow;
   if (count_ < kWindow) ++count_;
 }
@@ -93,7 +93,7 @@ void ContactFilter::write_signal(Writer& to, bool with_levels) const {
   if (with_levels) write_levels(to, levels_);
 }
 
-void ContactFilter::write_blank(Writer& to, bool with_levels) const {
+void ContactFilter::write_blank_signal(Writer& to, bool with_levels) const {
   to.write(blank_level_);
   to.write(blank_.variance);
   write(to, &ContactLight::blank_lit, &ContactLight::blank_dark, {&blank_, &blank_lit_, &blank_dark_});

@@ -13,7 +13,7 @@ struct ContactLight {
   s32 blank_lit = 0, blank_dark = 0;
 
   u32 signal() const { return lit > dark ? static_cast<u32>(lit - dark) : 0; }
-  u32 blank() const { return blank_lit > blank_dark ? static_cast<u32>(blank_lit - blank_dark) : 0; }
+  u32 blank_signal() const { return blank_lit > blank_dark ? static_cast<u32>(blank_lit - blank_dark) : 0; }
 };
 
 class ContactFilter {
@@ -37,14 +37,14 @@ class ContactFilter {
 
   // Writes the complete state for debugging, the oldest values first. Levels are optional.
   void write_signal(Writer& to, bool with_levels) const;
-  void write_blank(Writer& to, bool with_levels) const;
+  void write_blank_signal(Writer& to, bool with_levels) const;
 
  private:
   static constexpr u32 kTaps = 8;
   struct Series {
     std::array<s16, kWindow> values{};
     s64 sum = 0, squares = 0, variance = 0;
-    void put(u32 at, s32 value);
+    void set(u32 at, s32 value);
     void update_variance(u32 count);
   };
   void filter();

@@ -23,7 +23,7 @@ struct Contact : ::testing::Test {
   }
 
   // Returns the results other than "undecided", and sets `first` to the index of the frame with the first of them.
-  std::vector<u8> watch(u32 frames) {
+  std::vector<u8> monitor_contact(u32 frames) {
     std::vector<u8> results;
     for (u32 i = 0; i < frames; ++i, ++number) {
       const float wave = std::sin(0.8f * static_cast<float>(number));
@@ -42,7 +42,7 @@ struct Contact : ::testing::Test {
   }
   void adjust_lamp(float divisor) {
     light /= divisor;
-    for (ContactChecks::Drive* const drive : {&frame.drive, &frame.second_drive})
+    for (ContactChecks::LightSettings* const drive : {&frame.drive, &frame.second_drive})
       drive->current = static_cast<u8>(static_cast<float>(drive->current) / divisor);
   }
   using Results = std::vector<u8>;
@@ -80,29 +80,29 @@ TEST(ContactFilter, WritesItsLatestLevelsFromOldestToNewest) {
 }  // namespace
 
 TEST_F(Contact, IsReportedUntilTheWatchIsTakenOff) {
-  EXPECT_EQ(watch(20), Results{}) << "nobody has asked";
+  EXPECT_EQ(monitor_contact(20), Results{}) << "nobody has asked";
   detector.arm();
-  EXPECT_EQ(watch(600), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(600), Results{ContactDetector::kOn});
   EXPECT_NEAR(first, 40, 5);
   EXPECT_EQ(detector.state(), ContactDetector::kWatchingLong);
   light = 300'000;  // the watch is taken off
-  EXPECT_EQ(watch(5), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(5), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kLevelDropped);
-  EXPECT_EQ(watch(100), Results{});
+  EXPECT_EQ(monitor_contact(100), Results{});
 }
 
 // A restart of the chip ends the detection, even just before it would have detected contact.
 TEST_F(Contact, DetectionEndsWhenTheOpticalChipRestarts) {
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   const u32 frames = first;
   detector.arm();
-  EXPECT_EQ(watch(frames), Results{});
+  EXPECT_EQ(monitor_contact(frames), Results{});
   frame.content = ContactFrame::kConfigured;
-  EXPECT_EQ(watch(1), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(1), Results{ContactDetector::kOff});
   detector.abort();
   frame.content = ContactFrame::kMeasured;
-  EXPECT_EQ(watch(100), Results{});
+  EXPECT_EQ(monitor_contact(100), Results{});
 }
 
 TEST_F(Contact, IsNotDetectedWithoutSkin) {
@@ -112,7 +112,7 @@ TEST_F(Contact, IsNotDetectedWithoutSkin) {
     s32 daylight;
     u8 reason;
   } kCases[] = {
-      {"a table", 2'000'000, 0, 100'000, kVariesTooLittle},
+      {"a table", 2'000'000, 0, 100'000, kTooLittleVariation},
       {"the air", 100'000, 0.01f, 100'000, kOutOfProportionAtOnce},
   };
   for (const auto& [what, light, pulse, daylight, reason] : kCases) {
@@ -120,60 +120,60 @@ TEST_F(Contact, IsNotDetectedWithoutSkin) {
     this->pulse = pulse;
     this->daylight = daylight;
     detector.arm();
-    EXPECT_EQ(watch(200), Results{ContactDetector::kOff}) << what;
+    EXPECT_EQ(monitor_contact(200), Results{ContactDetector::kOff}) << what;
     EXPECT_EQ(detector.reason(), reason) << what;
   }
 }
 
 TEST_F(Contact, EndsIfDaylightSaturatesThePhotodiodes) {
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   daylight = 6'300'000;
-  EXPECT_EQ(watch(60), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(60), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
 // Short periods of sunlight are tolerated, regardless of their number.
 TEST_F(Contact, SurvivesShortPeriodsOfDaylight) {
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   for (u32 i = 0; i < 5; ++i) {
     daylight = 6'300'000;
-    EXPECT_EQ(watch(10), Results{}) << i;
+    EXPECT_EQ(monitor_contact(10), Results{}) << i;
     daylight = 100'000;
-    EXPECT_EQ(watch(50), Results{}) << i;
+    EXPECT_EQ(monitor_contact(50), Results{}) << i;
   }
 }
 
 TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   EXPECT_EQ(second_reason(), 10) << "not measured";
   settings.uses_second = 1;
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   daylight = 6'300'000;
-  EXPECT_EQ(watch(200), Results{});
+  EXPECT_EQ(monitor_contact(200), Results{});
   EXPECT_EQ(second_reason(), kNoReason);
   second_daylight = daylight;
-  EXPECT_EQ(watch(20), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(20), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
 // After an adjustment of the lamp, the detector compares the light with that of the first frame that is not too bright.
 TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLamp) {
   detector.arm();
-  EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
   detector.is_tuning_requested = true;
-  watch(1);
+  monitor_contact(1);
   ASSERT_EQ(detector.state(), ContactDetector::kSettling);
-  watch(3);
+  monitor_contact(3);
   ASSERT_EQ(detector.state(), ContactDetector::kWatching);
   light /= 3;
   daylight = 6'300'000;
-  EXPECT_EQ(watch(1), Results{});
+  EXPECT_EQ(monitor_contact(1), Results{});
   daylight = 100'000;
-  EXPECT_EQ(watch(100), Results{});
+  EXPECT_EQ(monitor_contact(100), Results{});
 }
 
 // Gain control dims the lamp while the light is too bright. Then the sunlight fades.
@@ -181,14 +181,14 @@ TEST_F(Contact, ContinuesIfGainControlDimsTheLampInSunlight) {
   for (const bool has_second : {false, true}) {
     settings.uses_second = has_second;
     detector.arm();
-    EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
+    EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
     daylight = 6'300'000;
-    watch(5);
+    monitor_contact(5);
     adjust_lamp(3);
-    EXPECT_EQ(watch(5), Results{}) << has_second;
+    EXPECT_EQ(monitor_contact(5), Results{}) << has_second;
     EXPECT_EQ(second_reason() == kNoReason, has_second);
     daylight = 100'000;
-    EXPECT_EQ(watch(100), Results{}) << has_second;
+    EXPECT_EQ(monitor_contact(100), Results{}) << has_second;
     adjust_lamp(1 / 3.f);
   }
 }
@@ -197,7 +197,7 @@ TEST_F(Contact, ContinuesIfGainControlDimsTheLampInSunlight) {
 // even then, and is only checked against the lamp's current when the lamp no longer changes.
 TEST_F(Contact, ContinuesAfterAnAdjustmentForWhichItDoesNotWait) {
   detector.arm();
-  EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
   detector.keeps_undecided = true;
   frame.gain_settles = true;
   const ContactLight usual = frame.light;
@@ -207,7 +207,7 @@ TEST_F(Contact, ContinuesAfterAnAdjustmentForWhichItDoesNotWait) {
     EXPECT_EQ(detector.result(), ContactDetector::kUndecided);
   }
   adjust_lamp(3);
-  EXPECT_EQ(watch(100), Results{});
+  EXPECT_EQ(monitor_contact(100), Results{});
 }
 
 // Daylight reaches only the first photodiode, and has done so since the detection began.
@@ -215,32 +215,32 @@ TEST_F(Contact, SecondPhotodiodeKeepsAContactThatBeginsInDaylight) {
   settings.uses_second = 1;
   daylight = 6'300'000;
   detector.arm();
-  EXPECT_EQ(watch(200), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(200), Results{ContactDetector::kOn});
 }
 
 // The light only varies because a lamp flickers. If the first photodiode detects that, the host receives the reason
-// kFlickersLikeLamp. For the second photodiode, hosts expect kVariesTooLittle instead.
+// kLampFlicker. For the second photodiode, hosts expect kTooLittleVariation instead.
 TEST_F(Contact, SecondPhotodiodeReportsLampLightAsTooLittleVariation) {
   settings.uses_second = 1;
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   daylight = 6'300'000;
   pulse = 1e-4f;
   lamp_flickers = true;
-  watch(100);
-  EXPECT_EQ(second_reason(), kVariesTooLittle);
+  monitor_contact(100);
+  EXPECT_EQ(second_reason(), kTooLittleVariation);
 }
 
 TEST_F(Contact, ReportsSaturationOfTheSecondPhotodiodeAfter12Frames) {
   settings.uses_second = 1;
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   daylight = 6'300'000;
   for (const auto& [frames, reason] : {std::pair{11u, u8{kNoReason}}, {12u, u8{kSaturated}}}) {
     second_daylight = daylight;
-    watch(frames);
+    monitor_contact(frames);
     second_daylight = 100'000;
-    watch(1);
+    monitor_contact(1);
     EXPECT_EQ(second_reason(), reason) << frames;
   }
 }
@@ -249,10 +249,10 @@ TEST_F(Contact, ReportsSaturationOfTheSecondPhotodiodeAfter12Frames) {
 TEST_F(Contact, HostCanDisableModulatedLightDuringDetection) {
   settings.checks_modulated = 1;
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   EXPECT_TRUE(is_modulated);
   settings.checks_modulated = 0;
-  watch(200);
+  monitor_contact(200);
   EXPECT_FALSE(is_modulated);
 }
 
@@ -260,32 +260,32 @@ TEST_F(Contact, IsDetectedEvenIfTheChipDoesNotModulateTheLight) {
   settings.checks_modulated = 1;
   ignores_modulation = true;
   detector.arm();
-  EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOn});
 }
 
 TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   light = 4'000'000;
-  EXPECT_EQ(watch(100), Results{});
+  EXPECT_EQ(monitor_contact(100), Results{});
   EXPECT_EQ(tunings, 1u);
-  EXPECT_EQ(watch(100), Results{ContactDetector::kOff});
+  EXPECT_EQ(monitor_contact(100), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kOutOfRange);
 }
 
 TEST_F(Contact, ChangedLightDoesNotEndADetectionForcedByTheHost) {
   settings.force = ContactSettings::kAlways;
   detector.arm();
-  watch(100);
+  monitor_contact(100);
   light = 4'000'000;
-  EXPECT_EQ(watch(1000), Results{});
+  EXPECT_EQ(monitor_contact(1000), Results{});
   EXPECT_GE(tunings, 5u);
 }
 
 // The detection begins again while the gain is still being adjusted.
 TEST_F(Contact, RestartedDetectionWaitsForANewGainAdjustment) {
   detector.arm();
-  watch(1);
+  monitor_contact(1);
   detector.arm();
   frame.gain_settles = false;
   detector.step(frame);
@@ -313,9 +313,9 @@ TEST_F(Contact, DetectionEndsAfterTheConfiguredNumberOfFrames) {
   settings.cycles = 1;
   settings.cycle_frames = 100;
   detector.arm();
-  EXPECT_EQ(watch(50), Results{ContactDetector::kOn});
+  EXPECT_EQ(monitor_contact(50), Results{ContactDetector::kOn});
   const u32 watched = 50 - first - 1;
-  EXPECT_EQ(watch(settings.cycle_frames - watched - 1), Results{});
-  EXPECT_EQ(watch(1), Results{ContactDetector::kOff});
-  EXPECT_EQ(detector.reason(), kCycleIsOver);
+  EXPECT_EQ(monitor_contact(settings.cycle_frames - watched - 1), Results{});
+  EXPECT_EQ(monitor_contact(1), Results{ContactDetector::kOff});
+  EXPECT_EQ(detector.reason(), kCycleEnded);
 }

@@ -25,10 +25,10 @@ constexpr HidProperty kProperties[] = {
 };
 
 u8 mode() { return static_cast<u8>(optical_clients[kFerraneClient].current); }
-IoStatus while_idle() { return mode() ? IoStatus::error : IoStatus::ok; }
+IoStatus refuse_unless_idle() { return mode() ? IoStatus::error : IoStatus::ok; }
 IoStatus set_mode(const u8& wanted) { return comm_status_to_hid_status(ferrane_mode_request(wanted)); }
 
-constexpr HidByte kReportModes[] = {{&contact.snapshot_mode, 2}, {&contact.light_debug_mode, 2}};
+constexpr HidByteSetting kReportModes[] = {{&contact.snapshot_mode, 2}, {&contact.light_debug_mode, 2}};
 
 IoStatus set_force(const u8& force) {
   if (force > ContactSettings::kOnce || contact.cycles) return IoStatus::error;
@@ -36,12 +36,12 @@ IoStatus set_force(const u8& force) {
   return IoStatus::ok;
 }
 
-struct [[gnu::packed]] Cycles {
+struct [[gnu::packed]] CycleSettings {
   u8 on;
   u16 frames;
 };
-Cycles cycles() { return {contact.cycles, contact.cycle_frames}; }
-IoStatus set_cycles(const Cycles& wanted) {
+CycleSettings cycles() { return {contact.cycles, contact.cycle_frames}; }
+IoStatus set_cycles(const CycleSettings& wanted) {
   const bool is_forced =
       contact.force == ContactSettings::kAlways || contact.force == ContactSettings::kUnlessLightsDiffer;
   if (wanted.on > 1 || !wanted.frames || is_forced) return IoStatus::error;
@@ -63,15 +63,15 @@ struct [[gnu::packed]] Identity {
 Identity identity() { return {0, device_name, board_revision}; }
 u8 unused_setting;
 
-constexpr HidRequest kFerraneRows[] = {
+constexpr HidRequest kFerraneRequestTable[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
     {0x20, reads(ferrane_settings.report_tag), writes(ferrane_settings.report_tag)},
-    {0x30, reads(unused_setting), writes(unused_setting, 4), while_idle},
+    {0x30, reads(unused_setting), writes(unused_setting, 4), refuse_unless_idle},
     {0x60, reads_bytes<kReportModes>(), writes_bytes<kReportModes>()},
-    {0x61, reads(ferrane_settings.contact.force), writes<set_force>(), while_idle},
+    {0x61, reads(ferrane_settings.contact.force), writes<set_force>(), refuse_unless_idle},
     {0x64, reads(ferrane_settings.contact.always_reports),
      writes(ferrane_settings.contact.always_reports, 1)},
-    {0x65, reads<cycles>(), writes<set_cycles>(), while_idle},
+    {0x65, reads<cycles>(), writes<set_cycles>(), refuse_unless_idle},
     {0x66, reads(ferrane_settings.contact.first_photodiode),
      writes(ferrane_settings.contact.first_photodiode, 1)},
     {0x67, reads(ferrane_settings.contact.second_photodiode),
@@ -99,6 +99,6 @@ bool start() {
 }
 }  // namespace
 
-constinit const HidRequests kSharedFerraneRequests{kFerraneRows, &kCommonRequests};
+constinit const HidRequests kSharedFerraneRequests{kFerraneRequestTable, &kCommonRequests};
 
 START(ferrane, start);

@@ -15,15 +15,15 @@ FerraneSettings ferrane_settings;
 namespace {
 ContactDetector detector(ferrane_settings.contact,
                          {.adjust_gain = [] { agc_client_enable(kAgcContactClient, 1); },
-                          .modulate = contact_modulate});
+                          .modulate = contact_enable_modulation});
 
 // Combines the detector's result with that of contact_check_frame(), an additional check that depends on the chip
 // generation.
-void combine(u8 other_reason) {
+void combine_with_frame_check(u8 other_reason) {
   // After the end of the contact, frames still arrive until the mode has ended. They must not report the end again.
   if (detector.state() == ContactDetector::kIdle && detector.result() == ContactDetector::kUndecided) return;
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();
-  const bool other_ends_contact = other_reason >= kFirstOtherReason && other_reason != kNoReason;
+  const bool other_ends_contact = other_reason >= kFirstHardwareReason && other_reason != kNoReason;
   if (!other_ends_contact && detector.result() != ContactDetector::kOff) return;
   if (force == ContactSettings::kAlways || (force == ContactSettings::kOnce && reason == kNoReason) ||
       (force == ContactSettings::kUnlessLightsDiffer && other_reason == kNoReason)) {
@@ -92,7 +92,7 @@ void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
                         .dark_variance = narrow(filter.dark_variance()),
                         .variance = narrow(filter.variance()),
                         .motion = motion};
-  contact_describe(report);
+  contact_fill_summary(report);
   ferrane_iface_send_wake(&report, sizeof report);
   motion = motion_of(input);
 }
@@ -141,13 +141,13 @@ u32 fr_druv_configure(optical_alg_requirement* needs, u8) {
 u32 fr_druv_start() {
   detector.start();
   agc_client_enable(kAgcContactClient, 1);
-  contact_switch_gain_control(true);
+  contact_enable_gain_control(true);
   return 0;
 }
 
 u32 fr_druv_stop() {
   agc_client_enable(kAgcContactClient, 0);
-  contact_switch_gain_control(false);
+  contact_enable_gain_control(false);
   return 0;
 }
 
@@ -158,7 +158,7 @@ void fr_druv_frame_flags(u16 status) {
 
 u32 fr_druv_process(const AlgorithmInput& input) {
   fr_druv_frame_flags(input.status());
-  const ContactFrame frame = contact_measure(input, detector.uses_second());
+  const ContactFrame frame = contact_measure(input, detector.uses_second_photodiode());
   if (frame.content == ContactFrame::kNothing)
     detector.end(ContactDetector::kUndecided, kNoReason);
   else
@@ -169,7 +169,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
       (snapshots == kEachFrame ||
        (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided)))
     report_snapshot(input, frame);
-  combine(contact_check_frame(input));
+  combine_with_frame_check(contact_check_frame(input));
   apply_host_result();
   const bool is_always_reported =
       ferrane_settings.contact.always_reports && frame.content != ContactFrame::kNothing;

@@ -20,13 +20,13 @@ struct ClientCommand {
   enum Command : u8 { hold, release, start };
   u8 client, command;
 };
-IoStatus command_client(const ClientCommand& wanted) {
+IoStatus control_client(const ClientCommand& wanted) {
   constexpr u8 kLightCheck = 6, kSecondLightCheck = 7, kContact = 8;
   const auto [client, command] = wanted;
   const bool is_contact = client == kContact;
   if (!is_contact && client != kLightCheck && client != kSecondLightCheck) {
     constexpr struct {
-      AccelClientByte which;
+      AccelClientField which;
       u8 value;
     } kCommands[] = {{kAccelFirstFlag, 0},
                      {kAccelFirstFlag, 1},
@@ -36,12 +36,12 @@ IoStatus command_client(const ClientCommand& wanted) {
     if (!accel_svc_has_client(client)) return IoStatus::error;
     if (command >= std::size(kCommands)) return IoStatus::ok;
     const auto [which, value] = kCommands[command];
-    accel_svc_client_set(client, which, value);
+    accel_svc_set_client_field(client, which, value);
     return IoStatus::ok;
   }
   if (command > ClientCommand::start) return IoStatus::error;
   if (command == ClientCommand::start) {
-    if (!(agc_clients() >> client & 1)) return IoStatus::error;
+    if (!(agc_active_clients() >> client & 1)) return IoStatus::error;
     if (is_contact)
       contact_request_tuning();
     else
@@ -51,16 +51,16 @@ IoStatus command_client(const ClientCommand& wanted) {
   const bool holds = command == ClientCommand::hold;
   if (is_contact) {
     contact_keep_undecided(holds);
-    agc_set_manual(kContact, holds);
+    agc_set_client_manual(kContact, holds);
   } else {
     contact_disable_light_check(holds);
-    for (const u8 check : {kLightCheck, kSecondLightCheck}) agc_set_manual(check, holds);
+    for (const u8 check : {kLightCheck, kSecondLightCheck}) agc_set_client_manual(check, holds);
   }
   return IoStatus::ok;
 }
 
-constexpr HidRequest kGainRows[] = {{0x27, {}, writes<restart_features>()},
-                                    {0x29, {}, writes<command_client>()}};
+constexpr HidRequest kGainRequestTable[] = {{0x27, {}, writes<restart_features>()},
+                                            {0x29, {}, writes<control_client>()}};
 }  // namespace
 
-constinit const HidRequests kGainRequests{kGainRows, &kCommonRequests};
+constinit const HidRequests kGainRequests{kGainRequestTable, &kCommonRequests};

@@ -19,8 +19,8 @@ struct ContactHardwareTraits {
 extern const ContactHardwareTraits kContactGeneration;
 
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second);
-void contact_switch_gain_control(bool on);
-void contact_modulate(bool on);  // switches to modulated light
+void contact_enable_gain_control(bool on);
+void contact_enable_modulation(bool on);  // switches to modulated light
 
 // Checks a frame additionally, after the contact detector has evaluated it. Returns why the contact has ended according
 // to this check, or kNoReason if it has not.
@@ -28,17 +28,17 @@ u8 contact_check_frame(const AlgorithmInput& input);
 // The host can request a new calibration of the additional check, or disable automatic calibrations.
 void contact_request_light_check();
 void contact_disable_light_check(bool on);
-void contact_describe(ContactSummary& summary);  // adds the results of the additional check
+void contact_fill_summary(ContactSummary& summary);  // adds the results of the additional check
 
 // The device's requests: first those of the generation, then those that both generations share. `kFerraneReports`
 // describes the device's reports.
 extern const HidRequests kFerraneRequests, kSharedFerraneRequests;
-constexpr u32 kFerraneReportsSize = 107;
-extern const std::array<u8, kFerraneReportsSize> kFerraneReports;
+constexpr u32 kFerraneReportDescriptorSize = 107;
+extern const std::array<u8, kFerraneReportDescriptorSize> kFerraneReports;
 
 // Creates the description of the device's reports. Unlike the result of report_descriptor(), it also contains the
 // device's usage (0x08) directly after the usage page.
-consteval std::array<u8, kFerraneReportsSize> ferrane_reports(HidReportSize snapshot) {
+consteval std::array<u8, kFerraneReportDescriptorSize> ferrane_report_descriptor(HidReportSize snapshot) {
   constexpr u32 kPage = 3;
   const auto description = report_descriptor(0x00, 0x08,
                                              {{0x40, 172},
@@ -50,7 +50,7 @@ consteval std::array<u8, kFerraneReportsSize> ferrane_reports(HidReportSize snap
                                               {0xA1, 198},
                                               {0x70, 184},
                                               snapshot});
-  std::array<u8, kFerraneReportsSize> result{};
+  std::array<u8, kFerraneReportDescriptorSize> result{};
   const auto usage = std::copy_n(description.begin(), kPage, result.begin());
   usage[0] = 0x09;
   usage[1] = 0x08;

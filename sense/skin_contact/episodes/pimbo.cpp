@@ -6,7 +6,7 @@
 #include "sense/heart_rate/results/result.h"
 
 bool StillnessTrigger::step(const PimboMotion& motion, u32 rate, bool is_active,
-                            const PimboStillness& settings) {
+                            const PimboStillnessSettings& settings) {
   constexpr u16 kRateChanged = 1;
   record_ = {.motion = motion.variance.value_or(0), .source = rate_ && rate != rate_ ? kRateChanged : u16{0}};
   const bool begins = evaluate_window(motion, rate, is_active, settings);
@@ -24,11 +24,11 @@ void StillnessTrigger::begin_window() {
 u32 StillnessTrigger::update_variance(const PimboMotion& motion) {
   if (motion.variance) return *motion.variance;
   if (motion.acceleration) variance_.add(*motion.acceleration);
-  return float_to_uq_sat(24, variance_.largest(kPimboVarianceCorrection));
+  return float_to_uq_sat(24, variance_.max_axis_variance(kPimboVarianceCorrection));
 }
 
 bool StillnessTrigger::evaluate_window(const PimboMotion& motion, u32 rate, bool is_active,
-                                       const PimboStillness& settings) {
+                                       const PimboStillnessSettings& settings) {
   const bool has_variance = motion.variance.has_value();
   if (is_active != was_active_ || has_variance != had_variance_) begin_window();
   was_active_ = is_active;
@@ -61,12 +61,12 @@ bool StillnessTrigger::evaluate_window(const PimboMotion& motion, u32 rate, bool
   return true;
 }
 
-bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRate& settings) {
+bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRateSettings& settings) {
   const u32 window = std::max<u32>(settings.results, 1);
   if (window_ && window != window_) pimbo_hr_ring_reset();
   window_ = window;
   const u64 interval = time - last_time_;
-  if (last_time_ && !belongs_to_last(interval)) {
+  if (last_time_ && !continues_previous_result(interval)) {
     pimbo_hr_ring_reset();
     return false;
   }
@@ -78,7 +78,7 @@ bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRate& setting
     next_ = 0;
     is_full_ = true;
   }
-  if (!is_full_ || count_ < settings.hits) return false;
+  if (!is_full_ || count_ < settings.hit_count) return false;
   pimbo_hr_ring_reset();
   return true;
 }

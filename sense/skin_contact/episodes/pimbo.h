@@ -9,32 +9,32 @@
 #include "sense/optical/motion_variance.h"
 
 #pragma pack(push, 1)
-struct PimboStillness {
+struct PimboStillnessSettings {
   u32 threshold = 1024;  // the wrist is at rest if its acceleration has a lower variance; in 1/2^24 g^2
   u32 windows = 10;      // number of consecutive windows below the threshold
   u32 hold_off = 4;      // minimum number of windows between two episodes
   u32 hold_off_after_motion = 8;
   u32 seconds = 10;
 };
-struct PimboPeriod {
+struct PimboPeriodSettings {
   u32 seconds_between = 10, seconds = 10;
 };
-struct PimboHeartRate {
-  u8 limit = 10, results = 10, hits = 10;
+struct PimboHeartRateSettings {
+  u8 limit = 10, results = 10, hit_count = 10;
   u32 seconds = 10;
 };
 #pragma pack(pop)
 
 struct PimboSettings {
-  enum Mode : u8 { kOff, kWhenStill, kWithEpisodes, kRegularly, kAtHighRates, kAtLowRates };
+  enum Mode : u8 { kOff, kWhenStill, kWithEpisodes, kRegularly, kAtHighHeartRates, kAtLowHeartRates };
   u8 mode = kOff, client = 0;
-  PimboStillness stillness;
+  PimboStillnessSettings stillness;
   u32 seconds_with_episodes = 10;
-  PimboPeriod period;
-  PimboHeartRate high, low;
-  enum Event : u8 { kEpisodeEvent, kStillnessEvent, kHeartRateEvent, kEvents };
+  PimboPeriodSettings period;
+  PimboHeartRateSettings high, low;
+  enum Event : u8 { kEpisodeEvent, kStillnessEvent, kHeartRateEvent, kEventCount };
   enum RecordMode : u8 { kWithTriggers = 1, kWithEvaluations = 2, kAlways = 3 };
-  u8 events[kEvents] = {};      // which records the host receives, and when
+  u8 events[kEventCount] = {};  // which records the host receives, and when
   u8 reports_measurements = 0;  // whether reports include the samples that only gain control uses
 };
 extern PimboSettings pimbo_settings;
@@ -63,7 +63,7 @@ extern const u32 kPimboVarianceCorrection;
 class StillnessTrigger {
  public:
   void clear() { *this = {}; }
-  bool step(const PimboMotion& motion, u32 rate, bool is_active, const PimboStillness& settings);
+  bool step(const PimboMotion& motion, u32 rate, bool is_active, const PimboStillnessSettings& settings);
 
   struct Record {  // the latest step, for the host
     u32 frames, motion, still_windows;
@@ -75,7 +75,8 @@ class StillnessTrigger {
   const Record& record() const { return record_; }
 
  private:
-  bool evaluate_window(const PimboMotion& motion, u32 rate, bool is_active, const PimboStillness& settings);
+  bool evaluate_window(const PimboMotion& motion, u32 rate, bool is_active,
+                       const PimboStillnessSettings& settings);
   void begin_window();
   u32 update_variance(const PimboMotion& motion);
 
@@ -94,9 +95,9 @@ bool pimbo_must_pause(u32 running);
 class HeartRateTrigger {
  public:
   void pimbo_hr_ring_reset() { *this = {}; }
-  bool step(u64 time, bool is_hit, const PimboHeartRate& settings);
+  bool step(u64 time, bool is_hit, const PimboHeartRateSettings& settings);
 
-  u32 hits() const { return count_; }
+  u32 hit_count() const { return count_; }
   u32 next() const { return next_; }  // position of the next entry in the window
   bool is_full() const { return is_full_; }
 

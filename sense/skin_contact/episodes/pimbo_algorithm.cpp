@@ -26,15 +26,15 @@ u8 last_mode, last_client;
 u64 frame_time;
 
 // State since the latest change of the mode or the client.
-struct Monitor {
+struct EpisodeMonitor {
   StillnessTrigger stillness;
   HeartRateTrigger heart_rates;
   u64 last_result = 0;  // time of the latest heart rate
   // Whether there is an episode now, and whether there was one with the previous frame.
   bool is_active = false, was_active = false;
   u64 deadline = 0;  // end of the episode or of the following pause
-  // The client for which the current episode has requested gain control; kAgcClients: none.
-  u32 gain_client = kAgcClients;
+  // The client for which the current episode has requested gain control; kAgcClientCount: none.
+  u32 gain_client = kAgcClientCount;
 } monitor;
 
 #pragma pack(push, 1)
@@ -63,16 +63,16 @@ constinit StateReport state_report(kOptical);
 void pimbo_agc_client_set(bool on) {
   constexpr u8 kClients[] = {kAgcSecondPimboClient, kAgcSecondPimboClient, kAgcSecondPimboClient,
                              kAgcFirstPimboClient,  kAgcThirdPimboClient,  kAgcThirdPimboClient};
-  if (on ? pimbo_settings.client >= std::size(kClients) : monitor.gain_client == kAgcClients)
+  if (on ? pimbo_settings.client >= std::size(kClients) : monitor.gain_client == kAgcClientCount)
     KSQ_abort("Pimbo: Unexpected Pimbo AGC call");
   if (on) monitor.gain_client = kClients[pimbo_settings.client];
   agc_client_enable(monitor.gain_client, on);
-  if (!on) monitor.gain_client = kAgcClients;
+  if (!on) monitor.gain_client = kAgcClientCount;
 }
 
 void begin_episode(u64 time, u32 seconds) {
   static u16 sequence;
-  accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelOption);
+  accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelLatency);
   pimbo_agc_client_set(true);
   const StartReport report{.sequence = sequence++,
                            .tag = optical_settings.report_tag,
@@ -107,8 +107,9 @@ struct EpisodeRequest {
 };
 
 template <typename Record>
-void send_event(PimboSettings::Event event, u64 time, bool begins, bool is_evaluated, const Record& record) {
-  constexpr BulkRecord kRecords[] = {kPimboEpisodeRecord, kPimboStillnessRecord, kPimboHeartRateRecord};
+void send_event_record(PimboSettings::Event event, u64 time, bool begins, bool is_evaluated,
+                       const Record& record) {
+  constexpr BulkRecordType kRecords[] = {kPimboEpisodeRecord, kPimboStillnessRecord, kPimboHeartRateRecord};
   const u8 wanted = pimbo_settings.events[event];
   static_assert(sizeof record == 16);
   if (wanted == PimboSettings::kAlways || (wanted && begins) ||
@@ -126,7 +127,7 @@ PimboMotion motion_of(const AlgorithmInput& input) {
   return {.variance = {}, .acceleration = acceleration_of(now)};
 }
 
-EpisodeRequest evaluate_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings,
+EpisodeRequest evaluate_heart_rate(const AlgorithmInput& input, const PimboHeartRateSettings& settings,
                                    bool is_high) {
   const ArbiterResult& result = arbiter_result;
   const bool has_result =
@@ -136,17 +137,17 @@ EpisodeRequest evaluate_heart_rate(const AlgorithmInput& input, const PimboHeart
   const bool begins = is_new && monitor.heart_rates.step(result.time, is_beyond && result.valid, settings);
   const struct [[gnu::packed]] {
     u64 time;
-    u8 heart_rate, hits, is_evaluated, begins, next, is_full, is_valid, zero;
+    u8 heart_rate, hit_count, is_evaluated, begins, next, is_full, is_valid, zero;
   } record{result.time,
            result.heart_rate,
-           static_cast<u8>(monitor.heart_rates.hits()),
+           static_cast<u8>(monitor.heart_rates.hit_count()),
            is_new,
            begins,
            static_cast<u8>(monitor.heart_rates.next()),
            monitor.heart_rates.is_full(),
            result.valid,
            0};
-  send_event(PimboSettings::kHeartRateEvent, input.head.time, begins, is_new, record);
+  send_event_record(PimboSettings::kHeartRateEvent, input.head.time, begins, is_new, record);
   return {begins, settings.seconds};
 }
 
@@ -159,7 +160,7 @@ EpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
           monitor.stillness.step(motion, input.samples[0].rate, monitor.is_active, settings.stillness);
       StillnessTrigger::Record record = monitor.stillness.record();
       if (motion.variance) record.source |= input.status() & (kFrameIsSampled | kFrameIsMotionSample);
-      send_event(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_evaluated, record);
+      send_event_record(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_evaluated, record);
       return {begins, settings.stillness.seconds};
     }
     case PimboSettings::kWithEpisodes:
@@ -168,8 +169,8 @@ EpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
       if (monitor.was_active && !monitor.is_active)
         monitor.deadline = input.head.time + u64{settings.period.seconds_between} * sensing_second;
       return {input.head.time >= monitor.deadline, settings.period.seconds};
-    case PimboSettings::kAtHighRates: return evaluate_heart_rate(input, settings.high, true);
-    case PimboSettings::kAtLowRates: return evaluate_heart_rate(input, settings.low, false);
+    case PimboSettings::kAtHighHeartRates: return evaluate_heart_rate(input, settings.high, true);
+    case PimboSettings::kAtLowHeartRates: return evaluate_heart_rate(input, settings.low, false);
     default: return {};
   }
 }
@@ -180,8 +181,8 @@ void send_episode(const AlgorithmInput& input, bool begins) {
     u32 running;
     u64 deadline;
   } record{0, begins, monitor.is_active, monitor.was_active, input.context.running, monitor.deadline};
-  send_event(PimboSettings::kEpisodeEvent, input.head.time, begins, monitor.was_active != monitor.is_active,
-             record);
+  send_event_record(PimboSettings::kEpisodeEvent, input.head.time, begins,
+                    monitor.was_active != monitor.is_active, record);
 }
 
 u32 pimbo_process(const AlgorithmInput& input) {

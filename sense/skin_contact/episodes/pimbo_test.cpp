@@ -6,7 +6,7 @@ constinit const u32 kPimboVarianceCorrection = 1;
 
 TEST(StillnessTrigger, StartsMeasuringAfterTheWristIsStillFor25Seconds) {
   StillnessTrigger trigger;
-  const PimboStillness settings;
+  const PimboStillnessSettings settings;
   const auto frames_until = [&](u32 motion, bool is_active) {
     for (u32 frame = 1; frame <= 1000; ++frame)
       if (trigger.step({motion}, 8, is_active, settings)) return frame;
@@ -20,7 +20,7 @@ TEST(StillnessTrigger, StartsMeasuringAfterTheWristIsStillFor25Seconds) {
 
 TEST(StillnessTrigger, EvaluatesOnlyTheLastMotionVarianceOfEachWindow) {
   StillnessTrigger trigger;
-  const PimboStillness settings{.windows = 1};
+  const PimboStillnessSettings settings{.windows = 1};
   for (u32 frame = 1; frame < 20; ++frame) EXPECT_FALSE(trigger.step({2000}, 8, false, settings));
   EXPECT_TRUE(trigger.step({100}, 8, false, settings));
 }
@@ -49,7 +49,7 @@ TEST(StillnessTrigger, ReportsTheNumberOfFramesInTheCurrentTimeWindow) {
 TEST(StillnessTrigger, PauseAfterATriggerDoesNotDependOnTheFrameRate) {
   constexpr u32 kFast = 64, kSlow = 8, kWindow = 160, kRest = 4 * kWindow;
   StillnessTrigger trigger;
-  const PimboStillness settings{.windows = 1};
+  const PimboStillnessSettings settings{.windows = 1};
   for (u32 frame = 1; frame < kWindow; ++frame) EXPECT_FALSE(trigger.step({100}, kFast, false, settings));
   EXPECT_TRUE(trigger.step({100}, kFast, false, settings));
   for (u32 frame = 12; frame < kRest; ++frame) EXPECT_FALSE(trigger.step({100}, kFast, false, settings));
@@ -60,7 +60,7 @@ TEST(StillnessTrigger, PauseAfterATriggerDoesNotDependOnTheFrameRate) {
 
 TEST(StillnessTrigger, WaitsLongerAfterMovement) {
   constexpr u32 kWindow = 20, kMoves = 2000, kStill = 100;  // `kWindow` is in frames
-  const PimboStillness settings{.windows = 3, .hold_off = 1, .hold_off_after_motion = 4};
+  const PimboStillnessSettings settings{.windows = 3, .hold_off = 1, .hold_off_after_motion = 4};
   StillnessTrigger trigger;
   const auto begins_within = [&](u32 windows, u32 motion, bool is_active = false) {
     bool begins = false;
@@ -79,7 +79,7 @@ TEST(StillnessTrigger, WaitsLongerAfterMovement) {
 
 TEST(HeartRateTrigger, CountsOnlyTheLatestHeartRates) {
   constexpr u64 kResult = 5 * 24'000'000;
-  const PimboHeartRate settings{.results = 4, .hits = 2};
+  const PimboHeartRateSettings settings{.results = 4, .hit_count = 2};
   HeartRateTrigger trigger;
   u64 time = 0;
   const auto step = [&](bool is_hit) { return trigger.step(time += kResult, is_hit, settings); };
@@ -91,7 +91,7 @@ TEST(HeartRateTrigger, CountsOnlyTheLatestHeartRates) {
 TEST(HeartRateTrigger, DiscardsEarlierHeartRatesAfterATimeGap) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
-  const PimboHeartRate settings{.limit = 120, .results = 10, .hits = 9};
+  const PimboHeartRateSettings settings{.limit = 120, .results = 10, .hit_count = 9};
   u64 time = kResult;
   const auto results_until = [&](u32 miss) {
     for (u32 i = 1; i < 40; ++i, time += kResult)
@@ -110,7 +110,7 @@ TEST(HeartRateTrigger, DiscardsEarlierHeartRatesAfterATimeGap) {
 TEST(HeartRateTrigger, StartsMeasuringDespitePausesBetweenAllHeartRates) {
   constexpr u64 kGap = 12 * 24'000'000;
   HeartRateTrigger trigger;
-  const PimboHeartRate settings{.results = 1, .hits = 1};
+  const PimboHeartRateSettings settings{.results = 1, .hit_count = 1};
   EXPECT_FALSE(trigger.step(kGap, false, settings));
   EXPECT_FALSE(trigger.step(2 * kGap, true, settings)) << "only restarts the count";
   EXPECT_TRUE(trigger.step(3 * kGap, true, settings));
@@ -121,6 +121,7 @@ TEST(HeartRateTrigger, ReducingTheResultWindowDiscardsOlderResults) {
   HeartRateTrigger trigger;
   u64 time = 0;
   for (u32 i = 0; i < 100; ++i)
-    EXPECT_FALSE(trigger.step(time += kResult, true, {.results = 200, .hits = 200}));
-  for (u32 i = 0; i < 20; ++i) EXPECT_FALSE(trigger.step(time += kResult, false, {.results = 10, .hits = 9}));
+    EXPECT_FALSE(trigger.step(time += kResult, true, {.results = 200, .hit_count = 200}));
+  for (u32 i = 0; i < 20; ++i)
+    EXPECT_FALSE(trigger.step(time += kResult, false, {.results = 10, .hit_count = 9}));
 }

@@ -1,7 +1,7 @@
 // Settings of the host for the slow measurements.
 #pragma once
 // needs: sense/skin_contact/vandrel/vandrel_scheduler.cpp
-#include "sense/skin_contact/vandrel/wrist_rest.h"
+#include "sense/skin_contact/vandrel/wrist_motion.h"
 
 struct VandrelSettings {
   static constexpr u64 kHour = 86'400'000'000;  // in ticks
@@ -18,7 +18,7 @@ struct VandrelSettings {
   struct {
     u64 last = 0, last_but_one = 0, anchor = 0;
   } episodes;  // times of the last two episodes, and of the latest one that the host marked as an anchor
-  RestLimits limits;
+  WristMotionLimits limits;
 };
 extern VandrelSettings vandrel_settings;
 
@@ -32,7 +32,7 @@ u32 vandrel_report_send(const void* report, u32 length);
 // later.
 bool vandrel_episode_send(const void* report, u32 length);
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length);
-void vandrel_report_motion(const WristRest& rest);
+void vandrel_report_motion(const WristMotion& rest);
 
 bool vandrel_window_is_complete();  // returns whether the last VandrelRow of the measurement has been sent
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 namespace {
-s32 fixed(float value) { return float_to_q_sat(8, value); }
+s32 to_fixed_point(float value) { return float_to_q_sat(8, value); }
 
 // Delays a series of values: stores the new value in place of the oldest one, which it returns. The first value fills
 // the complete delay line.
@@ -21,8 +21,8 @@ void VandrelCycle::begin(bool is_fast) {
   is_fast_ = is_fast;
 }
 
-u32 VandrelCycle::quota(u16 code) const {
-  if (code < kPlainSamples || code >= kSecondRingCode) return 1;
+u32 VandrelCycle::samples_per_row(u16 code) const {
+  if (code < kPlainSampleCount || code >= kSecondRingCode) return 1;
   if (code >= kFirstRingCode) return 2;
   const bool is_pulse = std::ranges::find(kPulseCodes, code) != std::end(kPulseCodes);
   if (!is_pulse) return 0;
@@ -30,7 +30,7 @@ u32 VandrelCycle::quota(u16 code) const {
 }
 
 void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {
-  if (code < kPlainSamples) counts_[code] = 0;
+  if (code < kPlainSampleCount) counts_[code] = 0;
   if (code >= kCodes || is_filled(code)) return;
   if (is_usable) last_[code] = sample;
   lacks_sample_ |= !is_usable;
@@ -79,21 +79,21 @@ float VandrelCycle::filter_pulse(u32 channel) {
 }
 
 void VandrelCycle::finish(VandrelRow* row) {
-  Row<kPulseSamples> pulse;
-  Row<kRingSamples> ring;
-  for (u32 i = 0; i < kPulseSamples; ++i) pulse[i] = filter_pulse(i);
-  for (u32 i = 0; i < kRingSamples; ++i) {
-    row->smoothed[i] = fixed(smooth(i));
+  Row<kPulseSampleCount> pulse;
+  Row<kRingSampleCount> ring;
+  for (u32 i = 0; i < kPulseSampleCount; ++i) pulse[i] = filter_pulse(i);
+  for (u32 i = 0; i < kRingSampleCount; ++i) {
+    row->smoothed[i] = to_fixed_point(smooth(i));
     ring[i] = values_[kSecondRingCode + i][0];
   }
   pulse = delayed(pulse_, oldest_, pulse, !has_begun_);
   ring = delayed(ring_, oldest_, ring, !has_begun_);
   oldest_ = (oldest_ + 1) % kDelay;
-  std::ranges::transform(pulse, row->pulse, fixed);
-  std::ranges::transform(ring, row->ring, fixed);
-  for (u32 i = 0; i < kPlainSamples; ++i) {
-    row->plain[i] = fixed(values_[i][0]);
-    row->plain_dark[i] = fixed(static_cast<float>(last_[i].dark));
+  std::ranges::transform(pulse, row->pulse, to_fixed_point);
+  std::ranges::transform(ring, row->ring, to_fixed_point);
+  for (u32 i = 0; i < kPlainSampleCount; ++i) {
+    row->plain[i] = to_fixed_point(values_[i][0]);
+    row->plain_dark[i] = to_fixed_point(static_cast<float>(last_[i].dark));
   }
   missing_.vandrel_subst_count(std::exchange(lacks_sample_, false));
   has_begun_ = true;

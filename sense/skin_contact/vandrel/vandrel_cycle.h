@@ -6,7 +6,7 @@
 
 // Codes of the samples, in the order in which the host receives them.
 constexpr u16 kPulseCodes[] = {4, 5, 9, 10, 14, 15, 16, 19};
-constexpr u32 kPlainSamples = 4, kPulseSamples = 8, kRingSamples = 16;
+constexpr u32 kPlainSampleCount = 4, kPulseSampleCount = 8, kRingSampleCount = 16;
 constexpr u16 kFirstRingCode = 20, kSecondRingCode = 36;
 
 struct VandrelSample {
@@ -24,16 +24,16 @@ struct VandrelRow {
     kContinuous = 0x8,
     kInEpisode = 0x10,
     kNotStill = 0x20,
-    kNotLevel = 0x40,
+    kTilted = 0x40,
     kTooManyMissing = 0x80,
-    kIsFlagged = 0x100,
-    kFollowsGap = 0x200,
+    kFlagged = 0x100,
+    kAfterGap = 0x200,
     kRestarted = 0x400,
     kTooLittleMotion = 0x800,
   };
   u32 flags;
-  s32 pulse[kPulseSamples], smoothed[kRingSamples], ring[kRingSamples];
-  s32 plain[kPlainSamples], plain_dark[kPlainSamples];
+  s32 pulse[kPulseSampleCount], smoothed[kRingSampleCount], ring[kRingSampleCount];
+  s32 plain[kPlainSampleCount], plain_dark[kPlainSampleCount];
   s32 motion[3];  // acceleration of the wrist, in 1/65536 g
   u32 power[8];   // power of the red and infrared lamps, in 1/128 of PowerCalibration's unit; 0: unknown
   u32 motion_rate;
@@ -46,7 +46,7 @@ class VandrelCycle {
   void begin(bool is_fast);  // `is_fast`: each row contains four samples of the pulse
 
   // Returns whether the rows use this sample. Frames can also contain samples of other algorithms.
-  bool uses(u16 code) const { return code < kCodes && quota(code); }
+  bool uses_sample(u16 code) const { return code < kCodes && samples_per_row(code); }
 
   // Unusable samples are replaced by the latest usable one. Every frame contains plain samples; a row gets those of its
   // last frame, at the same time as the motion.
@@ -54,11 +54,11 @@ class VandrelCycle {
   bool is_complete() const;
   void finish(VandrelRow* row);
   // Returns whether too many of the completed rows lack data.
-  bool misses_too_many_rows() const { return missing_.exceeds_limit(); }
+  bool has_too_many_incomplete_rows() const { return missing_.exceeds_limit(); }
   void clear_missing() { missing_ = {}; }  // forgets the rows with missing data that have been counted so far
 
   // Counts the rows with missing data. Only a limited number is tolerated until the count restarts.
-  class Missing {
+  class MissingDataCounter {
    public:
     void vandrel_subst_count(bool is_missing) {
       in_turn_ = is_missing ? in_turn_ + 1 : 0;
@@ -78,8 +78,8 @@ class VandrelCycle {
   template <u32 size>
   using Row = std::array<float, size>;
 
-  u32 quota(u16 code) const;
-  bool is_filled(u16 code) const { return counts_[code] >= quota(code); }
+  u32 samples_per_row(u16 code) const;
+  bool is_filled(u16 code) const { return counts_[code] >= samples_per_row(code); }
   float smooth(u32 channel);
   float filter_pulse(u32 channel);
 
@@ -87,18 +87,18 @@ class VandrelCycle {
   std::array<VandrelSample, kCodes> last_{};
   float values_[kCodes][kMaxAtOnce] = {};
   std::array<u8, kCodes> counts_{};
-  Missing missing_;
+  MissingDataCounter missing_;
 
   struct Smoother {
     float baseline = 0;
     std::array<float, kTaps> recent{};  // the newest first
-  } smoothers_[kRingSamples];
+  } smoothers_[kRingSampleCount];
   struct PulseFilter {
     float baseline = 0, state[4] = {};
-  } pulse_filters_[kPulseSamples];
+  } pulse_filters_[kPulseSampleCount];
   // The values in VandrelRow::smoothed are three rows late. `pulse` and `ring` are delayed by as many rows, so that all
   // three belong to the same time.
-  Row<kPulseSamples> pulse_[kDelay];
-  Row<kRingSamples> ring_[kDelay];
+  Row<kPulseSampleCount> pulse_[kDelay];
+  Row<kRingSampleCount> ring_[kDelay];
   u32 oldest_ = 0;
 };

@@ -25,13 +25,14 @@ IoStatus set_mode(const u8& wanted) {
   return comm_status_to_hid_status(optical_client_request(kVandrelClient, wanted));
 }
 
-constexpr HidByte kDiagnostics[] = {{&vandrel_settings.reports_samples}, {&vandrel_settings.reports_frames}};
+constexpr HidByteSetting kDiagnostics[] = {{&vandrel_settings.reports_samples},
+                                           {&vandrel_settings.reports_frames}};
 
-struct AutoStart {
+struct AutoStartSettings {
   u8 on, delay;
 };
-AutoStart auto_start() { return {vandrel_settings.auto_start.on, vandrel_settings.auto_start.delay}; }
-IoStatus set_auto_start(const AutoStart& wanted) {
+AutoStartSettings auto_start() { return {vandrel_settings.auto_start.on, vandrel_settings.auto_start.delay}; }
+IoStatus set_auto_start(const AutoStartSettings& wanted) {
   if (wanted.on > 1) return IoStatus::error;
   vandrel_settings.auto_start = {wanted.on, wanted.delay};
   vandrel_settings.auto_start_reference = 0;
@@ -39,14 +40,14 @@ IoStatus set_auto_start(const AutoStart& wanted) {
 }
 
 #pragma pack(push, 1)
-struct History {
+struct EpisodeHistory {
   u64 last_but_one, anchor;
 };
-struct Episode {
+struct PreviousEpisode {
   u8 is_anchor;
   u64 time;
 };
-struct Limits {
+struct MotionLimits {
   s32 still, moving;
 };
 struct Identity {
@@ -54,34 +55,36 @@ struct Identity {
   u32 device_name, board_revision;
 };
 #pragma pack(pop)
-History history() { return {vandrel_settings.episodes.last_but_one, vandrel_settings.episodes.anchor}; }
-IoStatus nothing(Writer&) { return IoStatus::ok; }
-IoStatus add_episode(const Episode& episode) {
+EpisodeHistory history() {
+  return {vandrel_settings.episodes.last_but_one, vandrel_settings.episodes.anchor};
+}
+IoStatus empty_answer(Writer&) { return IoStatus::ok; }
+IoStatus add_episode(const PreviousEpisode& episode) {
   if (episode.is_anchor > 1) return IoStatus::error;
   auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
   last_but_one = std::exchange(last, u64{episode.time});
   if (episode.is_anchor) anchor = episode.time;
   return IoStatus::ok;
 }
-Limits limits() {
-  const auto fixed = [](float value) { return static_cast<s32>(value * 65536); };
-  return {fixed(vandrel_settings.limits.still), fixed(vandrel_settings.limits.moving)};
+MotionLimits motion_limits() {
+  const auto to_fixed_point = [](float value) { return static_cast<s32>(value * 65536); };
+  return {to_fixed_point(vandrel_settings.limits.still), to_fixed_point(vandrel_settings.limits.moving)};
 }
-IoStatus set_limits(const Limits& wanted) {
+IoStatus set_motion_limits(const MotionLimits& wanted) {
   const auto real = [](s32 value) { return static_cast<float>(value) / 65536; };
   vandrel_settings.limits = {real(wanted.still), real(wanted.moving)};
   return IoStatus::ok;
 }
 Identity identity() { return {0, device_name, board_revision}; }
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x00, reads<vandrel_mode>(), writes<set_mode>()},
     {0x20, reads(vandrel_settings.report_tag), writes(vandrel_settings.report_tag)},
     {0x24, reads_bytes<kDiagnostics>(), writes_bytes<kDiagnostics>()},
     {0x90, reads<auto_start>(), writes<set_auto_start>()},
     {0x92, reads<history>()},
-    {0x93, reads<nothing>(), writes<add_episode>()},
-    {0x94, reads<limits>(), writes<set_limits>()},
+    {0x93, reads<empty_answer>(), writes<add_episode>()},
+    {0x94, reads<motion_limits>(), writes<set_motion_limits>()},
     {0x95, reads(vandrel_settings.spacing), writes(vandrel_settings.spacing)},
     {0x96, reads(vandrel_settings.reports_motion), writes(vandrel_settings.reports_motion, 1)},
     {0xF0, reads<identity>()},
@@ -92,7 +95,7 @@ constexpr auto kReports = report_descriptor(
     {{0x01, 246}, {0x02, 75}, {0x43, 18}, {0x90, 533}, {0x91, 33}, {0x92, 21}, {0x93, 15}, {0x96, 19}});
 static_assert(kReports.size() == 95);
 
-constexpr HidRequests kRequests{kRows, &kCommonRequests};
+constexpr HidRequests kRequests{kRequestTable, &kCommonRequests};
 constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kRequests>},
                              .reports = kReports,
                              .properties = {kProperties, &property_status}};

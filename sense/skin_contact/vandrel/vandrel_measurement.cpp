@@ -8,9 +8,9 @@
 
 namespace {
 constexpr u16 kSlowRate = 64;
-enum Diagnostic : u32 { kSamplesRecord = 12, kFrameNote = 13 };
+enum Diagnostic : u32 { kSamplesRecord = 12, kSkippedFrameRecord = 13 };
 
-enum State : u8 { kStopped, kStarted, kRunning, kComplete } state;
+enum MeasurementState : u8 { kStopped, kStarted, kRunning, kComplete } state;
 VandrelCycle cycle;  // initialised with the first frame
 
 #pragma pack(push, 1)
@@ -26,7 +26,7 @@ struct StartReport {
   u64 time;
   u16 row_limit;
   u8 rate_class, tag;
-  u8 gains[kPlainSamples + kPulseSamples + 2 * kRingSamples], currents[12];
+  u8 gains[kPlainSampleCount + kPulseSampleCount + 2 * kRingSampleCount], currents[12];
   u16 period;  // in milliseconds
   u8 is_fast, largest_gain, active_samples;
 };
@@ -37,9 +37,9 @@ static_assert(sizeof(StartReport) == 76);
 struct Measurement {
   StartReport start{};
   bool has_sent_start = false;
-  WristRest rest;
+  WristMotion rest;
   u32 rest_evaluations = 0;
-  VandrelCycle::Missing missing_motion;
+  VandrelCycle::MissingDataCounter missing_motion;
   struct {  // latest known values
     s32 motion[3];
     u32 power[8], motion_rate;
@@ -49,7 +49,7 @@ struct Measurement {
 } measurement;
 
 bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >> kVandrelKey & 1; }
-u16 row_limit(bool continuous) { return continuous ? 960 : 1600; }
+u16 max_rows(bool continuous) { return continuous ? 960 : 1600; }
 // Returns whether every frame contains the pulse. If gain control has selected the slow rate, this algorithm requests it
 // only for every fourth frame. A heart-rate mode may add it to the other frames, but can end at any time.
 bool has_fast_pulse(const AlgorithmInput& input) {
@@ -79,8 +79,9 @@ u32 vandrel_measure_stop() {
   return 0;
 }
 
-u32 skip(const AlgorithmInput& input, u8 reason, u32 result) {
-  if (vandrel_settings.reports_frames) vandrel_diag_send(kFrameNote, input.head.time, &reason, sizeof reason);
+u32 skip_frame(const AlgorithmInput& input, u8 reason, u32 result) {
+  if (vandrel_settings.reports_frames)
+    vandrel_diag_send(kSkippedFrameRecord, input.head.time, &reason, sizeof reason);
   return result;
 }
 
@@ -104,9 +105,9 @@ void send_samples(const AlgorithmInput& input) {
                 .enabled = input.context.enabled,
                 .is_marked = (input.status() & kFrameBeginsVandrel) != 0};
   u32 count = 0;
-  for (u16 code = kPlainSamples; code < 52; ++code)
+  for (u16 code = kPlainSampleCount; code < 52; ++code)
     if (const OpticalSample* const sample = optical_slot_find(input, code))
-      record.samples[count++] = {code, selected_photodiode(*sample), selected_light(*sample), sample->rate,
+      record.samples[count++] = {code, photodiode_mask(*sample), lamp_mask(*sample), sample->rate,
                                  sample->flags};
   for (u32 i = 0; i < std::min<std::size_t>(input.motion.size(), 9); ++i)
     record.motion[i] = {input.motion[i].present, input.motion[i].status};
@@ -117,7 +118,7 @@ void send_start_report(const AlgorithmInput& input) {
   static u16 sequence;
   StartReport& report = measurement.start;
   const bool continuous = is_continuous(input);
-  report.row_limit = row_limit(continuous);
+  report.row_limit = max_rows(continuous);
   report.rate_class = continuous ? 1 : 2;
   u8* gain = report.gains;
   const auto add_gain = [&](u16 code) {
@@ -127,9 +128,9 @@ void send_start_report(const AlgorithmInput& input) {
     }
     ++gain;
   };
-  for (u16 code = 0; code < kPlainSamples; ++code) add_gain(code);
+  for (u16 code = 0; code < kPlainSampleCount; ++code) add_gain(code);
   for (const u16 code : kPulseCodes) add_gain(code);
-  for (u16 i = 0; i < 2 * kRingSamples; ++i) add_gain(static_cast<u16>(kFirstRingCode + i));
+  for (u16 i = 0; i < 2 * kRingSampleCount; ++i) add_gain(static_cast<u16>(kFirstRingCode + i));
 
   if (std::ranges::find(report.gains, 0) != std::end(report.gains)) return;
   const u16 rate = input.samples[0].rate;
@@ -144,11 +145,11 @@ void send_start_report(const AlgorithmInput& input) {
   sequence += measurement.has_sent_start;
 }
 
-void collect(const AlgorithmInput& input) {
+void add_samples(const AlgorithmInput& input) {
   for (u32 i = 0; i < input.samples.size() && i < input.codes.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
-    if (!cycle.uses(input.codes[i])) continue;
-    if (sample.flags & kSampleClipped) measurement.flags |= VandrelRow::kIsFlagged;
+    if (!cycle.uses_sample(input.codes[i])) continue;
+    if (sample.flags & kSampleClipped) measurement.flags |= VandrelRow::kFlagged;
     cycle.add(input.codes[i], {sample.value, sample.second_value}, sample.flags == kSampleValid);
   }
   if (input.status() & kFrameRestarted) measurement.flags |= VandrelRow::kRestarted;
@@ -173,32 +174,31 @@ void store_motion(const AlgorithmInput& input) {
   measurement.latest_values.motion_rate = motion.rate;
 }
 
-void evaluate_rest(const AlgorithmInput& input, bool continuous) {
+void evaluate_motion(const AlgorithmInput& input, bool continuous) {
   if (input.motion.size() < 2 ||
       !measurement.rest.vandrel_motion_stats(input.motion[1], vandrel_settings.limits))
     return;
   if (vandrel_settings.reports_motion) vandrel_report_motion(measurement.rest);
   ++measurement.rest_evaluations;
   if (continuous) return;
-  if (measurement.rest.movement() != WristRest::kStill) measurement.flags |= VandrelRow::kNotStill;
-  if (!measurement.rest.is_level()) measurement.flags |= VandrelRow::kNotLevel;
+  if (measurement.rest.movement() != WristMotion::kStill) measurement.flags |= VandrelRow::kNotStill;
+  if (!measurement.rest.is_level()) measurement.flags |= VandrelRow::kTilted;
 }
 
 // Continuous measurements are not ended by disturbances, but report them.
 void send_row(const AlgorithmInput& input) {
   static u16 sequence;
-  constexpr u32 kDisturbances = VandrelRow::kTooManyMissing | VandrelRow::kIsFlagged |
-                                VandrelRow::kFollowsGap | VandrelRow::kRestarted |
-                                VandrelRow::kTooLittleMotion;
-  constexpr u32 kUnrest = VandrelRow::kNotStill | VandrelRow::kNotLevel, kMaxTries = 5;
+  constexpr u32 kDisturbances = VandrelRow::kTooManyMissing | VandrelRow::kFlagged | VandrelRow::kAfterGap |
+                                VandrelRow::kRestarted | VandrelRow::kTooLittleMotion;
+  constexpr u32 kUnrest = VandrelRow::kNotStill | VandrelRow::kTilted, kMaxTries = 5;
   const bool continuous = is_continuous(input);
   RowReport report{.sequence = sequence++, .row = {}};
   cycle.finish(&report.row);
-  evaluate_rest(input, continuous);
+  evaluate_motion(input, continuous);
   store_motion(input);
-  if (cycle.misses_too_many_rows()) measurement.flags |= VandrelRow::kTooManyMissing;
+  if (cycle.has_too_many_incomplete_rows()) measurement.flags |= VandrelRow::kTooManyMissing;
   if (measurement.missing_motion.exceeds_limit()) measurement.flags |= VandrelRow::kTooLittleMotion;
-  const bool is_full = ++measurement.rows >= row_limit(continuous);
+  const bool is_full = ++measurement.rows >= max_rows(continuous);
   if (!continuous && (is_full || measurement.flags & kDisturbances ||
                       (measurement.flags & kUnrest && measurement.rest_evaluations >= kMaxTries)))
     measurement.flags |= VandrelRow::kLast;
@@ -219,22 +219,22 @@ void send_row(const AlgorithmInput& input) {
 u32 vandrel_measure_process(const AlgorithmInput& input) {
   enum Reason : u8 { kNotOptical, kNotRunning, kNotMarked };
   constexpr u32 kMeasurements = 0x1FFE;  // frames are ignored while the gain of these measurements settles
-  if (input.head.kind != kSampleSection) return skip(input, kNotOptical, 2);
-  if (state != kStarted && state != kRunning) return skip(input, kNotRunning, 2);
+  if (input.head.kind != kSampleSection) return skip_frame(input, kNotOptical, 2);
+  if (state != kStarted && state != kRunning) return skip_frame(input, kNotRunning, 2);
   const u16 number = static_cast<u16>(input.head.number);
   if (state == kStarted) {
-    if (!(input.status() & kFrameBeginsVandrel)) return skip(input, kNotMarked, 0);
+    if (!(input.status() & kFrameBeginsVandrel)) return skip_frame(input, kNotMarked, 0);
     state = kRunning;
     measurement.flags = VandrelRow::kFirst;
     measurement.next_number = number;
     cycle.begin(has_fast_pulse(input));
   }
-  if (number != measurement.next_number) measurement.flags |= VandrelRow::kFollowsGap;
+  if (number != measurement.next_number) measurement.flags |= VandrelRow::kAfterGap;
   measurement.next_number = static_cast<u16>(number + 1);
   if (vandrel_settings.reports_samples) send_samples(input);
   if (input.context.gain_flags & kMeasurements) return 0;
   if (!measurement.has_sent_start) send_start_report(input);
-  collect(input);
+  add_samples(input);
   if (input.power) store_power(*input.power);
   if (cycle.is_complete()) send_row(input);
   return 0;

@@ -14,7 +14,7 @@ static u8 largest_gain;  // as reported at the start of the measurement
 VandrelSettings vandrel_settings;
 void agc_client_enable(u32, u32) {}
 u16 optical_shared_rate() { return 256; }
-void vandrel_report_motion(const WristRest&) {}
+void vandrel_report_motion(const WristMotion&) {}
 u32 vandrel_diag_send(u32, u64, const void*, u32) { return 0; }
 u32 vandrel_report_send(const void* report, u32) {
   constexpr u32 kHead = 3;
@@ -62,7 +62,7 @@ TEST_F(VandrelMeasurement, IgnoresClippedSamplesOfOtherAlgorithms) {
   add(kLightCheck, {.rate = 256, .flags = kSampleClipped, .gain = 3});
   for (u32 i = 0; i < 40; ++i) process();
   ASSERT_GE(rows.size(), 10u);
-  for (const VandrelRow& row : rows) EXPECT_FALSE(row.flags & (VandrelRow::kIsFlagged | VandrelRow::kLast));
+  for (const VandrelRow& row : rows) EXPECT_FALSE(row.flags & (VandrelRow::kFlagged | VandrelRow::kLast));
   EXPECT_FALSE(vandrel_window_is_complete());
 }
 

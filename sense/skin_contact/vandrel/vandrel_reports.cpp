@@ -17,19 +17,19 @@ static_assert(sizeof(MotionReport) == 20);
 #pragma pack(pop)
 
 // Reports wake the host, except for debugging records and during the continuous measurement.
-u32 flags_of(const void* report) {
+u32 send_flags_for(const void* report) {
   const u8 id = *static_cast<const u8*>(report);
   return vandrel_mode() == kVandrelMeasuring || id == 0x90 || id == 0x91 ? kSendPlain : kSendWithWake;
 }
 }  // namespace
 
 u32 vandrel_report_send(const void* report, u32 length) {
-  return comm_iface_send(kVandrel, report, length, flags_of(report));
+  return comm_iface_send(kVandrel, report, length, send_flags_for(report));
 }
 
 bool vandrel_episode_send(const void* report, u32 length) {
   static constinit StateReport state_report(kVandrel);
-  return state_report.send(report, length, flags_of(report));
+  return state_report.send(report, length, send_flags_for(report));
 }
 
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length) {
@@ -38,7 +38,7 @@ u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length) {
                      short_sequence, piece_sequence, vandrel_report_send);
 }
 
-void vandrel_report_motion(const WristRest& rest) {
+void vandrel_report_motion(const WristMotion& rest) {
   static u16 sequence;
   MotionReport report{.sequence = sequence++,
                       .tag = vandrel_settings.report_tag,

@@ -15,7 +15,7 @@ struct {
   Phase now, next;
   u64 first_time, episode_start, episode_duration;
   u32 still_windows;
-  WristRest rest;
+  WristMotion rest;
 } scheduler;
 
 #pragma pack(push, 1)
@@ -83,7 +83,7 @@ void restart_waiting() {
 
 void step(u64 time, bool has_result) {
   constexpr u32 kStillWindows = 14;
-  const WristRest& rest = scheduler.rest;
+  const WristMotion& rest = scheduler.rest;
   switch (scheduler.now) {
     case kStarting:
       if (!scheduler.first_time) scheduler.first_time = time;
@@ -92,7 +92,7 @@ void step(u64 time, bool has_result) {
     case kWaiting:
       if (has_result)
         scheduler.still_windows =
-            rest.movement() == WristRest::kStill && rest.is_level() ? scheduler.still_windows + 1 : 0;
+            rest.movement() == WristMotion::kStill && rest.is_level() ? scheduler.still_windows + 1 : 0;
       if (scheduler.still_windows >= kStillWindows && is_spacing_sufficient(time))
         scheduler.next = kMeasuring;
       break;

@@ -48,7 +48,7 @@ struct SlowMeasurements : ::testing::Test {
 
 VandrelSettings vandrel_settings;
 bool vandrel_window_is_complete() { return is_complete; }
-void vandrel_report_motion(const WristRest&) { ++motion_reports; }
+void vandrel_report_motion(const WristMotion&) { ++motion_reports; }
 bool vandrel_episode_send(const void* report, u32) {
   const u8* const bytes = static_cast<const u8*>(report);
   sent.push_back(bytes[0]);
@@ -214,9 +214,9 @@ TEST(SlowMeasurementRows, UpTo16IncompleteRowsAreAccepted) {
     row_with(52);
     row_with(0);
   }
-  EXPECT_FALSE(cycle.misses_too_many_rows());
+  EXPECT_FALSE(cycle.has_too_many_incomplete_rows());
   row_with(1);
-  EXPECT_TRUE(cycle.misses_too_many_rows());
+  EXPECT_TRUE(cycle.has_too_many_incomplete_rows());
 }
 
 TEST(SlowMeasurementRows, ContainThePulseAsMeasuredIfItIsSlow) {

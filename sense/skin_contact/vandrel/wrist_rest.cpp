@@ -1,9 +1,9 @@
-#include "sense/skin_contact/vandrel/wrist_rest.h"
-
 #include <algorithm>
 #include <cmath>
 
-bool WristRest::vandrel_motion_stats(const MotionSample& sample, const RestLimits& limits) {
+#include "sense/skin_contact/vandrel/wrist_motion.h"
+
+bool WristMotion::vandrel_motion_stats(const MotionSample& sample, const WristMotionLimits& limits) {
   constexpr u32 kWindow = 160;
   constexpr float kUnit = 1.f / 65536, kMaxTilt = 0.707f;
   const s32 axes[] = {sample.x, sample.y, sample.z};

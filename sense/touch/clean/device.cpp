@@ -21,7 +21,7 @@ struct {
 } glass;
 u8 capture_state;
 
-void check_sensors() {
+void check_sensor_size() {
   constexpr u8 kMaxRecords = 16, kRecord = 7, kSize = 1;
   if (glass.sensors[0] > kMaxRecords)
     KSQ_abort("Tulvo properties received from QXLB are not compatible with CVL");
@@ -42,40 +42,40 @@ bool store_answer(const ControllerRequest& request, T& record) {
 }
 
 u8 first_sensors[29];  // the first part of glass.sensors, which is all that the host requests
-ChosenKind kind_of_touch() { return chosen_kind(touch_state.contacts().screening.estimate); }
+TouchKindAnswer read_touch_kind() { return touch_kind_answer(touch_state.contacts().screening.estimate); }
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x2B, reads<position_override>(), writes<stage_position>()},
-    {0x95, reads<kind_of_touch>()},
+    {0x95, reads<read_touch_kind>()},
     {0xD0, reads(first_sensors)},
     {0xD9, reads(glass.calibration)},
     {0xDE, reads(touch_state.geometry)},
 };
 IoStatus stage_remap(std::span<const u8> data) {
-  const NamedSetting remap = named_setting(data);
-  if (!remap.is(NamedSetting::kRemap)) return IoStatus::ok;
-  return stage<&StagedSettings::remap>(remap.value);
+  const NumberedSetting remap = numbered_setting(data);
+  if (!remap.selects(NumberedSetting::kRemap)) return IoStatus::ok;
+  return stage_setting<&PendingSettings::remap>(remap.value);
 }
-constexpr HidRequest kSharedRows[] = {
-    {0x42, {}, writes<stage<&StagedSettings::image>>()},
+constexpr HidRequest kSharedRequestTable[] = {
+    {0x42, {}, writes<stage_setting<&PendingSettings::image>>()},
     {0x62, {}, writes<stage_remap>()},
     {0x70, reads(touch_settings.rate.rate), writes<stage_rate_class>()},
     {0x71, reads(touch_settings.mode.option), writes<stage_mode<u8, &ModeRecord::option>>()},
     {0x75, reads(tulvo_trace_select), writes(tulvo_trace_select)},
-    {0x90, {}, writes<stage<&StagedSettings::processing>>()},
+    {0x90, {}, writes<stage_setting<&PendingSettings::processing>>()},
     {0x9A, reads(touch_state.memory.record.contacts.screening.options),
      writes(touch_state.memory.record.contacts.screening.options)},
     {0x9D, reads<swipe_side>(), writes<stage_swipe_side>()},
     {0xA8, {}, writes<stage_mode<u8, &ModeRecord::hold>>()},
-    {0xAC, reads(touch_settings.forwarding), writes<stage<&StagedSettings::forwarding>>()},
+    {0xAC, reads(touch_settings.forwarding), writes<stage_setting<&PendingSettings::forwarding>>()},
     {0xBF, reads<mode_words>(), writes<stage_mode_words>()},
     {0xC8, reads(touch_settings.changes), writes<stage_changes>()},
 };
-constexpr HidRequests kShared{kSharedRows};
+constexpr HidRequests kSharedRequests{kSharedRequestTable};
 
 // The host records touches and plays them back. For that, it reads and writes, in several pieces, the record from which
 // the firmware calculates contacts.
-constexpr u8 kStateBlob = 2, kStateKind = 0x12;
+constexpr u8 kStateBlobId = 2, kStateBlobKind = 0x12;
 std::span<u8> state_bytes() {
   return {reinterpret_cast<u8*>(&touch_state.memory.record), sizeof touch_state.memory.record};
 }
@@ -88,7 +88,8 @@ void send_state() {
         state_bytes().subspan(offset, std::min<std::size_t>(kPiece, state_bytes().size() - offset));
     std::memcpy(piece, &offset, sizeof offset);
     std::ranges::copy(part, piece + sizeof offset);
-    tulvo_report_blob_chunk(kStateBlob, kStateKind, std::span(piece).first(sizeof offset + part.size()));
+    tulvo_report_blob_chunk(kStateBlobId, kStateBlobKind,
+                            std::span(piece).first(sizeof offset + part.size()));
   }
 }
 
@@ -100,11 +101,11 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
   if (data.size() < kHead || data[3] > kLastBlob) return false;
   const auto content = data.subspan(kHead);
   const std::size_t offset = data[4] | data[5] << 8u;
-  if (data[3] == kStateBlob) {
-    if (data[2] != kStateKind || offset + content.size() > state_bytes().size()) return false;
+  if (data[3] == kStateBlobId) {
+    if (data[2] != kStateBlobKind || offset + content.size() > state_bytes().size()) return false;
     const LockGuard guard(touch_state_lock);
     std::ranges::copy(content, state_bytes().begin() + static_cast<std::ptrdiff_t>(offset));
-    repair(touch_state.memory.record);
+    repair_record(touch_state.memory.record);
   } else if (data[3] == kModeBlob) {
     ModeRecord mode;
     if (content.size() < sizeof mode) return false;
@@ -152,7 +153,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
     touch_state.tulvo_geometry_init();
     // Requests the default mode, and thereby cancels a requested mode that the touch thread has not applied yet. The
     // thread cannot apply that mode at this moment, because it needs the lock that this function holds.
-    staged.mode.put({});
+    staged.mode.set({});
   }
   if (command >= kStart && command <= kStream && capture_state) return finish(IoStatus::error);
   if (command == kStreamWithState) send_state();
@@ -176,35 +177,37 @@ u32 handle_other_request(std::span<u8> message, u32 length) {
   if (report[0] == kRate && header.type == kHidSet && report.size() == 2 && !is_rate_class(report[1]))
     // An unknown rate has no effect, so the controller need not receive it.
     return finish_answer(message, header, IoStatus::ok);
-  if (report[0] != kCapture) return share_with_controller(kShared, message, length);
+  if (report[0] != kCapture) return handle_shared_request(kSharedRequests, message, length);
   if (header.type == kHidSet) return control_capture(message, length);
   static constexpr HidRequest kRow[] = {{kCapture, reads(capture_state)}};
   return answer_hid_request({kRow}, message, length);
 }
 
-constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"}, {hid_prop::value, kLinkSwitch, "cs"}};
+constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"},
+                                    {hid_prop::value, kLinkSwitchProperty, "cs"}};
 }  // namespace
 
-constinit const TouchThread kTouchThread;
-constinit const hid_device kTouchDevice{.requests = {.rows = kRows, .otherwise = handle_other_request},
-                                        .reports = kTouchReports,
-                                        .more = kProperties,
-                                        .set_value = tulvo_cmd_set_enable,
-                                        .get_value = tulvo_cmd_get_enable,
-                                        .trigger = tulvo_start};
+constinit const TouchThreadConfig kTouchThread;
+constinit const hid_device kTouchDevice{
+    .requests = {.rows = kRequestTable, .otherwise = handle_other_request},
+    .reports = kTouchReports,
+    .more = kProperties,
+    .set_value = tulvo_cmd_set_enable,
+    .get_value = tulvo_cmd_get_enable,
+    .trigger = tulvo_start};
 
-static constinit Saturating statistics_of_touches[18], statistics_of_link[35];
-std::span<Saturating> touch_statistics() { return statistics_of_touches; }
-std::span<Saturating> link_statistics() { return statistics_of_link; }
+static constinit SaturatingCounter statistics_of_touches[18], statistics_of_link[35];
+std::span<SaturatingCounter> touch_statistics() { return statistics_of_touches; }
+std::span<SaturatingCounter> link_statistics() { return statistics_of_link; }
 
-bool read_out_glass() {
+bool initialise_glass() {
   static ControllerRequest request;  // too large for the stack
   reset_settings();
   if (!request.get(0xDE) || !store_answer(request, touch_state.geometry)) touch_state.geometry = {};
   if (!request.get(0xD9) || !store_answer(request, glass.calibration) || !request.get(0xD0)) return false;
   std::ranges::fill(glass.sensors, u8{0});
   std::copy_n(request.data.begin(), std::min(request.data.size(), sizeof glass.sensors), glass.sensors);
-  check_sensors();
+  check_sensor_size();
   std::copy_n(glass.sensors, sizeof first_sensors, first_sensors);
   touch_state.tulvo_geometry_init();
   capture_state = tulvo_trace_select = 0;

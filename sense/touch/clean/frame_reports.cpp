@@ -11,19 +11,19 @@
 #include "sense/touch/device/settings.h"
 #include "sense/touch/screening/contact_list.h"
 
-TouchLatch touch_latch;
+LargeObjectLatch touch_latch;
 CleanImages last_images;
 ReportedImage shown_image;
 
 namespace {
-constexpr u32 kMaxContacts = kTracks - 1, kReportFlags = 1;
+constexpr u32 kMaxContacts = kTrackCount - 1, kReportFlags = 1;
 
 bool tulvo_any_contact_active(TouchContacts& contacts) {
   return std::ranges::any_of(contacts.live_tracks(), is_present);
 }
 
 struct {
-  ReportGate gate;
+  ContactReportFilter gate;
   bool is_forced = false;
 } reports;
 
@@ -38,19 +38,18 @@ bool tulvo_touch_latch_check(bool has_large_object) {
   return false;
 }
 
-ReportedContact reported(const TouchTrack& track) {
+ReportedContact clean_reported_contact(const TouchTrack& track) {
   constexpr u8 kEndingGesture = 8;
   ReportedContact contact = reported_contact(touch_state.grid, track);
   contact.last_words[2] = track.host_value;
   contact.last_words[3] = track.flags;
-  if (track.screening.gesture == kEndingGesture)
-    contact.contact_class = static_cast<u8>(ContactClass::now_released);
+  if (track.screening.gesture == kEndingGesture) contact.phase = static_cast<u8>(ContactPhase::just_released);
   return contact;
 }
 
 u8 write_contacts(Writer& writer) {
-  return ::write_contacts(touch_state.grid, touch_state.large_object, touch_state.contacts(), reported,
-                          writer);
+  return ::write_contacts(touch_state.grid, touch_state.large_object, touch_state.contacts(),
+                          clean_reported_contact, writer);
 }
 
 // The controller's report is sent together with the contacts of the same frame. Whichever of the two arrives first is
@@ -70,18 +69,18 @@ struct {
 
 // Returns which image of the glass the report contains: the controller's own image, or the measured or cleaned one that
 // replaces it. Only firmware with `clean_frame` replaces images.
-ReportedImage chosen_image() {
+ReportedImage image_to_report() {
   constexpr u8 kSnapshot = 0x40, kDefault = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
   const bool is_replaced = (touch_settings.image & ~kSnapshot) == kDefault &&
                            touch_settings.processing & kShowsFrames &&
                            touch_settings.forwarding != kAsTheyAre;
-  if (!clean_frame || !is_replaced) return kOwnImage;
+  if (!clean_frame || !is_replaced) return kControllerImage;
   return touch_settings.remap ? kMeasuredImage : kCleanedImage;
 }
 
-void replace_image() {
-  const ReportedImage shown = std::exchange(shown_image, kOwnImage);
-  if (shown == kOwnImage) return;
+void replace_reported_image() {
+  const ReportedImage shown = std::exchange(shown_image, kControllerImage);
+  if (shown == kControllerImage) return;
   const auto& image = shown == kCleanedImage ? last_images.cleaned : last_images.measured;
   std::memcpy(stored.bytes + sizeof(FrameReportHeader), image,
               std::min(sizeof image, stored.size - sizeof(FrameReportHeader)));
@@ -108,7 +107,7 @@ void send(std::span<u8> report, u8 contacts, u32 flags) {
 
 void tulvo_frame_report_flush() {
   if (!stored.size || !frame_contacts.are_waiting || stored.time != frame_contacts.time) return;
-  replace_image();
+  replace_reported_image();
   stored.bytes[0] = kFrameReport;
   std::copy_n(frame_contacts.bytes, frame_contacts.size, stored.bytes + stored.size);
   frame_contacts.are_waiting = false;
@@ -120,7 +119,7 @@ void tulvo_frame_report_flush() {
 bool has_unsent_report() { return reports.gate.has_unsent_report(); }
 
 void update_latch(const CleanFrame& frame) {
-  if (!(frame.flags & CleanFrame::kUpdatesLatch)) return;
+  if (!(frame.flags & CleanFrame::kUpdateLatch)) return;
   auto& [is_armed, is_reported, is_on_glass] = touch_latch;
   is_on_glass = (touch_state.contacts().flags & kLargeObject) != 0;
   const bool is_gone = !is_on_glass && is_armed && is_reported;
@@ -156,8 +155,8 @@ u8 report_contacts(const CleanFrame& frame, u32 flags) {
 void handle_controller_report(std::span<const u8> packet, u32 flags) {
   const bool has_contacts = touch_settings.forwarding & kContacts;
   if (!(touch_settings.forwarding & kImages) || packet.size() < sizeof(FrameReportHeader)) return;
-  shown_image = chosen_image();
-  if (has_contacts || shown_image != kOwnImage) {
+  shown_image = image_to_report();
+  if (has_contacts || shown_image != kControllerImage) {
     FrameReportHeader header;
     std::memcpy(&header, packet.data(), sizeof header);
     stored.size = static_cast<u32>(std::min(sizeof header + header.image_size, packet.size()));
@@ -165,12 +164,12 @@ void handle_controller_report(std::span<const u8> packet, u32 flags) {
     std::copy_n(packet.begin(), stored.size, stored.bytes);
   }
   if (has_contacts) tulvo_frame_report_flush();
-  if (has_contacts ? packet[0] == kFrameReport : shown_image == kOwnImage)
+  if (has_contacts ? packet[0] == kFrameReport : shown_image == kControllerImage)
     tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
 }
 
 void report_image() {
-  if (!stored.size || shown_image == kOwnImage) return;
-  replace_image();
+  if (!stored.size || shown_image == kControllerImage) return;
+  replace_reported_image();
   tulvo_iface_xfer(stored.bytes, std::exchange(stored.size, 0), kReportFlags);
 }

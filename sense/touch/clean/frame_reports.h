@@ -10,7 +10,7 @@ extern struct CleanImages { s16 measured[kCleanNodes], cleaned[kCleanNodes]; } l
 
 // The image that the host receives in the controller's report: the controller's own image, or one of CleanImages
 // instead.
-enum ReportedImage : u8 { kOwnImage, kCleanedImage, kMeasuredImage };
+enum ReportedImage : u8 { kControllerImage, kCleanedImage, kMeasuredImage };
 extern ReportedImage shown_image;
 
 void update_latch(const CleanFrame& frame);

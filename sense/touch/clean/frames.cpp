@@ -34,12 +34,12 @@ constexpr ContactRules kRules{
     .min_density = 153,
     .drops_released = true,
 };
-constexpr s16 kDensity = 56, kHandDensity = 102;
+constexpr s16 kMinDensity = 56, kMinHandDensity = 102;
 
-u32 stages_of(const CleanFrame& frame, TouchMode mode) {
+u32 stages_for_frame(const CleanFrame& frame, TouchMode mode) {
   return kKindStages | (mode == TouchMode::gestures ? 0u : u32{kLargeObjectStage}) |
          (mode == TouchMode::contacts ? u32{kContactStages} : 0u) |
-         (frame.flags & CleanFrame::kDropsContacts ? u32{kDropStage} : 0u);
+         (frame.flags & CleanFrame::kDropContacts ? u32{kDropStage} : 0u);
 }
 
 void find_touches(const CleanFrame& frame) {
@@ -57,13 +57,13 @@ void find_touches(const CleanFrame& frame) {
                                 .is_touch_active = false,
                                 .frames_until_large = 1,
                                 .may_show_hand = may_show_hand,
-                                .allows_hand = allows_hand(touch_settings.rate),
+                                .allows_whole_hand = allows_whole_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = true,
                                 .watches_released = false,
                                 .swipe_side = touch_settings.rate.swipe_side};
   const u32 options = contacts.screening.options;
-  stages = stages_of(frame, chosen_touch_mode(options));
+  stages = stages_for_frame(frame, effective_touch_mode(options));
   if (stages & kLargeObjectStage)
     screen_large_object(screened, images.signal, contacts, large_object);
   else
@@ -71,7 +71,7 @@ void find_touches(const CleanFrame& frame) {
   stages = large_object.remaining_stages(stages, options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts)
-    tulvo_signal_kernel(grid, may_show_hand ? kRules<kHandDensity> : kRules<kDensity>, images, memory);
+    tulvo_signal_kernel(grid, may_show_hand ? kRules<kMinHandDensity> : kRules<kMinDensity>, images, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
   for (TouchTrack& track : contacts.live_tracks()) {
     if (stages & kDropStage && track.status >= ContactStatus::first_finger &&
@@ -99,7 +99,7 @@ void process(std::span<const u8> packet, u32 flags) {
   const ProbedScope measured(kTouchFrameProbe);
   std::memcpy(static_cast<void*>(&frame), packet.data(), sizeof frame);
   std::ranges::copy(frame.position, last_images.measured);
-  if (frame.flags & CleanFrame::kIsNoisy && clean_frame) clean_frame(touch_state.geometry, frame.position);
+  if (frame.flags & CleanFrame::kNoisy && clean_frame) clean_frame(touch_state.geometry, frame.position);
   std::ranges::copy(frame.position, last_images.cleaned);
   find_touches(frame);
   send_traces();
@@ -126,7 +126,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
 }
 
 void CleanTouchState::tulvo_geometry_init() {
-  grid = grid_of(geometry);
+  grid = grid_from_geometry(geometry);
   tulvo_state_reset(memory);
   for (PalmRecord& palm : contacts().screening.palms) palm.min_border_difference = 0x7FFFFFFF;
   TouchKind::tulvo_class_estimate_reset(contacts().screening.estimate);

@@ -7,10 +7,10 @@ struct CleanFrame {
   static constexpr u8 kFirstType = 0x90, kLastType = 0x91;
   enum Flags : u8 {
     kMayShowHand = 1 << 0,  // a whole hand may be on the glass, so touches have other limits
-    kUpdatesLatch = 1 << 4,
+    kUpdateLatch = 1 << 4,
     kRequiresAnswer = 1 << 5,  // the firmware must answer the controller after reporting the frame's contacts
-    kDropsContacts = 1 << 6,
-    kIsNoisy = 1 << 7,  // the frame contains noise, which `clean_frame` should remove
+    kDropContacts = 1 << 6,
+    kNoisy = 1 << 7,  // the frame contains noise, which `clean_frame` should remove
   };
 
   u8 type = kLastType;

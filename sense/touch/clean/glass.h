@@ -21,4 +21,4 @@ struct CleanGeometry {
 #pragma pack(pop)
 static_assert(sizeof(CleanGeometry) == 34);
 
-TouchGrid grid_of(const CleanGeometry& geometry);
+TouchGrid grid_from_geometry(const CleanGeometry& geometry);

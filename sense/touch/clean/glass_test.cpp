@@ -20,7 +20,8 @@ struct CleanGlass {
 
   explicit CleanGlass(double pitch) {
     const GlassLength length{static_cast<s32>(pitch * 100), 100};
-    grid = grid_of({.row = length, .column = length, .bottom = length, .top = length, .side = length});
+    grid = grid_from_geometry(
+        {.row = length, .column = length, .bottom = length, .top = length, .side = length});
     glass.pitch = pitch;
     tulvo_state_reset(memory);
   }
@@ -35,7 +36,7 @@ struct CleanGlass {
 
   TouchGrid grid;
   soc::TouchGlass glass{.rows = kCleanRows, .columns = kCleanColumns};
-  TouchMemory<9> memory;
+  TouchKernelState<9> memory;
   u32 time = 1000;
 };
 

@@ -11,7 +11,7 @@ struct CleanTouchState {
 
   CleanGeometry geometry = {};
   TouchGrid grid = {};
-  TouchMemory<9> memory = {};
+  TouchKernelState<9> memory = {};
   Screening screening = {};
   LargeObject large_object = {};
   u32 stages = 0;  // stages of the last frame; see TouchStages
@@ -19,7 +19,7 @@ struct CleanTouchState {
 extern CleanTouchState touch_state;
 
 // In the gesture mode, the host is notified about a large object once, and then not again until it is gone.
-struct TouchLatch {
+struct LargeObjectLatch {
   u8 is_armed = 0, is_reported = 0, is_on_glass = 0;
 };
-extern TouchLatch touch_latch;
+extern LargeObjectLatch touch_latch;

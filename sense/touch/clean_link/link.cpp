@@ -14,10 +14,10 @@ constinit const u32 kMaxControlRequestSize = CleanPacket::kMaxPayload;
 _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
-constexpr ChipChannel kTransfers{.parameter = 4, .first_time = 248, .second_time = 10},
-    kEvents{.parameter = 15, .first_time = 248, .second_time = 10};
-constexpr u32 kWords = sizeof(CleanPacket) / sizeof(u32);
-constexpr u32 kPause = 1000;  // in microseconds
+constexpr ChipChannel kTransferChannel{.parameter = 4, .first_time = 248, .second_time = 10},
+    kEventChannel{.parameter = 15, .first_time = 248, .second_time = 10};
+constexpr u32 kPacketWords = sizeof(CleanPacket) / sizeof(u32);
+constexpr u32 kReplyPause = 1000;  // in microseconds
 
 // A channel to the controller. Every transfer sends a packet and receives one.
 class PacketChannel : public ControllerChannel {
@@ -25,12 +25,14 @@ class PacketChannel : public ControllerChannel {
   PacketChannel(u32 number, CleanPacket& sent, CleanPacket& received)
       : ControllerChannel(number, words_of(sent), words_of(received)) {}
 
-  void run() { ControllerChannel::run(kWords); }
+  void run() { ControllerChannel::run(kPacketWords); }
   const CleanPacket& next_packet() { return *reinterpret_cast<const CleanPacket*>(next_result().data()); }
   const CleanPacket& pop_packet() { return *reinterpret_cast<const CleanPacket*>(pop_result().data()); }
 
  private:
-  static std::span<u32> words_of(CleanPacket& packet) { return {reinterpret_cast<u32*>(&packet), kWords}; }
+  static std::span<u32> words_of(CleanPacket& packet) {
+    return {reinterpret_cast<u32*>(&packet), kPacketWords};
+  }
 };
 struct PacketBuffers {
   alignas(64) CleanPacket sent;
@@ -59,19 +61,19 @@ void zembla_irq(Sequencer*, u32, void*) {
   ignore(KSQ_semaphore_signal(&tulvo_fifo_sem));
 }
 
-const LinkEvent* fault_in(const CleanPacket& reply, const CleanPacket& request) {
+const LinkEvent* find_fault(const CleanPacket& reply, const CleanPacket& request) {
   if (reply.checksum != reply.expected_checksum()) return &kBadReplyChecksum;
-  if (reply.header_size != request.header_size) return &kForeignHeader;
-  if (reply.type != request.type) return &kForeignType;
-  if (reply.length > CleanPacket::kMaxPayload) return &kLongReply;
-  if (reply.one != request.one) return &kForeignMark;
-  if (reply.sequence != request.sequence) return &kOtherSequence;
-  if (reply.is_get != request.is_get) return &kOtherCommand;
+  if (reply.header_size != request.header_size) return &kWrongHeader;
+  if (reply.type != request.type) return &kWrongType;
+  if (reply.length > CleanPacket::kMaxPayload) return &kReplyTooLong;
+  if (reply.one != request.one) return &kWrongMark;
+  if (reply.sequence != request.sequence) return &kWrongSequence;
+  if (reply.is_get != request.is_get) return &kWrongCommand;
   return nullptr;
 }
 
 // Converts the controller's status. Returns nothing if the request has to be repeated.
-std::optional<IoStatus> status_of(u8 status) {
+std::optional<IoStatus> io_status_of(u8 status) {
   constexpr u8 kFirstFailure = 0x80, kLastFailure = 0x85, kFirstPlace = 12;
   const auto counted = [](u8 place, IoStatus answer) {
     count({place});
@@ -96,19 +98,19 @@ bool transfer(CleanPacket::Phase phase) {
   control_buffers.sent.phase = phase;
   control.arm();
   control.run();
-  return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.results();
+  return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.result_count();
 }
 
 std::optional<IoStatus> try_request() {
   if (!transfer(CleanPacket::write)) return std::nullopt;
-  KSQ_scheduler_pause(kPause);
+  KSQ_scheduler_pause(kReplyPause);
   if (!transfer(CleanPacket::read)) return std::nullopt;
   const CleanPacket& reply = control.pop_packet();
-  if (const LinkEvent* const fault = fault_in(reply, control_buffers.sent)) {
+  if (const LinkEvent* const fault = find_fault(reply, control_buffers.sent)) {
     count(*fault);
     return std::nullopt;
   }
-  return status_of(reply.status);
+  return io_status_of(reply.status);
 }
 
 std::optional<IoStatus> send_request(HidMessageType type, std::span<const u8> report) {
@@ -117,7 +119,7 @@ std::optional<IoStatus> send_request(HidMessageType type, std::span<const u8> re
   control_buffers.sent.is_get = type == kHidGet;
   control_buffers.sent.fill(report);
   for (u32 i = 0; i < kAttempts; ++i) {
-    if (i) KSQ_scheduler_pause(kPause);
+    if (i) KSQ_scheduler_pause(kReplyPause);
     if (const auto status = try_request()) return status;
   }
   count(kRequestFailed);
@@ -127,20 +129,20 @@ std::optional<IoStatus> send_request(HidMessageType type, std::span<const u8> re
 void count_gesture(const CleanPacket& event) {
   constexpr u8 kNotice = 0x60, kGesture = 0x20;
   const auto [notice, kind, gesture] = std::to_array({event.payload[0], event.payload[1], event.payload[2]});
-  if (notice == kNotice && kind == kGesture && gesture < std::size(kGestureReported))
-    count(kGestureReported[gesture]);
+  if (notice == kNotice && kind == kGesture && gesture < std::size(kGestureEvents))
+    count(kGestureEvents[gesture]);
 }
 
 // Acknowledges an event. The first event of a sequence may have any number: no events are missing before it.
-void acknowledge(const CleanPacket& event) {
+void acknowledge_event(const CleanPacket& event) {
   count(kEventToAcknowledge);
   CleanPacket& answer = acknowledgement_buffers.sent;
   answer.sequence = event.sequence;
   answer.is_get = event.is_get;
-  if (event.status == CleanPacket::kBegins) last_acknowledged = static_cast<u8>(event.sequence - 1);
+  if (event.status == CleanPacket::kSequenceStart) last_acknowledged = static_cast<u8>(event.sequence - 1);
   if (event.status <= CleanPacket::kGesture) {
     answer.status = static_cast<u8>(CleanPacket::kReceived + event.status);
-    count(kAcknowledgedAs[event.status]);
+    count(kAcknowledgedEvents[event.status]);
   } else {
     count(kUnknownAcknowledgement);
   }
@@ -154,25 +156,25 @@ void check_sequence(const CleanPacket& event, u8& last, LinkEvent gap) {
   last = event.sequence;
 }
 
-void refuse(LinkEvent fault) {
+void count_bad_event(LinkEvent fault) {
   constexpr u32 kTooMany = 3;
   count(fault);
   if (++bad_events == kTooMany) hooks.on_unresponsive();
 }
 
 void handle_event(const CleanPacket& event) {
-  if (event.checksum != event.expected_checksum()) return refuse(kBadEvent);
+  if (event.checksum != event.expected_checksum()) return count_bad_event(kBadEvent);
   bad_events = 0;
   const bool is_to_acknowledge = event.type == CleanPacket::event_to_acknowledge;
   if (is_to_acknowledge) {
-    acknowledge(event);
+    acknowledge_event(event);
     check_sequence(event, last_acknowledged, kAcknowledgedGap);
   } else {
     count(kPlainEvent);
     check_sequence(event, last_plain, kPlainGap);
   }
-  if (event.length > CleanPacket::kMaxPayload) return refuse(kLongEvent);
-  hooks.on_packet(event.content(), is_to_acknowledge && (event.status == CleanPacket::kBegins ||
+  if (event.length > CleanPacket::kMaxPayload) return count_bad_event(kEventTooLong);
+  hooks.on_packet(event.content(), is_to_acknowledge && (event.status == CleanPacket::kSequenceStart ||
                                                          event.status == CleanPacket::kGesture));
 }
 }  // namespace
@@ -180,7 +182,7 @@ void handle_event(const CleanPacket& event) {
 // Processes the event before it is consumed, since the controller's next event may then overwrite it. There is only room
 // for one event, so the interrupt is armed last.
 void drain_fifo() {
-  if (events.results()) {
+  if (events.result_count()) {
     handle_event(events.next_packet());
     events.consume_result();
   }
@@ -190,11 +192,11 @@ void drain_fifo() {
 bool start_zembla(const ZemblaHooks& given) {
   hooks = given;
   const auto done = [](Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&transferred)); };
-  return control.start(kTransfers, done) && acknowledgements.start(kTransfers) &&
-         events.start(kEvents, zembla_irq, true) && switch_zembla(true);
+  return control.start(kTransferChannel, done) && acknowledgements.start(kTransferChannel) &&
+         events.start(kEventChannel, zembla_irq, true) && enable_zembla(true);
 }
 
-bool switch_zembla(bool on) {
+bool enable_zembla(bool on) {
   const LockGuard guard(link_lock);
   is_enabled = on;
   if (acknowledgements.enable(on) && events.enable(on)) return true;
@@ -202,7 +204,7 @@ bool switch_zembla(bool on) {
   return false;
 }
 
-bool zembla_is_on() { return is_enabled; }
+bool is_zembla_enabled() { return is_enabled; }
 
 u32 zembla_ctl_xfer(std::span<u8> message, u32) {
   const HidHeader header = hid_header(message);

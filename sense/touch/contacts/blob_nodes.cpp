@@ -3,7 +3,7 @@
 #include <algorithm>
 
 u32 slot_of(const TouchContacts& contacts, Node node, u32 first) {
-  for (u32 slot = first; slot < kBlobSlots; ++slot)
+  for (u32 slot = first; slot < kBlobSlotCount; ++slot)
     if (contacts.blobs[slot].nodes.has(node)) return slot;
   return 0;
 }

@@ -14,14 +14,14 @@ void for_each_touched(const TouchGrid& grid, const TouchImage& image, const Touc
 }
 
 // Returns the square root. For large numbers, only the upper bits are used.
-s32 root_of(s64 square) {
+s32 square_root(s64 square) {
   if (square < s64{1} << 31) return static_cast<s32>(isqrt_u32(static_cast<u32>(square)));
   return static_cast<s32>(isqrt_u32(static_cast<u32>(square >> 8)) * 16);
 }
 
 TouchShape ellipse(s32 xx, s32 xy, s32 yy) {
   const s32 sum = xx + yy;
-  const s32 root = root_of(s64{sum} * sum + 4 * (s64{xy} * xy - s64{xx} * yy));
+  const s32 root = square_root(s64{sum} * sum + 4 * (s64{xy} * xy - s64{xx} * yy));
   const auto extent = [](s32 moment) { return static_cast<s16>(isqrt_u32(static_cast<u32>(moment) << 9)); };
   // For nodes in a diagonal line, rounding errors can make the root larger than the sum.
   const s16 major = extent(sum + root), minor = extent(std::max(sum - root, 0));

@@ -25,7 +25,7 @@ void tulvo_image_ring_clear(TouchImage& image, s32 rows, s32 columns) {
 }
 
 // Returns the weighted mean of each node and its four neighbours.
-TouchImage smoothed(const TouchGrid& grid, const TouchImage& image) {
+TouchImage smoothed_image(const TouchGrid& grid, const TouchImage& image) {
   TouchImage result;
   for (s32 i = 1; i <= grid.rows; ++i) {
     const s16* const row = image.values[i];
@@ -40,8 +40,8 @@ TouchImage smoothed(const TouchGrid& grid, const TouchImage& image) {
 
 // Returns the image in which peaks are searched. Outermost nodes use the smoothed values, because they have too few
 // neighbours to distinguish a peak from noise.
-TouchImage hills_of(const TouchGrid& grid, const TouchImage& image) {
-  const TouchImage smooth = smoothed(grid, image);
+TouchImage peak_search_image(const TouchGrid& grid, const TouchImage& image) {
+  const TouchImage smooth = smoothed_image(grid, image);
   TouchImage hills = image;
   grid.for_each_outermost_node([&](Node node) { hills[node] = smooth[node]; });
   return hills;
@@ -60,8 +60,8 @@ void fit_box(const TouchGrid& grid, TouchBlob& blob) {
   blob.nodes.for_each([&](Node node) { grow_box(blob, node); });
 }
 
-void sort_nodes(const TouchGrid& grid, const TouchImage& image, const TouchImage& smooth,
-                TouchContacts& contacts) {
+void separate_touched_nodes(const TouchGrid& grid, const TouchImage& image, const TouchImage& smooth,
+                            TouchContacts& contacts) {
   constexpr s16 kMin = 40, kMinOutermost = 20;
   NodeSet &free = contacts.blobs[kFreeNodes].nodes, &background = contacts.blobs[kBackground].nodes;
   const u32 all = (2u << (grid.columns + 1)) - 1, ring = 1u << (grid.columns + 1) | 1;
@@ -75,7 +75,7 @@ void sort_nodes(const TouchGrid& grid, const TouchImage& image, const TouchImage
 
 // Returns the highest neighbour, or the node itself if it is a peak. On a plateau, equal neighbours are only considered
 // in one direction, so that the search ends.
-Node uphill(const TouchImage& hills, Node from) {
+Node highest_neighbour(const TouchImage& hills, Node from) {
   constexpr Node kHigher[] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}},
                  kAsHigh[] = {{-1, -1}, {-1, 0}, {0, 1}, {-1, 1}};
   Node best = from;
@@ -90,8 +90,8 @@ Node uphill(const TouchImage& hills, Node from) {
   return best;
 }
 
-u32 new_blob(s16 height, Node top, TouchContacts& contacts) {
-  if (contacts.blob_count == kBlobSlots) return kBackground;
+u32 add_blob(s16 height, Node top, TouchContacts& contacts) {
+  if (contacts.blob_count == kBlobSlotCount) return kBackground;
   TouchBlob& blob = contacts.blobs[contacts.blob_count];
   blob.peak_row = blob.first_row = blob.last_row = static_cast<u8>(top.row);
   blob.peak_column = blob.first_column = blob.last_column = static_cast<u8>(top.column);
@@ -102,17 +102,18 @@ u32 new_blob(s16 height, Node top, TouchContacts& contacts) {
 // Follows the slope from a free node up to a node that already belongs to a blob, or to the peak of a new blob. Adds
 // all nodes on this path to that blob.
 template <typename IsHighEnough>
-void climb(const TouchImage& hills, IsHighEnough is_high_enough, Node from, TouchContacts& contacts) {
+void follow_to_peak(const TouchImage& hills, IsHighEnough is_high_enough, Node from,
+                    TouchContacts& contacts) {
   constexpr u32 kMaxDistance = 20;
   Node way[kMaxDistance];
   u32 length = 0, slot = kFreeNodes;
   while (slot == kFreeNodes && length < kMaxDistance) {
     way[length++] = from;
-    const Node next = uphill(hills, from);
+    const Node next = highest_neighbour(hills, from);
     if (next != from)
       slot = slot_of(contacts, next);
     else
-      slot = is_high_enough(from) ? new_blob(hills[from], from, contacts) : u32{kBackground};
+      slot = is_high_enough(from) ? add_blob(hills[from], from, contacts) : u32{kBackground};
     from = next;
   }
   if (slot != kFreeNodes)
@@ -129,7 +130,7 @@ void drop_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
 
 // Returns the height of the saddle between two blobs: the highest value at which their nodes touch. Where two nodes
 // touch, the lower one of their values counts.
-s16 saddle(const TouchImage& image, const TouchBlob& a, const TouchBlob& b) {
+s16 saddle_height(const TouchImage& image, const TouchBlob& a, const TouchBlob& b) {
   s16 highest = 0;
   const auto cross_from = [&](const TouchBlob& blob, const TouchBlob& other) {
     blob.nodes.for_each([&](Node node) {
@@ -145,7 +146,7 @@ s16 saddle(const TouchImage& image, const TouchBlob& a, const TouchBlob& b) {
 
 // Returns how high the saddle between two blobs must be for them to be merged, in 256ths of the lower peak. The result
 // is larger if little of the glass is touched, so that two fingers remain separate.
-s32 merging_height(const TouchGrid& grid, s32 average, const TouchBlob& a, const TouchBlob& b) {
+s32 min_saddle_to_merge(const TouchGrid& grid, s32 average, const TouchBlob& a, const TouchBlob& b) {
   if (grid.is_outermost(a.peak_node()) && grid.is_outermost(b.peak_node())) return 179;
   return 217 + (26 * ramp_down(average, 81, 102) >> 8);
 }
@@ -174,12 +175,13 @@ void merge_blobs(const TouchGrid& grid, const TouchImage& measured, const TouchI
     for (auto b = a + 1; b != blobs.end() && a->size; ++b) {
       if (!b->size) continue;
       const s32 top = std::min(image[a->peak_node()], image[b->peak_node()]);
-      if (scale(merging_height(grid, average, *a, *b), top) < saddle(image, *a, *b)) merge(*a, *b);
+      if (scale(min_saddle_to_merge(grid, average, *a, *b), top) < saddle_height(image, *a, *b))
+        merge(*a, *b);
     }
 }
 
 // Reduces the values at the blob's border gradually to 0.
-void taper(const TouchGrid& grid, const TouchImage& smooth, TouchImage& image, TouchBlob& blob) {
+void taper_border(const TouchGrid& grid, const TouchImage& smooth, TouchImage& image, TouchBlob& blob) {
   constexpr s32 kNothing = 40, kAll = 64;
   blob.peak = image[blob.peak_node()];
   blob.nodes.for_each([&](Node node) {
@@ -196,7 +198,7 @@ void taper(const TouchGrid& grid, const TouchImage& smooth, TouchImage& image, T
 void tulvo_contacts_reset(TouchContacts& contacts) {
   contacts.previous_blob_count = contacts.blob_count;
   contacts.blob_count = kFirstBlob;
-  for (u32 slot = 0; slot < kBlobSlots; ++slot) {
+  for (u32 slot = 0; slot < kBlobSlotCount; ++slot) {
     contacts.blobs[slot] = {};
     contacts.blobs[slot].slot = static_cast<u8>(slot);
   }
@@ -206,19 +208,19 @@ void find_blobs(const TouchGrid& grid, const ContactRules& rules, TouchImage& im
                 TouchContacts& contacts) {
   const bool is_busy = contacts.screening.is_busy;
   tulvo_contacts_reset(contacts);
-  const TouchImage measured = image, hills = hills_of(grid, image);
+  const TouchImage measured = image, hills = peak_search_image(grid, image);
   subtract_floor(image);
-  const TouchImage smooth = smoothed(grid, image);
-  sort_nodes(grid, image, smooth, contacts);
+  const TouchImage smooth = smoothed_image(grid, image);
+  separate_touched_nodes(grid, image, smooth, contacts);
   const auto is_high_enough = [&](Node top) {
     return hills[top] > tulvo_node_threshold(grid, is_busy, top, rules.min_peak);
   };
   const NodeSet touched = contacts.blobs[kFreeNodes].nodes;
   touched.for_each([&](Node node) {
-    if (contacts.blobs[kFreeNodes].nodes.has(node)) climb(hills, is_high_enough, node, contacts);
+    if (contacts.blobs[kFreeNodes].nodes.has(node)) follow_to_peak(hills, is_high_enough, node, contacts);
   });
   if (is_busy) drop_small_blobs(grid, contacts);
   merge_blobs(grid, measured, image, contacts);
   for (TouchBlob& blob : contacts.live_blobs())
-    if (blob.size) taper(grid, smooth, image, blob);
+    if (blob.size) taper_border(grid, smooth, image, blob);
 }

@@ -15,86 +15,86 @@ constexpr auto kFilterOfSmallCleanGlass = border_filter<7, 6>(kWeightsOfSmallCle
 constexpr auto kFilterOfLargeCleanGlass = border_filter<7, 6>(kWeightsOfLargeCleanGlass);
 
 // A node of the border, and the positions of the sensor values that its estimate depends on, as indices into the image.
-struct BorderPlace {
+struct BorderNodeLayout {
   BorderNode node;
   u8 first;          // index of the nearest sensor node
   s8 inward, along;  // index differences to the next node inward and to the next one along the border
 };
 template <s32 kRows, s32 kColumns>
-constexpr auto border_places() {
-  std::array<BorderPlace, border_length(kRows, kColumns)> places{};
+constexpr auto border_node_layout() {
+  std::array<BorderNodeLayout, border_length(kRows, kColumns)> places{};
   const auto number = [](Node node) { return node.row * static_cast<s32>(kGridColumns) + node.column; };
-  walk_border(kRows, kColumns, [&](u32 i, const BorderNode& node) {
+  for_each_border_node(kRows, kColumns, [&](u32 i, const BorderNode& node) {
     places[i] = {node, static_cast<u8>(number(node.at + node.inward())),
                  static_cast<s8>(number(node.inward())), static_cast<s8>(number(node.along))};
   });
   return places;
 }
-constexpr auto kPlacesOf8Rows = border_places<8, 6>();
-constexpr auto kPlacesOf7Rows = border_places<7, 6>();
+constexpr auto kBorderOf8Rows = border_node_layout<8, 6>();
+constexpr auto kBorderOf7Rows = border_node_layout<7, 6>();
 
 struct Border {
-  std::span<const BorderPlace> places;
+  std::span<const BorderNodeLayout> places;
   std::span<const BorderFilterRow> filter;
 };
 Border border_of(const TouchGrid& grid) {
   if (grid.columns != 6) return {};
-  if (grid.rows == 8) return {kPlacesOf8Rows, kFilterOf8Rows};
+  if (grid.rows == 8) return {kBorderOf8Rows, kFilterOf8Rows};
   if (grid.rows == 7 && grid.is_clean)
-    return {kPlacesOf7Rows, grid.is_large ? kFilterOfLargeCleanGlass : kFilterOfSmallCleanGlass};
-  if (grid.rows == 7) return {kPlacesOf7Rows, kFilterOf7Rows};
+    return {kBorderOf7Rows, grid.is_large ? kFilterOfLargeCleanGlass : kFilterOfSmallCleanGlass};
+  if (grid.rows == 7) return {kBorderOf7Rows, kFilterOf7Rows};
   return {};
 }
 
-struct Inside {
+struct InwardValues {
   const s16* at;
   s32 first, second, third;  // the nearest three values, going inward
 
-  Inside(const TouchImage& image, const BorderPlace& place)
-      : at(&image.values[0][0] + place.first),
+  InwardValues(const TouchImage& image, const BorderNodeLayout& layout)
+      : at(&image.values[0][0] + layout.first),
         first(at[0]),
-        second(at[place.inward]),
-        third(at[2 * place.inward]) {}
+        second(at[layout.inward]),
+        third(at[2 * layout.inward]) {}
   // Extrapolates the values in a straight line.
-  s16 continued() const { return static_cast<s16>((7 * first - 2 * second - third) / 4); }
+  s16 extrapolated() const { return static_cast<s16>((7 * first - 2 * second - third) / 4); }
 };
 
 // Returns the response of an imaginary node beyond the sensor's border: a weighted sum of the values that the sensor
 // has measured near it. The border filter then calculates the signals of all imaginary nodes from their responses. In
 // the corners of a raw glass, the response has a lower limit.
-s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
-  const Inside inside(image, place);
-  if (place.node.place == BorderNode::corner) {
+s16 border_response(const TouchImage& image, const BorderNodeLayout& layout, bool is_clean) {
+  const InwardValues inside(image, layout);
+  if (layout.node.position == BorderNode::corner) {
     const s16 corner = static_cast<s16>(6 * (inside.first - inside.second) + 2 * inside.third);
     return is_clean ? corner : std::max(corner, static_cast<s16>(4 * inside.first - 2 * inside.second));
   }
-  const s32 behind = place.node.place == BorderNode::after_corner ? 0 : inside.at[-place.along];
-  const s32 ahead = place.node.place == BorderNode::before_corner ? 0 : inside.at[place.along];
+  const s32 behind = layout.node.position == BorderNode::after_corner ? 0 : inside.at[-layout.along];
+  const s32 ahead = layout.node.position == BorderNode::before_corner ? 0 : inside.at[layout.along];
   return static_cast<s16>(12 * (inside.first - inside.second) + 4 * inside.third + 2 * (behind + ahead));
 }
 
 // Returns the sensor node that decides which blob an imaginary node beyond the sensor's border joins: the same blob as
 // this sensor node, or none if it belongs to none. This is the nearest sensor node, unless a node beside it is stronger
 // and belongs to no blob.
-Node neighbour(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
+Node deciding_neighbour(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
   Node best = node.at + node.inward();
-  if (node.place == BorderNode::corner) return best;
+  if (node.position == BorderNode::corner) return best;
   const auto consider = [&](Node other) {
     if (image[other] > image[best] && contacts.blobs[kFreeNodes].nodes.has(other)) best = other;
   };
   const Node first = best;
-  if (node.place != BorderNode::after_corner) consider(first + -node.along);
-  if (node.place != BorderNode::before_corner) consider(first + node.along);
+  if (node.position != BorderNode::after_corner) consider(first + -node.along);
+  if (node.position != BorderNode::before_corner) consider(first + node.along);
   return best;
 }
 
 // The responses of all border nodes. Since the border is a ring, the list also begins with the last responses and ends
 // with the first ones.
-class Responses {
+class BorderResponses {
  public:
-  Responses(const TouchImage& image, std::span<const BorderPlace> places, bool is_clean) {
+  BorderResponses(const TouchImage& image, std::span<const BorderNodeLayout> places, bool is_clean) {
     float* const first = values_ + kFilterRadius;
-    for (std::size_t i = 0; i < places.size(); ++i) first[i] = response(image, places[i], is_clean);
+    for (std::size_t i = 0; i < places.size(); ++i) first[i] = border_response(image, places[i], is_clean);
     std::copy_n(first + places.size() - kFilterRadius, kFilterRadius, values_);
     std::copy_n(first, kFilterRadius, first + places.size());
   }
@@ -114,9 +114,9 @@ class Responses {
 // filter is used.
 void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts) {
   const auto [places, filter] = border_of(grid);
-  std::optional<Responses> responses;
+  std::optional<BorderResponses> responses;
   for (std::size_t i = 0; i < places.size(); ++i) {
-    const s16 most = Inside(image, places[i]).continued();
+    const s16 most = InwardValues(image, places[i]).extrapolated();
     if (most <= 0) continue;
     if (!responses) responses.emplace(image, places, grid.is_clean);
     const s16 value =
@@ -130,7 +130,7 @@ void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts&
 void assign_border(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts) {
   for (const auto& [node, first, inward, along] : border_of(grid).places) {
     if (!contacts.blobs[kFreeNodes].nodes.has(node.at)) continue;
-    const u32 slot = slot_of(contacts, neighbour(image, contacts, node), kFirstBlob);
+    const u32 slot = slot_of(contacts, deciding_neighbour(image, contacts, node), kFirstBlob);
     if (slot) add_node(contacts, slot, node.at);
   }
 }

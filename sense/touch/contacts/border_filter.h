@@ -28,21 +28,21 @@ template <s32 kRows, s32 kColumns>
 constexpr auto border_equations(const BorderWeights& weights) {
   constexpr std::size_t kLength = border_length(kRows, kColumns);
   BorderEquations<kLength> equations{};
-  walk_border(kRows, kColumns, [&](u32 i, BorderNode node) {
+  for_each_border_node(kRows, kColumns, [&](u32 i, BorderNode node) {
     const bool is_top = node.at.row <= 1, is_side = node.along.row != 0;
     const auto influence = [&](s32 steps, double weight) {
       equations[i][(i + kLength + static_cast<std::size_t>(steps)) % kLength] = -weight;
     };
-    influence(-1, node.place == BorderNode::corner ? 4 : 2);
-    influence(1, node.place == BorderNode::corner ? 4 : 2);
-    switch (node.place) {
+    influence(-1, node.position == BorderNode::corner ? 4 : 2);
+    influence(1, node.position == BorderNode::corner ? 4 : 2);
+    switch (node.position) {
       case BorderNode::straight: equations[i][i] = is_side ? weights.straight : weights.along_ends; break;
       case BorderNode::corner: equations[i][i] = weights.corner; break;
       case BorderNode::before_corner: influence(-2, 2); [[fallthrough]];
       case BorderNode::after_corner:
         equations[i][i] = is_top ? weights.beside_top_corner : weights.beside_bottom_corner;
     }
-    if (node.place == BorderNode::after_corner) influence(2, 2);
+    if (node.position == BorderNode::after_corner) influence(2, 2);
   });
   return equations;
 }

@@ -57,7 +57,8 @@ TEST_F(BorderTest, EstimatesSignalsOfAFingerBeyondTheSensorsEdge) {
 
 TEST_F(BorderTest, EstimatesNoSignalForFingersAwayFromTheEdge) {
   draw({4, 3});
-  walk_border(grid.rows, grid.columns, [&](u32, const BorderNode& node) { EXPECT_EQ(image[node.at], 0); });
+  for_each_border_node(grid.rows, grid.columns,
+                       [&](u32, const BorderNode& node) { EXPECT_EQ(image[node.at], 0); });
 }
 
 // A clean glass is one whose controller has already removed everything except touches.

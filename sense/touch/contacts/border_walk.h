@@ -5,36 +5,36 @@
 constexpr u32 kMaxBorderNodes = 2 * (kGridRows + kGridColumns) - 4;
 
 struct BorderNode {
-  enum Place : u8 { straight, before_corner, corner, after_corner };
+  enum Position : u8 { straight, before_corner, corner, after_corner };
 
   Node at, along;  // `along` is the direction of the walk
-  Place place;
+  Position position;
 
   // Returns the step towards the sensor.
   constexpr Node inward() const {
     const Node straight_in{along.column, -along.row};
-    return place == corner ? straight_in + -along : straight_in;
+    return position == corner ? straight_in + -along : straight_in;
   }
 };
 
 constexpr u32 border_length(s32 rows, s32 columns) { return 2 * static_cast<u32>(rows + columns) + 4; }
 
 template <typename Visit>
-constexpr void walk_border(s32 rows, s32 columns, Visit visit) {
+constexpr void for_each_border_node(s32 rows, s32 columns, Visit visit) {
   const auto is_corner = [&](Node node) {
     return (node.row == 0 || node.row == rows + 1) && (node.column == 0 || node.column == columns + 1);
   };
-  BorderNode node{.at = {0, 3}, .along = {0, 1}, .place = BorderNode::straight};
+  BorderNode node{.at = {0, 3}, .along = {0, 1}, .position = BorderNode::straight};
   for (u32 i = 0; i < border_length(rows, columns); ++i) {
-    node.place = BorderNode::straight;
+    node.position = BorderNode::straight;
     if (is_corner(node.at))
-      node.place = BorderNode::corner;
+      node.position = BorderNode::corner;
     else if (is_corner(node.at + node.along))
-      node.place = BorderNode::before_corner;
+      node.position = BorderNode::before_corner;
     else if (is_corner(node.at + -node.along))
-      node.place = BorderNode::after_corner;
+      node.position = BorderNode::after_corner;
     visit(i, node);
-    if (node.place == BorderNode::corner) node.along = {node.along.column, -node.along.row};
+    if (node.position == BorderNode::corner) node.along = {node.along.column, -node.along.row};
     node.at = node.at + node.along;
   }
 }

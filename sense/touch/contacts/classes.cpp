@@ -6,9 +6,9 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-u32 bit(const TouchTrack& track) { return 1u << track.id; }
+u32 track_bit(const TouchTrack& track) { return 1u << track.id; }
 
-FrameSummary after(const FrameSummary& before) {
+FrameSummary next_summary(const FrameSummary& before) {
   FrameSummary summary{};
   summary.previous_live = before.live;
   summary.previous_reported = before.reported;
@@ -26,7 +26,7 @@ void begin(u32 now, TouchTrack& track) {
   track.reserved8 = 32767;
 }
 
-void move_slowly(TouchTrack& track) {
+void update_slow_position(TouchTrack& track) {
   constexpr s32 kWeight = 20;
   track.slow_position = {static_cast<s16>(blend(kWeight, track.position.x, track.slow_position.x)),
                          static_cast<s16>(blend(kWeight, track.position.y, track.slow_position.y))};
@@ -45,39 +45,39 @@ void update_acceptance(u32 now, const ContactRules& rules, FrameSummary& summary
   if (track.frames > 1 && track.accept_time > track.release_time) {
     if (!rules.is_fading(track)) return;
     track.release_time = now;
-    summary.tracks.released |= bit(track);
+    summary.tracks.released |= track_bit(track);
   } else if (track.frames && rules.is_settled(track)) {
     track.accept_time = now;
     track.accepted_at = track.position;
-    if (track.frames > 1) move_slowly(track);
-    summary.tracks.accepted |= bit(track);
+    if (track.frames > 1) update_slow_position(track);
+    summary.tracks.accepted |= track_bit(track);
   }
 }
 
-void update_live(const TouchTiming& timing, const ContactRules& rules, FrameSummary& summary,
-                 TouchTrack& track) {
+void update_live_track(const TouchTiming& timing, const ContactRules& rules, FrameSummary& summary,
+                       TouchTrack& track) {
   summary.strength += track.strength;
   summary.largest_strength = std::max<s32>(summary.largest_strength, track.strength);
   if (track.frames == 1) {
     begin(timing.time, track);
     track.first_span = timing.span;
-    summary.tracks.begun |= bit(track);
+    summary.tracks.begun |= track_bit(track);
   }
   if (track.frames == 2) track.second_span = timing.span;
-  if (track.strength > track.largest_strength) summary.tracks.grown |= bit(track);
-  move_slowly(track);
+  if (track.strength > track.largest_strength) summary.tracks.grown |= track_bit(track);
+  update_slow_position(track);
   update_extremes(summary.live, track);
   update_acceptance(timing.time, rules, summary, track);
 }
 
-void update_lifted(u32 now, FrameSummary& summary, TouchTrack& track) {
+void update_lifted_track(u32 now, FrameSummary& summary, TouchTrack& track) {
   if (track.accept_time >= track.touch_time && track.release_time < track.accept_time) {
     track.release_time = now;
-    summary.tracks.released |= bit(track);
+    summary.tracks.released |= track_bit(track);
   }
   if (track.lift_time <= track.touch_time) {
     track.lift_time = now;
-    summary.tracks.lifted |= bit(track);
+    summary.tracks.lifted |= track_bit(track);
   }
   track.shape.major = track.shape.minor = 0;
   track.edge_time = track.wide_time = 0;
@@ -91,14 +91,14 @@ void count(FrameSummary& summary, const TouchTrack& track) {
   summary.changed += is_lifted || track.frames == 1;
 }
 
-ContactClass class_of(u32 now, const TouchTrack& track) {
-  using enum ContactClass;
+ContactPhase phase_of(u32 now, const TouchTrack& track) {
+  using enum ContactPhase;
   if (track.touch_time <= track.lift_time) return track.lift_time == now ? lifted : none;
-  if (track.touch_time == now) return track.accept_time == now ? now_accepted : touched_down;
+  if (track.touch_time == now) return track.accept_time == now ? just_accepted : touched_down;
   if (track.accept_time < track.touch_time) return touching;
-  if (track.accept_time == now) return now_accepted;
+  if (track.accept_time == now) return just_accepted;
   if (track.release_time < track.accept_time) return accepted;
-  if (track.release_time == now) return now_released;
+  if (track.release_time == now) return just_released;
   return track.lift_time < track.release_time ? released : none;
 }
 
@@ -134,7 +134,7 @@ void set_statuses(u32 now, bool is_touch_active, TouchContacts& contacts) {
     }
     if (track.merged) track.status = merged;
     if (track.is_weak) track.status = weak;
-    if (track.contact_class < ContactClass::now_released) continue;
+    if (track.phase < ContactPhase::just_released) continue;
     if (track.status == wide) track.status = wide_for_long;
     if (is_touch_active && track.largest_peak >= kVeryStrong) track.status = held_back;
   }
@@ -143,7 +143,7 @@ void set_statuses(u32 now, bool is_touch_active, TouchContacts& contacts) {
     if (track.status == wide) track.status = wide_for_long;
 }
 
-u16 flags_of(const ContactRules& rules, const TouchTrack& track) {
+u16 contact_flags(const ContactRules& rules, const TouchTrack& track) {
   using enum ContactStatus;
   if (!track.frames) return 0;
   if (!tulvo_track_is_reported(track)) return kNewContact;
@@ -165,20 +165,20 @@ u16 flags_of(const ContactRules& rules, const TouchTrack& track) {
 
 void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const TouchTiming& timing,
                      bool is_touch_active, TouchContacts& contacts) {
-  FrameSummary& summary = contacts.summary = after(contacts.summary);
+  FrameSummary& summary = contacts.summary = next_summary(contacts.summary);
   const auto tracks = contacts.live_tracks();
   summary.live = static_cast<s32>(
       std::ranges::count_if(tracks, [](const TouchTrack& track) { return track.strength > 0; }));
   for (TouchTrack& track : tracks) {
     if (track.strength > 0)
-      update_live(timing, rules, summary, track);
+      update_live_track(timing, rules, summary, track);
     else if (track.age == 1)
-      update_lifted(timing.time, summary, track);
+      update_lifted_track(timing.time, summary, track);
     count(summary, track);
-    track.contact_class = class_of(timing.time, track);
+    track.phase = phase_of(timing.time, track);
   }
   if (summary.reported || summary.lifted) set_statuses(timing.time, is_touch_active, contacts);
-  for (const TouchTrack& track : tracks) contacts.flags |= flags_of(rules, track);
+  for (const TouchTrack& track : tracks) contacts.flags |= contact_flags(rules, track);
   if (contacts.flags & kLargeObject) contacts.screening.large_time = timing.time;
   for (TouchTrack& track : tracks)
     if (track.frames) classify_edge_contact(grid, timing.time, contacts.screening.is_busy, track);

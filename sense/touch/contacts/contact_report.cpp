@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-TouchPosition within(const TouchGrid& grid, TouchPosition position) {
+TouchPosition clamp_to_glass(const TouchGrid& grid, TouchPosition position) {
   return {std::clamp(position.x, grid.min_position.x, grid.max_position.x),
           std::clamp(position.y, grid.min_position.y, grid.max_position.y)};
 }
@@ -11,9 +11,9 @@ TouchPosition within(const TouchGrid& grid, TouchPosition position) {
 ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track) {
   const auto halved = [](s32 velocity) { return static_cast<s16>(std::clamp(velocity / 2, -32768, 32767)); };
   return {.id = track.id,
-          .contact_class = static_cast<u8>(track.contact_class),
+          .phase = static_cast<u8>(track.phase),
           .status = track.status,
-          .position = within(grid, track.position),
+          .position = clamp_to_glass(grid, track.position),
           .velocity_x = halved(track.velocity_x),
           .velocity_y = halved(track.velocity_y),
           .major = track.shape.major,
@@ -24,11 +24,11 @@ ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track)
 }
 
 // While there are fingers, every frame counts as a change.
-bool ReportGate::should_send(u16 flags, bool has_contacts, u8 wanted) {
-  enum : u8 { kHasContacts = 1, kHasChanged = 8, kIsFrame = 16 };
+bool ContactReportFilter::should_send(u16 flags, bool has_contacts, u8 wanted) {
+  enum : u8 { kHasContacts = 1, kHasChanged = 8, kEveryFrame = 16 };
   constexpr u16 kCompared = 0x8FF, kFingers = 0x91;
   const bool is_quiet = (flags & kCompared) == flags_ && !(flags & kFingers);
   const u8 changes =
-      static_cast<u8>(kIsFrame | (has_contacts ? kHasContacts : 0) | (is_quiet ? 0 : kHasChanged));
+      static_cast<u8>(kEveryFrame | (has_contacts ? kHasContacts : 0) | (is_quiet ? 0 : kHasChanged));
   return ((changes | std::exchange(changes_, changes)) & wanted) != 0 || has_unsent_report_;
 }

@@ -47,7 +47,7 @@ struct GestureEvent {
 
 struct ReportedContact {
   u8 id;
-  u8 contact_class;  // ContactClass
+  u8 phase;  // ContactPhase
   ContactStatus status;
   u8 one = 1;
   TouchPosition position;
@@ -61,10 +61,10 @@ struct ReportedContact {
 static_assert(sizeof(ReportedContact) == 30);
 
 ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track);
-TouchPosition within(const TouchGrid& grid, TouchPosition position);
+TouchPosition clamp_to_glass(const TouchGrid& grid, TouchPosition position);
 
 // Decides whether the contacts of a frame have to be reported.
-class ReportGate {
+class ContactReportFilter {
  public:
   // `wanted` contains the reasons that the host has enabled: contacts, changed flags, or every frame.
   bool should_send(u16 flags, bool has_contacts, u8 wanted);

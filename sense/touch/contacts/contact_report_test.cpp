@@ -4,9 +4,9 @@
 
 namespace {
 // Once the finger has been lifted, no later frame is news. If its report is lost, the host still sees the finger.
-TEST(ReportGate, RepeatsTheLastReportUntilTheLinkHasRoom) {
+TEST(ContactReportFilter, RepeatsTheLastReportUntilTheLinkHasRoom) {
   constexpr u8 kOnlyContacts = 1;
-  ReportGate gate;
+  ContactReportFilter gate;
   const struct {
     const char* frame;
     bool has_contacts, has_room, should_send;

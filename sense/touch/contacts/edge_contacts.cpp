@@ -20,12 +20,12 @@ void tulvo_clamp_to_border(const TouchGrid& grid, TouchBlob& blob, bool is_top) 
              : std::max<s16>(y, static_cast<s16>(grid.max_position.y + kBeyond));
 }
 
-void make_faint(TouchBlob& blob, s16 strength) {
+void make_faint_contact(TouchBlob& blob, s16 strength) {
   blob.size = 6;
   blob.strength = blob.density = strength;
 }
 
-struct Run {
+struct TouchedRun {
   s32 first, last, peak;  // first and last touched column, and the column with the highest value
 
   bool is_finger(const TouchGrid& grid) const { return last > first && peak >= 2 && peak < grid.columns; }
@@ -33,10 +33,10 @@ struct Run {
 
 // Returns the touched columns of a row. Returns none if the adjacent row is touched, too, or if the row is touched in
 // several places.
-Run touched_run(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,
-                const EdgeRow& edge) {
+TouchedRun find_touched_run(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,
+                            const EdgeRow& edge) {
   constexpr s16 kTouchedBeside = 20, kTouched = 16;
-  constexpr Run kNone{};
+  constexpr TouchedRun kNone{};
   const auto value = [&](s32 column) { return image[{edge.row, column}]; };
   s32 peak = 0;
   for (s32 column = 0; column <= grid.columns + 1; ++column) {
@@ -44,7 +44,7 @@ Run touched_run(const TouchGrid& grid, const ContactRules& rules, const TouchIma
     if (value(column) > value(peak)) peak = column;
   }
   if (value(peak) < rules.min_edge_peak) return kNone;
-  Run run{peak, peak, peak};
+  TouchedRun run{peak, peak, peak};
   const auto extend = [&](s32 step, s32 end, s32& last) {
     bool has_ended = false;
     for (s32 column = peak + step; column != end; column += step) {
@@ -63,8 +63,8 @@ Run touched_run(const TouchGrid& grid, const ContactRules& rules, const TouchIma
 void find_edge_contact(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,
                        const EdgeRow& edge, TouchContacts& contacts) {
   constexpr s16 kStrength = 25;
-  if (contacts.blob_count >= static_cast<s32>(kBlobSlots)) return;
-  const Run run = touched_run(grid, rules, image, edge);
+  if (contacts.blob_count >= static_cast<s32>(kBlobSlotCount)) return;
+  const TouchedRun run = find_touched_run(grid, rules, image, edge);
   if (!run.is_finger(grid)) return;
   TouchBlob& blob = contacts.blobs[kFirstBlob];
   for (s32 column = run.first; column <= run.last; ++column)
@@ -73,22 +73,22 @@ void find_edge_contact(const TouchGrid& grid, const ContactRules& rules, const T
   assign_border(grid, image, contacts);
   locate_blob(grid, image, blob);
   tulvo_clamp_to_border(grid, blob, edge.is_top);
-  make_faint(blob, kStrength);
+  make_faint_contact(blob, kStrength);
   blob.peak = image[{edge.row, run.peak}];
 }
 }  // namespace
 
 void find_edge_contacts(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,
                         TouchContacts& contacts) {
-  constexpr s16 kFaint = 11, kStrength = 28;
+  constexpr s16 kMinNewStrength = 11, kStrength = 28;
   const s32 first_slot = kFirstBlob;
   if (contacts.blob_count > first_slot + 1 ||
-      (contacts.blob_count > first_slot && contacts.blobs[kFirstBlob].strength > kFaint))
+      (contacts.blob_count > first_slot && contacts.blobs[kFirstBlob].strength > kMinNewStrength))
     return;
   for (TouchBlob& blob : contacts.live_blobs()) {
     const bool is_top = blob.first_row == 0 && blob.last_row < 2;
     if (!is_top && !(blob.first_row >= grid.rows && blob.last_row == grid.rows + 1)) continue;
-    make_faint(blob, kStrength);
+    make_faint_contact(blob, kStrength);
     tulvo_clamp_to_border(grid, blob, is_top);
     if (blob.peak < rules.min_edge_peak) clear_blob(blob);
     return;

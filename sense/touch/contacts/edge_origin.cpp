@@ -7,7 +7,7 @@
 namespace {
 // Estimates where the finger was shortly before the contact began, from its movement between the contact's first two
 // frames.
-TouchPosition position_before(const TouchTrack& track) {
+TouchPosition position_before_start(const TouchTrack& track) {
   const s64 span = s64{48} * track.second_span;
   const auto before = [&](s16 start, s16 step) {
     return static_cast<s16>(start - (span ? s64{track.first_span} * step / span : 0));
@@ -27,7 +27,7 @@ void classify_side_contact(const TouchGrid& grid, u32 now, TouchTrack& track) {
     flags |= kAtEdge | (here < start ? edges : start_edges);
   else if (track.frames == 1 && start <= kNearlyOutside)
     flags |= kAtEdge | start_edges;
-  else if (track.frames == 2 && tulvo_edge_flags(grid, position_before(track)) >= kOutside)
+  else if (track.frames == 2 && tulvo_edge_flags(grid, position_before_start(track)) >= kOutside)
     flags &= ~u32{kAtEdge};
   const u32 accepted_for = track.accept_time >= track.touch_time ? now - track.accept_time : 0;
   const s16 way = accepted_for ? tulvo_vec_magnitude(track.position, track.accepted_at) : s16{0};
@@ -39,12 +39,12 @@ void classify_side_contact(const TouchGrid& grid, u32 now, TouchTrack& track) {
 // Sets the flags of a contact that entered the glass across the first or last row. While it remains at the edge, it is
 // accepted as a touch, but for at most five seconds.
 void classify_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
-  using enum ContactClass;
+  using enum ContactPhase;
   constexpr u32 kMaxEntryTime = 4999;
   const bool is_above = track.position.y <= grid.min_position.y,
              is_below = track.position.y >= grid.max_position.y;
-  ContactClass& state = track.contact_class;
-  if (track.frames == 1 && state != now_accepted) {
+  ContactPhase& state = track.phase;
+  if (track.frames == 1 && state != just_accepted) {
     const bool enters_over_edge = (is_above || is_below) && !is_busy;
     track.flags =
         static_cast<u16>(enters_over_edge ? track.flags | kCameOverEdge : track.flags & ~kCameOverEdge);
@@ -53,21 +53,21 @@ void classify_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& tr
   }
   if (!(track.flags & kCameOverEdge)) {
     if (!track.edge_latch) return;
-    if (state == now_accepted) track.edge_latch = 0;
+    if (state == just_accepted) track.edge_latch = 0;
     if (state == touching) state = released;
     return;
   }
   const bool is_at_edge = (is_above && track.flags & kNearTop) || (is_below && track.flags & kNearBottom);
   if (is_at_edge && !is_busy && now - track.edge_time <= kMaxEntryTime) {
-    const ContactClass before = std::exchange(state, track.frames == 2 ? now_accepted : accepted);
+    const ContactPhase before = std::exchange(state, track.frames == 2 ? just_accepted : accepted);
     if (before == touching) {
       track.status = ContactStatus::came_over_edge;
       return;
     }
   } else if (state == touching && track.frames > 2) {
-    state = now_released;
+    state = just_released;
     track.edge_latch = 1;
-  } else if (state == now_accepted) {
+  } else if (state == just_accepted) {
     state = accepted;
   }
   track.flags = static_cast<u16>(track.flags & ~kCameOverEdge);

@@ -25,24 +25,24 @@ TEST(EdgeOrigin, FastInwardMovementCountsAsComingFromTheEdge) {
 
 // A finger that comes over the upper edge is accepted at once, but only for five seconds if it stays there.
 TEST(EdgeOrigin, ContactsAreAcceptedAtAnEdgeForFiveSeconds) {
-  using enum ContactClass;
+  using enum ContactPhase;
   constexpr TouchGrid kGrid{.rows = 8, .columns = 6, .min_position = {0, 0}, .max_position = {2000, 3000}};
   constexpr u32 kStart = 1000;
   TouchTrack track{};
   track.start = track.position = {1000, -50};
   track.touch_time = kStart;
-  const auto judge = [&](u32 now, ContactClass state) {
+  const auto judge = [&](u32 now, ContactPhase state) {
     ++track.frames;
-    track.contact_class = state;
+    track.phase = state;
     classify_edge_contact(kGrid, now, false, track);
-    return track.contact_class;
+    return track.phase;
   };
   EXPECT_EQ(judge(kStart, touched_down), touched_down);
-  EXPECT_EQ(judge(kStart + 10, touching), now_accepted);
+  EXPECT_EQ(judge(kStart + 10, touching), just_accepted);
   EXPECT_EQ(judge(kStart + 4999, touching), accepted);
-  EXPECT_EQ(judge(kStart + 5000, touching), now_released);
+  EXPECT_EQ(judge(kStart + 5000, touching), just_released);
   EXPECT_EQ(judge(kStart + 5010, touching), released);
-  EXPECT_EQ(judge(kStart + 5020, now_accepted), now_accepted) << "it has moved inward";
+  EXPECT_EQ(judge(kStart + 5020, just_accepted), just_accepted) << "it has moved inward";
   EXPECT_EQ(judge(kStart + 5030, touching), touching);
 }
 }  // namespace

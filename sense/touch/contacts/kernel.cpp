@@ -27,11 +27,11 @@ void reset_contacts(TouchTiming& timing, TouchContacts& contacts) {
   tulvo_tracks_reset(contacts);
 }
 
-void repair(std::span<u8> previous_tracks, TouchContacts& contacts) {
-  for (u8& track : previous_tracks) track = track < kTracks ? track : u8{0};
-  contacts.blob_count = std::clamp<s32>(contacts.blob_count, kFirstBlob, kBlobSlots);
-  for (u32 slot = 0; slot < kBlobSlots; ++slot) contacts.blobs[slot].slot = static_cast<u8>(slot);
-  for (u32 id = 0; id < kTracks; ++id) {
+void repair_record(std::span<u8> previous_tracks, TouchContacts& contacts) {
+  for (u8& track : previous_tracks) track = track < kTrackCount ? track : u8{0};
+  contacts.blob_count = std::clamp<s32>(contacts.blob_count, kFirstBlob, kBlobSlotCount);
+  for (u32 slot = 0; slot < kBlobSlotCount; ++slot) contacts.blobs[slot].slot = static_cast<u8>(slot);
+  for (u32 id = 0; id < kTrackCount; ++id) {
     contacts.tracks[id].id = static_cast<u8>(id);
     contacts.tracks[id].slot = 0;
   }
@@ -71,7 +71,7 @@ void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 min_pea
   assign_border(grid, frame.signal, contacts);
   measure_blobs(grid, rules, frame.signal, contacts);
   find_edge_contacts(grid, rules, frame.signal, contacts);
-  bind_blobs(grid, previous, contacts);
+  assign_tracks(grid, previous, contacts);
   update_tracks(grid, timing, min_peak, contacts);
   score_tracks(rules, frame, contacts);
   classify_tracks(grid, rules, timing, frame.is_touch_active, contacts);

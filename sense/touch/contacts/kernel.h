@@ -5,7 +5,7 @@
 
 // The data that is kept from one frame to the next. The host can read the record.
 template <u32 kRows>
-struct TouchMemory {
+struct TouchKernelState {
   TouchRecord<kRows> record = {};
   s16 min_peak = 0;
 };
@@ -13,14 +13,14 @@ struct TouchMemory {
 void reset_contacts(TouchTiming& timing, TouchContacts& contacts);
 
 // Corrects invalid indices in the record, since the host may write to it.
-void repair(std::span<u8> previous_tracks, TouchContacts& contacts);
+void repair_record(std::span<u8> previous_tracks, TouchContacts& contacts);
 template <u32 kRows>
-void repair(TouchRecord<kRows>& record) {
-  repair(record.previous_tracks, record.contacts);
+void repair_record(TouchRecord<kRows>& record) {
+  repair_record(record.previous_tracks, record.contacts);
 }
 
 template <u32 kRows>
-void tulvo_state_reset(TouchMemory<kRows>& memory) {
+void tulvo_state_reset(TouchKernelState<kRows>& memory) {
   memory.record = {};
   reset_contacts(memory.record.timing, memory.record.contacts);
 }
@@ -37,7 +37,7 @@ void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 min_pea
 
 template <u32 kRows>
 void tulvo_signal_kernel(const TouchGrid& grid, const ContactRules& rules, TouchFrame& frame,
-                         TouchMemory<kRows>& memory) {
+                         TouchKernelState<kRows>& memory) {
   TouchRecord<kRows>& record = memory.record;
   const s16 min_peak = tulvo_peak_threshold(rules, memory.min_peak, record.contacts);
   find_contacts(grid, rules, min_peak, record.previous(), record.timing, frame, record.contacts);

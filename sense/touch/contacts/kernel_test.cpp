@@ -46,7 +46,7 @@ struct ContactsTest : testing::Test {
   TouchGrid grid{.rows = 8, .columns = 6};
   soc::TouchGlass glass{.rows = 8, .columns = 6};
   ContactRules rules = kRules;
-  TouchMemory<10> memory;
+  TouchKernelState<10> memory;
   TouchContacts& contacts = memory.record.contacts;
   u32 time = 1000;
 };
@@ -87,20 +87,20 @@ TEST_F(ContactsTest, KeepsTwoPassingFingersApart) {
     ASSERT_EQ(tracks.size(), 2u) << way;
     EXPECT_LT(distance(*tracks[0], down), 2) << way;
     EXPECT_LT(distance(*tracks[1], up), 2) << way;
-    EXPECT_EQ(tracks[0]->contact_class, ContactClass::accepted);
+    EXPECT_EQ(tracks[0]->phase, ContactPhase::accepted);
     EXPECT_EQ(tracks[1]->status, ContactStatus::further_finger);
   }
 }
 
 TEST_F(ContactsTest, ClassifiesAContactAsNewThenAcceptedThenLifted) {
-  std::vector<ContactClass> life;
+  std::vector<ContactPhase> life;
   const TouchTrack& track = contacts.tracks[1];
   for (const bool touches : {false, true, true, false, false, false, false, true}) {
     process_fingers(touches ? std::vector<soc::Finger>{{10, 10}} : std::vector<soc::Finger>{});
-    life.push_back(track.contact_class);
+    life.push_back(track.phase);
   }
-  using enum ContactClass;
-  EXPECT_EQ(life, (std::vector{none, now_accepted, accepted, lifted, none, none, none, now_accepted}));
+  using enum ContactPhase;
+  EXPECT_EQ(life, (std::vector{none, just_accepted, accepted, lifted, none, none, none, just_accepted}));
   EXPECT_EQ(contacts.summary.tracks.begun, 1u << 1);
   EXPECT_EQ(contacts.flags, 0x110);
 }
@@ -115,7 +115,7 @@ TEST_F(ContactsTest, CanStopAcceptingAFingerWhenItsReleaseBegins) {
     for (u32 i = 0; i < 3; ++i) process_fingers({{10, 10, 1}});
     EXPECT_EQ(contacts.flags, 0x10);
     process_fingers({{10, 10, 0.1}});
-    EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::now_released);
+    EXPECT_EQ(contacts.tracks[1].phase, ContactPhase::just_released);
     EXPECT_EQ(contacts.flags, drops_released ? 0x80 : 0x10);
   }
 }
@@ -217,7 +217,7 @@ TEST_F(ContactsTest, SetsTheStrengthOfALiftedContactToZero) {
     const s16 density = track.density;
     ASSERT_GT(density, 0);
     process_fingers({});
-    EXPECT_EQ(track.contact_class, ContactClass::lifted);
+    EXPECT_EQ(track.phase, ContactPhase::lifted);
     EXPECT_EQ(track.strength, 0);
     EXPECT_EQ(track.density, is_clean ? density : 0);
   }

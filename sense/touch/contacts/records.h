@@ -36,15 +36,15 @@ static_assert(sizeof(TouchBlob) == 72 && offsetof(TouchBlob, nodes) == 44 && off
 
 // The first two slots are not blobs. kFreeNodes contains the touched nodes that have not been assigned to a blob yet,
 // and kBackground those that belong to no blob.
-enum BlobSlot : u32 { kFreeNodes, kBackground, kFirstBlob, kBlobSlots = 8 };
+enum BlobSlot : u32 { kFreeNodes, kBackground, kFirstBlob, kBlobSlotCount = 8 };
 
-enum class ContactClass : u32 {
+enum class ContactPhase : u32 {
   none,
   touched_down,  // new in this frame
   touching,      // not accepted yet
-  now_accepted,
+  just_accepted,
   accepted,
-  now_released,
+  just_released,
   released,  // no longer counts as a touch, but the finger is still there
   lifted,    // the finger has left the glass in this frame
 };
@@ -66,7 +66,7 @@ enum class ContactStatus : u8 {
 
 // Data of screening and gesture recognition about a contact.
 struct TrackScreening {
-  u8 is_held, countdown, is_latched, is_held_for_good;  // these fields are for contacts at an edge
+  u8 is_held, countdown, is_latched, is_held_permanently;  // these fields are for contacts at an edge
   u8 may_be_swipe;
   u8 gesture, direction, reserved;
   TouchPosition reference, largest_offset, smallest_offset;
@@ -93,7 +93,7 @@ struct TouchTrack {
   u8 slot;  // slot of its blob in this frame, or 0 if it has none
   ContactStatus status;
   u8 reserved2[3];
-  ContactClass contact_class;
+  ContactPhase phase;
   u16 flags, reserved3;
   u32 age;     // frames since it last had a blob
   u32 frames;  // successive frames in which it has had a blob
@@ -136,10 +136,10 @@ static_assert(sizeof(TouchTrack) == 252 && offsetof(TouchTrack, previous_positio
               offsetof(TouchTrack, merged) == 208 && offsetof(TouchTrack, edge_time) == 220 &&
               offsetof(TouchTrack, score) == 248);
 
-constexpr u32 kTracks = 5;  // the first track is never used
-// Values of TouchTrack::age, in frames. A track that has never been used has the age kUnusedAge. A new contact can use
-// any track whose age is above kReuseDelay.
-constexpr u32 kUnusedAge = 5000, kReuseDelay = 2;
+constexpr u32 kTrackCount = 5;  // the first track is never used
+// Values of TouchTrack::age, in frames. A track that has never been used has the age kUnusedTrackAge. A new contact can
+// use any track whose age is above kMinTrackReuseAge.
+constexpr u32 kUnusedTrackAge = 5000, kMinTrackReuseAge = 2;
 
 struct FrameSummary {
   s32 live, previous_live;
@@ -169,7 +169,7 @@ struct PalmRecord {
 };
 
 // The probabilities of the three kinds of touch; see TouchKind.
-struct ClassEstimate {
+struct TouchKindEstimate {
   float previous[3], probabilities[3];
   s16 countdown_b, countdown_a, chosen, reserved;
   float confidence;
@@ -186,7 +186,7 @@ struct ScreeningRecord {
   u32 removed_tracks, reserved2[3];
   PalmRecord palms[4];
   EdgeHysteresis left_edge, right_edge;
-  ClassEstimate estimate;
+  TouchKindEstimate estimate;
   u32 options;
   u8 touch_flags, reserved3[3];
   u32 stable_time;
@@ -210,8 +210,8 @@ enum TouchOptions : u32 {
   kNoSmoothing = 1 << 7,
 };
 // The upper half of the options is for tests: it replaces a decision of the firmware.
-enum class TouchChoice : u8 { kind = 1, mode = 2 };
-constexpr std::optional<u8> chosen(u32 options, TouchChoice what) {
+enum class TouchTestOverride : u8 { kind = 1, mode = 2 };
+constexpr std::optional<u8> test_override(u32 options, TouchTestOverride what) {
   if ((options >> 16 & 0xFF) != static_cast<u8>(what)) return std::nullopt;
   return static_cast<u8>(options >> 24);
 }
@@ -225,9 +225,9 @@ struct TouchTiming {
 
 struct TouchContacts {
   s32 blob_count, previous_blob_count;  // number of slots in use
-  TouchBlob blobs[kBlobSlots];
+  TouchBlob blobs[kBlobSlotCount];
   u8 threshold_dropped, reserved[3];
-  TouchTrack tracks[kTracks];
+  TouchTrack tracks[kTrackCount];
   u16 flags, previous_flags;
   FrameSummary summary;
   ScreeningRecord screening;
@@ -240,11 +240,11 @@ struct TouchContacts {
 
 // The blobs of the previous frame, each enlarged by one node in every direction, and their tracks.
 struct PreviousBlobs {
-  std::span<u8, kBlobSlots> tracks;
+  std::span<u8, kBlobSlotCount> tracks;
   std::span<u16> rows;  // the rows of all slots, one slot after the other
 
   std::span<u16> nodes(u32 slot) const {
-    const std::size_t count = rows.size() / kBlobSlots;
+    const std::size_t count = rows.size() / kBlobSlotCount;
     return rows.subspan(slot * count, count);
   }
 };
@@ -253,8 +253,8 @@ struct PreviousBlobs {
 template <u32 kRows>
 struct TouchRecord {
   TouchTiming timing;
-  u8 previous_tracks[kBlobSlots];
-  u16 previous_rows[kBlobSlots * kRows];
+  u8 previous_tracks[kBlobSlotCount];
+  u16 previous_rows[kBlobSlotCount * kRows];
   TouchContacts contacts;
 
   PreviousBlobs previous() { return {std::span(previous_tracks), std::span(previous_rows)}; }

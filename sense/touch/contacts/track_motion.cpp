@@ -44,7 +44,7 @@ float tulvo_smooth_step(double value, double slow, double scale, double fast) {
 }
 
 // Smooths the contact's position. The faster the finger moves, the less it is smoothed.
-void move(const TouchTiming& timing, bool is_smooth, const TouchBlob& blob, TouchTrack& track) {
+void smooth_position(const TouchTiming& timing, bool is_smooth, const TouchBlob& blob, TouchTrack& track) {
   const TouchTrack::Point now = in_millimetres(blob.position), before = std::exchange(track.measured, now);
   const float seconds = static_cast<float>(timing.span) / 12000;
   const float speed = timing.span ? (std::abs(now.x - before.x) + std::abs(now.y - before.y)) / seconds : 0;
@@ -82,7 +82,7 @@ u16 mean_orientation(u16 a, u16 b) {
   return static_cast<u16>(sum / 4 + (sum < -3 ? 32768 : 0));
 }
 
-void reshape(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
+void update_shape(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
   constexpr s32 kRounder = 102, kRound = 295;
   constexpr u16 kUpright = 16384;
   TouchShape& shape = track.shape;
@@ -124,7 +124,7 @@ void update_weak_score(const TouchBlob& blob, TouchTrack& track) {
     return;
   }
   const s32 faded = scale(kFading, track.weak_score);
-  if (track.contact_class > ContactClass::now_accepted) {
+  if (track.phase > ContactPhase::just_accepted) {
     track.weak_score = tulvo_vec_magnitude(track.touched_down, track.position) >= kFarAway ? 0 : faded;
     return;
   }
@@ -151,19 +151,19 @@ void update_track(const TouchGrid& grid, const TouchTiming& timing, bool is_smoo
                   TouchTrack& track) {
   track.previous_strength = track.strength;
   track.previous_density = track.density;
-  move(timing, is_smooth, blob, track);
+  smooth_position(timing, is_smooth, blob, track);
   update_speed(track);
   track.density =
       static_cast<s16>((std::exchange(track.previous_blob_density, blob.density) + blob.density) / 2);
   track.largest_density = std::max(track.largest_density, track.density);
   track.largest_peak = std::max(track.largest_peak, blob.peak);
-  reshape(grid, blob, track);
+  update_shape(grid, blob, track);
   update_weak_score(blob, track);
   update_wide_score(grid, blob, track);
 }
 
 // On a clean glass, hosts also receive the last density in the reports after a contact has ended.
-void lift(const TouchGrid& grid, const TouchTiming& timing, TouchTrack& track) {
+void end_contact(const TouchGrid& grid, const TouchTiming& timing, TouchTrack& track) {
   track.strength_rate = rate(-80 * track.previous_strength, timing);
   track.previous_position = track.position;
   track.strength = 0;
@@ -211,7 +211,7 @@ void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 min_pea
     if (track.slot) continue;
     ++track.age;
     if (!track.frames) continue;
-    lift(grid, timing, track);
+    end_contact(grid, timing, track);
     if (std::ranges::any_of(tracks, [&](const TouchTrack& other) { return has_absorbed(other, track); }))
       track.merged = 1;
     if (track.largest_peak < min_peak) track.is_weak = 1;

@@ -4,15 +4,16 @@
 #include <bit>
 
 namespace {
-constexpr s16 kFaint = 12, kFaintest = 6;  // minimum strengths to begin and to continue a contact
+constexpr s16 kMinNewStrength = 12,
+              kMinContinuedStrength = 6;  // minimum strengths to begin and to continue a contact
 
 struct Overlaps {
   // The number of nodes that a blob of this frame shares with a blob of the previous frame.
-  u32 nodes[kBlobSlots][kBlobSlots] = {};
+  u32 nodes[kBlobSlotCount][kBlobSlotCount] = {};
 
   Overlaps(PreviousBlobs previous, const TouchContacts& contacts) {
     for (u32 now = kFirstBlob; now < static_cast<u32>(contacts.blob_count); ++now)
-      for (u32 before = kFirstBlob; before < kBlobSlots; ++before)
+      for (u32 before = kFirstBlob; before < kBlobSlotCount; ++before)
         for (u32 row = 0; const u16 nodes_before : previous.nodes(before))
           if (const u32 shared = nodes_before & contacts.blobs[now].nodes.rows[row++])
             nodes[now][before] += static_cast<u32>(std::popcount(shared));
@@ -20,19 +21,19 @@ struct Overlaps {
   // These functions return the slot with the largest overlap, or 0 if there is none.
   u32 before(u32 now) const {
     u32 best = 0;
-    for (u32 slot = kFirstBlob; slot < kBlobSlots; ++slot)
+    for (u32 slot = kFirstBlob; slot < kBlobSlotCount; ++slot)
       if (nodes[now][slot] > nodes[now][best]) best = slot;
     return best;
   }
   u32 now(u32 before) const {
     u32 best = 0;
-    for (u32 slot = kFirstBlob; slot < kBlobSlots; ++slot)
+    for (u32 slot = kFirstBlob; slot < kBlobSlotCount; ++slot)
       if (nodes[slot][before] > nodes[best][before]) best = slot;
     return best;
   }
 };
 
-void bind(TouchBlob& blob, TouchTrack& track) {
+void assign_track(TouchBlob& blob, TouchTrack& track) {
   blob.track = track.id;
   track.slot = blob.slot;
 }
@@ -41,16 +42,16 @@ void bind(TouchBlob& blob, TouchTrack& track) {
 void begin_track(TouchBlob& blob, TouchContacts& contacts) {
   const auto tracks = contacts.live_tracks();
   const auto track =
-      std::ranges::find_if(tracks, [](const TouchTrack& each) { return each.age > kReuseDelay; });
+      std::ranges::find_if(tracks, [](const TouchTrack& each) { return each.age > kMinTrackReuseAge; });
   if (track == tracks.end()) return;
   track->age = track->frames = track->flags = track->slot = 0;
   track->status = ContactStatus::none;
   track->threshold_dropped = contacts.threshold_dropped;
-  if (blob.strength >= kFaint) bind(blob, *track);
+  if (blob.strength >= kMinNewStrength) assign_track(blob, *track);
 }
 
 void store_blobs(const TouchGrid& grid, const TouchContacts& contacts, PreviousBlobs previous) {
-  for (u32 slot = kFirstBlob; slot < kBlobSlots; ++slot) {
+  for (u32 slot = kFirstBlob; slot < kBlobSlotCount; ++slot) {
     const TouchBlob& blob = contacts.blobs[slot];
     const auto enlarged = previous.nodes(slot).first(static_cast<u32>(grid.rows + 2));
     previous.tracks[slot] = blob.track;
@@ -68,27 +69,28 @@ void store_blobs(const TouchGrid& grid, const TouchContacts& contacts, PreviousB
 }  // namespace
 
 bool tulvo_track_confirm(TouchBlob& blob, TouchTrack& track) {
-  if (track.age > 1 || blob.strength < (track.frames > 1 ? kFaintest : kFaint)) return false;
-  bind(blob, track);
+  if (track.age > 1 || blob.strength < (track.frames > 1 ? kMinContinuedStrength : kMinNewStrength))
+    return false;
+  assign_track(blob, track);
   return true;
 }
 
 void tulvo_tracks_reset(TouchContacts& contacts) {
-  for (u32 id = 0; id < kTracks; ++id) {
+  for (u32 id = 0; id < kTrackCount; ++id) {
     contacts.tracks[id] = {};
     contacts.tracks[id].id = static_cast<u8>(id);
-    contacts.tracks[id].age = kUnusedAge;
+    contacts.tracks[id].age = kUnusedTrackAge;
   }
   contacts.flags = 0;
   contacts.summary = {};
 }
 
-void bind_blobs(const TouchGrid& grid, PreviousBlobs previous, TouchContacts& contacts) {
+void assign_tracks(const TouchGrid& grid, PreviousBlobs previous, TouchContacts& contacts) {
   const Overlaps overlaps(previous, contacts);
   const auto track_before = [&](const TouchBlob& blob) -> TouchTrack* {
     const u32 before = overlaps.before(blob.slot), track = before ? previous.tracks[before] : 0u;
     // The host may have written an invalid track.
-    return track && track < kTracks ? &contacts.tracks[track] : nullptr;
+    return track && track < kTrackCount ? &contacts.tracks[track] : nullptr;
   };
   for (TouchTrack& track : contacts.live_tracks()) track.slot = 0;
   for (TouchBlob& blob : contacts.live_blobs())

@@ -5,5 +5,5 @@
 void tulvo_tracks_reset(TouchContacts& contacts);
 
 // Assigns each blob the track of the blob at the same place in the previous frame, or a new one.
-void bind_blobs(const TouchGrid& grid, PreviousBlobs previous, TouchContacts& contacts);
+void assign_tracks(const TouchGrid& grid, PreviousBlobs previous, TouchContacts& contacts);
 bool tulvo_track_confirm(TouchBlob& blob, TouchTrack& track);

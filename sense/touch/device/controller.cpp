@@ -36,7 +36,7 @@ bool ControllerRequest::send(HidMessageType type, u8 report, std::span<const u8>
     std::memcpy(message_, &header, sizeof header);
     tulvo_ctl_request(message_, sizeof header + header.length);
     answer = hid_header(message_);
-    const bool is_busy = answer.status == IoStatus::no_device && tulvo_sensor_up && zembla_is_on();
+    const bool is_busy = answer.status == IoStatus::no_device && tulvo_sensor_up && is_zembla_enabled();
     if (!is_busy) break;
   }
   status = answer.status;

@@ -6,26 +6,26 @@ bool ControllerChannel::start(const ChipChannel& settings, scm_handler done, boo
   scm_channel_config config = settings.configuration();
   const auto succeeds = [](KSQ_status status) { return status == KSQ_ST_OK; };
   return succeeds(_ksq_scm_configure_channel(&sequencer, number_, &config)) &&
-         prepare(static_cast<u32>(sent_.size())) &&
+         attach_buffers(static_cast<u32>(sent_.size())) &&
          (!done || succeeds(_ksq_scm_attach_handler(&sequencer, number_, KSQ_SCM_DONE, 0, done, nullptr))) &&
          (!is_called || succeeds(_ksq_scm_set_trigger_mode(&sequencer, number_, true, false))) &&
          enable(true);
 }
 
-bool ControllerChannel::prepare(u32 words) {
+bool ControllerChannel::attach_buffers(u32 words) {
   KSQ_cache_clean(sent_.data(), words * sizeof(u32));
   return _ksq_dev_attach_buffer(&sequencer, number_, sent_.data(), words) == KSQ_ST_OK &&
          _ksq_scm_set_result_ring(&sequencer, number_, received_.data(), words, words, 1, 0) == KSQ_ST_OK;
 }
 
 void ControllerChannel::run(u32 words) {
-  if (prepare(words)) ignore(_ksq_scm_run(&sequencer, number_));
+  if (attach_buffers(words)) ignore(_ksq_scm_run(&sequencer, number_));
 }
 
-u32 ControllerChannel::results() {
-  u32 results = 0;
-  ignore(_ksq_scm_result_count(&sequencer, number_, &results));
-  return results;
+u32 ControllerChannel::result_count() {
+  u32 result_count = 0;
+  ignore(_ksq_scm_result_count(&sequencer, number_, &result_count));
+  return result_count;
 }
 
 std::span<const u32> ControllerChannel::next_result() { return scm_next_result(&sequencer, number_); }

@@ -16,7 +16,7 @@ class ControllerChannel {
   void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number_, KSQ_SCM_DONE)); }
 
   void run(u32 words);
-  u32 results();
+  u32 result_count();
   // Returns the oldest result. Once it is consumed, the next run of the channel may overwrite it.
   std::span<const u32> next_result();
   void consume_result();
@@ -26,7 +26,7 @@ class ControllerChannel {
   const std::span<u32> sent_;
 
  private:
-  bool prepare(u32 words);
+  bool attach_buffers(u32 words);
 
   const u32 number_;
   const std::span<u32> received_;

@@ -21,10 +21,10 @@
 
 TouchLog _tulvo_log;
 _ksq_lock touch_state_lock;
-constinit Saturating _zembla_log[35];
+constinit SaturatingCounter _zembla_log[35];
 
 namespace {
-constexpr u32 kFrameFlags = 1, kAcknowledgedFlags = 4;
+constexpr u32 kFrameReportFlags = 1, kAcknowledgedReportFlags = 4;
 
 bool tulvo_descriptor_ok, is_started, is_enabled;
 bool has_answered;          // whether the host has received the value of `is_enabled`
@@ -33,14 +33,14 @@ u32 switch_value = 1;
 
 // One second after the host has started the touch device, reports whether touches are available. Reports it again if
 // the controller announces itself later.
-constexpr u64 kMoment = 1'000'000;  // in microseconds
+constexpr u64 kAvailabilityDelay = 1'000'000;  // in microseconds
 void tulvo_iface_status(void*);
 _ksq_timer_call status_timer{.callback = tulvo_iface_status};
 
 void tulvo_iface_status(void*) {
   is_enabled = tulvo_sensor_up && tulvo_descriptor_ok;
   has_answered = comm_iface_notify_state(kTouch, !is_enabled) == 0;
-  if (!has_answered) KSQ_timer_call_after(&status_timer, kMoment);
+  if (!has_answered) KSQ_timer_call_after(&status_timer, kAvailabilityDelay);
 }
 
 void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
@@ -50,17 +50,17 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
   if (payload.size() > 1 && payload[0] == kAnnouncement && payload[1] >> 4 == 1) {
     const bool is_first = !std::exchange(has_announced_itself, true);
     tulvo_sensor_up = true;
-    tulvo_descriptor_ok = read_out_glass();
+    tulvo_descriptor_ok = initialise_glass();
     // The read-out fails if the host switches the link off. After a reset, the controller announces itself again.
-    if (!tulvo_descriptor_ok && !zembla_is_on()) tulvo_reset_request();
+    if (!tulvo_descriptor_ok && !is_zembla_enabled()) tulvo_reset_request();
     if (has_answered && !is_enabled) tulvo_iface_status(nullptr);
     if (is_first) return;
   }
   if (is_enabled && tulvo_descriptor_ok)
-    tulvo_frame_process(payload, is_acknowledged ? kAcknowledgedFlags : kFrameFlags);
+    tulvo_frame_process(payload, is_acknowledged ? kAcknowledgedReportFlags : kFrameReportFlags);
 }
 
-void change_settings() {
+void apply_changed_settings() {
   apply_settings();
   on_settings_changed();
 }
@@ -76,7 +76,7 @@ void change_settings() {
     if (request == &tulvo_fifo_sem)
       drain_fifo();
     else if (request == &tulvo_settings_sem)
-      change_settings();
+      apply_changed_settings();
     else if (request == &tulvo_host_job_sem)
       run_host_jobs();
     else
@@ -103,18 +103,18 @@ bool start_touch() {
 START(touch, start_touch);
 
 void tulvo_start() {
-  if (!is_started) KSQ_timer_call_after(&status_timer, kMoment);
+  if (!is_started) KSQ_timer_call_after(&status_timer, kAvailabilityDelay);
   is_started = true;
 }
 
 u32 tulvo_cmd_set_enable(u16 selector, u32* value) {
-  if (selector != kLinkSwitch || *value > 1) return kHidBadArgument;
+  if (selector != kLinkSwitchProperty || *value > 1) return kHidBadArgument;
   switch_value = *value;
-  if (switch_zembla(*value) && *value) ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
+  if (enable_zembla(*value) && *value) ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
   return kHidDone;
 }
 u32 tulvo_cmd_get_enable(u16 selector, u32* value) {
-  if (selector != kLinkSwitch) return kHidBadArgument;
+  if (selector != kLinkSwitchProperty) return kHidBadArgument;
   *value = switch_value;
   return kHidDone;
 }

@@ -8,7 +8,7 @@
 
 // Reads the controller's description of the glass, and resets the touch state. Returns false if the glass is not
 // usable.
-bool read_out_glass();
+bool initialise_glass();
 // Handles a frame of the touch controller, and sends the resulting reports to the host with `flags` (comm_send_flags).
 void tulvo_frame_process(std::span<const u8> packet, u32 flags);
 void run_host_jobs();
@@ -19,12 +19,12 @@ void on_settings_changed();
 // Protects the data that contacts are calculated with. The touch thread holds the lock while it works.
 extern _ksq_lock touch_state_lock;
 
-struct TouchThread {
+struct TouchThreadConfig {
   u32 stack_size = 7168, priority = 15;
 };
-extern const TouchThread kTouchThread;
+extern const TouchThreadConfig kTouchThread;
 
 extern const hid_device kTouchDevice;
 // Statistics for the host about frames and about the link.
-std::span<Saturating> touch_statistics();  // the first counter is the number of controller resets
-std::span<Saturating> link_statistics();
+std::span<SaturatingCounter> touch_statistics();  // the first counter is the number of controller resets
+std::span<SaturatingCounter> link_statistics();

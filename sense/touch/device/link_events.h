@@ -8,12 +8,12 @@ struct LinkEvent {
   u8 log, statistics = kNone;  // indices of the event's counters
 };
 
-constexpr LinkEvent kBadReplyChecksum{5, 0}, kForeignHeader{6, 2}, kForeignType{7, 2}, kLongReply{8, 2},
-    kForeignMark{9, 2}, kOtherSequence{10, 1}, kOtherCommand{11, 2}, kRequestFailed{19, 6},
+constexpr LinkEvent kBadReplyChecksum{5, 0}, kWrongHeader{6, 2}, kWrongType{7, 2}, kReplyTooLong{8, 2},
+    kWrongMark{9, 2}, kWrongSequence{10, 1}, kWrongCommand{11, 2}, kRequestFailed{19, 6},
     kUnknownAcknowledgement{21, 8}, kPlainGap{22, 9}, kAcknowledgedGap{23, 10}, kNotified{24}, kReplied{25};
 constexpr u32 kSwitchFailed = 16;  // index in link_statistics(): the link could not be switched on or off
 
-extern Saturating _zembla_log[35];
+extern SaturatingCounter _zembla_log[35];
 
 inline void count(LinkEvent event) {
   ++_zembla_log[event.log];

@@ -11,7 +11,7 @@ static u32 forward_request(std::span<u8> message, u32 length) {
   return header.type == kHidGet ? answered : finish_answer(message, header, hid_header(message).status);
 }
 
-u32 share_with_controller(const HidRequests& shared, std::span<u8> message, u32 length) {
+u32 handle_shared_request(const HidRequests& shared, std::span<u8> message, u32 length) {
   const HidHeader header = hid_header(message);
   const HidRequest* const request = shared.find(message[sizeof header]);
   const bool is_get = header.type == kHidGet;

@@ -8,21 +8,22 @@
 #include "sense/touch/device/settings.h"
 
 // These functions store settings until the touch thread applies them.
-template <auto StagedSettings::*setting>
-IoStatus stage(const u8& value) {
-  (staged.*setting).put(value);
+template <auto PendingSettings::*setting>
+IoStatus stage_setting(const u8& value) {
+  (staged.*setting).set(value);
   return IoStatus::ok;
 }
 inline IoStatus stage_changes(const u8& mask) {
-  return staged.changes.is_waiting() ? IoStatus::not_permitted : stage<&StagedSettings::changes>(mask);
+  return staged.changes.is_pending() ? IoStatus::not_permitted
+                                     : stage_setting<&PendingSettings::changes>(mask);
 }
 inline IoStatus stage_position(const PositionOverride& position) {
-  if (staged.position.is_waiting()) return IoStatus::not_ready;
-  staged.position.put(position);
+  if (staged.position.is_pending()) return IoStatus::not_ready;
+  staged.position.set(position);
   return IoStatus::ok;
 }
 inline IoStatus position_override(Writer& answer) {
-  if (staged.position.is_waiting()) return IoStatus::not_ready;
+  if (staged.position.is_pending()) return IoStatus::not_ready;
   answer.write(touch_settings.position);
   return IoStatus::ok;
 }
@@ -41,18 +42,18 @@ inline IoStatus stage_mode_words(const std::array<u32, 2>& words) {
 }
 inline std::array<u32, 2> mode_words() { return {touch_settings.mode.word, touch_settings.mode.second_word}; }
 
-inline IoStatus stage_rate(RateWord rate) {
+inline IoStatus stage_rate(RateSetting rate) {
   return tulvo_stage_rate_word(rate) ? IoStatus::ok : IoStatus::not_ready;
 }
 constexpr bool is_rate_class(u8 rate) { return rate >= 10 && rate <= 12; }
 inline IoStatus stage_rate_class(const u8& rate) {
   if (!is_rate_class(rate)) return IoStatus::ok;  // other rates have no effect
-  RateWord word = staged.rate.newest(touch_settings.rate);
+  RateSetting word = staged.rate.newest(touch_settings.rate);
   word.rate = rate;
   return stage_rate(word);
 }
 inline IoStatus stage_swipe_side(const std::array<u8, 8>& sides) {
-  RateWord word = staged.rate.newest(touch_settings.rate);
+  RateSetting word = staged.rate.newest(touch_settings.rate);
   word.swipe_side = sides[0];
   return stage_rate(word);
 }
@@ -60,31 +61,31 @@ inline std::array<u8, 8> swipe_side() { return {touch_settings.rate.swipe_side};
 
 // The data of a report with which the host sets one of several settings. `number` selects the setting; the fields
 // before it are always the same.
-struct [[gnu::packed]] NamedSetting {
+struct [[gnu::packed]] NumberedSetting {
   enum Number : u16 { kModeFlag = 17, kRemap = 22 };
 
   u8 letter, two;
   u16 one, number;
   u8 value;
 
-  bool is(Number wanted) const { return letter == 'S' && two == 2 && one == 1 && number == wanted; }
+  bool selects(Number wanted) const { return letter == 'S' && two == 2 && one == 1 && number == wanted; }
 };
 // Returns an empty record if the data is too short, and ignores additional data.
-inline NamedSetting named_setting(std::span<const u8> data) {
-  NamedSetting setting{};
+inline NumberedSetting numbered_setting(std::span<const u8> data) {
+  NumberedSetting setting{};
   if (data.size() >= sizeof setting) std::memcpy(&setting, data.data(), sizeof setting);
   return setting;
 }
 
-struct [[gnu::packed]] ChosenKind {
+struct [[gnu::packed]] TouchKindAnswer {
   u8 is_covered;
   float confidence;
 };
-inline ChosenKind chosen_kind(const ClassEstimate& estimate) {
+inline TouchKindAnswer touch_kind_answer(const TouchKindEstimate& estimate) {
   return {estimate.chosen == 2, estimate.confidence};
 }
 
 // Handles the host's requests for settings that both the firmware and the controller need. After the firmware has
 // accepted a new value, the controller receives it, too. Requests that are not in the table `shared` go to the
 // controller only.
-u32 share_with_controller(const HidRequests& shared, std::span<u8> message, u32 length);
+u32 handle_shared_request(const HidRequests& shared, std::span<u8> message, u32 length);

@@ -6,19 +6,19 @@
 #include "sense/touch/device/kind.h"
 
 _ksq_semaphore tulvo_settings_sem, tulvo_host_job_sem;
-StagedSettings staged;
+PendingSettings staged;
 constinit TouchSettings touch_settings;
 
 namespace {
 u64 released_at;  // in microseconds
 
 template <typename T>
-bool stage(Staged<T>& setting, const T& value) {
+bool stage_setting(PendingSetting<T>& setting, const T& value) {
   constexpr u32 kTries = 11, kPause = 500;  // kPause is in microseconds
   for (u32 i = 0; i < kTries; ++i) {
     if (i) KSQ_scheduler_pause(kPause);
-    if (setting.is_waiting()) continue;
-    setting.put(value);
+    if (setting.is_pending()) continue;
+    setting.set(value);
     return true;
   }
   return false;
@@ -38,15 +38,15 @@ TouchMode touch_mode_of(const ModeRecord& mode) {
   return mode.word & kRestricted ? TouchMode::restricted : TouchMode::gestures;
 }
 
-TouchMode chosen_touch_mode(u32 options) {
-  const auto choice = chosen(options, TouchChoice::mode);
+TouchMode effective_touch_mode(u32 options) {
+  const auto choice = test_override(options, TouchTestOverride::mode);
   if (!choice) return touch_mode_of(touch_settings.mode);
   const auto mode = static_cast<TouchMode>(*choice);
   return mode == TouchMode::gestures || mode == TouchMode::restricted ? mode : TouchMode::contacts;
 }
 
-bool tulvo_stage_mode_record(const ModeRecord& mode) { return stage(staged.mode, mode); }
-bool tulvo_stage_rate_word(const RateWord& rate) { return stage(staged.rate, rate); }
+bool tulvo_stage_mode_record(const ModeRecord& mode) { return stage_setting(staged.mode, mode); }
+bool tulvo_stage_rate_word(const RateSetting& rate) { return stage_setting(staged.rate, rate); }
 
 void apply_settings() {
   apply_mode();

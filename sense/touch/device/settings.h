@@ -22,19 +22,19 @@ struct PositionOverride {
 #pragma pack(pop)
 static_assert(sizeof(ModeRecord) == 12 && sizeof(PositionOverride) == 5);
 
-struct RateWord {
+struct RateSetting {
   u8 rate = 10;
   u8 swipe_side = 0;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected
   u16 reserved = 0;
 };
-inline bool allows_hand(const RateWord& word) {
+inline bool allows_whole_hand(const RateSetting& word) {
   constexpr u8 kWholeHand = 12;
   return word.rate == kWholeHand;
 }
 
 struct TouchSettings {
   ModeRecord mode;
-  RateWord rate;
+  RateSetting rate;
   u8 forwarding = 2;  // which frame reports are sent; see FrameForwarding
   u8 image = 7;       // bits that select the images in the frame reports
   // The meaning depends on the glass. Clean glass: reports contain the cleaned image (0) or the measured one (other
@@ -52,16 +52,16 @@ enum FrameForwarding : u8 { kImages = 1, kContacts = 2, kRawFrames = 0x20 };
 enum class TouchMode : u8 { gestures = 2, contacts = 3, restricted = 4 };
 TouchMode touch_mode_of(const ModeRecord& mode);
 // Returns the mode that the test options select. If they select none, returns the host's usual mode.
-TouchMode chosen_touch_mode(u32 options);
+TouchMode effective_touch_mode(u32 options);
 
 // A new value of a setting, stored until the touch thread applies it.
 template <typename T>
-class Staged {
+class PendingSetting {
  public:
-  bool is_waiting() const { return __atomic_load_n(&is_waiting_, __ATOMIC_ACQUIRE); }
+  bool is_pending() const { return __atomic_load_n(&is_waiting_, __ATOMIC_ACQUIRE); }
   // Returns the value that will be valid next. Use it to change a part of a setting.
-  T newest(const T& valid) const { return is_waiting() ? value_ : valid; }
-  void put(const T& value);
+  T newest(const T& valid) const { return is_pending() ? value_ : valid; }
+  void set(const T& value);
   bool pop(T& value) {
     const InterruptsOff off;
     if (!is_waiting_) return false;
@@ -77,7 +77,7 @@ class Staged {
 
 extern _ksq_semaphore tulvo_settings_sem, tulvo_host_job_sem;  // wake the touch thread
 template <typename T>
-void Staged<T>::put(const T& value) {
+void PendingSetting<T>::set(const T& value) {
   {
     const InterruptsOff off;
     value_ = value;
@@ -86,18 +86,18 @@ void Staged<T>::put(const T& value) {
   ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
 }
 
-extern struct StagedSettings {
-  Staged<ModeRecord> mode;
-  Staged<RateWord> rate;
-  Staged<u8> forwarding, image, remap, processing, changes;
-  Staged<PositionOverride> position;
+extern struct PendingSettings {
+  PendingSetting<ModeRecord> mode;
+  PendingSetting<RateSetting> rate;
+  PendingSetting<u8> forwarding, image, remap, processing, changes;
+  PendingSetting<PositionOverride> position;
 } staged;
 extern TouchSettings touch_settings;  // the settings that apply now
 
 // Store a new value for the touch thread. If that thread has not applied the previous value within a few milliseconds,
 // these functions return false.
 bool tulvo_stage_mode_record(const ModeRecord& mode);
-bool tulvo_stage_rate_word(const RateWord& rate);
+bool tulvo_stage_rate_word(const RateSetting& rate);
 
 void apply_settings();  // called on the touch thread
 void reset_settings();  // called on the touch thread when the controller has restarted

@@ -18,7 +18,7 @@ void tulvo_report_blob_chunk(u8 id, u8 kind, std::span<const u8> data) {
 
 void trace_estimate(const ScreeningRecord& record) {
   if (tulvo_trace_select != kEstimateTrace) return;
-  const ClassEstimate& estimate = record.estimate;
+  const TouchKindEstimate& estimate = record.estimate;
   const u8 values[] = {static_cast<u8>(estimate.chosen),
                        in_percent(estimate.confidence),
                        in_percent(estimate.probabilities[0]),

@@ -16,8 +16,8 @@ struct ZemblaHooks {
 };
 
 bool start_zembla(const ZemblaHooks& hooks);
-bool switch_zembla(bool on);  // returns false if the link's state is now undefined
-bool zembla_is_on();
+bool enable_zembla(bool on);  // returns false if the link's state is now undefined
+bool is_zembla_enabled();
 
 extern _ksq_semaphore tulvo_fifo_sem;  // signalled when the controller has data
 void drain_fifo();                     // reads the waiting data

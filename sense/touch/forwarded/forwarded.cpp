@@ -7,12 +7,13 @@
 #include "sense/touch/device/log.h"
 
 namespace {
-constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"}, {hid_prop::value, kLinkSwitch, "cs"}};
+constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"},
+                                    {hid_prop::value, kLinkSwitchProperty, "cs"}};
 constexpr auto kReports = describe_touch_reports({0x43, 0x44, 0x45, 0x54});
-Saturating statistics_of_link[35], frame_statistics[18];
+SaturatingCounter statistics_of_link[35], frame_statistics[18];
 }  // namespace
 
-constinit const TouchThread kTouchThread{.stack_size = 1536, .priority = 28};
+constinit const TouchThreadConfig kTouchThread{.stack_size = 1536, .priority = 28};
 constinit const hid_device kTouchDevice{.requests = {.rows = {}, .otherwise = tulvo_ctl_request},
                                         .reports = kReports,
                                         .more = kProperties,
@@ -20,10 +21,10 @@ constinit const hid_device kTouchDevice{.requests = {.rows = {}, .otherwise = tu
                                         .get_value = tulvo_cmd_get_enable,
                                         .trigger = tulvo_start};
 
-std::span<Saturating> touch_statistics() { return frame_statistics; }
-std::span<Saturating> link_statistics() { return statistics_of_link; }
+std::span<SaturatingCounter> touch_statistics() { return frame_statistics; }
+std::span<SaturatingCounter> link_statistics() { return statistics_of_link; }
 
-bool read_out_glass() { return true; }
+bool initialise_glass() { return true; }
 void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   const bool has_contacts = packet[0] == kContactReport || packet[0] == kFrameReport;
   if (has_contacts)

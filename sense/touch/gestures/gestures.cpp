@@ -7,7 +7,7 @@
 
 namespace {
 // Returns the average distance between the outermost nodes and the edge of the glass.
-s32 margin_of(const TouchGrid& grid) {
+s32 average_margin(const TouchGrid& grid) {
   const TouchPosition first = grid.position({1, 1}), right = grid.position({1, grid.columns}),
                       last = grid.position({grid.rows, 1});
   return (first.x + grid.max_position.x + grid.max_position.y + first.y - grid.min_position.x - right.x -
@@ -16,21 +16,21 @@ s32 margin_of(const TouchGrid& grid) {
 }
 
 // Checks whether a contact has kept a distance from the edges, in multiples of the margin.
-struct Inside {
+struct MarginCheck {
   const TouchGrid& grid;
   const TouchTrack& track;
   double margins;
 
-  bool across() const {
+  bool keeps_horizontal_margin() const {
     return is_between(track.least.x, track.most.x, grid.min_position.x, grid.max_position.x);
   }
-  bool along() const {
+  bool keeps_vertical_margin() const {
     return is_between(track.least.y, track.most.y, grid.min_position.y, grid.max_position.y);
   }
 
  private:
   bool is_between(s16 least, s16 most, s16 first, s16 last) const {
-    const double margin = margins * margin_of(grid);
+    const double margin = margins * average_margin(grid);
     return least >= static_cast<s32>(first + margin) && most <= static_cast<s32>(last - margin);
   }
 };
@@ -41,7 +41,7 @@ bool tulvo_gesture_valid(const TouchTrack& track) {
          track.status >= ContactStatus::first_finger && track.status <= ContactStatus::came_over_edge;
 }
 
-TouchPosition step_of(const TouchTrack& track) {
+TouchPosition latest_movement(const TouchTrack& track) {
   return {static_cast<s16>(track.position.x - track.previous_position.x),
           static_cast<s16>(track.position.y - track.previous_position.y)};
 }
@@ -55,36 +55,38 @@ Gesture update_resting(const TouchGrid& grid, u32 now, TouchTrack& track) {
                          std::abs(track.position.y - track.touched_down.y) >= kMoved;
   if (!has_moved) {
     if (now - track.accept_time <= kHeld) return Gesture::touching;
-    return tulvo_gesture_valid(track) && Inside{grid, track, 1.5}.across() ? Gesture::held : Gesture::refused;
+    return tulvo_gesture_valid(track) && MarginCheck{grid, track, 1.5}.keeps_horizontal_margin()
+               ? Gesture::held
+               : Gesture::rejected;
   }
   TrackScreening& gesture = track.screening;
   gesture.reference = track.least = track.most = track.position;
-  gesture.largest_offset = gesture.smallest_offset = step_of(track);
+  gesture.largest_offset = gesture.smallest_offset = latest_movement(track);
   return Gesture::moving;
 }
 
 Gesture update_moving(const TouchGrid& grid, TouchTrack& track) {
   constexpr s32 kFarAlong = 700, kFarAcross = 850, kStraightAlong = 600, kStraightAcross = 400;
   TrackScreening& gesture = track.screening;
-  const TouchPosition step = step_of(track);
+  const TouchPosition step = latest_movement(track);
   gesture.largest_offset = {std::max(gesture.largest_offset.x, step.x),
                             std::max(gesture.largest_offset.y, step.y)};
   gesture.smallest_offset = {std::min(gesture.smallest_offset.x, step.x),
                              std::min(gesture.smallest_offset.y, step.y)};
   const s32 x = std::abs(gesture.reference.x - track.position.x),
             y = std::abs(gesture.reference.y - track.position.y);
-  const Inside inside{grid, track, 1.5};
+  const MarginCheck inside{grid, track, 1.5};
   const auto swipe = [&](SwipeDirection direction, bool is_straight) {
-    if (!tulvo_gesture_valid(track) || !is_straight) return Gesture::refused;
+    if (!tulvo_gesture_valid(track) || !is_straight) return Gesture::rejected;
     gesture.direction = static_cast<u8>(direction);
     return Gesture::swiped;
   };
   if (y > x && y > kFarAlong)
     return swipe(gesture.largest_offset.y > 0 ? SwipeDirection::down : SwipeDirection::up,
-                 track.most.x - track.least.x <= kStraightAlong && inside.across());
+                 track.most.x - track.least.x <= kStraightAlong && inside.keeps_horizontal_margin());
   if (x > y && x > kFarAcross)
     return swipe(gesture.largest_offset.x > 0 ? SwipeDirection::right : SwipeDirection::left,
-                 track.most.y - track.least.y <= kStraightAcross && inside.along());
+                 track.most.y - track.least.y <= kStraightAcross && inside.keeps_vertical_margin());
   return Gesture::moving;
 }
 
@@ -108,23 +110,23 @@ Gesture end_gesture(const TouchGrid& grid, u32 now, Gesture state, const TouchTr
     case Gesture::held:
     case Gesture::reported: return Gesture::ending;
     case Gesture::touching: {
-      const Inside inside{grid, track, 0.4};
+      const MarginCheck inside{grid, track, 0.4};
       const bool is_tap = now - track.accept_time >= kShortest && tulvo_gesture_valid(track) &&
-                          inside.across() && inside.along();
-      return is_tap ? Gesture::tapped : Gesture::refused;
+                          inside.keeps_horizontal_margin() && inside.keeps_vertical_margin();
+      return is_tap ? Gesture::tapped : Gesture::rejected;
     }
-    default: return is_present(track) ? Gesture::over : Gesture::none;
+    default: return is_present(track) ? Gesture::ended : Gesture::none;
   }
 }
 
-Gesture state_of(const TouchTrack& track) { return static_cast<Gesture>(track.screening.gesture); }
+Gesture gesture_state(const TouchTrack& track) { return static_cast<Gesture>(track.screening.gesture); }
 void set(TouchTrack& track, Gesture state) { track.screening.gesture = static_cast<u8>(state); }
 
 void tulvo_gesture_step(const ScreeningFrame& frame, TouchTrack& track) {
-  Gesture state = state_of(track);
-  if (track.contact_class == ContactClass::now_accepted)
+  Gesture state = gesture_state(track);
+  if (track.phase == ContactPhase::just_accepted)
     state = Gesture::touching;
-  else if (track.contact_class == ContactClass::accepted)
+  else if (track.phase == ContactPhase::accepted)
     state = continue_gesture(frame.grid, frame.now(), state, track);
   else
     state = end_gesture(frame.grid, frame.now(), state, track);
@@ -135,7 +137,7 @@ bool should_report(Gesture state) {
   return state == Gesture::tapped || state == Gesture::swiped || state == Gesture::held;
 }
 
-void ignore(TouchTrack& track, Gesture state) {
+void ignore_contact(TouchTrack& track, Gesture state) {
   set(track, state);
   track.status = ContactStatus::unused;
 }
@@ -160,25 +162,26 @@ void Gestures::detect(const ScreeningFrame& frame, Mode mode, TouchContacts& con
     }
     tulvo_gesture_step(frame, track);
     stepped |= 1u << track.id;
-    if (should_report(state_of(track))) selected_ = track.id;
+    if (should_report(gesture_state(track))) selected_ = track.id;
   }
   if (std::popcount(stepped) + static_cast<s32>(others) < 2) return;
   for (TouchTrack& track : contacts.live_tracks())
-    if (stepped >> track.id & 1) ignore(track, track.id == selected_ ? Gesture::refused : Gesture::none);
+    if (stepped >> track.id & 1)
+      ignore_contact(track, track.id == selected_ ? Gesture::rejected : Gesture::none);
   selected_ = 0;
 }
 
 void Gestures::update(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
   if (selected_) {
     TouchTrack& track = contacts.tracks[selected_];
-    if (mode.may_begin || state_of(track) != Gesture::none) tulvo_gesture_step(frame, track);
-    if (state_of(track) == Gesture::none) tulvo_gesture_clear(contacts);
+    if (mode.may_begin || gesture_state(track) != Gesture::none) tulvo_gesture_step(frame, track);
+    if (gesture_state(track) == Gesture::none) tulvo_gesture_clear(contacts);
   } else if (mode.may_begin) {
     detect(frame, mode, contacts);
   }
   if (!selected_) return;
-  const Gesture state = state_of(contacts.tracks[selected_]);
+  const Gesture state = gesture_state(contacts.tracks[selected_]);
   if (!should_report(state) && state != Gesture::reported && state != Gesture::ending) return;
   for (TouchTrack& track : contacts.live_tracks())
-    if (track.id != selected_) ignore(track, Gesture::none);
+    if (track.id != selected_) ignore_contact(track, Gesture::none);
 }

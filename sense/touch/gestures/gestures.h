@@ -9,11 +9,11 @@ enum class Gesture : u8 {
   tapped,
   moving,
   swiped,
-  refused,
+  rejected,
   held,
   reported,  // to the host
   ending,
-  over,
+  ended,
 };
 enum class SwipeDirection : u8 { down, up, left, right };
 
@@ -27,7 +27,7 @@ class Gestures {
   void tulvo_gesture_clear(TouchContacts& contacts);
   void update(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts);
 
-  const TouchTrack* selected(const TouchContacts& contacts) const {
+  const TouchTrack* selected_contact(const TouchContacts& contacts) const {
     return selected_ ? &contacts.tracks[selected_] : nullptr;
   }
 

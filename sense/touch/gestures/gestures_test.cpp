@@ -29,13 +29,13 @@ struct GesturesTest : testing::Test, DrawnGlass {
 using enum Gesture;
 
 TEST_F(GesturesTest, DistinguishTapsFromHolds) {
-  EXPECT_EQ(follow(line({11, 15}, {11, 15}, 6)), (std::vector{touching, tapped, ending, over, none}));
+  EXPECT_EQ(follow(line({11, 15}, {11, 15}, 6)), (std::vector{touching, tapped, ending, ended, none}));
   std::vector<std::vector<soc::Finger>> brief(8);
   brief[0] = {{11, 15}};
-  EXPECT_EQ(follow(brief), (std::vector{touching, refused, over, none})) << "of a single frame";
+  EXPECT_EQ(follow(brief), (std::vector{touching, rejected, ended, none})) << "of a single frame";
   EXPECT_EQ(follow(line({11, 15}, {11, 15}, 40)),
-            (std::vector{touching, held, reported, ending, over, none}));
-  EXPECT_EQ(follow(line({0, 15}, {0, 15}, 40)), (std::vector{touching, refused, none, over, none}))
+            (std::vector{touching, held, reported, ending, ended, none}));
+  EXPECT_EQ(follow(line({0, 15}, {0, 15}, 40)), (std::vector{touching, rejected, none, ended, none}))
       << "too near to the edge";
 }
 
@@ -69,6 +69,6 @@ TEST_F(GesturesTest, RequireASingleFinger) {
   two.resize(12);
   const auto states = follow(two);
   EXPECT_EQ(std::ranges::find(states, tapped), states.end());
-  EXPECT_EQ(gestures.selected(contacts), nullptr);
+  EXPECT_EQ(gestures.selected_contact(contacts), nullptr);
 }
 }  // namespace

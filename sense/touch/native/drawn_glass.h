@@ -34,7 +34,7 @@ struct DrawnGlass {
                                   .is_touch_active = is_touch_active,
                                   .frames_until_large = static_cast<u8>(is_touch_active ? 6 : 3),
                                   .may_show_hand = may_show_hand,
-                                  .allows_hand = may_show_hand,
+                                  .allows_whole_hand = may_show_hand,
                                   .is_held = false,
                                   .is_released = false,
                                   .watches_released = watches_released,
@@ -50,7 +50,7 @@ struct DrawnGlass {
 
   TouchGrid grid{.rows = 8, .columns = 6};
   soc::TouchGlass glass{.rows = 8, .columns = 6};
-  TouchMemory<10> memory;
+  TouchKernelState<10> memory;
   TouchContacts& contacts = memory.record.contacts;
   Screening screening;
   Gestures gestures;

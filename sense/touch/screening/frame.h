@@ -29,11 +29,11 @@ struct ScreeningFrame {
   // Number of successive frames in which something must cover the glass before it counts as a large object.
   u8 frames_until_large;
   // Whether contacts are screened as if a whole hand may be on the glass. For the clean glass, the controller decides
-  // this in each frame; for the raw glass, it is the same as `allows_hand`.
+  // this in each frame; for the raw glass, it is the same as `allows_whole_hand`.
   bool may_show_hand;
-  bool allows_hand;  // the host allows a whole hand on the glass
-  bool is_held;      // the host expects a hand on the glass
-  bool is_released;  // the host stopped expecting a hand long ago
+  bool allows_whole_hand;  // the host allows a whole hand on the glass
+  bool is_held;            // the host expects a hand on the glass
+  bool is_released;        // the host stopped expecting a hand long ago
   // Whether palm detection also evaluates the frames in which a contact is released.
   bool watches_released;
   u8 swipe_side;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected

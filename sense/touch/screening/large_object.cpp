@@ -8,9 +8,9 @@
 #include "sense/touch/contacts/tracks.h"
 
 namespace {
-constexpr u32 kRecently = 80;
+constexpr u32 kMaxAbsence = 80;
 
-struct Cover {
+struct CoveredArea {
   s32 touched = 0, strong = 0, sum = 0;
 
   void add(s16 value) {
@@ -26,28 +26,29 @@ struct Cover {
   }
 };
 
-struct Limits {
+struct LargeObjectLimits {
   s16 strength, inner_strength, major, minor;
 };
 
-Limits limits_for(const ScreeningFrame& frame, bool was_there) {
+LargeObjectLimits limits_for(const ScreeningFrame& frame, bool was_there) {
   if (was_there) return {201, 101, 1400, 1200};
   if (frame.is_held) return {351, 176, 1400, 1200};
-  if (frame.may_show_hand || frame.allows_hand) return {701, 351, 1600, 1300};
+  if (frame.may_show_hand || frame.allows_whole_hand) return {701, 351, 1600, 1300};
   return {201, 101, 1400, 1200};
 }
 
-bool covers(s32 nodes, double share, s32 all) { return nodes > static_cast<s32>(share * all); }
+bool covers_share(s32 nodes, double share, s32 all) { return nodes > static_cast<s32>(share * all); }
 
-bool is_large(const ScreeningFrame& frame, const TouchImage& image, bool was_there, LargeObject& object) {
-  constexpr s16 kTouched = 21;
+bool measure_large_object(const ScreeningFrame& frame, const TouchImage& image, bool was_there,
+                          LargeObject& object) {
+  constexpr s16 kTouchedTransitions = 21;
   const TouchGrid& grid = frame.grid;
   const s32 nodes = grid.rows * grid.columns, inner_nodes = (grid.rows - 2) * (grid.columns - 2);
-  Cover all, inner;
+  CoveredArea all, inner;
   s64 x = 0, y = 0;
   grid.for_each_node([&](Node node) {
     const s16 value = image[node];
-    if (value < kTouched) return;
+    if (value < kTouchedTransitions) return;
     object.shape.nodes.add(node);
     ++object.shape.size;
     all.add(value);
@@ -55,13 +56,13 @@ bool is_large(const ScreeningFrame& frame, const TouchImage& image, bool was_the
     x += s64{grid.position(node).x} * value;
     y += s64{grid.position(node).y} * value;
   });
-  if (!covers(all.touched, 0.57, nodes) || !covers(inner.touched, 0.6, inner_nodes)) return false;
+  if (!covers_share(all.touched, 0.57, nodes) || !covers_share(inner.touched, 0.6, inner_nodes)) return false;
   object.shape.position = {static_cast<s16>(x / all.sum), static_cast<s16>(y / all.sum)};
   object.strength = all.strength(42, nodes);
   object.inner_strength = inner.strength(20, inner_nodes);
   object.shape.shape = tulvo_blob_moments(grid, image, object.shape);
-  if (covers(all.strong, 0.85, nodes) && covers(inner.strong, 0.85, inner_nodes)) return true;
-  const Limits limits = limits_for(frame, was_there);
+  if (covers_share(all.strong, 0.85, nodes) && covers_share(inner.strong, 0.85, inner_nodes)) return true;
+  const LargeObjectLimits limits = limits_for(frame, was_there);
   return object.strength >= limits.strength && object.inner_strength >= limits.inner_strength &&
          object.shape.shape.major > limits.major && object.shape.shape.minor > limits.minor;
 }
@@ -73,11 +74,11 @@ void replace_contacts(const LargeObject& object, TouchContacts& contacts) {
     if (!is_present(track)) continue;
     if (std::exchange(has_replaced, true)) {
       track.status = ContactStatus::under_large_object;
-      track.contact_class = ContactClass::lifted;
+      track.phase = ContactPhase::lifted;
       continue;
     }
     track.status = ContactStatus::large_object;
-    if (track.contact_class != ContactClass::accepted) track.contact_class = ContactClass::now_accepted;
+    if (track.phase != ContactPhase::accepted) track.phase = ContactPhase::just_accepted;
     track.position = object.shape.position;
     track.strength = object.strength;
     track.density = 0;
@@ -88,7 +89,7 @@ void replace_contacts(const LargeObject& object, TouchContacts& contacts) {
 }
 
 // Returns whether the object is still in its first frames, in which it looks like contacts.
-bool is_beginning(const ScreeningFrame& frame, u8 frames) {
+bool is_in_first_frames(const ScreeningFrame& frame, u8 frames) {
   return frames && frames < frame.frames_until_large;
 }
 }  // namespace
@@ -97,20 +98,20 @@ void screen_large_object(const ScreeningFrame& frame, const TouchImage& image, T
                          LargeObject& object) {
   ScreeningRecord& record = contacts.screening;
   object = {.shape = {.position = object.shape.position}};
-  const bool was_there = frame.now() - record.large_time < kRecently;
-  if (is_large(frame, image, was_there, object)) {
+  const bool was_there = frame.now() - record.large_time < kMaxAbsence;
+  if (measure_large_object(frame, image, was_there, object)) {
     record.large_frames = static_cast<u8>(std::min(record.large_frames + 1, 255));
     record.large_duration += frame.interval();
   } else {
     record.large_frames = 0;
     record.large_duration = 0;
   }
-  const bool has_reset = was_there || is_beginning(frame, record.large_frames);
+  const bool has_reset = was_there || is_in_first_frames(frame, record.large_frames);
   if (has_reset)
     tulvo_tracks_reset(contacts);
   else
     contacts.previous_flags = 0;
-  object.is_confirmed = record.large_frames && !is_beginning(frame, record.large_frames);
+  object.is_confirmed = record.large_frames && !is_in_first_frames(frame, record.large_frames);
   if (object.is_confirmed) {
     contacts.flags |= kLargeObject;
     record.large_time = frame.now();
@@ -120,12 +121,13 @@ void screen_large_object(const ScreeningFrame& frame, const TouchImage& image, T
 }
 
 ReportedContact reported_large_object(const TouchGrid& grid, const LargeObject& object, u16 now, u16 before) {
-  ContactClass state = ContactClass::lifted;
-  if (now & kLargeObject) state = before & kLargeObject ? ContactClass::accepted : ContactClass::now_accepted;
+  ContactPhase state = ContactPhase::lifted;
+  if (now & kLargeObject)
+    state = before & kLargeObject ? ContactPhase::accepted : ContactPhase::just_accepted;
   return {.id = 1,
-          .contact_class = static_cast<u8>(state),
+          .phase = static_cast<u8>(state),
           .status = ContactStatus::large_object,
-          .position = within(grid, object.shape.position),
+          .position = clamp_to_glass(grid, object.shape.position),
           .major = object.shape.shape.major,
           .minor = object.shape.shape.minor,
           .orientation = object.shape.shape.orientation,

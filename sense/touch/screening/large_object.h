@@ -14,7 +14,8 @@ struct LargeObject {
   // stages are skipped. If the host has selected the touch mode for a test, they are not skipped.
   u32 remaining_stages(u32 stages, u32 options) const {
     if (!hides_contacts) return stages;
-    return stages & ~(chosen(options, TouchChoice::mode) ? kGestureStage : kGestureStage | kContactStages);
+    return stages & ~(test_override(options, TouchTestOverride::mode) ? kGestureStage
+                                                                      : kGestureStage | kContactStages);
   }
 };
 

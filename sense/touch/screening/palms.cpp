@@ -15,7 +15,7 @@ bool began_at_palm(const ScreeningFrame& frame, const ScreeningRecord& record, c
          (track.start.x > left + 3 * width / 4 && record.right_edge.is_on);
 }
 
-void watch(const ImageStatistics& figures, bool began_at_palm, PalmRecord& palm) {
+void update_palm(const ImageStatistics& figures, bool began_at_palm, PalmRecord& palm) {
   const auto keep_largest = [](u8& largest, s32 value) {
     largest = std::max(largest, static_cast<u8>(value));
   };
@@ -45,12 +45,12 @@ void reject_palms(const ScreeningFrame& frame, TouchContacts& contacts) {
   for (u32 i = 0; TouchTrack & track : contacts.live_tracks()) {
     PalmRecord& palm = contacts.screening.palms[i++];
     if (track.frames == 1) reset(palm);
-    const bool is_released = track.contact_class >= ContactClass::now_released;
-    if (track.contact_class >= ContactClass::touching && (frame.watches_released || !is_released))
-      watch(frame.figures, began_at_palm(frame, contacts.screening, track), palm);
+    const bool is_released = track.phase >= ContactPhase::just_released;
+    if (track.phase >= ContactPhase::touching && (frame.watches_released || !is_released))
+      update_palm(frame.figures, began_at_palm(frame, contacts.screening, track), palm);
     if (track.status > ContactStatus::wide || !(tulvo_track_is_reported(track) || track.age == 1)) continue;
     const bool is_palm =
-        track.contact_class < ContactClass::now_released ? palm.side_hits > kManyHits : looks_like_palm(palm);
+        track.phase < ContactPhase::just_released ? palm.side_hits > kManyHits : looks_like_palm(palm);
     if (is_palm) track.status = ContactStatus::rejected;
   }
 }

@@ -4,7 +4,7 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-bool rests_inside(const ScreeningFrame& frame, const TouchTrack& track) {
+bool stayed_inside_margins(const ScreeningFrame& frame, const TouchTrack& track) {
   const TouchGrid& grid = frame.grid;
   const s32 width = grid.max_position.x - grid.min_position.x,
             height = grid.max_position.y - grid.min_position.y;
@@ -24,7 +24,7 @@ void reject_weak_contacts(TouchContacts& contacts) {
   constexpr s32 kWeak = 192;
   constexpr s16 kNear = 209;
   for (TouchTrack& track : contacts.live_tracks())
-    if (track.contact_class >= ContactClass::now_released && track.weak_score >= kWeak &&
+    if (track.phase >= ContactPhase::just_released && track.weak_score >= kWeak &&
         tulvo_vec_magnitude(track.touched_down, track.position) <= kNear)
       track.status = ContactStatus::rejected;
 }
@@ -40,10 +40,10 @@ void reject_resting_contacts(const ScreeningFrame& frame, TouchContacts& contact
     if (!tulvo_track_is_reported(track)) continue;
     if (track.status == ContactStatus::wide || (track.frames > 1 && has_paused))
       track.screening.may_be_swipe = 1;
-    if (track.contact_class >= ContactClass::now_released || frame.now() - track.accept_time < kLongAccepted)
+    if (track.phase >= ContactPhase::just_released || frame.now() - track.accept_time < kLongAccepted)
       continue;
     const bool is_suspicious = track.screening.may_be_swipe || track.largest_major > kLong ||
-                               (frame.allows_hand && track.largest_peak <= kFaintPeak);
-    if (is_suspicious && rests_inside(frame, track)) track.status = ContactStatus::rejected;
+                               (frame.allows_whole_hand && track.largest_peak <= kFaintPeak);
+    if (is_suspicious && stayed_inside_margins(frame, track)) track.status = ContactStatus::rejected;
   }
 }

@@ -6,7 +6,7 @@
 #include "sense/touch/screening/rejections.h"
 
 namespace {
-void watch_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
+void update_touched_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
   if (frame.may_show_hand) {
     tulvo_hysteresis_update(frame.timing, frame.figures.touches_left, record.left_edge);
     tulvo_hysteresis_update(frame.timing, frame.figures.touches_right, record.right_edge);
@@ -18,9 +18,9 @@ void watch_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
 
 void Screening::screen_contacts(const ScreeningFrame& frame, bool hides_contacts, TouchContacts& contacts) {
   constexpr u8 kNone = 3;
-  watch_sides(frame, contacts.screening);
+  update_touched_sides(frame, contacts.screening);
   if (frame.may_show_hand && !hides_contacts) reject_palms(frame, contacts);
-  kind_.update(frame, chosen(contacts.screening.options, TouchChoice::kind).value_or(kNone),
+  kind_.update(frame, test_override(contacts.screening.options, TouchTestOverride::kind).value_or(kNone),
                contacts.screening);
   if (hides_contacts) return;
   hold_back_at_edges(frame, kind_, contacts);

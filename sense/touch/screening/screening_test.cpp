@@ -17,7 +17,7 @@ struct ScreeningTest : testing::Test, DrawnGlass {
 TEST_F(ScreeningTest, AcceptsFingers) {
   process_fingers_for(300, {{11, 15}});
   EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
-  EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::accepted);
+  EXPECT_EQ(contacts.tracks[1].phase, ContactPhase::accepted);
   EXPECT_FALSE(object.is_confirmed);
 }
 
@@ -78,7 +78,7 @@ TEST_F(ScreeningTest, PalmDetectionIgnoresReleasedContactsOnCleanGlass) {
     process_fingers_for(100, edge);
     EXPECT_LT(contacts.tracks[1].status, ContactStatus::wide);
     process_fingers({});
-    EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::lifted);
+    EXPECT_EQ(contacts.tracks[1].phase, ContactPhase::lifted);
     EXPECT_EQ(contacts.tracks[1].status == ContactStatus::rejected, !watches)
         << contacts.screening.palms[0].min_border_difference;
   }

@@ -6,14 +6,17 @@
 
 namespace {
 constexpr u32 kSecond = 1000;
-constexpr u8 kManyLargeContacts = 3, kKinds = 3;
+constexpr u8 kManyLargeContacts = 3, kKindCount = 3;
 
-using Matrix = float[kKinds][kKinds];
-constexpr Matrix kDefault = {{0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {0.0001f, 0.0099f, 0.99f}};
-constexpr Matrix kStaysUncertain = {
+using TransitionMatrix = float[kKindCount][kKindCount];
+constexpr TransitionMatrix kDefaultTransitions = {
+    {0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {0.0001f, 0.0099f, 0.99f}};
+constexpr TransitionMatrix kUncertainTransitions = {
     {0.9f, 0.0999f, 0.0001f}, {0.0001f, 0.9998f, 0.0001f}, {0.0001f, 0.0099f, 0.99f}};
-constexpr Matrix kStaysCovered = {{0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {1e-15f, 1e-15f, 1}};
-constexpr Matrix kTouched = {{0.9f, 0.0999f, 0.0001f}, {0.8f, 0.1f, 0.1f}, {0.8f, 0.1f, 0.1f}};
+constexpr TransitionMatrix kCoveredTransitions = {
+    {0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {1e-15f, 1e-15f, 1}};
+constexpr TransitionMatrix kTouchedTransitions = {
+    {0.9f, 0.0999f, 0.0001f}, {0.8f, 0.1f, 0.1f}, {0.8f, 0.1f, 0.1f}};
 
 // Returns how likely a motion is for this kind of touch.
 float tulvo_class_likelihood(s32 motion, u32 kind) {
@@ -30,7 +33,7 @@ float tulvo_class_likelihood(s32 motion, u32 kind) {
 void count_down(s16& countdown) { countdown = static_cast<s16>(std::max(countdown - 1, 0)); }
 }  // namespace
 
-void TouchKind::tulvo_class_estimate_reset(ClassEstimate& estimate) {
+void TouchKind::tulvo_class_estimate_reset(TouchKindEstimate& estimate) {
   estimate.previous[0] = estimate.probabilities[0] = 1;
   estimate.countdown_a = estimate.countdown_b = estimate.chosen = 0;
   estimate.confidence = 1;
@@ -41,25 +44,25 @@ s32 TouchKind::tulvo_long_hold_time() const {
   return largest_mean_ <= kTouchedInside && is_released_ ? motion_ : 0;
 }
 
-bool TouchKind::tulvo_orientation_uncertain(const ClassEstimate& estimate) const {
+bool TouchKind::tulvo_orientation_uncertain(const TouchKindEstimate& estimate) const {
   return estimate.chosen == 1 ||
          (estimate.chosen == 0 && (estimate.confidence < 0.5f || tulvo_long_hold_time() > 17));
 }
 
-void TouchKind::step(s32 motion, u8 forced, ClassEstimate& estimate) const {
+void TouchKind::step(s32 motion, u8 forced, TouchKindEstimate& estimate) const {
   const bool is_touched = large_contacts_ >= kManyLargeContacts;
-  const Matrix* change = &kDefault;
+  const TransitionMatrix* change = &kDefaultTransitions;
   if (is_touched)
-    change = &kTouched;
+    change = &kTouchedTransitions;
   else if (estimate.countdown_a > 0)
-    change = &kStaysCovered;
+    change = &kCoveredTransitions;
   else if (estimate.countdown_b > 0)
-    change = &kStaysUncertain;
+    change = &kUncertainTransitions;
   float sum = 0;
   std::ranges::copy(estimate.probabilities, estimate.previous);
-  for (u32 kind = 0; kind < kKinds; ++kind) {
+  for (u32 kind = 0; kind < kKindCount; ++kind) {
     float probability = 0;
-    for (u32 before = 0; before < kKinds; ++before)
+    for (u32 before = 0; before < kKindCount; ++before)
       probability += (*change)[before][kind] * estimate.previous[before];
     estimate.probabilities[kind] = probability * tulvo_class_likelihood(motion, kind);
     sum += estimate.probabilities[kind];
@@ -80,15 +83,16 @@ void TouchKind::step(s32 motion, u8 forced, ClassEstimate& estimate) const {
     else
       count_down(estimate.countdown_b);
   }
-  if (forced < kKinds)
-    for (u32 kind = 0; kind < kKinds; ++kind) estimate.probabilities[kind] = kind == forced;
+  if (forced < kKindCount)
+    for (u32 kind = 0; kind < kKindCount; ++kind) estimate.probabilities[kind] = kind == forced;
 }
 
-static void choose(ClassEstimate& estimate) {
+static void update_chosen_kind(TouchKindEstimate& estimate) {
   constexpr float kClearly = 0.3f;
   const float* const probabilities = estimate.probabilities;
-  const s16 best = static_cast<s16>(std::max_element(probabilities, probabilities + kKinds) - probabilities);
-  const u32 chosen = std::min<u32>(static_cast<u16>(estimate.chosen), kKinds - 1);
+  const s16 best =
+      static_cast<s16>(std::max_element(probabilities, probabilities + kKindCount) - probabilities);
+  const u32 chosen = std::min<u32>(static_cast<u16>(estimate.chosen), kKindCount - 1);
   if (best != estimate.chosen && probabilities[best] - probabilities[chosen] >= kClearly) {
     estimate.chosen = best;
     estimate.confidence = probabilities[best];
@@ -113,12 +117,12 @@ void TouchKind::update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& 
   large_contacts_ = static_cast<u8>(std::min(large_contacts_ + frame.figures.has_large_contact, 255));
   is_released_ = frame.is_released;
 
-  ClassEstimate& estimate = record.estimate;
+  TouchKindEstimate& estimate = record.estimate;
   const u32 passed = previous_second_ ? second_ - previous_second_ : kSecond;
   if (passed >= kLongAgo)
     tulvo_class_estimate_reset(estimate);
   else
     for (u32 steps = passed / kSecond; steps; --steps)
       step(steps == 1 ? tulvo_long_hold_time() : 0, forced, estimate);
-  choose(estimate);
+  update_chosen_kind(estimate);
 }

@@ -6,18 +6,18 @@
 
 class TouchKind {
  public:
-  static void tulvo_class_estimate_reset(ClassEstimate& estimate);
+  static void tulvo_class_estimate_reset(TouchKindEstimate& estimate);
 
   void reset() { *this = {}; }
   // `forced` is the kind that the host has selected, or 3 if it has selected none.
   void update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& record);
 
   // Returns whether it is uncertain what touches the glass. Contacts must then meet stricter conditions to be accepted.
-  bool tulvo_orientation_uncertain(const ClassEstimate& estimate) const;
+  bool tulvo_orientation_uncertain(const TouchKindEstimate& estimate) const;
 
  private:
   s32 tulvo_long_hold_time() const;
-  void step(s32 motion, u8 forced, ClassEstimate& estimate) const;
+  void step(s32 motion, u8 forced, TouchKindEstimate& estimate) const;
 
   // Start of the current second, and start of the second in which the previous frame was processed, in milliseconds.
   u32 second_ = 0, previous_second_ = 0;

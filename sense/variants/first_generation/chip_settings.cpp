@@ -3,7 +3,7 @@
 #include "sense/model.h"
 
 namespace {
-constexpr RegisterPatch kPatches[] = {
+constexpr RegisterPatch kRegisterPatches[] = {
     {0x2'4440'0000, 0x4104, 0x40, 4, 0xFFFF'00FF, 0x400},
     {0x2'4440'0000, 0x4104, 0x80C, 4, 0x9FFF'FFFE, 0x6000'0001},
     {0x2'4440'0000, 0x4104, 0x4100, 4, 0xEEEE'EFFE, 0x1111'1001},
@@ -24,17 +24,17 @@ constexpr RegisterPatch kPatches[] = {
     {0x2'4508'0000, 0x4, 0x0, 4, 0xFFFF'FFEE, 0x11},
 };
 
-constexpr RegisterPatch kRouting[] = {
+constexpr RegisterPatch kInterruptRouting[] = {
     {0x2'4501'1000, 0x2C, 0x14, 4, 0, 0xC0FD'BF03},
     {0x2'4501'1000, 0x2C, 0x18, 4, 0, 0xFFCF'E3FF},
     {0x2'4501'1000, 0x2C, 0x1C, 4, 0, 0xFFFF'FEFF},
 };
 }  // namespace
 
-const std::span<const RegisterPatch> soc_reg_patches = kPatches;
+const std::span<const RegisterPatch> soc_reg_patches = kRegisterPatches;
 
 void route_interrupts() {
-  ignore(apply_register_patches(kRouting));
+  ignore(apply_register_patches(kInterruptRouting));
   const RegisterPatch second[] = {{0x2'4500'0400, 12, 0x4, 4, 0, sensing_model.second_routing}};
   ignore(apply_register_patches(second));
 }

@@ -59,4 +59,4 @@ void power_coprocessor(bool on) {
   modify<PowerState>(coprocessor, [](PowerState& power) { power.request = 1; });
 }
 
-u32 coprocessor_line() { return 0x1'002B; }
+u32 coprocessor_interrupt_line() { return 0x1'002B; }

@@ -3,21 +3,21 @@
 #include "kernel/image/patches.h"
 
 namespace {
-constexpr RegisterPatch kPatches[] = {{0x2'4D08'0000, 4, 0, 4, 0xFFFF'FFFF, 0x11}};
+constexpr RegisterPatch kRegisterPatches[] = {{0x2'4D08'0000, 4, 0, 4, 0xFFFF'FFFF, 0x11}};
 
-constexpr RegisterPatch kRouting[] = {
+constexpr RegisterPatch kInterruptRouting[] = {
     {0x2'4D01'8010, 12, 0, 4, 0, 0xFF5F'C003},
     {0x2'4D01'8010, 12, 4, 4, 0, 0x7FF3'0EFF},
     {0x2'4D01'8010, 12, 8, 4, 0, 0xFFFF'FFFF},
 };
-constexpr RegisterPatch kSecondRouting[] = {{0x2'4D00'040C, 8, 0, 4, 0, 0xE000}};
+constexpr RegisterPatch kSecondInterruptRouting[] = {{0x2'4D00'040C, 8, 0, 4, 0, 0xE000}};
 constexpr u32 kFirstRevisionWithSecondRouting = 0x10;
 }  // namespace
 
-const std::span<const RegisterPatch> soc_reg_patches = kPatches;
+const std::span<const RegisterPatch> soc_reg_patches = kRegisterPatches;
 
 void route_interrupts() {
-  ignore(apply_register_patches(kRouting));
+  ignore(apply_register_patches(kInterruptRouting));
   if (__ksq_patch_KSQ_soc_revision.read() >= kFirstRevisionWithSecondRouting)
-    ignore(apply_register_patches(kSecondRouting));
+    ignore(apply_register_patches(kSecondInterruptRouting));
 }

@@ -36,7 +36,7 @@ void power_coprocessor(bool on) {
 }
 
 // Returns the coprocessor's interrupt line, which differs on early chips.
-u32 coprocessor_line() {
+u32 coprocessor_interrupt_line() {
   constexpr u32 kFirstRevision = 0x10;
   return __ksq_patch_KSQ_soc_revision.read() >= kFirstRevision ? 0x1'002C : 0x1'003F;
 }

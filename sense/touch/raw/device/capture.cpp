@@ -15,13 +15,13 @@
 u8 capture_state;
 
 namespace {
-enum SubCommand : u8 {
+enum CaptureCommand : u8 {
   kStop = 0,
   kStart = 1,
   kStreamWithState = 2,
   kStream = 3,
   kWriteBlob = 0x54,
-  kInject = kRawFrame
+  kInject = kRawFramePacket
 };
 
 struct InjectedFrame {
@@ -71,7 +71,7 @@ IoStatus start() {
   return IoStatus::ok;
 }
 
-IoStatus inject(std::span<const u8> data) {
+IoStatus inject_frame(std::span<const u8> data) {
   if (is_to_replay || !touch_state.grid.rows) return IoStatus::not_ready;
   const bool continues = std::exchange(injected.is_partial, false);
   if (!continues) injected.length = 0;
@@ -105,7 +105,7 @@ IoStatus control(std::span<const u8> data) {
       capture_state = kStreaming;
       return IoStatus::ok;
     case kWriteBlob: return write_state(data);
-    case kInject: return inject(data);
+    case kInject: return inject_frame(data);
     default: return IoStatus::ok;
   }
 }

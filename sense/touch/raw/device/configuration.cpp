@@ -33,44 +33,44 @@ constexpr u32 kClSize = 592, kLongClSize = 5024, kCalibrationsSize = 5024, kCove
 alignas(64) u8 calibrations[kCalibrationsSize], cover_calibration[kCoverSize];
 constinit bool has_calibration_map;
 
-struct Target {
+struct TableLocation {
   u8* bytes;
   u32 size;
 };
 template <typename T>
-Target target(T& place) {
+TableLocation location_of(T& place) {
   return {reinterpret_cast<u8*>(&place), sizeof place};
 }
 
 // Returns where a table is stored. The first calibration has a short and a long form. The long form, which is only read
 // from the host's memory, fills the whole array and thereby overwrites the other calibrations.
-std::optional<Target> target_of(u32 type, bool from_memory) {
+std::optional<TableLocation> table_location(u32 type, bool from_memory) {
   constexpr u32 kPointSize = 784, kMapSize = 928;
   ModelMatrices& matrices = touch_state.matrices;
   TouchParameters& parameters = touch_state.parameters;
   switch (type) {
-    case kClCalibration: return Target{calibrations, from_memory ? kLongClSize : kClSize};
-    case kGpCalibration: return Target{calibrations + kClSize, kPointSize};
-    case kNpCalibration: return Target{calibrations + kClSize + kPointSize, kPointSize};
-    case kDxCalibration: return Target{calibrations + kClSize + 2 * kPointSize, kMapSize};
-    case kFirstModelTable: return target(matrices.k);
-    case kSecondModelTable: return target(matrices.b);
-    case kThirdModelTable: return target(matrices.h);
-    case kFourthModelTable: return target(matrices.m);
-    case kDriftTable: return target(parameters.drift);
-    case kResponseTable: return target(parameters.response);
-    case kExtendedResponseTable: return target(parameters.extended_response);
-    case kCoverCalibration: return target(cover_calibration);
+    case kClCalibration: return TableLocation{calibrations, from_memory ? kLongClSize : kClSize};
+    case kGpCalibration: return TableLocation{calibrations + kClSize, kPointSize};
+    case kNpCalibration: return TableLocation{calibrations + kClSize + kPointSize, kPointSize};
+    case kDxCalibration: return TableLocation{calibrations + kClSize + 2 * kPointSize, kMapSize};
+    case kFirstModelTable: return location_of(matrices.k);
+    case kSecondModelTable: return location_of(matrices.b);
+    case kThirdModelTable: return location_of(matrices.h);
+    case kFourthModelTable: return location_of(matrices.m);
+    case kDriftTable: return location_of(parameters.drift);
+    case kResponseTable: return location_of(parameters.response);
+    case kExtendedResponseTable: return location_of(parameters.extended_response);
+    case kCoverCalibration: return location_of(cover_calibration);
     default: return std::nullopt;
   }
 }
 
-u16 half_at(const u8* bytes, u32 index) {
+u16 u16_at(const u8* bytes, u32 index) {
   u16 value;
   std::memcpy(&value, bytes + index * sizeof value, sizeof value);
   return value;
 }
-u32 word_at(const u8* bytes, u32 index) {
+u32 u32_at(const u8* bytes, u32 index) {
   u32 value;
   std::memcpy(&value, bytes + index * sizeof value, sizeof value);
   return value;
@@ -78,7 +78,7 @@ u32 word_at(const u8* bytes, u32 index) {
 
 void tulvo_cal_map_build(const u8* values) {
   for (u32 i = 0; i < kMaxNodes; ++i)
-    touch_state.parameters.calibration_map[i] = static_cast<s16>(half_at(values, i)) / 32768.0f;
+    touch_state.parameters.calibration_map[i] = static_cast<s16>(u16_at(values, i)) / 32768.0f;
   has_calibration_map = true;
 }
 
@@ -98,7 +98,7 @@ void tulvo_cal_mtcl_dma_apply(const u8* record) {
                                   parameters.force_gains, parameters.area7, parameters.area2};
   for (u32 i = 0; const std::span<u16> area : areas) {
     for (u32 j = 0; j < area.size(); ++j)
-      area[j] = static_cast<u16>(half_at(record + kAreas + i * kArea, j) << 1);
+      area[j] = static_cast<u16>(u16_at(record + kAreas + i * kArea, j) << 1);
     ++i;
   }
   tulvo_cal_map_build(record + kMap);
@@ -108,49 +108,50 @@ void tulvo_cal_mtdx_apply(const u8* record) { tulvo_cal_map_build(record + 12); 
 
 void tulvo_cal_cgmt_apply(const u8* record) {
   TouchParameters& parameters = touch_state.parameters;
-  const u8 cover = static_cast<u8>(word_at(record, 3));
+  const u8 cover = static_cast<u8>(u32_at(record, 3));
   if (parameters.cover == TouchParameters::unknown_cover && cover <= TouchParameters::glass)
     parameters.cover = static_cast<TouchParameters::Cover>(cover);
 }
 
 // A calibration that has a header and a checksum.
-struct Checked {
+struct CheckedCalibration {
   u16 id, first_version, last_version;
   u32 nibble;
   void (*apply)(const u8* record);
 };
-const Checked* checked(u32 type, bool from_memory) {
-  static constexpr Checked kShort{0x141E, 1, 3, 0, tulvo_cal_mtcl_apply},
+const CheckedCalibration* find_checked_calibration(u32 type, bool from_memory) {
+  static constexpr CheckedCalibration kShort{0x141E, 1, 3, 0, tulvo_cal_mtcl_apply},
       kLong{0x141E, 1, 3, 0, tulvo_cal_mtcl_dma_apply}, kMap{0x41D4, 1, 1, 3, tulvo_cal_mtdx_apply};
   if (type == kClCalibration) return from_memory ? &kLong : &kShort;
   return type == kDxCalibration ? &kMap : nullptr;
 }
 
-u32 check(const Checked& calibration, const Target& record) {
-  enum : u32 { kForeign = 1, kOtherVersion = 2, kBadSum = 4, kRejected = 8 };
-  const u16 id = half_at(record.bytes, 0), version = half_at(record.bytes, 1);
-  u32 faults = version < calibration.first_version || version > calibration.last_version ? kOtherVersion : 0u;
+u32 check(const CheckedCalibration& calibration, const TableLocation& record) {
+  enum : u32 { kWrongId = 1, kUnsupportedVersion = 2, kBadChecksum = 4, kRejected = 8 };
+  const u16 id = u16_at(record.bytes, 0), version = u16_at(record.bytes, 1);
+  u32 faults =
+      version < calibration.first_version || version > calibration.last_version ? kUnsupportedVersion : 0u;
   u32 sum = 0;
-  for (u32 i = 0; i < record.size / sizeof(u32); ++i) sum += word_at(record.bytes, i);
-  faults |= (id != calibration.id ? kForeign : 0u) | (sum != ~u32{0} ? kBadSum : 0u);
+  for (u32 i = 0; i < record.size / sizeof(u32); ++i) sum += u32_at(record.bytes, i);
+  faults |= (id != calibration.id ? kWrongId : 0u) | (sum != ~u32{0} ? kBadChecksum : 0u);
   if (faults) return faults | kRejected;
   calibration.apply(record.bytes);
   return 0;
 }
 
-void set_status(u32 nibble, u32 status) {
+void set_calibration_status(u32 nibble, u32 status) {
   tulvo_cfg_status = (tulvo_cfg_status & ~(0xFu << 4 * nibble)) | status << 4 * nibble;
   touch_state.images.statistics.configuration = tulvo_cfg_status;
 }
 
-void apply(u32 type, bool from_memory, const Target& record) {
+void apply_table(u32 type, bool from_memory, const TableLocation& record) {
   constexpr u32 kNoCover = 1 << 16;
-  if (const Checked* const calibration = checked(type, from_memory)) {
-    set_status(calibration->nibble, check(*calibration, record));
+  if (const CheckedCalibration* const calibration = find_checked_calibration(type, from_memory)) {
+    set_calibration_status(calibration->nibble, check(*calibration, record));
   } else if (type == kGpCalibration || type == kNpCalibration) {
-    set_status(type - 1, 0);
+    set_calibration_status(type - 1, 0);
   } else if (type == kCoverCalibration) {
-    const bool is_valid = word_at(record.bytes, 0) == 1;
+    const bool is_valid = u32_at(record.bytes, 0) == 1;
     tulvo_cfg_status = is_valid ? tulvo_cfg_status & ~kNoCover : tulvo_cfg_status | kNoCover;
     if (is_valid) tulvo_cal_cgmt_apply(record.bytes);
   }
@@ -166,8 +167,8 @@ void set_product(u32 product) {
     size = product & 1 ? TouchParameters::large : TouchParameters::small;
 }
 
-struct Selector {
-  enum : u32 { kObrel = 1 << 11, kLarge = 1 << 12, kForProduct = 1 << 13 };
+struct TableSelector {
+  enum : u32 { kObrel = 1 << 11, kLarge = 1 << 12, kProductSpecific = 1 << 13 };
 
   u16 value;
 
@@ -176,36 +177,36 @@ struct Selector {
     const TouchParameters& parameters = touch_state.parameters;
     const u32 product = (parameters.cover == TouchParameters::obrel ? kObrel : 0u) |
                         (parameters.size == TouchParameters::large ? kLarge : 0u);
-    return !(value & kForProduct) || (value & (kObrel | kLarge)) == product;
+    return !(value & kProductSpecific) || (value & (kObrel | kLarge)) == product;
   }
 };
 
-struct Value {
+struct MemoryRange {
   u64 address;  // an address in the host's memory or in the firmware's
   u32 length;
 
-  bool read(bool from_memory, const Target& to) const {
+  bool read(bool from_memory, const TableLocation& to) const {
     if (from_memory) return read_host_memory(address, to.bytes, to.size);
     std::memcpy(to.bytes, reinterpret_cast<const void*>(address), to.size);
     return true;
   }
 };
 
-u32 tulvo_cfg_apply(u16 code, const Value& value, bool from_memory) {
-  const Selector chosen{code};
+u32 tulvo_cfg_apply(u16 code, const MemoryRange& value, bool from_memory) {
+  const TableSelector chosen{code};
   if (!chosen.matches_product()) return kHidBadArgument;
   const LockGuard guard(touch_state_lock);
   if (chosen.type() == kDeviceName) {
     set_product(from_memory || value.length < sizeof(u32)
                     ? 0
-                    : word_at(reinterpret_cast<const u8*>(value.address), 0));
+                    : u32_at(reinterpret_cast<const u8*>(value.address), 0));
     return kHidDone;
   }
-  const auto target = target_of(chosen.type(), from_memory);
+  const auto target = table_location(chosen.type(), from_memory);
   if (!target) KSQ_abort("Unknown CFG data received");
   if (value.length != target->size) return kHidBadArgument;
   if (!value.read(from_memory, *target)) return kHidFailed;
-  apply(chosen.type(), from_memory, *target);
+  apply_table(chosen.type(), from_memory, *target);
   return kHidDone;
 }
 }  // namespace

@@ -14,7 +14,7 @@ constexpr u32 kNeverSent = ~u32{0};
 u32 last_mode = kNeverSent;
 
 // Returns the mode word, which determines how the controller scans the glass.
-u32 requested_mode() {
+u32 requested_mode_word() {
   const u32 hold = touch_settings.mode.hold & 3u, flag = mode_word_flag != 0;
   return (touch_mode_of(touch_settings.mode) == TouchMode::contacts) | hold << 1 | flag << 3 | flag << 4 |
          (touch_settings.changes >> 4 & 1u) << 5;
@@ -26,7 +26,7 @@ u32 requested_mode() {
   return request.set(0x5C, {3, 0}) && request.set(0x5B, {u8{on}});
 }
 // Measures the glass at rest again if the new mode changes whether a hand is expected, which changes these values.
-void prepare_images(u32 mode) {
+void relearn_baseline_if_needed(u32 mode) {
   constexpr u32 kHold = 6;
   // After a restart, the controller's mode is 0.
   const u32 valid = last_mode == kNeverSent ? 0 : last_mode;
@@ -40,9 +40,9 @@ void reset_controller_mode() {
 }
 
 void tulvo_mode_update() {
-  const u32 mode = requested_mode();
+  const u32 mode = requested_mode_word();
   if (mode == last_mode) return;
-  prepare_images(mode);
+  relearn_baseline_if_needed(mode);
   ControllerRequest request;
   if (request.set(0x5A, mode))
     last_mode = mode;
@@ -57,8 +57,8 @@ bool tulvo_mode_write(bool is_capturing, u32 more) {
     // mode without `more`.
     const LockGuard guard(touch_state_lock);
     apply_settings();
-    mode = requested_mode();
-    prepare_images(mode);
+    mode = requested_mode_word();
+    relearn_baseline_if_needed(mode);
     previous = std::exchange(last_mode, mode);
   }
   if (!tulvo_mode_enable(false) || !ControllerRequest().set(0x5A, mode | more)) {

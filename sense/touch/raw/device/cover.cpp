@@ -8,11 +8,11 @@
 #include "sense/touch/contacts/edge_origin.h"
 
 namespace {
-constexpr u32 kSecond = 1000, kManyNodes = 18;
+constexpr u32 kMillisecondsPerSecond = 1000, kManyNodes = 18;
 
 u8 next(u8 count) { return static_cast<u8>(std::min(count + 1, 255)); }
 
-bool is_quiet(std::span<const s16> position) {
+bool is_image_quiet(std::span<const s16> position) {
   // The glass is quiet if the average is below kMin. Values up to kActive count as 0.
   constexpr s32 kActive = 60, kMin = 80;
   s32 sum = 0;
@@ -22,11 +22,11 @@ bool is_quiet(std::span<const s16> position) {
 }  // namespace
 
 // Compares the mean of the last three images with the mean of the three before.
-Cover::Changes Cover::compare(const Frame& frame) {
+CoverDetector::Changes CoverDetector::compare(const Frame& frame) {
   Changes changes;
   for (u32 i = 0; i < frame.nodes; ++i) {
     const float mean = sum_[i] / 3, before = previous_[i], change = mean - before;
-    changes.fallen += frame.allows_hand ? before > 400 && change < -150 : change < -100;
+    changes.fallen += frame.allows_whole_hand ? before > 400 && change < -150 : change < -100;
     changes.fallen_far += before > 800 && change < -450;
     changes.stable += std::abs(change) < 60;
     previous_[i] = mean;
@@ -35,59 +35,59 @@ Cover::Changes Cover::compare(const Frame& frame) {
   return changes;
 }
 
-void Cover::update_state(const Frame& frame, const Changes& changes, std::span<const s16> position,
-                         const TouchContacts& contacts) {
+void CoverDetector::update_state(const Frame& frame, const Changes& changes, std::span<const s16> position,
+                                 const TouchContacts& contacts) {
   const u32 passed = frame.time - since_;
   const bool is_covered = static_cast<float>(changes.fallen_far) > 0.85f * static_cast<float>(frame.nodes) &&
-                          changes.fallen + 1 >= frame.nodes && passed > kSecond;
-  const bool is_suspected = changes.fallen >= kManyNodes && passed > kSecond;
+                          changes.fallen + 1 >= frame.nodes && passed > kMillisecondsPerSecond;
+  const bool is_suspected = changes.fallen >= kManyNodes && passed > kMillisecondsPerSecond;
   if (is_covered || is_suspected) {
     state = is_covered ? covered : suspected;
     since_ = frame.time;
     return;
   }
   if (state == none) return;
-  if (passed > 3 * kSecond - 1) {
+  if (passed > 3 * kMillisecondsPerSecond - 1) {
     state = none;
     quiet_ = stable_ = 0;
     return;
   }
-  quiet_ = is_quiet(position.first(frame.nodes)) ? next(quiet_) : u8{0};
+  quiet_ = is_image_quiet(position.first(frame.nodes)) ? next(quiet_) : u8{0};
   stable_ = changes.stable + 1 >= frame.nodes ? next(stable_) : u8{0};
-  const u8 enough = frame.allows_hand ? 2 : 1;
+  const u8 enough = frame.allows_whole_hand ? 2 : 1;
   const u32 longest = std::max(touched_for, pressed_for);
   bool lasts;
   if (state == covered)
     lasts = stable_ >= enough;
-  else if (frame.allows_hand)
+  else if (frame.allows_whole_hand)
     lasts = longest > 9 && quiet_ >= enough && stable_ >= enough;
   else
     lasts = stable_ && (pressed_for || (touched_for && quiet_));
   const bool is_touched =  // a finger must not become part of the baseline
       std::ranges::any_of(std::span(contacts.tracks).subspan(1), [](const TouchTrack& track) {
-        return tulvo_track_is_reported(track) && track.contact_class == ContactClass::accepted;
+        return tulvo_track_is_reported(track) && track.phase == ContactPhase::accepted;
       });
   if (!lasts || (state == covered && is_touched)) return;
   state = lasting;
   quiet_ = stable_ = 0;
 }
 
-void Cover::measure_durations(const Frame& frame, const TouchContacts& contacts) {
+void CoverDetector::measure_durations(const Frame& frame, const TouchContacts& contacts) {
   for (const TouchTrack& track : std::span(contacts.tracks).subspan(1)) {
-    using enum ContactClass;
-    const ContactClass state = track.contact_class;
+    using enum ContactPhase;
+    const ContactPhase state = track.phase;
     if (!tulvo_track_is_reported(track) ||
-        (state != touching && state != accepted && state != now_released && state != released))
+        (state != touching && state != accepted && state != just_released && state != released))
       continue;
     const u32 start = track.flags & kCameOverEdge ? track.edge_time : track.touch_time;
-    touched_for = std::max(touched_for, (frame.time - start) / kSecond);
+    touched_for = std::max(touched_for, (frame.time - start) / kMillisecondsPerSecond);
   }
-  touched_for = std::max(touched_for, contacts.screening.large_duration / kSecond);
-  pressed_for = std::max(pressed_for, frame.pressed_for / kSecond);
+  touched_for = std::max(touched_for, contacts.screening.large_duration / kMillisecondsPerSecond);
+  pressed_for = std::max(pressed_for, frame.pressed_for / kMillisecondsPerSecond);
 }
 
-void Cover::update(const Frame& frame, const NodeImage& reference, std::span<const s16> position,
-                   const TouchContacts& contacts) {
+void CoverDetector::update(const Frame& frame, const NodeImage& reference, std::span<const s16> position,
+                           const TouchContacts& contacts) {
   constexpr u32 kInterval = 201;
   changed = kUnknown;
   if (frame.has_discarded_baseline) {

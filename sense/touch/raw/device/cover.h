@@ -4,13 +4,13 @@
 #include "sense/touch/contacts/records.h"
 #include "sense/touch/raw/glass/frame.h"
 
-class Cover {
+class CoverDetector {
  public:
   enum State : u8 { none, suspected, covered, lasting };
   struct Frame {
     u32 time;
     u32 nodes;
-    bool allows_hand;             // the host allows a whole hand on the glass
+    bool allows_whole_hand;       // the host allows a whole hand on the glass
     bool has_discarded_baseline;  // the baseline was discarded in this frame
     u32 pressed_for;              // in milliseconds
   };

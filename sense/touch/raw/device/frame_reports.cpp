@@ -15,18 +15,18 @@
 #include "sense/touch/screening/contact_list.h"
 
 namespace {
-constexpr u32 kMaxContacts = kTracks - 1;
+constexpr u32 kMaxContacts = kTrackCount - 1;
 
 // State that is kept between reports. In the gesture mode, reports can hide a large object from the host.
 struct {
-  ReportGate gate;
+  ContactReportFilter gate;
   TouchMode mode = TouchMode::contacts;
   bool had_large_object = false;
   bool begins = false;  // the host has to be notified about the new mode
   bool hides_large_object = false;
 } last;
 
-FrameReportHeader header_of(const FrameToReport& report) {
+FrameReportHeader make_report_header(const FrameToReport& report) {
   const auto& [frame, packet, changes, mode, flags] = report;
   const u32 learned =
       tulvo_trace_select == kLearnedTrace ? changes.learned << 4 | changes.updated_drift << 2 : 0;
@@ -49,18 +49,18 @@ ReportedContact reported(const TouchTrack& track, bool is_for_gesture) {
   const Gesture gesture = gesture_of(&track);
   if (is_for_gesture &&
       (gesture == Gesture::tapped || gesture == Gesture::swiped || gesture == Gesture::held)) {
-    contact.contact_class = static_cast<u8>(ContactClass::now_accepted);
-    contact.position = within(touch_state.grid, track.accepted_at);
+    contact.phase = static_cast<u8>(ContactPhase::just_accepted);
+    contact.position = clamp_to_glass(touch_state.grid, track.accepted_at);
   }
   if (!is_for_gesture && gesture == Gesture::ending)
-    contact.contact_class = static_cast<u8>(ContactClass::now_released);
+    contact.phase = static_cast<u8>(ContactPhase::just_released);
   return contact;
 }
 
 u8 tulvo_contacts_report_fill(bool is_for_gesture, Writer& writer) {
   TouchContacts& contacts = touch_state.contacts();
   if (touch_state.stages & kGestureStage &&
-      gesture_of(touch_state.gestures.selected(contacts)) == Gesture::none)
+      gesture_of(touch_state.gestures.selected_contact(contacts)) == Gesture::none)
     return 0;
   return write_contacts(
       touch_state.grid, touch_state.large_object, contacts,
@@ -70,7 +70,7 @@ u8 tulvo_contacts_report_fill(bool is_for_gesture, Writer& writer) {
 void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   constexpr u32 kTapBit = 1 << 12, kSwipeBit = 1 << 13, kHoldBit = 1 << 14;
   TouchContacts& contacts = touch_state.contacts();
-  const TouchTrack* const track = touch_state.gestures.selected(contacts);
+  const TouchTrack* const track = touch_state.gestures.selected_contact(contacts);
   const auto event = [&]() -> std::pair<GestureEvent::Code, u32> {
     switch (gesture_of(track)) {
       case Gesture::tapped: return {GestureEvent::kTap, kTapBit};
@@ -86,7 +86,7 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
     count(kSwipeReported);
   else
     count(kHoldReported);
-  count(kGestureReported);
+  count(kGestureEvents);
   u8 bytes[sizeof(GestureEvent) + sizeof header + kMaxContacts * sizeof(ReportedContact)] = {};
   Writer writer(bytes);
   const TouchPosition direction{track->screening.direction, 0};
@@ -104,7 +104,7 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
 
 // From the beginning of the gesture mode, reports hide large objects until there is none on the glass. If an object is
 // already there when the mode begins, one more report mentions it before it is hidden.
-void update_mode(TouchMode mode, bool has_large_object) {
+void update_large_object_hiding(TouchMode mode, bool has_large_object) {
   if (mode != std::exchange(last.mode, mode)) {
     const bool is_gesture_mode = mode == TouchMode::gestures;
     if (!last.had_large_object)
@@ -115,7 +115,7 @@ void update_mode(TouchMode mode, bool has_large_object) {
   last.had_large_object = has_large_object;
 }
 
-bool is_requested(const FrameToReport& report, Gesture gesture, bool had_large_object) {
+bool is_report_requested(const FrameToReport& report, Gesture gesture, bool had_large_object) {
   constexpr u8 kEveryFrame = 1 << 4;
   if (report.mode != TouchMode::gestures) return true;
   return (report.frame.has_pair() && touch_settings.changes & kEveryFrame) || gesture != Gesture::none ||
@@ -156,14 +156,14 @@ void tulvo_frame_report_send(const FrameToReport& report) {
   constexpr u8 kOnlyProcessed = 1;
   const u8 wanted = touch_settings.forwarding, remap = touch_settings.remap;
   const bool is_processed = report.frame.has_pair(), had_large_object = last.had_large_object;
-  update_mode(report.mode, touch_state.contacts().flags & kLargeObject);
-  FrameReportHeader header = header_of(report);
-  const Gesture gesture = gesture_of(touch_state.gestures.selected(touch_state.contacts()));
+  update_large_object_hiding(report.mode, touch_state.contacts().flags & kLargeObject);
+  FrameReportHeader header = make_report_header(report);
+  const Gesture gesture = gesture_of(touch_state.gestures.selected_contact(touch_state.contacts()));
   if (wanted & (kImages | kContacts) && gesture != Gesture::none) report_gesture(report, header);
 
   if (remap && !(is_processed && remap == kOnlyProcessed)) return;
   if (wanted & kContacts) {
-    if (is_requested(report, gesture, had_large_object)) report_contacts(report, header, gesture);
+    if (is_report_requested(report, gesture, had_large_object)) report_contacts(report, header, gesture);
   } else if (wanted == kImages) {
     u8 bytes[sizeof header + kImageAreaSize];
     header.report = kImageReport;

@@ -48,24 +48,23 @@ u8 tulvo_touch_state_flags_eval(const TouchContacts& contacts) {
   constexpr s32 kActive = 25;
   u32 flags = contacts.screening.activity_level > kActive ? u32{kActiveFlag} : 0u;
   for (const TouchTrack& track : std::span(contacts.tracks).subspan(1)) {
-    using enum ContactClass;
+    using enum ContactPhase;
     if (is_present(track)) flags |= kPresentFlag;
     if (!tulvo_track_is_reported(track)) continue;
-    if (track.contact_class == now_accepted || track.contact_class == accepted ||
-        track.largest_density >= kDense)
+    if (track.phase == just_accepted || track.phase == accepted || track.largest_density >= kDense)
       flags |= kTouchedFlag;
-    if (track.contact_class == touching) flags |= kPossibleFlag;
+    if (track.phase == touching) flags |= kPossibleFlag;
     if (track.flags & kCameOverEdge) flags |= kOverEdgeFlag;
   }
   return static_cast<u8>(flags);
 }
 
-GlassImages::Conditions conditions() {
+GlassImages::Conditions current_conditions() {
   const TouchContacts& contacts = touch_state.contacts();
   const u8 flags = contacts.screening.touch_flags;
   return {.options = touch_settings.processing,
-          .has_all_nodes = allows_hand(touch_settings.rate),
-          .is_covered = touch_state.cover.state == Cover::lasting,
+          .has_all_nodes = allows_whole_hand(touch_settings.rate),
+          .is_covered = touch_state.cover.state == CoverDetector::lasting,
           .may_be_touched = (flags & (kPossibleFlag | kOverEdgeFlag)) != 0,
           .touch = {.is_touched = (flags & kTouchedFlag) != 0,
                     .is_active = (flags & kActiveFlag) != 0,
@@ -99,15 +98,15 @@ void find_touches(const RawFrame& raw) {
                                 .figures = image_statistics(grid, frame.signal),
                                 .is_touch_active = frame.is_touch_active,
                                 .frames_until_large = static_cast<u8>(frame.is_touch_active ? 6 : 3),
-                                .may_show_hand = allows_hand(touch_settings.rate),
-                                .allows_hand = allows_hand(touch_settings.rate),
+                                .may_show_hand = allows_whole_hand(touch_settings.rate),
+                                .allows_whole_hand = allows_whole_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = tulvo_hold_release_age() > kLongReleased,
                                 .watches_released = true,
                                 .swipe_side = touch_settings.rate.swipe_side};
   screen_large_object(screened, frame.signal, contacts, large_object);
   const u32 options = contacts.screening.options;
-  stages = large_object.remaining_stages(stages_of(chosen_touch_mode(options)), options);
+  stages = large_object.remaining_stages(stages_of(effective_touch_mode(options)), options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
@@ -120,7 +119,7 @@ void find_touches(const RawFrame& raw) {
 
 // Offers all traces; `trace` sends only the one that the host has selected.
 void send_traces() {
-  const Cover& cover = touch_state.cover;
+  const CoverDetector& cover = touch_state.cover;
   trace_estimate(touch_state.contacts().screening);
   trace(kStagesTrace, touch_state.stages);
   const u8 covers[] = {u8{cover.last_sum == touch_state.memory.record.timing.time},
@@ -137,10 +136,10 @@ void send_traces() {
 
 // Notifies the controller that the glass is touched, if the controller has requested this. While the glass is untouched,
 // the controller receives no answer.
-void end_frame(const RawFrame& raw) {
+void answer_touch_state_request(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
   const GlassImages& images = touch_state.images;
-  const bool is_at_rest = !images.is_suspicious() && touch_state.cover.state == Cover::none &&
+  const bool is_at_rest = !images.must_discard_baseline() && touch_state.cover.state == CoverDetector::none &&
                           images.has_baseline() && !(contacts.screening.touch_flags & kPresentFlag) &&
                           !contacts.screening.activity_level && !(contacts.flags & kLargeObject);
   if (is_at_rest || !(raw.flags & RawImageHeader::kRequestsTouchState)) return;
@@ -162,11 +161,11 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   TouchContacts& contacts = touch_state.contacts();
   GlassImages& images = touch_state.images;
   const TouchMode mode = touch_mode_of(touch_settings.mode);
-  const GlassImages::Changes changes = images.process(raw, conditions(), contacts);
+  const GlassImages::Changes changes = images.process(raw, current_conditions(), contacts);
   if (raw.has_pair()) {
     touch_state.cover.update({.time = raw.header.time,
                               .nodes = static_cast<u32>(touch_state.grid.rows * touch_state.grid.columns),
-                              .allows_hand = allows_hand(touch_settings.rate),
+                              .allows_whole_hand = allows_whole_hand(touch_settings.rate),
                               .has_discarded_baseline = images.has_discarded_baseline(),
                               .pressed_for = images.model.press.time_above},
                              images.reference, images.position, contacts);
@@ -181,5 +180,5 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
     send_traces();
   }
   tulvo_frame_report_send({raw, packet, changes, mode, flags});
-  end_frame(raw);
+  answer_touch_state_request(raw);
 }

@@ -12,12 +12,12 @@ constinit const u8 kImageAreaLayout[64] = {
     0, 0, 6, 0, 1, 20, 8, 0, 0, 6, 0, 1, 28, 8, 0, 0, 6, 0, 1, 36, 8, 0, 0, 6, 0, 1, 44, 2, 0, 0, 6,  0};
 
 namespace {
-enum Kind : u8 { kChannelKind = 2, kPositionKind = 4, kForceKind = 5, kKinds = 9 };
+enum ImageKind : u8 { kChannelKind = 2, kPositionKind = 4, kForceKind = 5, kImageKindCount = 9 };
 enum ImageSetting : u8 { kProcessed = 1 << 2, kSnapshot = 1 << 6 };
 
 ImageArea area;
 
-std::span<u8> place_of(u32 kind) {
+std::span<u8> image_area_of(u32 kind) {
   constexpr u32 kUnit = 12, kRecord = 7;
   const u8* const record = kImageAreaLayout + 1 + kind * kRecord;
   return std::span(area).subspan(record[1] * kUnit, record[2] * kUnit);
@@ -26,19 +26,19 @@ std::span<u8> place_of(u32 kind) {
 template <typename T>
 void write_image(u32 kind, const T& values) {
   const auto bytes = std::as_bytes(std::span(values));
-  const auto place = place_of(kind);
+  const auto place = image_area_of(kind);
   std::memcpy(place.data(), bytes.data(), std::min(place.size(), bytes.size()));
 }
 
 void write_images(std::span<const u8> packet) {
-  constexpr u8 kDropped = kKinds;
-  constexpr u8 kRemapped[kKinds] = {kDropped, kDropped, 2, 4, 4, 5, 4, 5, kDropped};
+  constexpr u8 kDropped = kImageKindCount;
+  constexpr u8 kRemapped[kImageKindCount] = {kDropped, kDropped, 2, 4, 4, 5, 4, 5, kDropped};
   Reader reader(std::as_bytes(packet));
   for (u32 left = reader.read<RawFrameHeader>().images; left; --left) {
     const auto image = reader.read<RawImageHeader>();
     const auto values = reader.read_bytes(image.count * sizeof(s16));
     if (reader.failed()) return;
-    if (image.kind >= kKinds) continue;
+    if (image.kind >= kImageKindCount) continue;
     const u8 kind = touch_settings.remap == 1 ? kRemapped[image.kind] : image.kind;
     if (kind != kDropped) write_image(kind, values);
   }
@@ -48,7 +48,7 @@ void write_images(std::span<const u8> packet) {
 struct Snapshot {
   static constexpr u32 kStep = 334, kFrames = 8;
 
-  u8 bytes[388 + sizeof(DriftRecord) + sizeof(RestingRecord) + sizeof(PressGain) + 192 + 388];
+  u8 bytes[388 + sizeof(DriftRecord) + sizeof(GlassBaselineRecord) + sizeof(PressGain) + 192 + 388];
   u8 phase = 0, cycle = 0;
 
   void store_records() {
@@ -66,11 +66,11 @@ struct Snapshot {
     add(images.model.residuals);
   }
 
-  void write_piece() {
+  void write_next_part() {
     if (phase == 0) store_records();
     auto rest = std::span<const u8>(bytes).subspan(phase * kStep);
     for (const u32 kind : {0, 1, 3, 6, 7, 8}) {
-      auto place = place_of(kind);
+      auto place = image_area_of(kind);
       if (kind == 0) {
         place[0] = cycle;
         place[1] = phase;
@@ -93,13 +93,13 @@ const ImageArea& tulvo_frame_area_fill(std::span<const u8> packet) {
   if (touch_settings.image & kProcessed) {
     write_image(kPositionKind, images.position);
     write_image(kForceKind, images.force);
-    s16 channels[kChannels];
-    for (u32 i = 0; i < kChannels; ++i)
-      channels[i] = static_cast<s16>(images.resting.record.channel_sums[i] / RestingRecord::kFrames);
+    s16 channels[kChannelCount];
+    for (u32 i = 0; i < kChannelCount; ++i)
+      channels[i] = static_cast<s16>(images.resting.record.channel_sums[i] / GlassBaselineRecord::kFrames);
     write_image(kChannelKind, channels);
   } else {
     write_images(packet);
   }
-  if (touch_settings.image & kSnapshot) snapshot.write_piece();
+  if (touch_settings.image & kSnapshot) snapshot.write_next_part();
   return area;
 }

@@ -38,18 +38,18 @@ std::optional<Table<kSize>> read_table(u8 report) {
 }
 
 // Reads the table of channels. Older controllers only provide it with 32-bit entries.
-std::optional<Table<kChannels>> read_channels() {
-  if (const auto channels = read_table<kChannels>(0x46)) return channels;
-  const auto words = read_table<4 * kChannels>(0x47);
+std::optional<Table<kChannelCount>> read_channels() {
+  if (const auto channels = read_table<kChannelCount>(0x46)) return channels;
+  const auto words = read_table<4 * kChannelCount>(0x47);
   if (!words) return std::nullopt;
-  Table<kChannels> channels;
-  for (u32 i = 0; i < kChannels; ++i) channels[i] = (*words)[4 * i];
+  Table<kChannelCount> channels;
+  for (u32 i = 0; i < kChannelCount; ++i) channels[i] = (*words)[4 * i];
   return channels;
 }
 
 // Determines which node of the touch sensor each channel of the controller measures. The controller reports a line
 // number for each channel and for each node; equal numbers belong together.
-bool map_channels(std::span<u8, kChannels> nodes) {
+bool map_channels(std::span<u8, kChannelCount> nodes) {
   constexpr u8 kNone = 0xFF;
   const auto select = [](DataMode mode) {
     if (!request.set(0x4F, {static_cast<u8>(mode), 0})) return false;
@@ -58,15 +58,15 @@ bool map_channels(std::span<u8, kChannels> nodes) {
   };
   if (!select(kChannelMode)) return false;
   const auto channels = read_channels();
-  const auto channel_places = read_table<kChannels>(0x4C);
+  const auto channel_places = read_table<kChannelCount>(0x4C);
   if (!channels || !channel_places || !select(kPositionMode)) return false;
   const auto lines = read_table<kMaxNodes>(0x46);
   const auto node_places = read_table<kMaxNodes>(0x4C);
   if (!lines || !node_places) return false;
   std::ranges::fill(nodes, kNone);
-  for (u32 i = 0; i < kChannels; ++i) {
+  for (u32 i = 0; i < kChannelCount; ++i) {
     const auto line = std::ranges::find(*lines, (*channels)[i]);
-    if (line == lines->end() || (*channel_places)[i] >= kChannels) continue;
+    if (line == lines->end() || (*channel_places)[i] >= kChannelCount) continue;
     nodes[(*channel_places)[i]] = (*node_places)[static_cast<std::size_t>(line - lines->begin())];
   }
   return std::ranges::all_of(nodes, [](u8 node) { return node < kMaxNodes; });
@@ -83,7 +83,7 @@ GlassGeometry glass_geometry() {
           grid.min_position, grid.max_position};
 }
 
-bool read_out_glass() {
+bool initialise_glass() {
   const ModeRecord mode = touch_settings.mode;
   reset_settings();
   std::ranges::copy(mode.rest, touch_settings.mode.rest);  // keeps the bytes that only the host uses

@@ -20,9 +20,9 @@
 
 namespace {
 IoStatus set_by_number(std::span<const u8> data) {
-  const NamedSetting setting = named_setting(data);
-  if (setting.is(NamedSetting::kRemap)) return stage<&StagedSettings::remap>(setting.value);
-  if (!setting.is(NamedSetting::kModeFlag)) return IoStatus::not_permitted;
+  const NumberedSetting setting = numbered_setting(data);
+  if (setting.selects(NumberedSetting::kRemap)) return stage_setting<&PendingSettings::remap>(setting.value);
+  if (!setting.selects(NumberedSetting::kModeFlag)) return IoStatus::not_permitted;
   mode_word_flag = setting.value != 0;
   ignore(KSQ_semaphore_signal(&tulvo_settings_sem));
   return IoStatus::ok;
@@ -43,7 +43,7 @@ IoStatus set_test_images(std::span<const u8> data) {
   return is_written ? IoStatus::ok : IoStatus::error;
 }
 
-ChosenKind kind_of_touch() { return chosen_kind(touch_state.contacts().screening.estimate); }
+TouchKindAnswer kind_of_touch() { return touch_kind_answer(touch_state.contacts().screening.estimate); }
 
 IoStatus request_new_baseline(const u8&) {
   touch_state.images.request_new_baseline();
@@ -54,11 +54,11 @@ IoStatus request_new_baseline(const u8&) {
 
 u8 data_select;
 template <typename T>
-IoStatus write_table(Writer& answer, const T& table) {
+IoStatus answer_table(Writer& answer, const T& table) {
   answer.write_part(&table, sizeof table);
   return IoStatus::ok;
 }
-IoStatus selected_data(Writer& answer) {
+IoStatus read_selected_data(Writer& answer) {
   enum : u8 { kArea, kPattern, kResponse, kExtendedResponse };
   const bool has_node_mode = controller_data_mode == kReferenceMode || controller_data_mode == kPositionMode;
   if (data_select == kArea) {
@@ -69,25 +69,25 @@ IoStatus selected_data(Writer& answer) {
     return IoStatus::ok;
   }
   if (data_select == kPattern && controller_data_mode == kReferenceMode)
-    return write_table(answer, common_mode_pattern(touch_state.grid.rows));
-  if (data_select == kResponse && has_node_mode) return write_table(answer, touch_state.parameters.response);
+    return answer_table(answer, common_mode_pattern(touch_state.grid.rows));
+  if (data_select == kResponse && has_node_mode) return answer_table(answer, touch_state.parameters.response);
   if (data_select == kExtendedResponse && has_node_mode)
-    return write_table(answer, touch_state.parameters.extended_response);
+    return answer_table(answer, touch_state.parameters.extended_response);
   return IoStatus::not_permitted;
 }
 
-IoStatus description(Writer& answer) {
+IoStatus read_glass_description(Writer& answer) {
   const auto bytes = glass_description();
   answer.write_part(bytes.data(), bytes.size());
   return IoStatus::ok;
 }
 
-constexpr std::array<u8, 12> kFormat{1, 0x2E, 6, 0xDE, 0xAD, 0, 0x2E, 6, 8, 4, 0, 0};
-constexpr std::array<u8, 6> kSpeeds{0, 0, 0, 0, 0xFF, 0};
+constexpr std::array<u8, 12> kFormatReport{1, 0x2E, 6, 0xDE, 0xAD, 0, 0x2E, 6, 8, 4, 0, 0};
+constexpr std::array<u8, 6> kSpeedReport{0, 0, 0, 0, 0xFF, 0};
 constexpr u8 kZero = 0, kFormatNumber = 0x2E, kFormatVersion = 6;
 
 // Returns the contents of several constant reports in one answer.
-IoStatus all_constants(Writer& answer) {
+IoStatus read_all_constants(Writer& answer) {
   const auto add = [&](u8 report, const auto& value) {
     answer.write(static_cast<u16>(sizeof value));
     answer.write(report);
@@ -95,11 +95,11 @@ IoStatus all_constants(Writer& answer) {
   };
   answer.write(u8{1});
   add(0xD1, kZero);
-  add(0xD3, kFormat);
+  add(0xD3, kFormatReport);
   answer.write(static_cast<u16>(sizeof kImageAreaLayout));
   answer.write(u8{0xD0});
   answer.write_part(kImageAreaLayout, sizeof kImageAreaLayout);
-  add(0xA1, kSpeeds);
+  add(0xA1, kSpeedReport);
   add(0xD9, glass_geometry());
   add(0x7F, tulvo_cfg_status);
   return IoStatus::ok;
@@ -114,54 +114,54 @@ void send_test_event_after(u16 milliseconds) {
   KSQ_timer_call_after(&timer, milliseconds * u64{1000});
 }
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x2A, reads(test_images.are_used), writes<set_test_images>()},
     {0x2B, reads<position_override>(), writes<stage_position>()},
-    {0x42, reads(touch_settings.image), writes<stage<&StagedSettings::image>>()},
+    {0x42, reads(touch_settings.image), writes<stage_setting<&PendingSettings::image>>()},
     {0x62, {}, writes<set_by_number>()},
     {0x70, reads(touch_settings.rate.rate), writes<stage_rate_class>()},
     {0x71, reads(touch_settings.mode.option), writes<stage_mode<u8, &ModeRecord::option>>()},
     {0x7F, reads(tulvo_cfg_status)},
-    {0x90, reads(touch_settings.processing), writes<stage<&StagedSettings::processing>>()},
+    {0x90, reads(touch_settings.processing), writes<stage_setting<&PendingSettings::processing>>()},
     {0x95, reads<kind_of_touch>()},
     {0x9D, reads<swipe_side>(), writes<stage_swipe_side>()},
     {0xA0, {}, writes<request_new_baseline>()},
-    {0xA1, reads(kSpeeds)},
+    {0xA1, reads(kSpeedReport)},
     {0xA8, reads(touch_settings.mode.hold), writes<stage_mode<u8, &ModeRecord::hold>>()},
-    {0xAC, reads(touch_settings.forwarding), writes<stage<&StagedSettings::forwarding>>()},
+    {0xAC, reads(touch_settings.forwarding), writes<stage_setting<&PendingSettings::forwarding>>()},
     {0xBF, reads<mode_words>(), writes<stage_mode_words>()},
     {0xC8, reads(touch_settings.changes), writes<stage_changes>()},
     {0xD0, reads(kImageAreaLayout)},
     {0xD1, reads(kZero)},
-    {0xD3, reads(kFormat)},
+    {0xD3, reads(kFormatReport)},
     {0xD5, reads(kFormatNumber)},
     {0xD6, reads(kFormatVersion)},
     {0xD9, reads<glass_geometry>()},
-    {0xDB, reads<all_constants>()},
-    {0xDE, reads<description>()},
+    {0xDB, reads<read_all_constants>()},
+    {0xDE, reads<read_glass_description>()},
 };
 
 // New values of these settings are also sent to the controller.
-constexpr HidRequest kSharedRows[] = {
+constexpr HidRequest kSharedRequestTable[] = {
     {0x4F, {}, writes(controller_data_mode)},
     {0x75, reads(tulvo_trace_select), writes(tulvo_trace_select)},
     {0x9A, reads(touch_state.memory.record.contacts.screening.options),
      writes(touch_state.memory.record.contacts.screening.options)},
     {0xF9, {}, writes(data_select)},
 };
-constexpr HidRequests kShared{kSharedRows};
+constexpr HidRequests kShared{kSharedRequestTable};
 
-IoStatus arm_test_event(std::span<const u8> data) {
+IoStatus schedule_test_event(std::span<const u8> data) {
   if (data.size() != 3) return IoStatus::bad_argument;
   send_test_event_after(static_cast<u16>(data[1] | data[2] << 8));
   return IoStatus::ok;
 }
-constexpr HidRequest kOwnRows[] = {
-    {0x9F, reads<selected_data>()},
+constexpr HidRequest kOwnRequestTable[] = {
+    {0x9F, reads<read_selected_data>()},
     {0xA7, reads(capture_state)},
-    {0xF4, {}, writes<arm_test_event>()},
+    {0xF4, {}, writes<schedule_test_event>()},
 };
-constexpr HidRequests kOwn{kOwnRows};
+constexpr HidRequests kOwnRequests{kOwnRequestTable};
 
 bool is_for_controller(const HidHeader& header, std::span<const u8> report) {
   enum : u8 { kSelectedData = 0x9F, kTestEvent = 0xF4 };
@@ -169,11 +169,11 @@ bool is_for_controller(const HidHeader& header, std::span<const u8> report) {
   if (report[0] == kSelectedData && header.type == kHidGet)
     return data_select == kControllerData || (data_select == 0 && controller_data_mode == kControllerMode);
   if (report[0] == kTestEvent && header.type == kHidSet) return report.size() < 2 || report[1] != kOwnEvent;
-  return !kOwn.find(report[0]);
+  return !kOwnRequests.find(report[0]);
 }
 }  // namespace
 
-constinit const HidRequests kTouchRequests{kRows};
+constinit const HidRequests kTouchRequests{kRequestTable};
 
 void reset_test_settings() {
   test_images.are_used = 0;
@@ -185,6 +185,6 @@ u32 forward_to_controller(std::span<u8> message, u32 length) {
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);
   if (report[0] == kCapture && header.type == kHidSet) return control_capture(message, length);
-  if (!is_for_controller(header, report)) return answer_hid_request(kOwn, message, length);
-  return share_with_controller(kShared, message, length);
+  if (!is_for_controller(header, report)) return answer_hid_request(kOwnRequests, message, length);
+  return handle_shared_request(kShared, message, length);
 }

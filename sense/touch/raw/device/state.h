@@ -16,11 +16,11 @@ struct TouchDeviceState {
   ModelMatrices matrices = {};
   TouchGrid grid = {};
   GlassImages images{parameters, matrices};
-  TouchMemory<10> memory = {};
+  TouchKernelState<10> memory = {};
   Screening screening = {};
   Gestures gestures = {};
   LargeObject large_object = {};
-  Cover cover = {};
+  CoverDetector cover = {};
   u32 stages = 0;  // stages of the last frame; see TouchStages
 };
 extern TouchDeviceState touch_state;

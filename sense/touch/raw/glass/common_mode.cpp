@@ -4,7 +4,7 @@
 #include <cmath>
 
 namespace {
-void count(float estimate, CommonMode::Product product, Saturating* histogram) {
+void count(float estimate, CommonMode::GlassVariant product, SaturatingCounter* histogram) {
   const float scale = product.is_large ? 14.43f : 15.43f;
   const float divisor = (product.has_first_cover ? 2700.0f : 2000.0f) + (product.is_large ? 300.0f : 0.0f);
   const float level = estimate * scale / divisor;
@@ -12,20 +12,20 @@ void count(float estimate, CommonMode::Product product, Saturating* histogram) {
 }
 }  // namespace
 
-void CommonMode::reset(std::span<const u8, kChannels> nodes_of_channels, const NodeImage& pattern) {
+void CommonMode::reset(std::span<const u8, kChannelCount> nodes_of_channels, const NodeImage& pattern) {
   std::ranges::copy(nodes_of_channels, nodes_.begin());
   pattern_ = pattern;
   estimate_ = 0;
   float squares = 0;
   for (const u8 node : nodes_) squares += pattern[node] * pattern[node];
-  for (u32 i = 0; i < kChannels; ++i) weights_[i] = squares > 0 ? pattern[nodes_[i]] / squares : 0;
+  for (u32 i = 0; i < kChannelCount; ++i) weights_[i] = squares > 0 ? pattern[nodes_[i]] / squares : 0;
 }
 
-void CommonMode::remove(const NodeImage& channels, Gains gains, Product product, NodeImage& signal,
-                        NodeImage& reference, Saturating* histogram) {
+void CommonMode::remove(const NodeImage& channels, Gains gains, GlassVariant product, NodeImage& signal,
+                        NodeImage& reference, SaturatingCounter* histogram) {
   constexpr float kTouched = 134, kGainUnit = 1.0f / 4096, kShareOfSignal = 0.16666667f;
   float largest = 0, estimate = 0;
-  for (u32 i = 0; i < kChannels; ++i) {
+  for (u32 i = 0; i < kChannelCount; ++i) {
     const u8 node = nodes_[i];
     const float difference = reference[node] - channels[i];
     largest = std::max(largest, std::abs(difference) * gains[node] * kGainUnit);

@@ -7,18 +7,18 @@
 class CommonMode {
  public:
   using Gains = std::span<const u16, kMaxNodes>;
-  struct Product {
+  struct GlassVariant {
     bool is_large, has_first_cover;
   };
 
   // `nodes_of_channels` contains the node of each channel, `pattern` how strongly the noise affects each node.
-  void reset(std::span<const u8, kChannels> nodes_of_channels, const NodeImage& pattern);
+  void reset(std::span<const u8, kChannelCount> nodes_of_channels, const NodeImage& pattern);
   // `histogram` points to six counters of frames, one for each range of the noise's strength.
-  void remove(const NodeImage& channels, Gains gains, Product product, NodeImage& signal,
-              NodeImage& reference, Saturating* histogram);
+  void remove(const NodeImage& channels, Gains gains, GlassVariant product, NodeImage& signal,
+              NodeImage& reference, SaturatingCounter* histogram);
 
  private:
-  std::array<u8, kChannels> nodes_ = {};
+  std::array<u8, kChannelCount> nodes_ = {};
   ChannelValues weights_ = {};
   NodeImage pattern_ = {};
   float estimate_ = 0;

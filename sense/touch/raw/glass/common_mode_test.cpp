@@ -6,14 +6,14 @@
 
 namespace {
 TEST(CommonModeTest, RemovesNoiseButKeepsFingers) {
-  constexpr std::array<u8, kChannels> kNodes{0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
+  constexpr std::array<u8, kChannelCount> kNodes{0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
   std::array<u16, kMaxNodes> gains;
   gains.fill(4096);
   NodeImage pattern;
   for (u32 i = 0; i < kMaxNodes; ++i) pattern[i] = 0.1f + 0.002f * static_cast<float>(i % 7);
   CommonMode common_mode;
   common_mode.reset(kNodes, pattern);
-  Saturating histogram[6] = {};
+  SaturatingCounter histogram[6] = {};
 
   const auto lift = [&](float noise, float finger) {
     NodeImage signal{}, reference{};

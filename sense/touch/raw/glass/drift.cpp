@@ -15,17 +15,17 @@ void Drift::add_initial_frame(u32 now, DriftRecord::Image& image, std::span<s16>
   image.last_time = now;
 }
 
-bool Drift::subtract(Image which, u32 now, const Pace* pace, std::span<s16> values) {
+bool Drift::subtract_drift(Image which, u32 now, const TrackingLimits* limits, std::span<s16> values) {
   DriftRecord::Image& image = record.images[which];
-  if (pace) image.period = pace->period;
+  if (limits) image.period = limits->period;
   if (image.frames < kFrames) {
     add_initial_frame(now, image, values);
     return false;
   }
   for (std::size_t i = 0; i < values.size(); ++i)
     values[i] = static_cast<s16>(values[i] - image.sums[i] / kFrames);
-  if (!pace || static_cast<s32>(now - image.last_time) < static_cast<s32>(image.period)) return false;
-  const s32 step = pace->steps[which];
+  if (!limits || static_cast<s32>(now - image.last_time) < static_cast<s32>(image.period)) return false;
+  const s32 step = limits->steps[which];
   for (std::size_t i = 0; i < values.size(); ++i)
     image.sums[i] += kFrames * std::clamp<s32>(values[i], -step, step);
   image.last_time += image.period;
@@ -33,7 +33,7 @@ bool Drift::subtract(Image which, u32 now, const Pace* pace, std::span<s16> valu
   return true;
 }
 
-void amplify(std::span<const u16> gains, std::span<s16> values) {
+void apply_gains(std::span<const u16> gains, std::span<s16> values) {
   constexpr s32 kUnit = 4096;
   for (std::size_t i = 0; i < values.size(); ++i) values[i] = static_cast<s16>(gains[i] * values[i] / kUnit);
 }

@@ -15,12 +15,12 @@ static_assert(sizeof(DriftRecord) == 460);
 class Drift {
  public:
   enum Image : u32 { position, force };
-  struct Pace {
+  struct TrackingLimits {
     u32 period;
     s32 steps[2];  // the largest change per period, for each image
   };
-  static constexpr Pace kUntouched{249, {3, 2}}, kPossiblyTouched{490, {1, 1}}, kActive{3136, {1, 1}},
-      kTouched{176400, {1, 1}};
+  static constexpr TrackingLimits kUntouched{249, {3, 2}}, kPossiblyTouched{490, {1, 1}},
+      kActive{3136, {1, 1}}, kTouched{176400, {1, 1}};
 
   void reset();
   void discard_frames() { record.images[0].frames = record.images[1].frames = 0; }
@@ -28,9 +28,9 @@ class Drift {
     return record.images[0].frames >= kFrames && record.images[1].frames >= kFrames;
   }
 
-  // Subtracts the drift from the values. Sets them to 0 while the initial values are being learned. `pace` limits how
-  // fast the drift is tracked; if it is null, the drift remains as it is. Returns whether the drift was updated.
-  bool subtract(Image image, u32 now, const Pace* pace, std::span<s16> values);
+  // Subtracts the drift from the values. Sets them to 0 while the initial values are being learned. `limits` determines
+  // how fast the drift is tracked; if it is null, the drift remains as it is. Returns whether the drift was updated.
+  bool subtract_drift(Image image, u32 now, const TrackingLimits* limits, std::span<s16> values);
 
   DriftRecord record = {};
 
@@ -41,4 +41,4 @@ class Drift {
 };
 
 // Multiplies the values by the gains, which are in 4096ths.
-void amplify(std::span<const u16> gains, std::span<s16> values);
+void apply_gains(std::span<const u16> gains, std::span<s16> values);

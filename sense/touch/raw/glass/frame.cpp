@@ -5,12 +5,12 @@
 #include "common/reader.h"
 
 namespace {
-constexpr u8 kNoImage = kRawImages;
-constexpr u8 kImageOfKind[] = {kNoImage,   kNoImage, kChannelImage,    kReference,
-                               kReference, kSignal,  kSecondReference, kSecondSignal};
+constexpr u8 kNoImage = kRawImageCount;
+constexpr u8 kImagesByKind[] = {kNoImage,   kNoImage, kChannelImage,    kReference,
+                                kReference, kSignal,  kSecondReference, kSecondSignal};
 
 void store_image(std::span<const std::byte> values, RawImage image, RawFrame& frame) {
-  const std::size_t room = image == kChannelImage ? kChannels : kMaxNodes;
+  const std::size_t room = image == kChannelImage ? kChannelCount : kMaxNodes;
   frame.images[image] = {};
   frame.present |= 1u << image;
   for (std::size_t i = 0; i < std::min(values.size() / sizeof(s16), room); ++i) {
@@ -26,7 +26,7 @@ bool read_frame(std::span<const u8> packet, RawFrame& frame) {
   frame.header = reader.read<RawFrameHeader>();
   frame.present = frame.flags = 0;
   frame.uses_second_pair = false;
-  if (reader.failed() || frame.header.packet != kRawFrame) return false;
+  if (reader.failed() || frame.header.packet != kRawFramePacket) return false;
   for (u32 i = 0; i < frame.header.images; ++i) {
     const auto image = reader.read<RawImageHeader>();
     const auto values = reader.read_bytes(image.count * sizeof(s16));
@@ -35,7 +35,7 @@ bool read_frame(std::span<const u8> packet, RawFrame& frame) {
     constexpr u8 kAlternateKind = 4;
     if (image.kind == kAlternateKind && image.flags & RawImageHeader::kAlternatePair)
       frame.uses_second_pair = true;
-    const u8 target = image.kind < std::size(kImageOfKind) ? kImageOfKind[image.kind] : kNoImage;
+    const u8 target = image.kind < std::size(kImagesByKind) ? kImagesByKind[image.kind] : kNoImage;
     if (target != kNoImage && image.flags & RawImageHeader::kHasValues)
       store_image(values, static_cast<RawImage>(target), frame);
   }

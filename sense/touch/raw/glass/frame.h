@@ -6,20 +6,20 @@
 
 #include "common/types.h"
 
-constexpr u32 kMaxNodes = 48, kChannels = 12;
+constexpr u32 kMaxNodes = 48, kChannelCount = 12;
 using IntegerNodeImage = std::array<s16, kMaxNodes>;  // row by row
 using NodeImage = std::array<float, kMaxNodes>;
-using ChannelValues = std::array<float, kChannels>;
+using ChannelValues = std::array<float, kChannelCount>;
 
 // Converts a value like the core's instruction does: NaN becomes 0.
 inline s16 to_whole(float value) {
   return value == value ? static_cast<s16>(std::clamp(value, -32768.0f, 32767.0f)) : s16{0};
 }
 
-constexpr u8 kRawFrame = 0x91;  // first byte of the packet
+constexpr u8 kRawFramePacket = 0x91;  // first byte of the packet
 
 struct RawFrameHeader {
-  u8 packet = kRawFrame;
+  u8 packet = kRawFramePacket;
   u8 number;
   u8 flags;
   u8 images;
@@ -42,18 +42,19 @@ struct RawImageHeader {
 
 // Each frame contains two measurements of the glass: `signal` shows how strongly it is touched, `reference` where. Some
 // frames contain a second pair.
-enum RawImage : u8 { kReference, kSignal, kSecondReference, kSecondSignal, kChannelImage, kRawImages };
+enum RawImage : u8 { kReference, kSignal, kSecondReference, kSecondSignal, kChannelImage, kRawImageCount };
 
 struct RawFrame {
   RawFrameHeader header;
   u16 flags = 0;    // flags of the first image
   u32 present = 0;  // a bit for each image
   bool uses_second_pair = false;
-  NodeImage images[kRawImages] = {};
+  NodeImage images[kRawImageCount] = {};
 
-  bool has(RawImage image) const { return present >> image & 1; }
+  bool has_image(RawImage image) const { return present >> image & 1; }
   bool has_pair() const {
-    return (has(kReference) && has(kSignal)) || (has(kSecondReference) && has(kSecondSignal));
+    return (has_image(kReference) && has_image(kSignal)) ||
+           (has_image(kSecondReference) && has_image(kSecondSignal));
   }
 };
 

@@ -6,24 +6,26 @@ namespace {
 constexpr s32 kUnit = 10;  // micrometres per unit of TouchPosition
 
 // Returns the coordinate of an imaginary node beyond the sensor's border, from the last two nodes before the border.
-s16 beyond(s16 last, s16 before) { return static_cast<s16>(2 * last - before); }
+s16 extrapolate_coordinate(s16 last, s16 before) { return static_cast<s16>(2 * last - before); }
 
-void extend(TouchGrid& grid) {
+void extrapolate_border_positions(TouchGrid& grid) {
   const s32 rows = grid.rows, columns = grid.columns;
   auto& at = grid.positions;
   for (s32 row = 1; row <= rows; ++row) {
-    at[row][0] = {beyond(at[row][1].x, at[row][2].x), at[row][1].y};
-    at[row][columns + 1] = {beyond(at[row][columns].x, at[row][columns - 1].x), at[row][columns].y};
+    at[row][0] = {extrapolate_coordinate(at[row][1].x, at[row][2].x), at[row][1].y};
+    at[row][columns + 1] = {extrapolate_coordinate(at[row][columns].x, at[row][columns - 1].x),
+                            at[row][columns].y};
   }
   for (s32 column = 0; column <= columns + 1; ++column) {
-    at[0][column] = {at[1][column].x, beyond(at[1][column].y, at[2][column].y)};
-    at[rows + 1][column] = {at[rows][column].x, beyond(at[rows][column].y, at[rows - 1][column].y)};
+    at[0][column] = {at[1][column].x, extrapolate_coordinate(at[1][column].y, at[2][column].y)};
+    at[rows + 1][column] = {at[rows][column].x,
+                            extrapolate_coordinate(at[rows][column].y, at[rows - 1][column].y)};
   }
 }
 
 // Returns the distance between the outermost nodes and the outermost positions that can be reported: about 69 % of
 // `margin`, the distance between these nodes and the edge of the glass.
-s32 usable(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
+s32 usable_margin(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
 }  // namespace
 
 std::optional<TouchGrid> read_glass(std::span<const u8> description) {
@@ -41,13 +43,13 @@ std::optional<TouchGrid> read_glass(std::span<const u8> description) {
     grid.positions[node.row][node.column] = {static_cast<s16>(place.x / kUnit),
                                              static_cast<s16>(place.y / kUnit)};
   });
-  extend(grid);
+  extrapolate_border_positions(grid);
   const s16 top = grid.positions[1][grid.columns / 2].y,
             bottom = grid.positions[grid.rows][grid.columns / 2].y;
   const s16 left = grid.positions[grid.rows / 2][1].x, right = grid.positions[grid.rows / 2][grid.columns].x;
-  grid.min_position = {static_cast<s16>(left - usable(left - head.left / kUnit)),
-                       static_cast<s16>(top - usable(top - head.top / kUnit))};
-  grid.max_position = {static_cast<s16>(right + usable(head.right / kUnit - right)),
-                       static_cast<s16>(bottom + usable(head.bottom / kUnit - bottom))};
+  grid.min_position = {static_cast<s16>(left - usable_margin(left - head.left / kUnit)),
+                       static_cast<s16>(top - usable_margin(top - head.top / kUnit))};
+  grid.max_position = {static_cast<s16>(right + usable_margin(head.right / kUnit - right)),
+                       static_cast<s16>(bottom + usable_margin(head.bottom / kUnit - bottom))};
   return grid;
 }

@@ -35,16 +35,16 @@ void GlassImages::subtract_baseline(const RawFrame& frame, const Conditions& con
   changes.learned = resting.add_initial_frame(frame);
   const RawImage reference_image = frame.uses_second_pair ? kSecondReference : kReference;
   const RawImage signal_image = frame.uses_second_pair ? kSecondSignal : kSignal;
-  if (frame.has(reference_image) && frame.has(signal_image) && resting.has_baseline(reference_image) &&
-      resting.has_baseline(signal_image)) {
-    signal = resting.changes(frame, signal_image);
-    reference = resting.changes(frame, reference_image);
+  if (frame.has_image(reference_image) && frame.has_image(signal_image) &&
+      resting.has_baseline(reference_image) && resting.has_baseline(signal_image)) {
+    signal = resting.difference_from_baseline(frame, signal_image);
+    reference = resting.difference_from_baseline(frame, reference_image);
   }
-  const NodeImage channels = resting.changes(frame, kChannelImage);
+  const NodeImage channels = resting.difference_from_baseline(frame, kChannelImage);
   has_discarded_baseline_ =
       std::exchange(needs_new_baseline_, false) || is_suspicious_ || conditions.is_covered;
   if (has_discarded_baseline_) resting.discard_frames();
-  if (frame.has(kChannelImage) && !(conditions.options & kWithCommonMode))
+  if (frame.has_image(kChannelImage) && !(conditions.options & kWithCommonMode))
     common_mode_.remove(channels, parameters_.reference_gains,
                         {.is_large = parameters_.size == TouchParameters::large,
                          .has_first_cover = parameters_.cover == TouchParameters::obrel},
@@ -53,8 +53,8 @@ void GlassImages::subtract_baseline(const RawFrame& frame, const Conditions& con
 
 // Separates touches from other influences with the mathematical model of the glass, which cannot be used until the host
 // has delivered its tables.
-void GlassImages::separate(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
-                           Changes& changes) {
+void GlassImages::separate_touches(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
+                                   Changes& changes) {
   const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);
   if (!(conditions.options & kWithoutModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
     if (has_discarded_baseline_) {
@@ -78,27 +78,27 @@ void GlassImages::subtract_drift(u32 now, const Conditions& conditions, Changes&
     return;
   }
   const TouchState& touch = conditions.touch;
-  const Drift::Pace* pace = &Drift::kUntouched;
+  const Drift::TrackingLimits* limits = &Drift::kUntouched;
   if (conditions.options & kFixedDrift)
-    pace = nullptr;
+    limits = nullptr;
   else if (touch.is_touched || touch.has_large_object)
-    pace = &Drift::kTouched;
+    limits = &Drift::kTouched;
   else if (touch.is_active)
-    pace = &Drift::kActive;
+    limits = &Drift::kActive;
   else if (conditions.may_be_touched)
-    pace = &Drift::kPossiblyTouched;
-  const bool has_updated_position = drift.subtract(Drift::position, now, pace, positions());
-  const bool has_updated_force = drift.subtract(Drift::force, now, pace, forces());
+    limits = &Drift::kPossiblyTouched;
+  const bool has_updated_position = drift.subtract_drift(Drift::position, now, limits, positions());
+  const bool has_updated_force = drift.subtract_drift(Drift::force, now, limits, forces());
   changes.updated_drift = static_cast<u8>(has_updated_position | has_updated_force << 1);
   if (conditions.options & kAmplified) {
-    amplify(parameters_.position_gains, positions());
-    amplify(parameters_.force_gains, forces());
+    apply_gains(parameters_.position_gains, positions());
+    apply_gains(parameters_.force_gains, forces());
   }
   if (has_discarded_baseline_) {
     is_suspicious_ = false;
     drift.discard_frames();
   } else {
-    is_suspicious_ = check_baselines(now, positions(), forces(), touch, contacts);
+    is_suspicious_ = must_relearn_baselines(now, positions(), forces(), touch, contacts);
   }
   contacts.screening.lacks_baselines = !drift.has_baseline();
 }
@@ -113,12 +113,12 @@ GlassImages::Changes GlassImages::process(const RawFrame& frame, const Condition
   NodeImage signal{};
   reference = {};
   if (conditions.options & kWithBaseline) {
-    signal = frame.images[frame.has(kSignal) ? kSignal : kSecondSignal];
-    reference = frame.images[frame.has(kReference) ? kReference : kSecondReference];
+    signal = frame.images[frame.has_image(kSignal) ? kSignal : kSecondSignal];
+    reference = frame.images[frame.has_image(kReference) ? kReference : kSecondReference];
   } else {
     subtract_baseline(frame, conditions, signal, changes);
   }
-  separate(frame, conditions, signal, changes);
+  separate_touches(frame, conditions, signal, changes);
   const IntegerNodeImage separated_position = position, separated_force = force;
   subtract_drift(frame.header.time, conditions, changes, contacts);
   model.store_residuals(signal, reference, separated_position, separated_force);

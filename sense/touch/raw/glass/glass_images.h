@@ -19,11 +19,11 @@ enum ProcessingOptions : u8 {
 
 // Statistics for the host.
 struct GlassStatistics {
-  Saturating resets;
+  SaturatingCounter resets;
   u32 configuration;
-  Saturating touched_frames, frames;
-  Saturating common_mode[6];
-  Saturating model[25];
+  SaturatingCounter touched_frames, frames;
+  SaturatingCounter common_mode[6];
+  SaturatingCounter model[25];
 };
 static_assert(sizeof(GlassStatistics) == 140);
 
@@ -56,12 +56,12 @@ class GlassImages {
   // Returns whether the baseline was discarded in this frame.
   bool has_discarded_baseline() const { return has_discarded_baseline_; }
   // Returns whether the baseline will be discarded in the next frame.
-  bool is_suspicious() const { return is_suspicious_; }
+  bool must_discard_baseline() const { return is_suspicious_; }
   bool has_baseline() const;
 
   IntegerNodeImage position = {}, force = {};
   NodeImage reference = {};
-  RestingImages resting = {};
+  GlassBaseline resting = {};
   Drift drift = {};
   TouchModel model;
   GlassStatistics statistics = {};
@@ -73,7 +73,8 @@ class GlassImages {
   void update_touch_mode(u16 flags, bool has_large_object);
   void subtract_baseline(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
                          Changes& changes);
-  void separate(const RawFrame& frame, const Conditions& conditions, NodeImage& signal, Changes& changes);
+  void separate_touches(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
+                        Changes& changes);
   void subtract_drift(u32 now, const Conditions& conditions, Changes& changes, TouchContacts& contacts);
 
   const TouchParameters& parameters_;

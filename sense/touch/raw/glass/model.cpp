@@ -16,7 +16,7 @@ struct ProductLimits {
 constexpr ProductLimits kLimits[2][2] = {{{0.8f, 1.92f, 314.58f, 43.69f}, {0.77f, 1.85f, 371.45f, 36.09f}},
                                          {{0.58f, 1.49f, 429.28f, 42.11f}, {0.53f, 1.44f, 490.32f, 30.81f}}};
 
-const ProductLimits& limits_of(const TouchParameters& parameters, s32 rows) {
+const ProductLimits& product_limits(const TouchParameters& parameters, s32 rows) {
   return kLimits[parameters.cover == TouchParameters::glass][rows < 8];
 }
 
@@ -39,7 +39,7 @@ float mean(const float* values, u32 count) {
   return sum / static_cast<float>(count);
 }
 
-void count_in(float value, Saturating* histogram) {
+void count_in_histogram(float value, SaturatingCounter* histogram) {
   if (value < -8)
     ++histogram[0];
   else if (value < -5)
@@ -58,7 +58,8 @@ void count_in(float value, Saturating* histogram) {
 
 // Returns the part of a node's change that a touch has caused. This is a root of a quadratic equation: the one closer
 // to the expected value.
-float touch_part(float linear, float square, float drift, float reference, float signal, float expected) {
+float touch_component(float linear, float square, float drift, float reference, float signal,
+                      float expected) {
   const float slope = linear - drift, rest = signal - drift * reference;
   if (square == 0) return slope == 0 ? reference - expected : rest / slope;
   const float discriminant = slope * slope + 4 * square * rest;
@@ -150,9 +151,9 @@ float TouchModel::estimate_gain(const Images& images, float& largest_change) con
 }
 
 void TouchModel::update_gain(const Frame& frame, float estimate, float largest_change,
-                             Saturating* statistics) {
+                             SaturatingCounter* statistics) {
   constexpr float kStill = 50, kPressed = 300;
-  const ProductLimits& limits = limits_of(parameters_, rows_);
+  const ProductLimits& limits = product_limits(parameters_, rows_);
   push(press.changes, largest_change);
   if (press.is_pressed) {
     u32 range = 3;
@@ -172,10 +173,10 @@ void TouchModel::update_gain(const Frame& frame, float estimate, float largest_c
   press.time_above = press.gain > limits.high_gain ? press.time_above + frame.interval : 0;
 }
 
-void TouchModel::solve(const Frame& frame, const Images& images, NodeImage& by_itself) {
+void TouchModel::estimate_touches(const Frame& frame, const Images& images, NodeImage& by_itself) {
   constexpr float kFarBelow = -80, kBoundForTime = 0.382f, kTouched = 120;
   constexpr s32 kTooMany = 13;
-  const ProductLimits& limits = limits_of(parameters_, rows_);
+  const ProductLimits& limits = product_limits(parameters_, rows_);
   const float bound = (limits.bound_base + limits.bound_slope * press.gain) * 3 +
                       kBoundForTime * static_cast<float>(frame.interval);
   const auto& [linear, square] = parameters_.response;
@@ -183,9 +184,9 @@ void TouchModel::solve(const Frame& frame, const Images& images, NodeImage& by_i
   s32 touched = 0;
   for (u32 i = 0; i < images.count; ++i) {
     const float reference = images.reference[i] - images.drift_in_reference[i], expected = images.expected[i];
-    float touch =
-        touch_part(linear[i] + more_linear[i] * press.gain, square[i] + more_square[i] * press.gain,
-                   parameters_.drift[i], reference, images.signal[i] - images.drift_in_signal[i], expected);
+    float touch = touch_component(linear[i] + more_linear[i] * press.gain,
+                                  square[i] + more_square[i] * press.gain, parameters_.drift[i], reference,
+                                  images.signal[i] - images.drift_in_signal[i], expected);
     const bool is_interior = is_inside(i, 1);
     if (!is_interior && !frame.has_all_nodes && touch < kFarBelow) touch = reference - expected;
     by_itself[i] = std::clamp(reference - touch, expected - bound, expected + bound);
@@ -201,7 +202,7 @@ void TouchModel::solve(const Frame& frame, const Images& images, NodeImage& by_i
 
 TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, NodeImage& reference,
                                        std::span<s16> position, std::span<s16> force,
-                                       Saturating* statistics) {
+                                       SaturatingCounter* statistics) {
   constexpr s32 kScale = 256, kNodes = 42;
   const u32 count = nodes(), length = 2 * count + 1;
   static Images images;  // too large for the stack
@@ -230,14 +231,14 @@ TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, No
   update_gain(frame, estimate, largest_change, statistics);
 
   NodeImage by_itself{};
-  solve(frame, images, by_itself);
+  estimate_touches(frame, images, by_itself);
   float next[ModelMatrices::kState] = {};
   add_product(matrices_.k, length, count, by_itself.data(), next);
   add_product(matrices_.b, length, length, state, next);
   std::copy_n(next, length, state);
-  count_in(mean(state, count), statistics + 4);
-  count_in(mean(state + count, count), statistics + 11);
-  count_in(state[2 * count], statistics + 18);
+  count_in_histogram(mean(state, count), statistics + 4);
+  count_in_histogram(mean(state + count, count), statistics + 11);
+  count_in_histogram(state[2 * count], statistics + 18);
 
   for (u32 i = 0; i < count; ++i) {
     const u8 node = images.nodes[i];

@@ -58,7 +58,7 @@ class TouchModel {
   // image in `position`, and their part of the signal image in `force`. Also removes the effect of pressure from
   // `signal`. `statistics` points to the model's 25 counters.
   Activity apply(const Frame& frame, NodeImage& signal, NodeImage& reference, std::span<s16> position,
-                 std::span<s16> force, Saturating* statistics);
+                 std::span<s16> force, SaturatingCounter* statistics);
   void store_residuals(const NodeImage& signal, const NodeImage& reference, std::span<const s16> position,
                        std::span<const s16> force);
 
@@ -74,8 +74,8 @@ class TouchModel {
   u32 nodes() const { return static_cast<u32>(rows_ * columns_); }
   s32 subtract_force_effect(const Frame& frame, Images& images) const;
   float estimate_gain(const Images& images, float& largest_change) const;
-  void update_gain(const Frame& frame, float estimate, float largest_change, Saturating* statistics);
-  void solve(const Frame& frame, const Images& images, NodeImage& by_itself);
+  void update_gain(const Frame& frame, float estimate, float largest_change, SaturatingCounter* statistics);
+  void estimate_touches(const Frame& frame, const Images& images, NodeImage& by_itself);
   bool is_inside(u32 node, s32 margin) const;
 
   const TouchParameters& parameters_;

@@ -35,7 +35,7 @@ struct ModelTest : testing::Test {
   ModelMatrices matrices = {};
   TouchModel model{parameters, matrices};
   std::array<s16, kNodes> position, force;
-  Saturating statistics[25] = {};
+  SaturatingCounter statistics[25] = {};
   bool has_all_nodes = false;
   u32 time = 1000;
 };

@@ -3,13 +3,13 @@
 #include "sense/touch/raw/glass/frame.h"
 
 struct TouchParameters {
-  u16 area2[kChannels];
+  u16 area2[kChannelCount];
   u16 area3[kMaxNodes];
   u16 reference_gains[kMaxNodes], position_gains[kMaxNodes], force_gains[kMaxNodes];  // in 4096ths
   u16 area7[kMaxNodes];
-  u16 area8[kChannels];
+  u16 area8[kChannelCount];
   float calibration_map[kMaxNodes];
-  u8 channel_nodes[kChannels];
+  u8 channel_nodes[kChannelCount];
   float response[2][kMaxNodes];  // linear and quadratic response to a press
   // TouchModel multiplies this by its estimate PressGain::gain, and adds the product to `response`.
   float extended_response[2][kMaxNodes];

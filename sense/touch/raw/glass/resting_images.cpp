@@ -3,16 +3,16 @@
 namespace {
 template <typename Record>
 auto sums_of(Record& record, RawImage image) {
-  return image == kChannelImage ? std::span(&record.channel_sums[0], kChannels)
+  return image == kChannelImage ? std::span(&record.channel_sums[0], kChannelCount)
                                 : std::span(&record.sums[image][0], kMaxNodes);
 }
 }  // namespace
 
-u8 RestingImages::add_initial_frame(const RawFrame& frame) {
+u8 GlassBaseline::add_initial_frame(const RawFrame& frame) {
   u8 added = 0;
   const auto add_together = [&](std::initializer_list<RawImage> images) {
     for (const RawImage image : images)
-      if (!frame.has(image) || has_baseline(image)) return;
+      if (!frame.has_image(image) || has_baseline(image)) return;
     for (const RawImage image : images) {
       add(frame, image);
       added = static_cast<u8>(added | 1 << image);
@@ -24,7 +24,7 @@ u8 RestingImages::add_initial_frame(const RawFrame& frame) {
   return added;
 }
 
-void RestingImages::add(const RawFrame& frame, RawImage image) {
+void GlassBaseline::add(const RawFrame& frame, RawImage image) {
   const std::span sum = sums_of(record, image);
   if (record.frames[image]++ == 0) std::ranges::fill(sum, 0);
   for (std::size_t i = 0; i < sum.size(); ++i)
@@ -32,11 +32,11 @@ void RestingImages::add(const RawFrame& frame, RawImage image) {
   record.start_times[image] = record.last_times[image] = frame.header.time;
 }
 
-NodeImage RestingImages::changes(const RawFrame& frame, RawImage image) const {
+NodeImage GlassBaseline::difference_from_baseline(const RawFrame& frame, RawImage image) const {
   NodeImage changes{};
-  if (!frame.has(image) || !has_baseline(image)) return changes;
+  if (!frame.has_image(image) || !has_baseline(image)) return changes;
   const std::span sum = sums_of(record, image);
   for (std::size_t i = 0; i < sum.size(); ++i)
-    changes[i] = frame.images[image][i] - static_cast<float>(sum[i] / RestingRecord::kFrames);
+    changes[i] = frame.images[image][i] - static_cast<float>(sum[i] / GlassBaselineRecord::kFrames);
   return changes;
 }

@@ -5,29 +5,29 @@
 
 #include "sense/touch/raw/glass/frame.h"
 
-struct RestingRecord {
+struct GlassBaselineRecord {
   static constexpr u8 kFrames = 4;
 
-  s32 sums[kRawImages - 1][kMaxNodes];
-  s32 channel_sums[kChannels];
-  u32 start_times[kRawImages], last_times[kRawImages];
-  u8 frames[kRawImages];
+  s32 sums[kRawImageCount - 1][kMaxNodes];
+  s32 channel_sums[kChannelCount];
+  u32 start_times[kRawImageCount], last_times[kRawImageCount];
+  u8 frames[kRawImageCount];
 };
-static_assert(sizeof(RestingRecord) == 864);
+static_assert(sizeof(GlassBaselineRecord) == 864);
 
-class RestingImages {
+class GlassBaseline {
  public:
   void reset() { record = {}; }
   // Discards the baseline. The next frames become the new one.
   void discard_frames() { std::ranges::fill(record.frames, u8{0}); }
 
-  bool has_baseline(RawImage image) const { return record.frames[image] >= RestingRecord::kFrames; }
+  bool has_baseline(RawImage image) const { return record.frames[image] >= GlassBaselineRecord::kFrames; }
   // Adds the frame to the baseline while that is being learned. Returns a bit for each image that was added.
   u8 add_initial_frame(const RawFrame& frame);
   // Returns the difference from the baseline, or zeros while the baseline is unknown.
-  NodeImage changes(const RawFrame& frame, RawImage image) const;
+  NodeImage difference_from_baseline(const RawFrame& frame, RawImage image) const;
 
-  RestingRecord record = {};
+  GlassBaselineRecord record = {};
 
  private:
   void add(const RawFrame& frame, RawImage image);

@@ -78,7 +78,7 @@ Activity activity_of(std::span<const s16> image) {
 }
 
 // Returns whether the contact is faint and does not move.
-bool rests(const TouchTrack& track) {
+bool is_resting(const TouchTrack& track) {
   constexpr s32 kNear = 50;
   constexpr s16 kFaint = 89;
   const s32 x = track.position.x - track.slow_position.x, y = track.position.y - track.slow_position.y;
@@ -90,7 +90,7 @@ bool has_rested_for_long(u32 now, TouchContacts& contacts) {
   constexpr u32 kLong = 5000;
   u32& since = contacts.screening.stable_time;
   if (!since) since = now;
-  if (std::ranges::any_of(contacts.live_tracks(), rests)) return now - since > kLong;
+  if (std::ranges::any_of(contacts.live_tracks(), is_resting)) return now - since > kLong;
   since = now;
   return false;
 }
@@ -131,15 +131,15 @@ bool is_confirmed(u32 now, ScreeningRecord& record) {
 }
 }  // namespace
 
-bool check_baselines(u32 now, std::span<const s16> position, std::span<const s16> force,
-                     const TouchState& state, TouchContacts& contacts) {
+bool must_relearn_baselines(u32 now, std::span<const s16> position, std::span<const s16> force,
+                            const TouchState& state, TouchContacts& contacts) {
   constexpr u32 kInterval = 40;
   constexpr s32 kMostlyNegative = 38, kForce = 30;
   ScreeningRecord& record = contacts.screening;
   if (now - record.check_time < kInterval && !record.moving_time) return false;
   record.check_time = now;
 
-  const bool rests = has_rested_for_long(now, contacts);
+  const bool is_resting = has_rested_for_long(now, contacts);
   // Steady activity is normal while a finger touches the glass, since the finger may rest there for any time.
   const bool is_steady = is_steadily_active(position, record) && !state.is_touched;
   const bool is_pressed = is_pressed_for_long(now, force, state, record);
@@ -147,7 +147,7 @@ bool check_baselines(u32 now, std::span<const s16> position, std::span<const s16
   const bool is_negative = tulvo_negative_dominant(position) || tulvo_negative_dominant(force);
   const bool is_suspect = is_pressed || sums.positive < sums.negative * kMostlyNegative / 256 ||
                           (is_negative && !state.is_touched && !state.is_active);
-  if (rests || is_steady) return true;
+  if (is_resting || is_steady) return true;
   if (is_suspect) return is_confirmed(now, record);
   record.moving_time = 0;
   return false;

@@ -11,5 +11,5 @@ struct TouchState {
 };
 
 // Returns whether the baseline has to be learned again.
-bool check_baselines(u32 now, std::span<const s16> position, std::span<const s16> force,
-                     const TouchState& state, TouchContacts& contacts);
+bool must_relearn_baselines(u32 now, std::span<const s16> position, std::span<const s16> force,
+                            const TouchState& state, TouchContacts& contacts);

@@ -13,7 +13,7 @@ struct Baselines : testing::Test {
   // Returns the time until the baseline has to be learned again, in milliseconds, or 0 if it stays valid.
   u32 valid_for(u32 longest = 20'000) {
     for (u32 passed = kFrame; passed <= longest; passed += kFrame)
-      if (check_baselines(time += kFrame, position, force, state, contacts)) return passed;
+      if (must_relearn_baselines(time += kFrame, position, force, state, contacts)) return passed;
     return 0;
   }
   void rest_a_faint_finger() {

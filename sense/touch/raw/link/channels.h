@@ -4,7 +4,9 @@
 #include "sense/touch/raw/link/packets.h"
 
 constexpr u32 kTransferWords = sizeof(ZemblaTransfer) / sizeof(u32);
-constexpr u32 words_for(u32 message) { return kTransferWords + message / static_cast<u32>(sizeof(u32)); }
+constexpr u32 transfer_words_for(u32 message) {
+  return kTransferWords + message / static_cast<u32>(sizeof(u32));
+}
 
 class ZemblaChannel : public ControllerChannel {
  public:
@@ -23,6 +25,6 @@ class ZemblaChannel : public ControllerChannel {
 // The buffers are aligned to cache lines, which they do not share with other data.
 template <u32 kMessage>
 struct ChannelBuffers {
-  alignas(64) u32 sent[words_for(kMessage)] = {};
-  alignas(64) u32 received[words_for(kMessage)] = {};
+  alignas(64) u32 sent[transfer_words_for(kMessage)] = {};
+  alignas(64) u32 received[transfer_words_for(kMessage)] = {};
 };

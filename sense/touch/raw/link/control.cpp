@@ -13,7 +13,7 @@ constinit const u32 kMaxControlRequestSize = 508;
 namespace {
 constexpr u32 kPause = 500, kAnswerDelay = 1000;  // in microseconds
 
-ChannelBuffers<kZemblaReply> buffers;
+ChannelBuffers<kMaxZemblaReplySize> buffers;
 constinit ZemblaChannel control(12, buffers.sent, buffers.received);
 _ksq_lock zembla_ctl_lock;  // protects the channel
 _ksq_semaphore transferred;
@@ -49,13 +49,13 @@ void count_failure(u8 status) {
 
 const LinkEvent* fault_in(std::span<const u8> message, const ZemblaPacket& reply,
                           const ZemblaPacket& request) {
-  if (!is_sound(message)) return &kBadReplyChecksum;
-  if (reply.packet_class != request.packet_class) return &kForeignHeader;
-  if (reply.type != request.type) return &kForeignType;
-  if (reply.length > kMaxReportSize) return &kLongReply;
-  if (reply.reserved) return &kForeignMark;
-  if (reply.sequence != request.sequence) return &kOtherSequence;
-  if (reply.command != request.command) return &kOtherCommand;
+  if (!has_valid_checksum(message)) return &kBadReplyChecksum;
+  if (reply.packet_class != request.packet_class) return &kWrongHeader;
+  if (reply.type != request.type) return &kWrongType;
+  if (reply.length > kMaxReportSize) return &kReplyTooLong;
+  if (reply.reserved) return &kWrongMark;
+  if (reply.sequence != request.sequence) return &kWrongSequence;
+  if (reply.command != request.command) return &kWrongCommand;
   return nullptr;
 }
 
@@ -63,15 +63,15 @@ bool transfer(u32 words) {
   constexpr s64 kTimeout = 20'000;  // in microseconds; a transfer takes less than one millisecond
   control.arm();
   control.run(words);
-  return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.results();
+  return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.result_count();
 }
 
 std::optional<Reply> try_request(const ZemblaPacket& request, u32 size) {
   control.set_header({ZemblaTransfer::write, ZemblaTransfer::control, static_cast<u16>(size)});
-  if (!transfer(words_for(size))) return std::nullopt;
+  if (!transfer(transfer_words_for(size))) return std::nullopt;
   KSQ_scheduler_pause(kAnswerDelay);
-  control.set_header({ZemblaTransfer::read, ZemblaTransfer::control, kZemblaReply});
-  if (!transfer(words_for(kZemblaReply))) return std::nullopt;
+  control.set_header({ZemblaTransfer::read, ZemblaTransfer::control, kMaxZemblaReplySize});
+  if (!transfer(transfer_words_for(kMaxZemblaReplySize))) return std::nullopt;
   const auto message = control.pop_message();
   ZemblaPacket reply;
   std::memcpy(&reply, message.data(), sizeof reply);
@@ -116,10 +116,10 @@ bool lock() {
 bool start_zembla(const ZemblaHooks& hooks) {
   const auto done = [](Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&transferred)); };
   on_unresponsive = hooks.on_unresponsive;
-  return start_fifo(hooks) && control.start({}, done) && switch_zembla(true);
+  return start_fifo(hooks) && control.start({}, done) && enable_zembla(true);
 }
 
-bool switch_zembla(bool on) {
+bool enable_zembla(bool on) {
   const LockGuard guard(zembla_ctl_lock);
   tulvo_fifo_ready = on;
   if (enable_notices(on)) return true;
@@ -127,7 +127,7 @@ bool switch_zembla(bool on) {
   return false;
 }
 
-bool zembla_is_on() { return tulvo_fifo_ready; }
+bool is_zembla_enabled() { return tulvo_fifo_ready; }
 
 u32 zembla_ctl_xfer(std::span<u8> message, u32) {
   const HidHeader header = hid_header(message);

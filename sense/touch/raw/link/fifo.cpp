@@ -10,12 +10,12 @@
 _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
-constexpr ChipChannel kTransfers{}, kNotices{.parameter = 7};
-constexpr u32 kNotice = 8, kAcknowledgement = 12;  // sizes in bytes
+constexpr ChipChannel kTransfers{}, kNoticeChannel{.parameter = 7};
+constexpr u32 kNoticeSize = 8, kAcknowledgementSize = 12;  // sizes in bytes
 
 ChannelBuffers<kMaxTransferSize> fifo_buffers;
-ChannelBuffers<kNotice> flipboard_buffers;
-ChannelBuffers<kAcknowledgement> acknowledgement_buffers;
+ChannelBuffers<kNoticeSize> flipboard_buffers;
+ChannelBuffers<kAcknowledgementSize> acknowledgement_buffers;
 constinit ZemblaChannel fifo_out(1, fifo_buffers.sent, fifo_buffers.received);
 constinit ZemblaChannel flipboard(2, flipboard_buffers.sent, flipboard_buffers.received);
 constinit ZemblaChannel acknowledgements(11, acknowledgement_buffers.sent, acknowledgement_buffers.received);
@@ -36,9 +36,9 @@ void zembla_ack_irq(Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&ackno
 
 // Returns the number of bytes that the controller has announced. Takes the notice before the interrupt is armed again:
 // the controller may send another one at once, and there is only room for one.
-u32 waiting_bytes() {
+u32 pop_announced_size() {
   u32 bytes = 0;
-  if (flipboard.results()) {
+  if (flipboard.result_count()) {
     const auto notice = flipboard.pop_message();
     bytes = notice[0] | notice[1] << 8u;
   }
@@ -48,9 +48,9 @@ u32 waiting_bytes() {
 
 bool fetch_part(std::span<u8> part) {
   fifo_out.set_header({ZemblaTransfer::read, ZemblaTransfer::fifo, static_cast<u16>(part.size())});
-  fifo_out.run(words_for(static_cast<u32>(part.size())));
+  fifo_out.run(transfer_words_for(static_cast<u32>(part.size())));
   ignore(KSQ_semaphore_wait(&zembla_fifo_out_done_sem));
-  const bool has_arrived = fifo_out.results();
+  const bool has_arrived = fifo_out.result_count();
   if (has_arrived) {
     const auto message = fifo_out.pop_message();  // padded to whole words
     std::copy_n(message.begin(), std::min(message.size(), part.size()), part.begin());
@@ -69,8 +69,8 @@ std::span<u8> fetch_block(u32 size) {
     part = std::min(size - at, kMaxTransferSize);
     is_complete &= fetch_part(std::span(block).subspan(has_room ? at : 0, part));
   }
-  return is_complete && is_sound(std::span(block).first(size)) ? std::span(block).first(size)
-                                                               : std::span<u8>{};
+  return is_complete && has_valid_checksum(std::span(block).first(size)) ? std::span(block).first(size)
+                                                                         : std::span<u8>{};
 }
 
 // Waits until the last acknowledgement is sent. The sequencer sends it after the transfer of a request has ended;
@@ -82,14 +82,14 @@ void finish_acknowledgement() {
 }
 
 void acknowledge(const ZemblaPacket& packet) {
-  enum : u8 { kGoesOn, kBegins };
+  enum : u8 { kContinues, kBegins };
   count(kAcknowledged);
   switch (packet.status) {
-    case kGoesOn: count(kSequenceGoesOn); break;
+    case kContinues: count(kSequenceContinued); break;
     case kBegins:
       last_acknowledged = 0xFF;
       last_plain = 0xFF;
-      count(kSequenceBegins);
+      count(kSequenceStarted);
       break;
     default: count(kUnknownAcknowledgement); break;
   }
@@ -98,10 +98,10 @@ void acknowledge(const ZemblaPacket& packet) {
   constexpr u32 kFiller = 0x55'5555;
   finish_acknowledgement();
   acknowledgements.set_header(
-      {ZemblaTransfer::write, ZemblaTransfer::control, kAcknowledgement, packet.status | kFiller << 8});
+      {ZemblaTransfer::write, ZemblaTransfer::control, kAcknowledgementSize, packet.status | kFiller << 8});
   write_packet(acknowledgements.message(), answer, {});
   acknowledgements.arm();
-  acknowledgements.run(words_for(kAcknowledgement));
+  acknowledgements.run(transfer_words_for(kAcknowledgementSize));
   is_acknowledging = true;
 }
 
@@ -111,12 +111,12 @@ void check_sequence(const ZemblaPacket& packet, u8& last, LinkEvent gap) {
 }
 
 void handle_packet(const ZemblaPacket& packet, std::span<u8> bytes) {
-  enum Type : u8 { kPlain = 1, kAlsoPlain = 2, kToAcknowledge = 3, kNumbered = 4, kTrace = 5 };
+  enum Type : u8 { kPlain = 1, kOtherPlain = 2, kToAcknowledge = 3, kNumbered = 4, kTrace = 5 };
   constexpr u8 kTraceReport = 0x54;
   const auto payload = bytes.subspan(sizeof packet, packet.length);
   switch (packet.type) {
     case kPlain:
-    case kAlsoPlain: return hooks.on_packet(payload, false);
+    case kOtherPlain: return hooks.on_packet(payload, false);
     case kToAcknowledge:
       acknowledge(packet);
       check_sequence(packet, last_acknowledged, kAcknowledgedGap);
@@ -131,7 +131,7 @@ void handle_packet(const ZemblaPacket& packet, std::span<u8> bytes) {
 }  // namespace
 
 void drain_fifo() {
-  const u32 size = waiting_bytes();
+  const u32 size = pop_announced_size();
   if (!size) return;
   std::span block = fetch_block(size);
   if (block.empty()) return count(kBadBlock);
@@ -147,8 +147,9 @@ void drain_fifo() {
 
 bool start_fifo(const ZemblaHooks& given) {
   hooks = given;
-  flipboard.set_header({ZemblaTransfer::read, ZemblaTransfer::flipboard, kNotice, 0xDEAD'BEEF});
-  return flipboard.start(kNotices, zembla_irq, true) && fifo_out.start(kTransfers, zembla_fifo_out_irq) &&
+  flipboard.set_header({ZemblaTransfer::read, ZemblaTransfer::flipboard, kNoticeSize, 0xDEAD'BEEF});
+  return flipboard.start(kNoticeChannel, zembla_irq, true) &&
+         fifo_out.start(kTransfers, zembla_fifo_out_irq) &&
          acknowledgements.start(kTransfers, zembla_ack_irq);
 }
 bool enable_notices(bool on) { return flipboard.enable(on); }

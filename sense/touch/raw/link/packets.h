@@ -24,10 +24,10 @@ struct ZemblaPacket {
 };
 static_assert(sizeof(ZemblaPacket) == 8);
 
-constexpr u32 kMaxTransferSize = 2048, kZemblaReply = 520;  // sizes of messages
-constexpr u32 kMaxBlockSize = 8 * kMaxTransferSize;         // room for the frames of one second
+constexpr u32 kMaxTransferSize = 2048, kMaxZemblaReplySize = 520;  // sizes of messages
+constexpr u32 kMaxBlockSize = 8 * kMaxTransferSize;                // room for the frames of one second
 constexpr u32 zembla_packet_size(u32 payload) {
-  return static_cast<u32>(sizeof(ZemblaPacket) + sizeof(u32)) + dock_padded(payload);
+  return static_cast<u32>(sizeof(ZemblaPacket) + sizeof(u32)) + dock_padded_size(payload);
 }
 
 inline u32 zembla_checksum(std::span<const u8> message) {
@@ -35,7 +35,7 @@ inline u32 zembla_checksum(std::span<const u8> message) {
   sum.add(message.first(message.size() - sizeof(u32)));
   return sum.value();
 }
-inline bool is_sound(std::span<const u8> message) {
+inline bool has_valid_checksum(std::span<const u8> message) {
   u32 checksum;
   std::memcpy(&checksum, message.last(sizeof checksum).data(), sizeof checksum);
   return checksum == zembla_checksum(message);

@@ -16,11 +16,11 @@ ArbiterResult arbiter_result;
 u64 arbiter_last_time;
 
 namespace {
-constexpr u32 kMeasurement = 23;
+constexpr u32 kHeartRateMeasurement = 23;
 constexpr ChannelCodes kChannels[] = {{92}, {94}};
 constexpr u8 kUnknown = 255;
 
-AlgorithmRun run(kOutcomeRuns, true);
+AlgorithmRun run(kOutcomeRunning, true);
 // Set when the host has requested a restart of the arbiter's VarianceTracker. The next frame performs it, because only
 // the thread that processes frames may access the arbiter.
 bool tracker_reset_is_due;
@@ -61,7 +61,7 @@ u32 variance_arbiter_stop() {
   return 0;
 }
 
-ArbiterFrame frame_of(const AlgorithmInput& input, bool skips_network) {
+ArbiterFrame make_arbiter_frame(const AlgorithmInput& input, bool skips_network) {
   ArbiterFrame frame{.number = static_cast<u16>(input.head.number),
                      .time = input.head.time,
                      .has_wear_sample = (input.status() & kFrameIsMotionSample) != 0,
@@ -85,14 +85,14 @@ ArbiterFrame frame_of(const AlgorithmInput& input, bool skips_network) {
 
 void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool skips_network) {
   if (std::exchange(tracker_reset_is_due, false)) arbiter->variance_tracker_reset();
-  heart_rate_statistics.missing_samples += arbiter->add(frame_of(input, skips_network));
+  heart_rate_statistics.missing_samples += arbiter->add(make_arbiter_frame(input, skips_network));
   arbiter_last_time = arbiter->last_time();
   FrameContext& context = input.context;
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
   set(kOutcomeClearsMagnitude, arbiter->has_used_wear_sample());
-  set(kOutcomeUpdatesMotion, arbiter->is_before_tick());
+  set(kOutcomeUpdatesMotion, arbiter->is_before_half_period());
   if (arbiter->has_new_second() && heart_rate_diagnostics[kArbiterEstimates]) {
     const struct {
       float heart_rate;
@@ -112,17 +112,17 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   auto& [arbiter, was_skipped, used_network] = measurement;
   // The network needs light that some of the front end's scan patterns do not measure.
   const bool has_light = optical_slot_find(input, kChannels[0].first),
-             skips_network = input.context.outcome & kOutcomeSkips || !has_light;
+             skips_network = input.context.outcome & kOutcomeSkipped || !has_light;
   const u8 uses_network = !skips_network;
   const bool resumes = uses_network && used_network == 0;
   used_network = uses_network;
 
   const bool was_started = run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  if (const auto refused = run.check_frame(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
   if (!arbiter) return kNotProcessed;
   if (was_started) arbiter->begin(input.head.time);
 
-  const bool is_skipped = uses_network && input.context.gain_flags >> kMeasurement & 1;
+  const bool is_skipped = uses_network && input.context.gain_flags >> kHeartRateMeasurement & 1;
   if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_skipped);
   if (!is_skipped) {
     if (was_skipped) arbiter->variance_arbiter_reset_state();

@@ -43,7 +43,8 @@ std::vector<HeartRateEstimate> estimates_for(const Wearer& wearer, u32 worn = kS
     ++frame.number;
     frame.time += 24'000'000 / kFrames;
     const double time = (i + 1.0) / kFrames;
-    float light = kLight * (pulse.after(1.0 / kFrames) + wearer.swing * kDisturbance * wave(time, 0.7));
+    float light =
+        kLight * (pulse.reflected_share_after(1.0 / kFrames) + wearer.swing * kDisturbance * wave(time, 0.7));
     if (time > worn) light = kLight * returned;
     for (ArbiterFrame::Channel& channel : frame.channels) channel = {.dark = kDark, .lit = kDark + light};
     for (u32 row = 0; row < ArbiterFrame::kMotionRows; ++row) {

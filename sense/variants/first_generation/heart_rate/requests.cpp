@@ -7,7 +7,7 @@
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 #include "sense/variants/first_generation/quolla/requests.h"
 
-HeartRateBoard heart_rate_board{.device_name = 0x1'0000, .board_revision = ~0u};
+HeartRateBoardInfo heart_rate_board{.device_name = 0x1'0000, .board_revision = ~0u};
 
 namespace {
 struct ArbiterTimes {
@@ -49,14 +49,14 @@ u8 unused_counters[10];
 void clear_unused_counters() {}
 constexpr u8 kOne = 1;
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x0B, reads(unused_pattern), writes<set_unused_pattern>()},
-    {0x69, reads(unused_counters), confirms<clear_unused_counters>()},
-    {0x6A, reads<arbiter_times>(), confirms<variance_params_reset>()},
+    {0x69, reads(unused_counters), runs_if_confirmed<clear_unused_counters>()},
+    {0x6A, reads<arbiter_times>(), runs_if_confirmed<variance_params_reset>()},
     {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},
     {0x7A, reads(kOne)},
     {0xF0, reads<identity>()},
 };
 }  // namespace
 
-constinit const HidRequests kHeartRateRequests{kRows, &kQuollaRequests};
+constinit const HidRequests kHeartRateRequests{kRequestTable, &kQuollaRequests};

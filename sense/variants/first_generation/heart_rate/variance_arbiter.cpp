@@ -26,9 +26,9 @@ constexpr float kLowPass[] = {0.000168582f,
                               0,
                               -1.340700746f,
                               0.749794722f};
-constexpr u64 kMaxGapTime = 7'200'000'000;
+constexpr u64 kMaxGapTicks = 7'200'000'000;
 constexpr float kLightScale = 20000;
-constexpr u32 kWearInterval = 20;  // every 20th wear sample is used for the wear score
+constexpr u32 kWearSampleInterval = 20;  // every 20th wear sample is used for the wear score
 }  // namespace
 
 VarianceArbiter::LightFilter::LightFilter() : high_pass(kHighPass), low_pass(kLowPass) {}
@@ -60,31 +60,31 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
     std::copy(std::begin(last.channels), std::end(last.channels), current_.channels);
     std::fill(std::begin(current_.motion), std::end(current_.motion),
               last.motion[ArbiterFrame::kMotionRows - 1]);
-    advance();
+    process_current_frame();
   }
   current_ = frame;
-  advance();
+  process_current_frame();
   state_.has_last = true;
   return missing;
 }
 
 // Advances by one frame with the values in `current_`.
-void VarianceArbiter::advance() {
+void VarianceArbiter::process_current_frame() {
   if (!current_.skips_network) ++state_.warm_up;
   state_.bins.count_frame(kPeriod);
-  if (current_.time - last_time_ > kMaxGapTime) variance_tracker_reset();
+  if (current_.time - last_time_ > kMaxGapTicks) variance_tracker_reset();
   last_time_ = current_.time;
 
   const auto& [x, y, z] = current_.activity;
   flags_ =
       state_.tracker.variance_tracker_step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
   has_new_second_ |= (flags_ & VarianceTracker::kPeriodPassed) != 0;
-  has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearInterval == 0;
+  has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearSampleInterval == 0;
   if (has_used_wear_sample_) wear_.push(y);
 
   is_strong_ = false;
   if (!current_.skips_network) {
-    feed_network();
+    add_network_rows();
     update_signal_quality();
   }
   if (flags_ & VarianceTracker::kHalfPeriod && motion() >= VarianceTracker::kMaxRestMotion)
@@ -93,7 +93,7 @@ void VarianceArbiter::advance() {
 }
 
 // The network expects four rows per frame. The frame's light values are repeated in each of them.
-void VarianceArbiter::feed_network() {
+void VarianceArbiter::add_network_rows() {
   for (u32 i = 0; i < ArbiterFrame::kMotionRows; ++i, ++rows_) {
     for (u32 channel = 0; channel < ArbiterFrame::kChannels; ++channel) {
       const auto& [dark, lit, is_flagged] = current_.channels[channel];
@@ -153,7 +153,7 @@ void VarianceArbiter::update_signal_quality() {
 
 ArbiterResult VarianceArbiter::make_result() {
   constexpr u8 kMinConfidence = 21;
-  return result_of(
+  return result_for_window(
       {.tracker = state_.tracker,
        .tracker_flags = current_.skips_network ? flags_ & ~VarianceTracker::kWindowHasBest : flags_,
        .latest = estimate_,

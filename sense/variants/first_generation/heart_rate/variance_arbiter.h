@@ -40,7 +40,7 @@ class VarianceArbiter {
 
   // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
-  bool is_before_tick() const { return flags_ & VarianceTracker::kBeforeHalfPeriod; }
+  bool is_before_half_period() const { return flags_ & VarianceTracker::kBeforeHalfPeriod; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
   bool has_new_second() const { return has_new_second_; }
   const HeartRateEstimate& estimate() const { return estimate_; }
@@ -51,8 +51,8 @@ class VarianceArbiter {
  private:
   static constexpr u32 kPeriod = VarianceTracker::kFramesPerSecond, kRows = 32, kWarmUp = 17 * kPeriod;
 
-  void advance();
-  void feed_network();
+  void process_current_frame();
+  void add_network_rows();
   void run_network();
   void copy_recurrent_states();
   void update_signal_quality();

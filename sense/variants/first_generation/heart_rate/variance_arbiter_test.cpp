@@ -82,11 +82,11 @@ TEST_F(Arbiter, FlagsResultsWithTooManyUnusableFrames) {
   frame.number += 11;
   run(1);
   EXPECT_EQ(missing, 8u);
-  EXPECT_TRUE(run(31).front().flags & kMissesTooMany);
-  EXPECT_FALSE(run(120).back().flags & kMissesTooMany);
+  EXPECT_TRUE(run(31).front().flags & kTooManyMissing);
+  EXPECT_FALSE(run(120).back().flags & kTooManyMissing);
   frame.channels[1].is_flagged = true;
   const ArbiterResult result = run(40).front();
-  EXPECT_TRUE(result.flags & kFlagsTooMany);
+  EXPECT_TRUE(result.flags & kTooManyFlagged);
   EXPECT_EQ(result.valid, 0);
   EXPECT_EQ(result.confidence, 0);
   EXPECT_EQ(result.heart_rate, 77);

@@ -9,7 +9,7 @@ namespace {
 constexpr u32 kDramDevice = 0x4C;
 
 struct {
-  u32 votes[kDramClients];
+  u32 votes[kDramClientCount];
   bool is_on;
   _ksq_lock lock;
 } dram;

@@ -25,17 +25,17 @@ IoStatus get_value(Writer& answer) {
   return get_device_value(answer) == IoStatus::ok ? IoStatus::ok : IoStatus::error;
 }
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x69, without_data(reads<link_status>()), clears<[] {}>()},
     {0x95, {}, writes<transfer_from_host>()},
     {0xB1, without_data(reads<get_value>()), writes(chosen_value)},
     {0xB4, {}, writes<trigger>()},
-    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kMisfitKeepsLength},
+    {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kWrongLengthKeepsLength},
 };
 }  // namespace
 
-constinit const u32 kManagementCountersPlace = 6;
-constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
+constinit const u32 kManagementCountersIndex = 6;
+constinit const HidRequests kCommRequests{kRequestTable, &kSharedCommRequests};
 
 void on_sent_to_host() {}
 void accel_register_statistics() { comm_blob_add(0x68, accel_svc_stats); }

@@ -16,15 +16,15 @@
 
 namespace {
 u32 frames_since_start;
-u32 context_number;  // number of new frames since the last restart_context_numbers()
+u32 context_number;  // number of new frames since the last restart_context_frame_numbers()
 // Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
 // compares may not fit into one frame; it then also gets the next frames with the other lights, see
 // has_remaining_skin_lights().
 bool skin_has_begun;
 // For each group, the rate of the primary algorithm that processes the current frame; 0: no primary algorithm does.
-u32 primary_rates[kOpticalGroups];
+u32 primary_rates[kOpticalGroupCount];
 
-constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
+constexpr u32 kModeStartFlags[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
 
 void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
   const auto common = common_sections(*frame);
@@ -71,7 +71,7 @@ u32 fill_motion(OpticalFrame& frame, u32 rate, u32 motion_rate) {
 // may replay the frame later, to any algorithm.
 void add_motion(OpticalFrame& frame) {
   u32 motion_rate = 0, rate = frame_rate(frame), ratio = 1;
-  for (u8 group = 0; group < kOpticalGroups; ++group)
+  for (u8 group = 0; group < kOpticalGroupCount; ++group)
     hw_arbiter_group_rates(group, &motion_rate, &rate, &ratio);
   if (ratio == 1 && algorithms_need_motion()) motion_rate = rate;
   frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
@@ -90,7 +90,7 @@ bool has_remaining_skin_lights(const OpticalFrame& frame, u32 frames_since_due) 
 // Returns whether the frame is due for this algorithm. The front end's sequence begins with the patterns for slow
 // algorithms, and each new setting restarts it. While gain control repeatedly changes the lamps for a fast algorithm,
 // these patterns are therefore measured too often. A slow algorithm only gets the frames nearest to its own times.
-bool is_on_time(optical_alg_desc& algorithm, u64 time, u32 rate) {
+bool is_frame_due(optical_alg_desc& algorithm, u64 time, u32 rate) {
   // If a frame is late, the next one is expected later by an eighth of the delay, so that the schedule follows the
   // chip's clock.
   constexpr s64 kShare = 8;
@@ -126,7 +126,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
                            has_algorithm(optical_settings.algorithm_reports, algorithm.alg_id);
   // kFrameHasMotion is determined for each algorithm separately.
   const u16 status = static_cast<u16>(frame.sample[0].status & ~kFrameHasMotion);
-  if (status & kBegins[group]) algorithm.next_frame = algorithm.frame_seq = algorithm.pending_flags = 0;
+  if (status & kModeStartFlags[group])
+    algorithm.next_frame = algorithm.frame_seq = algorithm.pending_flags = 0;
   // Primary algorithms get the motion that they have requested, others the motion that all algorithms together have
   // requested. A replayed frame uses the requests that were in force when it was measured.
   const bool is_replayed = status & kFrameIsReplayed;
@@ -142,7 +143,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
     const bool is_skin = group == kFerraneGroup;
     if (frames_since_due)
       return is_skin && skin_has_begun && has_remaining_skin_lights(frame, frames_since_due);
-    const bool has = is_replayed || is_on_time(algorithm, frame.sample_section.time, own_rate);
+    const bool has = is_replayed || is_frame_due(algorithm, frame.sample_section.time, own_rate);
     if (is_skin) skin_has_begun = has;
     return has;
   };
@@ -194,8 +195,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
 
 bool algorithms_need_motion() {
   bool needs_motion = false;
-  for (u8 group = 0; group < kOpticalGroups; ++group)
-    for_each_running(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
+  for (u8 group = 0; group < kOpticalGroupCount; ++group)
+    for_each_running_algorithm(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
       needs_motion = needs_motion || algorithm.requests & kHostRequest ||
                      hw_arbiter_rate2(group, algorithm.requests, true);
     });
@@ -203,7 +204,7 @@ bool algorithms_need_motion() {
 }
 
 void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
-  for_each_running(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
+  for_each_running_algorithm(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
     const u32 own_rate = hw_arbiter_rate(group, algorithm.requests, true),
               own_motion_rate = hw_arbiter_rate2(group, algorithm.requests, true);
     if (!own_rate || own_motion_rate / own_rate < 2) return;
@@ -213,12 +214,12 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
   });
 }
 
-void restart_context_numbers() { context_number = 0; }
+void restart_context_frame_numbers() { context_number = 0; }
 
 void hw_arbiter_clear_all() {
-  for (u8 group = 0; group < kOpticalGroups; ++group)
-    for (u8 list = 0; list < kOpticalLists; ++list)
-      for (optical_alg_desc* algorithm : optical_algs(group, list))
+  for (u8 group = 0; group < kOpticalGroupCount; ++group)
+    for (u8 list = 0; list < kOpticalListCount; ++list)
+      for (optical_alg_desc* algorithm : optical_algorithms(group, list))
         algorithm->frame_seq = algorithm->pending_flags = 0;
 }
 
@@ -241,8 +242,8 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   const u32 running = is_replayed ? ~0u : +frame->context.running;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
     primary_rates[group] = 0;
-    for (u8 list = 0; list < kOpticalLists; ++list)
-      for_each_running(group, list, [&](optical_alg_desc& algorithm) {
+    for (u8 list = 0; list < kOpticalListCount; ++list)
+      for_each_running_algorithm(group, list, [&](optical_alg_desc& algorithm) {
         if (has_algorithm(running, algorithm.alg_id)) run(group, algorithm, *frame, sequence_rate);
       });
   }

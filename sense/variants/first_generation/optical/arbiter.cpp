@@ -16,30 +16,30 @@ bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended;
 
 namespace {
 constexpr u32 kDone = 0, kFailed = 1, kNotNow = 2;
-constexpr u32 kSlots = 16, kSubMeasurements = 4;
+constexpr u32 kSlotCount = 16, kSubMeasurementCount = 4;
 
-struct Deferred {
+struct DeferredSetting {
   bool is_pending;
   u8 value;
 };
-Deferred currents[kSlots], gains[kSlots][kSubMeasurements], bits[kSlots];
+DeferredSetting currents[kSlotCount], gains[kSlotCount][kSubMeasurementCount], bits[kSlotCount];
 bool has_deferred;
 
-void defer(Deferred& setting, u32 value) {
+void defer(DeferredSetting& setting, u32 value) {
   setting = {true, static_cast<u8>(value)};
   has_deferred = true;
 }
 
 template <typename Function>
 void for_each_algorithm(u8 group, Function function) {
-  for (u8 list = 0; list < kOpticalLists; ++list)
-    for (optical_alg_desc* algorithm : optical_algs(group, list)) function(*algorithm);
+  for (u8 list = 0; list < kOpticalListCount; ++list)
+    for (optical_alg_desc* algorithm : optical_algorithms(group, list)) function(*algorithm);
 }
 
 // Removes the additional measurements (kExtras) if they cannot be combined with the other requests. If a set of lights
 // is requested (kForms), they also require a request of kPlain or kOthers. If no set is requested, they require a
 // request of kPlain and none of kOthers. The host's own pattern never contains them.
-u64 without_lone_extras(u64 requests) {
+u64 remove_unsupported_extras(u64 requests) {
   constexpr u64 kExtras = 0x0100'0100'0017'8000;
   constexpr u64 kAnyExtra = 0x17'8000, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E, kOthers = 0x3C0;
   if (!(requests & kAnyExtra)) return requests;
@@ -67,7 +67,7 @@ CommStatus program_measurement(const OpticalConfiguration& configuration, u32 nu
   const OpticalMeasurement& measurement = optical_measurement(number);
   const u32 selection = used_photodiodes(configuration, number);
   CommStatus result = CommStatus::ok;
-  for (u32 sub = 0; sub < kSubMeasurements; ++sub)
+  for (u32 sub = 0; sub < kSubMeasurementCount; ++sub)
     result |= orvane_pri_slot_pd_set(measurement.slot, sub,
                                      selection >> sub & 1 ? measurement.photodiodes[sub] : kNoPhotodiode);
   return result | orvane_pri_slot_flag_set(measurement.slot, 1, selection != 0) |
@@ -101,11 +101,11 @@ CommStatus program(const OpticalConfiguration& configuration) {
   return result;
 }
 
-bool differs(u64 requests) {
+bool needs_new_configuration(u64 requests) {
   return hw_arbiter_config_index(requests) != configuration_index(hw_arbiter_programmed.pattern);
 }
 
-const OpticalMeasurement* measurement_with_slot(u32 measurement) {
+const OpticalMeasurement* find_measurement(u32 measurement) {
   return optical_measurement_exists(measurement) ? &optical_measurement(measurement) : nullptr;
 }
 }  // namespace
@@ -130,7 +130,7 @@ const OpticalConfiguration* hw_arbiter_config_current() {
 u32 hw_arbiter_rate_of(u64 requests) { return hw_arbiter_config_of(requests).rate; }
 
 void hw_arbiter_switch_failed() {}  // the running configuration stays in force
-void hw_arbiter_invalidate() { hw_arbiter_programmed = hw_arbiter_in_force = {0, kNoPattern}; }
+void hw_arbiter_discard_configuration() { hw_arbiter_programmed = hw_arbiter_in_force = {0, kNoPattern}; }
 
 void hw_arbiter_reset(u32 mode_key) {
   constexpr struct {
@@ -152,7 +152,7 @@ void hw_arbiter_combined_key(u64* requests) {
     for_each_algorithm(group, [requests](const optical_alg_desc& each) {
       if (each.state != kAlgorithmIdle) *requests |= each.requests;
     });
-  *requests = without_lone_extras(*requests);
+  *requests = remove_unsupported_extras(*requests);
 }
 
 void hw_arbiter_apply() {
@@ -162,7 +162,7 @@ void hw_arbiter_apply() {
   if (wanted.requests == hw_arbiter_programmed.requests) return;
   wanted.pattern = scan_pattern_of(wanted.requests);
   const bool is_idle = wanted.pattern == kNoPattern;
-  if (!is_idle && differs(wanted.requests) && !program(scan_configuration(wanted.pattern)))
+  if (!is_idle && needs_new_configuration(wanted.requests) && !program(scan_configuration(wanted.pattern)))
     KSQ_abort("[optical]: unexpected optical_hw_arbiter_apply error");
   hw_arbiter_programmed = wanted;
   if (is_idle)
@@ -173,7 +173,7 @@ void hw_arbiter_apply() {
       configuration_index(wanted.pattern) == configuration_index(hw_arbiter_in_force.pattern);
   // If the chip already uses this configuration, no frame will report a new one, so the pattern is in force
   // immediately.
-  if (is_in_force) hw_arbiter_confirm();
+  if (is_in_force) hw_arbiter_confirm_configuration();
 }
 
 namespace {
@@ -188,21 +188,21 @@ void report_pattern() {
     u16 pattern;
     struct [[gnu::packed]] {
       u16 light, motion;
-    } rates[kOpticalGroups];
+    } rates[kOpticalGroupCount];
     u8 reserved[8] = {};
   } report{.number = number++,
            .tag = optical_settings.report_tag,
            .requests = requests,
            .pattern = static_cast<u16>(hw_arbiter_in_force.pattern)};
   static_assert(sizeof report == 34);
-  for (u32 group = 0; group < kOpticalGroups; ++group)
+  for (u32 group = 0; group < kOpticalGroupCount; ++group)
     report.rates[group] = {static_cast<u16>(hw_arbiter_rate(group, requests, true)),
                            static_cast<u16>(hw_arbiter_rate2(group, requests, true))};
   optical_report_send(&report, sizeof report);
 }
 }  // namespace
 
-void hw_arbiter_drive_lamps() {
+void hw_arbiter_update_lamps() {
   static bool were_allowed = true;
   const bool are_allowed = orvane_pri.saturation.is_allowed;
   if (std::exchange(were_allowed, are_allowed) == are_allowed || hw_arbiter_programmed.pattern == kNoPattern)
@@ -214,7 +214,7 @@ void hw_arbiter_drive_lamps() {
                               }));
 }
 
-void hw_arbiter_confirm() {
+void hw_arbiter_confirm_configuration() {
   const u32 before = std::exchange(hw_arbiter_in_force, hw_arbiter_programmed).pattern;
   if (before != hw_arbiter_in_force.pattern) report_pattern();
 }
@@ -223,7 +223,7 @@ void hw_arbiter_release(optical_alg_desc* algorithm) {
   algorithm->requests = 0;
   u64 combined = 0;
   hw_arbiter_combined_key(&combined);
-  if (differs(combined)) hw_arbiter_apply();
+  if (needs_new_configuration(combined)) hw_arbiter_apply();
 }
 
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
@@ -233,7 +233,7 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
   algorithm->requests = needs.requests;
   u64 combined = 0;
   hw_arbiter_combined_key(&combined);
-  const bool changes = differs(combined);
+  const bool changes = needs_new_configuration(combined);
   hw_arbiter_apply();
   constexpr u32 kSkinLight = 22;
   if (algorithm->alg_id == kFerraneDetector) hw_arbiter_slot_bit(kSkinLight, 0);
@@ -241,7 +241,7 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
 }
 
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on) {
-  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  const OpticalMeasurement* const record = find_measurement(measurement);
   if (!record) return kFailed;
   if (front_end_may_be_programmed()) return !orvane_pri_slot_bit_set(record->slot, on);
   defer(bits[record->slot], on);
@@ -249,41 +249,41 @@ u32 hw_arbiter_slot_bit(u32 measurement, u32 on) {
 }
 
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
-  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  const OpticalMeasurement* const record = find_measurement(measurement);
   if (!record) return kFailed;
   defer(currents[record->slot], current);
   return kDone;
 }
 
-u32 hw_arbiter_slot_gain(u32 measurement, u32 sub, u32 code) {
-  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code) {
+  const OpticalMeasurement* const record = find_measurement(measurement);
   if (!record) return kFailed;
   defer(gains[record->slot][sub], code);
   return kDone;
 }
 
 u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code) {
-  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  const OpticalMeasurement* const record = find_measurement(measurement);
   if (!record) return kFailed;
   return front_end_may_be_programmed() ? !orvane_pri_slot_pd_set(record->slot, sub, code) : kNotNow;
 }
 
 u32 hw_arbiter_slot_mode(u32 measurement, u32 mode) {
-  const OpticalMeasurement* const record = measurement_with_slot(measurement);
+  const OpticalMeasurement* const record = find_measurement(measurement);
   if (!record) return kFailed;
   return front_end_may_be_programmed() ? !orvane_pri_slot_mode_set(record->slot, mode) : kNotNow;
 }
 
-void hw_arbiter_write_deferred() {
+void hw_arbiter_write_deferred_settings() {
   if (!std::exchange(has_deferred, false)) return;
-  const auto write = [](Deferred& setting, auto set) {
+  const auto write = [](DeferredSetting& setting, auto set) {
     if (!setting.is_pending) return;
     ignore(set(setting.value));
     setting.is_pending = false;
   };
-  for (u32 slot = 0; slot < kSlots; ++slot) {
+  for (u32 slot = 0; slot < kSlotCount; ++slot) {
     write(bits[slot], [=](u32 on) { return orvane_pri_slot_bit_set(slot, on); });
-    for (u32 sub = 0; sub < kSubMeasurements; ++sub)
+    for (u32 sub = 0; sub < kSubMeasurementCount; ++sub)
       write(gains[slot][sub], [=](u32 code) { return orvane_pri_slot_field3_set(slot, sub, code); });
     write(currents[slot], [=](u32 current) { return orvane_pri_slot_byte_set(slot, 0, current); });
   }

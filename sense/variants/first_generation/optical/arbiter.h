@@ -15,8 +15,8 @@ struct ScanState {
   u32 pattern;
 };
 extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
-void hw_arbiter_drive_lamps();  // call when the permission to use the lamps may have changed
-void hw_arbiter_confirm();      // call when a frame has reported the new configuration
+void hw_arbiter_update_lamps();           // call when the permission to use the lamps may have changed
+void hw_arbiter_confirm_configuration();  // call when a frame has reported the new configuration
 
 // These functions return the configuration, its index or its rate for the given requests. hw_arbiter_config_current()
 // returns the configuration in force, or null while the chip is idle.
@@ -31,7 +31,7 @@ u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
 u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code);  // returns 2 if the setting cannot be written now
 // `mode`: how the lamp is driven; returns 2 if it cannot be written now.
 u32 hw_arbiter_slot_mode(u32 measurement, u32 mode);
-void hw_arbiter_write_deferred();
+void hw_arbiter_write_deferred_settings();
 
 extern bool hw_arbiter_frame_is_stable;  // the settings written last are in force
 extern bool hw_arbiter_is_suspended;     // the host has suspended the arbiter

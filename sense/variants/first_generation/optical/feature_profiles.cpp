@@ -5,8 +5,8 @@ constinit const FeatureProfile kFeatureProfiles[] = {
     {kFrameBeginsHeartRate, kFrameEndsHeartRate, {4, 5, 9, 10, 14, 15, 19, 16}},
     {kFrameBeginsHeartRate,
      kFrameEndsHeartRate,
-     {9, 10, 16, 19, kNoFeature, kNoFeature, kNoFeature, kNoFeature}},
+     {9, 10, 16, 19, kUnusedFeatureCode, kUnusedFeatureCode, kUnusedFeatureCode, kUnusedFeatureCode}},
     {kFrameBeginsHeartRate,
      kFrameEndsHeartRate,
-     {9, 10, 16, 19, kNoFeature, kNoFeature, kNoFeature, kNoFeature}},
+     {9, 10, 16, 19, kUnusedFeatureCode, kUnusedFeatureCode, kUnusedFeatureCode, kUnusedFeatureCode}},
 };

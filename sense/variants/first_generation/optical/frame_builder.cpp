@@ -31,7 +31,7 @@ u16 sample_flags(const OrvaneMeasuredSample& sample, OrvaneTag tag) {
   return tag.saturated && !clipped ? u16{kSampleDoubtful} : clipped;
 }
 
-void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSample& sample) {
+void fill_sample(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSample& sample) {
   const OrvaneTag tag{measured.tag};
   constexpr u8 kModulated = 5;
   const bool is_modulated = measured.flag == kModulated;
@@ -53,8 +53,8 @@ void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSam
       .second_value = signed_value<24>(value >> 40)};
 }
 
-void fill_head(FrameSection& section, FrameSectionKind kind, const FrameSection& first, u32 length,
-               u32 count) {
+void fill_section_header(FrameSection& section, FrameSectionKind kind, const FrameSection& first, u32 length,
+                         u32 count) {
   section = {.kind = kind,
              .number = first.number,
              .time = first.time,
@@ -73,7 +73,7 @@ struct PatternPlan {
 PatternPlan plans[OpticalConfiguration::kMaxPatterns];
 
 // Returns the measurement's rate, which is lower than the frame rate if some patterns of the sequence lack it.
-u16 rate_of(const OpticalConfiguration& configuration, char measurement) {
+u16 measurement_rate(const OpticalConfiguration& configuration, char measurement) {
   const u32 length = static_cast<u32>(configuration.sequence.size());
   u32 count = 0;
   for (u32 position = 0; position < length; ++position)
@@ -82,8 +82,8 @@ u16 rate_of(const OpticalConfiguration& configuration, char measurement) {
   return static_cast<u16>(configuration.rate * count / std::max(length, 1u));
 }
 
-PatternPlan plan_for(const OpticalConfiguration& configuration,
-                     const OpticalConfiguration::Pattern& pattern) {
+PatternPlan plan_pattern(const OpticalConfiguration& configuration,
+                         const OpticalConfiguration::Pattern& pattern) {
   PatternPlan plan{};
   for (u32 entry = 0; entry < pattern.size(); ++entry) {
     const u32 measurement = static_cast<u8>(pattern[entry]),
@@ -91,7 +91,7 @@ PatternPlan plan_for(const OpticalConfiguration& configuration,
     for (u32 sub = 0; sub < 4 && plan.count < OpticalFrame::kSamples; ++sub) {
       if (!(selection >> sub & 1)) continue;
       plan.entries[plan.count] = static_cast<u8>(entry);
-      plan.rates[plan.count] = rate_of(configuration, pattern[entry]);
+      plan.rates[plan.count] = measurement_rate(configuration, pattern[entry]);
       plan.codes[plan.count++] = sample_code(measurement, sub);
     }
   }
@@ -105,7 +105,7 @@ std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, Optica
   for (u32 i = 0; i < plan.count; ++i) {
     const OrvaneTag tag{measured.samples[i].tag};
     if (!tag.valid || tag.entry != plan.entries[i]) return {};
-    fill(measured.samples[i], status, plan.rates[i], frame.sample[i]);
+    fill_sample(measured.samples[i], status, plan.rates[i], frame.sample[i]);
   }
   std::memcpy(frame.keys.codes, plan.codes, plan.count * sizeof plan.codes[0]);
   return plan.count;
@@ -114,18 +114,18 @@ std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, Optica
 // contain.
 bool lacks_measurement(u8 group) {
   u64 requests = 0;
-  for_each_running(group, kPrimaryList,
-                   [&](const optical_alg_desc& algorithm) { requests |= algorithm.requests; });
+  for_each_running_algorithm(group, kPrimaryList,
+                             [&](const optical_alg_desc& algorithm) { requests |= algorithm.requests; });
   return requests & ~hw_arbiter_in_force.requests;
 }
 
 // Returns the groups' rates. They are cached, since they change only with the requests.
-std::span<const u16, kOpticalGroups> rates_in_force() {
+std::span<const u16, kOpticalGroupCount> current_group_rates() {
   static u64 requests;
-  static u16 rates[kOpticalGroups];
+  static u16 rates[kOpticalGroupCount];
   if (requests != hw_arbiter_in_force.requests) {
     requests = hw_arbiter_in_force.requests;
-    for (u32 group = 0; group < kOpticalGroups; ++group)
+    for (u32 group = 0; group < kOpticalGroupCount; ++group)
       rates[group] = static_cast<u16>(hw_arbiter_rate(group, requests, true));
   }
   return rates;
@@ -133,8 +133,8 @@ std::span<const u16, kOpticalGroups> rates_in_force() {
 
 FrameContext context() {
   FrameContext context{.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
-  const auto rates = rates_in_force();
-  for (u8 group = 0; group < kOpticalGroups; ++group) {
+  const auto rates = current_group_rates();
+  for (u8 group = 0; group < kOpticalGroupCount; ++group) {
     context.missing[group] = lacks_measurement(group);
     context.rates[group] = rates[group];
   }
@@ -142,9 +142,10 @@ FrameContext context() {
 }
 }  // namespace
 
-void expect_optical_frames(u32 pattern) {
+void set_expected_scan_pattern(u32 pattern) {
   const OpticalConfiguration& configuration = scan_configuration(pattern);
-  for (u32 i = 0; i < std::size(plans); ++i) plans[i] = plan_for(configuration, configuration.patterns[i]);
+  for (u32 i = 0; i < std::size(plans); ++i)
+    plans[i] = plan_pattern(configuration, configuration.patterns[i]);
 }
 
 bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame) {
@@ -161,15 +162,15 @@ bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   const u32 count = *samples;
   frame.sample_section.count = static_cast<u8>(count);
   const FrameSection& first = frame.sample_section;
-  fill_head(frame.context_section, kContextSection, first, sizeof frame.context, 1);
+  fill_section_header(frame.context_section, kContextSection, first, sizeof frame.context, 1);
   frame.context = context();
-  fill_head(frame.key_section, kKeySection, first, sizeof frame.keys, count);
+  fill_section_header(frame.key_section, kKeySection, first, sizeof frame.keys, count);
   frame.keys.requests = hw_arbiter_in_force.requests;
   frame.keys.count = static_cast<u8>(count);
-  fill_head(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);
+  fill_section_header(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);
   frame.temperature = temperature_of(measured.temperature);
-  fill_head(frame.power_section, kLightPowerSection, first, sizeof frame.power, 1);
+  fill_section_header(frame.power_section, kLightPowerSection, first, sizeof frame.power, 1);
   estimate_light_power(frame);
-  fill_head(frame.motion_section, kMotionSection, first, 0, 0);
+  fill_section_header(frame.motion_section, kMotionSection, first, 0, 0);
   return true;
 }

@@ -9,4 +9,4 @@ enum Modulation : u8 { kNoModulation = 4, kFirstModulation = 15, kLastModulation
 
 // Returns false if the chip has left a measurement out.
 bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame);
-void expect_optical_frames(u32 pattern);  // sets the scan pattern of all frames built from now on
+void set_expected_scan_pattern(u32 pattern);  // sets the scan pattern of all frames built from now on

@@ -66,10 +66,10 @@ void optical_event_send(u64 time, u8 on) {
 // Called when the front end measures with the latest configuration: starts the modes and algorithms that have waited
 // for it.
 void on_configuration_confirmed(u32* flags) {
-  hw_arbiter_confirm();
+  hw_arbiter_confirm_configuration();
   if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kIdle;
-  expect_optical_frames(hw_arbiter_in_force.pattern);
-  if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
+  set_expected_scan_pattern(hw_arbiter_in_force.pattern);
+  if (optical_is_mode_switch_waiting()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
   optical_event_send(_ksq_timebase_now(), orvane_pri.saturation.is_watched());
 }
@@ -94,7 +94,7 @@ void request_gain_control() {
   constexpr u32 kPimboClients[] = {kAgcFirstPimboClient, kAgcSecondPimboClient, kAgcThirdPimboClient};
   pimbo.requests = 0;
   for (const u32 client : kPimboClients)
-    if (agc_clients() >> client & 1) pimbo.requests = agc_client_key(client, optical_shared_rate());
+    if (agc_active_clients() >> client & 1) pimbo.requests = agc_client_key(client, optical_shared_rate());
 }
 
 // Programs the front end with the requests made since the last frame.
@@ -102,16 +102,16 @@ void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
   optical_apply_settings();
   request_gain_control();
-  if (may_switch) optical_switches_begin(&pending_flags);
+  if (may_switch) optical_begin_switches(&pending_flags);
   hw_arbiter_apply();
-  hw_arbiter_write_deferred();
-  hw_arbiter_drive_lamps();
+  hw_arbiter_write_deferred_settings();
+  hw_arbiter_update_lamps();
 }
 
 void optical_frame_handler(const OrvaneFrame& measured) {
   const LockGuard guard(optical_frame_lock);
-  if (front_end_is_direct() || optical_override.is_active) return;
-  hw_arbiter_frame_is_stable = !(measured.flags & kOrvaneChanged);
+  if (front_end_is_in_direct_mode() || optical_override.is_active) return;
+  hw_arbiter_frame_is_stable = !(measured.flags & kOrvaneSettingsPending);
   u32 flags = pending_flags;
   pending_flags = 0;
   if (measured.flags & kOrvaneRestarted) flags |= kFrameRestarted;
@@ -121,7 +121,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     on_configuration_confirmed(&flags);
   }
   const bool is_measured = orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoPattern;
-  const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
+  const u32 endings = front_end_may_be_programmed() ? optical_ending_mode_flags() : 0;
   if (is_measured) {
     OpticalFrame& frame = frames.next();
     if (!build_optical_frame(measured, flags | endings, frame)) {
@@ -130,20 +130,20 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       return;
     }
     if (optical_settings.enables[kFrameRecords])
-      optical_iface_send(&orvane_pri.complete_frame(), sizeof measured);
+      optical_iface_send(&orvane_pri.fill_complete_frame(), sizeof measured);
     {
       const ProbedScope probe(kGainControlProbe);
       agc_step(std::span(frame.sample).first(frame.keys.count),
                std::span(frame.keys.codes).first(frame.keys.count), frame.sample_section.time);
-      frame.context.gain_flags = agc_settling();
+      frame.context.gain_flags = agc_settling_measurements();
     }
     record_use(frame);
-    if (running_modes.update(flags | endings)) restart_context_numbers();
+    if (running_modes.update(flags | endings)) restart_context_frame_numbers();
     frames.add();
     run_algorithms(endings != 0);
   } else {
     // The algorithms of a new mode wait for its first frame with samples.
-    pending_flags = modes_after(0, flags);
+    pending_flags = running_modes_after(0, flags);
   }
   program_front_end(endings != 0 || !is_measured);
 }
@@ -151,18 +151,18 @@ void optical_frame_handler(const OrvaneFrame& measured) {
 // A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
 void change_modes_without_frames() {
   on_configuration_confirmed(&pending_flags);
-  const u32 endings = optical_pending_endings();
+  const u32 endings = optical_ending_mode_flags();
   run_algorithms(true);
   running_modes.update(endings);
-  pending_flags = modes_after(0, pending_flags | endings);
+  pending_flags = running_modes_after(0, pending_flags | endings);
 }
 
-void optical_serve_request() {
+void optical_handle_request() {
   const LockGuard guard(optical_frame_lock);
   optical_run_replay();
-  if (front_end_is_direct() || optical_override.is_active) return;
+  if (front_end_is_in_direct_mode() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
-  if (state == FrontEndState::silent && optical_is_requested()) change_modes_without_frames();
+  if (state == FrontEndState::silent && optical_is_mode_change_pending()) change_modes_without_frames();
   if (state == FrontEndState::silent || state == FrontEndState::idle) program_front_end(true);
 }
 
@@ -176,8 +176,8 @@ bool start_optical_core() {
   optical_uses_clear();
   orvane_pri.saturation.on_changed = optical_event_send;
   // The movement statistics always run. The second generation's continuous heart rate switches them on and off.
-  accel_svc_client_set(kAccelStatisticsClient, kAccelEnabled, 1);
-  return orvane_pri.add_client({optical_frame_handler, optical_frame_restart, optical_serve_request});
+  accel_svc_set_client_field(kAccelStatisticsClient, kAccelEnabled, 1);
+  return orvane_pri.add_client({optical_frame_handler, optical_frame_restart, optical_handle_request});
 }
 }  // namespace
 

@@ -5,88 +5,93 @@
 #include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {
-constexpr AgcMeasurement green(u8 position) {
+constexpr AgcMeasurementInfo green_measurement(u8 position) {
   return {.light = kGreenLight, .first_current = 32, .position = position};
 }
-constexpr AgcMeasurement red(u8 position) {
+constexpr AgcMeasurementInfo red_measurement(u8 position) {
   return {.light = kRedLight, .first_current = 64, .position = position};
 }
-constexpr AgcMeasurement infrared(u8 position = AgcMeasurement::kNoPosition) {
+constexpr AgcMeasurementInfo infrared_measurement(u8 position = AgcMeasurementInfo::kNoPosition) {
   return {.light = kInfraredLight, .first_current = 43, .position = position};
 }
-constexpr AgcMeasurement other(u8 light) { return {.light = light}; }
-constexpr AgcMeasurement slow(u8 light, u8 current, u8 position = AgcMeasurement::kNoPosition) {
+constexpr AgcMeasurementInfo other_measurement(u8 light) { return {.light = light}; }
+constexpr AgcMeasurementInfo slow_measurement(u8 light, u8 current,
+                                              u8 position = AgcMeasurementInfo::kNoPosition) {
   return {.light = light, .first_current = current, .position = position, .is_slow = true};
 }
 
-constinit AgcMeasurement measurements[kAgcMeasurements] = {other(kDark),
-                                                           green(0),
-                                                           green(1),
-                                                           green(2),
-                                                           green(3),
-                                                           red(0),
-                                                           red(1),
-                                                           red(2),
-                                                           red(3),
-                                                           infrared(0),
-                                                           infrared(1),
-                                                           infrared(2),
-                                                           infrared(3),
-                                                           other(4),
-                                                           other(5),
-                                                           other(8),
-                                                           other(3),
-                                                           other(3),
-                                                           infrared(),
-                                                           infrared(),
-                                                           infrared(),
-                                                           infrared(),
-                                                           slow(3, 19),
-                                                           slow(3, 14),
-                                                           slow(kInfraredLight, 14, 3),
-                                                           slow(kInfraredLight, 14, 3)};
+constinit AgcMeasurementInfo measurements[kAgcMeasurementCount] = {other_measurement(kDark),
+                                                                   green_measurement(0),
+                                                                   green_measurement(1),
+                                                                   green_measurement(2),
+                                                                   green_measurement(3),
+                                                                   red_measurement(0),
+                                                                   red_measurement(1),
+                                                                   red_measurement(2),
+                                                                   red_measurement(3),
+                                                                   infrared_measurement(0),
+                                                                   infrared_measurement(1),
+                                                                   infrared_measurement(2),
+                                                                   infrared_measurement(3),
+                                                                   other_measurement(4),
+                                                                   other_measurement(5),
+                                                                   other_measurement(8),
+                                                                   other_measurement(3),
+                                                                   other_measurement(3),
+                                                                   infrared_measurement(),
+                                                                   infrared_measurement(),
+                                                                   infrared_measurement(),
+                                                                   infrared_measurement(),
+                                                                   slow_measurement(3, 19),
+                                                                   slow_measurement(3, 14),
+                                                                   slow_measurement(kInfraredLight, 14, 3),
+                                                                   slow_measurement(kInfraredLight, 14, 3)};
 
-constexpr AgcSettings kAt8 = agc_for_pulse(0), kAt64 = agc_for_pulse(3), kAt256 = agc_for_pulse(5),
-                      kBrightAt8 = agc_brightest(0), kBrightAt256 = agc_brightest(5);
+constexpr AgcSettings kPulseSettingsAt8Hz = agc_pulse_settings(0),
+                      kPulseSettingsAt64Hz = agc_pulse_settings(3),
+                      kPulseSettingsAt256Hz = agc_pulse_settings(5),
+                      kBrightestSettingsAt8Hz = agc_brightest_settings(0),
+                      kBrightestSettingsAt256Hz = agc_brightest_settings(5);
 // For the Pimbo clients. Their lights are measured at the rate of another algorithm, 64 or 256 times per second, so
 // these settings suit both rates.
-constexpr AgcSettings kAtAnyRate = agc_for_pulse(3, 5);
+constexpr AgcSettings kPulseSettingsAtAnyRate = agc_pulse_settings(3, 5);
 
-constexpr u8 kWrist[] = {92, 94}, kGreen[] = {4, 5, 9, 10, 14, 15, 16, 19}, kSkin[] = {89, 91},
-             kGreenAndWrist[] = {4, 5, 9, 10, 14, 15, 16, 19, 92, 94},
-             kPulseAndColours[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
-                                   26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
-                                   40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
-             kLightCheck[] = {96, 97, 98, 99, 100, 101, 102, 103};
+constexpr u8 kWristKeys[] = {92, 94}, kGreenKeys[] = {4, 5, 9, 10, 14, 15, 16, 19}, kSkinKeys[] = {89, 91},
+             kGreenAndWristKeys[] = {4, 5, 9, 10, 14, 15, 16, 19, 92, 94},
+             kPulseAndColourKeys[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
+                                      26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
+                                      40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
+             kLightCheckKeys[] = {96, 97, 98, 99, 100, 101, 102, 103};
 
-constexpr AgcClient kClients[] = {{kAgcContinuousClient, 1, kWrist, kAt8},
-                                  {kAgcBandPassClient, 2, kGreen, kAt256},
-                                  {kAgcTachogramClient, 1, kGreen, kAt256},
-                                  {kAgcDrosselClient, 1, kGreen, kAt256},
-                                  {kAgcVandrelClient, 1, kPulseAndColours, kBrightAt256},
-                                  {kAgcLightCheckClient, 1, kLightCheck, kBrightAt8},
-                                  {kAgcContactClient, 1, kSkin, kBrightAt8},
-                                  {kAgcFastLightClient, 10, kGreen, kAt256},
-                                  {kAgcSlowLightClient, 250, kGreen, kAt64},
-                                  {kAgcFirstPimboClient, 240, kGreenAndWrist, kAtAnyRate},
-                                  {kAgcSecondPimboClient, 240, kGreenAndWrist, kAtAnyRate},
-                                  {kAgcThirdPimboClient, 240, kPulseAndColours, kAtAnyRate}};
+constexpr AgcClientInfo kClients[] = {
+    {kAgcContinuousClient, 1, kWristKeys, kPulseSettingsAt8Hz},
+    {kAgcBandPassClient, 2, kGreenKeys, kPulseSettingsAt256Hz},
+    {kAgcTachogramClient, 1, kGreenKeys, kPulseSettingsAt256Hz},
+    {kAgcDrosselClient, 1, kGreenKeys, kPulseSettingsAt256Hz},
+    {kAgcVandrelClient, 1, kPulseAndColourKeys, kBrightestSettingsAt256Hz},
+    {kAgcLightCheckClient, 1, kLightCheckKeys, kBrightestSettingsAt8Hz},
+    {kAgcContactClient, 1, kSkinKeys, kBrightestSettingsAt8Hz},
+    {kAgcFastLightClient, 10, kGreenKeys, kPulseSettingsAt256Hz},
+    {kAgcSlowLightClient, 250, kGreenKeys, kPulseSettingsAt64Hz},
+    {kAgcFirstPimboClient, 240, kGreenAndWristKeys, kPulseSettingsAtAnyRate},
+    {kAgcSecondPimboClient, 240, kGreenAndWristKeys, kPulseSettingsAtAnyRate},
+    {kAgcThirdPimboClient, 240, kPulseAndColourKeys, kPulseSettingsAtAnyRate}};
 }  // namespace
 
-constinit const AgcGeneration kAgcGeneration{measurements, kClients, quolla_get_hw_cal_led_idx};
+constinit const AgcHardwareTraits kAgcHardwareTraits{measurements, kClients, quolla_get_hw_cal_led_idx};
 
-void agc_describe_host_measurement(u32 number, u32 kind, bool is_watched) {
+void agc_set_host_measurement(u32 number, u32 kind, bool is_watched) {
   constexpr u32 kFirst = 28, kNone = 15;
-  AgcMeasurement& measurement = measurements[kFirst + number];
+  AgcMeasurementInfo& measurement = measurements[kFirst + number];
   const u8 position = static_cast<u8>(kind % 4);
   if (kind == kNone)
-    measurement = other(kDark);
+    measurement = other_measurement(kDark);
   else if (is_watched)
-    measurement = kind < 4 ? red(position) : green(position);
+    measurement = kind < 4 ? red_measurement(position) : green_measurement(position);
   else if (kind < 4)
-    measurement = infrared(position);
+    measurement = infrared_measurement(position);
   else
-    measurement = other(kind == 4 ? u8{3} : u8{kOtherLight});
+    measurement = other_measurement(kind == 4 ? u8{3} : u8{kOtherLight});
 }
 
 u64 agc_client_key(u32 client, u32 shared_rate) {

@@ -10,19 +10,19 @@
 #include "sense/optical/host/watch_calibration.h"
 
 namespace {
-const PowerCalibration& calibration() {
+const PowerCalibration& power_calibration() {
   return *reinterpret_cast<const PowerCalibration*>(optical_power_calibration);
 }
 
-constexpr float kNormalCurrent = 20, kNormalTemperature = 25;
+constexpr float kReferenceCurrent = 20, kReferenceTemperature = 25;
 
-float power_of(const PowerCalibration::Light& light, u32 current, float temperature) {
+float light_power_at(const PowerCalibration::Light& light, u32 current, float temperature) {
   constexpr float kUnit = 0.7f, kExponents[] = {0.5f, 0.4f, 0.3f, 0.2f};
   const float milliamperes = static_cast<float>(current) * kUnit;
   const float distance = std::max(milliamperes - light.start, 0.0f),
-              normal = std::max(kNormalCurrent - light.start, 0.0f);
-  float power = light.offset + light.slope * (milliamperes - kNormalCurrent) +
-                light.per_degree * (temperature - kNormalTemperature);
+              normal = std::max(kReferenceCurrent - light.start, 0.0f);
+  float power = light.offset + light.slope * (milliamperes - kReferenceCurrent) +
+                light.per_degree * (temperature - kReferenceTemperature);
   for (u32 i = 0; i < std::size(kExponents); ++i)
     power += light.roots[i] * (std::pow(distance, kExponents[i]) - std::pow(normal, kExponents[i]));
   return power;
@@ -33,10 +33,11 @@ namespace {
 using Thermistor = decltype(PowerCalibration::thermistor);
 
 Thermistor thermistor() {
-  return calibration().size ? calibration().thermistor : Thermistor{0.00062906003f, 0.00029586f, 0};
+  return power_calibration().size ? power_calibration().thermistor
+                                  : Thermistor{0.00062906003f, 0.00029586f, 0};
 }
 
-s32 convert(u32 voltage, const Thermistor& thermistor) {
+s32 thermistor_temperature(u32 voltage, const Thermistor& thermistor) {
   constexpr float kResistor = 8000, kZero = 273.15f;
   constexpr u32 kFullScale = 4096;
   if (!voltage || voltage >= kFullScale) return 0;
@@ -47,10 +48,10 @@ s32 convert(u32 voltage, const Thermistor& thermistor) {
   return static_cast<s32>((kelvin - kZero) * 128 + 0.5f);
 }
 
-constexpr u32 kCalibratedLamps = 4;  // number of lamps in each row of the calibration
-u32 lamp_of(const OpticalSample& sample) {
+constexpr u32 kCalibratedLampCount = 4;  // number of lamps in each row of the calibration
+u32 lamp_number(const OpticalSample& sample) {
   constexpr u32 kFirstBit = 2;
-  return static_cast<u32>(std::countr_zero(selected_light(sample))) - kFirstBit;
+  return static_cast<u32>(std::countr_zero(lamp_mask(sample))) - kFirstBit;
 }
 }  // namespace
 
@@ -63,7 +64,7 @@ s32 temperature_of(u32 voltage) {
   } last;
   const Thermistor current = thermistor();
   if (voltage != last.voltage || current != last.thermistor)
-    last = {voltage, current, convert(voltage, current)};
+    last = {voltage, current, thermistor_temperature(voltage, current)};
   return last.temperature;
 }
 
@@ -73,17 +74,19 @@ void estimate_light_power(OpticalFrame& frame) {
   LightPower& estimates = frame.power;
   estimates = {};
   std::memset(estimates.measurement, 0xFF, sizeof estimates.measurement);
-  if (!calibration().size) return;
+  if (!power_calibration().size) return;
   const float temperature = static_cast<float>(frame.temperature) / 128;
   u32 last = 0xFFFF;
   for (u32 i = 0; i < frame.keys.count && estimates.count < kMax; ++i) {
     const OpticalSample& sample = frame.sample[i];
-    const u32 measurement = frame.keys.codes[i] / 4u, lamp = lamp_of(sample);
+    const u32 measurement = frame.keys.codes[i] / 4u, lamp = lamp_number(sample);
     const bool is_first = measurement != last;
     last = measurement;
-    if (!is_first || lamp >= kCalibratedLamps || (sample.mark != kInfraredLight && sample.mark != kRedLight))
+    if (!is_first || lamp >= kCalibratedLampCount ||
+        (sample.mark != kInfraredLight && sample.mark != kRedLight))
       continue;
-    const float power = power_of(calibration().lights[sample.mark / 2][lamp], sample.current, temperature);
+    const float power =
+        light_power_at(power_calibration().lights[sample.mark / 2][lamp], sample.current, temperature);
     estimates.power[estimates.count] = static_cast<u32>(std::max(power, 0.0f) * 128 + 0.5f);
     estimates.measurement[estimates.count++] = static_cast<u16>(measurement);
   }

@@ -10,23 +10,24 @@ const OpticalConfiguration& scan_configuration(u32 pattern) {
 }
 
 const OpticalMeasurement& optical_measurement(u32 number) {
-  return number < kMeasurements ? kOpticalMeasurements[number] : quolla_measurement(number);
+  return number < kMeasurementCount ? kOpticalMeasurements[number] : quolla_measurement(number);
 }
 
-bool optical_measurement_exists(u32 number) { return number < kMeasurements + kQuollaSlots; }
+bool optical_measurement_exists(u32 number) { return number < kMeasurementCount + kMaxQuollaSlots; }
 
 namespace {
-u32 both_selections(const OpticalConfiguration& configuration, u32 measurement) {
-  return measurement < kMeasurements ? configuration.selection(measurement) : quolla_selection(measurement);
+u32 photodiode_selections(const OpticalConfiguration& configuration, u32 measurement) {
+  return measurement < kMeasurementCount ? configuration.selection(measurement)
+                                         : quolla_selection(measurement);
 }
 }  // namespace
 
 u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement) {
-  const u32 both = both_selections(configuration, measurement);
+  const u32 both = photodiode_selections(configuration, measurement);
   return uses_other_photodiodes ? both & 15 : both >> 4;
 }
 u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement) {
-  const u32 both = both_selections(configuration, measurement);
+  const u32 both = photodiode_selections(configuration, measurement);
   if (!orvane_pri.saturation.is_allowed && optical_measurement(measurement).is_watched) return 0;
   return uses_low_drive ? both & 15 : both >> 4;
 }

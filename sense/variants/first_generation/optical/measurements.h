@@ -15,4 +15,4 @@ extern bool uses_low_drive;
 
 // Passes the lamp of a host-defined measurement to gain control. `kind` and `is_watched` are the values `light` and
 // `is_watched` of QuollaSlot::Photodiode; only both together determine the position and colour of the lamp.
-void agc_describe_host_measurement(u32 number, u32 kind, bool is_watched);
+void agc_set_host_measurement(u32 number, u32 kind, bool is_watched);

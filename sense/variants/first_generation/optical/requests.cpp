@@ -18,10 +18,10 @@ ArbiterState arbiter_state() {
   return {static_cast<u16>(hw_arbiter_in_force.pattern),
           static_cast<u8>(uses_other_photodiodes | hw_arbiter_is_suspended << 1)};
 }
-struct Choice {
+struct ArbiterOption {
   u8 which, value;
 };
-IoStatus choose(const Choice& wanted) {
+IoStatus set_arbiter_option(const ArbiterOption& wanted) {
   constexpr u8 kSecond = 2;
   if (wanted.which > 1 || wanted.value > kSecond) return IoStatus::bad_argument;
   if (!wanted.value || hw_arbiter_programmed.pattern != kNoPattern) return IoStatus::error;
@@ -31,15 +31,15 @@ IoStatus choose(const Choice& wanted) {
 }
 
 // Selects the low drive current of the lamps, which applies from the next configuration on.
-IoStatus set_low_drive(const u8& on) {
+IoStatus set_low_lamp_drive(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (optical_is_streaming() || optical_is_requested()) return IoStatus::error;
+  if (optical_is_streaming() || optical_is_mode_change_pending()) return IoStatus::error;
   uses_low_drive = on;
   return IoStatus::ok;
 }
 
-constexpr HidRequest kRows[] = {{0x25, reads<arbiter_state>(), writes<choose>()},
-                                {0xA1, reads(uses_low_drive), writes<set_low_drive>()}};
+constexpr HidRequest kRequestTable[] = {{0x25, reads<arbiter_state>(), writes<set_arbiter_option>()},
+                                        {0xA1, reads(uses_low_drive), writes<set_low_lamp_drive>()}};
 }  // namespace
 
-constinit const HidRequests kOpticalCoreRequests{kRows, &kPimboRequests};
+constinit const HidRequests kOpticalCoreRequests{kRequestTable, &kPimboRequests};

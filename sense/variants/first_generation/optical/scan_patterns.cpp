@@ -6,7 +6,7 @@
 
 using namespace std::string_view_literals;
 
-const OpticalMeasurement kOpticalMeasurements[kMeasurements] = {
+const OpticalMeasurement kOpticalMeasurements[kMeasurementCount] = {
     {0, 15, 0, {1, 1, 1, 1}}, {1, 4, 1, {1, 1, 1, 1}},  {2, 5, 1, {1, 1, 1, 1}},  {3, 6, 1, {1, 1, 1, 1}},
     {4, 7, 1, {1, 1, 1, 1}},  {5, 0, 1, {1, 1, 1, 1}},  {6, 1, 1, {1, 1, 1, 1}},  {7, 2, 1, {1, 1, 1, 1}},
     {8, 3, 1, {1, 1, 1, 1}},  {9, 0, 0, {1, 1, 1, 1}},  {10, 1, 0, {1, 1, 1, 1}}, {11, 2, 0, {1, 1, 1, 1}},
@@ -17,11 +17,11 @@ const OpticalMeasurement kOpticalMeasurements[kMeasurements] = {
 };
 
 namespace {
-constexpr u8 kSelections[kMeasurements] = {0xFF, 0x3F, 0x6F, 0xCF, 0x9F, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
-                                           0xFF, 0xFF, 0xFF, 0xFF, 0x11, 0x11, 0xFF, 0xFF, 0xFF, 0xFF,
-                                           0xFF, 0xFF, 0xAA, 0x55, 0xFF, 0xFF, 0x00, 0x00};
+constexpr u8 kPhotodiodeSelections[kMeasurementCount] = {
+    0xFF, 0x3F, 0x6F, 0xCF, 0x9F, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
+    0x11, 0x11, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xAA, 0x55, 0xFF, 0xFF, 0x00, 0x00};
 
-constexpr u32 kKeys[kScanPatterns] = {
+constexpr u32 kRequestKeys[kScanPatternCount] = {
     0x2,     0x8002,  0x382,   0x4383,  0x342,   0x4343,  0x8010,  0xC011,  0x8004,  0xC005,
     0x8020,  0xC021,  0x8008,  0xC009,  0x20002, 0x24003, 0x20010, 0x24011, 0x20004, 0x24005,
     0x20020, 0x24021, 0x20008, 0x24009, 0x10002, 0x14003, 0x10010, 0x14011, 0x10004, 0x14005,
@@ -29,90 +29,94 @@ constexpr u32 kKeys[kScanPatterns] = {
     0x4011,  0x390,   0x4391,  0x350,   0x4351,  0x4,     0x4005,  0x384,   0x4385,  0x344,
     0x4345,  0x20,    0x4021,  0x3A0,   0x43A1,  0x360,   0x4361,  0x8,     0x4009,  0x388,
     0x4389,  0x348,   0x4349,  0x380,   0x4381,  0x340,   0x4341,  0x80000, 0x1F80};
-constexpr u8 kConfigurations[kScanPatterns] = {
+constexpr u8 kConfigurationOfPattern[kScanPatternCount] = {
     0,  0,  1,  27, 2,  29, 7,  8,  9,  10, 11, 12, 13, 14, 3,  4,  3,  4,  3,  4,  3,  4,  3,
     4,  5,  6,  3,  4,  5,  6,  3,  4,  5,  6,  15, 16, 16, 16, 17, 18, 19, 26, 27, 26, 27, 20,
     21, 26, 27, 28, 29, 22, 23, 26, 27, 26, 27, 24, 25, 26, 27, 28, 29, 26, 27, 28, 29, 30, 31};
 
 // Lists of measurements that several configurations use.
-constexpr auto kHeart = "\0\1\2\3\4"sv, kHeartAndWrist = "\0\1\2\3\4\27"sv, kAll = "\0\1\2\3\4\27\26\30\31"sv,
-               kHeartAndSkin = "\0\1\2\3\4\26\30\31"sv;
-constexpr auto kPair = "\0\32\2\33\4"sv, kPairAndWrist = "\0\32\2\33\4\27"sv,
-               kPairAndAll = "\0\32\2\33\4\27\26\30\31"sv, kPairAndSkin = "\0\32\2\33\4\26\30\31"sv;
-constexpr auto kColours0 = "\0\1\2\3\4\5\11\7"sv, kColours1 = "\0\1\2\3\4\6\12\10"sv,
-               kColours2 = "\0\1\2\3\4\5\13\7"sv, kColours3 = "\0\1\2\3\4\6\14\10"sv;
-constexpr auto kSplit1 = "\0\5\11\7\6\12\10"sv, kSplit3 = "\0\5\13\7\6\14\10"sv, kBlank = "\0"sv;
+constexpr auto kPulseLights = "\0\1\2\3\4"sv, kPulseAndWristLights = "\0\1\2\3\4\27"sv,
+               kAllLights = "\0\1\2\3\4\27\26\30\31"sv, kPulseAndSkinLights = "\0\1\2\3\4\26\30\31"sv;
+constexpr auto kPairLights = "\0\32\2\33\4"sv, kPairAndWristLights = "\0\32\2\33\4\27"sv,
+               kPairAndAllLights = "\0\32\2\33\4\27\26\30\31"sv,
+               kPairAndSkinLights = "\0\32\2\33\4\26\30\31"sv;
+constexpr auto kColourLights0 = "\0\1\2\3\4\5\11\7"sv, kColourLights1 = "\0\1\2\3\4\6\12\10"sv,
+               kColourLights2 = "\0\1\2\3\4\5\13\7"sv, kColourLights3 = "\0\1\2\3\4\6\14\10"sv;
+constexpr auto kSplitLights1 = "\0\5\11\7\6\12\10"sv, kSplitLights3 = "\0\5\13\7\6\14\10"sv,
+               kBlankLight = "\0"sv;
 
-constexpr auto kFour = "01230123012301230123012301230123"sv,
-               kEveryFourth = "01110111011101110111011101110111"sv,
-               kFirst = "01111111111111111111111111111111"sv, kEight = "01111111"sv;
+constexpr auto kSequenceOfFourPatterns = "01230123012301230123012301230123"sv,
+               kFirstPatternEveryFourthFrame = "01110111011101110111011101110111"sv,
+               kFirstPatternEvery32ndFrame = "01111111111111111111111111111111"sv,
+               kFirstPatternEveryEighthFrame = "01111111"sv;
 
 constexpr OpticalConfiguration kOpticalConfigurations[] = {
     {8, "0", {"\0\27"sv}},
-    {256, kFour, {kColours0, kColours1, kColours2, kColours3}},
-    {256, kFour, {kHeart, kSplit1, kBlank, kSplit3}},
-    {256, kEveryFourth, {kHeartAndWrist, kHeart}},
-    {256, "01112111211121112111211121112111", {kAll, kHeart, kHeartAndWrist}},
-    {64, "00000000", {kHeartAndWrist}},
-    {64, kEight, {kAll, kHeartAndWrist}},
-    {256, kFirst, {kPairAndWrist, kPair}},
-    {256, kFirst, {kPairAndAll, kPair}},
-    {64, kEight, {kPairAndWrist, kPair}},
-    {64, kEight, {kPairAndAll, kPair}},
-    {256, kFirst, {kHeartAndWrist, kHeart}},
-    {256, kFirst, {kAll, kHeart}},
-    {64, kEight, {kHeartAndWrist, kHeart}},
-    {64, kEight, {kAll, kHeart}},
+    {256, kSequenceOfFourPatterns, {kColourLights0, kColourLights1, kColourLights2, kColourLights3}},
+    {256, kSequenceOfFourPatterns, {kPulseLights, kSplitLights1, kBlankLight, kSplitLights3}},
+    {256, kFirstPatternEveryFourthFrame, {kPulseAndWristLights, kPulseLights}},
+    {256, "01112111211121112111211121112111", {kAllLights, kPulseLights, kPulseAndWristLights}},
+    {64, "00000000", {kPulseAndWristLights}},
+    {64, kFirstPatternEveryEighthFrame, {kAllLights, kPulseAndWristLights}},
+    {256, kFirstPatternEvery32ndFrame, {kPairAndWristLights, kPairLights}},
+    {256, kFirstPatternEvery32ndFrame, {kPairAndAllLights, kPairLights}},
+    {64, kFirstPatternEveryEighthFrame, {kPairAndWristLights, kPairLights}},
+    {64, kFirstPatternEveryEighthFrame, {kPairAndAllLights, kPairLights}},
+    {256, kFirstPatternEvery32ndFrame, {kPulseAndWristLights, kPulseLights}},
+    {256, kFirstPatternEvery32ndFrame, {kAllLights, kPulseLights}},
+    {64, kFirstPatternEveryEighthFrame, {kPulseAndWristLights, kPulseLights}},
+    {64, kFirstPatternEveryEighthFrame, {kAllLights, kPulseLights}},
     {0, "", {}},
     {8, "01", {"\0\26\30\27"sv, "\0\26\31\27"sv}},
     {256,
      "0123",
      {"\0\22\23\24\25\20\17\15\16"sv, "\0\11\12\13\14\20\15\16\17"sv, "\0\22\23\24\25\20\16\17\15"sv,
       "\0\11\12\13\14\20\21"sv}},
-    {256, "0", {kPair}},
-    {256, kFirst, {kPairAndSkin, kPair}},
-    {64, "0", {kPair}},
-    {64, kEight, {kPairAndSkin, kPair}},
-    {256, "0", {kHeart}},
-    {256, kFirst, {kHeartAndSkin, kHeart}},
-    {64, "0", {kHeart}},
-    {64, kEight, {kHeartAndSkin, kHeart}},
-    {256, "0123", {kColours0, kColours1, kColours2, kColours3}},
+    {256, "0", {kPairLights}},
+    {256, kFirstPatternEvery32ndFrame, {kPairAndSkinLights, kPairLights}},
+    {64, "0", {kPairLights}},
+    {64, kFirstPatternEveryEighthFrame, {kPairAndSkinLights, kPairLights}},
+    {256, "0", {kPulseLights}},
+    {256, kFirstPatternEvery32ndFrame, {kPulseAndSkinLights, kPulseLights}},
+    {64, "0", {kPulseLights}},
+    {64, kFirstPatternEveryEighthFrame, {kPulseAndSkinLights, kPulseLights}},
+    {256, "0123", {kColourLights0, kColourLights1, kColourLights2, kColourLights3}},
     {256,
      "01234563456345634123456345634563",
-     {"\0\1\2\3\4\5\11\7\26"sv, "\0\1\2\3\4\6\12\10\30"sv, "\0\1\2\3\4\5\13\7\31"sv, kColours3, kColours0,
-      kColours1, kColours2}},
-    {256, "0123", {kHeart, kSplit1, kBlank, kSplit3}},
+     {"\0\1\2\3\4\5\11\7\26"sv, "\0\1\2\3\4\6\12\10\30"sv, "\0\1\2\3\4\5\13\7\31"sv, kColourLights3,
+      kColourLights0, kColourLights1, kColourLights2}},
+    {256, "0123", {kPulseLights, kSplitLights1, kBlankLight, kSplitLights3}},
     {256,
      "01234123412341235123412341234123",
-     {"\0\1\2\3\4\30\31\26"sv, kSplit1, kBlank, kSplit3, kHeart, "\0\1\2\3\4\30\31"sv}},
+     {"\0\1\2\3\4\30\31\26"sv, kSplitLights1, kBlankLight, kSplitLights3, kPulseLights,
+      "\0\1\2\3\4\30\31"sv}},
     {256, "00000000000000000000000000000000", {"\32\32\32\32\32\32\32\32\32"sv}},
     {256,
      "01234563012345630123456301234563",
-     {"\0\1\2\3\4\5\11\7\26"sv, "\0\1\2\3\4\6\12\10\30"sv, "\0\1\2\3\4\5\13\7\31"sv, kColours3, kColours0,
-      kColours1, kColours2},
+     {"\0\1\2\3\4\5\11\7\26"sv, "\0\1\2\3\4\6\12\10\30"sv, "\0\1\2\3\4\5\13\7\31"sv, kColourLights3,
+      kColourLights0, kColourLights1, kColourLights2},
      true},
 };
 static_assert(std::size(kOpticalConfigurations) == 32);
 
-u32 find(u32 key) { return static_cast<u32>(std::ranges::find(kKeys, key) - kKeys); }
+u32 find(u32 key) { return static_cast<u32>(std::ranges::find(kRequestKeys, key) - kRequestKeys); }
 
 // Finds the pattern for a request in the short form, in which one bit stands for a set of lights.
-u32 find_second_form(u32 key) {
+u32 find_short_form(u32 key) {
   constexpr struct { u32 bit, lights; } kForms[] = {{0x4'0000, 0x380}, {0x10'0000, 0x340}};
   for (const auto& [bit, lights] : kForms) {
     if (!(key & bit)) continue;
     const u32 others = key & ~bit;
-    if (others & lights && find(others) < kScanPatterns) return find(others);
+    if (others & lights && find(others) < kScanPatternCount) return find(others);
     return find(others | lights);
   }
-  return kScanPatterns;
+  return kScanPatternCount;
 }
 
 u32 find_in_any_form(u64 requests) {
   constexpr u32 kContent = 0x3F'FFFF;
-  const u32 key = static_cast<u32>(requests) & kContent, index = find_second_form(key);
-  return index == kScanPatterns ? find(key) : index;
+  const u32 key = static_cast<u32>(requests) & kContent, index = find_short_form(key);
+  return index == kScanPatternCount ? find(key) : index;
 }
 
 u32 rate(u32 group, u64 requests, bool flag, u32 first) {
@@ -131,19 +135,19 @@ u32 rate(u32 group, u64 requests, bool flag, u32 first) {
 }  // namespace
 
 u8 OpticalConfiguration::selection(u32 measurement) const {
-  return selects_all ? 0xFF : kSelections[measurement];
+  return selects_all ? 0xFF : kPhotodiodeSelections[measurement];
 }
 
-bool has_scan_pattern(u64 requests) { return find_in_any_form(requests) != kScanPatterns; }
+bool has_scan_pattern(u64 requests) { return find_in_any_form(requests) != kScanPatternCount; }
 u32 scan_pattern_of(u64 requests) {
   const u32 index = find_in_any_form(requests);
-  if (index == kScanPatterns)
+  if (index == kScanPatternCount)
     KSQ_abort("[optical_hw_arbiter]: failed to get scan pattern idx (invalid request key 0x%llx)",
               static_cast<unsigned long long>(requests));
   return index;
 }
 
-u32 configuration_index(u32 pattern) { return kConfigurations[pattern]; }
+u32 configuration_index(u32 pattern) { return kConfigurationOfPattern[pattern]; }
 const OpticalConfiguration& configuration_of(u32 pattern) {
   return kOpticalConfigurations[configuration_index(pattern)];
 }

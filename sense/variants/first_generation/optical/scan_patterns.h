@@ -6,7 +6,7 @@
 
 #include "common/types.h"
 
-constexpr u32 kMeasurements = 28, kScanPatterns = 69, kNoPattern = 34, kHostPattern = 67;
+constexpr u32 kMeasurementCount = 28, kScanPatternCount = 69, kNoPattern = 34, kHostPattern = 67;
 constexpr u64 kHostRequest = 1 << 19;  // the request for kHostPattern; contains no rate
 
 // A measurement of the front end: a slot of the chip with its light and photodiodes.
@@ -14,7 +14,7 @@ struct OpticalMeasurement {
   u8 slot, type, is_watched;
   u8 photodiodes[4];  // a photodiode code for each of the four sub-measurements
 };
-extern const OpticalMeasurement kOpticalMeasurements[kMeasurements];
+extern const OpticalMeasurement kOpticalMeasurements[kMeasurementCount];
 
 struct OpticalConfiguration {
   static constexpr u32 kMaxPatterns = 8;

@@ -31,7 +31,7 @@ TEST(ScanPatterns, MatchTheRequestedMeasurements) {
 
 // Each frame fits into the chip's FIFO, and sequences contain only existing patterns.
 TEST(ScanPatterns, FitTheChipsLimits) {
-  for (u32 pattern = 0; pattern < kScanPatterns; ++pattern) {
+  for (u32 pattern = 0; pattern < kScanPatternCount; ++pattern) {
     SCOPED_TRACE(pattern);
     const OpticalConfiguration& configuration = configuration_of(pattern);
     EXPECT_LE(configuration.sequence.size(), 32u);
@@ -40,7 +40,7 @@ TEST(ScanPatterns, FitTheChipsLimits) {
       ASSERT_FALSE(measurements.empty());
       u32 samples = 0;
       for (const char measurement : measurements) {
-        ASSERT_LT(static_cast<u8>(measurement), kMeasurements);
+        ASSERT_LT(static_cast<u8>(measurement), kMeasurementCount);
         samples +=
             static_cast<u32>(std::popcount(u32{configuration.selection(static_cast<u8>(measurement))} >> 4));
       }

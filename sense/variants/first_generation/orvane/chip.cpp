@@ -4,7 +4,7 @@
 #include "kernel/time/timer.h"
 #include "sense/front_ends/chebyshev_window.h"
 
-bool OrvaneChip::counted(bool is_answered) {
+bool OrvaneChip::count_if_failed(bool is_answered) {
   if (!is_answered) errors_.count(kBadChecksums);
   return is_answered;
 }
@@ -38,7 +38,7 @@ bool OrvaneChip::orvane_pri_indirect_write(u8 address, u8 data) {
   return answer == kDone && orvane_pri_reg_write(kResult, kDone);
 }
 
-bool OrvaneChip::set_up_first_revision() {
+bool OrvaneChip::configure_first_revision() {
   if (!orvane_pri_reg_write(0x452, 0x0640) || !orvane_pri_reg_write(0x442, 0x0001)) return false;
   KSQ_scheduler_pause(180'000);
   if (!orvane_pri_reg_write(0x440, 0x00BB)) return false;
@@ -46,7 +46,7 @@ bool OrvaneChip::set_up_first_revision() {
   return true;
 }
 
-bool OrvaneChip::set_up() {
+bool OrvaneChip::configure() {
   static constexpr auto kWindow = chebyshev_window(0xFFFF);
   static_assert(kWindow[1] == 0x18 && kWindow[2] == 0x1F && kWindow[5] == 0x3C && kWindow[127] == 0xFFFF);
   constexpr u16 kWriteWindow = 0xF1 << 8 | kWritePort;
@@ -56,7 +56,7 @@ bool OrvaneChip::set_up() {
     u32 pause;  // in microseconds
   } kSteps[] = {{0xF1, 0x9A, 0}, {0x9F, 0x11, 10'000}, {0x9F, 0x10, 0},
                 {0x9F, 0x12, 5}, {0x9F, 0x13, 0},      {0x9F, 0x00, 0}};
-  if (!link_.send_data(kWriteWindow, kWindow) || (is_first_revision() && !set_up_first_revision()) ||
+  if (!link_.send_data(kWriteWindow, kWindow) || (is_first_revision() && !configure_first_revision()) ||
       !revision_ || !orvane_pri_reg_write(kBringUp, 0x0C00))
     return false;
   for (const auto& [address, data, pause] : kSteps) {

@@ -16,14 +16,20 @@ class OrvaneChip {
   [[nodiscard]] bool set_power(bool on) { return pins_.set_level(kPowerPin, on) == KSQ_ST_OK; }
   void restart();
   // The commands that the chip needs after each start, before its registers are written.
-  [[nodiscard]] bool set_up();
+  [[nodiscard]] bool configure();
   bool is_first_revision();
 
-  [[nodiscard]] bool orvane_pri_cmd_send(std::span<const u16> words) { return counted(link_.send(words)); }
-  [[nodiscard]] bool send_changes(ChipRegisters& registers) { return counted(link_.send_changes(registers)); }
-  [[nodiscard]] bool read(u32 number, std::span<u16> values) { return counted(link_.read(number, values)); }
+  [[nodiscard]] bool orvane_pri_cmd_send(std::span<const u16> words) {
+    return count_if_failed(link_.send(words));
+  }
+  [[nodiscard]] bool send_changes(ChipRegisters& registers) {
+    return count_if_failed(link_.send_changes(registers));
+  }
+  [[nodiscard]] bool read(u32 number, std::span<u16> values) {
+    return count_if_failed(link_.read(number, values));
+  }
   [[nodiscard]] bool read_port(u32 number, std::span<u16> values) {
-    return counted(link_.read_port(number, values));
+    return count_if_failed(link_.read_port(number, values));
   }
 
   static constexpr u32 kPowerPin = 71;
@@ -31,10 +37,10 @@ class OrvaneChip {
  private:
   static constexpr u32 kCommandChannel = 3;
 
-  bool orvane_pri_reg_write(u32 number, u16 value) { return counted(link_.write(number, value)); }
+  bool orvane_pri_reg_write(u32 number, u16 value) { return count_if_failed(link_.write(number, value)); }
   bool orvane_pri_indirect_write(u8 address, u8 data);
-  bool set_up_first_revision();
-  bool counted(bool is_answered);
+  bool configure_first_revision();
+  bool count_if_failed(bool is_answered);
 
   ChipLink link_;
   PinController& pins_;

@@ -8,8 +8,9 @@ void OrvaneErrors::count(OrvaneError error) {
 void OrvaneErrors::count_in_statistics(OrvaneError error) {
   constexpr u8 kNone = 0xFF;
   // For each error in the log, the index of the statistic that also counts it.
-  constexpr u8 kTwins[kOrvaneErrors] = {0,  1, 19, 7,  23, 24,    8,  14, 10, 25, kNone, 27, 28, 29, 16, 13,
-                                        20, 3, 18, 17, 22, kNone, 15, 11, 30, 32, 31,    4,  5,  6,  43};
+  constexpr u8 kTwins[kOrvaneErrorCount] = {0,  1,  19, 7,  23, 24, 8, 14, 10, 25, kNone,
+                                            27, 28, 29, 16, 13, 20, 3, 18, 17, 22, kNone,
+                                            15, 11, 30, 32, 31, 4,  5, 6,  43};
   if (kTwins[error] != kNone) ++statistics[kTwins[error]];
 }
 

@@ -9,7 +9,7 @@ struct OrvaneSample {
 };
 #pragma pack(pop)
 static_assert(sizeof(OrvaneSample) == 12);
-constexpr u32 kOrvaneSamples = 36;
+constexpr u32 kOrvaneSampleCount = 36;
 
 union OrvaneTag {
   u32 word = 0;
@@ -31,7 +31,8 @@ union OrvaneTag {
 constexpr u32 kOrvaneFrameUnits = 116;
 
 // Indices of words in a received frame.
-constexpr u32 kFrameCounter = 2, kFrameSamples = 3, kFrameStatus = 219, kFrameMonitors = 224;
+constexpr u32 kFrameCounterIndex = 2, kFrameSamplesIndex = 3, kFrameStatusIndex = 219,
+              kFrameMonitorsIndex = 224;
 enum OrvaneStatus : u16 { kOrvaneStarted = 1 };
 
 #pragma pack(push, 1)
@@ -42,7 +43,7 @@ struct OrvaneRawFrame {
   u64 time;  // the chip's time when it measured the frame
   u8 zero = 0;
   u16 status[2];
-  OrvaneSample samples[kOrvaneSamples];
+  OrvaneSample samples[kOrvaneSampleCount];
   u8 zeros[768 - sizeof samples] = {};
   u16 monitors[3];
 };
@@ -60,8 +61,8 @@ static_assert(sizeof(OrvaneMeasuredSample) == 21);
 
 enum OrvaneFrameFlags : u32 {
   kOrvaneRestarted = 1,
-  kOrvaneConfigured = 2,  // this is the first frame of a new configuration
-  kOrvaneChanged = 4,     // the settings written last are not in force yet
+  kOrvaneConfigured = 2,       // this is the first frame of a new configuration
+  kOrvaneSettingsPending = 4,  // the settings written last are not in force yet
 };
 constexpr u8 kFrameRecordReport = 0x34;
 struct OrvaneFrame {

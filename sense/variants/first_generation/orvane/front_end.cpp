@@ -43,7 +43,7 @@ CommStatus OrvaneFrontEnd::request_stop() {
   return ok_if(state() != kOff);
 }
 
-CommStatus OrvaneFrontEnd::apply() {
+CommStatus OrvaneFrontEnd::apply_settings() {
   if (state() < kIdle) return CommStatus::failed;
   if (state() == kIdle) return orvane_pri_flush();
   apply_pending = true;
@@ -59,7 +59,7 @@ void OrvaneFrontEnd::count(Fault fault) {
   }
 }
 
-CommStatus OrvaneFrontEnd::checked(bool is_answered) {
+CommStatus OrvaneFrontEnd::restart_if_failed(bool is_answered) {
   if (!is_answered) restart();
   return ok_if(is_answered);
 }
@@ -67,10 +67,10 @@ CommStatus OrvaneFrontEnd::checked(bool is_answered) {
 CommStatus OrvaneFrontEnd::reg_read(u32 page, u32 first, std::span<u16> values) {
   constexpr u32 kMax = 512;
   if (values.empty() || first + values.size() > kMax) return CommStatus::failed;
-  return checked(chip_.read(page << 8 | first, values));
+  return restart_if_failed(chip_.read(page << 8 | first, values));
 }
 CommStatus OrvaneFrontEnd::port_read(u32 port, std::span<u16> values) {
-  return checked(chip_.read_port(port, values));
+  return restart_if_failed(chip_.read_port(port, values));
 }
 
 // Sends the commands that the host has queued, then the changed registers, so that the host's settings are in force
@@ -80,11 +80,11 @@ CommStatus OrvaneFrontEnd::orvane_pri_flush() {
   saturation.orvane_pri_enable_sync(is_measuring());
   is_changing_ |= std::exchange(has_new_settings, false) && registers.has_changes();
   const LockGuard guard(batch.lock);
-  if (!is_direct) return checked(chip_.send_changes(registers));
+  if (!is_direct) return restart_if_failed(chip_.send_changes(registers));
   const bool fits = batch.add_changes(registers);
   const bool is_answered = !fits || !batch.count || chip_.orvane_pri_cmd_send(batch.list());
   batch.clear();
-  return fits ? checked(is_answered) : CommStatus::failed;
+  return fits ? restart_if_failed(is_answered) : CommStatus::failed;
 }
 
 // Writes the changed registers, without which the chip would neither start nor stop. If they do not fit into one list
@@ -121,7 +121,7 @@ void OrvaneFrontEnd::bring_up() {
   // this time begins anew when orvane_pri_flush() resumes the monitoring.
   saturation.orvane_pri_enable_sync(false);
   state_ = measures ? kStarting : kIdle;
-  const bool is_set_up = chip_.set_up();
+  const bool is_set_up = chip_.configure();
   // In direct mode, the host may already have applied its settings during the set-up. They must follow it.
   registers.mark_all_changed();
   if (!is_set_up || !write_settings()) {
@@ -141,7 +141,7 @@ void OrvaneFrontEnd::bring_up() {
   // A measuring chip reports its new configuration with the next frame, but an idle chip sends no frames.
   record_.flags |= kOrvaneConfigured;
   notify_clients();
-  write_back();
+  write_pending_settings();
 }
 
 // Updates the state after a frame. `is_configured`: the frame confirms that the chip has applied its latest settings,
@@ -158,14 +158,14 @@ void OrvaneFrontEnd::update_state(bool is_configured) {
 }
 
 void OrvaneFrontEnd::notify_clients() {
-  if (is_changing_ || record_.flags & kOrvaneRestarted) record_.flags |= kOrvaneChanged;
+  if (is_changing_ || record_.flags & kOrvaneRestarted) record_.flags |= kOrvaneSettingsPending;
   for (const OrvaneClient& client : clients())
     if (client.on_frame && !is_direct) client.on_frame(record_);
   record_.flags = 0;
 }
 
 // Called between two frames: writes new settings to the chip, and starts or stops it.
-void OrvaneFrontEnd::write_back() {
+void OrvaneFrontEnd::write_pending_settings() {
   if (state() < kIdle) return;
   // The host can request the next write while this one is being sent.
   if (!std::exchange(apply_pending, false) && is_direct) return;
@@ -181,7 +181,7 @@ void OrvaneFrontEnd::write_back() {
 
 // Functions that process the received frames.
 
-void OrvaneFrontEnd::inject() {
+void OrvaneFrontEnd::inject_faults() {
   const auto is_due = [](u8& left) { return left && left--; };
   if (is_due(injections.status12)) reading_.status[0] |= 1 << 12;
   const bool saturates = is_due(injections.saturation), errs = is_due(injections.tag8);
@@ -217,7 +217,7 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
     settings_.refresh(registers);
     is_changing_ = false;
   }
-  inject();
+  inject_faults();
   constexpr u16 kStatus6Bit = 1 << 6;  // without meaning in the first revision
   if (reading_.status[0] & kStatus6Bit && chip_.is_first_revision()) reading_.status[0] &= ~kStatus6Bit;
   bool is_good = reading_.check_status(errors, state_ >= kIdle);
@@ -226,7 +226,8 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
 
   const bool is_checked = state_ >= kIdle;
   if (is_checked)
-    is_good &= reading_.check_samples(errors, settings_, saturation.is_expected(reading_.time)) || is_direct;
+    is_good &= reading_.check_samples(errors, settings_, saturation.is_saturation_expected(reading_.time)) ||
+               is_direct;
   // The first frame of all may still report faults from before the chip was switched on.
   const bool is_first = !std::exchange(has_received_, true);
   if (!is_good && !is_first) {
@@ -235,7 +236,7 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
   }
   // Frames that report the chip's stop or restart are not checked. They count as unsaturated, which ends a reported
   // saturation.
-  saturation.update(is_checked && settings_.has_watched(reading_.first().position), state_ == kRunning);
+  saturation.update(is_checked && settings_.has_watched_slot(reading_.first().position), state_ == kRunning);
   if (state_ == kOff) {
     if (reading_.has_started()) {
       bring_up();
@@ -251,16 +252,16 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
     return;
   }
 
-  reading_.describe(settings_, record_);
+  reading_.fill_record(settings_, record_);
   if (reading_.first().configured) record_.flags |= kOrvaneConfigured;
   update_state(reading_.first().configured);
   notify_clients();
-  write_back();
+  write_pending_settings();
   kick_watchdog();
 }
 
 void OrvaneFrontEnd::handle_request() {
-  write_back();
+  write_pending_settings();
   for (const OrvaneClient& client : clients())
     if (client.on_request) client.on_request();
 }

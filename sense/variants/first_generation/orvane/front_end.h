@@ -39,11 +39,12 @@ class OrvaneFrontEnd final : public FrontEnd {
   bool is_measuring() const { return state() >= kStarting; }
   CommStatus request_start();  // fails if the chip is off
   CommStatus request_stop();
-  CommStatus apply();  // writes changed settings to the chip: now or, while it measures, between two frames
+  CommStatus
+  apply_settings();  // writes changed settings to the chip: now or, while it measures, between two frames
 
   // Returns the current frame with all samples, for the host. Only valid while a client processes the frame.
-  const OrvaneFrame& complete_frame() {
-    reading_.describe_unused(settings_, record_);
+  const OrvaneFrame& fill_complete_frame() {
+    reading_.add_unused_samples(settings_, record_);
     return record_;
   }
 
@@ -68,7 +69,7 @@ class OrvaneFrontEnd final : public FrontEnd {
 
   bool apply_pending = false;     // the host's changes are written with the next frame
   bool sends_raw_frames = false;  // sends the frames to the host as they were received
-  struct Injections {
+  struct FaultInjections {
     u8 status12, saturation, tag8;
   } injections{};  // faults that the host injects: the number of further frames that have each fault
 
@@ -83,21 +84,21 @@ class OrvaneFrontEnd final : public FrontEnd {
   bool process_next_frame() override;
 
   void process_frame(const OrvaneRawWords& received);
-  void inject();
+  void inject_faults();
   bool is_duplicate();
   void orvane_pri_frame_cache_reset();
   void bring_up();
   void update_state(bool is_configured);
   void notify_clients();
-  void write_back();
+  void write_pending_settings();
   CommStatus orvane_pri_flush();
   bool write_settings();
-  CommStatus checked(bool is_answered);
+  CommStatus restart_if_failed(bool is_answered);
   std::span<const OrvaneClient> clients() const { return std::span(clients_).first(client_count_); }
 
   OrvaneChip chip_;
   alignas(64) std::array<u16, OrvaneRawWords::kWords> commands_ = kFetchOrvaneFrame;
-  FrameRing<OrvaneRawWords> ring_{};
+  FrontEndFrameBuffer<OrvaneRawWords> ring_{};
   FrameChannel frames_;
   OrvaneClient clients_[4] = {};
   u32 client_count_ = 0;

@@ -47,7 +47,7 @@ struct OrvaneTest : testing::Test {
                                           },
                                       .on_restart = nullptr,
                                       .on_request = nullptr}));
-    board.serve(front_end);
+    board.start_front_end(front_end);
     front_end.switch_on();
     board.run_for(50 * soc::kMillisecond);
     EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);
@@ -81,7 +81,8 @@ TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurementsAndAfterRestarts) {
   EXPECT_EQ(received.back().flags, 0u);
   EXPECT_EQ(received.back().slots, 1u);
   EXPECT_EQ(received.back().period, 128u);
-  EXPECT_EQ(front_end.complete_frame().samples[kOrvaneSamples - 1].photodiodes, 1u) << "an unused sample";
+  EXPECT_EQ(front_end.fill_complete_frame().samples[kOrvaneSampleCount - 1].photodiodes, 1u)
+      << "an unused sample";
   EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
   board.run_for(3 * kPeriod);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);
@@ -98,7 +99,7 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
   pause = 20'000;
   board.run_for(10 * kPeriod);
   EXPECT_GT(count(kMaxQueued), 3u);
-  front_end.reset_queue_peak();
+  front_end.reset_max_queued();
   front_end.errors.log[kMaxQueued] = {};
   board.run_for(10 * kPeriod);
   EXPECT_EQ(count(kMaxQueued), 1u);
@@ -106,7 +107,7 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
 
 // After the host has cleared the statistics, only further rises of the queue's high-water mark are counted.
 TEST_F(OrvaneTest, CountsQueueGrowthOnlyBeyondItsPreviousMaximum) {
-  Saturating& rises = front_end.errors.statistics[kQueueRises];
+  SaturatingCounter& rises = front_end.errors.statistics[kQueueRises];
   measure();
   pause = 20'000;
   board.run_for(10 * kPeriod);
@@ -139,7 +140,7 @@ TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
     const auto first =
         std::ranges::find_if(received, [](const Told& t) { return t.flags & kOrvaneRestarted; });
     ASSERT_NE(first, received.end()) << i;
-    EXPECT_EQ(first->flags, kOrvaneRestarted | kOrvaneConfigured | kOrvaneChanged) << i;
+    EXPECT_EQ(first->flags, kOrvaneRestarted | kOrvaneConfigured | kOrvaneSettingsPending) << i;
   }
   EXPECT_EQ(count(kUnexpectedRestarts), 40u);
 }
@@ -184,7 +185,7 @@ TEST_F(OrvaneTest, MarksTheFrameDuringWhichTheSettingsChange) {
     received.clear();
     pause = 6'000;
     board.run_for(10 * kPeriod);
-    return std::ranges::count_if(received, [](const Told& t) { return t.flags & kOrvaneChanged; });
+    return std::ranges::count_if(received, [](const Told& t) { return t.flags & kOrvaneSettingsPending; });
   };
   front_end.saturation.lockout_mode_set(0);
   EXPECT_EQ(changed_frames(), 0);
@@ -201,7 +202,7 @@ TEST_F(OrvaneTest, AppliesSettingsRequestedDuringATransfer) {
   front_end.is_direct = true;
   const auto change = [this](u32 current) {
     front_end.registers.set(orvane_slot_byte(0), current);
-    EXPECT_EQ(front_end.apply(), CommStatus::ok);
+    EXPECT_EQ(front_end.apply_settings(), CommStatus::ok);
   };
   change(100);
   while (front_end.registers.has_changes()) board.run_for(soc::kMicrosecond);
@@ -231,7 +232,7 @@ TEST_F(OrvaneTest, RestartsTheChipAgainIfItsRestartReportsAFault) {
   front_end.injections.status12 = 2;
   board.run_for(200 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
-  EXPECT_EQ(count(kStatus12), 2u);
+  EXPECT_EQ(count(kStatusBit12), 2u);
   EXPECT_EQ(count(kResets), 2u);
 }
 
@@ -266,11 +267,11 @@ TEST_F(OrvaneTest, LampsStayOffAfterSaturationUntilTheLockOutIsReleased) {
   saturation.is_blocked = false;
   EXPECT_EQ(saturation.lockout_release(1), CommStatus::ok);
   EXPECT_TRUE(lamps_are_on());
-  EXPECT_EQ(front_end.errors.statistics[kReleases], 1u);
+  EXPECT_EQ(front_end.errors.statistics[kLampRestorations], 1u);
   EXPECT_NEAR(off_time, 40 * kPeriod / soc::kMicrosecond, 10 * kPeriod / soc::kMicrosecond);
   EXPECT_EQ(saturation.lockout_release(0), CommStatus::ok);
   EXPECT_TRUE(lamps_are_on());
-  EXPECT_EQ(front_end.errors.statistics[kReleases], 1u) << "the lamps were on";
+  EXPECT_EQ(front_end.errors.statistics[kLampRestorations], 1u) << "the lamps were on";
 }
 
 // A chip that continues to measure when it should stop.
@@ -287,7 +288,7 @@ TEST(OrvaneThatKeepsMeasuring, ReceivesTheStopCommandAgain) {
   FrontEndBoard<StubbornChip> board{4};
   OrvaneFrontEnd front_end{board.sequencer, board.pins};
   ASSERT_TRUE(front_end.start(0));
-  board.serve(front_end);
+  board.start_front_end(front_end);
   front_end.switch_on();
   board.run_for(50 * soc::kMillisecond);
   EXPECT_EQ(front_end.request_start(), CommStatus::ok);
@@ -319,11 +320,11 @@ TEST(OrvaneInDirectMode, ReceivesAllSettingsAfterItsSetUp) {
   OrvaneFrontEnd front_end{board.sequencer, board.pins};
   ASSERT_TRUE(front_end.start(0));
   front_end.is_direct = true;
-  board.serve(front_end);
+  board.start_front_end(front_end);
   front_end.switch_on();
   const std::vector<u32>& written = board.chip.written;
   while (!std::ranges::count(written, kSetUp)) board.run_for(100 * soc::kMicrosecond);
-  EXPECT_EQ(front_end.apply(), CommStatus::ok);
+  EXPECT_EQ(front_end.apply_settings(), CommStatus::ok);
   ASSERT_EQ(std::ranges::count(written, kSetUp), 1);
   board.run_for(50 * soc::kMillisecond);
   ASSERT_EQ(std::ranges::count(written, kSetUp), 2);
@@ -337,7 +338,7 @@ TEST(OrvaneOfRevision0, StartsUp) {
   board.chip.revision = 0;
   OrvaneFrontEnd front_end{board.sequencer, board.pins};
   ASSERT_TRUE(front_end.start(0));
-  board.serve(front_end);
+  board.start_front_end(front_end);
   front_end.switch_on();
   board.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);

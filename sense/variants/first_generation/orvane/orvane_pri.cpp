@@ -12,7 +12,7 @@ constinit OrvaneFrontEnd orvane_pri(sequencer, always_on_pins);
 
 namespace {
 void orvane_pri_thread_main(void*) {
-  for (;;) orvane_pri.serve();
+  for (;;) orvane_pri.handle_next_event();
 }
 
 void orvane_pri_wdg_expired(u32) { orvane_pri.on_watchdog_timeout(); }
@@ -33,7 +33,7 @@ CommStatus orvane_pri_request_stop() { return orvane_pri.request_stop(); }
 void orvane_pri_reset() { orvane_pri.restart(); }
 
 void orvane_pri_defaults_load() { orvane_pri.registers.load_defaults(); }
-CommStatus orvane_pri_apply() { return orvane_pri.apply(); }
+CommStatus orvane_pri_apply() { return orvane_pri.apply_settings(); }
 CommStatus orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count) {
   return orvane_pri.reg_read(page, start, {out, count});
 }
@@ -52,17 +52,17 @@ FrontEndState front_end_state() {
   return orvane_pri.state() == OrvaneFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
 bool front_end_accepts_modes() { return true; }  // a mode that cannot be applied yet is applied later
-bool front_end_is_direct() { return orvane_pri.is_direct; }
+bool front_end_is_in_direct_mode() { return orvane_pri.is_direct; }
 
 CommStatus front_end_set_acquisition_mode(u8 mode) {
   const auto lockout =
-      mode == kIgnoresSaturation ? OrvaneSaturation::kLampsStayOn : OrvaneSaturation::kLampsMayGoOff;
+      mode == kIgnoreSaturation ? OrvaneSaturation::kLampsStayOn : OrvaneSaturation::kLampsMayGoOff;
   if (mode >= kNoAcquisitionMode || !orvane_pri_lockout_release(lockout)) return CommStatus::failed;
   orvane_pri.saturation.trips = mode == kLampsOffIfSaturated;
   return CommStatus::ok;
 }
 u8 front_end_acquisition_mode() {
-  if (orvane_pri.saturation.mode() != OrvaneSaturation::kLampsMayGoOff) return kIgnoresSaturation;
-  return orvane_pri.saturation.trips ? kLampsOffIfSaturated : kReportsSaturation;
+  if (orvane_pri.saturation.mode() != OrvaneSaturation::kLampsMayGoOff) return kIgnoreSaturation;
+  return orvane_pri.saturation.trips ? kLampsOffIfSaturated : kReportSaturation;
 }
-void front_end_allow_lights(bool on) { orvane_pri.saturation.is_allowed = on; }
+void front_end_allow_lamps(bool on) { orvane_pri.saturation.is_allowed = on; }

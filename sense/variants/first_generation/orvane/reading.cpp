@@ -5,10 +5,10 @@
 
 void OrvaneReading::parse(const OrvaneRawWords& frame) {
   time = frame.ticks();
-  counter = frame.words[kFrameCounter];
-  std::copy_n(&frame.words[kFrameStatus], 2, status);
-  std::copy_n(&frame.words[kFrameMonitors], 3, monitors);
-  std::memcpy(samples, &frame.words[kFrameSamples], sizeof samples);
+  counter = frame.words[kFrameCounterIndex];
+  std::copy_n(&frame.words[kFrameStatusIndex], 2, status);
+  std::copy_n(&frame.words[kFrameMonitorsIndex], 3, monitors);
+  std::memcpy(samples, &frame.words[kFrameSamplesIndex], sizeof samples);
 }
 
 bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_up) const {
@@ -18,17 +18,17 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_up) const {
     OrvaneError error;
     bool is_bad = true;
   } kChecks[] = {
-      {has(6), kStatus6},
-      {(status[1] & 1) != 0, kSecondStatus0},
-      {has(12), kStatus12},
-      {has(13), kStatus13},
+      {has(6), kStatusBit6},
+      {(status[1] & 1) != 0, kSecondStatusBit0},
+      {has(12), kStatusBit12},
+      {has(13), kStatusBit13},
       {is_up && !(monitors[1] & 1), kUnhealthy},
       {is_up && !(monitors[2] & 1), kSecondUnhealthy},
-      {has(2), kStatus2},
-      {has(1), kStatus1},
-      {has(10), kStatus10},
-      {has(11), kStatus11, false},
-      {has(15), kStatus15, false},
+      {has(2), kStatusBit2},
+      {has(1), kStatusBit1},
+      {has(10), kStatusBit10},
+      {has(11), kStatusBit11, false},
+      {has(15), kStatusBit15, false},
   };
   bool is_good = true;
   for (const auto& [happened, error, is_bad] : kChecks) {
@@ -40,11 +40,11 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_up) const {
 }
 
 namespace {
-void check_watched(OrvaneErrors& errors, OrvaneTag tag) {
+void check_watched_tag(OrvaneErrors& errors, OrvaneTag tag) {
   if (tag.saturated) errors.count(kWatchedSaturations);
   if (tag.error9) {
-    errors.count(kTag9);
-    errors.count(tag.saturated ? kTag9Saturated : kTag9Alone);
+    errors.count(kTagBit9);
+    errors.count(tag.saturated ? kTagBit9Saturated : kTagBit9Alone);
   } else if (tag.saturated) {
     errors.count(kSaturatedAlone);
   }
@@ -59,17 +59,17 @@ bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& se
     const OrvaneTag tag{sample.tag};
     if (tag.is_error_free()) continue;
     const bool is_watched = settings.slots[pattern.slots[tag.entry]].is_watched;
-    if (is_watched && !may_saturate) check_watched(errors, tag);
+    if (is_watched && !may_saturate) check_watched_tag(errors, tag);
     if (!is_watched && tag.saturated) errors.count(kSaturations);
-    if (tag.error8) errors.count(kTag8);
-    if (tag.error29) errors.count(kTag29);
-    if (tag.error28) errors.count(kTag28);
+    if (tag.error8) errors.count(kTagBit8);
+    if (tag.error29) errors.count(kTagBit29);
+    if (tag.error28) errors.count(kTagBit28);
     is_good &= !tag.error28;
   }
   return is_good;
 }
 
-void OrvaneReading::describe(const OrvaneSettings& settings, OrvaneFrame& record) const {
+void OrvaneReading::fill_record(const OrvaneSettings& settings, OrvaneFrame& record) const {
   const OrvaneSettings::Pattern& pattern = settings.at(first().position);
   record.time = time;
   record.period = settings.period;
@@ -77,16 +77,16 @@ void OrvaneReading::describe(const OrvaneSettings& settings, OrvaneFrame& record
   record.slots = pattern.length;
   record.temperature = monitors[0];
   record.monitor = monitors[1] >> 2 & 1;
-  describe_samples(settings, 0, pattern.of(samples).size(), record);
+  add_samples(settings, 0, pattern.of(samples).size(), record);
 }
 
-void OrvaneReading::describe_unused(const OrvaneSettings& settings, OrvaneFrame& record) const {
+void OrvaneReading::add_unused_samples(const OrvaneSettings& settings, OrvaneFrame& record) const {
   const OrvaneSettings::Pattern& pattern = settings.at(first().position);
-  describe_samples(settings, pattern.of(samples).size(), kOrvaneSamples, record);
+  add_samples(settings, pattern.of(samples).size(), kOrvaneSampleCount, record);
 }
 
-void OrvaneReading::describe_samples(const OrvaneSettings& settings, std::size_t begin, std::size_t end,
-                                     OrvaneFrame& record) const {
+void OrvaneReading::add_samples(const OrvaneSettings& settings, std::size_t begin, std::size_t end,
+                                OrvaneFrame& record) const {
   const OrvaneSettings::Pattern& pattern = settings.at(first().position);
   for (std::size_t i = begin; i < end; ++i) {
     const OrvaneTag tag{samples[i].tag};

@@ -15,21 +15,21 @@ static_assert(sizeof(OrvaneRawWords) == 472);
 // monitors.
 constexpr std::array<u16, OrvaneRawWords::kWords> kFetchOrvaneFrame = [] {
   std::array<u16, OrvaneRawWords::kWords> words{};
-  words[0] = select_page(0);
+  words[0] = select_page_command(0);
   words[1] = chip_command(kReadRegisters, 0x13);
   words[2] = chip_command(kStreamPort, 0xF0);
   words[218] = chip_command(kReadRegisters, 0x00, 2);
   words[220] = chip_command(kWriteRegisters, 0x00, 2);
   words[221] = words[222] = 0xFFFF;
   words[223] = chip_command(kReadRegisters, 0x48, 3);
-  words[226] = kEndOfList;
+  words[226] = kEndOfCommands;
   return words;
 }();
 
 struct OrvaneReading {
   u64 time;
   u16 counter, status[2], monitors[3];
-  OrvaneSample samples[kOrvaneSamples];
+  OrvaneSample samples[kOrvaneSampleCount];
 
   void parse(const OrvaneRawWords& frame);
   OrvaneTag first() const { return {samples[0].tag}; }
@@ -40,11 +40,11 @@ struct OrvaneReading {
   bool check_samples(OrvaneErrors& errors, const OrvaneSettings& settings, bool may_saturate) const;
 
   // Fills the record for the clients: the samples that the frame's pattern uses, and the settings they were measured
-  // with. `describe_unused` adds the other samples, which only the host reads.
-  void describe(const OrvaneSettings& settings, OrvaneFrame& record) const;
-  void describe_unused(const OrvaneSettings& settings, OrvaneFrame& record) const;
+  // with. `add_unused_samples` adds the other samples, which only the host reads.
+  void fill_record(const OrvaneSettings& settings, OrvaneFrame& record) const;
+  void add_unused_samples(const OrvaneSettings& settings, OrvaneFrame& record) const;
 
  private:
-  void describe_samples(const OrvaneSettings& settings, std::size_t begin, std::size_t end,
-                        OrvaneFrame& record) const;
+  void add_samples(const OrvaneSettings& settings, std::size_t begin, std::size_t end,
+                   OrvaneFrame& record) const;
 };

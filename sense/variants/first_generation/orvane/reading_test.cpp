@@ -10,25 +10,25 @@ TEST(OrvaneReading, ClientsReceiveEachValueWithItsSettings) {
   settings.pattern_of[kPosition] = kPattern;
   settings.patterns[kPattern] = {.length = 2, .slots = {kSlots[0], kSlots[1]}};
   for (const u8 slot : kSlots)
-    for (u8 sub = 0; sub < kOrvaneSubMeasurements; ++sub)
+    for (u8 sub = 0; sub < kOrvaneSubMeasurementCount; ++sub)
       settings.slots[slot].samples[sub] = {.current = static_cast<u8>(10 * slot), .gain = sub, .slot = slot};
   static OrvaneReading reading;
-  for (u32 i = 0; i < 2 * kOrvaneSubMeasurements; ++i) {
+  for (u32 i = 0; i < 2 * kOrvaneSubMeasurementCount; ++i) {
     OrvaneTag tag;
     tag.position = kPosition;
-    tag.entry = i / kOrvaneSubMeasurements;
-    tag.sub = i % kOrvaneSubMeasurements;
+    tag.entry = i / kOrvaneSubMeasurementCount;
+    tag.sub = i % kOrvaneSubMeasurementCount;
     reading.samples[i] = {kFirstValue + i, tag.word};
   }
   static OrvaneFrame frame;
-  reading.describe(settings, frame);
+  reading.fill_record(settings, frame);
   EXPECT_EQ(frame.pattern, kPattern);
   EXPECT_EQ(frame.slots, 2);
-  for (u32 i = 0; i < 2 * kOrvaneSubMeasurements; ++i) {
+  for (u32 i = 0; i < 2 * kOrvaneSubMeasurementCount; ++i) {
     const OrvaneMeasuredSample& sample = frame.samples[i];
     EXPECT_EQ(+sample.value, kFirstValue + i);
-    EXPECT_EQ(sample.slot, kSlots[i / kOrvaneSubMeasurements]) << i;
+    EXPECT_EQ(sample.slot, kSlots[i / kOrvaneSubMeasurementCount]) << i;
     EXPECT_EQ(sample.current, 10 * sample.slot) << i;
-    EXPECT_EQ(sample.gain, i % kOrvaneSubMeasurements) << i;
+    EXPECT_EQ(sample.gain, i % kOrvaneSubMeasurementCount) << i;
   }
 }

@@ -5,9 +5,9 @@
 
 #include "sense/front_ends/chip_registers.h"
 
-constexpr u32 kOrvaneLamps = 8, kNoOrvaneLamp = 15;  // values of orvane_slot_type()
-constexpr u32 kOrvanePositions = 32, kOrvanePatterns = 8, kOrvaneSlots = 16, kOrvaneEntries = 16,
-              kOrvaneSubMeasurements = 4;
+constexpr u32 kOrvaneLampCount = 8, kNoOrvaneLamp = 15;  // values of orvane_slot_type()
+constexpr u32 kOrvanePositionCount = 32, kOrvanePatternCount = 8, kOrvaneSlotCount = 16,
+              kOrvaneEntriesPerPattern = 16, kOrvaneSubMeasurementCount = 4;
 
 // Each field consists of a page, an address, the first bit and the width. A further number is the distance between the
 // registers of two slots or patterns.

@@ -15,16 +15,16 @@
 #include "sense/variants/first_generation/orvane/orvane_pri.h"
 #include "sense/variants/first_generation/orvane/settings.h"
 
-OpticalBoard optical_board;
+OpticalBoardInfo optical_board;
 
 namespace {
 constexpr u16 kWindowPort = 0xF1;
 constexpr u32 kWindowWords = 256;
 
-IoStatus in_direct_mode() { return orvane_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
-IoStatus done_if(bool success) { return success ? IoStatus::ok : IoStatus::error; }
+IoStatus require_direct_mode() { return orvane_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus status_from_success(bool success) { return success ? IoStatus::ok : IoStatus::error; }
 
-IoStatus set_direct(const u8& on) {
+IoStatus set_direct_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (orvane_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
@@ -44,7 +44,7 @@ IoStatus set_direct(const u8& on) {
 
 IoStatus apply(const u8& one) { return one == 1 ? ok_or_error(orvane_pri_apply()) : IoStatus::bad_argument; }
 
-u8 measuring() {
+u8 measuring_state() {
   constexpr u8 kNeither = 255;
   switch (orvane_pri.state()) {
     case OrvaneFrontEnd::kIdle: return 0;
@@ -52,7 +52,7 @@ u8 measuring() {
     default: return kNeither;
   }
 }
-IoStatus measure(const u8& on) {
+IoStatus enable_measuring(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   // The next frame clears `apply_pending`. An idle chip that is told to stop sends none, so the flag must not be set.
   if (on || orvane_pri.state() != OrvaneFrontEnd::kIdle) orvane_pri.apply_pending = true;
@@ -73,20 +73,20 @@ IoStatus window(Writer& answer) {
   answer.write(words);
   return IoStatus::ok;
 }
-IoStatus set_window(std::span<const u8> data) {
+IoStatus write_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
   if (batch.free_words() <= kWindowWords + 2) return IoStatus::error;
-  batch.add(select_page(0));
+  batch.add(select_page_command(0));
   batch.add(static_cast<u16>(kWindowPort << 8 | kWritePort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
   batch.count += kWindowWords;
   return IoStatus::ok;
 }
 
-struct Pair {
+struct BytePair {
   u8 first, second;
 };
 template <auto getter>
@@ -95,14 +95,14 @@ u8 get(auto... place) {
   ignore(getter(place..., &value));
   return value;
 }
-Pair monitoring() {
+BytePair monitoring() {
   return {orvane_pri.saturation.has_own_monitoring,
           static_cast<u8>(orvane_pri.registers.get(kOrvaneMonitoring))};
 }
 // The first byte is 1 if the host controls the monitoring for saturation instead of the firmware. The second byte then
 // switches the monitoring on or off; it may be missing, which means off.
 IoStatus override_monitoring(std::span<const u8> data) {
-  Pair wanted{};
+  BytePair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
   std::memcpy(&wanted, data.data(), data.size());
   if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
@@ -114,16 +114,16 @@ IoStatus override_monitoring(std::span<const u8> data) {
 constexpr u32 kTestPin = 97;
 IoStatus set_test_pin(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  return done_if(always_on_pins.configure(kTestPin, KSQ_PIN_OUTPUT, nullptr) == KSQ_ST_OK &&
-                 always_on_pins.set_level(kTestPin, on) == KSQ_ST_OK);
+  return status_from_success(always_on_pins.configure(kTestPin, KSQ_PIN_OUTPUT, nullptr) == KSQ_ST_OK &&
+                             always_on_pins.set_level(kTestPin, on) == KSQ_ST_OK);
 }
 IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::ok : ok_or_error(orvane_pri_power_set(on)); }
 
-IoStatus patterns(Writer& answer) {
-  answer.write(static_cast<u8>(kOrvanePatterns));
-  for (u32 pattern = 0; pattern < kOrvanePatterns; ++pattern) {
+IoStatus read_patterns(Writer& answer) {
+  answer.write(static_cast<u8>(kOrvanePatternCount));
+  for (u32 pattern = 0; pattern < kOrvanePatternCount; ++pattern) {
     const u32 entries = orvane_pri.registers.get(kOrvanePatternLength, pattern) + 1u;
-    answer.write(Pair{static_cast<u8>(pattern), static_cast<u8>(entries)});
+    answer.write(BytePair{static_cast<u8>(pattern), static_cast<u8>(entries)});
     for (u32 entry = 0; entry < entries; ++entry)
       answer.write(get<orvane_pri_pattern_slot_get>(pattern, entry));
   }
@@ -136,7 +136,7 @@ IoStatus set_patterns(std::span<const u8> data) {
   Reader bytes(std::as_bytes(data));
   if (bytes.remaining() < 4) return IoStatus::error;
   const u32 count = bytes.read<u8>();
-  if (count > kOrvanePatterns) return IoStatus::error;
+  if (count > kOrvanePatternCount) return IoStatus::error;
   for (u32 i = 0; i < count; ++i) {
     if (bytes.remaining() < 2) return IoStatus::error;
     const u32 pattern = bytes.read<u8>(), entries = bytes.read<u8>();
@@ -153,7 +153,7 @@ IoStatus sequence(Writer& answer) {
   const u32 length = orvane_pri.registers.get(kOrvaneSequenceLength) + 1u;
   answer.write(static_cast<u8>(length));
   for (u32 position = 0; position < length; ++position)
-    answer.write(Pair{static_cast<u8>(position), get<orvane_pri_seq_pattern_get>(position)});
+    answer.write(BytePair{static_cast<u8>(position), get<orvane_pri_seq_pattern_get>(position)});
   return IoStatus::ok;
 }
 IoStatus set_sequence(std::span<const u8> data) {
@@ -175,55 +175,55 @@ IoStatus set_sequence(std::span<const u8> data) {
 using SlotGetter = CommStatus(u32 slot, u32 which, u8* value);
 using SlotSetter = CommStatus(u32 slot, u32 which, u32 value);
 template <SlotGetter getter, u32 which>
-IoStatus slots(Writer& answer) {
-  for (u8 slot = 0; slot < kOrvaneSlots; ++slot) answer.write(Pair{slot, get<getter>(slot, which)});
+IoStatus read_slots(Writer& answer) {
+  for (u8 slot = 0; slot < kOrvaneSlotCount; ++slot) answer.write(BytePair{slot, get<getter>(slot, which)});
   return IoStatus::ok;
 }
 // If a pair is invalid, those before it stay set.
 template <SlotSetter set, u32 which>
 IoStatus set_slots(std::span<const u8> pairs) {
-  if (pairs.size() > 2 * kOrvaneSlots) return IoStatus::bad_argument;
+  if (pairs.size() > 2 * kOrvaneSlotCount) return IoStatus::bad_argument;
   if (pairs.size() < 2) return IoStatus::error;
   for (; pairs.size() >= 2; pairs = pairs.subspan(2))
     if (!set(pairs[0], which, pairs[1])) return IoStatus::error;
   return pairs.empty() ? IoStatus::ok : IoStatus::error;
 }
 template <SlotGetter getter, SlotSetter setter, u32 which = 0>
-constexpr HidRequest per_slot(u8 id) {
-  return {id, reads<slots<getter, which>>(), writes<set_slots<setter, which>>(), in_direct_mode};
+constexpr HidRequest per_slot_request(u8 id) {
+  return {id, reads<read_slots<getter, which>>(), writes<set_slots<setter, which>>(), require_direct_mode};
 }
 // Reads a field that occurs only once in each slot, so the second parameter is ignored. For fields that occur several
 // times in a slot, this parameter selects one of them.
 template <ChipField field>
-CommStatus get_only(u32 slot, u32, u8* value) {
+CommStatus read_slot_field(u32 slot, u32, u8* value) {
   *value = static_cast<u8>(orvane_pri.registers.get(field, slot));
   return CommStatus::ok;
 }
 template <ChipField field>
-CommStatus set_only(u32 slot, u32, u32 value) {
-  if (slot >= kOrvaneSlots || value >> field.width) return CommStatus::failed;
+CommStatus write_slot_field(u32 slot, u32, u32 value) {
+  if (slot >= kOrvaneSlotCount || value >> field.width) return CommStatus::failed;
   orvane_pri.registers.set(field, value, slot);
   return CommStatus::ok;
 }
 
-IoStatus pattern_enables(Writer& answer) {
+IoStatus read_pattern_enables(Writer& answer) {
   if (!orvane_pri.saturation.has_own_enables) return IoStatus::ok;
-  for (u32 pattern = 0; pattern < kOrvanePatterns; ++pattern) {
-    answer.write(Pair{static_cast<u8>(pattern),
-                      static_cast<u8>(orvane_pri.registers.get(kOrvanePatternFlag, pattern))});
-    for (u32 entry = 0; entry < kOrvaneEntries; ++entry)
+  for (u32 pattern = 0; pattern < kOrvanePatternCount; ++pattern) {
+    answer.write(BytePair{static_cast<u8>(pattern),
+                          static_cast<u8>(orvane_pri.registers.get(kOrvanePatternFlag, pattern))});
+    for (u32 entry = 0; entry < kOrvaneEntriesPerPattern; ++entry)
       answer.write(get<orvane_pri_pattern_enable_get>(pattern, entry));
   }
   return IoStatus::ok;
 }
 struct PatternEnables {
-  u8 pattern, flag, entries[kOrvaneEntries];
+  u8 pattern, flag, entries[kOrvaneEntriesPerPattern];
 };
 IoStatus set_pattern_enables(const PatternEnables& wanted) {
   if (!orvane_pri.saturation.has_own_enables) return IoStatus::error;
-  if (wanted.pattern >= kOrvanePatterns || wanted.flag > 1) return IoStatus::bad_argument;
+  if (wanted.pattern >= kOrvanePatternCount || wanted.flag > 1) return IoStatus::bad_argument;
   orvane_pri.registers.set(kOrvanePatternFlag, wanted.flag, wanted.pattern);
-  for (u32 entry = 0; entry < kOrvaneEntries; ++entry)
+  for (u32 entry = 0; entry < kOrvaneEntriesPerPattern; ++entry)
     if (!orvane_pri_pattern_enable_set(wanted.pattern, entry, wanted.entries[entry])) return IoStatus::error;
   return IoStatus::ok;
 }
@@ -234,19 +234,19 @@ struct RegisterRange {
 };
 IoStatus write_registers(std::span<const u8> data) {
   constexpr u32 kPages = 7;
-  static u16 values[kChipRegisters];
+  static u16 values[kRegistersPerPage];
   RegisterRange range;
-  if (!parse_registers(data, range, values) || range.first + range.count >= kChipRegisters)
+  if (!parse_register_values(data, range, values) || range.first + range.count >= kRegistersPerPage)
     return IoStatus::bad_argument;
   auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
-  if (!range.count || range.page >= kPages || batch.free_words() < burst_words(range.count) + 1)
+  if (!range.count || range.page >= kPages || batch.free_words() < burst_word_count(range.count) + 1)
     return IoStatus::error;
-  batch.add(select_page(range.page));
+  batch.add(select_page_command(range.page));
   batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
   return IoStatus::ok;
 }
-IoStatus read_values(Writer& answer) { return write_read_back(orvane_pri.read_back, answer); }
+IoStatus read_values(Writer& answer) { return answer_read_back_values(orvane_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > ReadBack::kMaxWords) return IoStatus::bad_argument;
   if (orvane_pri.batch.count || orvane_pri.apply_pending) return IoStatus::not_ready;
@@ -267,11 +267,11 @@ IoStatus write_field(const u8& value) {
   return IoStatus::ok;
 }
 template <ChipField first, ChipField second>
-Pair read_fields() {
+BytePair read_fields() {
   return {read_field<first>(), read_field<second>()};
 }
 template <ChipField first, ChipField second, u32 largest, IoStatus refusal = IoStatus::error>
-IoStatus write_fields(const Pair& wanted) {
+IoStatus write_fields(const BytePair& wanted) {
   if (wanted.first > 1 || wanted.second > largest) return refusal;
   orvane_pri.registers.set(first, wanted.first);
   orvane_pri.registers.set(second, wanted.second);
@@ -279,9 +279,9 @@ IoStatus write_fields(const Pair& wanted) {
 }
 constexpr ChipField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x59, 10, 2},
     k23Bit4{0, 0x23, 4, 1}, k23Bit3{0, 0x23, 3, 1}, k2DBit6{0, 0x2D, 6, 1}, k2DBit7{0, 0x2D, 7, 1},
-    kEE{0, 0xEE, 0, 16};
+    kRegisterEE{0, 0xEE, 0, 16};
 
-IoStatus saturation(Writer& answer) {
+IoStatus read_saturation(Writer& answer) {
   const OrvaneSaturation& saturation = orvane_pri.saturation;
   answer.write(saturation.limits.window);
   answer.write(saturation.limits.limit);
@@ -303,65 +303,65 @@ IoStatus set_saturation(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-IoStatus inject(const OrvaneFrontEnd::Injections& wanted) {
-  OrvaneFrontEnd::Injections& injections = orvane_pri.injections;
+IoStatus inject(const OrvaneFrontEnd::FaultInjections& wanted) {
+  OrvaneFrontEnd::FaultInjections& injections = orvane_pri.injections;
   if (injections.status12 || injections.saturation || injections.tag8) return IoStatus::error;
   injections = wanted;
   return IoStatus::ok;
 }
 
 void clear_errors() {
-  orvane_pri.reset_queue_peak();
-  std::ranges::fill(orvane_pri.errors.log, Saturating());
+  orvane_pri.reset_max_queued();
+  std::ranges::fill(orvane_pri.errors.log, SaturatingCounter());
 }
 
-constexpr HidRequest kRows[] = {
-    {0x30, reads(orvane_pri.is_direct), writes<set_direct>()},
-    {0x31, {}, writes<apply>(), in_direct_mode},
-    {0x32, reads<measuring>(), writes<measure>(), in_direct_mode},
-    {0x33, reads<period>(), writes<set_period>(), in_direct_mode},
-    {0x42, reads<window>(), writes<set_window>(), in_direct_mode},
+constexpr HidRequest kRequestTable[] = {
+    {0x30, reads(orvane_pri.is_direct), writes<set_direct_mode>()},
+    {0x31, {}, writes<apply>(), require_direct_mode},
+    {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
+    {0x33, reads<period>(), writes<set_period>(), require_direct_mode},
+    {0x42, reads<window>(), writes<write_window>(), require_direct_mode},
     {0x48, reads<monitoring>(), writes<override_monitoring>()},
-    {0x4B, reads<pin_levels<kTestPin>>(), writes<set_test_pin>(), in_direct_mode},
-    {0x50, reads<patterns>(), writes<set_patterns>(), in_direct_mode},
-    {0x51, reads<sequence>(), writes<set_sequence>(), in_direct_mode},
-    per_slot<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 0>(0x52),
-    per_slot<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 1>(0x53),
-    per_slot<get_only<kOrvaneSlotMode>, set_only<kOrvaneSlotMode>>(0x54),
-    per_slot<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 0>(0x55),
-    per_slot<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 1>(0x56),
-    per_slot<get_only<kOrvaneSlotBit>, set_only<kOrvaneSlotBit>>(0x57),
-    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 0>(0x58),
-    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 1>(0x59),
-    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 2>(0x5A),
-    per_slot<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 3>(0x5B),
-    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 0>(0x5C),
-    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 1>(0x5D),
-    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 2>(0x5E),
-    per_slot<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 3>(0x5F),
-    per_slot<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 0>(0x60),
-    per_slot<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 1>(0x61),
-    per_slot<get_only<kOrvaneSlotBits10>, set_only<kOrvaneSlotBits10>>(0x62),
+    {0x4B, reads<read_pin_levels<kTestPin>>(), writes<set_test_pin>(), require_direct_mode},
+    {0x50, reads<read_patterns>(), writes<set_patterns>(), require_direct_mode},
+    {0x51, reads<sequence>(), writes<set_sequence>(), require_direct_mode},
+    per_slot_request<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 0>(0x52),
+    per_slot_request<orvane_pri_slot_byte_get, orvane_pri_slot_byte_set, 1>(0x53),
+    per_slot_request<read_slot_field<kOrvaneSlotMode>, write_slot_field<kOrvaneSlotMode>>(0x54),
+    per_slot_request<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 0>(0x55),
+    per_slot_request<orvane_pri_slot_flag_get, orvane_pri_slot_flag_set, 1>(0x56),
+    per_slot_request<read_slot_field<kOrvaneSlotBit>, write_slot_field<kOrvaneSlotBit>>(0x57),
+    per_slot_request<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 0>(0x58),
+    per_slot_request<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 1>(0x59),
+    per_slot_request<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 2>(0x5A),
+    per_slot_request<orvane_pri_slot_field3_get, orvane_pri_slot_field3_set, 3>(0x5B),
+    per_slot_request<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 0>(0x5C),
+    per_slot_request<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 1>(0x5D),
+    per_slot_request<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 2>(0x5E),
+    per_slot_request<orvane_pri_slot_pd_get, orvane_pri_slot_pd_set, 3>(0x5F),
+    per_slot_request<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 0>(0x60),
+    per_slot_request<orvane_pri_slot_type_get, orvane_pri_slot_type_set, 1>(0x61),
+    per_slot_request<read_slot_field<kOrvaneSlotBits10>, write_slot_field<kOrvaneSlotBits10>>(0x62),
     {0x63, reads(orvane_pri.saturation.has_own_enables),
      writes(orvane_pri.saturation.has_own_enables, 1, IoStatus::bad_argument)},
-    {0x64, reads<pattern_enables>(), writes<set_pattern_enables>()},
-    {0x65, {}, writes<write_registers>(), in_direct_mode},
-    {0x66, reads<read_values>(), writes<read_registers>(), in_direct_mode},
-    {0x67, reads<pin_levels<OrvaneChip::kPowerPin>>(), writes<set_power>()},
-    {0x68, reads<read_field<k2C>>(), writes<write_field<k2C, 3>>(), in_direct_mode},
+    {0x64, reads<read_pattern_enables>(), writes<set_pattern_enables>()},
+    {0x65, {}, writes<write_registers>(), require_direct_mode},
+    {0x66, reads<read_values>(), writes<read_registers>(), require_direct_mode},
+    {0x67, reads<read_pin_levels<OrvaneChip::kPowerPin>>(), writes<set_power>()},
+    {0x68, reads<read_field<k2C>>(), writes<write_field<k2C, 3>>(), require_direct_mode},
     {0x69, reads<read_fields<k59Bit2, k59Bits10>>(), writes<write_fields<k59Bit2, k59Bits10, 2>>(),
-     in_direct_mode},
+     require_direct_mode},
     {0x6A, reads<read_fields<k23Bit4, k23Bit3>>(), writes<write_fields<k23Bit4, k23Bit3, 1>>(),
-     in_direct_mode},
+     require_direct_mode},
     {0x6B, reads(orvane_pri.sends_raw_frames),
      writes(orvane_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
     {0x6C, reads(orvane_pri.errors.log), clears<clear_errors>()},
     {0x6D, reads<read_fields<k2DBit6, k2DBit7>>(),
      writes<write_fields<k2DBit6, k2DBit7, 1, IoStatus::bad_argument>>()},
-    {0x6E, reads<read_field<kEE>>(), writes<write_field<kEE, 15, IoStatus::bad_argument>>()},
-    {0x6F, reads<saturation>(), writes<set_saturation>()},
+    {0x6E, reads<read_field<kRegisterEE>>(), writes<write_field<kRegisterEE, 15, IoStatus::bad_argument>>()},
+    {0x6F, reads<read_saturation>(), writes<set_saturation>()},
     {0x70, {}, writes<inject>()},
 };
 }  // namespace
 
-constinit const HidRequests kFrontEndRequests{kRows, &kOpticalCoreRequests};
+constinit const HidRequests kFrontEndRequests{kRequestTable, &kOpticalCoreRequests};

@@ -30,8 +30,8 @@ void OrvaneSaturation::set_monitoring(bool on) {
 
 // Adapts the monitoring and the enabled pattern entries to the registers and settings, if these have changed.
 void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
-  const Inputs now{registers_.version(), measures,           has_tripped_,
-                   is_allowed,           has_own_monitoring, has_own_enables};
+  const SyncInputs now{registers_.version(), measures,           has_tripped_,
+                       is_allowed,           has_own_monitoring, has_own_enables};
   if (now == last_inputs_) return;
 
   bool is_in_use = false;
@@ -48,18 +48,18 @@ void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
   last_inputs_ = now;
 }
 
-bool OrvaneSaturation::is_expected(u64 time) const {
+bool OrvaneSaturation::is_saturation_expected(u64 time) const {
   constexpr u64 kSettlingTime = 283'200;
   return switched_on_ && !has_tripped_ &&
          (!registers_.get(kOrvaneMonitoring) || time <= switched_on_ + kSettlingTime);
 }
 
-void OrvaneSaturation::update(bool has_watched, bool measures) {
+void OrvaneSaturation::update(bool has_watched_slot, bool measures) {
   const u32 count = errors_.log[kWatchedSaturations];
   // Not `!=`: the count also changes when the host clears the log.
   const bool is_saturated = count > std::exchange(counted_, count);
   if (registers_.get(kOrvaneLockOut)) {
-    if (has_watched) orvane_pri_control_event(false);
+    if (has_watched_slot) orvane_pri_control_event(false);
     orvane_pri_sat_monitor_reset();
     return;
   }
@@ -76,7 +76,7 @@ void OrvaneSaturation::orvane_pri_sat_monitor(bool is_saturated, bool measures) 
   orvane_pri_control_event(is_saturated);
   if (!is_too_much || has_tripped_) return;
   has_tripped_ = true;
-  ++errors_.statistics[kTrips];
+  ++errors_.statistics[kLampCutoffs];
   tripped_at_ = microseconds_now();
 }
 
@@ -88,7 +88,7 @@ void OrvaneSaturation::orvane_pri_control_event(bool is_saturated) {
 CommStatus OrvaneSaturation::lockout_release(u32 mode) {
   if (is_blocked) return CommStatus::failed;
   if (has_tripped_) {
-    ++errors_.statistics[kReleases];
+    ++errors_.statistics[kLampRestorations];
     ++errors_.statistics[kDarkTimes + optical_off_time_class(microseconds_now() - tripped_at_)];
   }
   lockout_mode_set(mode);

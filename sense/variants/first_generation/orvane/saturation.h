@@ -14,10 +14,10 @@ class OrvaneSaturation {
   // Updates the registers for the monitoring and for the enabled entries of the scan patterns. Call before writing
   // changed registers to the chip. `measures`: whether the chip is measuring.
   void orvane_pri_enable_sync(bool measures);
-  void update(bool has_watched, bool measures);  // call after the errors of each frame have been counted
+  void update(bool has_watched_slot, bool measures);  // call after the errors of each frame have been counted
   void orvane_pri_sat_monitor_reset() { history_.clear(); }
   // Returns whether saturation is normal at this time: shortly after the lights were switched on.
-  bool is_expected(u64 time) const;
+  bool is_saturation_expected(u64 time) const;
   bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
   // Whether the lamps of watched slots stay on if there is too much light.
@@ -53,10 +53,10 @@ class OrvaneSaturation {
   u64 tripped_at_ = 0;   // in microseconds
 
   // The state at the last orvane_pri_enable_sync().
-  struct Inputs {
+  struct SyncInputs {
     u32 version;
     bool measures, has_tripped, is_allowed, has_own_monitoring, has_own_enables;
-    bool operator==(const Inputs&) const = default;
+    bool operator==(const SyncInputs&) const = default;
   };
-  Inputs last_inputs_{};
+  SyncInputs last_inputs_{};
 };

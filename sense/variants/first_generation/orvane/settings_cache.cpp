@@ -8,7 +8,7 @@ namespace {
 u8 light_class(u32 type, bool is_watched) {
   constexpr u32 kFirstGreen = 4;
   if (type < kFirstGreen) return is_watched ? kRedLight : kInfraredLight;
-  if (type < kOrvaneLamps) return is_watched ? u8{kGreenLight} : static_cast<u8>(type - 1);
+  if (type < kOrvaneLampCount) return is_watched ? u8{kGreenLight} : static_cast<u8>(type - 1);
   return type == kNoOrvaneLamp ? kDark : kOtherLight;
 }
 }  // namespace
@@ -18,14 +18,14 @@ void OrvaneSettings::refresh(const ChipRegisters& registers) {
     return static_cast<u8>(registers.get(field, block));
   };
   are_known = true;
-  for (u32 i = 0; i < kOrvanePositions; ++i) pattern_of[i] = get(orvane_position(i));
-  for (u32 i = 0; i < kOrvanePatterns; ++i) {
+  for (u32 i = 0; i < kOrvanePositionCount; ++i) pattern_of[i] = get(orvane_position(i));
+  for (u32 i = 0; i < kOrvanePatternCount; ++i) {
     patterns[i].length = static_cast<u8>(get(kOrvanePatternLength, i) + 1);
-    for (u32 entry = 0; entry < kOrvaneEntries; ++entry)
+    for (u32 entry = 0; entry < kOrvaneEntriesPerPattern; ++entry)
       patterns[i].slots[entry] = get(orvane_pattern_slot(entry), i);
   }
   const u8 mode = get(kOrvaneSampleMode);
-  for (u8 i = 0; i < kOrvaneSlots; ++i) {
+  for (u8 i = 0; i < kOrvaneSlotCount; ++i) {
     Slot& slot = slots[i];
     slot.is_watched = get(orvane_slot_flag(0), i) != 0;
     const u8 type = get(orvane_slot_type(0), i);
@@ -36,7 +36,7 @@ void OrvaneSettings::refresh(const ChipRegisters& registers) {
                                       .value5 = get(kOrvaneSlotValue, i),
                                       .slot = i,
                                       .mode = mode};
-    for (u32 sub = 0; sub < kOrvaneSubMeasurements; ++sub) {
+    for (u32 sub = 0; sub < kOrvaneSubMeasurementCount; ++sub) {
       slot.samples[sub] = common;
       slot.samples[sub].gain = get(orvane_slot_gain(sub), i);
       slot.samples[sub].photodiodes = orvane_photodiodes(sub, get(orvane_slot_photodiodes(sub), i));
@@ -45,7 +45,7 @@ void OrvaneSettings::refresh(const ChipRegisters& registers) {
   period = static_cast<u16>(registers.get(kOrvanePeriod) + 1);
 }
 
-bool OrvaneSettings::has_watched(u32 position) const {
+bool OrvaneSettings::has_watched_slot(u32 position) const {
   const Pattern& pattern = at(position);
   return std::any_of(pattern.slots, pattern.slots + pattern.length,
                      [this](u8 slot) { return slots[slot].is_watched; });

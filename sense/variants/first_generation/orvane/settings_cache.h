@@ -10,26 +10,26 @@
 struct OrvaneSettings {
   struct Slot {
     bool is_watched;
-    OrvaneMeasuredSample samples[kOrvaneSubMeasurements];  // the fields for measured values are not used
+    OrvaneMeasuredSample samples[kOrvaneSubMeasurementCount];  // the fields for measured values are not used
   };
   struct Pattern {
     u8 length;
-    u8 slots[kOrvaneEntries];
+    u8 slots[kOrvaneEntriesPerPattern];
 
     // Returns the part of a frame's samples that this pattern fills.
     template <typename Sample>
-    std::span<Sample> of(Sample (&samples)[kOrvaneSamples]) const {
-      return std::span(samples).first(std::min(length * kOrvaneSubMeasurements, kOrvaneSamples));
+    std::span<Sample> of(Sample (&samples)[kOrvaneSampleCount]) const {
+      return std::span(samples).first(std::min(length * kOrvaneSubMeasurementCount, kOrvaneSampleCount));
     }
   };
 
   bool are_known;  // false until the chip has reported them
-  u8 pattern_of[kOrvanePositions];
-  Pattern patterns[kOrvanePatterns];
-  Slot slots[kOrvaneSlots];
+  u8 pattern_of[kOrvanePositionCount];
+  Pattern patterns[kOrvanePatternCount];
+  Slot slots[kOrvaneSlotCount];
   u16 period;
 
   void refresh(const ChipRegisters& registers);
   const Pattern& at(u32 position) const { return patterns[pattern_of[position]]; }
-  bool has_watched(u32 position) const;
+  bool has_watched_slot(u32 position) const;
 };

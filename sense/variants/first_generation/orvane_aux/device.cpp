@@ -14,7 +14,7 @@
 #include "sense/platform/watchdog.h"
 #include "sense/variants/first_generation/orvane_aux/orvane_aux.h"
 
-KelsundBoard kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 3};
+KelsundBoardInfo kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 3};
 
 namespace {
 using State = AuxiliaryFrontEnd;
@@ -34,14 +34,14 @@ constexpr HidProperty kProperties[] = {
 
 // Conditions for requests: the mode and state that the front end must have.
 
-IoStatus when_idle() { return orvane_aux.state() == State::kIdle ? IoStatus::ok : IoStatus::error; }
-IoStatus in_direct_mode() { return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
-IoStatus when_direct_and_idle() {
-  return in_direct_mode() == IoStatus::ok ? when_idle() : IoStatus::not_permitted;
+IoStatus require_idle() { return orvane_aux.state() == State::kIdle ? IoStatus::ok : IoStatus::error; }
+IoStatus require_direct_mode() { return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus require_direct_and_idle() {
+  return require_direct_mode() == IoStatus::ok ? require_idle() : IoStatus::not_permitted;
 }
 
 enum ClientMode : u8 { kOff, kUnknownMode, kStreamMode, kSingleMode };
-bool can_change_to(u8 mode) {
+bool can_change_to_mode(u8 mode) {
   switch (orvane_aux.state()) {
     case State::kIdle: return mode != kUnknownMode;
     case State::kStreaming: return mode == kOff || mode == kStreamMode;
@@ -51,7 +51,7 @@ bool can_change_to(u8 mode) {
 }
 IoStatus set_mode(const u8& wanted) {
   if (orvane_aux.is_direct) return IoStatus::not_permitted;
-  if (wanted > kSingleMode || !can_change_to(wanted)) return IoStatus::unsupported;
+  if (wanted > kSingleMode || !can_change_to_mode(wanted)) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(wanted)) return *answer;
   if (wanted) client_level_vote(kKelsundLevel, ActivityLevel::high);
   constexpr u8 kKinds[] = {0, 0, 1, 2};
@@ -60,7 +60,7 @@ IoStatus set_mode(const u8& wanted) {
 }
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
 
-IoStatus refuse_pair(std::span<const u8> data) {
+IoStatus refuse_two_bytes(std::span<const u8> data) {
   return data.size() == 2 && (data[0] || data[1]) ? IoStatus::unsupported : IoStatus::bad_argument;
 }
 template <u32 size>
@@ -68,7 +68,7 @@ std::array<u8, size> zeros() {
   return {};
 }
 template <u32 size>
-IoStatus refuse_get(Writer& answer) {
+IoStatus refuse_read(Writer& answer) {
   answer.write(zeros<size>());
   return IoStatus::unsupported;
 }
@@ -76,24 +76,24 @@ IoStatus refuse_get(Writer& answer) {
 // Handlers of the requests that change the stream's settings.
 
 // Settings can only change while the chip is idle. In direct mode, the host uses other requests for them.
-IoStatus may_tune() {
+IoStatus require_changeable_settings() {
   if (orvane_aux.state() != State::kIdle) return IoStatus::not_permitted;
   return orvane_aux.is_direct ? IoStatus::bad_argument : IoStatus::ok;
 }
 IoStatus flush_settings() { return !orvane_aux_flush() ? IoStatus::bad_argument : IoStatus::ok; }
 
-struct Pair {
+struct BytePair {
   u8 first, second;
 };
-IoStatus set_step(const Pair& wanted) {
+IoStatus set_step(const BytePair& wanted) {
   if (orvane_aux.is_direct) return IoStatus::bad_argument;
   return comm_status_to_hid_status(orvane_aux_mode_set(wanted.first, wanted.second));
 }
 IoStatus select_source(const u8& source) {
   if (source > 3) return IoStatus::bad_argument;
   orvane_aux.selection = source;
-  registers.set(kAuxFirst.selection, source);
-  registers.set(kAuxSecond.selection, source);
+  registers.set(kFirstAuxMeasurement.selection, source);
+  registers.set(kSecondAuxMeasurement.selection, source);
   return flush_settings();
 }
 u8 rate() { return static_cast<u8>(orvane_aux.rate + 1); }
@@ -101,7 +101,7 @@ IoStatus set_rate(const u8& number) {
   if (!number || number > std::size(kAuxRates)) return IoStatus::bad_argument;
   orvane_aux.rate = static_cast<u8>(number - 1);
   const AuxRate& rate = kAuxRates[orvane_aux.rate];
-  for (const AuxMeasurement& measurement : {kAuxFirst, kAuxSecond}) {
+  for (const AuxMeasurement& measurement : {kFirstAuxMeasurement, kSecondAuxMeasurement}) {
     registers.set(measurement.filter, rate.filter);
     registers.set(measurement.shift, rate.shift);
   }
@@ -111,7 +111,7 @@ IoStatus set_rate(const u8& number) {
 
 // Requests with which the host drives the chip directly
 
-IoStatus set_direct(const u8& on) {
+IoStatus set_direct_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (orvane_aux.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
@@ -125,12 +125,12 @@ IoStatus set_direct(const u8& on) {
   ignore(orvane_aux_flush());
   return IoStatus::ok;
 }
-IoStatus set_step_directly(const Pair& wanted) {
+IoStatus set_step_in_direct_mode(const BytePair& wanted) {
   constexpr u8 kMaxValue = 31;
   if (wanted.first > kAuxStepsOff || wanted.second > kMaxValue) return IoStatus::error;
   return ok_or_error(orvane_aux_mode_set(wanted.first, wanted.second));
 }
-u8 measuring() {
+u8 measuring_state() {
   switch (orvane_aux.state()) {
     case State::kIdle: return 0;
     case State::kStartingStream:
@@ -139,7 +139,7 @@ u8 measuring() {
     default: return 255;
   }
 }
-IoStatus measure(const u8& kind) {
+IoStatus enable_measuring(const u8& kind) {
   if (kind > 2) return IoStatus::bad_argument;
   const CommStatus status = orvane_aux_request(kind);
   return status == CommStatus::not_now ? IoStatus::not_ready : ok_or_error(status);
@@ -154,17 +154,17 @@ struct RegisterRange {
   u16 count;
 };
 IoStatus write_registers(std::span<const u8> data) {
-  static u16 values[kChipRegisters];
+  static u16 values[kRegistersPerPage];
   RegisterRange range;
-  if (!parse_registers(data, range, values) || range.page > 1 ||
-      u32{range.first} + range.count > kChipRegisters)
+  if (!parse_register_values(data, range, values) || range.page > 1 ||
+      u32{range.first} + range.count > kRegistersPerPage)
     return IoStatus::bad_argument;
   return ok_or_error(orvane_aux_block_write(range.page, range.first, values, range.count));
 }
 
-IoStatus read_values(Writer& answer) { return write_read_back(orvane_aux.read_back, answer); }
+IoStatus read_values(Writer& answer) { return answer_read_back_values(orvane_aux.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
-  if (range.page > 1 || u32{range.first} + range.count > kChipRegisters) return IoStatus::bad_argument;
+  if (range.page > 1 || u32{range.first} + range.count > kRegistersPerPage) return IoStatus::bad_argument;
   return ok_or_error(orvane_aux.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_aux_reg_read(range.page, to.data(), range.first, range.count);
   }));
@@ -174,7 +174,7 @@ CommStatus orvane_aux_reg_read_append(u32 port, u32 count) {
                                      [=](std::span<u16> to) { return orvane_aux.port_read(port, to); });
 }
 IoStatus read_port(const RegisterRange& range) {
-  if (range.page > 1 || range.count > kChipRegisters) return IoStatus::bad_argument;
+  if (range.page > 1 || range.count > kRegistersPerPage) return IoStatus::bad_argument;
   return ok_or_error(orvane_aux_reg_read_append(range.first, range.count));
 }
 
@@ -195,18 +195,18 @@ IoStatus set_coefficients(const Coefficients& wanted) {
 }
 
 // read_chip_field() reads a field of a register from the chip, stored_field() returns the value that was set last.
-IoStatus read_word(const ChipField& field, u16& word) {
+IoStatus read_register_word(const ChipField& field, u16& word) {
   if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
   return ok_or_error(orvane_aux_reg_read(field.page, &word, field.address, 1));
 }
-constexpr u8 extract(u16 word, const ChipField& field) {
+constexpr u8 extract_field(u16 word, const ChipField& field) {
   return static_cast<u8>(word >> field.first & ((1 << field.width) - 1));
 }
 template <ChipField field>
 IoStatus read_chip_field(Writer& answer) {
   u16 word;
-  const IoStatus status = read_word(field, word);
-  if (status == IoStatus::ok) answer.write(extract(word, field));
+  const IoStatus status = read_register_word(field, word);
+  if (status == IoStatus::ok) answer.write(extract_field(word, field));
   return status;
 }
 template <ChipField field>
@@ -224,10 +224,10 @@ IoStatus set_run_bit(const u8& on) {
   return IoStatus::ok;
 }
 
-IoStatus reference(Writer& answer) {
+IoStatus read_reference(Writer& answer) {
   constexpr u8 kNone = 2;
   u16 word;
-  const IoStatus status = read_word(kAuxReference, word);
+  const IoStatus status = read_register_word(kAuxReference, word);
   if (status == IoStatus::ok) answer.write(word & 1 ? static_cast<u8>(word >> 1 & 1) : kNone);
   return status;
 }
@@ -246,39 +246,42 @@ struct TimedSettings : MeasurementSettings {
   u16 period;
 };
 #pragma pack(pop)
-void apply(const AuxMeasurement& measurement, const MeasurementSettings& wanted) {
+void apply_measurement_settings(const AuxMeasurement& measurement, const MeasurementSettings& wanted) {
   registers.set(measurement.selection, wanted.selection);
   registers.set(measurement.value3, wanted.value3);
   registers.set(measurement.filter, wanted.filter);
   registers.set(measurement.shift, wanted.shift);
 }
-IoStatus first_measurement(Writer& answer) {
+IoStatus read_first_measurement(Writer& answer) {
   u16 words[3];
   if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
-  if (!orvane_aux_reg_read(0, words, kAuxFirst.value3.address, std::size(words))) return IoStatus::error;
-  answer.write(MeasurementSettings{extract(words[0], kAuxFirst.selection),
-                                   extract(words[0], kAuxFirst.value3), extract(words[0], kAuxFirst.filter),
-                                   extract(words[2], kAuxFirst.shift)});
+  if (!orvane_aux_reg_read(0, words, kFirstAuxMeasurement.value3.address, std::size(words)))
+    return IoStatus::error;
+  answer.write(MeasurementSettings{extract_field(words[0], kFirstAuxMeasurement.selection),
+                                   extract_field(words[0], kFirstAuxMeasurement.value3),
+                                   extract_field(words[0], kFirstAuxMeasurement.filter),
+                                   extract_field(words[2], kFirstAuxMeasurement.shift)});
   return IoStatus::ok;
 }
 IoStatus set_first_measurement(const MeasurementSettings& wanted) {
   if (!wanted.is_valid()) return IoStatus::bad_argument;
-  apply(kAuxFirst, wanted);
+  apply_measurement_settings(kFirstAuxMeasurement, wanted);
   return ok_or_error(orvane_aux_flush());
 }
 TimedSettings second_measurement() {
-  return {{stored_field<kAuxSecond.selection>(), stored_field<kAuxSecond.value3>(),
-           stored_field<kAuxSecond.filter>(), stored_field<kAuxSecond.shift>()},
+  return {{stored_field<kSecondAuxMeasurement.selection>(), stored_field<kSecondAuxMeasurement.value3>(),
+           stored_field<kSecondAuxMeasurement.filter>(), stored_field<kSecondAuxMeasurement.shift>()},
           registers.get(kAuxPeriod)};
 }
 IoStatus set_second_measurement(const TimedSettings& wanted) {
   if (!wanted.is_valid()) return IoStatus::bad_argument;
-  apply(kAuxSecond, wanted);
+  apply_measurement_settings(kSecondAuxMeasurement, wanted);
   registers.set(kAuxPeriod, wanted.period);
   return ok_or_error(orvane_aux_flush());
 }
 u16 gain() {
-  const u32 filter = registers.get(kAuxFirst.filter), shift = registers.get(kAuxFirst.shift);
+  const u32 filter = registers.get(kFirstAuxMeasurement.filter),
+            shift = registers.get(kFirstAuxMeasurement.shift);
   u32 sum = 128;
   if (filter == 1) sum = 134;
   if (filter > 1) sum = 128 << (filter - 1) & 0xFF80;
@@ -287,41 +290,44 @@ u16 gain() {
 u16 period() { return registers.get(kAuxPeriod); }
 
 void clear_errors() {
-  orvane_aux.reset_queue_peak();
-  std::ranges::fill(orvane_aux.errors.log, Saturating());
+  orvane_aux.reset_max_queued();
+  std::ranges::fill(orvane_aux.errors.log, SaturatingCounter());
 }
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
-    {0x01, reads<refuse_get<2>>(), writes<refuse<4>>(), nullptr, kRefusalsKeepLength},
-    {0x02, reads<zeros<1>>(), writes<refuse<1, 1>>()},
-    {0x03, reads<zeros<1>>(), writes<refuse<1, 1>>()},
-    {0x04, reads<refuse_get<1>>(), writes<refuse<1>>(), nullptr, kRefusalsKeepLength},
-    {0x07, reads<zeros<1>>(), writes<refuse<1, 1>>()},
-    {0x08, reads<zeros<2>>(), writes<refuse_pair>()},
-    {0x09, reads<zeros<1>>(), writes<refuse<1>>()},
+    {0x01, reads<refuse_read<2>>(), writes<refuse_unsupported<4>>(), nullptr, kRefusalsKeepLength},
+    {0x02, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
+    {0x03, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
+    {0x04, reads<refuse_read<1>>(), writes<refuse_unsupported<1>>(), nullptr, kRefusalsKeepLength},
+    {0x07, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
+    {0x08, reads<zeros<2>>(), writes<refuse_two_bytes>()},
+    {0x09, reads<zeros<1>>(), writes<refuse_unsupported<1>>()},
     {0x0A, {}, writes<set_step>()},
-    {0x0B, reads(orvane_aux.selection), writes<select_source>(), may_tune},
-    {0x0C, reads<rate>(), writes<set_rate>(), may_tune},
-    {0x30, reads(orvane_aux.is_direct), writes<set_direct>()},
-    {0x33, {}, writes<set_step_directly>(), in_direct_mode},
-    {0x49, reads<pin_levels<AuxiliaryFrontEnd::kPowerPin>>(), writes<set_power>()},
+    {0x0B, reads(orvane_aux.selection), writes<select_source>(), require_changeable_settings},
+    {0x0C, reads<rate>(), writes<set_rate>(), require_changeable_settings},
+    {0x30, reads(orvane_aux.is_direct), writes<set_direct_mode>()},
+    {0x33, {}, writes<set_step_in_direct_mode>(), require_direct_mode},
+    {0x49, reads<read_pin_levels<AuxiliaryFrontEnd::kPowerPin>>(), writes<set_power>()},
     {0x4D, reads(orvane_aux.errors.log), clears<clear_errors>()},
-    {0x50, {}, writes<write_registers>(), in_direct_mode},
-    {0x51, reads<read_values>(), writes<read_registers>(), in_direct_mode},
-    {0x52, reads<measuring>(), writes<measure>(), in_direct_mode},
-    {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(), when_direct_and_idle},
-    {0x54, reads<reference>(), writes<set_reference>(), when_direct_and_idle},
-    {0x55, reads<stored_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(), when_direct_and_idle},
-    {0x56, reads<first_measurement>(), writes<set_first_measurement>(), when_direct_and_idle},
-    {0x57, reads<second_measurement>(), writes<set_second_measurement>(), when_direct_and_idle},
+    {0x50, {}, writes<write_registers>(), require_direct_mode},
+    {0x51, reads<read_values>(), writes<read_registers>(), require_direct_mode},
+    {0x52, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
+    {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(),
+     require_direct_and_idle},
+    {0x54, reads<read_reference>(), writes<set_reference>(), require_direct_and_idle},
+    {0x55, reads<stored_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(), require_direct_and_idle},
+    {0x56, reads<read_first_measurement>(), writes<set_first_measurement>(), require_direct_and_idle},
+    {0x57, reads<second_measurement>(), writes<set_second_measurement>(), require_direct_and_idle},
     {0x58, reads<gain>()},
     {0x59, reads<period>()},
-    {0x5A, reads<read_chip_field<kAux28>>(), writes<write_field<kAux28, 1>>(), when_direct_and_idle},
-    {0x5B, reads<stored_field<kAux2B>>(), writes<write_field<kAux2B, 1>>(), when_direct_and_idle},
-    {0x5C, reads<coefficients>(), writes<set_coefficients>(), when_idle},
-    {0x61, reads<read_values>(), writes<read_port>(), in_direct_mode},
-    {0x62, reads<stored_field<kAuxRunBit>>(), writes<set_run_bit>(), when_direct_and_idle},
+    {0x5A, reads<read_chip_field<kAuxRegister28Bit8>>(), writes<write_field<kAuxRegister28Bit8, 1>>(),
+     require_direct_and_idle},
+    {0x5B, reads<stored_field<kAuxRegister2BBit0>>(), writes<write_field<kAuxRegister2BBit0, 1>>(),
+     require_direct_and_idle},
+    {0x5C, reads<coefficients>(), writes<set_coefficients>(), require_idle},
+    {0x61, reads<read_values>(), writes<read_port>(), require_direct_mode},
+    {0x62, reads<stored_field<kAuxRunBit>>(), writes<set_run_bit>(), require_direct_and_idle},
     {0xA0, reads(property_status)},
 };
 
@@ -329,10 +335,10 @@ constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x34, 251}, {0x35, 470
 static_assert(kReports.size() == 45);
 
 void kelsund_trigger() { orvane_aux.switch_on(); }
-void kelsund_sample_process() { orvane_aux.serve(); }
+void kelsund_sample_process() { orvane_aux.handle_next_event(); }
 void orvane_aux_wdg_expired(u32) { orvane_aux.on_watchdog_timeout(); }
 
-constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
+constexpr hid_device kDevice{.requests = {kRequestTable, &kKelsundRequests},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .trigger = kelsund_trigger};

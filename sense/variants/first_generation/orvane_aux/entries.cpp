@@ -14,7 +14,7 @@ struct Info {
   u8 filter, shift, value3, value6;
 };
 struct Entry {
-  KelsundEntryHead head;
+  KelsundEntryHeader head;
   s16 a, b;
   s32 c, d, e;
 };
@@ -24,33 +24,33 @@ static_assert(sizeof(Info) == 14 && sizeof(Entry) == 28);
 constinit KelsundEntryReport<0x42, Info, Entry> report;
 u16 next_entry;
 
-enum Flag : u32 {
+enum EntryFlag : u32 {
   kFromOtherSource = 0x40,
   kSecondSource = 0x80,
   kInFirstWindow = 0x200,
   kInSecondWindow = 0x400,
   kBit39 = 0x4000,
   kSingle = 0x6000,
-  kStepIsOn = 0x8000
+  kStepOn = 0x8000
 };
-enum Detail : u32 { kMark2 = 2, kMark4 = 4, kMark64 = 64, kTimeWasLost = 128 };
+enum EntryDetail : u32 { kMark2 = 2, kMark4 = 4, kMark64 = 64, kTimeLost = 128 };
 
-Info info_of(const kelsund_record& record) {
+Info make_info(const kelsund_record& record) {
   constexpr u8 kRanges[] = {7, 8, 0, 9, 1, 2, 3, 4};
   return {record.first_scale, record.second_scale, kRanges[record.range], record.zero,
           record.filter,      record.shift,        record.value3,         record.value6};
 }
 
 constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
-u32 marks_of(const auto& tag) {
+u32 mark_flags(const auto& tag) {
   return flag_if(tag.mark2, kMark2) | flag_if(tag.mark4, kMark4) | flag_if(tag.mark64, kMark64);
 }
-u32 sync_of(const kelsund_record& record) { return flag_if(record.flags & kKelsundLostTime, kTimeWasLost); }
+u32 sync_flag(const kelsund_record& record) { return flag_if(record.flags & kKelsundLostTime, kTimeLost); }
 
-struct FlagPair {
+struct FlagMapping {
   u32 from, to;
 };
-u32 translate(u32 flags, std::span<const FlagPair> pairs) {
+u32 translate_flags(u32 flags, std::span<const FlagMapping> pairs) {
   u32 translated = flag_if(!(flags & kSampleIsOwn), kFromOtherSource);
   for (const auto& [from, to] : pairs)
     if (flags & from) translated |= to;
@@ -59,7 +59,7 @@ u32 translate(u32 flags, std::span<const FlagPair> pairs) {
 
 // Completes a change of the mode. If no mode was active, the change ends with the first record of the new mode,
 // otherwise with the last record of the old one.
-u32 settle_mode(const kelsund_record& record) {
+u32 confirm_pending_mode(const kelsund_record& record) {
   if (!kelsund_mode.is_changing()) return 0;
   if (!kelsund_mode.current) {
     kelsund_mode_settle();
@@ -76,36 +76,36 @@ u32 settle_mode(const kelsund_record& record) {
 }
 
 void add_tail(const kelsund_record& record, u32 stream_flags) {
-  constexpr FlagPair kSources[] = {{kSampleSecondSource, kSecondSource},
-                                   {kSampleFirstSource, kKelsundSharedClock}};
+  constexpr FlagMapping kSources[] = {{kSampleSecondSource, kSecondSource},
+                                      {kSampleFirstSource, kKelsundSharedClock}};
   const AuxTailTag tag{record.tail.measured.tag};
   if (!tag.is_valid) return;
   const u64 value = record.tail.measured.value;
   Entry entry{.head = {.sequence = next_entry++,
                        .zero = 0,
-                       .flags = stream_flags | kSingle | translate(record.tail.flags, kSources),
-                       .detail = marks_of(tag) | sync_of(record)},
+                       .flags = stream_flags | kSingle | translate_flags(record.tail.flags, kSources),
+                       .detail = mark_flags(tag) | sync_flag(record)},
               .a = static_cast<s16>(signed_value<10>(value >> 48)),
               .b = static_cast<s16>(signed_value<10>(value >> 58 | u64{tag.b_high} << 6)),
               .c = 0,
               .d = signed_value<24>(value),
               .e = signed_value<24>(value >> 24)};
   if (record.flags & kKelsundRestarted) entry.head.flags |= kKelsundAfterRestart;
-  report.append(entry, info_of(record), record.tail.time);
+  report.append(entry, make_info(record), record.tail.time);
 }
 
-Entry entry_of(const kelsund_record::Sample& sample) {
-  constexpr FlagPair kFlags[] = {{kSampleSecondSource, kSecondSource},
-                                 {kSampleFirstSource, kKelsundSharedClock},
-                                 {kSampleInFirstWindow, kInFirstWindow},
-                                 {kSampleInSecondWindow, kInSecondWindow},
-                                 {kSampleStepIsOn, kStepIsOn}};
+Entry make_entry(const kelsund_record::Sample& sample) {
+  constexpr FlagMapping kFlags[] = {{kSampleSecondSource, kSecondSource},
+                                    {kSampleFirstSource, kKelsundSharedClock},
+                                    {kSampleInFirstWindow, kInFirstWindow},
+                                    {kSampleInSecondWindow, kInSecondWindow},
+                                    {kSampleStepOn, kStepOn}};
   const AuxTag tag = sample.measured.whole_tag();
   const u64 value = sample.measured.value;
   return {.head = {.sequence = next_entry++,
                    .zero = 0,
-                   .flags = translate(sample.flags, kFlags) | flag_if(tag.bit39, kBit39),
-                   .detail = marks_of(tag)},
+                   .flags = translate_flags(sample.flags, kFlags) | flag_if(tag.bit39, kBit39),
+                   .detail = mark_flags(tag)},
           .a = static_cast<s16>(signed_value<10>(tag.a)),
           .b = static_cast<s16>(signed_value<10>(tag.b)),
           .c = signed_value<24>(value),
@@ -115,15 +115,15 @@ Entry entry_of(const kelsund_record::Sample& sample) {
 }  // namespace
 
 void kelsund_record_client(const kelsund_record& record) {
-  const u32 stream_flags = settle_mode(record);
+  const u32 stream_flags = confirm_pending_mode(record);
   if (record.flags & kKelsundHasTail) {
     add_tail(record, stream_flags);
     return;
   }
-  const Info info = info_of(record);
+  const Info info = make_info(record);
   for (u32 i = 0; i < record.count; ++i) {
-    Entry entry = entry_of(record.samples[i]);
-    entry.head.detail |= sync_of(record);
+    Entry entry = make_entry(record.samples[i]);
+    entry.head.detail |= sync_flag(record);
     if (!i) entry.head.flags |= stream_flags & kKelsundFirstEntry;
     if (!i && record.flags & kKelsundRestarted) entry.head.flags |= kKelsundAfterRestart;
     if (i + 1 == record.count) entry.head.flags |= stream_flags & kKelsundLastEntry;

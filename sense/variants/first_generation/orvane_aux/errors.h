@@ -7,22 +7,22 @@ enum AuxError : u32 {
   kAuxSilences = 0,
   kAuxMaxQueued = 1,
   kAuxOverflows = 2,
-  kAuxStatus1 = 3,
-  kAuxStatus2 = 4,
-  kAuxStatus5 = 5,
-  kAuxStatus6 = 6,
-  kAuxStatus7 = 7,
-  kAuxStatus9 = 8,
-  kAuxStatus8 = 9,
+  kAuxStatusBit1 = 3,
+  kAuxStatusBit2 = 4,
+  kAuxStatusBit5 = 5,
+  kAuxStatusBit6 = 6,
+  kAuxStatusBit7 = 7,
+  kAuxStatusBit9 = 8,
+  kAuxStatusBit8 = 9,
   kAuxBadChecksums = 10,
   kAuxRestarts = 12,
   kAuxResets = 13,
-  kAuxStatus4 = 14,
-  kAuxErrors
+  kAuxStatusBit4 = 14,
+  kAuxErrorCount
 };
 
 struct AuxErrors {
-  Saturating log[kAuxErrors], statistics[kAuxErrors];
+  SaturatingCounter log[kAuxErrorCount], statistics[kAuxErrorCount];
 
   void count(AuxError error) {  // counts the error in the log and in the statistics
     ++log[error];

@@ -8,22 +8,22 @@
 enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
 
 constexpr u32 kAuxFrameUnits = 65;  // length of a frame, in pairs of 16-bit words
-constexpr u32 kAuxSamples = 16;
+constexpr u32 kAuxSampleCount = 16;
 
 // Indices of words in a received frame.
-constexpr u32 kAuxFrameStatus = 2, kAuxFrameSamples = 6, kAuxFrameTail = 118;
+constexpr u32 kAuxFrameStatusIndex = 2, kAuxFrameSamplesIndex = 6, kAuxFrameTailIndex = 118;
 
 // The commands that fetch a frame. They read and clear the status, then read the samples, and finally the tail: an
 // additional measurement, which has its own command.
 constexpr std::array<u16, 2 * kAuxFrameUnits> kFetchAuxFrame = [] {
   std::array<u16, 2 * kAuxFrameUnits> words{};
-  words[0] = select_page(0);
+  words[0] = select_page_command(0);
   words[1] = chip_command(kReadRegisters, 0x00, 2);
   words[2] = chip_command(kWriteRegisters, 0x00, 2);
   words[3] = words[4] = 0xFFFF;
   words[5] = chip_command(kStreamPort, 0xF0);
   words[117] = chip_command(kStreamPort, 0xF1);
-  words[124] = kEndOfList;
+  words[124] = kEndOfCommands;
   return words;
 }();
 
@@ -95,7 +95,7 @@ struct AuxRawFrame {
   u64 time;
   u8 tag;
   u32 status;
-  AuxSample samples[kAuxSamples];
+  AuxSample samples[kAuxSampleCount];
   AuxTail tail;
 };
 static_assert(sizeof(AuxRawFrame) == 252);
@@ -111,7 +111,7 @@ enum KelsundSampleFlag : u32 {
   kSampleInSecondWindow = 1 << 2,
   kSampleFirstSource = 1 << 3,  // this flag and the next one show the source that the host has selected
   kSampleSecondSource = 1 << 4,
-  kSampleStepIsOn = 1 << 5,
+  kSampleStepOn = 1 << 5,
 };
 struct kelsund_record {
   struct Sample {
@@ -133,7 +133,7 @@ struct kelsund_record {
   u8 range, zero;
   u8 filter, shift;  // the chip's filter settings for the selected rate; see AuxRate
   u8 value3, value6;
-  Sample samples[kAuxSamples];
+  Sample samples[kAuxSampleCount];
   Tail tail;
 };
 static_assert(sizeof(kelsund_record) == 471);

@@ -9,10 +9,10 @@
 #include "sense/kelsund/settings.h"
 
 namespace {
-constexpr u32 kPages = 2, kRegisterCount = 256;
+constexpr u32 kPageCount = 2, kRegisterCount = 256;
 
 AuxStatus status_of(const ChipFrame<kAuxFrameUnits>& frame) {
-  return {.word = frame.words[kAuxFrameStatus] | u32{frame.words[kAuxFrameStatus + 1]} << 16};
+  return {.word = frame.words[kAuxFrameStatusIndex] | u32{frame.words[kAuxFrameStatusIndex + 1]} << 16};
 }
 
 void send_raw(const ChipFrame<kAuxFrameUnits>& frame) {
@@ -20,8 +20,8 @@ void send_raw(const ChipFrame<kAuxFrameUnits>& frame) {
   report.time = frame.ticks();
   report.tag = kelsund_settings.raw_tag;
   report.status = status_of(frame).word;
-  std::memcpy(report.samples, &frame.words[kAuxFrameSamples], sizeof report.samples);
-  std::memcpy(&report.tail, &frame.words[kAuxFrameTail], sizeof report.tail);
+  std::memcpy(report.samples, &frame.words[kAuxFrameSamplesIndex], sizeof report.samples);
+  std::memcpy(&report.tail, &frame.words[kAuxFrameTailIndex], sizeof report.tail);
   kelsund_iface_send(&report, sizeof report);
   ++report.sequence;
 }
@@ -77,7 +77,7 @@ void AuxiliaryFrontEnd::count(Fault fault) {
   }
 }
 
-CommStatus AuxiliaryFrontEnd::checked(bool is_answered) {
+CommStatus AuxiliaryFrontEnd::restart_if_failed(bool is_answered) {
   if (!is_answered) {
     errors.count(kAuxBadChecksums);
     restart();
@@ -86,28 +86,29 @@ CommStatus AuxiliaryFrontEnd::checked(bool is_answered) {
 }
 
 CommStatus AuxiliaryFrontEnd::flush() {
-  return registers.has_changes() ? checked(link_.send_changes(registers)) : CommStatus::failed;
+  return registers.has_changes() ? restart_if_failed(link_.send_changes(registers)) : CommStatus::failed;
 }
 
 // Writes one register at once, without the other changes. If that fails, the register is written with the next changes.
 CommStatus AuxiliaryFrontEnd::reg_write(const ChipField& field, u32 value) {
   registers.set_cached(field, value);
   const u16 word = registers.get({field.page, field.address, 0, 16});
-  const CommStatus status = checked(link_.write(u32{field.page} << 8 | field.address, word));
+  const CommStatus status = restart_if_failed(link_.write(u32{field.page} << 8 | field.address, word));
   if (!status) registers.set(field, value);
   return status;
 }
 
 CommStatus AuxiliaryFrontEnd::block_write(u32 page, u32 address, std::span<const u16> values) {
-  u16 words[1 + burst_words(kRegisterCount)] = {select_page(page)};
-  if (values.empty() || page >= kPages || values.size() > kRegisterCount) return CommStatus::failed;
+  u16 words[1 + burst_word_count(kRegisterCount)] = {select_page_command(page)};
+  if (values.empty() || page >= kPageCount || values.size() > kRegisterCount) return CommStatus::failed;
   const u32 size = 1 + write_register_commands(words + 1, address, values);
-  return checked(link_.send({words, size}));
+  return restart_if_failed(link_.send({words, size}));
 }
 
 CommStatus AuxiliaryFrontEnd::reg_read(u32 page, u32 address, std::span<u16> values) {
-  if (values.empty() || page >= kPages || address + values.size() > kRegisterCount) return CommStatus::failed;
-  return checked(link_.read(page << 8 | address, values));
+  if (values.empty() || page >= kPageCount || address + values.size() > kRegisterCount)
+    return CommStatus::failed;
+  return restart_if_failed(link_.read(page << 8 | address, values));
 }
 
 CommStatus AuxiliaryFrontEnd::port_read(u32 port, std::span<u16> values) {
@@ -116,13 +117,13 @@ CommStatus AuxiliaryFrontEnd::port_read(u32 port, std::span<u16> values) {
   if (port == kSamplePort) most = kSampleWords;
   if (port == kTailPort) most = kTailWords;
   if (values.empty() || values.size() > most) return CommStatus::failed;
-  return checked(link_.read_port(port, values));
+  return restart_if_failed(link_.read_port(port, values));
 }
 
 CommStatus AuxiliaryFrontEnd::coeff_upload() {
-  u16 words[2 + kAuxCoefficients] = {select_page(0), kAuxCoefficientPort << 8 | kWritePort};
+  u16 words[2 + kAuxCoefficients] = {select_page_command(0), kAuxCoefficientPort << 8 | kWritePort};
   std::ranges::copy(coefficients, words + 2);
-  return checked(link_.send(words));
+  return restart_if_failed(link_.send(words));
 }
 
 // Functions that start, restart and stop the chip.
@@ -162,7 +163,7 @@ void AuxiliaryFrontEnd::bring_up() {
     record_.tail = {};
     kelsund_clients_call();
   }
-  write_back();
+  write_pending_mode();
 }
 
 AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next_state() const {
@@ -176,7 +177,7 @@ AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next_state() const {
   }
 }
 
-void AuxiliaryFrontEnd::write_back() {
+void AuxiliaryFrontEnd::write_pending_mode() {
   if (must_restart() || next_state() == state_) return;
   state_ = next_state();
   ignore(reg_write(kAuxRunMode, requested_mode_));
@@ -185,7 +186,7 @@ void AuxiliaryFrontEnd::write_back() {
 void AuxiliaryFrontEnd::update_state(AuxStatus status) {
   const auto is_last = [this] {
     return is_single() ? AuxTailTag{record_.tail.measured.tag}.is_last != 0
-                       : record_.samples[kAuxSamples - 1].measured.whole_tag().is_last != 0;
+                       : record_.samples[kAuxSampleCount - 1].measured.whole_tag().is_last != 0;
   };
   switch (state_) {
     case kStartingStream:
@@ -194,7 +195,7 @@ void AuxiliaryFrontEnd::update_state(AuxStatus status) {
         return;
       }
       state_ = kStreaming;
-      write_back();
+      write_pending_mode();
       return;
     case kStreaming:
       if (status.is_streaming)
@@ -231,10 +232,10 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
     AuxError error;
     bool is_bad;
   } kChecks[] = {
-      {status.error1 != 0, kAuxStatus1, true},       {status.error2 != 0, kAuxStatus2, true},
-      {status.error4 != 0, kAuxStatus4, true},       {status.error5 != 0, kAuxStatus5, true},
-      {status.error6 != 0, kAuxStatus6, true},       {status.warning7 != 0, kAuxStatus7, false},
-      {status.warning8 && runs, kAuxStatus8, false}, {status.warning9 && runs, kAuxStatus9, false},
+      {status.error1 != 0, kAuxStatusBit1, true},       {status.error2 != 0, kAuxStatusBit2, true},
+      {status.error4 != 0, kAuxStatusBit4, true},       {status.error5 != 0, kAuxStatusBit5, true},
+      {status.error6 != 0, kAuxStatusBit6, true},       {status.warning7 != 0, kAuxStatusBit7, false},
+      {status.warning8 && runs, kAuxStatusBit8, false}, {status.warning9 && runs, kAuxStatusBit9, false},
   };
   bool is_good = true;
   for (const auto& [happened, error, is_bad] : kChecks) {
@@ -251,22 +252,22 @@ bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
   constexpr u32 kSources[] = {0, kSampleSecondSource, kSampleFirstSource,
                               kSampleSecondSource | kSampleFirstSource};
   const u32 source = kSources[selection];
-  record_.count = is_streaming() ? kAuxSamples : 0;
+  record_.count = is_streaming() ? kAuxSampleCount : 0;
   if (!record_.count) std::ranges::fill(record_.samples, kelsund_record::Sample());
-  const u32 common = source | (registers.get(kAuxStepOff) ? 0 : u32{kSampleStepIsOn});
+  const u32 common = source | (registers.get(kAuxStepOff) ? 0 : u32{kSampleStepOn});
   for (u32 i = 0; i < record_.count; ++i) {
     kelsund_record::Sample& sample = record_.samples[i];
-    std::memcpy(&sample.measured, &frame.words[kAuxFrameSamples + i * sizeof(AuxSample) / sizeof(u16)],
+    std::memcpy(&sample.measured, &frame.words[kAuxFrameSamplesIndex + i * sizeof(AuxSample) / sizeof(u16)],
                 sizeof sample.measured);
     const AuxTag tag = sample.measured.whole_tag();
     if (!tag.is_valid) return false;
-    sample.time = frame.ticks() - (kAuxSamples - 1 - i) * kSpacing;
+    sample.time = frame.ticks() - (kAuxSampleCount - 1 - i) * kSpacing;
     sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleIsOwn);
   }
   record_.tail = {};
   if (!is_single()) return true;
   record_.tail = {.time = frame.ticks(), .flags = source | kSampleIsOwn, .measured = {}};
-  std::memcpy(&record_.tail.measured, &frame.words[kAuxFrameTail], sizeof record_.tail.measured);
+  std::memcpy(&record_.tail.measured, &frame.words[kAuxFrameTailIndex], sizeof record_.tail.measured);
   if (AuxTailTag{record_.tail.measured.tag}.is_valid) record_.flags |= kKelsundHasTail;
   return true;
 }
@@ -287,14 +288,14 @@ bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
   record_.range = static_cast<u8>(registers.get(kAuxRange));
   record_.filter = settings.filter;
   record_.shift = settings.shift;
-  record_.value3 = static_cast<u8>(registers.get(kAuxFirst.value3));
-  record_.value6 = static_cast<u8>(registers.get(kAuxFirst.value6));
+  record_.value3 = static_cast<u8>(registers.get(kFirstAuxMeasurement.value3));
+  record_.value6 = static_cast<u8>(registers.get(kFirstAuxMeasurement.value6));
   return true;
 }
 
 void AuxiliaryFrontEnd::process_frame(const Frame& frame) {
   if (!frames_.has_valid_checksums(frame.words)) {
-    ignore(checked(false));
+    ignore(restart_if_failed(false));
     return;
   }
   if (kelsund_settings.sends_raw_frames && state_ != kOff) send_raw(frame);

@@ -87,7 +87,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   void record_queue_level(u32 max_queued, u32 rise) override;
   void power_cycle() override;
   bool is_idle() const override { return state_ == kIdle; }
-  void handle_request() override { write_back(); }
+  void handle_request() override { write_pending_mode(); }
   bool process_next_frame() override;
 
   void process_frame(const Frame& frame);
@@ -95,11 +95,11 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   void on_state_lost();  // called when the chip has lost its state
   void bring_up();
   void update_state(AuxStatus status);
-  void write_back();
+  void write_pending_mode();
   bool build_record(const Frame& frame);  // returns false if the chip has not measured
   bool parse_samples(const Frame& frame);
   void kelsund_clients_call();
-  CommStatus checked(bool is_answered);
+  CommStatus restart_if_failed(bool is_answered);
   State next_state() const;  // returns the state that follows, with the change requested by `requested_mode_`
   bool is_streaming() const { return state_ >= kStreaming && state_ <= kUnused; }
   bool is_single() const { return state_ >= kSingle; }
@@ -108,7 +108,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   PinController& pins_;
   const AuxClient client_;
   alignas(64) std::array<u16, Frame::kWords> commands_ = kFetchAuxFrame;
-  FrameRing<Frame> ring_{};
+  FrontEndFrameBuffer<Frame> ring_{};
   FrameChannel frames_;
 
   State state_ = kOff;

@@ -28,7 +28,7 @@ struct AuxiliaryTest : testing::Test {
     received.clear();
     times.clear();
     EXPECT_TRUE(front_end.start(0));
-    board.serve(front_end);
+    board.start_front_end(front_end);
   }
   ~AuxiliaryTest() { board.end(front_end); }
   void switch_on() {
@@ -60,7 +60,7 @@ TEST_F(AuxiliaryTest, StreamsUntilStopped) {
   EXPECT_TRUE(received.empty());
   stream();
   ASSERT_GT(received.size(), 28u);
-  for (const Told& record : received) EXPECT_EQ(record.samples, kAuxSamples);
+  for (const Told& record : received) EXPECT_EQ(record.samples, kAuxSampleCount);
   for (std::size_t i = 1; i < times.size(); ++i)
     EXPECT_NEAR(static_cast<double>(times[i] - times[i - 1]), 24e6 / 512, 1000) << i;
   EXPECT_EQ(front_end.request(kAuxSingle), CommStatus::failed);
@@ -80,7 +80,7 @@ TEST_F(AuxiliaryTest, RestartsTheChipOnlyAfterTheSecondBadFrame) {
     EXPECT_EQ(front_end.errors.log[kAuxResets], before + restarts);
     EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreaming);
   }
-  EXPECT_EQ(front_end.errors.log[kAuxStatus2], 2u);
+  EXPECT_EQ(front_end.errors.log[kAuxStatusBit2], 2u);
 }
 
 TEST_F(AuxiliaryTest, ResumesStreamingAfterThePowerFailed) {
@@ -124,7 +124,7 @@ TEST_F(AuxiliaryTest, FirstRecordAfterAChipRestartReportsTheRestart) {
   stream();
   ASSERT_GT(received.size(), 1u);
   EXPECT_TRUE(received[0].flags & kKelsundRestarted);
-  EXPECT_EQ(received[0].samples, kAuxSamples);
+  EXPECT_EQ(received[0].samples, kAuxSampleCount);
   EXPECT_FALSE(received[1].flags & kKelsundRestarted);
 }
 

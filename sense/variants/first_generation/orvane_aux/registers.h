@@ -10,7 +10,7 @@ constexpr u16 kAuxCoefficientPort = 0xF2;
 constexpr ChipField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1}, kAuxPeriod{0, 0x12, 0, 16},
     kAuxRange{0, 0x13, 0, 3}, kAuxInput{0, 0x1B, 0, 2}, kAuxStepValue{0, 0x1C, 0, 5},
     kAuxStepMode{0, 0x1D, 0, 3}, kAuxStepOff{0, 0x1D, 0, 1}, kAuxReference{0, 0x27, 0, 2},
-    kAux28{0, 0x28, 8, 1}, kAux2B{0, 0x2B, 0, 1};
+    kAuxRegister28Bit8{0, 0x28, 8, 1}, kAuxRegister2BBit0{0, 0x2B, 0, 1};
 
 // The chip makes two measurements, whose registers are neighbours and have the same fields.
 struct AuxMeasurement {
@@ -20,6 +20,7 @@ constexpr AuxMeasurement aux_measurement(u8 which) {
   const u8 first = static_cast<u8>(0x1F + which), second = static_cast<u8>(0x21 + which);
   return {{0, first, 1, 2}, {0, first, 3, 3}, {0, first, 6, 4}, {0, first, 10, 4}, {0, second, 1, 3}};
 }
-constexpr AuxMeasurement kAuxFirst = aux_measurement(0), kAuxSecond = aux_measurement(1);
+constexpr AuxMeasurement kFirstAuxMeasurement = aux_measurement(0),
+                         kSecondAuxMeasurement = aux_measurement(1);
 
 extern const std::array<ChipRegister, 19> kAuxRegisters;

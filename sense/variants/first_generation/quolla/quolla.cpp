@@ -16,16 +16,16 @@ QuollaSetUp quolla_set_up;
 
 namespace {
 // A copy of the settings that the front end measures with, since the host may edit the set-up meanwhile.
-struct Measuring {
-  char sequence[kQuollaPositions], measurements[kQuollaPatterns][kQuollaItems];
+struct MeasuredSettings {
+  char sequence[kMaxQuollaPositions], measurements[kMaxQuollaPatterns][kMaxQuollaItems];
   OpticalConfiguration configuration;
-  OpticalMeasurement measurement[kQuollaSlots];
-  u8 selections[kQuollaSlots];
+  OpticalMeasurement measurement[kMaxQuollaSlots];
+  u8 selections[kMaxQuollaSlots];
 } measuring;
 
-void open_set_up() {
+void reset_set_up() {
   quolla_set_up = {};
-  for (u32 i = 0; i < kQuollaSlots; ++i) {
+  for (u32 i = 0; i < kMaxQuollaSlots; ++i) {
     QuollaSlot& slot = quolla_set_up.slots[i];
     slot.slot = static_cast<u8>(i);
     for (u32 sub = 0; sub < std::size(slot.photodiode); ++sub)
@@ -47,7 +47,7 @@ CommStatus commit() {
 }
 
 // Returns whether the front end can measure the sequence: it must not be empty or contain an empty pattern.
-bool can_be_measured() {
+bool is_set_up_measurable() {
   const auto sequence = std::span(quolla_set_up.sequence).first(quolla_set_up.length);
   return quolla_set_up.rate && !sequence.empty() && std::ranges::all_of(sequence, [](u8 pattern) {
            return pattern < OpticalConfiguration::kMaxPatterns && quolla_set_up.patterns[pattern].count;
@@ -63,7 +63,7 @@ u8 lamp_of(const QuollaSlot::Photodiode& photodiode) {
 }
 
 // Returns the sub-measurements to make: those that are used and for which the host has chosen photodiodes.
-u8 selection_of(const QuollaSlot& slot) {
+u8 selected_sub_measurements(const QuollaSlot& slot) {
   constexpr u8 kNoChoice = 15;
   u32 used = slot.photodiodes;
   for (u32 sub = 0; sub < std::size(slot.photodiode); ++sub)
@@ -71,7 +71,7 @@ u8 selection_of(const QuollaSlot& slot) {
   return static_cast<u8>(used | used << 4);
 }
 
-void prepare() {
+void prepare_measurement() {
   const QuollaSetUp& from = quolla_set_up;
   std::transform(from.sequence, from.sequence + from.length, measuring.sequence,
                  [](u8 pattern) { return static_cast<char>('0' + pattern); });
@@ -83,22 +83,22 @@ void prepare() {
                    [](const QuollaItem& item) { return static_cast<char>(+item.measurement); });
     measuring.configuration.patterns[i] = {measuring.measurements[i], pattern.count};
   }
-  for (u32 i = 0; i < kQuollaSlots; ++i) {
+  for (u32 i = 0; i < kMaxQuollaSlots; ++i) {
     const QuollaSlot& slot = from.slots[i];
     const auto& [first, second, third, fourth] = slot.photodiode;
     measuring.measurement[i] = {
         slot.slot, first.light, first.is_watched, {first.choice, second.choice, third.choice, fourth.choice}};
     host_lamps[i] = lamp_of(first);
-    agc_describe_host_measurement(i, first.light, first.is_watched);
-    measuring.selections[i] = selection_of(slot);
+    agc_set_host_measurement(i, first.light, first.is_watched);
+    measuring.selections[i] = selected_sub_measurements(slot);
   }
 }
 
 CommStatus measure() {
-  if (quolla_state == kQuollaOpen || optical_is_streaming() || optical_is_requested())
+  if (quolla_state == kQuollaOpen || optical_is_streaming() || optical_is_mode_change_pending())
     return CommStatus::wrong_state;
-  if (!can_be_measured()) return CommStatus::failed;
-  prepare();
+  if (!is_set_up_measurable()) return CommStatus::failed;
+  prepare_measurement();
   return CommStatus::ok;
 }
 
@@ -122,7 +122,7 @@ START(quolla, start);
 
 CommStatus te_quolla_state_set(u32 state) {
   if (state == quolla_state) return CommStatus::ok;
-  if (state >= kQuollaStates) KSQ_abort("te_quolla_state_set unknown state %d", state);
+  if (state >= kQuollaStateCount) KSQ_abort("te_quolla_state_set unknown state %d", state);
   if (state == kQuollaOpen && quolla_state == kQuollaMeasuring) return CommStatus::wrong_state;
   CommStatus result = CommStatus::ok;
   if (state == kQuollaMeasuring)
@@ -130,14 +130,15 @@ CommStatus te_quolla_state_set(u32 state) {
   else if (quolla_state == kQuollaOpen)
     result = commit();
   if (!result) return result;
-  if (state == kQuollaOpen) open_set_up();
+  if (state == kQuollaOpen) reset_set_up();
   quolla_state = static_cast<u8>(state);
   return CommStatus::ok;
 }
 
 void te_quolla_get_optical_measurement(void* out, u32 measurement) {
   const u32 slot = measurement - kFirstQuollaMeasurement;
-  if (slot >= kQuollaSlots) KSQ_abort("te_quolla_get_optical_measurement invalid meas_idx %u", measurement);
+  if (slot >= kMaxQuollaSlots)
+    KSQ_abort("te_quolla_get_optical_measurement invalid meas_idx %u", measurement);
   std::memcpy(out, &quolla_set_up.slots[slot], sizeof(QuollaSlot));
 }
 

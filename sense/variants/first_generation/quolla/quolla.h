@@ -5,7 +5,7 @@
 #include "sense/platform/comm_status.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 
-enum QuollaState : u32 { kQuollaIdle, kQuollaOpen, kQuollaMeasuring, kQuollaStates = 4 };
+enum QuollaState : u32 { kQuollaIdle, kQuollaOpen, kQuollaMeasuring, kQuollaStateCount = 4 };
 extern u8 quolla_state;
 CommStatus te_quolla_state_set(u32 state);  // fails if the set-up refers to missing slots or patterns
 
@@ -29,21 +29,21 @@ struct QuollaItem {
 #pragma pack(pop)
 static_assert(sizeof(QuollaSlot) == 34 && sizeof(QuollaItem) == 3);
 
-constexpr u32 kQuollaSlots = 16, kQuollaPatterns = 8, kQuollaItems = 9, kQuollaPositions = 32;
-constexpr u32 kFirstQuollaMeasurement = kMeasurements;
+constexpr u32 kMaxQuollaSlots = 16, kMaxQuollaPatterns = 8, kMaxQuollaItems = 9, kMaxQuollaPositions = 32;
+constexpr u32 kFirstQuollaMeasurement = kMeasurementCount;
 
 struct QuollaPattern {
   u8 count;
-  QuollaItem items[kQuollaItems];
-  u8 values[kQuollaItems];
+  QuollaItem items[kMaxQuollaItems];
+  u8 values[kMaxQuollaItems];
 };
 struct QuollaSetUp {
   u16 rate;  // frames per second
-  u8 length, sequence[kQuollaPositions];
+  u8 length, sequence[kMaxQuollaPositions];
   u8 pattern_count;
-  QuollaPattern patterns[kQuollaPatterns];
+  QuollaPattern patterns[kMaxQuollaPatterns];
   u8 slot_count;
-  QuollaSlot slots[kQuollaSlots];
+  QuollaSlot slots[kMaxQuollaSlots];
 };
 extern QuollaSetUp quolla_set_up;
 

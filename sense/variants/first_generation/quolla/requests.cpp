@@ -14,7 +14,9 @@
 namespace {
 QuollaSetUp& set_up = quolla_set_up;
 
-IoStatus while_open() { return quolla_state == kQuollaOpen ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus require_open_set_up() {
+  return quolla_state == kQuollaOpen ? IoStatus::ok : IoStatus::not_permitted;
+}
 
 IoStatus set_mode(const u8& key) {
   // heart_rate_mode() returns kQuollaKey only after the front end has been configured for the host's measurement. Until
@@ -46,7 +48,7 @@ IoStatus sequence(Writer& answer) {
 IoStatus set_sequence(std::span<const u8> data) {
   const auto patterns = data.empty() ? data : data.subspan(1);
   const auto exists = [](u8 pattern) { return pattern < set_up.pattern_count; };
-  if (data.empty() || data[0] != patterns.size() || patterns.size() > kQuollaPositions ||
+  if (data.empty() || data[0] != patterns.size() || patterns.size() > kMaxQuollaPositions ||
       !std::ranges::all_of(patterns, exists))
     return IoStatus::bad_argument;
   set_up.length = data[0];
@@ -65,7 +67,7 @@ IoStatus for_each_pattern(std::span<const u8> data, Change change) {
   for (u32 i = 0; i < lists; ++i) {
     const u32 number = reader.read<u8>(), count = reader.read<u8>();
     const auto entries = reader.read_bytes(count);
-    if (reader.failed() || number >= set_up.pattern_count || count > kQuollaItems)
+    if (reader.failed() || number >= set_up.pattern_count || count > kMaxQuollaItems)
       return IoStatus::bad_argument;
     if (!change(set_up.patterns[number], std::span(reinterpret_cast<const u8*>(entries.data()), count)))
       return IoStatus::bad_argument;
@@ -101,7 +103,7 @@ IoStatus set_items(std::span<const u8> data) {
 IoStatus values(Writer& answer) {
   return write_patterns(answer, [](const QuollaPattern& pattern, u32 i) { return pattern.values[i]; });
 }
-IoStatus set_values(std::span<const u8> data) {
+IoStatus set_pattern_values(std::span<const u8> data) {
   return for_each_pattern(data, [](QuollaPattern& pattern, std::span<const u8> wanted) {
     constexpr u8 kMaxValue = 6;
     if (wanted.size() != pattern.count ||
@@ -137,7 +139,7 @@ IoStatus set_slots(std::span<const u8> data) {
 }
 template <typename Value, auto read, auto write>
 constexpr HidRequest per_slot(u8 id) {
-  return {id, reads<slots<Value, read>>(), writes<set_slots<Value, write>>(), while_open};
+  return {id, reads<slots<Value, read>>(), writes<set_slots<Value, write>>(), require_open_set_up};
 }
 
 u8 light(const QuollaSlot& slot) { return slot.photodiode[0].light; }
@@ -162,13 +164,13 @@ bool set_photodiodes(QuollaSlot& slot, u8 mask) {
     slot.photodiode[sub].index = mask >> sub & 1 ? sub : kNone;
   return true;
 }
-using Choices = std::array<u8, 4>;
-Choices choices(const QuollaSlot& slot) {
-  Choices all;
+using PhotodiodeChoices = std::array<u8, 4>;
+PhotodiodeChoices photodiode_choices(const QuollaSlot& slot) {
+  PhotodiodeChoices all;
   std::ranges::transform(slot.photodiode, all.begin(), &Photodiode::choice);
   return all;
 }
-bool set_choices(QuollaSlot& slot, Choices wanted) {
+bool set_photodiode_choices(QuollaSlot& slot, PhotodiodeChoices wanted) {
   for (u32 sub = 0; sub < wanted.size(); ++sub)
     if (!orvane_photodiodes(sub, wanted[sub])) return false;
   for (u32 sub = 0; sub < wanted.size(); ++sub) {
@@ -178,22 +180,22 @@ bool set_choices(QuollaSlot& slot, Choices wanted) {
   return true;
 }
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x30, reads<is_open>(), writes<open>()},
-    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), while_open},
-    {0x32, reads<sequence>(), writes<set_sequence>(), while_open},
-    {0x33, reads(set_up.pattern_count), writes(set_up.pattern_count, kQuollaPatterns, IoStatus::bad_argument),
-     while_open},
-    {0x34, reads<items>(), writes<set_items>(), while_open},
-    {0x35, reads<values>(), writes<set_values>(), while_open},
-    {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kQuollaSlots, IoStatus::bad_argument),
-     while_open},
+    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_open_set_up},
+    {0x32, reads<sequence>(), writes<set_sequence>(), require_open_set_up},
+    {0x33, reads(set_up.pattern_count),
+     writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_open_set_up},
+    {0x34, reads<items>(), writes<set_items>(), require_open_set_up},
+    {0x35, reads<values>(), writes<set_pattern_values>(), require_open_set_up},
+    {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kMaxQuollaSlots, IoStatus::bad_argument),
+     require_open_set_up},
     per_slot<u8, light, set_light>(0x37),
     per_slot<u8, is_watched, set_watched>(0x38),
     per_slot<u8, photodiodes, set_photodiodes>(0x39),
-    per_slot<Choices, choices, set_choices>(0x3A),
+    per_slot<PhotodiodeChoices, photodiode_choices, set_photodiode_choices>(0x3A),
 };
 }  // namespace
 
-constinit const HidRequests kQuollaRequests{kRows, &kSharedHeartRateRequests};
+constinit const HidRequests kQuollaRequests{kRequestTable, &kSharedHeartRateRequests};

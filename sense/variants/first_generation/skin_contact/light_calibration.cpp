@@ -7,13 +7,13 @@
 #include "sense/skin_contact/contact/calibration.h"
 
 namespace {
-constexpr u32 kLamps = 13, kPhotodiodes = 4, kGains = 8;
+constexpr u32 kLampCount = 13, kPhotodiodeCount = 4, kGains = 8;
 
 struct LightCalibration {
   u8 magic, version;
   u16 size;
-  float coefficients[kLamps][kPhotodiodes];
-  float models[kLamps][kGains];
+  float coefficients[kLampCount][kPhotodiodeCount];
+  float models[kLampCount][kGains];
 };
 static_assert(sizeof(LightCalibration) <= sizeof contact_calibration);
 
@@ -22,7 +22,7 @@ const LightCalibration& calibration() {
 }
 
 u32 lamp_of(u32 measurement) {
-  constexpr u8 kNone = kLamps;
+  constexpr u8 kNone = kLampCount;
   constexpr u8 kLampOf[] = {kNone, 0,     1,     2,     3,     4,     5,     6,     7,     8,  9,  10, 11,
                             kNone, kNone, kNone, kNone, kNone, kNone, kNone, kNone, kNone, 12, 12, 9,  11};
   const u32 lamp = measurement < std::size(kLampOf) ? kLampOf[measurement] : kNone;
@@ -32,7 +32,7 @@ u32 lamp_of(u32 measurement) {
 }  // namespace
 
 float quolla_get_kDCE_hw_cal_led_idx(u32 measurement, u32 photodiode) {
-  return calibration().coefficients[lamp_of(measurement)][photodiode % kPhotodiodes];
+  return calibration().coefficients[lamp_of(measurement)][photodiode % kPhotodiodeCount];
 }
 float lamp_model(u32 measurement, u32 gain) {
   return calibration().models[lamp_of(measurement)][agc_gain_code(gain)];

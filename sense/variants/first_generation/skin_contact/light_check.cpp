@@ -29,7 +29,7 @@ struct LightReport {
 static_assert(sizeof(LightReport) == 199);
 #pragma pack(pop)
 
-LightReport::Set report_of(const LightComparison::Set& set) {
+LightReport::Set make_set_report(const LightComparison::Set& set) {
   const u8 first = set.lights[0].gain, second = set.lights[1].gain;
   LightReport::Set result{.flags = {set.flags[0], set.flags[1]},
                           .ratios = {float_to_q_sat(16, set.ratios[1]), float_to_q_sat(16, set.ratios[0])},
@@ -46,7 +46,7 @@ LightReport::Set report_of(const LightComparison::Set& set) {
 
 void fr_druv_light_agc(u32 on) { agc_client_enable(kAgcLightCheckClient, on); }
 
-void LightCheck::tune() {
+void LightCheck::retune_gain() {
   constexpr float kSeconds = 5;
   fr_druv_light_agc(1);
   is_tuning_requested = false;
@@ -55,20 +55,20 @@ void LightCheck::tune() {
   must_restart_ = true;
 }
 
-void LightCheck::discard() {
+void LightCheck::discard_lights() {
   lights_.fr_druv_light_clear();
   has_collected_ = 0;
   must_restart_ = false;
 }
 
 void LightCheck::ferrane_agc_reset() {
-  tune();
-  discard();
+  retune_gain();
+  discard_lights();
 }
 
 // Collects the samples of the two sets of lights that LightComparison needs. Both sets arrive in the same frame, or
 // each in a frame of its own. Returns whether both are complete.
-bool LightCheck::collect(const AlgorithmInput& input) {
+bool LightCheck::collect_lights(const AlgorithmInput& input) {
   constexpr u8 kAll = 0xFF;
   bool has_any = false;
   for (u32 i = 0; i < kSets * kLights; ++i) {
@@ -101,14 +101,14 @@ bool LightCheck::must_wait(float seconds) {
   if (!(flags_ & kSampleClipped)) clipped_seconds_ = 0;
   if (tunes_on_request_only || !(flags_ & kSampleClipped)) return false;
   clipped_seconds_ += seconds;
-  if (clipped_seconds_ > kTimeout) tune();
+  if (clipped_seconds_ > kTimeout) retune_gain();
   must_restart_ = true;
   return true;
 }
 
 u8 LightCheck::evaluate(const AlgorithmInput& input, float seconds) {
   if (is_tuning_requested) {
-    tune();
+    retune_gain();
     return LightComparison::kNothing;
   }
   is_busy_ = (input.context.gain_flags & kLightCheckBusy) != 0;
@@ -117,7 +117,7 @@ u8 LightCheck::evaluate(const AlgorithmInput& input, float seconds) {
     must_restart_ = true;
     return LightComparison::kNothing;
   }
-  const bool is_complete = collect(input);
+  const bool is_complete = collect_lights(input);
   if (tuning_seconds_ > 0) {
     tuning_seconds_ -= seconds;
     must_restart_ = tuning_seconds_ <= 0;
@@ -126,7 +126,7 @@ u8 LightCheck::evaluate(const AlgorithmInput& input, float seconds) {
   if (must_wait(seconds) || !is_complete) return LightComparison::kNothing;
   const float seconds_between = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
   if (lights_.compare(seconds_between, light_limits, !tunes_on_request_only)) {
-    tune();
+    retune_gain();
     return LightComparison::kNothing;
   }
   return lights_.code();
@@ -139,7 +139,7 @@ u8 LightCheck::step(const AlgorithmInput& input, bool is_remainder) {
   const bool is_still_tuning = tuning_seconds_ > 0 && !must_restart_;
   if (!is_still_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
     fr_druv_light_report(input.head.time, code);
-  if (must_restart_) discard();
+  if (must_restart_) discard_lights();
   return code;
 }
 
@@ -158,6 +158,6 @@ void LightCheck::fr_druv_light_report(u64 time, u8 code) const {
       .kind = kind < std::size(kKinds) ? kKinds[kind] : u8{0},
       .flags = flags_,
       .clipped_seconds = static_cast<u8>(clipped_seconds_)};
-  for (u32 i = 0; i < kSets; ++i) report.sets[i] = report_of(lights_.set(i));
+  for (u32 i = 0; i < kSets; ++i) report.sets[i] = make_set_report(lights_.set(i));
   comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
 }

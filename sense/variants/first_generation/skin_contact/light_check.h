@@ -22,9 +22,10 @@ class LightCheck {
 
  private:
   static constexpr u32 kSets = LightComparison::kSets, kLights = LightComparison::kLights;
-  bool collect(const AlgorithmInput& input);  // returns whether all lights have arrived
-  void tune();     // lets gain control tune the gains for five seconds; the step begins anew after its report
-  void discard();  // discards the collected lights and their comparison
+  bool collect_lights(const AlgorithmInput& input);  // returns whether all lights have arrived
+  void
+  retune_gain();  // lets gain control tune the gains for five seconds; the step begins anew after its report
+  void discard_lights();          // discards the collected lights and their comparison
   bool must_wait(float seconds);  // returns whether to postpone the comparison because lights are clipped
   u8 evaluate(const AlgorithmInput& input, float seconds);
   void fr_druv_light_report(u64 time, u8 code) const;

@@ -33,11 +33,11 @@ void LightComparison::fr_druv_light_minmax_reset() {
 // Returns whether one of the lights has been too weak or too strong for ten seconds.
 bool LightComparison::has_light_out_of_range(Set& set, float seconds, const LightLimits& limits) {
   constexpr float kTimeout = 10;
-  constexpr s64 kRange = 6'574'794;
+  constexpr s64 kPhotodiodeRange = 6'574'794;
   for (u32 i = 0; i < kLights; ++i) {
     const s32 difference = set.lights[i].lit - set.lights[i].dark;
     // Levels are in 256ths of the range. Lights with even indices have other limits than those with odd indices.
-    const auto limit = [&](u32 level) { return (limits.levels[level] * kRange + 128) >> 8; };
+    const auto limit = [&](u32 level) { return (limits.levels[level] * kPhotodiodeRange + 128) >> 8; };
     const s64 lowest = limit(2 * (i % 2)), highest = limit(2 * (i % 2) + 1);
     float& outside = set.seconds_outside[i];
     if (outside >= kTimeout) {
@@ -56,7 +56,7 @@ bool LightComparison::has_light_out_of_range(Set& set, float seconds, const Ligh
   return false;
 }
 
-float ComparedLight::share() const {
+float ComparedLight::reflected_share() const {
   constexpr float kMilliamperes = 0.702f, kCoefficientUnit = 1000;
   if (!current) return 0;
   const float light = hw_arbiter_scale_adc(lit - dark, static_cast<u32>(std::popcount(photodiodes)), gain) /
@@ -71,7 +71,7 @@ bool LightComparison::update_ratios(Set& set, const LightLimits& limits) {
   for (u32 i = 0; i < kLights; ++i) {
     ComparedLight light = set.lights[i];
     if (!set.is_calibrated) light.coefficient = 0;
-    shares[i] = light.share();
+    shares[i] = light.reflected_share();
     if (shares[i] > 0) continue;
     set.exceeded[0] = set.exceeded[1] = 0;
     set.flags[0] = set.flags[1] = true;
@@ -94,7 +94,7 @@ bool LightComparison::update_ratios(Set& set, const LightLimits& limits) {
 // Decides whether the lights differ: in both sets of lights, a ratio must have exceeded its limit at least twice in
 // succession. If one set meets this condition, but a ratio of the other set has exceeded its limit only once so far,
 // the decision waits for the other set's next measurement.
-void LightComparison::decide() {
+void LightComparison::evaluate_sets() {
   const auto is_flagged = [](const Set& set) { return set.flags[0] || set.flags[1]; };
   const auto has_begun = [](const Set& set) { return set.exceeded[0] == 1 || set.exceeded[1] == 1; };
   auto& [first, second] = sets_;
@@ -118,6 +118,6 @@ bool LightComparison::compare(float seconds, const LightLimits& limits, bool may
     }
     if (!update_ratios(set, limits)) return false;
   }
-  decide();
+  evaluate_sets();
   return false;
 }

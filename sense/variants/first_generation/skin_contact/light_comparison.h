@@ -13,7 +13,7 @@ struct ComparedLight {
   // From the host's calibration: the brightness of the lamp, and its coefficient for the photodiode; 0: not calibrated.
   float model = 0, coefficient = 0;
 
-  float share() const;  // the reflected share of the light; 0: the measurement cannot be right
+  float reflected_share() const;  // the reflected share of the light; 0: the measurement cannot be right
   bool is_calibrated() const { return coefficient != 0; }
 };
 
@@ -56,7 +56,7 @@ class LightComparison {
   bool has_light_out_of_range(Set& set, float seconds, const LightLimits& limits);
   bool update_ratios(Set& set,
                      const LightLimits& limits);  // returns false if a light has an impossible value
-  void decide();
+  void evaluate_sets();
 
   std::array<Set, kSets> sets_;
   bool is_latched_ = false, retries_every_other_ = false;

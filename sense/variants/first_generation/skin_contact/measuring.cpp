@@ -15,7 +15,7 @@ LightLimits light_limits;
 LightCheck light_check;
 
 namespace {
-constexpr u32 kBlank = 0, kSignal = 22;
+constexpr u32 kBlankMeasurement = 0, kSignalMeasurement = 22;
 
 // The host's choice of photodiodes applies from the next detection on: during a detection, a change would look as if
 // the watch had been taken off.
@@ -52,34 +52,35 @@ Light light_of(const OpticalSample& sample, u32 photodiode, const char* failure)
   return {hw_arbiter_led_angle(photodiode, sample.gain, height), 0};
 }
 
-struct Failures {
+struct FailureMessages {
   const char *blank, *signal;
 };
-constexpr Failures kFirstFailures{"[FR_DRUV_PARSE_BLANK]: invalid modtype",
-                                  "[FR_DRUV_PARSE]: invalid modtype"},
-    kSecondFailures{"[FR_DRUV_PARSE_BLANK_2]: invalid modtype", "[FR_DRUV_PARSE_2]: invalid modtype"};
+constexpr FailureMessages kFirstFailureMessages{"[FR_DRUV_PARSE_BLANK]: invalid modtype",
+                                                "[FR_DRUV_PARSE]: invalid modtype"},
+    kSecondFailureMessages{"[FR_DRUV_PARSE_BLANK_2]: invalid modtype", "[FR_DRUV_PARSE_2]: invalid modtype"};
 
-struct Measured {
+struct PhotodiodeMeasurement {
   ContactFrame::Content content = ContactFrame::kNothing;
   ContactFrame::Origin origin{};
   ContactLight light;
-  ContactChecks::Drive drive{};
+  ContactChecks::LightSettings drive{};
   bool is_modulated = false, is_clipped = false;
 };
 
 // Saturated samples are marked as doubtful, but they are evaluated nevertheless: the detector tolerates them for two
 // seconds, and gain control may adapt to the light.
-Measured measure(const AlgorithmInput& input, u32 photodiode, const Failures& failures) {
-  Measured result;
-  if (const OpticalSample* const blank = optical_slot_find(input, sample_code(kBlank, photodiode))) {
+PhotodiodeMeasurement measure(const AlgorithmInput& input, u32 photodiode, const FailureMessages& failures) {
+  PhotodiodeMeasurement result;
+  if (const OpticalSample* const blank =
+          optical_slot_find(input, sample_code(kBlankMeasurement, photodiode))) {
     const auto [lit, dark] = light_of(*blank, photodiode, failures.blank);
     result.light.blank_lit = lit;
     result.light.blank_dark = dark;
   }
-  const OpticalSample* const sample = optical_slot_find(input, sample_code(kSignal, photodiode));
+  const OpticalSample* const sample = optical_slot_find(input, sample_code(kSignalMeasurement, photodiode));
   if (!sample) return result;
   result.content = ContactFrame::kMeasured;
-  result.origin = {selected_light(*sample), selected_photodiode(*sample)};
+  result.origin = {lamp_mask(*sample), photodiode_mask(*sample)};
   result.is_modulated = is_modulated(*sample);
   result.is_clipped = result.is_modulated && sample->flags & kSampleClipped;
   result.drive = {static_cast<u8>(sample->current), sample->gain};
@@ -89,7 +90,7 @@ Measured measure(const AlgorithmInput& input, u32 photodiode, const Failures& fa
   return result;
 }
 
-ContactSummary::Lights summary_of(const LightComparison::Set& set) {
+ContactSummary::Lights make_summary(const LightComparison::Set& set) {
   ContactSummary::Lights result{.current = set.lights[0].current};
   for (u32 i = 0; i < 2; ++i) {
     result.ratios[i] = set.ratios[i];
@@ -118,9 +119,10 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
     light_check.fr_druv_light_minmax_reset();
   }
   const auto [first, second] = photodiodes;
-  Measured a = measure(input, first, kFirstFailures);
+  PhotodiodeMeasurement a = measure(input, first, kFirstFailureMessages);
   if (input.status() & kFrameRestarted) a.content = ContactFrame::kConfigured;
-  const Measured b = uses_second ? measure(input, second, kSecondFailures) : Measured();
+  const PhotodiodeMeasurement b =
+      uses_second ? measure(input, second, kSecondFailureMessages) : PhotodiodeMeasurement();
   return {.content = a.content,
           .light = a.light,
           .drive = a.drive,
@@ -134,9 +136,9 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
           .origin = a.origin};
 }
 
-void contact_modulate(bool on) { hw_arbiter_slot_bit(kSignal, on); }
+void contact_enable_modulation(bool on) { hw_arbiter_slot_bit(kSignalMeasurement, on); }
 
-void contact_switch_gain_control(bool on) {
+void contact_enable_gain_control(bool on) {
   if (on)
     light_check.ferrane_agc_reset();
   else
@@ -144,15 +146,15 @@ void contact_switch_gain_control(bool on) {
 }
 
 u8 contact_check_frame(const AlgorithmInput& input) {
-  const bool has_signal = optical_slot_find(input, sample_code(kSignal, photodiodes.first));
+  const bool has_signal = optical_slot_find(input, sample_code(kSignalMeasurement, photodiodes.first));
   return light_check.step(input, !has_signal);
 }
 
 void contact_request_light_check() { light_check.is_tuning_requested = true; }
 void contact_disable_light_check(bool on) { light_check.tunes_on_request_only = on; }
 
-void contact_describe(ContactSummary& summary) {
+void contact_fill_summary(ContactSummary& summary) {
   for (u32 i = 0; i < LightComparison::kSets; ++i)
-    summary.lights[i] = summary_of(light_check.lights().set(i));
+    summary.lights[i] = make_summary(light_check.lights().set(i));
   light_check.fr_druv_light_minmax_reset();
 }

@@ -6,26 +6,26 @@
 
 namespace {
 #pragma pack(push, 1)
-struct Limits {  // in units of 1/256
+struct HostLightLimits {  // in units of 1/256
   s32 ratio, calibrated_ratio;
   s8 levels[4];
   struct {
     s32 highest, lowest;
   } windows[2];
 };
-static_assert(sizeof(Limits) == 28);
+static_assert(sizeof(HostLightLimits) == 28);
 #pragma pack(pop)
 
-Limits limits_for_host() {
+HostLightLimits limits_for_host() {
   const LightLimits& from = light_limits;
   const auto fixed = [](float value) { return float_to_q_sat(8, value); };
-  Limits limits{.ratio = fixed(from.ratio), .calibrated_ratio = fixed(from.calibrated_ratio)};
+  HostLightLimits limits{.ratio = fixed(from.ratio), .calibrated_ratio = fixed(from.calibrated_ratio)};
   for (u32 i = 0; i < 4; ++i) limits.levels[i] = static_cast<s8>(from.levels[i]);
   for (u32 i = 0; i < 2; ++i)
     limits.windows[i] = {fixed(from.windows[2 * i]), fixed(from.windows[2 * i + 1])};
   return limits;
 }
-IoStatus set_light_limits(const Limits& wanted) {
+IoStatus set_light_limits(const HostLightLimits& wanted) {
   constexpr s32 kMaxRatio = 2 << 8, kMaxWindowSize = 1000 << 8;
   const auto is_between = [](s32 value, s32 largest) { return value >= 0 && value <= largest; };
   if (!is_between(wanted.ratio, kMaxRatio) || !is_between(wanted.calibrated_ratio, kMaxRatio))
@@ -45,8 +45,9 @@ IoStatus set_light_limits(const Limits& wanted) {
   return IoStatus::ok;
 }
 
-constexpr HidRequest kRows[] = {{0xE0, reads<limits_for_host>(), writes<set_light_limits>()}};
+constexpr HidRequest kRequestTable[] = {{0xE0, reads<limits_for_host>(), writes<set_light_limits>()}};
 }  // namespace
 
-constinit const HidRequests kFerraneRequests{kRows, &kSharedFerraneRequests};
-constinit const std::array<u8, kFerraneReportsSize> kFerraneReports = ferrane_reports({0x92, 1305});
+constinit const HidRequests kFerraneRequests{kRequestTable, &kSharedFerraneRequests};
+constinit const std::array<u8, kFerraneReportDescriptorSize> kFerraneReports =
+    ferrane_report_descriptor({0x92, 1305});

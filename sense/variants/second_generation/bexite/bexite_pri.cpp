@@ -12,7 +12,7 @@ constinit BexiteFrontEnd bexite_pri(sequencer);
 
 namespace {
 void bexite_pri_thread_main(void*) {
-  for (;;) bexite_pri.serve();
+  for (;;) bexite_pri.handle_next_event();
 }
 
 void bexite_pri_wdg_expired(u32) { bexite_pri.on_watchdog_timeout(); }
@@ -31,7 +31,7 @@ bool start() {
 
 START(front_end, start);
 
-CommStatus bexite_pri_apply() { return bexite_pri.apply(); }
+CommStatus bexite_pri_apply() { return bexite_pri.apply_settings(); }
 CommStatus bexite_pri_reg_read(u16* out, u32 address, u32 count) {
   return bexite_pri.reg_read(address, {out, count});
 }
@@ -48,4 +48,4 @@ FrontEndState front_end_state() {
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
 bool front_end_accepts_modes() { return front_end_state() != FrontEndState::off; }
-bool front_end_is_direct() { return bexite_pri.is_direct; }
+bool front_end_is_in_direct_mode() { return bexite_pri.is_direct; }

@@ -11,29 +11,29 @@ enum BexiteError : u32 {
   kClippedSamples = 5,
   kMissingStops = 6,
   kQueueOverflows = 7,
-  kStatus2 = 8,
-  kStatus15 = 9,
-  kStatus14 = 10,
+  kStatusBit2 = 8,
+  kStatusBit15 = 9,
+  kStatusBit14 = 10,
   kSilences = 11,
   kMaxQueued = 12,
   kBadChecksums = 13,
-  kStatus9 = 15,
+  kStatusBit9 = 15,
   kUnexpectedResets = 16,
   kLoggedErrors,
 
   kHighErrorWords = kLoggedErrors,
   kErrorBits,
-  kStatus7,
+  kStatusBit7,
   kIgnoredStatus,
-  kStatus10,
-  kStatus1,
+  kStatusBit10,
+  kStatusBit1,
   kSupplyCuts,
   kSupplyReturns,
-  kCutTimes,  // eight counters of supply cuts, by their duration: see optical_off_time_class()
-  kQueueRises = kCutTimes + 8,
-  kBexiteErrors
+  kCutDurations,  // eight counters of supply cuts, by their duration: see optical_off_time_class()
+  kQueueRises = kCutDurations + 8,
+  kBexiteErrorCount
 };
-extern Saturating _bexite_pri_error_log[kLoggedErrors];
-extern Saturating bexite_pri_statistics[kBexiteErrors - 2];
-Saturating& bexite_pri_statistic(u32 error);
-void bexite_pri_count(u32 error);  // adds one to the error's counter in the log and in the statistics
+extern SaturatingCounter _bexite_pri_error_log[kLoggedErrors];
+extern SaturatingCounter bexite_pri_statistics[kBexiteErrorCount - 2];
+SaturatingCounter& bexite_pri_statistic(u32 error);
+void bexite_pri_count_error(u32 error);  // adds one to the error's counter in the log and in the statistics

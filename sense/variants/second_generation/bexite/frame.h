@@ -41,13 +41,13 @@ struct bexite_frame_record {
     u8 side_mode;  // number of samples that each slot takes with each half of the photodiodes
     u16 frames;
     u8 mode;
-  } resources[kBexiteResources];
-  BexiteSample samples[kBexiteSamples];
+  } resources[kBexiteResourceCount];
+  BexiteSample samples[kBexiteSampleCount];
 
   // The configuration that the samples were taken with. Each row of three contains the values for the first and for the
   // second half of the photodiodes, and then the second value again.
-  u8 channels[12][3], pairs[kBexitePairs][3];
-  u8 selectors[8], gains[4], marks[kBexiteSelectors];
+  u8 channels[12][3], pairs[kBexitePairCount][3];
+  u8 selectors[8], gains[4], marks[kBexiteSelectorCount];
 };
 #pragma pack(pop)
 static_assert(sizeof(bexite_frame_record) == 927 && offsetof(bexite_frame_record, samples) == 31);

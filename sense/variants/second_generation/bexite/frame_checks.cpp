@@ -6,8 +6,8 @@
 #include "sense/variants/second_generation/bexite/registers.h"
 
 namespace {
-bool count_if(bool is_bad, BexiteError error) {
-  if (is_bad) bexite_pri_count(error);
+bool count_error_if(bool is_bad, BexiteError error) {
+  if (is_bad) bexite_pri_count_error(error);
   return is_bad;
 }
 }  // namespace
@@ -16,33 +16,33 @@ bool count_if(bool is_bad, BexiteError error) {
 // a lamp is in use and status bit 8 is set, only the status bits 10 and 1 count as errors.
 bool bexite_status_is_good(const BexiteFrame& frame) {
   const u32 status = frame.words[kBexiteStatusWord], error = frame.words[kBexiteErrorWord];
-  const auto has = [=](u32 bit, BexiteError counted) { return count_if(status >> bit & 1, counted); };
-  bool is_bad = has(15, kStatus15) | has(2, kStatus2) | has(14, kStatus14) | has(9, kStatus9) |
-                count_if(error >= 0x4000, kHighErrorWords) | count_if(error & 0xFC, kErrorBits) |
-                has(7, kStatus7);
+  const auto has = [=](u32 bit, BexiteError counted) { return count_error_if(status >> bit & 1, counted); };
+  bool is_bad = has(15, kStatusBit15) | has(2, kStatusBit2) | has(14, kStatusBit14) | has(9, kStatusBit9) |
+                count_error_if(error >= 0x4000, kHighErrorWords) | count_error_if(error & 0xFC, kErrorBits) |
+                has(7, kStatusBit7);
   if (status >> 8 & 1 && bexite_pri_ext_needed()) {
-    bexite_pri_count(kIgnoredStatus);
+    bexite_pri_count_error(kIgnoredStatus);
     is_bad = false;
   }
-  return !(is_bad | has(10, kStatus10) | has(1, kStatus1));
+  return !(is_bad | has(10, kStatusBit10) | has(1, kStatusBit1));
 }
 
 bool bexite_samples_are_good(const BexiteFrame& frame) {
   constexpr u64 kSuspicious = u64{0b11'1101} << 50;  // any of the flags checked below
   u64 all = 0;
-  for (u32 number = 0; number < kBexiteSamples; ++number) all |= bexite_sample(frame, number).word;
+  for (u32 number = 0; number < kBexiteSampleCount; ++number) all |= bexite_sample(frame, number).word;
   if (!(all & kSuspicious)) return true;
   // For the bits 0, 1 and 2 of `errors`: the offset of each bit's counter from kSampleErrors.
   constexpr u8 kPlaces[] = {2, 1, 0};
   bool is_bad = false;
-  for (u32 number = 0; number < kBexiteSamples; ++number) {
+  for (u32 number = 0; number < kBexiteSampleCount; ++number) {
     const BexiteSampleWord sample = bexite_sample(frame, number);
     if (!(sample.word & kSuspicious)) continue;
     for (u32 kind = 0; kind < std::size(kPlaces); ++kind)
-      if (sample.errors >> kind & 1) bexite_pri_count(kSampleErrors + kPlaces[kind]);
+      if (sample.errors >> kind & 1) bexite_pri_count_error(kSampleErrors + kPlaces[kind]);
     is_bad |= sample.errors != 0;
-    if (sample.has_selector_error && bexite_pri_ext_needed()) bexite_pri_count(kSelectorErrors);
-    if (sample.is_clipped) bexite_pri_count(kClippedSamples);
+    if (sample.has_selector_error && bexite_pri_ext_needed()) bexite_pri_count_error(kSelectorErrors);
+    if (sample.is_clipped) bexite_pri_count_error(kClippedSamples);
   }
   return !is_bad;
 }

@@ -10,11 +10,11 @@ bexite_frame_record bexite_record;
 namespace {
 // For each resource, the kinds of the first and the second sample that each half of the photodiodes delivers in a slot.
 // If `side_mode` is 1, there is no second sample.
-u8 kinds[kBexiteResources][2];
+u8 kinds[kBexiteResourceCount][2];
 // Configured number of slots, even if the latest frame has no samples of the resource.
-u8 slots[kBexiteResources];
+u8 slots[kBexiteResourceCount];
 
-u8 kind_of(u32 resource, bool is_second) {
+u8 sample_kind(u32 resource, bool is_second) {
   const auto& measured = bexite_record.resources[resource];
   const bool is_plain = measured.mode == 0;
   if (measured.side_mode == 1) return is_plain ? 0 : 5;
@@ -25,7 +25,7 @@ u8 kind_of(u32 resource, bool is_second) {
 }
 
 void copy_configuration() {
-  for (u32 i = 0; i < kBexiteResources; ++i) {
+  for (u32 i = 0; i < kBexiteResourceCount; ++i) {
     auto& resource = bexite_record.resources[i];
     resource.period = bexite_regs.get(kBexitePeriod[i]);
     slots[i] = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[i]));
@@ -35,19 +35,19 @@ void copy_configuration() {
     resource.mode = static_cast<u8>(i ? !mode : mode);
     u8 side_mode;
     if (bexite_pri_get_side_mode(i, &side_mode) == CommStatus::ok) resource.side_mode = side_mode;
-    for (const bool is_second : {false, true}) kinds[i][is_second] = kind_of(i, is_second);
+    for (const bool is_second : {false, true}) kinds[i][is_second] = sample_kind(i, is_second);
   }
   for (u32 half = 0; half < 3; ++half) {
     for (u32 i = 0; i < std::size(bexite_record.channels); ++i)
       ignore(bexite_pri_get_channel_field(i, half, &bexite_record.channels[i][half]));
-    for (u32 i = 0; i < kBexitePairs; ++i)
+    for (u32 i = 0; i < kBexitePairCount; ++i)
       ignore(bexite_pri_get_pair_field(i, half, &bexite_record.pairs[i][half]));
   }
   for (u32 i = 0; i < std::size(bexite_record.selectors); ++i)
     ignore(bexite_pri_get_field(i, &bexite_record.selectors[i]));
   for (u32 i = 0; i < std::size(bexite_record.gains); ++i)
     ignore(bexite_pri_get_gain_field(i, &bexite_record.gains[i]));
-  for (u32 i = 0; i < kBexiteSelectors; ++i) ignore(bexite_pri_get_ext_bit(&bexite_record.marks[i], i));
+  for (u32 i = 0; i < kBexiteSelectorCount; ++i) ignore(bexite_pri_get_ext_bit(&bexite_record.marks[i], i));
 }
 
 // Fields that do not apply to a sample keep their previous values.
@@ -60,7 +60,7 @@ void parse(const BexiteSampleWord& word, BexiteSample& sample) {
   sample.level = static_cast<u8>(word.level);
   sample.word = word.word;
   if (!resource) sample.pair = bexite_record.pairs[slot][half];
-  if (slot >= kBexiteSlots[resource]) return;
+  if (slot >= kBexiteMaxSlots[resource]) return;
   sample.selector = resource ? bexite_record.gains[slot] : bexite_record.selectors[slot];
   sample.mark = bexite_record.marks[sample.selector];
   const u32 channel = resource ? slots[0] + slot : slot;
@@ -69,8 +69,8 @@ void parse(const BexiteSampleWord& word, BexiteSample& sample) {
 }
 
 // Returns the number of samples in the frame. The chip leaves the words of missing samples empty.
-u32 samples_in(const BexiteFrame& frame) {
-  u32 count = kBexiteSamples;
+u32 count_samples(const BexiteFrame& frame) {
+  u32 count = kBexiteSampleCount;
   while (count && !bexite_sample(frame, count - 1).word) --count;
   return count;
 }
@@ -86,14 +86,14 @@ void bexite_pri_frame_parse(const BexiteFrame* frame, bool refresh) {
   if (is_configured || refresh) {
     copy_configuration();
     constexpr u32 kFlags[] = {bexite_frame_record::kFirstConfigured, bexite_frame_record::kSecondConfigured};
-    for (u32 i = 0; i < kBexiteResources; ++i)
+    for (u32 i = 0; i < kBexiteResourceCount; ++i)
       if (is_configured && std::exchange(bexite_resource_changed[i], false)) record.flags |= kFlags[i];
   }
-  record.time = sensing_time(frame->ticks(), kTicksPerSecond);
+  record.time = to_sensing_time(frame->ticks(), kTicksPerSecond);
   record.first_word = frame->words[0];
   static u32 last_count;
-  const u32 count = samples_in(*frame);
-  bool has[kBexiteResources] = {};
+  const u32 count = count_samples(*frame);
+  bool has[kBexiteResourceCount] = {};
   for (u32 i = 0; i < count; ++i) {
     const BexiteSampleWord word = bexite_sample(*frame, i);
     parse(word, record.samples[i]);
@@ -101,6 +101,6 @@ void bexite_pri_frame_parse(const BexiteFrame* frame, bool refresh) {
   }
   if (count < last_count) std::fill(record.samples + count, record.samples + last_count, BexiteSample{});
   last_count = count;
-  for (u32 i = 0; i < kBexiteResources; ++i) record.resources[i].frames += has[i];
+  for (u32 i = 0; i < kBexiteResourceCount; ++i) record.resources[i].frames += has[i];
   record.resources[1].slots = has[1] ? slots[1] : u8{0};
 }

@@ -13,7 +13,7 @@ void put(BexiteFrame& frame, u32 number, const BexiteSampleWord& sample) {
 TEST(BexiteFrameParse, StoresSkinContactSettingsUntilSamplesArrive) {
   constexpr u32 kGainCode = 5;
   bexite_pri_load_defaults();
-  for (u32 resource = 0; resource < kBexiteResources; ++resource)
+  for (u32 resource = 0; resource < kBexiteResourceCount; ++resource)
     ASSERT_EQ(bexite_pri_set_slot_count(resource, 2), CommStatus::ok);
   ASSERT_EQ(bexite_pri_set_channel_field(3, 0, kGainCode), CommStatus::ok);
 

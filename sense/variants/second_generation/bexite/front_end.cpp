@@ -25,7 +25,7 @@ void send_raw(const BexiteFrame& frame) {
     u16 first_word;
     u64 time;
     u16 status[3];  // status, start and error words
-    u64 samples[kBexiteSamples];
+    u64 samples[kBexiteSampleCount];
     u8 zero = 0;
   } static report;
   static_assert(sizeof report == 402);
@@ -59,7 +59,7 @@ void BexiteFrontEnd::request_start(u32 resource) {
   wake();
 }
 
-CommStatus BexiteFrontEnd::apply() {
+CommStatus BexiteFrontEnd::apply_settings() {
   if (state() < kIdle) return CommStatus::failed;
   if (state() == kIdle) return bexite_pri_flush();
   apply_is_due_ = true;
@@ -69,15 +69,15 @@ CommStatus BexiteFrontEnd::apply() {
 CommStatus BexiteFrontEnd::reg_read(u32 address, std::span<u16> values) {
   constexpr u32 kRegisters = 256;
   if (values.empty() || address + values.size() > kRegisters) return CommStatus::failed;
-  return checked(chip_.read(address, values));
+  return restart_if_failed(chip_.read(address, values));
 }
 CommStatus BexiteFrontEnd::window_read(std::span<u16, 256> window) {
-  return checked(chip_.read_port(kBexiteWindowPort, window));
+  return restart_if_failed(chip_.read_port(kBexiteWindowPort, window));
 }
 
 void BexiteFrontEnd::count(Fault fault) {
-  if (fault == Fault::silence) bexite_pri_count(kSilences);
-  if (fault == Fault::overflow) bexite_pri_count(kQueueOverflows);
+  if (fault == Fault::silence) bexite_pri_count_error(kSilences);
+  if (fault == Fault::overflow) bexite_pri_count_error(kQueueOverflows);
 }
 
 void BexiteFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
@@ -88,9 +88,9 @@ void BexiteFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
 
 // Functions that write to the chip.
 
-CommStatus BexiteFrontEnd::checked(bool is_answered) {
+CommStatus BexiteFrontEnd::restart_if_failed(bool is_answered) {
   if (!is_answered) {
-    bexite_pri_count(kBadChecksums);
+    bexite_pri_count_error(kBadChecksums);
     restart();
   }
   return ok_if(is_answered);
@@ -107,7 +107,7 @@ CommStatus BexiteFrontEnd::send_batch() {
   const bool fits = batch.add_changes(bexite_regs);
   if (fits && batch.count) is_answered &= chip_.send(batch.list());
   batch.clear();
-  const CommStatus status = checked(is_answered);
+  const CommStatus status = restart_if_failed(is_answered);
   return fits ? status : CommStatus::failed;
 }
 
@@ -115,7 +115,7 @@ CommStatus BexiteFrontEnd::bexite_pri_flush() {
   if (state() == kReset) return CommStatus::failed;
   bexite_pri_pending_service();
   has_written_ |= bexite_regs.has_changes();
-  return is_direct ? send_batch() : checked(chip_.send_changes(bexite_regs));
+  return is_direct ? send_batch() : restart_if_failed(chip_.send_changes(bexite_regs));
 }
 
 // Writes the changed registers, without which the chip would neither start nor stop. If they do not fit into one list
@@ -129,15 +129,15 @@ bool BexiteFrontEnd::set(const ChipField& field, u32 value) {
 }
 
 // Called between two frames: writes changed settings to the chip, and starts or stops the chip. In direct mode, it only
-// does so after a call of apply(), or if the host has requested a start while the chip was stopping.
-void BexiteFrontEnd::write_back() {
+// does so after a call of apply_settings(), or if the host has requested a start while the chip was stopping.
+void BexiteFrontEnd::write_pending_settings() {
   const bool must_start = state_ == kIdle && is_light_requested();
   if (state() < kStopping || (is_direct && !std::exchange(apply_is_due_, false) && !must_start)) return;
   apply_changes();
 }
 
 void BexiteFrontEnd::apply_changes() {
-  for (u32 i = 0; i < kBexiteResources; ++i) {
+  for (u32 i = 0; i < kBexiteResourceCount; ++i) {
     const bool had_light = std::exchange(has_light_[i], is_light_requested_[i]);
     if (had_light && !has_light_[i]) bexite_resource_changed[i] = true;
   }
@@ -178,7 +178,7 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
     restart();
     return;
   }
-  if (!checked(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
+  if (!restart_if_failed(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
   bexite_regs.set_cached(kBexiteStatus, 0);
   // An interrupted start can leave unsent changes of these registers, which must not be sent before their own step.
   for (const ChipField& step : {kTrimsAreSet, kStartSteps, kNextStep}) bexite_regs.set_cached(step, 0);
@@ -191,19 +191,19 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
   bexite_regs.set(kBexiteStart, 0x1F);
   if (!set(kStartMask, 0)) return;
   set_trims();
-  if (write_settings() && set(kTrimsAreSet, 1) && set(kStartSteps, 1)) state_ = kFirstStep;
+  if (write_settings() && set(kTrimsAreSet, 1) && set(kStartSteps, 1)) state_ = kFirstStartStep;
 }
 
 // Takes the next step of the start if the chip has confirmed the previous one. In `confirmed`, there is one bit for
 // each step, beginning with bit 2.
 void BexiteFrontEnd::confirm_start_step(u16 confirmed) {
-  const u32 step = state_ - kFirstStep;
+  const u32 step = state_ - kFirstStartStep;
   bexite_regs.set_cached(kBexiteStart, confirmed);
   if (!(confirmed >> (2 + step) & 1)) {
     restart();
     return;
   }
-  if (state_ == kLastStep) {
+  if (state_ == kLastStartStep) {
     bexite_pri_configure();
     return;
   }
@@ -227,12 +227,12 @@ void BexiteFrontEnd::bexite_pri_configure() {
   // Reads the monitoring value, which is final once the chip is set up. It normally arrives with the frames, but an
   // idle chip sends no frames.
   constexpr u32 kMonitor = 0xF2;
-  if (!checked(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) || !write_settings() ||
-      !reg_read(kMonitor, {&monitor, 1}))
+  if (!restart_if_failed(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) ||
+      !write_settings() || !reg_read(kMonitor, {&monitor, 1}))
     return;
   state_ = kIdle;
   if (std::exchange(has_been_up_, true)) {
-    resume();
+    resume_after_reset();
     return;
   }
   for (const BexiteClient& client : clients()) client.on_restart();
@@ -240,7 +240,7 @@ void BexiteFrontEnd::bexite_pri_configure() {
 }
 
 // Resumes what the chip did before the reset.
-void BexiteFrontEnd::resume() {
+void BexiteFrontEnd::resume_after_reset() {
   bexite_record.flags |= bexite_frame_record::kRestarted;
   if (bexite_regs.get(kBexiteRun)) {
     state_ = kRunning;
@@ -250,7 +250,7 @@ void BexiteFrontEnd::resume() {
     // An idle chip sends no frame, so the clients learn of the new configuration here.
     bexite_record.flags |= kBothConfigured;
     bexite_pri_dispatch();
-    write_back();
+    write_pending_settings();
   }
 }
 
@@ -266,11 +266,11 @@ void BexiteFrontEnd::bexite_pri_start() {
 
 // Waits until a frame confirms the stop. If `kTimeout` frames arrive without this confirmation, the chip is assumed to
 // have stopped.
-void BexiteFrontEnd::await_stop() {
+void BexiteFrontEnd::check_for_stop() {
   constexpr u32 kTimeout = 32;
   if (!BexiteSampleWord{bexite_record.samples[0].word}.is_configured) {
     if (++frames_since_stop_ <= kTimeout) return;
-    bexite_pri_count(kMissingStops);
+    bexite_pri_count_error(kMissingStops);
     bexite_record.flags |= kBothConfigured;
   }
   frames_since_stop_ = 0;
@@ -290,20 +290,20 @@ void BexiteFrontEnd::update_state(const BexiteFrame& frame) {
   if (bexite_sample(frame, 0).is_configured) has_written_ = false;
   switch (state_) {
     case kReset: start_bring_up(frame.words[kBexiteStatusWord]); return;
-    case kFirstStep ... kLastStep: confirm_start_step(frame.words[kBexiteStartWord]); return;
+    case kFirstStartStep ... kLastStartStep: confirm_start_step(frame.words[kBexiteStartWord]); return;
     case kBadTrims:
     case kIdle: return;
-    case kStopping: await_stop(); break;
+    case kStopping: check_for_stop(); break;
     case kRunning: break;
     default: KSQ_abort("[bexite_pri]: state machine unexpected state %d", state_);
   }
   bexite_pri_dispatch();
-  write_back();
+  write_pending_settings();
 }
 
 void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
   if (!frames_.has_valid_checksums(frame.words)) {
-    ignore(checked(false));
+    ignore(restart_if_failed(false));
     return;
   }
   if (has_strobe) {
@@ -313,7 +313,7 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
   if (state_ != kReset) {
     if (sends_raw_frames) send_raw(frame);
     if (frame.words[kBexiteStatusWord] & kBexiteReady) {
-      bexite_pri_count(kUnexpectedResets);
+      bexite_pri_count_error(kUnexpectedResets);
       restart();
       return;
     }

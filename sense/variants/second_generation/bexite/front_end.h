@@ -50,17 +50,17 @@ constexpr std::array<u16, BexiteFrame::kWords> kFetchBexiteFrame = [] {
   words[197] = chip_command(kWriteRegisters, 0x2C, 3);
   words[198] = words[199] = words[200] = 0xFFFF;
   words[201] = chip_command(kReadRegisters, 0xF2);
-  words[204] = kEndOfList;
+  words[204] = kEndOfCommands;
   return words;
 }();
 
 class BexiteFrontEnd final : public FrontEnd {
  public:
   enum State : u32 {
-    kReset,      // until a frame reports that the chip is ready
-    kBadTrims,   // until the host sets other trims and resets the chip
-    kFirstStep,  // the first of the three steps of the chip's start; the chip confirms each of them
-    kLastStep = 4,
+    kReset,           // until a frame reports that the chip is ready
+    kBadTrims,        // until the host sets other trims and resets the chip
+    kFirstStartStep,  // the first of the three steps of the chip's start; the chip confirms each of them
+    kLastStartStep = 4,
     kStopping = 6,  // until a frame confirms the stop
     kIdle = 8,
     kRunning = 10
@@ -77,14 +77,14 @@ class BexiteFrontEnd final : public FrontEnd {
   [[nodiscard]] bool add_client(const BexiteClient& client);
 
   State state() const { return must_restart() ? kReset : state_; }
-  bool is_up() const { return state() > kLastStep; }
+  bool is_up() const { return state() > kLastStartStep; }
   // A resource is one of the chip's two measuring units. Each measures from its start to its stop, and the chip runs
   // while at least one of them measures.
   void request_start(u32 resource);
   void request_stop(u32 resource) { is_light_requested_[resource] = false; }
   // Writes the changed registers: now or, while the chip measures, after the next frame. In the direct mode, in which
   // the host controls the chip, first sends the commands that the host has queued.
-  CommStatus apply();
+  CommStatus apply_settings();
 
   // These two functions are only used by the host's requests.
   CommStatus reg_read(u32 address, std::span<u16> values);
@@ -115,31 +115,31 @@ class BexiteFrontEnd final : public FrontEnd {
   void start_bring_up(u16 status);
   void confirm_start_step(u16 confirmed);
   void bexite_pri_configure();
-  void resume();
+  void resume_after_reset();
   void bexite_pri_start();
-  void await_stop();
+  void check_for_stop();
   void bexite_pri_dispatch();
-  void write_back();
+  void write_pending_settings();
   void apply_changes();
   void set_trims();
   bool write_settings();
   bool set(const ChipField& field, u32 value);
   CommStatus bexite_pri_flush();
   CommStatus send_batch();
-  CommStatus checked(bool is_answered);
+  CommStatus restart_if_failed(bool is_answered);
   bool is_light_requested() const { return is_light_requested_[0] || is_light_requested_[1]; }
   std::span<const BexiteClient> clients() const { return std::span(clients_).first(client_count_); }
 
   ChipLink chip_;
   alignas(64) std::array<u16, BexiteFrame::kWords> commands_ = kFetchBexiteFrame;
-  FrameRing<BexiteFrame> ring_{};
-  Saturating overflows_;
+  FrontEndFrameBuffer<BexiteFrame> ring_{};
+  SaturatingCounter overflows_;
   FrameChannel frames_;
   BexiteClient clients_[4] = {};
   u32 client_count_ = 0;
 
   State state_ = kReset;
-  bool is_light_requested_[kBexiteResources] = {}, has_light_[kBexiteResources] = {};
+  bool is_light_requested_[kBexiteResourceCount] = {}, has_light_[kBexiteResourceCount] = {};
   bool has_been_up_ = false;
   bool has_written_ = false;  // whether there are changes that no frame has confirmed
   // The host has requested to write the changed registers after the next frame; only used in the direct mode.

@@ -33,7 +33,7 @@ namespace {
 struct BexiteFrontEndTest : testing::Test {
   BexiteFrontEndTest() {
     received.clear();
-    std::ranges::fill(_bexite_pri_error_log, Saturating());
+    std::ranges::fill(_bexite_pri_error_log, SaturatingCounter());
     EXPECT_EQ(KSQ_dev_map_registers(&always_on_pins), KSQ_ST_OK);
     EXPECT_TRUE(front_end.start(0));
     EXPECT_TRUE(front_end.add_client({.on_frame = [](const bexite_frame_record* record, bool) -> u32 {
@@ -41,7 +41,7 @@ struct BexiteFrontEndTest : testing::Test {
                                         return 0;
                                       },
                                       .on_restart = []() -> u32 { return 0; }}));
-    board.serve(front_end);
+    board.start_front_end(front_end);
     front_end.switch_on();
     board.run_for(50 * soc::kMillisecond);
     EXPECT_EQ(front_end.state(), BexiteFrontEnd::kIdle);
@@ -80,7 +80,7 @@ TEST_F(BexiteFrontEndTest, HostCanRestartMeasuringBeforeTheChipHasStopped) {
   measure();
   front_end.is_direct = true;
   front_end.request_stop(0);
-  EXPECT_EQ(front_end.apply(), CommStatus::ok);
+  EXPECT_EQ(front_end.apply_settings(), CommStatus::ok);
   while (front_end.state() == BexiteFrontEnd::kRunning) board.run_for(kPeriod / 10);
   EXPECT_EQ(front_end.state(), BexiteFrontEnd::kStopping);
   front_end.request_start(0);

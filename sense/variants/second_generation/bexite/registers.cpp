@@ -40,7 +40,7 @@ void move_second_channels(u32 from, u32 to) {
   for (u32 i = 0; i < count; ++i) {
     // Begins at the end towards which the channels move, so that no channel is overwritten before it has moved.
     const u32 slot = to > from ? count - 1 - i : i;
-    for (u32 half = 0; half < kBexiteHalves && from + slot < kBexiteChannels; ++half)
+    for (u32 half = 0; half < kBexiteHalfCount && from + slot < kBexiteChannelCount; ++half)
       ignore(bexite_pri_set_channel_field(to + slot, half,
                                           bexite_regs.get(bexite_channel_field(from + slot, half))));
   }
@@ -48,17 +48,17 @@ void move_second_channels(u32 from, u32 to) {
 }  // namespace
 
 constinit ChipRegisters bexite_regs(kBexiteRegisters, values, changed);
-bool bexite_resource_changed[kBexiteResources];
+bool bexite_resource_changed[kBexiteResourceCount];
 
 void bexite_pri_load_defaults() { bexite_regs.load_defaults(false); }
 
 CommStatus bexite_pri_set_period(u32 resource, u32 period) {
-  return resource < kBexiteResources ? set(true, resource, kBexitePeriod[resource], period)
-                                     : CommStatus::bad_argument;
+  return resource < kBexiteResourceCount ? set(true, resource, kBexitePeriod[resource], period)
+                                         : CommStatus::bad_argument;
 }
 
 CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode) {
-  if (resource >= kBexiteResources || mode > 1) return CommStatus::bad_argument;
+  if (resource >= kBexiteResourceCount || mode > 1) return CommStatus::bad_argument;
   if (resource == 0) return set(true, 0, kBexiteMode[0], mode);
   // The second resource's light is modulated in mode 1.
   constexpr ChipField kTiming = bexite_register(0xC4), kModulation{0, 0xBE, 9, 1};
@@ -71,55 +71,55 @@ CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode) {
 }
 
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels) {
-  if (resource >= kBexiteResources || count > kBexiteSlots[resource]) return CommStatus::bad_argument;
+  if (resource >= kBexiteResourceCount || count > kBexiteMaxSlots[resource]) return CommStatus::bad_argument;
   if (!resource && moves_channels) move_second_channels(bexite_regs.get(kBexiteSlotCount[0]), count);
   return set(true, resource, kBexiteSlotCount[resource], count);
 }
 
 CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level) {
-  return set(slot < kBexiteSlots[0], 0, bexite_slot_level(0, slot), level);
+  return set(slot < kBexiteMaxSlots[0], 0, bexite_slot_level(0, slot), level);
 }
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level) {
-  return set(slot < kBexiteSlots[1], 1, bexite_slot_level(1, slot), level);
+  return set(slot < kBexiteMaxSlots[1], 1, bexite_slot_level(1, slot), level);
 }
 CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector) {
-  return set(slot < kBexiteSlots[0], 0, bexite_selector_field(slot), selector);
+  return set(slot < kBexiteMaxSlots[0], 0, bexite_selector_field(slot), selector);
 }
 CommStatus bexite_pri_set_gain_field(u32 slot, u32 value) {
-  return set(slot < kBexiteSlots[1], 1, bexite_gain_field(slot), value & 7);
+  return set(slot < kBexiteMaxSlots[1], 1, bexite_gain_field(slot), value & 7);
 }
 CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value) {
   constexpr u32 kMaxValue = 4;
-  return set(slot < kBexitePairs && value <= kMaxValue, 0, bexite_pair_field(slot, half), value);
+  return set(slot < kBexitePairCount && value <= kMaxValue, 0, bexite_pair_field(slot, half), value);
 }
 CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value) {
-  if (channel >= kBexiteChannels) return CommStatus::bad_argument;
+  if (channel >= kBexiteChannelCount) return CommStatus::bad_argument;
   bexite_regs.set(bexite_channel_field(channel, half), value);
   return CommStatus::ok;
 }
 
 CommStatus bexite_pri_get_field(u32 slot, u8* selector) {
-  return get(slot < kBexiteSlots[0], bexite_selector_field(slot), selector);
+  return get(slot < kBexiteMaxSlots[0], bexite_selector_field(slot), selector);
 }
 CommStatus bexite_pri_get_gain_field(u32 slot, u8* value) {
-  return get(slot < kBexiteSlots[1], bexite_gain_field(slot), value);
+  return get(slot < kBexiteMaxSlots[1], bexite_gain_field(slot), value);
 }
 CommStatus bexite_pri_get_pair_field(u32 slot, u32 half, u8* value) {
-  return get(slot < kBexitePairs, bexite_pair_field(slot, half), value);
+  return get(slot < kBexitePairCount, bexite_pair_field(slot, half), value);
 }
 CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value) {
-  return get(channel < kBexiteChannels, bexite_channel_field(channel, half), value);
+  return get(channel < kBexiteChannelCount, bexite_channel_field(channel, half), value);
 }
 CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector) {
   constexpr u8 kNone = 2;
-  const CommStatus result = get(selector < kBexiteSelectors, bexite_selector_mark(selector), mark);
+  const CommStatus result = get(selector < kBexiteSelectorCount, bexite_selector_mark_field(selector), mark);
   if (!result) *mark = kNone;
   return result;
 }
 
 CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples) {
   constexpr ChipField kTests[][2] = {{{0, 0xC2, 8, 2}, {0, 0xC2, 0, 1}}, {{0, 0xC6, 0, 1}, {0, 0xC6, 8, 1}}};
-  const u32 mode = resource < kBexiteResources ? bexite_regs.get(kBexiteMode[resource]) : 2;
+  const u32 mode = resource < kBexiteResourceCount ? bexite_regs.get(kBexiteMode[resource]) : 2;
   if (mode > 1) return CommStatus::bad_argument;
   *samples = bexite_regs.get(kTests[resource][mode]) ? 2 : 1;
   return CommStatus::ok;
@@ -134,8 +134,9 @@ bool bexite_pri_ext_needed() {
   if (version == seen) return is_needed;
   const u32 count = bexite_regs.get(kBexiteSlotCount[0]);
   is_needed = false;
-  for (u32 slot = 0; slot < std::min(count, kBexiteSlots[0]); ++slot)
-    is_needed |= bexite_regs.get(bexite_selector_mark(bexite_regs.get(bexite_selector_field(slot)))) != 0;
+  for (u32 slot = 0; slot < std::min(count, kBexiteMaxSlots[0]); ++slot)
+    is_needed |=
+        bexite_regs.get(bexite_selector_mark_field(bexite_regs.get(bexite_selector_field(slot)))) != 0;
   seen = version;
   return is_needed;
 }

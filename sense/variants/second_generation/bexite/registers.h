@@ -10,13 +10,13 @@
 #include "sense/platform/comm_status.h"
 #include "sense/variants/second_generation/bexite/sample_word.h"
 
-constexpr u32 kBexiteHalves = 2;
-constexpr u32 kBexiteSlots[kBexiteResources] = {8, 4}, kBexiteChannels = 10, kBexitePairs = 8,
-              kBexiteSelectors = 8;
+constexpr u32 kBexiteHalfCount = 2;
+constexpr u32 kBexiteMaxSlots[kBexiteResourceCount] = {8, 4}, kBexiteChannelCount = 10, kBexitePairCount = 8,
+              kBexiteSelectorCount = 8;
 
 extern const std::array<ChipRegister, 56> kBexiteRegisters;
 extern ChipRegisters bexite_regs;
-extern bool bexite_resource_changed[kBexiteResources];  // the chip has not confirmed the change yet
+extern bool bexite_resource_changed[kBexiteResourceCount];  // the chip has not confirmed the change yet
 
 constexpr ChipField bexite_register(u8 address) { return {0, address, 0, 16}; }
 constexpr ChipField kBexiteStatus = bexite_register(0x2C), kBexiteStart = bexite_register(0x2D),
@@ -30,16 +30,20 @@ constexpr ChipField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2}};
 constexpr ChipField kBexiteMode[] = {{0, 0xAF, 8, 2}, {0, 0xCF, 8, 1}};
 
 // Some registers hold four fields: two slots or channels, each with both halves of the photodiodes.
-constexpr ChipField bexite_halves(u32 first, u32 index, u32 half) {
+constexpr ChipField bexite_half_field(u32 first, u32 index, u32 half) {
   return {0, static_cast<u8>(first + index / 2), static_cast<u8>(8 * (index % 2) + 4 * !!half), 3};
 }
-constexpr ChipField bexite_pair_field(u32 slot, u32 half) { return bexite_halves(0xA9, slot, half); }
-constexpr ChipField bexite_channel_field(u32 channel, u32 half) { return bexite_halves(0xD1, channel, half); }
+constexpr ChipField bexite_pair_field(u32 slot, u32 half) { return bexite_half_field(0xA9, slot, half); }
+constexpr ChipField bexite_channel_field(u32 channel, u32 half) {
+  return bexite_half_field(0xD1, channel, half);
+}
 constexpr ChipField bexite_selector_field(u32 slot) {
   return {0, static_cast<u8>(0xB4 + slot / 5), static_cast<u8>(3 * (slot % 5)), 3};
 }
 constexpr ChipField bexite_gain_field(u32 slot) { return {0, 0xB6, static_cast<u8>(3 * slot), 3}; }
-constexpr ChipField bexite_selector_mark(u32 selector) { return {0, 0xA6, static_cast<u8>(selector / 2), 1}; }
+constexpr ChipField bexite_selector_mark_field(u32 selector) {
+  return {0, 0xA6, static_cast<u8>(selector / 2), 1};
+}
 constexpr ChipField bexite_slot_level(u32 resource, u32 slot) {
   return {0, static_cast<u8>((resource ? 0xBB : 0xB7) + slot / 2), static_cast<u8>(8 * (slot % 2)), 8};
 }

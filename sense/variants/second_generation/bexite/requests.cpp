@@ -15,12 +15,12 @@
 #include "sense/variants/second_generation/bexite/error_log.h"
 #include "sense/variants/second_generation/bexite/supply.h"
 
-OpticalBoard optical_board{0x1'0000, ~0u, ~0u};
+OpticalBoardInfo optical_board{0x1'0000, ~0u, ~0u};
 
 namespace {
 constexpr u32 kWindowWords = 256;
 
-IoStatus in_manual_mode() { return bexite_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus require_manual_mode() { return bexite_pri.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 
 IoStatus set_manual_mode(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -31,7 +31,7 @@ IoStatus set_manual_mode(const u8& on) {
     return IoStatus::ok;
   }
   if (bexite_pri.state() != BexiteFrontEnd::kIdle) return IoStatus::error;
-  for (u32 resource = 0; resource < kBexiteResources; ++resource) {
+  for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
     bexite_pri.request_stop(resource);  // the host's last start may still be waiting
     ignore(bexite_pri_set_slot_count(resource, 0, false));
   }
@@ -44,17 +44,17 @@ IoStatus set_manual_mode(const u8& on) {
 
 IoStatus apply(const u8& one) { return one == 1 ? ok_or_error(bexite_pri_apply()) : IoStatus::bad_argument; }
 
-u8 measuring() {
+u8 measuring_state() {
   constexpr u8 kNeither = 0xFF;
   const BexiteFrontEnd::State state = bexite_pri.state();
   if (state == BexiteFrontEnd::kIdle) return 0;
   return state == BexiteFrontEnd::kRunning ? 1 : kNeither;
 }
-IoStatus measure(const u8& on) {
+IoStatus enable_measuring(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (!bexite_pri.is_up()) return IoStatus::error;
   const bool is_idle = bexite_pri.state() == BexiteFrontEnd::kIdle;
-  for (u32 resource = 0; resource < kBexiteResources; ++resource) {
+  for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
     if (on)
       bexite_pri.request_start(resource);
     else
@@ -79,7 +79,7 @@ template <ChipField field>
 u8 read_field() {
   return static_cast<u8>(bexite_regs.get(field));
 }
-constexpr u32 kNoResource = kBexiteResources;
+constexpr u32 kNoResource = kBexiteResourceCount;
 template <ChipField field, u32 largest, u32 resource = kNoResource>
 IoStatus write_field(const u8& value) {
   if (value > largest) return IoStatus::bad_argument;
@@ -99,26 +99,27 @@ IoStatus set_mode(const u8& mode) {
 
 // Settings with several values, which are read or written one after the other. If a value is invalid, those before it
 // stay set.
-using Getter = CommStatus (*)(u32 place, u8* value);
-using Setter = CommStatus (*)(u32 place, u32 value);
+using Getter = CommStatus (*)(u32 index, u8* value);
+using Setter = CommStatus (*)(u32 index, u32 value);
 template <Getter getter, u32 count>
-IoStatus read_each(Writer& answer) {
-  for (u32 place = 0; place < count; ++place) {
+IoStatus read_all_values(Writer& answer) {
+  for (u32 index = 0; index < count; ++index) {
     u8 value;
-    if (!getter(place, &value)) return IoStatus::error;
+    if (!getter(index, &value)) return IoStatus::error;
     answer.write(value);
   }
   return IoStatus::ok;
 }
 template <Setter setter, std::size_t count>
-IoStatus write_each(const std::array<u8, count>& values) {
-  for (u32 place = 0; place < count; ++place)
-    if (!setter(place, values[place])) return IoStatus::error;
+IoStatus write_all_values(const std::array<u8, count>& values) {
+  for (u32 index = 0; index < count; ++index)
+    if (!setter(index, values[index])) return IoStatus::error;
   return IoStatus::ok;
 }
 template <Getter getter, Setter setter, u32 count>
-constexpr HidRequest each(u8 id) {
-  return {id, reads<read_each<getter, count>>(), writes<write_each<setter, count>>(), in_manual_mode};
+constexpr HidRequest indexed_request(u8 id) {
+  return {id, reads<read_all_values<getter, count>>(), writes<write_all_values<setter, count>>(),
+          require_manual_mode};
 }
 
 template <u32 resource>
@@ -129,35 +130,35 @@ CommStatus get_level(u32 slot, u8* level) {
 // For settings that each slot has twice, once for each half of the photodiodes. Messages contain the settings of all
 // slots for the first half, and then those for the second half.
 template <CommStatus (*getter)(u32, u32, u8*), u32 count>
-CommStatus get_half(u32 place, u8* value) {
-  return getter(place % count, place / count, value);
+CommStatus get_for_half(u32 index, u8* value) {
+  return getter(index % count, index / count, value);
 }
 template <CommStatus (*setter)(u32, u32, u32), u32 count>
-CommStatus set_half(u32 place, u32 value) {
-  return setter(place % count, place / count, value);
+CommStatus set_for_half(u32 index, u32 value) {
+  return setter(index % count, index / count, value);
 }
 // The host's message contains the number of slots, and then which lamp each slot uses.
 template <u32 resource, Getter getter>
-CommStatus get_slots(u32 place, u8* value) {
-  if (place) return getter(place - 1, value);
+CommStatus get_slots(u32 index, u8* value) {
+  if (index) return getter(index - 1, value);
   *value = static_cast<u8>(bexite_regs.get(kBexiteSlotCount[resource]));
   return CommStatus::ok;
 }
 template <u32 resource, Setter setter>
-CommStatus set_slots(u32 place, u32 value) {
-  return place ? setter(place - 1, value) : bexite_pri_set_slot_count(resource, value, false);
+CommStatus set_slots(u32 index, u32 value) {
+  return index ? setter(index - 1, value) : bexite_pri_set_slot_count(resource, value, false);
 }
 IoStatus set_first_slots(const std::array<u8, 9>& slots) {
-  if (slots[0] > kBexiteSlots[0]) return IoStatus::bad_argument;
-  return write_each<set_slots<0, bexite_pri_set_selector_field>>(slots);
+  if (slots[0] > kBexiteMaxSlots[0]) return IoStatus::bad_argument;
+  return write_all_values<set_slots<0, bexite_pri_set_selector_field>>(slots);
 }
 
-IoStatus saturation(Writer& answer) {
+IoStatus read_saturation(Writer& answer) {
   answer.write(bexite_supply.limits.window);
   answer.write(bexite_supply.limits.limit);
   answer.write(static_cast<u8>(bexite_supply.is_kick_blocked));
   answer.write(static_cast<u8>(!bexite_supply.is_monitored));
-  answer.write(bexite_pri_burst_total());
+  answer.write(bexite_pri_saturated_frames());
   return IoStatus::ok;
 }
 IoStatus set_saturation(std::span<const u8> data) {
@@ -176,18 +177,18 @@ struct RegisterRange {
   u8 first, count;
 };
 IoStatus write_registers(std::span<const u8> data) {
-  static u16 values[kChipRegisters];
+  static u16 values[kRegistersPerPage];
   RegisterRange range;
-  if (!parse_registers(data, range, values) || range.first + range.count >= kChipRegisters)
+  if (!parse_register_values(data, range, values) || range.first + range.count >= kRegistersPerPage)
     return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
-  if (!range.count || batch.free_words() <= burst_words(range.count)) return IoStatus::error;
+  if (!range.count || batch.free_words() <= burst_word_count(range.count)) return IoStatus::error;
   batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
   batch.ends_with_window = false;
   return IoStatus::ok;
 }
-IoStatus read_values(Writer& answer) { return write_read_back(bexite_pri.read_back, answer); }
+IoStatus read_values(Writer& answer) { return answer_read_back_values(bexite_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   return ok_or_error(bexite_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return bexite_pri_reg_read(to.data(), range.first, range.count);
@@ -202,7 +203,7 @@ IoStatus window(Writer& answer) {
 }
 // Adds a window (a block of words for the chip's window port) to the host's commands. Commands that are already in the
 // list are sent before it.
-IoStatus set_window(std::span<const u8> data) {
+IoStatus write_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri.batch;
@@ -215,10 +216,10 @@ IoStatus set_window(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-struct Pair {
+struct BytePair {
   u8 first, second;
 };
-Pair supply() {
+BytePair supply_override() {
   constexpr u8 kUnknown = 0xFF;
   u8 level;
   return {bexite_supply.is_overridden, !bexite_pri_line103_get(&level) ? kUnknown : level};
@@ -226,7 +227,7 @@ Pair supply() {
 // First byte: whether the host controls the lamps' supply. Second byte: the level of the supply's pins, only needed if
 // the first byte is 1.
 IoStatus override_supply(std::span<const u8> data) {
-  Pair wanted{};
+  BytePair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
   std::memcpy(&wanted, data.data(), data.size());
   if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
@@ -240,14 +241,14 @@ IoStatus override_supply(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-IoStatus drive_resets(const Pair& wanted) {
+IoStatus set_reset_lines(const BytePair& wanted) {
   const auto drive = [](u32 line, u8 level) {
     return level > 1 ? CommStatus::ok : bexite_pri_reset_line_set(line, level);
   };
   const CommStatus first = drive(0, wanted.first);
   return ok_or_error(!first ? first : drive(1, wanted.second));
 }
-IoStatus drive_strobe(const u8& on) {
+IoStatus set_strobe_line(const u8& on) {
   return on > 1 ? IoStatus::bad_argument : ok_or_error(bexite_pri_strobe_set(on));
 }
 
@@ -259,11 +260,11 @@ IoStatus set_output(const u8& wanted) {
   return IoStatus::ok;
 }
 
-struct Trims {
+struct TrimSettings {
   u8 a, b, checks;
 };
-Trims trims() { return {bexite_pri.trims.a, bexite_pri.trims.b, bexite_pri.checks_start}; }
-IoStatus set_trims(const Trims& wanted) {
+TrimSettings trims() { return {bexite_pri.trims.a, bexite_pri.trims.b, bexite_pri.checks_start}; }
+IoStatus set_trims(const TrimSettings& wanted) {
   const BexiteTrims trims{wanted.a, wanted.b};
   if (!trims.are_valid() || wanted.checks > 1) return IoStatus::bad_argument;
   bexite_pri.trims = trims;
@@ -272,48 +273,50 @@ IoStatus set_trims(const Trims& wanted) {
 }
 
 void clear_errors() {
-  bexite_pri.reset_queue_peak();
-  std::ranges::fill(_bexite_pri_error_log, Saturating());
+  bexite_pri.reset_max_queued();
+  std::ranges::fill(_bexite_pri_error_log, SaturatingCounter());
 }
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x30, reads(bexite_pri.is_direct), writes<set_manual_mode>()},
-    {0x31, {}, writes<apply>(), in_manual_mode},
-    {0x32, reads<measuring>(), writes<measure>(), in_manual_mode},
-    {0x33, reads<period<0>>(), writes<set_period<0>>(), in_manual_mode},
-    {0x34, reads<first_mode>(), writes<set_mode<0>>(), in_manual_mode},
-    {0x35, reads<read_each<get_slots<0, bexite_pri_get_field>, 9>>(), writes<set_first_slots>(),
-     in_manual_mode},
+    {0x31, {}, writes<apply>(), require_manual_mode},
+    {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_manual_mode},
+    {0x33, reads<period<0>>(), writes<set_period<0>>(), require_manual_mode},
+    {0x34, reads<first_mode>(), writes<set_mode<0>>(), require_manual_mode},
+    {0x35, reads<read_all_values<get_slots<0, bexite_pri_get_field>, 9>>(), writes<set_first_slots>(),
+     require_manual_mode},
     {0x36, reads<read_field<kBexiteSampleMode[0]>>(), writes<write_field<kBexiteSampleMode[0], 2, 0>>(),
-     in_manual_mode},
-    each<get_level<0>, bexite_pri_set_slot_level0, kBexiteSlots[0]>(0x37),
-    each<get_half<bexite_pri_get_channel_field, kBexiteChannels>,
-         set_half<bexite_pri_set_channel_field, kBexiteChannels>, 2 * kBexiteChannels>(0x38),
-    each<get_half<bexite_pri_get_pair_field, kBexitePairs>, set_half<bexite_pri_set_pair_field, kBexitePairs>,
-         2 * kBexitePairs>(0x39),
-    {0x3A, reads<read_field<kAEBit0>>(), writes<write_field<kAEBit0, 1>>(), in_manual_mode},
+     require_manual_mode},
+    indexed_request<get_level<0>, bexite_pri_set_slot_level0, kBexiteMaxSlots[0]>(0x37),
+    indexed_request<get_for_half<bexite_pri_get_channel_field, kBexiteChannelCount>,
+                    set_for_half<bexite_pri_set_channel_field, kBexiteChannelCount>, 2 * kBexiteChannelCount>(
+        0x38),
+    indexed_request<get_for_half<bexite_pri_get_pair_field, kBexitePairCount>,
+                    set_for_half<bexite_pri_set_pair_field, kBexitePairCount>, 2 * kBexitePairCount>(0x39),
+    {0x3A, reads<read_field<kAEBit0>>(), writes<write_field<kAEBit0, 1>>(), require_manual_mode},
     {0x3C, reads(bexite_pri.sends_raw_frames),
      writes(bexite_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
     {0x3D, reads(bexite_pri.has_strobe), writes(bexite_pri.has_strobe, 1, IoStatus::bad_argument)},
-    {0x3E, reads<saturation>(), writes<set_saturation>()},
-    {0x40, {}, writes<write_registers>(), in_manual_mode},
-    {0x41, reads<read_values>(), writes<read_registers>(), in_manual_mode},
-    {0x42, reads<window>(), writes<set_window>(), in_manual_mode},
-    {0x43, reads<period<1>>(), writes<set_period<1>>(), in_manual_mode},
-    {0x44, reads<second_mode>(), writes<set_mode<1>>(), in_manual_mode},
-    each<get_slots<1, bexite_pri_get_gain_field>, set_slots<1, bexite_pri_set_gain_field>, 5>(0x45),
+    {0x3E, reads<read_saturation>(), writes<set_saturation>()},
+    {0x40, {}, writes<write_registers>(), require_manual_mode},
+    {0x41, reads<read_values>(), writes<read_registers>(), require_manual_mode},
+    {0x42, reads<window>(), writes<write_window>(), require_manual_mode},
+    {0x43, reads<period<1>>(), writes<set_period<1>>(), require_manual_mode},
+    {0x44, reads<second_mode>(), writes<set_mode<1>>(), require_manual_mode},
+    indexed_request<get_slots<1, bexite_pri_get_gain_field>, set_slots<1, bexite_pri_set_gain_field>, 5>(
+        0x45),
     {0x46, reads<read_field<kBexiteSampleMode[1]>>(), writes<write_field<kBexiteSampleMode[1], 2, 1>>(),
-     in_manual_mode},
-    each<get_level<1>, bexite_pri_set_slot_level1, kBexiteSlots[1]>(0x47),
-    {0x48, reads<supply>(), writes<override_supply>()},
-    {0x49, reads<pin_levels<44, 52>>(), writes<drive_resets>()},
-    {0x4A, reads<output>(), writes<set_output>(), in_manual_mode},
-    {0x4B, reads<pin_levels<102>>(), writes<drive_strobe>(), in_manual_mode},
-    {0x4C, reads<pin_levels<94>>()},
+     require_manual_mode},
+    indexed_request<get_level<1>, bexite_pri_set_slot_level1, kBexiteMaxSlots[1]>(0x47),
+    {0x48, reads<supply_override>(), writes<override_supply>()},
+    {0x49, reads<read_pin_levels<44, 52>>(), writes<set_reset_lines>()},
+    {0x4A, reads<output>(), writes<set_output>(), require_manual_mode},
+    {0x4B, reads<read_pin_levels<102>>(), writes<set_strobe_line>(), require_manual_mode},
+    {0x4C, reads<read_pin_levels<94>>()},
     {0x4D, reads(_bexite_pri_error_log), clears<clear_errors>()},
-    {0x4E, reads<trims>(), writes<set_trims>(), in_manual_mode},
-    {0x4F, reads<read_field<k00Bit4>>(), writes<write_field<k00Bit4, 1>>(), in_manual_mode},
+    {0x4E, reads<trims>(), writes<set_trims>(), require_manual_mode},
+    {0x4F, reads<read_field<k00Bit4>>(), writes<write_field<k00Bit4, 1>>(), require_manual_mode},
 };
 }  // namespace
 
-constinit const HidRequests kFrontEndRequests{kRows, &kOpticalCoreRequests};
+constinit const HidRequests kFrontEndRequests{kRequestTable, &kOpticalCoreRequests};

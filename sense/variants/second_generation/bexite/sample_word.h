@@ -4,8 +4,8 @@
 
 // The chip's measuring units, which work at the same time.
 enum BexiteResource : u32 { kHeartRateResource, kSkinResource };
-constexpr u32 kBexiteResources = 2;
-constexpr u32 kBexiteSamples = 48;             // number of samples in a frame
+constexpr u32 kBexiteResourceCount = 2;
+constexpr u32 kBexiteSampleCount = 48;         // number of samples in a frame
 enum BexiteStatus : u16 { kBexiteReady = 1 };  // set after a reset
 
 union BexiteSampleWord {

@@ -65,14 +65,14 @@ void bexite_pri_pending_service() {
 CommStatus bexite_pri_kick(u32 mode) {
   if (bexite_supply.is_kick_blocked) return CommStatus::failed;
   if (is_cut) {
-    bexite_pri_count(kSupplyReturns);
-    bexite_pri_count(kCutTimes + optical_off_time_class(microseconds_now() - cut_at));
+    bexite_pri_count_error(kSupplyReturns);
+    bexite_pri_count_error(kCutDurations + optical_off_time_class(microseconds_now() - cut_at));
   }
   return bexite_pri_line53_set(mode);
 }
 
 void bexite_pri_burst_clear() { history.clear(); }
-u32 bexite_pri_burst_total() { return history.total(); }
+u32 bexite_pri_saturated_frames() { return history.total(); }
 
 namespace {
 void bexite_pri_burst_step(bool is_saturated) {
@@ -83,7 +83,7 @@ void bexite_pri_burst_step(bool is_saturated) {
   bexite_pri_error_report(is_saturated);
   if (!is_too_much) return;
   is_cut = stays_reported = true;
-  bexite_pri_count(kSupplyCuts);
+  bexite_pri_count_error(kSupplyCuts);
   cut_at = microseconds_now();
   ignore(bexite_pri_line45_set(0));
 }
@@ -116,7 +116,7 @@ void bexite_pri_error_report_now() {
 }
 
 CommStatus bexite_pri_set_run_state(u8 mode) {
-  const CommStatus result = bexite_pri_kick(mode == kIgnoresSaturation ? kRestoresSupply : kMonitorsLight);
+  const CommStatus result = bexite_pri_kick(mode == kIgnoreSaturation ? kRestoresSupply : kMonitorsLight);
   bexite_supply.is_cut_when_saturated = mode == kLampsOffIfSaturated;
   if (mode != kLampsOffIfSaturated) history.clear();
   return mode < kNoAcquisitionMode ? result : CommStatus::failed;
@@ -124,11 +124,11 @@ CommStatus bexite_pri_set_run_state(u8 mode) {
 
 CommStatus front_end_set_acquisition_mode(u8 mode) { return bexite_pri_set_run_state(mode); }
 u8 front_end_acquisition_mode() {
-  if (!bexite_supply.is_monitored) return kIgnoresSaturation;
-  return bexite_supply.is_cut_when_saturated ? kLampsOffIfSaturated : kReportsSaturation;
+  if (!bexite_supply.is_monitored) return kIgnoreSaturation;
+  return bexite_supply.is_cut_when_saturated ? kLampsOffIfSaturated : kReportSaturation;
 }
 
-void front_end_allow_lights(bool on) {
+void front_end_allow_lamps(bool on) {
   bexite_supply.is_allowed = on;
   bexite_pri_error_report(!on);
 }

@@ -35,14 +35,14 @@ struct SecondGenerationHeartRate : ::testing::Test {
 };
 }  // namespace
 
-u8 heart_rate_diagnostics[kHeartRateDiagnostics], tachogram_diagnostics[3], drossel_diagnostics[2];
+u8 heart_rate_diagnostics[kHeartRateDiagnosticCount], tachogram_diagnostics[3], drossel_diagnostics[2];
 HeartRateStatistics heart_rate_statistics;
 FerraneSettings ferrane_settings;
 constinit const HidRequests kSharedHeartRateRequests{};
 u16 optical_shared_rate() { return 64; }
 void accel_svc_client_enable(u8, u32) {}
 void agc_client_enable(u32, u32) {}
-u32 telurix_bulk_send(BulkRecord type, u64, const void* data, u32 length) {
+u32 telurix_bulk_send(BulkRecordType type, u64, const void* data, u32 length) {
   std::vector<u8> record(1 + length, static_cast<u8>(type));
   std::memcpy(&record[1], data, length);
   return telurix_report_route(record.data(), 1 + length);

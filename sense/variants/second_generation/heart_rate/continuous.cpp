@@ -13,7 +13,7 @@
 #include "sense/variants/second_generation/heart_rate/faults.h"
 
 ArbiterResult arbiter_result;
-DrosselTables drossel_tables;
+DrosselFilterTables drossel_tables;
 u16 drossel_table_uses[DrosselBeats::kTables];
 
 namespace {
@@ -21,7 +21,7 @@ namespace {
 // `half` is 0 or 1.
 constexpr ChannelCodes kChannels[] = {{4}, {5}};
 
-AlgorithmRun run(kOutcomeRuns, true);
+AlgorithmRun run(kOutcomeRunning, true);
 bool restart_is_due;  // requested by the host; only the thread that processes frames may access the algorithm
 DrosselHeartRate::Times times;  // a copy that the host can read even while the algorithm is idle
 
@@ -57,7 +57,7 @@ u32 variance_arbiter_stop() {
   return 0;
 }
 
-DrosselFrame frame_of(const AlgorithmInput& input) {
+DrosselFrame make_drossel_frame(const AlgorithmInput& input) {
   constexpr float kUnit = 1.f / (1 << 24);
   DrosselFrame frame{.number = static_cast<u16>(input.head.number),
                      .time = input.head.time,
@@ -92,8 +92,8 @@ void send_evaluation(const DrosselHeartRate* algorithm, u64 time) {
            static_cast<float>(detector.estimate().confidence),
            algorithm->half_second_flags(),
            detector.tracker().motion(),
-           algorithm->quality().light(),
-           algorithm->quality().darkness(),
+           algorithm->quality().light_variance(),
+           algorithm->quality().ambient_variance(),
            quality.regularity,
            quality.spread,
            quality.score,
@@ -107,7 +107,7 @@ void send_evaluation(const DrosselHeartRate* algorithm, u64 time) {
 void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   if (std::exchange(restart_is_due, false)) algorithm->restart(drossel_tables);
   if (input.status() & kFrameRestarted) agc_client_enable(kAgcContinuousClient, 1);
-  heart_rate_statistics.missing_samples += algorithm->add(frame_of(input));
+  heart_rate_statistics.missing_samples += algorithm->add(make_drossel_frame(input));
   times = algorithm->times();
   if (const auto* const bins = algorithm->new_bins(); bins && heart_rate_diagnostics[kSampleBinRecords])
     send_bins_record(input.head.time, {bins->flagged_count(0)}, bins->missing_count(), bins->flags());
@@ -121,7 +121,7 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   if (input.status() & kFrameIsMotionSample) set(kOutcomeClearsMagnitude, algorithm->has_used_wear_sample());
   if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);
   if (half_second & VarianceTracker::kLongWindowClosed)
-    ++drossel_table_uses[DrosselDetector::table_of(half_second)];
+    ++drossel_table_uses[DrosselDetector::filter_table_from_flags(half_second)];
   if (!algorithm->result()) return;
   arbiter_result = *algorithm->result();
   telurix_result_report_send(arbiter_result);
@@ -130,7 +130,7 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
 u32 drossel_hr_run(const AlgorithmInput& input) {
   arbiter_result.kind = ArbiterResult::kNone;
   const bool was_started = run.state() == AlgorithmRun::kStarted;
-  if (const auto refused = run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
+  if (const auto refused = run.check_frame(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
   auto& [algorithm, was_faulty, rate] = measurement;
   if (!algorithm) return kNotProcessed;
   if (was_started) algorithm->begin(input.head.time);

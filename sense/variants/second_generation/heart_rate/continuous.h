@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/variants/second_generation/heart_rate/drossel/heart_rate.h"
 
-extern DrosselTables drossel_tables;
+extern DrosselFilterTables drossel_tables;
 DrosselHeartRate::Times drossel_times();
 void drossel_restart();   // restarts with the current tables
 void drossel_hr_reset();  // restarts with the default tables

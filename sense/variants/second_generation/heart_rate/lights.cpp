@@ -12,42 +12,42 @@ constexpr ChannelCodes kBandPassCodes[] = {{8}, {26}};
 constexpr ChannelCodes kRecordedBandPassCodes[] = {{8}, {8}, {26}, {26}};
 constexpr ChannelCodes kSpotCodes[] = {{33}, {26}, {1}, {0}}, kTurnedSpotCodes[] = {{8}, {31}, {0}, {1}};
 
-constexpr u32 measurements_of(std::span<const ChannelCodes> channels) {
+constexpr u32 measurement_mask(std::span<const ChannelCodes> channels) {
   u32 measurements = 0;
   for (const auto& [code, none] : channels) measurements |= 1u << code / 2;
   // Frames are ignored while gain control adjusts one of these measurements. Measurement 0 is left out, because gain
   // control never adjusts it.
   return measurements & ~1u;
 }
-constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 scan) {
+constexpr AlgorithmLights make_lights(std::span<const ChannelCodes> channels, u64 scan) {
   return {.channels = channels,
-          .measurements = measurements_of(channels),
+          .measurements = measurement_mask(channels),
           .slow = scan << 32 | 4,
           .fast = scan << 32 | 8,
           .doubtful_is_missing = true,
           .reports_clipped = true};
 }
 constexpr AlgorithmLights band_pass_lights() {
-  AlgorithmLights result = lights(kBandPassCodes, 16);
+  AlgorithmLights result = make_lights(kBandPassCodes, 16);
   result.recorded = kRecordedBandPassCodes;
   return result;
 }
-constexpr AlgorithmLights kSpotLights = lights(kSpotCodes, 0x2000),
-                          kTurnedSpotLights = lights(kTurnedSpotCodes, 0x1000);
+constexpr AlgorithmLights kSpotLights = make_lights(kSpotCodes, 0x2000),
+                          kTurnedSpotLights = make_lights(kTurnedSpotCodes, 0x1000);
 
 // Chosen when Drossel starts, by the side on which the watch is worn.
 const AlgorithmLights* spot_lights = &kTurnedSpotLights;
 
-constexpr u8 kUnknownSide = 2;
+constexpr u8 kUnknownWristSide = 2;
 }  // namespace
 
-constinit const AlgorithmLights kTachogramLights = lights(kTachogramCodes, 32),
+constinit const AlgorithmLights kTachogramLights = make_lights(kTachogramCodes, 32),
                                 kBandPassLights = band_pass_lights();
-constinit const bool kLightComesFirst = true, kSmoothMotionIsWhole = true;
+constinit const bool kLitValueIsFirst = true, kSmoothMotionIsWhole = true;
 
 const AlgorithmLights& drossel_lights() {
   const auto& contact = ferrane_settings.contact;
-  if (contact.first_photodiode == kUnknownSide || contact.second_photodiode == kUnknownSide)
+  if (contact.first_photodiode == kUnknownWristSide || contact.second_photodiode == kUnknownWristSide)
     KSQ_abort("[Drossel] Invalid Wrist/Merva Orientation");
   const bool is_turned = contact.first_photodiode != contact.second_photodiode;
   spot_lights = is_turned ? &kTurnedSpotLights : &kSpotLights;

@@ -8,7 +8,7 @@
 #include "sense/optical/modes.h"
 #include "sense/variants/second_generation/heart_rate/continuous.h"
 
-HeartRateBoard heart_rate_board{0x1'0000, ~0u};
+HeartRateBoardInfo heart_rate_board{0x1'0000, ~0u};
 
 namespace {
 // Unlike in the first generation, the host cannot define a measurement of its own.
@@ -22,7 +22,7 @@ IoStatus refuse_data(const u64&) { return IoStatus::error; }
 void clear_table_uses() { std::ranges::fill(drossel_table_uses, u16{0}); }
 
 // Stores each value that is valid, even if another one is not.
-IoStatus set_tables(const DrosselTables& wanted) {
+IoStatus set_tables(const DrosselFilterTables& wanted) {
   constexpr u8 kTables = DrosselBeats::kTables;
   const auto [lowest, highest, first] = wanted;
   const bool is_range = lowest <= highest;
@@ -40,15 +40,15 @@ struct [[gnu::packed]] Identity {
 Identity identity() { return {0, heart_rate_board.device_name, heart_rate_board.board_revision, 5, 4}; }
 constexpr u8 kZero = 0;
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x0B, reads(kZeros), writes<refuse_data>()},
-    {0x69, reads(drossel_table_uses), confirms<clear_table_uses>()},
-    {0x6A, reads<drossel_times>(), confirms<drossel_hr_reset>()},
+    {0x69, reads(drossel_table_uses), runs_if_confirmed<clear_table_uses>()},
+    {0x6A, reads<drossel_times>(), runs_if_confirmed<drossel_hr_reset>()},
     {0x6B, reads(drossel_tables), writes<set_tables>()},
     {0x7A, reads(kZero)},
     {0xF0, reads<identity>()},
 };
 }  // namespace
 
-constinit const HidRequests kHeartRateRequests{kRows, &kSharedHeartRateRequests};
+constinit const HidRequests kHeartRateRequests{kRequestTable, &kSharedHeartRateRequests};

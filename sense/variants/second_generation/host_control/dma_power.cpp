@@ -18,7 +18,7 @@ constinit const u32 kFirstDmaChannel = 14;
 DmaPowerStatistics dma_power_statistics;
 
 namespace {
-u32 votes[kDmaPowerClients], on_count;
+u32 votes[kDmaPowerClientCount], on_count;
 _ksq_lock vote_lock;  // protects the votes; also held while waiting for the answer
 _ksq_semaphore answered;
 bool has_begun;  // prepare_host_memory() has prepared the access to the host's memory
@@ -66,7 +66,7 @@ void gp_dma_power_answer(const Packet& answer) {
   if (last_sent || !is_requested) finish();
 }
 
-void link_closed() {
+void on_link_closed() {
   const LockGuard guard(request_lock);
   last_sent = false;
 }
@@ -74,7 +74,7 @@ void link_closed() {
 // Sends the request that could not be sent while the link was closed. A thread may still wait for the answer to an
 // earlier request, which the closed link can no longer deliver; the answer to the new request ends this wait, too. If
 // there is nothing to request, send_request() ends the wait immediately.
-void link_opened() {
+void on_link_opened() {
   const LockGuard guard(request_lock);
   is_linked = true;
   send_request();
@@ -113,7 +113,8 @@ bool prepare_host_memory() {
   if (KSQ_dev_map_registers(&host_path) != KSQ_ST_OK) return false;
   dma_power_statistics = {};
   constexpr u32 kMaxAnswerSize = 256;
-  if (mbox_tl_iface_attach(kCommInterface, {kMaxAnswerSize, gp_dma_power_answer, link_closed, link_opened}))
+  if (mbox_tl_iface_attach(kCommInterface,
+                           {kMaxAnswerSize, gp_dma_power_answer, on_link_closed, on_link_opened}))
     KSQ_abort("%s: failed to register comm iface", "pwr_gp_dma_init");
   is_linked = is_linked || gp_dma_power_ready();
   has_begun = true;

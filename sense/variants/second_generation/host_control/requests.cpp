@@ -15,8 +15,8 @@
 namespace {
 // Enabling this power domain notifies the host of new data. In the mode kWakeByNotice, the host gets separate notices
 // instead, and this processor does not enable the domain.
-PowerDomain& host_line() { return power_domains[kFirstDomain]; }
-constexpr bool kAtOnce = true;
+PowerDomain& host_notification_domain() { return power_domains[kFirstDomain]; }
+constexpr bool kImmediately = true;
 std::atomic<bool> is_released_once;
 
 struct [[gnu::packed]] LinkStatus {
@@ -29,7 +29,7 @@ IoStatus set_wake_mode(const u8& mode) {
   if (mode > kWakeByNotice) return IoStatus::error;
   const u8 before = comm_wake_mode;
   comm_wake_mode = mode;
-  if (before == kWakeByReport && mode == kWakeByNotice) host_line().release(kAtOnce);
+  if (before == kWakeByReport && mode == kWakeByNotice) host_notification_domain().release(kImmediately);
   if (before == kWakeByNotice && mode == kWakeByReport) is_released_once = true;
   gp_dma_power_mode_changed(mode);
   return IoStatus::ok;
@@ -37,26 +37,26 @@ IoStatus set_wake_mode(const u8& mode) {
 
 alignas(u32) u8 bulk_space[40960];
 
-constexpr HidRequest kRows[] = {
+constexpr HidRequest kRequestTable[] = {
     {0x68, without_data(reads(wdg_statistics)), clears<[] { wdg_statistics = {}; }>()},
     {0x69, without_data(reads<link_status>()), clears<[] {}>()},
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kRefusedSetKeepsLength},
     {0x95, {}, writes<[](const HostTransfer&) { return IoStatus::not_permitted; }>()},
     {0xA1, reads<refuse_to_read>(), writes<clear_statistics>()},
     {0xC0, reads<reported_levels>(), writes<override_levels>()},
-    {0xC1, reads(comm_wake_mode), writes<set_wake_mode>(), nullptr, kMisfitKeepsLength},
+    {0xC1, reads(comm_wake_mode), writes<set_wake_mode>(), nullptr, kWrongLengthKeepsLength},
 };
 }  // namespace
 
 constinit PacketRing tl_scm_bulk(bulk_space, kBulkSendThreshold);
-constinit const u32 kManagementCountersPlace = 7;
-constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
+constinit const u32 kManagementCountersIndex = 7;
+constinit const HidRequests kCommRequests{kRequestTable, &kSharedCommRequests};
 
 void on_sent_to_host() {
   if (is_released_once.exchange(false) || comm_wake_mode == kWakeByNotice)
-    host_line().release(kAtOnce);
+    host_notification_domain().release(kImmediately);
   else
-    host_line().enable(kAtOnce);
+    host_notification_domain().enable(kImmediately);
 }
 
 // In the list of statistics, the accelerometer's counters take the place of the watchdogs' expiries, which the host

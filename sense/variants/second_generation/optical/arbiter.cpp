@@ -11,26 +11,26 @@
 #include "sense/variants/second_generation/optical/hal.h"
 #include "sense/variants/second_generation/optical/measurements.h"
 
-ResourceState hw_arbiter_in_force[kBexiteResources];
+ResourceState hw_arbiter_in_force[kBexiteResourceCount];
 bool hw_arbiter_is_suspended;
 
 namespace {
 constexpr u32 kDone = 0, kNotNow = 1;
 constexpr u8 kGroups[] = {kHeartRateGroup, kFerraneGroup};
 
-struct Programmed {
+struct ProgrammedResource {
   ResourceRequest request;
   u32 pattern;
-} programmed[kBexiteResources];
+} programmed[kBexiteResourceCount];
 
 template <typename Function>
 void for_each_algorithm(Function function) {
   for (const u8 group : kGroups)
-    for (u8 list = 0; list < kOpticalLists; ++list)
-      for (optical_alg_desc* algorithm : optical_algs(group, list)) function(*algorithm);
+    for (u8 list = 0; list < kOpticalListCount; ++list)
+      for (optical_alg_desc* algorithm : optical_algorithms(group, list)) function(*algorithm);
 }
 
-u32 pattern_of(u32 resource, u64 key) {
+u32 pattern_for_key(u32 resource, u64 key) {
   const u32 pattern = resource ? skin_pattern_of(key) : hw_arbiter_pattern_of(key);
   if (pattern && hal_pattern(resource, pattern).empty())
     KSQ_abort("[Hw Arbiter] Telurix Pattern Request Failed");
@@ -38,14 +38,14 @@ u32 pattern_of(u32 resource, u64 key) {
 }
 
 bool has_gain_control(u32 measurement) {
-  for (u32 client = 0; client < kAgcClients; ++client)
-    if (agc_uses(client, measurement)) return true;
+  for (u32 client = 0; client < kAgcClientCount; ++client)
+    if (agc_client_uses(client, measurement)) return true;
   return false;
 }
 
 // Gain control sets the light of the measurements that its clients use. All other measurements are made without light.
 // Their level must be set to 0, because the slot may still have the level of the measurement that used it before.
-void choose_lamps(u32 resource, u32 pattern) {
+void select_lamps(u32 resource, u32 pattern) {
   constexpr u32 kNoLight = 0, kGain = 3;
   const auto measurements = hal_pattern(resource, pattern);
   for (u32 slot = 0; slot < measurements.size(); ++slot) {
@@ -53,7 +53,7 @@ void choose_lamps(u32 resource, u32 pattern) {
     hal_set_led(resource, slot, hal_lamp(measurement));
     if (has_gain_control(measurement)) continue;
     hal_set_level(measurement, kNoLight);
-    for (u32 half = 0; half < kBexiteHalves; ++half) hal_set_gain(measurement, half, kGain);
+    for (u32 half = 0; half < kBexiteHalfCount; ++half) hal_set_gain(measurement, half, kGain);
   }
 }
 
@@ -62,7 +62,7 @@ void set_default_light(u32 pattern) {
   constexpr u32 kLevel = 19, kGain = 3;
   for (const u8 measurement : hal_pattern(1, pattern)) {
     hal_set_level(measurement, kLevel);
-    for (u32 half = 0; half < kBexiteHalves; ++half) hal_set_gain(measurement, half, kGain);
+    for (u32 half = 0; half < kBexiteHalfCount; ++half) hal_set_gain(measurement, half, kGain);
   }
 }
 }  // namespace
@@ -76,7 +76,7 @@ void hw_arbiter_collect_keys(ResourceRequest* request, u32 resource) {
 }
 
 void hw_arbiter_collect_max(u8 group, ResourceRequest* request, u32 resource, u8 list) {
-  for (const optical_alg_desc* each : optical_algs(group, list)) {
+  for (const optical_alg_desc* each : optical_algorithms(group, list)) {
     if (each->state == kAlgorithmIdle || resource_of(*each) != resource) continue;
     ResourceRequest own;
     hw_arbiter_key_decode(&own, each->requests);
@@ -90,16 +90,17 @@ u32 hw_arbiter_apply(u32 resource) {
   if (hw_arbiter_is_suspended) return kDone;
   ResourceRequest wanted;
   hw_arbiter_collect_keys(&wanted, resource);
-  Programmed& now = programmed[resource];
+  ProgrammedResource& now = programmed[resource];
   if (wanted.key == now.request.key) return kDone;
   if (!front_end_may_be_programmed()) return kNotNow;
   for (const u8 group : kGroups)
-    for (u8 list = 0; list < kOpticalLists; ++list) hw_arbiter_collect_max(group, &wanted, resource, list);
+    for (u8 list = 0; list < kOpticalListCount; ++list)
+      hw_arbiter_collect_max(group, &wanted, resource, list);
 
-  const u32 pattern = pattern_of(resource, wanted.key);
+  const u32 pattern = pattern_for_key(resource, wanted.key);
   ignore(bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0));
   if (!bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kNotNow;
-  choose_lamps(resource, pattern);
+  select_lamps(resource, pattern);
   if (resource && pattern != now.pattern) set_default_light(pattern);
   now = {wanted, pattern};
   const bool is_idle = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
@@ -109,16 +110,16 @@ u32 hw_arbiter_apply(u32 resource) {
 }
 
 void hw_arbiter_apply_all() {
-  u64 keys[kBexiteResources] = {};
+  u64 keys[kBexiteResourceCount] = {};
   for_each_algorithm([&](const optical_alg_desc& each) {
     if (each.state != kAlgorithmIdle) keys[resource_of(each)] |= each.requests;
   });
-  for (u32 resource = 0; resource < kBexiteResources; ++resource)
+  for (u32 resource = 0; resource < kBexiteResourceCount; ++resource)
     if (keys[resource] != programmed[resource].request.key) hw_arbiter_apply(resource);
 }
 
-void hw_arbiter_confirm() {
-  for (u32 i = 0; i < kBexiteResources; ++i)
+void hw_arbiter_confirm_configuration() {
+  for (u32 i = 0; i < kBexiteResourceCount; ++i)
     hw_arbiter_in_force[i] = {programmed[i].request.key, programmed[i].pattern};
 }
 
@@ -135,7 +136,7 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   algorithm->requests = needs.requests;
   const u32 resource = resource_of(*algorithm);
   hw_arbiter_apply(resource);
-  const Programmed& now = programmed[resource];
+  const ProgrammedResource& now = programmed[resource];
   // The low half of a request contains the frequency; 0: nothing is measured.
   const bool needs_light = static_cast<u32>(needs.requests);
   if (needs_light) {
@@ -145,7 +146,7 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
     bexite_pri.request_start(resource);
   } else {
     bexite_pri.request_stop(resource);
-    if (bexite_pri.state() == BexiteFrontEnd::kIdle) hw_arbiter_confirm();
+    if (bexite_pri.state() == BexiteFrontEnd::kIdle) hw_arbiter_confirm_configuration();
   }
   return now.request.key != hw_arbiter_in_force[resource].key;
 }
@@ -155,15 +156,15 @@ void hw_arbiter_release(optical_alg_desc* algorithm) {
   hw_arbiter_apply(resource_of(*algorithm));
 }
 
-void hw_arbiter_invalidate() {
-  std::ranges::fill(programmed, Programmed{});
-  hw_arbiter_confirm();
+void hw_arbiter_discard_configuration() {
+  std::ranges::fill(programmed, ProgrammedResource{});
+  hw_arbiter_confirm_configuration();
 }
 
 void hw_arbiter_switch_failed() { KSQ_abort("[HW Arbiter] Invalid resolution"); }
 
 void hw_arbiter_reset(u32 mode_key) {
-  constexpr u32 kIdleModes[kBexiteResources] = {kIdleHeartRateKey, kIdleFerraneKey};
+  constexpr u32 kIdleModes[kBexiteResourceCount] = {kIdleHeartRateKey, kIdleFerraneKey};
   const auto found = std::ranges::find(kIdleModes, mode_key);
   if (found == std::end(kIdleModes)) return;
   const u32 resource = static_cast<u32>(found - kIdleModes);
@@ -177,7 +178,7 @@ u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
   hal_set_level(measurement, current);
   return kDone;
 }
-u32 hw_arbiter_slot_gain(u32 measurement, u32 sub, u32 code) {
-  hal_set_gain(measurement, sub, agc_gain(code));
+u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code) {
+  hal_set_gain(measurement, sub, agc_gain_from_code(code));
   return kDone;
 }

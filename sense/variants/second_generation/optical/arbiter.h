@@ -20,7 +20,7 @@ struct ResourceState {
   u32 pattern;
 };
 extern ResourceState hw_arbiter_in_force[2];
-extern bool hw_arbiter_is_suspended;  // the host has suspended the arbiter
-void hw_arbiter_confirm();            // call when a frame was measured with the settings programmed last
+extern bool hw_arbiter_is_suspended;      // the host has suspended the arbiter
+void hw_arbiter_confirm_configuration();  // call when a frame was measured with the settings programmed last
 
 u32 resource_of(const optical_alg_desc& algorithm);

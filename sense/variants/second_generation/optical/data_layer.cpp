@@ -13,19 +13,19 @@
 #include "sense/variants/second_generation/optical/request_keys.h"
 
 namespace {
-struct GroupFlags {
+struct ModeFlags {
   u16 begins, ends;  // FrameStatus
 };
-constexpr GroupFlags kFlags[] = {{kFrameBeginsHeartRate, kFrameEndsHeartRate},
-                                 {kFrameBeginsFerrane, kFrameEndsFerrane}};
+constexpr ModeFlags kModeFlags[] = {{kFrameBeginsHeartRate, kFrameEndsHeartRate},
+                                    {kFrameBeginsFerrane, kFrameEndsFerrane}};
 
-void optical_hal_report_send(u32 wake, const SecondOpticalFrame* frame) {
+void optical_hal_report_send(u32 wake, const SecondGenerationFrame* frame) {
   optical_send_container(wake, common_sections(*frame));
 }
 
 constexpr bool is_skin_sample(const OpticalSample& sample) { return sample.type >= 9 && sample.type <= 14; }
 
-u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
+u32 requested_frequency(u8 group, const optical_alg_desc& algorithm, u64 key) {
   u32 owners = kHeartRateKeys;
   if (algorithm.alg_id == kPimbo) owners |= kPimboKeys;
   if (group == kFerraneGroup) owners = kSkinKeys;
@@ -54,20 +54,20 @@ void reset_frame_counts(optical_alg_desc& algorithm) {
   algorithm.pending_flags = algorithm.frames_to_skip = algorithm.last_rate = 0;
 }
 
-void set_status(SecondOpticalFrame& frame, u16 status) {
+void set_status(SecondGenerationFrame& frame, u16 status) {
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].status = status;
 }
-void set_rate(SecondOpticalFrame& frame, u32 resource, u32 rate) {
+void set_rate(SecondGenerationFrame& frame, u32 resource, u32 rate) {
   for (u32 i = 0; i < frame.keys.count; ++i)
     if (is_skin_sample(frame.sample[i]) == (resource == kSkinResource))
       frame.sample[i].rate = static_cast<u16>(rate);
 }
 
-u8 context_number;  // number of new frames since the last restart_context_numbers(); wraps around
+u8 context_number;  // number of new frames since the last restart_context_frame_numbers(); wraps around
 
 using Process = decltype(optical_alg_desc::process);
 
-void run(optical_alg_desc& algorithm, Process process, SecondOpticalFrame& frame) {
+void run(optical_alg_desc& algorithm, Process process, SecondGenerationFrame& frame) {
   const AlgorithmInput input{.head = frame.sample_section,
                              .samples = std::span(frame.sample).first(frame.keys.count),
                              .codes = std::span(frame.keys.codes).first(frame.keys.count),
@@ -79,7 +79,7 @@ void run(optical_alg_desc& algorithm, Process process, SecondOpticalFrame& frame
 }
 
 // Reports the frame to the host as if only this algorithm were running.
-void report(const optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
+void report(const optical_alg_desc& algorithm, SecondGenerationFrame& frame) {
   const u32 running = std::exchange(frame.context.running, 1u << algorithm.alg_id);
   optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
   frame.context.running = running;
@@ -87,7 +87,7 @@ void report(const optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
 
 // Runs the algorithm with its own rate. The frame also gets the flags of the frames that the algorithm skipped, except
 // `kFrameUnstable`, which only describes the frame itself.
-void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
+void run_at_frequency(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondGenerationFrame& frame) {
   const bool is_primary = algorithm.list == kPrimaryList;
   const Process process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = is_primary && optical_settings.enables[kAlgorithmFrames] &&
@@ -110,46 +110,47 @@ void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalF
 }
 
 void run_if_due(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates,
-                SecondOpticalFrame& frame) {
+                SecondGenerationFrame& frame) {
   const u16 status = frame.sample[0].status;
   const bool is_replayed = status & kFrameIsReplayed;
   // The algorithm may have been stopped after this frame was measured.
   if (algorithm.state != kAlgorithmRunning) return;
-  if (status & kFlags[group].begins) reset_frame_counts(algorithm);
+  if (status & kModeFlags[group].begins) reset_frame_counts(algorithm);
   algorithm.pending_flags |= status;
   const u32 rate = algorithm.resource ? rates.skin : rates.heart_rate;
-  const bool is_last = status & kFlags[group].ends;
-  const u32 frequency = rate ? frequency_for(group, algorithm, frame.keys.requests) : 0;
+  const bool is_last = status & kModeFlags[group].ends;
+  const u32 frequency = rate ? requested_frequency(group, algorithm, frame.keys.requests) : 0;
   if (rate && !frequency && !is_replayed && !may_run_without_frames(algorithm))
     KSQ_abort("[optical_dal]: Target sampling frequency is 0 for request key %llu and client %u",
               static_cast<unsigned long long>(frame.keys.requests), algorithm.alg_id);
-  if (is_last || (frequency && is_due(algorithm, rate, frequency))) run_at(frequency, rate, algorithm, frame);
+  if (is_last || (frequency && is_due(algorithm, rate, frequency)))
+    run_at_frequency(frequency, rate, algorithm, frame);
 }
 }  // namespace
 
-u16 optical_dal_slot_rate(u32 resource, const SecondOpticalFrame& frame) {
+u16 optical_dal_slot_rate(u32 resource, const SecondGenerationFrame& frame) {
   for (u32 i = 0; i < frame.keys.count; ++i)
     if (is_skin_sample(frame.sample[i]) == (resource == kSkinResource)) return frame.sample[i].rate;
   return 0;
 }
 
-void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondOpticalFrame& frame) {
+void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondGenerationFrame& frame) {
   // A replayed frame is processed by all algorithms that run now, not by those that `context.running` lists.
   const bool is_replayed = frame.sample[0].status & kFrameIsReplayed;
-  for (optical_alg_desc* algorithm : optical_algs(group, list))
+  for (optical_alg_desc* algorithm : optical_algorithms(group, list))
     if (is_replayed || frame.context.running >> algorithm->alg_id & 1)
       run_if_due(group, *algorithm, rates, frame);
 }
 
-void restart_context_numbers() { context_number = 0; }
+void restart_context_frame_numbers() { context_number = 0; }
 
 void hw_arbiter_clear_all() {
   for (const u8 group : {kHeartRateGroup, kFerraneGroup})
-    for (u8 list = 0; list < kOpticalLists; ++list)
-      for (optical_alg_desc* algorithm : optical_algs(group, list)) reset_frame_counts(*algorithm);
+    for (u8 list = 0; list < kOpticalListCount; ++list)
+      for (optical_alg_desc* algorithm : optical_algorithms(group, list)) reset_frame_counts(*algorithm);
 }
 
-void optical_dal_process(SecondOpticalFrame* frame) {
+void optical_dal_process(SecondGenerationFrame* frame) {
   // kHasMore: the frame contains more measurements than the algorithms use.
   enum : u8 { kHasMore = 1, kWholeFrame = 2 };
   const u32 own_number = frame->sample_section.number;
@@ -163,6 +164,6 @@ void optical_dal_process(SecondOpticalFrame* frame) {
   const ResourceRates rates{optical_dal_slot_rate(kHeartRateResource, *frame),
                             optical_dal_slot_rate(kSkinResource, *frame)};
   for (const u8 group : {kFerraneGroup, kHeartRateGroup})
-    for (u8 list = 0; list < kOpticalLists; ++list) optical_dal_run_list(group, list, rates, *frame);
+    for (u8 list = 0; list < kOpticalListCount; ++list) optical_dal_run_list(group, list, rates, *frame);
   frame->sample_section.number = frame->motion_section.number = own_number;
 }

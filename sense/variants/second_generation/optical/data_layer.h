@@ -2,11 +2,11 @@
 #pragma once
 #include "sense/optical/algorithm.h"
 
-void optical_dal_process(SecondOpticalFrame* frame);
-void restart_context_numbers();  // restarts the frame numbers in the context sections
+void optical_dal_process(SecondGenerationFrame* frame);
+void restart_context_frame_numbers();  // restarts the frame numbers in the context sections
 
 struct ResourceRates {
   u16 heart_rate, skin;  // 0: the frame has no such samples
 };
-u16 optical_dal_slot_rate(u32 resource, const SecondOpticalFrame& frame);
-void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondOpticalFrame& frame);
+u16 optical_dal_slot_rate(u32 resource, const SecondGenerationFrame& frame);
+void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondGenerationFrame& frame);

@@ -20,7 +20,7 @@ TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {
         return 0u;
       }};
   optical_alg_register(kHeartRateGroup, kPrimaryList, &algorithm);
-  SecondOpticalFrame frame{};
+  SecondGenerationFrame frame{};
   frame.context.running = 1 << kAlgorithm;
   frame.keys = {.requests = 1 << 3, .count = 1, .codes = {}};
   frame.sample[0] = {.rate = 256, .type = 1};
@@ -30,8 +30,8 @@ TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {
 
 TEST(OpticalDataLayer, FrameNumbersForTheHostRestartAtZeroAfter255) {
   constexpr u32 kFrames = 257;
-  restart_context_numbers();
-  SecondOpticalFrame frame{};
+  restart_context_frame_numbers();
+  SecondGenerationFrame frame{};
   for (u32 i = 0; i < kFrames; ++i) optical_dal_process(&frame);
   EXPECT_EQ(frame.context_section.number, 0u);
 }
@@ -58,7 +58,7 @@ TEST(OpticalDataLayer, AlgorithmsWithDifferentRatesLearnOfARestartOnce) {
        .process = [](const AlgorithmInput& input) { return skin.add(input), 0u; }}};
   optical_alg_register(kHeartRateGroup, kPrimaryList, &algorithms[0]);
   optical_alg_register(kFerraneGroup, kPrimaryList, &algorithms[1]);
-  SecondOpticalFrame frame{};
+  SecondGenerationFrame frame{};
   frame.context.running = 1 << kHeartRate | 1 << kSkinContact;
   frame.keys = {.requests = kRequests, .count = 2, .codes = {}};
   for (u32 i = 0; i < 12; ++i) {

@@ -35,17 +35,17 @@ struct ResourcePlan {
   u8 pattern;
   u8 count;
   u8 measured;  // number of samples that the chip takes; two of them can form one sample of the frame
-  SamplePlan samples[SecondOpticalFrame::kSamples];
+  SamplePlan samples[SecondGenerationFrame::kSamples];
 };
-ResourcePlan plans[kBexiteResources];
+ResourcePlan plans[kBexiteResourceCount];
 
-OpticalSample constant_part(const BexiteSample& first, const BexiteSample& second, u32 rate) {
+OpticalSample make_constant_part(const BexiteSample& first, const BexiteSample& second, u32 rate) {
   return {.rate = static_cast<u16>(rate),
           .slot = first.slot,
           .selections = {static_cast<u16>(1 << first.selector), static_cast<u16>(1 << first.half)},
           .pair = static_cast<u8>(1 << first.pair),
           .mark = first.mark,
-          .gain = static_cast<u8>(agc_gain(first.channel)),
+          .gain = static_cast<u8>(agc_gain_from_code(first.channel)),
           .type = type_of(first),
           .second_type = type_of(second)};
 }
@@ -63,16 +63,16 @@ void build_plan(const bexite_frame_record& record, u32 resource, u32 start, Reso
           .measured = static_cast<u8>(measured.slots * halves * step),
           .samples = {}};
   for (u32 slot = 0, at = 0; slot < slots; ++slot)
-    for (u32 half = 0; half < halves && start + at + step <= kBexiteSamples; ++half, at += step) {
+    for (u32 half = 0; half < halves && start + at + step <= kBexiteSampleCount; ++half, at += step) {
       const BexiteSample* const samples = &record.samples[start + at];
-      plan.samples[plan.count++] = {.sample = constant_part(samples[0], samples[step - 1], rate),
-                                    .code = half_code(pattern[slot], half),
+      plan.samples[plan.count++] = {.sample = make_constant_part(samples[0], samples[step - 1], rate),
+                                    .code = half_sample_code(pattern[slot], half),
                                     .first = static_cast<u8>(at),
                                     .second = static_cast<u8>(at + step - 1)};
     }
 }
 
-void fill(const BexiteSample& first, const BexiteSample& second, u16 status, OpticalSample& sample) {
+void fill_sample(const BexiteSample& first, const BexiteSample& second, u16 status, OpticalSample& sample) {
   const BexiteSampleWord word{first.word};
   sample.status = status;
   sample.flags = flags_of(first, word);
@@ -84,25 +84,25 @@ void fill(const BexiteSample& first, const BexiteSample& second, u16 status, Opt
 
 // Writes the chip's samples into the frame: first those of the first resource (heart rate), then those of the second
 // one (skin contact). One of them may be missing, since they measure at different rates. Returns the number of samples.
-u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondOpticalFrame& frame) {
+u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondGenerationFrame& frame) {
   u32 count = 0, start = 0;
-  for (u32 resource = 0; resource < kBexiteResources; ++resource) {
-    if (!record.resources[resource].slots || start == kBexiteSamples ||
+  for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
+    if (!record.resources[resource].slots || start == kBexiteSampleCount ||
         record.samples[start].resource != resource)
       continue;
     ResourcePlan& plan = plans[resource];
     if (!plan.is_valid || plan.pattern != hw_arbiter_in_force[resource].pattern)
       build_plan(record, resource, start, plan);
-    for (u32 i = 0; i < plan.count && count < SecondOpticalFrame::kSamples; ++i, ++count) {
+    for (u32 i = 0; i < plan.count && count < SecondGenerationFrame::kSamples; ++i, ++count) {
       const SamplePlan& each = plan.samples[i];
       frame.sample[count] = each.sample;
-      fill(record.samples[start + each.first], record.samples[start + each.second], status,
-           frame.sample[count]);
+      fill_sample(record.samples[start + each.first], record.samples[start + each.second], status,
+                  frame.sample[count]);
       frame.keys.codes[count] = each.code;
     }
-    start = std::min<u32>(start + plan.measured, kBexiteSamples);
+    start = std::min<u32>(start + plan.measured, kBexiteSampleCount);
   }
-  for (u32 i = count; i < SecondOpticalFrame::kSamples; ++i) {
+  for (u32 i = count; i < SecondGenerationFrame::kSamples; ++i) {
     frame.sample[i] = {.status = status};
     frame.keys.codes[i] = kNoSampleCode;
   }
@@ -113,7 +113,7 @@ u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondOpticalFr
 static u32 number;
 void restart_frame_numbers() { number = 0; }
 
-bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondOpticalFrame& frame) {
+bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondGenerationFrame& frame) {
   constexpr u32 kNew = bexite_frame_record::kRestarted | bexite_frame_record::kFirstConfigured |
                        bexite_frame_record::kSecondConfigured;
   if (record.flags & kNew)
@@ -126,7 +126,7 @@ bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondOp
         .kind = kind, .number = number, .time = record.time, .length = length, .tag = tag, .count = records};
   };
   frame.sample_section = head(kSampleSection, sizeof frame.sample, count);
-  frame.motion_section = head(kMotionSection, 106, SecondOpticalFrame::kMotions);
+  frame.motion_section = head(kMotionSection, 106, SecondGenerationFrame::kMotions);
   frame.context_section = head(kContextSection, sizeof frame.context, 1);
   frame.context = {.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
   frame.key_section = head(kSecondKeySection, sizeof frame.keys, 1);

@@ -5,4 +5,4 @@
 
 void restart_frame_numbers();
 // Returns false if the chip has measured nothing.
-bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondOpticalFrame& frame);
+bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondGenerationFrame& frame);

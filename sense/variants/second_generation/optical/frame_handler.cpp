@@ -36,15 +36,15 @@
 #include "sense/variants/second_generation/optical/hal.h"
 
 namespace {
-FrameQueue<SecondOpticalFrame, 50> frames;
+FrameQueue<SecondGenerationFrame, 50> frames;
 RunningModes running_modes;
 
 // The first record describes the wrist's latest motion, the second one its orientation at the frame's time.
-void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
+void fill_motion(SecondGenerationFrame& frame, const MotionSample& at_frame) {
   const bool has_latest = accel_svc_is_on() && has_latest_motion(frame.context);
   const accel_motion latest = has_latest ? accel_latest_motion() : accel_motion{};
   frame.motion[0] = {.present = 2,
-                     .status = has_latest ? kMotionValid : kMotionIsOff,
+                     .status = has_latest ? kMotionValid : kMotionOff,
                      .rate = static_cast<u16>(has_latest ? 100 : 0),
                      .x = std::max({latest.axes[0], latest.axes[1], latest.axes[2]}),
                      .y = latest.magnitude};
@@ -56,7 +56,7 @@ void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].status |= motion_flags;
 }
 
-void release(SecondOpticalFrame& frame, const MotionSample& motion) {
+void release(SecondGenerationFrame& frame, const MotionSample& motion) {
   static u32 number;
   frame.motion_section.number = number++;
   frame.motion_section.time = optical_report_time(frame.sample_section.time);
@@ -73,19 +73,19 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
 
 // Runs gain control. It numbers a sample 4 * measurement + half, while the frame uses 2 * measurement + half; `half` is
 // 0 or 1 and stands for the first or the second half of the photodiodes.
-void control_gain(SecondOpticalFrame& frame) {
+void control_gain(SecondGenerationFrame& frame) {
   const ProbedScope probe(kGainControlProbe);
-  u16 keys[SecondOpticalFrame::kSamples];
+  u16 keys[SecondGenerationFrame::kSamples];
   const u32 count = frame.keys.count;
   for (u32 i = 0; i < count; ++i)
     keys[i] = static_cast<u16>(4 * (frame.keys.codes[i] / 2) + frame.keys.codes[i] % 2);
   agc_step(std::span(frame.sample).first(count), std::span(keys).first(count), frame.sample_section.time);
   watch_gains(frame.keys.requests);
   record_gain_steps(std::span(keys).first(count), frame.sample_section.time);
-  frame.context.gain_flags = agc_settling();
+  frame.context.gain_flags = agc_settling_measurements();
 }
 
-void record_use(const SecondOpticalFrame& frame) {
+void record_use(const SecondGenerationFrame& frame) {
   optical_status = {
       frame.sample_section.time, frame.keys.requests,
       front_end_state() == FrontEndState::idle ? OpticalStatus::kIdle : OpticalStatus::kMeasuring};
@@ -97,9 +97,9 @@ void record_use(const SecondOpticalFrame& frame) {
 
 // Called for frames that were measured with the latest configuration. Starts the algorithms that have waited for it.
 void on_configuration_confirmed(u32* flags) {
-  hw_arbiter_confirm();
+  hw_arbiter_confirm_configuration();
   if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kIdle;
-  if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
+  if (optical_is_mode_switch_waiting()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
 }
 
@@ -108,7 +108,7 @@ void on_configuration_confirmed(u32* flags) {
 void request_gain_control() {
   constexpr u32 kPimboClient = 25;
   pimbo.requests =
-      agc_clients() >> kPimboClient & 1 ? agc_client_key(kPimboClient, optical_shared_rate()) : 0;
+      agc_active_clients() >> kPimboClient & 1 ? agc_client_key(kPimboClient, optical_shared_rate()) : 0;
 }
 
 u32 pending_flags;  // FrameStatus flags for the next frame: algorithms that have changed since the last one
@@ -116,7 +116,7 @@ u32 pending_flags;  // FrameStatus flags for the next frame: algorithms that hav
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
   optical_apply_settings();
-  if (may_switch) optical_switches_begin(&pending_flags);
+  if (may_switch) optical_begin_switches(&pending_flags);
   request_gain_control();
   hw_arbiter_apply_all();
 }
@@ -130,31 +130,31 @@ u32 flags_of(const bexite_frame_record& record) {
 
 u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable) {
   const LockGuard guard(optical_frame_lock);
-  if (front_end_is_direct() || optical_override.is_active) return 0;
+  if (front_end_is_in_direct_mode() || optical_override.is_active) return 0;
   constexpr u32 kConfigured = bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
   hal_frame_is_stable = is_stable;
   u32 flags = std::exchange(pending_flags, 0) | flags_of(*record);
-  const bool was_switching = optical_mode_switch_waits() || optical_switch.waits;
+  const bool was_switching = optical_is_mode_switch_waiting() || optical_switch.waits;
   if (is_stable || record->flags & kConfigured) on_configuration_confirmed(&flags);
   if (record->flags & kConfigured && (was_switching || front_end_state() == FrontEndState::idle))
     bexite_pri_error_report_now();
-  const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
+  const u32 endings = front_end_may_be_programmed() ? optical_ending_mode_flags() : 0;
   flags |= endings;
   if (running_modes.update(flags)) {
     restart_frame_numbers();
-    restart_context_numbers();
+    restart_context_frame_numbers();
   }
 
   if (optical_settings.enables[kFrameRecords])
     optical_iface_send(record, offsetof(bexite_frame_record, channels));
-  SecondOpticalFrame& frame = frames.next();
+  SecondGenerationFrame& frame = frames.next();
   if (build_optical_frame(*record, flags, frame)) {
     control_gain(frame);
     record_use(frame);
     frames.add();
   } else {
     // The algorithms of a new mode wait for its first frame with samples.
-    pending_flags = modes_after(0, flags);
+    pending_flags = running_modes_after(0, flags);
   }
   // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without waiting, so
   // that the algorithm still receives them.
@@ -166,18 +166,18 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
 // A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
 void change_modes_without_frames() {
   on_configuration_confirmed(&pending_flags);
-  const u32 endings = optical_pending_endings();
+  const u32 endings = optical_ending_mode_flags();
   frames.release(false, false, release);
   running_modes.update(endings);
-  pending_flags = modes_after(0, pending_flags | endings);
+  pending_flags = running_modes_after(0, pending_flags | endings);
 }
 
-void optical_serve_request() {
+void optical_handle_request() {
   const LockGuard guard(optical_frame_lock);
   optical_run_replay();
-  if (front_end_is_direct() || optical_override.is_active) return;
+  if (front_end_is_in_direct_mode() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
-  if (state == FrontEndState::silent && optical_is_requested()) change_modes_without_frames();
+  if (state == FrontEndState::silent && optical_is_mode_change_pending()) change_modes_without_frames();
   if (state == FrontEndState::silent || state == FrontEndState::idle) program_front_end(true);
 }
 
@@ -208,7 +208,7 @@ bool start_optical_core() {
   bexite_pri_event_hook = optical_mask_report;
   for (const u32 mode : {kIdleHeartRateKey, kIdleFerraneKey}) hw_arbiter_reset(mode);
   optical_uses_clear();
-  return bexite_pri.add_client({optical_frame_handler_gen2, optical_restart_notify, optical_serve_request});
+  return bexite_pri.add_client({optical_frame_handler_gen2, optical_restart_notify, optical_handle_request});
 }
 }  // namespace
 

@@ -6,7 +6,7 @@
 #include "sense/variants/second_generation/optical/data_layer.h"
 
 namespace {
-SecondOpticalFrame replayed;
+SecondGenerationFrame replayed;
 volatile bool waits;
 }  // namespace
 

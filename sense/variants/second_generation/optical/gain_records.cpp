@@ -15,8 +15,8 @@ struct StepRecord {
   u8 measurement, state;
   u32 ticks;  // ticks since the measurement's search began
   u16 frames;
-  u8 current, rate_class, gains[AgcChannel::kSubs];
-  AgcChannel::Averages averages[AgcChannel::kSubs];
+  u8 current, rate_class, gains[AgcChannel::kPhotodiodeCount];
+  AgcChannel::Averages averages[AgcChannel::kPhotodiodeCount];
   u8 zeros[17];
 };
 static_assert(sizeof(StepRecord) == 63);
@@ -34,8 +34,8 @@ static_assert(sizeof(WatchRecord) == 235);
 }  // namespace
 
 void record_gain_steps(std::span<const u16> keys, u64 time) {
-  if (!heart_rate_diagnostics[kGainSteps] || !agc_settling()) return;
-  u32 last = kAgcMeasurements;
+  if (!heart_rate_diagnostics[kGainSteps] || !agc_settling_measurements()) return;
+  u32 last = kAgcMeasurementCount;
   for (const u16 key : keys) {
     const u32 measurement = key / 4u;
     if (std::exchange(last, measurement) == measurement) continue;  // another sample of the same measurement

@@ -34,7 +34,7 @@ bool GainWatch::update(const GainComparison& comparison) {
   return true;
 }
 
-u32 beat_frequency(u64 key) {
+u32 frame_frequency(u64 key) {
   constexpr u64 kIdleKeys = u64{1} << 32 | u64{1} << 38;
   const u32 frequency = max_frequency(key, kHeartRateKeys | kSkinKeys | kPimboKeys);
   if (!frequency && key && !(key & kIdleKeys))
@@ -46,11 +46,11 @@ namespace {
 GainWatch watches[2];
 
 // Returns the current that a measurement and its lamp consume, in milliamperes.
-float power_of(u32 measurement, u32 current, u32 rate_class) {
+float lamp_power(u32 measurement, u32 current, u32 rate_class) {
   constexpr float kMilliamperes = 0.7f, kForEach = 0.013875f, kGreen = 0.0005795f, kOther = 0.000366f;
   const float share = te_quolla_get_optical_led_wl(measurement) == kGreenLight ? kGreen : kOther;
   return (kForEach + share * static_cast<float>(current) * kMilliamperes) *
-         static_cast<float>(agc_rate(rate_class));
+         static_cast<float>(agc_rate_from_index(rate_class));
 }
 
 // The light and the LED current for which a measurement's best current was last calculated. While they stay the same,
@@ -58,7 +58,7 @@ float power_of(u32 measurement, u32 current, u32 rate_class) {
 struct Inputs {
   float dark, light;
   u8 current;
-} last_inputs[kAgcMeasurements];
+} last_inputs[kAgcMeasurementCount];
 
 bool is_light_unchanged(const AgcChannel& channel) {
   constexpr float kTolerance = 0.02f;
@@ -74,17 +74,18 @@ GainComparison compare_gains(u32 client) {
   GainComparison comparison;
   float wanted_power = 0, power = 0;
   for (AgcChannel& channel : agc_channels()) {
-    if (channel.state != kAgcSettled || !channel.ready || !agc_uses(client, channel.measurement)) continue;
+    if (channel.state != kAgcSettled || !channel.ready || !agc_client_uses(client, channel.measurement))
+      continue;
     if (!is_light_unchanged(channel)) agc_led_currents(channel);
-    const AgcChannel::Found& wanted = channel.found;
+    const AgcChannel::FoundSettings& wanted = channel.found;
     const u32 rate_class = std::min<u32>(wanted.rate_class, AgcChannel::kNoRateClass - 1);
-    wanted_power += power_of(channel.measurement, wanted.current, rate_class);
-    power += power_of(channel.measurement, channel.current, channel.rate_class);
+    wanted_power += lamp_power(channel.measurement, wanted.current, rate_class);
+    power += lamp_power(channel.measurement, channel.current, channel.rate_class);
     comparison.light =
         std::max(comparison.light, static_cast<float>(wanted.current) / std::max<float>(channel.current, 1));
     comparison.differs |= wanted.rate_class != channel.rate_class;
-    for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
-      comparison.differs |= channel.tunes(sub) && wanted.gains[sub] != channel.gains[sub];
+    for (u32 sub = 0; sub < AgcChannel::kPhotodiodeCount; ++sub)
+      comparison.differs |= channel.is_photodiode_tuned(sub) && wanted.gains[sub] != channel.gains[sub];
   }
   if (power > 0) comparison.power = wanted_power / power;
   return comparison;
@@ -105,15 +106,15 @@ void report(const GainWatch& watch) {
 }  // namespace
 
 void watch_gains(u64 key) {
-  const u32 frequency = beat_frequency(key);
+  const u32 frequency = frame_frequency(key);
   if (!frequency) return;
-  const u32 clients[] = {kAgcGeneration.followed, 1u << kAgcGeneration.follower};
+  const u32 clients[] = {kAgcHardwareTraits.followed, 1u << kAgcHardwareTraits.follower};
   for (u32 i = 0; i < std::size(clients); ++i) {
     GainWatch& watch = watches[i];
-    const u32 active = agc_clients() & clients[i];
+    const u32 active = agc_active_clients() & clients[i];
     if (!active) continue;
     const u32 client = static_cast<u32>(std::countr_zero(active));
-    if (!optical_mode_fault_free(agc_settling(), client)) {
+    if (!optical_mode_fault_free(agc_settling_measurements(), client)) {
       watch.clear();
       continue;
     }

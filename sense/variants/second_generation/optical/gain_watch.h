@@ -25,5 +25,5 @@ class GainWatch {
 static_assert(sizeof(GainWatch) == 30);
 
 // Returns the frames per second that a request key contains; stops the image if the key is unknown.
-u32 beat_frequency(u64 key);
+u32 frame_frequency(u64 key);
 void watch_gains(u64 key);  // call for each frame

@@ -13,32 +13,44 @@ constexpr struct {
                      {1, 2, 2}, {0, 2, 6}, {0, 3, 5}, {0, 2, 7},     {0, 1, 5},     {0, 3, 4},
                      {0, 4, 6}, {0, 5, 2}, {0, 6, 3}, {kNone, 0, 0}, {kNone, 0, 0}, {0, 5, 2}};
 
-bool exists(u32 measurement) {
+bool measurement_exists(u32 measurement) {
   return measurement < std::size(kMeasurements) && kMeasurements[measurement].resource != kNone;
 }
 
 // Each pattern lists the measurements in the slots 0 to 6. The chip measures the first slots, up to the largest number
 // that an algorithm requests. If only gain control requests measurements, the chip measures all seven slots.
-constexpr u8 kTurnedSpot[] = {0, 4, 15, 14, 18, 19, 20}, kSpot[] = {0, 16, 13, 17, 7, 19, 20},
-             kAll[] = {0, 4, 5, 6, 7, 19, 20}, kContinuous[] = {2, 4, 5, 6, 7, 19, 20},
-             kBandPass[] = {0, 4, 13, 14, 7, 19, 20};
-constexpr std::span<const u8> kHeart[kHeartPatterns] = {
-    {}, {}, kTurnedSpot, kSpot, kAll, kContinuous, kBandPass, kBandPass, kTurnedSpot, kSpot, kContinuous};
-constexpr u8 kFirstSkin[] = {8, 9}, kSecondSkin[] = {10, 11}, kBothSkin[] = {8, 11};
-constexpr std::span<const u8> kSkin[kSkinPatterns] = {{}, kFirstSkin, kSecondSkin, kBothSkin};
+constexpr u8 kTurnedSpotPattern[] = {0, 4, 15, 14, 18, 19, 20}, kSpotPattern[] = {0, 16, 13, 17, 7, 19, 20},
+             kAllLightsPattern[] = {0, 4, 5, 6, 7, 19, 20}, kContinuousPattern[] = {2, 4, 5, 6, 7, 19, 20},
+             kBandPassPattern[] = {0, 4, 13, 14, 7, 19, 20};
+constexpr std::span<const u8> kHeartRatePatterns[kHeartRatePatternCount] = {{},
+                                                                            {},
+                                                                            kTurnedSpotPattern,
+                                                                            kSpotPattern,
+                                                                            kAllLightsPattern,
+                                                                            kContinuousPattern,
+                                                                            kBandPassPattern,
+                                                                            kBandPassPattern,
+                                                                            kTurnedSpotPattern,
+                                                                            kSpotPattern,
+                                                                            kContinuousPattern};
+constexpr u8 kFirstSkinPattern[] = {8, 9}, kSecondSkinPattern[] = {10, 11}, kBothSkinPattern[] = {8, 11};
+constexpr std::span<const u8> kSkinPatterns[kSkinPatternCount] = {
+    {}, kFirstSkinPattern, kSecondSkinPattern, kBothSkinPattern};
 }  // namespace
 
 u32 hal_res(u32 measurement) {
-  if (!exists(measurement)) KSQ_abort("[HAL] Invalid meas_idx when getting res");
+  if (!measurement_exists(measurement)) KSQ_abort("[HAL] Invalid meas_idx when getting res");
   return kMeasurements[measurement].resource;
 }
 u32 hal_tslot(u32 measurement) {
-  if (!exists(measurement)) KSQ_abort("[HAL] Invalid meas_idx when getting tslot");
+  if (!measurement_exists(measurement)) KSQ_abort("[HAL] Invalid meas_idx when getting tslot");
   return kMeasurements[measurement].slot;
 }
-u32 hal_lamp(u32 measurement) { return exists(measurement) ? kMeasurements[measurement].lamp : 0; }
+u32 hal_lamp(u32 measurement) {
+  return measurement_exists(measurement) ? kMeasurements[measurement].lamp : 0;
+}
 
 std::span<const u8> hal_pattern(u32 resource, u32 pattern) {
-  if (resource) return pattern < kSkinPatterns ? kSkin[pattern] : std::span<const u8>();
-  return pattern < kHeartPatterns ? kHeart[pattern] : std::span<const u8>();
+  if (resource) return pattern < kSkinPatternCount ? kSkinPatterns[pattern] : std::span<const u8>();
+  return pattern < kHeartRatePatternCount ? kHeartRatePatterns[pattern] : std::span<const u8>();
 }

@@ -10,9 +10,9 @@ u32 hal_res(u32 measurement);    // an unknown measurement stops the image
 u32 hal_tslot(u32 measurement);  // an unknown measurement stops the image
 u32 hal_lamp(u32 measurement);
 
-constexpr u32 kHeartPatterns = 11, kSkinPatterns = 4;
+constexpr u32 kHeartRatePatternCount = 11, kSkinPatternCount = 4;
 // Returns an empty list if the resource measures nothing in this pattern.
 std::span<const u8> hal_pattern(u32 resource, u32 pattern);
 
 // Returns the code of the sample that the given half of the photodiodes (0 or 1) takes in a measurement.
-constexpr u16 half_code(u32 measurement, u32 half) { return static_cast<u16>(2 * measurement + half); }
+constexpr u16 half_sample_code(u32 measurement, u32 half) { return static_cast<u16>(2 * measurement + half); }

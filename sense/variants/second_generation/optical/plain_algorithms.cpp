@@ -2,12 +2,13 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constinit optical_alg_desc idle_heart_rate{
-    .state = kAlgorithmRunning, .alg_id = kIdleHeartRate, .configure = configure_plain<0x01'0000'0000>};
+constinit optical_alg_desc idle_heart_rate{.state = kAlgorithmRunning,
+                                           .alg_id = kIdleHeartRate,
+                                           .configure = configure_requests_only<0x01'0000'0000>};
 constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRunning,
                                         .alg_id = kIdleFerrane,
                                         .resource = 1,
-                                        .configure = configure_plain<0x40'0000'0000>};
+                                        .configure = configure_requests_only<0x40'0000'0000>};
 constinit optical_alg_desc fast_gain_control =
     gain_control_only<kAgcFastLightClient, 0x10'0000'0008>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =

@@ -7,46 +7,46 @@
 #include "kernel/crash.h"
 
 namespace {
-struct Row {
+struct KeyBit {
   u8 bit;
   u16 value;
 };
-constexpr Row kRates[] = {{0, 8}, {1, 32}, {2, 64}, {3, 256}, {4, 8}, {6, 32}, {7, 64}, {8, 256}};
-constexpr Row kSlots[] = {{32, 0}, {33, 1}, {35, 3}, {36, 3}, {37, 5}, {44, 3}, {45, 3},
-                          {41, 5}, {42, 7}, {38, 0}, {39, 2}, {40, 2}, {46, 2}};
-constexpr Row kPatterns[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6}, {37, 4}},
-              kPatternsWithFewMore[] = {{33, 11}},
-              kPatternsWithMore[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
-              kPatternsOfSkin[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
+constexpr KeyBit kRateBits[] = {{0, 8}, {1, 32}, {2, 64}, {3, 256}, {4, 8}, {6, 32}, {7, 64}, {8, 256}};
+constexpr KeyBit kSlotBits[] = {{32, 0}, {33, 1}, {35, 3}, {36, 3}, {37, 5}, {44, 3}, {45, 3},
+                                {41, 5}, {42, 7}, {38, 0}, {39, 2}, {40, 2}, {46, 2}};
+constexpr KeyBit kPatternBits[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6}, {37, 4}},
+                 kPatternBitsWithFewMore[] = {{33, 11}},
+                 kPatternBitsWithMore[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
+                 kSkinPatternBits[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
 
 // Returns the value of the first row whose bit is set.
-u32 find(std::span<const Row> rows, u64 key, u32 otherwise) {
-  const auto found = std::ranges::find_if(rows, [key](const Row& row) { return key >> row.bit & 1; });
+u32 find(std::span<const KeyBit> rows, u64 key, u32 otherwise) {
+  const auto found = std::ranges::find_if(rows, [key](const KeyBit& row) { return key >> row.bit & 1; });
   return found == rows.end() ? otherwise : found->value;
 }
 }  // namespace
 
 u32 max_frequency(u64 key, u32 owners) {
   u32 highest = 0;
-  for (const auto [bit, frequency] : kRates)
+  for (const auto [bit, frequency] : kRateBits)
     if (key & owners & 1 << bit) highest = std::max<u32>(highest, frequency);
   return highest;
 }
 
 void hw_arbiter_key_decode(ResourceRequest* request, u64 key) {
   request->key = key;
-  const u32 frequency = find(kRates, key, 0);
+  const u32 frequency = find(kRateBits, key, 0);
   if (!frequency && static_cast<u32>(key))
     KSQ_abort("[Hw Arbiter] Unknown frequency request key: %llu", static_cast<unsigned long long>(key));
   request->frequency = static_cast<u16>(frequency);
-  request->slots = static_cast<u8>(find(kSlots, key, request->slots));
+  request->slots = static_cast<u8>(find(kSlotBits, key, request->slots));
 }
 
 u32 hw_arbiter_pattern_of(u64 key) {
   constexpr u64 kFewMore = u64{1} << 41, kMore = u64{1} << 42;
-  if (key & kFewMore) return find(kPatternsWithFewMore, key, 1);
-  if (key & kMore) return find(kPatternsWithMore, key, 4);
-  return find(kPatterns, key, 0);
+  if (key & kFewMore) return find(kPatternBitsWithFewMore, key, 1);
+  if (key & kMore) return find(kPatternBitsWithMore, key, 4);
+  return find(kPatternBits, key, 0);
 }
 
-u32 skin_pattern_of(u64 key) { return find(kPatternsOfSkin, key, 0); }
+u32 skin_pattern_of(u64 key) { return find(kSkinPatternBits, key, 0); }

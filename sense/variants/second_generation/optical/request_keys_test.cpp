@@ -47,7 +47,7 @@ TEST(RequestKeys, HighestFrameRateConsidersOnlyTheSelectedAlgorithms) {
 // A slot makes one measurement at a time, so each measurement of a pattern needs its own slot.
 TEST(RequestKeys, MeasurementsMadeTogetherUseDifferentChipSlots) {
   for (u32 resource = 0; resource < 2; ++resource)
-    for (u32 pattern = 0; pattern < kHeartPatterns; ++pattern) {
+    for (u32 pattern = 0; pattern < kHeartRatePatternCount; ++pattern) {
       const auto measurements = hal_pattern(resource, pattern);
       for (u32 slot = 0; slot < measurements.size(); ++slot) {
         EXPECT_EQ(hal_res(measurements[slot]), resource) << pattern;

@@ -14,10 +14,10 @@ struct [[gnu::packed]] ArbiterState {
 ArbiterState arbiter_state() {
   return {static_cast<u16>(hw_arbiter_in_force[0].pattern), static_cast<u8>(hw_arbiter_is_suspended << 1)};
 }
-struct Choice {
+struct ArbiterOption {
   u8 which, value;
 };
-IoStatus choose(const Choice& wanted) {
+IoStatus set_arbiter_option(const ArbiterOption& wanted) {
   constexpr u8 kSuspension = 1, kOff = 1, kOn = 2;
   if (wanted.which > kSuspension || wanted.value > kOn) return IoStatus::bad_argument;
   const bool suspends = wanted.value != kOff;
@@ -32,9 +32,9 @@ IoStatus choose(const Choice& wanted) {
 // clients that only the first generation has.
 constexpr u8 kLastPimboClient = 2;
 
-constexpr HidRequest kRows[] = {
-    {0x25, reads<arbiter_state>(), writes<choose>()},
+constexpr HidRequest kRequestTable[] = {
+    {0x25, reads<arbiter_state>(), writes<set_arbiter_option>()},
     {0xC6, reads(pimbo_settings.client), writes(pimbo_settings.client, kLastPimboClient)}};
 }  // namespace
 
-constinit const HidRequests kOpticalCoreRequests{kRows, &kPimboRequests};
+constinit const HidRequests kOpticalCoreRequests{kRequestTable, &kPimboRequests};

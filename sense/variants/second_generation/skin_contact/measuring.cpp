@@ -13,7 +13,7 @@ namespace {
 // The samples that find() accepts, by the halves of the photodiodes that they were taken with. `kFirstHalf`: only the
 // first half; `kOtherHalves`: the second half, with or without the first one.
 constexpr u16 kFirstHalf = 1, kOtherHalves = 2 | 3;
-constexpr u16 kQuickCodes[] = {22, 23};
+constexpr u16 kQuickCheckCodes[] = {22, 23};
 
 enum SampleType : u8 { kFirstType = 9, kLit = 10, kDark = 11, kModulated = 12, kLastType = 14 };
 
@@ -21,10 +21,10 @@ const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick
   for (std::size_t i = 0; i < input.samples.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
     const bool is_ours = sample.type >= kFirstType && sample.type <= kLastType && !sample.mark;
-    const u16 half = selected_photodiode(sample);
+    const u16 half = photodiode_mask(sample);
     const bool is_wanted = halves == kFirstHalf ? half == kFirstHalf : half & 2;
     if (is_ours && is_wanted &&
-        (!is_quick || std::ranges::find(kQuickCodes, input.codes[i]) != std::end(kQuickCodes)))
+        (!is_quick || std::ranges::find(kQuickCheckCodes, input.codes[i]) != std::end(kQuickCheckCodes)))
       return &sample;
   }
   return nullptr;
@@ -54,7 +54,7 @@ ContactFrame::Content content_of(const OpticalSample* sample) {
   return flags & kSampleDoubtful ? ContactFrame::kConfigured : ContactFrame::kNothing;
 }
 
-ContactChecks::Drive drive_of(const OpticalSample& sample) {
+ContactChecks::LightSettings light_settings_of(const OpticalSample& sample) {
   return {static_cast<u8>(sample.current), sample.gain};
 }
 bool is_clipped(const OpticalSample& sample) { return is_modulated(sample) && sample.flags & kSampleClipped; }
@@ -62,7 +62,7 @@ bool is_clipped(const OpticalSample& sample) { return is_modulated(sample) && sa
 constinit QuickCheck quick_check([] { agc_client_enable(kAgcQuickCheckClient, 1); });
 QuickLight last_light;
 
-QuickLight quick_light(const AlgorithmInput& input) {
+QuickLight read_quick_light(const AlgorithmInput& input) {
   const OpticalSample* const sample = find(input, kFirstHalf, true);
   if (!sample) return {};
   const ContactLight light = light_of(*sample);
@@ -71,7 +71,7 @@ QuickLight quick_light(const AlgorithmInput& input) {
           .is_flagged = sample->flags != 0,
           .lit = light.lit,
           .dark = light.dark,
-          .drive = drive_of(*sample)};
+          .drive = light_settings_of(*sample)};
 }
 
 void report_quick_check(u64 time, bool moves) {
@@ -111,31 +111,31 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
   if (input.status() & kFrameRestarted) frame.content = ContactFrame::kConfigured;
   if (first) {
     frame.light = light_of(*first);
-    frame.drive = drive_of(*first);
+    frame.drive = light_settings_of(*first);
     frame.is_modulated = is_modulated(*first);
     frame.is_clipped = is_clipped(*first);
-    frame.origin = {selected_light(*first), selected_photodiode(*first)};
+    frame.origin = {lamp_mask(*first), photodiode_mask(*first)};
   }
   if (second) {
     frame.second = light_of(*second);
-    frame.second_drive = drive_of(*second);
+    frame.second_drive = light_settings_of(*second);
     frame.is_second_clipped = is_clipped(*second);
   }
   return frame;
 }
 
-void contact_switch_gain_control(bool on) {
+void contact_enable_gain_control(bool on) {
   agc_client_enable(kAgcQuickCheckClient, on);
   if (on) quick_check.begin();
 }
 
-void contact_modulate(bool on) { ignore(bexite_pri_set_mode_preset(kSkinResource, on)); }
+void contact_enable_modulation(bool on) { ignore(bexite_pri_set_mode_preset(kSkinResource, on)); }
 
 u8 contact_check_frame(const AlgorithmInput& input) {
   enum ReportMode : u8 { kAlways = 1, kWithReasons = 2 };
   constexpr u32 kMoves = 1 << 11;
   const bool moves = input.context.running & kMoves;
-  last_light = quick_light(input);
+  last_light = read_quick_light(input);
   const u8 reason = quick_check.step(last_light, moves, contact_ratio);
   const u8 mode = ferrane_settings.contact.light_debug_mode;
   const bool is_wanted = mode == kAlways || (mode == kWithReasons && reason != QuickCheck::kNothing);
@@ -146,7 +146,7 @@ u8 contact_check_frame(const AlgorithmInput& input) {
 void contact_request_light_check() { quick_check.is_tuning_requested = true; }
 void contact_disable_light_check(bool on) { quick_check.tunes_on_request_only = on; }
 
-void contact_describe(ContactSummary& summary) {
+void contact_fill_summary(ContactSummary& summary) {
   constexpr float kNone = 1e8f;
   summary.quick = {last_light.lit - last_light.dark, last_light.dark, last_light.drive.gain,
                    last_light.drive.current};

@@ -80,7 +80,8 @@ u8 QuickCheck::check_light(const QuickLight& light, u8 ratio) {
   is_first_check_ = false;
   if (light.is_flagged) return kNothing;
   frames_out_of_range_ = is_in_range(light) ? u16{0} : static_cast<u16>(frames_out_of_range_ + 1);
-  if (frames_out_of_range_ < kTimeout || tunes_on_request_only) return accumulate(light.difference(), ratio);
+  if (frames_out_of_range_ < kTimeout || tunes_on_request_only)
+    return add_difference(light.difference(), ratio);
   has_record_ = false;
   has_tuned_ = !has_tuned_;
   if (has_tuned_) tune_();
@@ -88,7 +89,7 @@ u8 QuickCheck::check_light(const QuickLight& light, u8 ratio) {
   return kNothing;
 }
 
-u8 QuickCheck::accumulate(u32 difference, u8 ratio) {
+u8 QuickCheck::add_difference(u32 difference, u8 ratio) {
   if (!reference_) reference_ = difference;
   constexpr u32 kDifferences = std::tuple_size_v<decltype(differences_)>;
   const bool is_full = push(differences_, difference_count_, difference) == kDifferences;

@@ -11,7 +11,7 @@ struct QuickLight {
   Source source = kNone;
   bool is_flagged = false;
   s32 lit = 0, dark = 0;
-  ContactChecks::Drive drive{};
+  ContactChecks::LightSettings drive{};
 
   u32 difference() const { return lit > dark ? static_cast<u32>(lit - dark) : 0; }
 };
@@ -53,10 +53,10 @@ class QuickCheck {
   void restart();
   void discard_light();  // forgets the previous light
   u8 check_light(const QuickLight& light, u8 ratio);
-  u8 accumulate(u32 difference, u8 ratio);
+  u8 add_difference(u32 difference, u8 ratio);
 
   void (*const tune_)();
-  ContactChecks::Drive drive_{};  // of the latest frame
+  ContactChecks::LightSettings drive_{};  // of the latest frame
   u32 settling_frames_ = kSettlingFrames;
   bool is_first_check_ = true, has_tuned_ = false, has_record_ = false;
   u16 frames_out_of_range_ = 0;

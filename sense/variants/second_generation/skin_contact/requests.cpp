@@ -2,7 +2,8 @@
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/variants/second_generation/skin_contact/ratio.h"
 
-static constexpr HidRequest kRows[] = {{0x50, reads(contact_ratio), writes(contact_ratio)}};
+static constexpr HidRequest kRequestTable[] = {{0x50, reads(contact_ratio), writes(contact_ratio)}};
 
-constinit const HidRequests kFerraneRequests{kRows, &kSharedFerraneRequests};
-constinit const std::array<u8, kFerraneReportsSize> kFerraneReports = ferrane_reports({0x90, 695});
+constinit const HidRequests kFerraneRequests{kRequestTable, &kSharedFerraneRequests};
+constinit const std::array<u8, kFerraneReportDescriptorSize> kFerraneReports =
+    ferrane_report_descriptor({0x90, 695});

@@ -4,15 +4,15 @@
 #include <cmath>
 
 namespace {
-constexpr float kTiny = 1e-30f;
+constexpr float kEpsilon = 1e-30f;
 
-bool is_possible(float interval) { return interval > 4 && interval < 48; }
-u32 rate_of(float count, float sum) {
+bool is_plausible_interval(float interval) { return interval > 4 && interval < 48; }
+u32 beats_per_minute(float count, float sum) {
   return static_cast<u32>(60 * DrosselBeats::kRate * count / sum + 0.5f);
 }
 
-// Copies the latest intervals to `sorted`, sorts them and returns their number.
-u32 copy_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
+// Copies the intervals of the last fifteen seconds to `sorted`, sorts them and returns their number.
+u32 sort_recent_intervals(const BeatIntervals& newest_first, BeatIntervals& sorted) {
   sorted = {};
   u32 count = 0;
   for (float sum = 0; count < newest_first.size() && newest_first[count] > 0 && sum < DrosselBeats::kWindow;
@@ -25,25 +25,25 @@ u32 copy_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
 }
 
 // Computes the heart rate from the middle part of the sorted intervals.
-u32 find_rate(std::span<const float> sorted) {
+u32 estimate_heart_rate(std::span<const float> sorted) {
   constexpr u32 kMinRate = 30, kMaxRate = 192;
   const u32 count = static_cast<u32>(sorted.size()), first = 5 * count / 16 + 1, end = 22 * count / 32;
   float used = 0, sum = 0;
   for (u32 i = first; i < end; ++i) {
-    if (!is_possible(sorted[i])) continue;
+    if (!is_plausible_interval(sorted[i])) continue;
     ++used;
     sum += sorted[i];
   }
-  return sum > 0 ? std::clamp(rate_of(used, sum), kMinRate, kMaxRate) : 0;
+  return sum > 0 ? std::clamp(beats_per_minute(used, sum), kMinRate, kMaxRate) : 0;
 }
 
 s32 share_of_same_rate(std::span<const float> intervals, s32 heart_rate) {
   constexpr s32 kTolerance = 10, kEnough = 5;
   s32 possible = 0, same = 0;
   for (const float interval : intervals) {
-    if (!is_possible(interval)) continue;
+    if (!is_plausible_interval(interval)) continue;
     ++possible;
-    same += std::abs(static_cast<s32>(rate_of(1, interval)) - heart_rate) < kTolerance;
+    same += std::abs(static_cast<s32>(beats_per_minute(1, interval)) - heart_rate) < kTolerance;
   }
   if (!possible) return 0;
   const s32 percent = 100 * same / possible;
@@ -56,7 +56,7 @@ float regularity_of(std::span<const float> peaks) {
     even += peaks[i];
     odd += peaks[i + 1];
   }
-  const float difference = std::abs(even / (odd + kTiny) - 1);
+  const float difference = std::abs(even / (odd + kEpsilon) - 1);
   return 1 / (1 + std::exp(-difference));
 }
 }  // namespace
@@ -77,9 +77,9 @@ float drossel_percentile(std::span<const float> sorted, float fraction) {
 }
 
 std::optional<BeatQuality> evaluate_beats(const DrosselBeats& beats, BeatIntervals& sorted) {
-  const u32 count = copy_recent(beats.intervals(), sorted);
+  const u32 count = sort_recent_intervals(beats.intervals(), sorted);
   const std::span<const float> intervals = std::span(sorted).first(count);
-  const u32 heart_rate = find_rate(intervals);
+  const u32 heart_rate = estimate_heart_rate(intervals);
   if (!heart_rate) return std::nullopt;
 
   auto peaks = beats.peaks();
@@ -87,7 +87,7 @@ std::optional<BeatQuality> evaluate_beats(const DrosselBeats& beats, BeatInterva
   insertion_sort_f32(count, peaks.data());
   const float low = drossel_percentile(std::span(peaks).first(count), 0.25f),
               high = drossel_percentile(std::span(peaks).first(count), 0.75f);
-  const float spread = (high - low) / (high + low + kTiny);
+  const float spread = (high - low) / (high + low + kEpsilon);
   return BeatQuality{
       .heart_rate = heart_rate,
       .confidence = share_of_same_rate(intervals, static_cast<s32>(heart_rate)),

@@ -10,7 +10,7 @@ constexpr s16 kFilters[DrosselBeats::kTables][9] = {{4, 8, 14, 20, 22, 14, -6, -
                                                     {0, 1, 3, 12, 29, 45, 31, -29, -93},
                                                     {0, 0, 0, 3, 18, 58, 90, 1, -170}};
 
-constexpr auto kPulses = [] {
+constexpr auto kPulseFilters = [] {
   std::array<std::array<float, 18>, DrosselBeats::kTables> taps{};
   for (u32 table = 0; table < taps.size(); ++table)
     for (u32 i = 0; i < 9; ++i) taps[table][i] = taps[table][17 - i] = kFilters[table][i] / 128.f;
@@ -18,7 +18,7 @@ constexpr auto kPulses = [] {
 }();
 
 template <std::size_t size>
-void put_first(std::array<float, size>& values, float value) {
+void push_front(std::array<float, size>& values, float value) {
   std::shift_right(values.begin(), values.end(), 1);
   values[0] = value;
 }
@@ -34,7 +34,7 @@ float DrosselBeats::filter(float sample) {
   std::shift_left(pulse_.begin(), pulse_.end(), 1);
   pulse_.back() = passed;
 
-  const auto& taps = kPulses[table_];
+  const auto& taps = kPulseFilters[table_];
   float output = taps[0] * passed;
   for (u32 i = 1; i < taps.size(); ++i) output += taps[i] * pulse_[i - 1];
   return output;
@@ -49,8 +49,8 @@ bool DrosselBeats::step(float sample) {
   if (before <= 0 || output >= 0 || since_beat_ <= kShortest) return false;
   // Time from the previous sample to the zero crossing, in sample intervals.
   const float behind = before / (before - output);
-  put_first(intervals_, since_beat_ + behind);
-  put_first(peaks_, peak_);
+  push_front(intervals_, since_beat_ + behind);
+  push_front(peaks_, peak_);
   since_beat_ = -behind;
   peak_ = 0;
   return true;

@@ -11,8 +11,8 @@ class DrosselBeats {
   static constexpr u32 kRate = 16;              // samples per second, of which half are interpolated
   static constexpr float kWindow = 15 * kRate;  // only beats within this time determine the heart rate
 
-  bool add(float light);                         // returns whether there was a beat
-  void use_table(u32 table) { table_ = table; }  // from 0, for slow pulses, to 4, for quick ones
+  bool add(float light);                                   // returns whether there was a beat
+  void select_filter_table(u32 table) { table_ = table; }  // from 0, for slow pulses, to 4, for quick ones
   u32 table() const { return table_; }
   bool has_recent_beat() const { return since_beat_ <= kWindow; }
 

@@ -4,14 +4,14 @@
 
 namespace {
 constexpr VarianceTracker::Conditions kConditions{.min_confidence = 41, .includes_last_suppressed = true};
-constexpr u8 kLastTable = DrosselBeats::kTables - 1;
+constexpr u8 kLastFilterTable = DrosselBeats::kTables - 1;
 }  // namespace
 
-DrosselDetector::DrosselDetector(const DrosselTables& tables)
-    : tables_{std::min(tables.lowest, kLastTable), std::min(tables.highest, kLastTable),
-              std::min(tables.first, kLastTable)},
+DrosselDetector::DrosselDetector(const DrosselFilterTables& tables)
+    : tables_{std::min(tables.lowest, kLastFilterTable), std::min(tables.highest, kLastFilterTable),
+              std::min(tables.first, kLastFilterTable)},
       tracker_(kConditions) {
-  beats_.use_table(tables_.first);
+  beats_.select_filter_table(tables_.first);
 }
 
 u32 DrosselDetector::drossel_detect(float light, float motion) {
@@ -26,7 +26,7 @@ u32 DrosselDetector::drossel_detect(float light, float motion) {
   if (!beats_.has_recent_beat()) estimate_.confidence = 0;
   flags |= tracker_.variance_tracker_step(motion, estimate_) & ~u32{VarianceTracker::kPeriodPassed};
   if (flags & VarianceTracker::kWindowClosed) close_window(flags & VarianceTracker::kWindowHasBest);
-  if (flags & VarianceTracker::kLongWindowHasBest) choose_table();
+  if (flags & VarianceTracker::kLongWindowHasBest) choose_filter_table();
   if (flags & (VarianceTracker::kHalfPeriod | VarianceTracker::kLongWindowClosed))
     flags |= beats_.table() << 8;
   return flags;
@@ -39,10 +39,10 @@ void DrosselDetector::close_window(bool has_best) {
   irregularity_score_ = 0.5f * irregularity_ + 0.5f * (0.7f * quality_.spread + 0.3f * quality_.regularity);
 }
 
-void DrosselDetector::choose_table() {
+void DrosselDetector::choose_filter_table() {
   constexpr float kLimits[] = {62, 72, 80, 90};
-  smooth_rate_ = 0.45f * smooth_rate_ + 0.55f * static_cast<float>(tracker_.long_best().heart_rate);
+  smooth_rate_ = 0.45f * smooth_rate_ + 0.55f * static_cast<float>(tracker_.best_of_long_window().heart_rate);
   const auto limit = std::ranges::upper_bound(kLimits, smooth_rate_);
-  beats_.use_table(std::clamp<u32>(static_cast<u32>(limit - kLimits), tables_.lowest,
-                                   std::max(tables_.lowest, tables_.highest)));
+  beats_.select_filter_table(std::clamp<u32>(static_cast<u32>(limit - kLimits), tables_.lowest,
+                                             std::max(tables_.lowest, tables_.highest)));
 }

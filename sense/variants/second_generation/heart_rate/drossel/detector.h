@@ -7,18 +7,18 @@
 
 // DrosselBeats has filter tables for slow to quick pulses. The host sets the range of the tables that may be used, and
 // the table with which the detector begins.
-struct DrosselTables {
+struct DrosselFilterTables {
   u8 lowest = 0, highest = 4, first = 1;
 };
 
 class DrosselDetector {
  public:
   // drossel_detect() returns these flags together with VarianceTracker::Flags. If kHalfPeriod or kLongWindowClosed is
-  // among them, it also returns the number of the current filter table, see table_of().
+  // among them, it also returns the number of the current filter table, see filter_table_from_flags().
   enum Flags : u32 { kNewBeats = 0x01 };
-  static constexpr u32 table_of(u32 flags) { return flags >> 8 & 15; }
+  static constexpr u32 filter_table_from_flags(u32 flags) { return flags >> 8 & 15; }
 
-  explicit DrosselDetector(const DrosselTables& tables = {});
+  explicit DrosselDetector(const DrosselFilterTables& tables = {});
   u32 drossel_detect(float light, float motion);  // returns Flags
 
   const HeartRateEstimate& estimate() const { return estimate_; }
@@ -33,9 +33,9 @@ class DrosselDetector {
 
  private:
   void close_window(bool has_best);
-  void choose_table();
+  void choose_filter_table();
 
-  DrosselTables tables_;
+  DrosselFilterTables tables_;
   DrosselBeats beats_;
   BeatIntervals intervals_{};
   BeatQuality quality_{};

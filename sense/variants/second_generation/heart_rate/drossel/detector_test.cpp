@@ -20,7 +20,7 @@ struct Wearer {
   u32 wear(u32 seconds) {  // returns the combined flags of all calls
     u32 flags = 0;
     for (u32 i = 0; i < 8 * seconds; ++i) {
-      const float light = -100'000 * pulse.after(1 / 8.) + noise * spread(random);
+      const float light = -100'000 * pulse.reflected_share_after(1 / 8.) + noise * spread(random);
       flags |= last = detector.drossel_detect(light, motion);
     }
     return flags;
@@ -69,7 +69,7 @@ TEST(Drossel, SelectsEstimatesAgain62SecondsAfterTheBestOfFiveMinutes) {
 TEST(Drossel, SelectsTheFilterTableForTheHeartRate) {
   struct Case {
     float heart_rate;
-    DrosselTables tables;
+    DrosselFilterTables tables;
     u32 table;
   };
   for (const auto& [heart_rate, tables, table] :
@@ -78,7 +78,7 @@ TEST(Drossel, SelectsTheFilterTableForTheHeartRate) {
     wearer.detector = DrosselDetector(tables);
     wearer.wear(600);
     EXPECT_TRUE(wearer.last & VarianceTracker::kLongWindowHasBest);
-    EXPECT_EQ(DrosselDetector::table_of(wearer.last), table) << heart_rate;
+    EXPECT_EQ(DrosselDetector::filter_table_from_flags(wearer.last), table) << heart_rate;
   }
 }
 

@@ -28,7 +28,7 @@ void DrosselHeartRate::restart_detector() {
   min_motion_ = VarianceTracker::kMaxRestMotion;
 }
 
-void DrosselHeartRate::restart(const DrosselTables& tables) {
+void DrosselHeartRate::restart(const DrosselFilterTables& tables) {
   tables_ = tables;
   times_.restart = 0;
 }
@@ -53,21 +53,21 @@ u32 DrosselHeartRate::add(const DrosselFrame& frame) {
     current_.lit = last.lit;
     current_.dark = last.dark;
     std::ranges::copy(last.motion, current_.motion);
-    advance();
+    process_current_frame();
   };
   for (u32 i = 0; i < missing; ++i) repeat();
   if (frame.is_bad) {
     repeat();
   } else {
     current_ = frame;
-    advance();
+    process_current_frame();
   }
   state_.has_last = true;
   return missing;
 }
 
 // Advances by one frame with the values in `current_`.
-void DrosselHeartRate::advance() {
+void DrosselHeartRate::process_current_frame() {
   has_new_bins_ |= state_.bins.count_frame(kRate);
   restart_if_due();
   // Inverted, since blood absorbs light: rises with each pulse.
@@ -103,16 +103,16 @@ void DrosselHeartRate::update_motion() {
 ArbiterResult DrosselHeartRate::make_result() {
   constexpr u8 kMinConfidence = 154;
   const VarianceTracker& tracker = detector_.tracker();
-  ArbiterResult result = result_of({.tracker = tracker,
-                                    .tracker_flags = flags_,
-                                    .latest = detector_.estimate(),
-                                    .start = start_,
-                                    .end = current_.time,
-                                    .sample_flags = state_.bins.flags(),
-                                    .is_strong = state_.quality.is_strong(),
-                                    .motion_count = std::exchange(motion_count_, u8{0}),
-                                    .wear_score = wear_.value(),
-                                    .min_confidence = kMinConfidence});
+  ArbiterResult result = result_for_window({.tracker = tracker,
+                                            .tracker_flags = flags_,
+                                            .latest = detector_.estimate(),
+                                            .start = start_,
+                                            .end = current_.time,
+                                            .sample_flags = state_.bins.flags(),
+                                            .is_strong = state_.quality.is_strong(),
+                                            .motion_count = std::exchange(motion_count_, u8{0}),
+                                            .wear_score = wear_.value(),
+                                            .min_confidence = kMinConfidence});
   if (detector_.quality().score <= kMinScore) result.flags |= ArbiterResult::kPoorBeats;
   if (is_irregular(tracker.best().heart_rate, detector_.irregularity_score()))
     result.flags |= ArbiterResult::kIrregular;

@@ -31,12 +31,13 @@ class DrosselHeartRate {
     u64 last_frame;
   };
 
-  explicit DrosselHeartRate(const DrosselTables& tables = {}, const Times& times = {})
+  explicit DrosselHeartRate(const DrosselFilterTables& tables = {}, const Times& times = {})
       : tables_(tables), detector_(tables), times_(times) {}
   void begin(u64 time) { start_ = time; }
-  void drossel_state_reset();                 // call if the next frame does not continue the last one
-  u32 add(const DrosselFrame& frame);         // returns the number of frames missing before this one
-  void restart(const DrosselTables& tables);  // takes effect with the next frame; discards the last beats
+  void drossel_state_reset();          // call if the next frame does not continue the last one
+  u32 add(const DrosselFrame& frame);  // returns the number of frames missing before this one
+  void restart(
+      const DrosselFilterTables& tables);  // takes effect with the next frame; discards the last beats
 
   // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
@@ -55,13 +56,13 @@ class DrosselHeartRate {
   const Times& times() const { return times_; }
 
  private:
-  void advance();
+  void process_current_frame();
   void restart_if_due();
   void restart_detector();
   void update_motion();
   ArbiterResult make_result();
 
-  DrosselTables tables_;
+  DrosselFilterTables tables_;
   DrosselDetector detector_;
   WearScore wear_;
   u32 wear_frames_ = 0;

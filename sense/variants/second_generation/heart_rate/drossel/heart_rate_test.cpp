@@ -12,7 +12,7 @@ struct Wearer {
     std::vector<ArbiterResult> results;
     for (u32 i = 0; i < DrosselHeartRate::kRate * seconds; ++i) {
       frame.time += sensing_second / DrosselHeartRate::kRate;
-      frame.lit = frame.dark + light * pulse.after(1. / DrosselHeartRate::kRate);
+      frame.lit = frame.dark + light * pulse.reflected_share_after(1. / DrosselHeartRate::kRate);
       missing += algorithm.add(frame);
       ++frame.number;
       if (algorithm.result()) results.push_back(*algorithm.result());
@@ -55,8 +55,8 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   for (const auto& [name, happens, flags, is_valid] :
        {Case{"nothing", [](Wearer&) {}, 0, true},
         {"motion", [](Wearer& w) { w.frame.motion[0] = 0.05f; }, ArbiterResult::kMotion, false},
-        {"frames are missing", [](Wearer& w) { w.frame.number += 3; }, kMissesTooMany, false},
-        {"too much light", [](Wearer& w) { w.frame.is_saturated = true; }, kFlagsTooMany, false},
+        {"frames are missing", [](Wearer& w) { w.frame.number += 3; }, kTooManyMissing, false},
+        {"too much light", [](Wearer& w) { w.frame.is_saturated = true; }, kTooManyFlagged, false},
         {"hardly a pulse", [](Wearer& w) { w.light = 2000; }, ArbiterResult::kWeakSignal, true}}) {
     Wearer wearer;
     wearer.wear(200);
@@ -68,7 +68,7 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
     constexpr u32 kJudged = ~(ArbiterResult::kPoorBeats | ArbiterResult::kIrregular);
     EXPECT_EQ(result.flags & kJudged, flags) << name;
     EXPECT_EQ(result.valid, is_valid) << name;
-    EXPECT_EQ(result.confidence == 0, (flags & (kMissesTooMany | kFlagsTooMany)) != 0) << name;
+    EXPECT_EQ(result.confidence == 0, (flags & (kTooManyMissing | kTooManyFlagged)) != 0) << name;
   }
 }
 

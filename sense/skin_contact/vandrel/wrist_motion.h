@@ -2,14 +2,14 @@
 #pragma once
 #include "sense/optical/frame.h"
 
-struct RestLimits {  // set by the host; compared with the largest variance of the three axes
+struct WristMotionLimits {  // set by the host; compared with the largest variance of the three axes
   float still = 0.001f, moving = 0.05f;
 };
 
-class WristRest {
+class WristMotion {
  public:
   bool vandrel_motion_stats(const MotionSample& sample,
-                            const RestLimits& limits);  // returns true if there is a new result
+                            const WristMotionLimits& limits);  // returns true if there is a new result
   void vandrel_motion_stats_clear() { *this = {}; }
 
   // Results of the latest evaluation.

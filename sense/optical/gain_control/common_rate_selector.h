@@ -4,7 +4,7 @@
 #pragma once
 #include "sense/optical/gain_control/channel.h"
 
-class RateAgreement {
+class CommonRateSelector {
  public:
   void begin(std::span<AgcChannel> channels);  // called when the settings have changed
   // Called after each frame. Returns whether channels have changed their state.
@@ -12,10 +12,10 @@ class RateAgreement {
   // Holds or releases the measurements that wait for the result.
   void hold(std::span<AgcChannel> channels, bool on);
   // These functions apply to the measurements that take part in the selection.
-  bool are_in(std::span<const AgcChannel> channels, AgcChannelState state) const;
+  bool are_in_state(std::span<const AgcChannel> channels, AgcChannelState state) const;
   void set_state(std::span<AgcChannel> channels, AgcChannelState state);
   // Uses the highest of the determined rates.
-  void select_highest(u64 measurements, std::span<AgcChannel> channels);
+  void select_highest_rate(u64 measurements, std::span<AgcChannel> channels);
   u16 rate() const { return rate_; }
 
  private:

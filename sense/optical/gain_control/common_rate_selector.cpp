@@ -1,4 +1,4 @@
-#include "sense/optical/gain_control/rate_agreement.h"
+#include "sense/optical/gain_control/common_rate_selector.h"
 
 #include <algorithm>
 #include <bit>
@@ -10,14 +10,14 @@
 
 namespace {
 // Returns whether the measurement takes part in selecting the rate. The other measurements use the selected rate.
-bool selects_rate(const AgcChannel& channel) {
-  for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
-    if (channel.uses >> sub & 1 && channel.settings[sub].state == kAgcTuned) return true;
+bool takes_part_in_selection(const AgcChannel& channel) {
+  for (u32 photodiode = 0; photodiode < AgcChannel::kPhotodiodeCount; ++photodiode)
+    if (channel.uses >> photodiode & 1 && channel.settings[photodiode].state == kAgcTuned) return true;
   return false;
 }
 
 template <typename Function>
-void for_each(u64 measurements, auto channels, Function function) {
+void for_each_measurement(u64 measurements, auto channels, Function function) {
   for (; measurements; measurements &= measurements - 1)
     function(channels[static_cast<u32>(std::countr_zero(measurements))]);
 }
@@ -25,7 +25,7 @@ void for_each(u64 measurements, auto channels, Function function) {
 // Returns the rates in the host's new settings for green measurements with a fixed gain.
 u8 fixed_rate_classes() {
   u8 classes = 0;
-  for (const auto& [key, settings] : agc_entries()) {
+  for (const auto& [key, settings] : agc_arbitrated_settings()) {
     const bool is_fixed = settings.state == kAgcKeepsGain || settings.state == kAgcMerged;
     if (is_fixed && te_quolla_get_optical_led_wl(key / 4) == kGreenLight) classes |= settings.rate_classes;
   }
@@ -40,20 +40,20 @@ void restrict_rates(u8 rate_classes, AgcChannel& channel) {
 
 // Returns whether recent frames contain the measurement. A scan pattern can lack some measurements of a client, and the
 // others must not wait for these.
-bool RateAgreement::is_measured(const AgcChannel& channel) const {
+bool CommonRateSelector::is_measured(const AgcChannel& channel) const {
   return time_ - channel.last_time <= 2 * sensing_second;
 }
 
-void RateAgreement::begin(std::span<AgcChannel> channels) {
+void CommonRateSelector::begin(std::span<AgcChannel> channels) {
   u8 classes = (1 << AgcChannel::kNoRateClass) - 1;
   searching_ = adopting_ = 0;
   for (AgcChannel& channel : channels) {
-    // In kAgcAveragesAgain, the measurement already uses its selected rate.
-    if (channel.state == kAgcSettled || channel.state == kAgcAveragesAgain ||
+    // In kAgcAveragingAgain, the measurement already uses its selected rate.
+    if (channel.state == kAgcSettled || channel.state == kAgcAveragingAgain ||
         te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
       continue;
     const u64 bit = u64{1} << channel.measurement;
-    if (!selects_rate(channel)) {
+    if (!takes_part_in_selection(channel)) {
       adopting_ |= bit;
       continue;
     }
@@ -64,16 +64,16 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
   if (searching_) {
     // All measurements must have the same rate, which is selected from `classes`. Measurements whose settings allow
     // none of these rates are therefore changed to allow them.
-    for_each(searching_, channels, [classes](AgcChannel& channel) {
+    for_each_measurement(searching_, channels, [classes](AgcChannel& channel) {
       if (!(channel.rate_classes & classes)) restrict_rates(classes, channel);
     });
-    rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::bit_width(classes)) - 1));
+    rate_ = static_cast<u16>(agc_rate_from_index(static_cast<u32>(std::bit_width(classes)) - 1));
     if (std::has_single_bit(classes))
-      for_each(std::exchange(searching_, 0), channels,
-               [&](AgcChannel& channel) { channel.rate_classes = classes; });
+      for_each_measurement(std::exchange(searching_, 0), channels,
+                           [&](AgcChannel& channel) { channel.rate_classes = classes; });
     is_fixed_ = false;
   } else if (const u8 fixed = fixed_rate_classes(); std::has_single_bit(fixed)) {
-    rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::countr_zero(fixed))));
+    rate_ = static_cast<u16>(agc_rate_from_index(static_cast<u32>(std::countr_zero(fixed))));
     is_fixed_ = true;
   } else if (std::exchange(is_fixed_, false)) {
     rate_ = kDefaultRate;
@@ -81,53 +81,53 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
   hold(channels, searching_);
 }
 
-void RateAgreement::hold(std::span<AgcChannel> channels, bool on) {
-  for_each(adopting_, channels, [&](AgcChannel& channel) {
+void CommonRateSelector::hold(std::span<AgcChannel> channels, bool on) {
+  for_each_measurement(adopting_, channels, [&](AgcChannel& channel) {
     if (on) {
-      channel.state = kAgcHolds;
+      channel.state = kAgcHolding;
       return;
     }
     channel.rate_classes = static_cast<u8>(1 << agc_rate_index(rate_));
-    if (channel.state != kAgcHolds) return;
+    if (channel.state != kAgcHolding) return;
     agc_clear_averages(channel);
-    channel.state = kAgcAverages;
+    channel.state = kAgcAveraging;
   });
 }
 
-bool RateAgreement::are_in(std::span<const AgcChannel> channels, AgcChannelState state) const {
+bool CommonRateSelector::are_in_state(std::span<const AgcChannel> channels, AgcChannelState state) const {
   bool any = false, all = true;
-  for_each(searching_, channels, [&](const AgcChannel& channel) {
+  for_each_measurement(searching_, channels, [&](const AgcChannel& channel) {
     if (!is_measured(channel)) return;
     any = true;
     all &= channel.state == state;
   });
   return any && all;
 }
-void RateAgreement::set_state(std::span<AgcChannel> channels, AgcChannelState state) {
-  for_each(searching_, channels, [this, state](AgcChannel& channel) {
+void CommonRateSelector::set_state(std::span<AgcChannel> channels, AgcChannelState state) {
+  for_each_measurement(searching_, channels, [this, state](AgcChannel& channel) {
     if (is_measured(channel)) channel.state = state;
   });
 }
 
-void RateAgreement::select_highest(u64 measurements, std::span<AgcChannel> channels) {
+void CommonRateSelector::select_highest_rate(u64 measurements, std::span<AgcChannel> channels) {
   u8 highest = 0;
-  for_each(measurements, channels, [&](const AgcChannel& channel) {
+  for_each_measurement(measurements, channels, [&](const AgcChannel& channel) {
     if (is_measured(channel)) highest = std::max(highest, channel.found.rate_class);
   });
   const u32 rate_class = std::min<u32>(highest, AgcChannel::kNoRateClass - 1);
-  rate_ = static_cast<u16>(agc_rate(rate_class));
-  for_each(measurements, channels,
-           [&](AgcChannel& channel) { channel.rate_classes = static_cast<u8>(1 << rate_class); });
+  rate_ = static_cast<u16>(agc_rate_from_index(rate_class));
+  for_each_measurement(measurements, channels,
+                       [&](AgcChannel& channel) { channel.rate_classes = static_cast<u8>(1 << rate_class); });
 }
 
-bool RateAgreement::step(std::span<AgcChannel> channels, u64 time) {
+bool CommonRateSelector::step(std::span<AgcChannel> channels, u64 time) {
   time_ = time;
-  if (are_in(channels, kAgcSearched)) {
-    select_highest(searching_, channels);
-    set_state(channels, kAgcSearches);
+  if (are_in_state(channels, kAgcAwaitingRate)) {
+    select_highest_rate(searching_, channels);
+    set_state(channels, kAgcSearching);
     return true;
   }
-  if (!are_in(channels, kAgcSettled)) return false;
+  if (!are_in_state(channels, kAgcSettled)) return false;
   searching_ = 0;
   hold(channels, false);
   return true;
