@@ -15,13 +15,13 @@ constexpr u64 always_on_power_state(u32 device) { return 0x8'7000 + 8 * device; 
 constexpr u64 always_on_power_configuration(u32 device) { return 0x9'0000 + 8 * device; }
 
 // Links to other coprocessors. Each link has the same number at both ends.
-constexpr Link kSensingLink{1, kSensing[0].wrapper + kMailbox, kSensing[0].wrapper + 0x4'8000, 4};
+constexpr Link kSensingLink{1, kSensingMaps[0].wrapper + kMailbox, kSensingMaps[0].wrapper + 0x4'8000, 4};
 constexpr Link kDisplayLink{3, kWrapper + kMailbox, kWrapper + 0x4'8000, 4};
 constexpr Link kBluetoothLink{4, 0x2'50B0'4000, 0x2'50B4'8000, 4};
 
 constexpr u64 kAlwaysOnBlock = 0x2'4D00'0000, kBluetoothBlock = 0x2'50B6'0000;
 constexpr u64 kControllerDoorbells = 0x2'3E44'8000;
-constexpr Window kAlwaysOnStorageWindows[] = {
+constexpr MemoryWindow kAlwaysOnStorageWindows[] = {
     {"always-on control", kAlwaysOnBlock, 0x1000},
     {"power gates", kAlwaysOnBlock + 0x1'4000, 0x14},
     {"system pins", kSystemPins, 0x1000},

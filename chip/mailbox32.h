@@ -16,11 +16,11 @@ union Mailbox32Interrupts {
   Bit32<0> inbox_not_full;
   Bit32<3> outbox_not_empty;
 };
-struct Mailbox32Enabled {
+struct Mailbox32EnabledInterrupts {
   static constexpr u64 offset = 0x28;
   u32 word = 0;
 };
-struct Mailbox32Pending {  // writing 1 clears a bit
+struct Mailbox32PendingInterrupts {  // writing 1 clears a bit
   static constexpr u64 offset = 0x2C;
   u32 word = 0;
 };
@@ -33,11 +33,11 @@ union Mailbox32Status {
   Bit32<16> full;
   Bit32<17> empty;
 };
-struct Mailbox32Written {
+struct Mailbox32WriteData {
   static constexpr u64 offset = 0x34;
   u32 word = 0;
 };
-struct Mailbox32Read {
+struct Mailbox32ReadData {
   static constexpr u64 offset = 0x38;
   u32 word = 0;
 };

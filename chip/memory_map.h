@@ -38,11 +38,11 @@ constexpr Link kManagementLink{2, 0xF150'4000, 0xF152'4000, 1};
 constexpr Link kAlwaysOnLink{3, 0xF170'4000, 0xF174'8000, 4};
 
 // Registers that the display coprocessor's firmware only writes and reads back
-struct Window {
+struct MemoryWindow {
   const char* name;
   u64 address, size;
 };
-constexpr Window kDisplayStorageWindows[] = {
+constexpr MemoryWindow kDisplayStorageWindows[] = {
     {"power hook", 0xF120'0000, 0x4},       {"power control", 0xF130'0000, 0xC6C},
     {"comms", 0xF124'0000, 0x48},           {"wake timer", 0xF128'0000, 0xC},
     {"panel control", 0x2'1874'4000, 0x4C}, {"underrun trigger", 0x2'1871'8000, 0x1000},

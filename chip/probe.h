@@ -8,8 +8,8 @@ namespace chip {
 constexpr u64 kProbe = 0x30'0000'0000, kProbeSize = 0x1'0000;
 
 // Registers that measure the speed of firmware. Tests can use all registers at lower offsets for any purpose.
-constexpr u64 kStopwatchName = 0x8000;   // the name of the next measurement, 8 characters at a time
-constexpr u64 kStopwatchStart = 0x8008;  // written directly before each round
-constexpr u64 kStopwatchStop = 0x8010;   // written directly after each round
+constexpr u64 kStopwatchNameRegister = 0x8000;   // the name of the next measurement, 8 characters at a time
+constexpr u64 kStopwatchStartRegister = 0x8008;  // written directly before each round
+constexpr u64 kStopwatchStopRegister = 0x8010;   // written directly after each round
 
 }  // namespace chip

@@ -5,7 +5,7 @@
 namespace chip {
 
 // Most blocks of the second generation have addresses that are 0x800'0000 higher than those of the first.
-struct Sensing {
+struct SensingMap {
   u64 wrapper, control_block;
   u64 power_manager, power_manager_size;
   u64 power_gates;  // registers that the power domains share
@@ -20,9 +20,9 @@ struct Sensing {
   u64 coprocessor_power;  // the register that switches its power
   u32 coprocessor_interrupt_line;
   u32 watchdog_line;
-  Window settings;  // registers of the always-on block that the firmware writes when it starts
+  MemoryWindow settings;  // registers of the always-on block that the firmware writes when it starts
 };
-constexpr Sensing kSensing[] = {
+constexpr SensingMap kSensingMaps[] = {
     {0x2'4440'0000,
      0x2'4400'0000,
      0x2'3D20'0000,
@@ -75,7 +75,7 @@ constexpr u32 kDockLine = 0x1'0035, kDockInstance = 2;
 constexpr u64 kSensingPins = 0x2'4D00'8000;  // the pins of the always-on block
 constexpr u32 kSensingPinLine = 0x1'002D;
 // Returns the address of the watchdog's timer. Its distance from the block `dock` is the same in both generations.
-constexpr u64 watchdog_timer(const Sensing& map) { return map.dock - 0x8'0000 + 0x7'8028; }
+constexpr u64 watchdog_timer(const SensingMap& map) { return map.dock - 0x8'0000 + 0x7'8028; }
 constexpr u64 kPoweredDomainsRegister = 0x2'3D2C'0018;  // the register that tells which power domains are on
 // The sensing coprocessor's link to the system management controller. Its registers are next to those of the display's
 // link.

@@ -52,7 +52,7 @@ void DmaEndpoint::segment() {
 }
 
 void DmaEndpoint::add_next_page(u32 cache_line) {
-  const Piece piece = next_piece(entry_.address, entry_.length, cache_line, channel_.direction);
+  const MemoryPiece piece = next_piece(entry_.address, entry_.length, cache_line, channel_.direction);
   PageRecord& page = *free_pages_.pop();
   page.owner = segmenting_;
   page.attribute = piece.attribute;

@@ -51,7 +51,7 @@ void DmaEndpoint::handle_message(HostMessage request) {
     case kSetParameter: break;
     case kConfigure: error = configure(request); break;
     case kEnqueue: error = enqueue(request); break;
-    case kQuery: error = query(request); break;
+    case kQuery: error = query_position(request); break;
     case kStop: stop(request); break;
     case kPause: error = pause(request); break;
     case kResume: error = resume(request); break;
@@ -150,7 +150,7 @@ const BufferRecord* DmaEndpoint::buffer_in_progress() const {
   return segmenting_;  // the buffer that is not completely cut into pieces yet
 }
 
-u32 DmaEndpoint::query(HostMessage request) {
+u32 DmaEndpoint::query_position(HostMessage request) {
   if (state_ == kStateException) return kWrongState;
   HostMessage reply = host_message(request.endpoint, request.tag, kPosition);
   if (state_ == kStateInactive) {

@@ -48,7 +48,7 @@ class DmaEndpoint final : public HostEndpoint {
   // Handle the host's requests. Return the RequestError for a request that is refused, or 0.
   u32 configure(HostMessage request);
   u32 enqueue(HostMessage request);
-  u32 query(HostMessage request);
+  u32 query_position(HostMessage request);
   u32 pause(HostMessage request);
   u32 resume(HostMessage request);
   void stop(HostMessage request);

@@ -14,7 +14,7 @@ struct Cut {
 std::vector<Cut> cut(u64 address, u32 length, Direction direction) {
   std::vector<Cut> pieces;
   while (length) {
-    const Piece piece = next_piece(address, length, 64, direction);
+    const MemoryPiece piece = next_piece(address, length, 64, direction);
     EXPECT_EQ(address / 4096, (address + piece.length - 1) / 4096);
     pieces.push_back({piece.length, piece.attribute});
     address += piece.length;

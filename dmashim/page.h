@@ -29,10 +29,10 @@ constexpr u32 kPartialLineMapping = kMapUncached,
               kTransmitLineMapping = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
               kReceiveLineMapping = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
 
-struct Piece {
+struct MemoryPiece {
   u32 length;
   u32 attribute;
 };
 // Returns the first piece of a range of memory. It does not extend beyond its page, and consists either of whole cache
 // lines or of a part of a single one.
-Piece next_piece(u64 address, u32 remaining, u32 cache_line, Direction direction);
+MemoryPiece next_piece(u64 address, u32 remaining, u32 cache_line, Direction direction);

@@ -109,7 +109,7 @@ void Chip::add_devices(const ChipOptions& options) {
     core.add_device(at.peer_window(), chip::kMailboxSize, link->second.window);
     core.add_device(at.doorbell, 4, link->second.doorbell);
   }
-  for (const chip::Window& window : options.windows)
+  for (const chip::MemoryWindow& window : options.windows)
     core.add_device(window.address, window.size, windows_[window.name]);
 }
 

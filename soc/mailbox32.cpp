@@ -26,7 +26,7 @@ void Mailbox32::update_line() {
 u64 Mailbox32::read(u64 offset, int) {
   Mailbox32Status status;
   switch (offset) {
-    case Mailbox32Enabled::offset: return enabled_;
+    case Mailbox32EnabledInterrupts::offset: return enabled_;
     case Mailbox32Status::offset:
       status.full = inbox.size() >= kMailbox32Depth;
       status.empty = inbox.empty();
@@ -35,7 +35,7 @@ u64 Mailbox32::read(u64 offset, int) {
       status.full = outbox_.size() >= kMailbox32Depth;
       status.empty = outbox_.empty();
       return status.word;
-    case Mailbox32Read::offset + kMailbox32Stride: {
+    case Mailbox32ReadData::offset + kMailbox32Stride: {
       if (outbox_.empty()) return 0;
       const u32 word = outbox_.front();
       outbox_.pop_front();
@@ -49,8 +49,8 @@ u64 Mailbox32::read(u64 offset, int) {
 void Mailbox32::write(u64 offset, int, u64 value) {
   const u32 word = static_cast<u32>(value);
   if (offset == ProcessorControl::offset && word & 1 && on_run) on_run();
-  if (offset == Mailbox32Enabled::offset) enabled_ = word;
-  if (offset == Mailbox32Written::offset && inbox.size() < kMailbox32Depth) {
+  if (offset == Mailbox32EnabledInterrupts::offset) enabled_ = word;
+  if (offset == Mailbox32WriteData::offset && inbox.size() < kMailbox32Depth) {
     inbox.push_back(word);
     if (on_word_received) on_word_received();
   }

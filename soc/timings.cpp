@@ -36,12 +36,12 @@ std::vector<Timing> timings(const std::vector<Probe::Word>& words) {
   bool name_is_complete = true;
   Time start = 0;
   for (const auto& word : words) {
-    if (word.offset == chip::kStopwatchName) {
+    if (word.offset == chip::kStopwatchNameRegister) {
       if (name_is_complete) timings.emplace_back();
       name_is_complete = append(timings.back().name, word.value);
-    } else if (word.offset == chip::kStopwatchStart) {
+    } else if (word.offset == chip::kStopwatchStartRegister) {
       start = word.busy;
-    } else if (word.offset == chip::kStopwatchStop && !timings.empty()) {
+    } else if (word.offset == chip::kStopwatchStopRegister && !timings.empty()) {
       timings.back().rounds.push_back(word.busy - start - 1);  // minus the stopwatch's own instruction
     }
   }

@@ -195,7 +195,7 @@ bool LinkConversation::handle_ring(LinkWord word) {
   return true;
 }
 
-void LinkConversation::client_is_ready() {
+void LinkConversation::set_client_ready() {
   is_ready_ = true;
   if (state_ != waits_for_owner && state_ != waits_for_user) return;
   send_word(link_word(kLinkClientReady));

@@ -87,7 +87,7 @@ class LinkConversation {
     waits_for_rings,
     waits_for_client,  // the owner waits until the client is ready
     waits_for_owner,   // the client waits until the owner has completed the setup
-    waits_for_user,    // the client waits until client_is_ready() is called
+    waits_for_user,    // the client waits until set_client_ready() is called
     waits_for_start,   // the rings exist from this state on
     waits_for_started,
     started,
@@ -101,7 +101,7 @@ class LinkConversation {
   void begin();  // starts the connection or restarts it; may be called at any time
   [[nodiscard]] bool receive(LinkWord word);  // false: the word is invalid in this state; nothing has changed
 
-  void client_is_ready();  // client: completes the setup; with LinkFlow::always, packets flow from now on
+  void set_client_ready();  // client: completes the setup; with LinkFlow::always, packets flow from now on
   // Starts the link again after a call of stop(). Otherwise, links start by themselves.
   void start();
   // Stops the packets. With kLinkQuiesce, which needs LinkFlow::on_request, the other side reports `quiesced` instead

@@ -74,7 +74,7 @@ struct Pair {
   void begin() {
     owner.begin();
     client.begin();
-    if (owner.config.flow == always) client.client_is_ready();
+    if (owner.config.flow == always) client.set_client_ready();
     exchange_words();
   }
 
@@ -225,7 +225,7 @@ TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
           Pair pair(opening, flow, has_memory);
           pair.owner.begin();
           pair.client.begin();
-          if (flow == always) pair.client.client_is_ready();
+          if (flow == always) pair.client.set_client_ready();
           for (std::size_t passed = 0; passed < words; ++passed)
             Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
           Side& first = opening == sends_ready || opening == sends_go ? pair.owner : pair.client;
@@ -269,7 +269,7 @@ TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
   Pair pair(awaits_go, always, true);
   pair.client.begin();
   pair.client.begin();
-  pair.client.client_is_ready();
+  pair.client.set_client_ready();
   ASSERT_EQ(pair.client.sent.size(), 2u);
   pair.owner.begin();
   while (Pair::pass(pair.client, pair.owner)) {

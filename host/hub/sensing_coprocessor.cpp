@@ -24,7 +24,7 @@ void SensingCoprocessor::start() {
   const std::array peers{&motion_, &comm_, &detent_};
   for (Peer* const peer : peers) {
     peer->link.begin();
-    peer->link.client_is_ready();
+    peer->link.set_client_ready();
   }
   const auto is_up = [&] {
     return std::ranges::all_of(peers,

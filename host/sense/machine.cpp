@@ -26,9 +26,11 @@ constexpr u32 kManagementEndpoint = 34;
 bool is_second_generation(std::string_view image) {
   return image != "sensefw_wx72" && image != "sensefw_wx73";
 }
-const chip::Sensing& map_for(std::string_view image) { return chip::kSensing[is_second_generation(image)]; }
+const chip::SensingMap& map_for(std::string_view image) {
+  return chip::kSensingMaps[is_second_generation(image)];
+}
 
-soc::ChipOptions sensing_chip(const chip::Sensing& map) {
+soc::ChipOptions sensing_chip(const chip::SensingMap& map) {
   return {.wrapper = map.wrapper,
           .control_block = map.control_block,
           .power_manager = map.power_manager,
@@ -84,7 +86,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                          : nullptr),
       host(session, dock),
       management_(chip.core, chip.link(chip::kSensingManagementLink.index).peer) {
-  const chip::Sensing& map = map_for(image);
+  const chip::SensingMap& map = map_for(image);
   chip.core.add_device(map.power_gates, chip::kPowerGatesSize, gates);
   chip.core.add_device(chip::kPoweredDomainsRegister, 4, gates.powered);
   chip.core.add_device(map.dock, chip::kDockSize, dock.event_registers);

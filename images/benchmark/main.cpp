@@ -110,12 +110,12 @@ void count_wake_ups() {
                                    [&] { ignore(KSQ_queue_add(&queue, &entry)); });
 }
 
-class Blocks {
+class AllocatedBlocks {
  public:
-  Blocks() {
+  AllocatedBlocks() {
     for (u32 i = 0; i < blocks_.size(); ++i) blocks_[i] = malloc(16 + i * 7 % 200);
   }
-  ~Blocks() {
+  ~AllocatedBlocks() {
     for (void* const block : blocks_) free(block);
   }
   void free_every_second_block() {
@@ -160,7 +160,7 @@ void count_allocations() {
   // the list of free blocks. In a heap as large as this image's, this is rare.
   std::vector<void*> fillers(1000);
   for (void*& filler : fillers) filler = malloc(64);
-  Blocks blocks;
+  AllocatedBlocks blocks;
   count("allocate 64 bytes behind 100 blocks", [] {});
   blocks.free_every_second_block();
   count("allocate 64 bytes among 50 blocks", [] {});
@@ -249,7 +249,7 @@ void create_higher_threads() {
   ignore(KSQ_interrupt_enable(kInterruptLine));
 }
 
-void count_all() {
+void run_all_benchmarks() {
   count_operations_on_free_objects();
   count_switches_at_equal_priority();
   count_wake_ups();
@@ -272,10 +272,10 @@ int main() {
     if (KSQ_mbi_endpoint_receive_msg(kBenchmarkEndpoint, &word, KSQ_WAIT_FOREVER) != KSQ_ST_OK) continue;
     KSQ_scheduler_pause(1000);  // the first pause also sets up the timer
     _ksq_pulvo_account(false);
-    count_all();
+    run_all_benchmarks();
     stopwatch->name("With time accounting");
     _ksq_pulvo_account(true);
-    count_all();
+    run_all_benchmarks();
     ignore(KSQ_mbi_endpoint_send_msg(kBenchmarkEndpoint, word, KSQ_WAIT_FOREVER));
   }
 }

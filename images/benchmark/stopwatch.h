@@ -15,7 +15,9 @@ class Stopwatch {
     void start() const { write_register32(start_register, 0); }
     void stop() const { write_register32(stop_register, 0); }
   };
-  Controls controls() const { return {window_ + chip::kStopwatchStart, window_ + chip::kStopwatchStop}; }
+  Controls controls() const {
+    return {window_ + chip::kStopwatchStartRegister, window_ + chip::kStopwatchStopRegister};
+  }
 
   // Sends the name of the next measurement, or a heading.
   void name(const char* text) const {
@@ -25,7 +27,7 @@ class Stopwatch {
         characters |= u64{static_cast<u8>(*text)} << 8 * i;
         is_over = *text++ == 0;
       }
-      write_register64(window_ + chip::kStopwatchName, characters);
+      write_register64(window_ + chip::kStopwatchNameRegister, characters);
     }
   }
 

@@ -21,7 +21,7 @@ constexpr PowerDevice kPowerDevices[] = {
 };
 
 consteval KSQ_dev_handle window(std::string_view name) {  // an unknown name causes a compile error
-  const Window* window = kDisplayStorageWindows;
+  const MemoryWindow* window = kDisplayStorageWindows;
   while (window->name != name) ++window;
   return KSQ_dev_handle({window->address, window->size}, kWindowMethods);
 }

@@ -2,7 +2,7 @@
 #include "images/sensefw/devices.h"
 
 namespace {
-constexpr const chip::Sensing& kSensingMap = chip::kSensing[0];
+constexpr const chip::SensingMap& kSensingMap = chip::kSensingMaps[0];
 constexpr RegisterWindow kPowerGates = power_gates(kSensingMap);
 
 constexpr PowerDevice kPowerDevices[] = {

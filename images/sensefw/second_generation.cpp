@@ -5,7 +5,7 @@
 constinit const SensingModel sensing_model{};
 
 namespace {
-constexpr const chip::Sensing& kSensingMap = chip::kSensing[1];
+constexpr const chip::SensingMap& kSensingMap = chip::kSensingMaps[1];
 constexpr RegisterWindow kPowerGates = power_gates(kSensingMap);
 
 // Empty, since other coprocessors control the power of this chip's devices.

@@ -1,7 +1,8 @@
 #include "sense/kelsund_chip/lines.h"
 
-constinit const KelsundLineConfig kelsund_lines[kKelsundLineCount] = {{113, KelsundLineConfig::unused},
-                                                                      {41, KelsundLineConfig::driven},
-                                                                      {112, KelsundLineConfig::driven},
-                                                                      {57, KelsundLineConfig::unused},
-                                                                      {95, KelsundLineConfig::own_function}};
+constinit const KelsundLineConfig kelsund_lines[kKelsundLineCount] = {
+    {113, KelsundLineConfig::unused},
+    {41, KelsundLineConfig::driven},
+    {112, KelsundLineConfig::driven},
+    {57, KelsundLineConfig::unused},
+    {95, KelsundLineConfig::peripheral_function}};

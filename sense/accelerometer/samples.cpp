@@ -86,7 +86,7 @@ void accel_svc_set_client_field(u8 client, AccelClientField which, u8 value) {
   }
 }
 
-void accel_call_clients(const accel_sample& sample) {
+void accel_notify_clients(const accel_sample& sample) {
   for (const Client& client : std::span(clients).first(client_count))
     if (client.settings.enabled) client.callback(&sample);
 }

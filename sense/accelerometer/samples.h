@@ -8,4 +8,4 @@ constexpr u32 kAccelRingSize = 64;
 // and gets the overflow flag.
 u32 accel_store_sample(accel_sample& sample);
 bool accel_pop_unread_sample(accel_sample* sample);
-void accel_call_clients(const accel_sample& sample);
+void accel_notify_clients(const accel_sample& sample);

@@ -202,7 +202,7 @@ void accel_svc_main(void*) {
     const ProbedScope probe(kAccelerometerProbe);
     if (__atomic_exchange_n(&must_resend, false, __ATOMIC_ACQ_REL)) resend_settings();
     while (!send_next_setting()) KSQ_scheduler_pause(kRetryPause);
-    for (accel_sample sample; accel_pop_unread_sample(&sample);) accel_call_clients(sample);
+    for (accel_sample sample; accel_pop_unread_sample(&sample);) accel_notify_clients(sample);
   }
 }
 

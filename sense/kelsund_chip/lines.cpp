@@ -6,7 +6,7 @@
 bool kls_line_is_held[kKelsundLineCount];
 
 CommStatus kls_line_drive(KelsundLine line, bool level) {
-  constexpr u32 kOwnFunction = 268;
+  constexpr u32 kPeripheralFunctionSetting = 268;
   const auto [pin, kind] = kelsund_lines[line];
   const auto drive = [&, pin = pin] { return ok_if(always_on_pins.set_level(pin, level) == KSQ_ST_OK); };
   const auto configure = [&, pin = pin](u32 function) {
@@ -17,7 +17,7 @@ CommStatus kls_line_drive(KelsundLine line, bool level) {
     case KelsundLineConfig::configured_and_driven:
       if (const CommStatus result = configure(KSQ_PIN_OUTPUT); !result) return result;
       return drive();
-    case KelsundLineConfig::own_function: return configure(level ? kOwnFunction : 0);
+    case KelsundLineConfig::peripheral_function: return configure(level ? kPeripheralFunctionSetting : 0);
     default: return CommStatus::failed;
   }
 }
@@ -28,7 +28,7 @@ void kls_line_set(KelsundLine line, bool level) {
 
 bool kls_line_get(KelsundLine line) {
   const auto [pin, kind] = kelsund_lines[line];
-  if (kind == KelsundLineConfig::own_function) return true;
+  if (kind == KelsundLineConfig::peripheral_function) return true;
   u8 level = 0;
   return kind != KelsundLineConfig::unused && always_on_pins.get_level(pin, &level) == KSQ_ST_OK && level;
 }

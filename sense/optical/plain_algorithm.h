@@ -10,7 +10,7 @@ u32 configure_requests_only(optical_alg_requirement* needs, u8) {
 }
 
 template <u32 client, u64 requests>
-constexpr optical_alg_desc gain_control_only(u8 alg_id) {
+constexpr optical_alg_desc make_gain_control_algorithm(u8 alg_id) {
   return {.alg_id = alg_id,
           .configure = configure_requests_only<requests>,
           .start =

@@ -9,22 +9,23 @@
 u8 optical_votes_are_disabled[2];
 
 namespace {
-constexpr u64 kMeasurementStarted = 0xB8B0, kMeasurementEnded = 0xB8B1, kNoneAccepted = 0;
+constexpr u64 kMeasurementStartedMessage = 0xB8B0, kMeasurementEndedMessage = 0xB8B1, kNoMessage = 0;
 
 _ksq_lock vote_lock;  // protects the following variables
 u32 gain_control, others;
-u64 last_accepted = kMeasurementEnded;  // the latest message that the controller has accepted
+u64 last_accepted = kMeasurementEndedMessage;  // the latest message that the controller has accepted
 constinit KSQ_timer_event_source retry{};
 
 u32& votes_for(u32 client) { return client == 2 ? gain_control : others; }
 
 u32 send_vote_change() {
   constexpr u64 kRetryAfter = 5'000'000;  // in microseconds
-  const smc_msg message{.word = gain_control + others ? kMeasurementStarted : kMeasurementEnded};
+  const smc_msg message{.word =
+                            gain_control + others ? kMeasurementStartedMessage : kMeasurementEndedMessage};
   const bool is_disabled = optical_votes_are_disabled[0] || optical_votes_are_disabled[1];
   if (is_disabled || last_accepted == message.word) return 0;
   const u32 status = smc_ep_send_sync(&message);
-  last_accepted = status ? kNoneAccepted : message.word;
+  last_accepted = status ? kNoMessage : message.word;
   if (status) ignore(_ksq_timer_event_source_arm(&retry, kRetryAfter, false));
   return status;
 }

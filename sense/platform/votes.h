@@ -31,7 +31,7 @@ enum PowerHoldClient : u32 { kHostHold = 0, kMervaHold = 1, kPowerHoldClientCoun
 u32 power_hold_vote(u32 client, u32 on);  // returns 1 if called in interrupt context, 2 if `on` is invalid.
 bool has_power_hold(u32 client);
 
-enum LevelClient : u32 {
+enum ActivityLevelClient : u32 {
   kTouchLevel = 0,
   kMervaLevel = 1,
   kFerraneLevel = 2,

@@ -42,10 +42,10 @@ KSQ_status Mailbox32::set_callback(KSQ_interrupt_handler callback, void* context
 }
 
 void Mailbox32::wake() {
-  if (side == outbox && line) write(*this, Mailbox32Enabled{has_words().word});
+  if (side == outbox && line) write(*this, Mailbox32EnabledInterrupts{has_words().word});
 }
 
-void Mailbox32::acknowledge() { write(*this, Mailbox32Pending{has_words().word}); }
+void Mailbox32::acknowledge() { write(*this, Mailbox32PendingInterrupts{has_words().word}); }
 
 KSQ_status Mailbox32::send(u32 word, u32 timeout) {
   constexpr u32 kPause = 20;  // in microseconds
@@ -53,13 +53,13 @@ KSQ_status Mailbox32::send(u32 word, u32 timeout) {
     if (waited >= timeout) return KSQ_ST_TIMED_OUT;
     sleep_for(kPause);
   }
-  write_release(*this, Mailbox32Written{word}, row(side));
+  write_release(*this, Mailbox32WriteData{word}, row(side));
   return KSQ_ST_OK;
 }
 
 KSQ_status Mailbox32::receive(u32* word) {
   if (read<Mailbox32Status>(*this, row(side)).empty) return KSQ_ST_EMPTY;
-  *word = read<Mailbox32Read>(*this, row(side)).word;
+  *word = read<Mailbox32ReadData>(*this, row(side)).word;
   return KSQ_ST_OK;
 }
 

@@ -132,7 +132,7 @@ void read_messages() {
 
 // Sends the addresses of the rings to the other processor. It may request them at any time, since it may have been
 // restarted.
-void route_init() {
+void start_route() {
   if (link_state != idle) wqn_comm_reset_endpoints();
   link_state = starting;
   wqn_comm_send_msg(kOwnRingAddress, static_cast<u32>(KSQ_vm_virt_to_phys(our_memory)));
@@ -142,7 +142,7 @@ void route_init() {
   link_state = sent_rings;
 }
 
-void ep_reg(u32 number) {
+void register_endpoint(u32 number) {
   if (link_state != ready) KSQ_abort("ep_reg with invalid state[%d]", link_state);
   if (wqn_comm_ep_set(number, nullptr, false)) KSQ_abort("ep register failed, ep[%d]", number);
   wqn_comm_send_msg(kEndpointRegistered, number);
@@ -151,9 +151,9 @@ void ep_reg(u32 number) {
 
 void handle_word(CoprocessorWord word) {
   switch (word.command) {
-    case kStartLink: return route_init();
+    case kStartLink: return start_route();
     case kRingsReady: link_state = ready; return wqn_comm_send_msg(kRingsReady);
-    case kRegisterEndpoint: return ep_reg(word.endpoint);
+    case kRegisterEndpoint: return register_endpoint(word.endpoint);
     case kMessageReady:
       if (link_state != ready) KSQ_abort("msg_ready with invalid state[%d]", link_state);
       return read_messages();

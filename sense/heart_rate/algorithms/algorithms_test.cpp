@@ -34,7 +34,7 @@ struct Algorithms : ::testing::Test {
       if (report[0] == id) found.push_back(report);
     return found;
   }
-  static void start(optical_alg_desc& algorithm, Wrist& wrist) {
+  static void start(optical_alg_desc& algorithm, SimulatedWrist& wrist) {
     optical_alg_requirement needs;
     EXPECT_EQ(algorithm.configure(&needs, 1), 0u);
     EXPECT_NE(needs.requests, 0u);
@@ -46,7 +46,7 @@ struct Algorithms : ::testing::Test {
     EXPECT_TRUE(reports.empty());
     wrist.begin();
   }
-  static void stop(optical_alg_desc& algorithm, Wrist& wrist) {
+  static void stop(optical_alg_desc& algorithm, SimulatedWrist& wrist) {
     wrist.add_status(kFrameEndsHeartRate);
     wrist.results.clear();
     wrist.run(algorithm, 1);
@@ -77,7 +77,7 @@ u32 telurix_result_report_send(const ArbiterResult& result) {
 TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothSampleRates) {
   for (const u16 rate : {64, 256}) {
     reports.clear();
-    Wrist wrist(rate);
+    SimulatedWrist wrist(rate);
     wrist.pulse.beats_per_minute = 90;
     start(tachogram, wrist);
     const u64 begin = wrist.head.time + sensing_second / rate - sensing_second / 256;
@@ -104,7 +104,7 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothSampleRates) {
 TEST_F(Algorithms, TachogramBeatTimesStayCorrectAfterGainAdjustments) {
   for (const u16 rate : {64, 256}) {
     reports.clear();
-    Wrist wrist(rate);
+    SimulatedWrist wrist(rate);
     start(tachogram, wrist);
     const auto last_beat = [&](float seconds) {
       wrist.run(tachogram, seconds);
@@ -122,7 +122,7 @@ TEST_F(Algorithms, TachogramBeatTimesStayCorrectAfterGainAdjustments) {
 }
 
 TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
-  Wrist wrist(8);
+  SimulatedWrist wrist(8);
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 61);
   EXPECT_EQ(reports.size(), 12u);
@@ -137,7 +137,7 @@ TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
 }
 
 TEST_F(Algorithms, VarianceArbiterIncludesTheLastFrameOfAMeasurement) {
-  Wrist wrist(8);
+  SimulatedWrist wrist(8);
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 4.875f);
   wrist.add_status(kFrameEndsHeartRate);
@@ -147,7 +147,7 @@ TEST_F(Algorithms, VarianceArbiterIncludesTheLastFrameOfAMeasurement) {
 }
 
 TEST_F(Algorithms, DrosselSendsSixteenRowsPerReport) {
-  Wrist wrist(64);
+  SimulatedWrist wrist(64);
   start(drossel, wrist);
   wrist.add_status(kFrameRestarted);
   wrist.run(drossel, 10);
@@ -170,7 +170,7 @@ TEST_F(Algorithms, DrosselSendsSixteenRowsPerReport) {
 }
 
 TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
-  Wrist wrist(256);
+  SimulatedWrist wrist(256);
   start(band_pass, wrist);
   wrist.run(band_pass, 10);
   ASSERT_EQ(reports.size(), 10u);
@@ -185,7 +185,7 @@ TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
 // The host can replay frames with any rate.
 TEST_F(Algorithms, BandPassStreamSendsNothingAtUnsupportedSampleRates) {
   for (const u16 rate : {32, 95, 100, 512}) {
-    Wrist wrist(rate);
+    SimulatedWrist wrist(rate);
     start(band_pass, wrist);
     wrist.run(band_pass, 3);
     EXPECT_TRUE(reports.empty()) << rate;
@@ -197,7 +197,7 @@ TEST_F(Algorithms, BandPassStreamSendsNothingAtUnsupportedSampleRates) {
 TEST_F(Algorithms, BandPassStreamShowsBeatsAsMaxima) {
   constexpr u32 kRowCount = 32;
   constexpr std::size_t kFirstRow = 17, kRowSize = 20;
-  Wrist wrist(64);
+  SimulatedWrist wrist(64);
   wrist.pulse.beats_per_minute = 120;  // at 2 Hz, the phase shift of the stream's filter is 0
   start(band_pass, wrist);
   wrist.run(band_pass, 10);
@@ -226,7 +226,7 @@ TEST_F(Algorithms, ReportWhichSamplesOfAFrameTheyUse) {
                 {tachogram, {4, 5, 9, 10, 14, 15, 19, 16}},
                 {drossel, {9, 10, 19, 16, 1, 2, 3, 0}}};
   for (const auto& [algorithm, samples] : kCases) {
-    Wrist wrist(64);
+    SimulatedWrist wrist(64);
     start(algorithm, wrist);
     wrist.run(algorithm, 0.1f);
     EXPECT_EQ(std::vector(&channel_record[5], &channel_record[5 + samples.size()]), samples)

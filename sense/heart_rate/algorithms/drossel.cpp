@@ -120,7 +120,7 @@ void read_motion(const AlgorithmInput& input, DrosselRow& row) {
   row.flags |= kMedianMotion;
   if (rows % (rate / 32) == 0)
     medians.push({static_cast<float>(axes[0]), static_cast<float>(axes[1]), static_cast<float>(axes[2])});
-  if (!medians.full()) return;
+  if (!medians.is_full()) return;
   row.flags |= kMediansFull;
   for (u32 i = 0; i < 3; ++i) {
     const float median = medians.value(i);

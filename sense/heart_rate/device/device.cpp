@@ -80,22 +80,22 @@ IoStatus set_tachogram_settings(const TachogramSettings& settings) {
 // Requests about the scheduler.
 
 template <auto member, typename T>
-IoStatus call_scheduler(const T& value) {
+IoStatus forward_to_scheduler(const T& value) {
   (scheduler.*member)(value);
   return IoStatus::ok;
 }
 IoStatus set_spot_period(const u16& seconds) {
-  return call_scheduler<&HeartRateScheduler::set_spot_period>(seconds);
+  return forward_to_scheduler<&HeartRateScheduler::set_spot_period>(seconds);
 }
 IoStatus enable_gap_detection(const u8& on) {
-  return call_scheduler<&HeartRateScheduler::enable_gap_detection>(on);
+  return forward_to_scheduler<&HeartRateScheduler::enable_gap_detection>(on);
 }
-IoStatus select_spots(const u8& kind) {
-  return call_scheduler<&HeartRateScheduler::telurix_spot_select>(kind);
+IoStatus select_spot_kind(const u8& kind) {
+  return forward_to_scheduler<&HeartRateScheduler::telurix_spot_select>(kind);
 }
 IoStatus force_episode(const ForcedEpisode& episode) {
   if (episode.kind >= kDrosselSpot) return IoStatus::bad_argument;
-  return call_scheduler<&HeartRateScheduler::force>(episode);
+  return forward_to_scheduler<&HeartRateScheduler::force>(episode);
 }
 SchedulerState scheduler_state() { return scheduler.persistent_state(); }
 void telurix_scheduler_reset() { scheduler.reset(); }
@@ -118,16 +118,16 @@ IoStatus allow_checks(const u8& on) {
 
 // Requests about the history of heart rates.
 
-IoStatus enable_high_channel(const u8& on) {
+IoStatus enable_high_rate_channel(const u8& on) {
   scheduler.telurix_channel_switch(0, on != 0);
   return IoStatus::ok;
 }
-u8 enabled_low_channel() {
+u8 enabled_low_rate_channel() {
   if (history.channels[2].is_on) return 0;
   return history.channels[1].is_on ? 1 : 2;
 }
 // The new channel is switched on first, so that it can take over the history of the old one.
-IoStatus select_low_channel(const u8& choice) {
+IoStatus select_low_rate_channel(const u8& choice) {
   if (choice > 2) return IoStatus::error;
   if (choice != 2) scheduler.telurix_channel_switch(choice == 0 ? 2 : 1, true);
   if (choice != 0) scheduler.telurix_channel_switch(2, false);
@@ -189,7 +189,7 @@ constexpr HidRequest kRequestTable[] = {
 
     {0x80, reads(heart_rate_scheduler.spot_period), writes<set_spot_period>()},
     {0x81, reads<next_spot>(), runs_if_confirmed<resync_spots>()},
-    {0x82, reads(heart_rate_history.channels[0].is_on), writes<enable_high_channel>()},
+    {0x82, reads(heart_rate_history.channels[0].is_on), writes<enable_high_rate_channel>()},
     {0x83, reads(heart_rate_scheduler.state.watches_gaps), writes<enable_gap_detection>()},
     {0x84, reads(heart_rate_scheduler.spot_timing), writes(heart_rate_scheduler.spot_timing)},
     {0x85, reads(heart_rate_scheduler.gap_budgets), writes(heart_rate_scheduler.gap_budgets)},
@@ -205,13 +205,13 @@ constexpr HidRequest kRequestTable[] = {
     {0x8C, reads<scheduler_state>(), runs_if_confirmed<telurix_scheduler_reset>()},
     {0x8D, reads(heart_rate_scheduler.motion.counter_override),
      writes(heart_rate_scheduler.motion.counter_override)},
-    {0x8E, reads<spot_kind>(), writes<select_spots>()},
+    {0x8E, reads<spot_kind>(), writes<select_spot_kind>()},
     {0x8F, reads_bytes<kAlertModes>(), writes_bytes<kAlertModes>()},
     {0x90, reads(heart_rate_scheduler.forced), writes<force_episode>()},
     {0x91, reads(heart_rate_scheduler.state.gap_refusals), runs_if_confirmed<clear_gap_refusals>()},
     {0x92, reads(heart_rate_scheduler.check_timing), writes(heart_rate_scheduler.check_timing)},
     {0x93, reads(heart_rate_history.channels[0].rule), writes(heart_rate_history.channels[0].rule)},
-    {0x94, reads<enabled_low_channel>(), writes<select_low_channel>()},
+    {0x94, reads<enabled_low_rate_channel>(), writes<select_low_rate_channel>()},
     {0x95, reads_bytes<kLowThresholds>(), writes_bytes<kLowThresholds>()},
     {0x96, reads(heart_rate_history.channels[1].rule), writes(heart_rate_history.channels[1].rule)},
     {0x97, reads(heart_rate_history.channels[2].rule), writes(heart_rate_history.channels[2].rule)},

@@ -22,11 +22,11 @@ median_ring* median_ring_create(u8 n) {
 
 void median_ring_free(median_ring* ring) { alg_arena_free(ring); }
 void median_ring_clear(median_ring* ring) { ring->count = ring->next = 0; }
-bool median_ring_full(const median_ring* ring) { return ring->count == ring->length; }
+bool median_ring_is_full(const median_ring* ring) { return ring->count == ring->length; }
 
 float median_ring_push(median_ring* ring, float value) {
   u8* const order = ring->order();
-  if (median_ring_full(ring)) {
+  if (median_ring_is_full(ring)) {
     u8* const oldest = std::find(order, order + ring->count, ring->next);
     std::copy(oldest + 1, order + ring->count--, oldest);
   }

@@ -9,7 +9,7 @@ void median_ring_free(median_ring* ring);
 void median_ring_clear(median_ring* ring);
 float median_ring_push(median_ring* ring, float value);  // returns the median
 float median_ring_value(const median_ring* ring);
-bool median_ring_full(const median_ring* ring);
+bool median_ring_is_full(const median_ring* ring);
 
 // Medians of three axes.
 struct AxisMedians {
@@ -20,6 +20,6 @@ struct AxisMedians {
   void free();  // frees the rings in reverse order
   void clear();
   void push(const float (&values)[3]);
-  bool full() const { return median_ring_full(axes[0]); }
+  bool is_full() const { return median_ring_is_full(axes[0]); }
   float value(u32 axis) const { return median_ring_value(axes[axis]); }
 };

@@ -18,7 +18,7 @@ TEST(MedianRing, ReturnsTheMedianOfItsWindow) {
     for (u32 i = 0; i < 100; ++i) {
       all.push_back(static_cast<float>(random() % 20));
       const float median = median_ring_push(ring, all.back());
-      EXPECT_EQ(median_ring_full(ring), all.size() >= length);
+      EXPECT_EQ(median_ring_is_full(ring), all.size() >= length);
       if (all.size() < length) continue;
       std::vector<float> window(all.end() - length, all.end());
       std::sort(window.begin(), window.end());

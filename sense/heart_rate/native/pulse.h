@@ -13,7 +13,7 @@ inline double pulse_wave(double phase) {
                        : std::cos((phase - kRise) / (1 - kRise) * kQuarter);
 }
 
-class Pulse {
+class SimulatedPulse {
  public:
   float beats_per_minute = 60, depth = 0.02f;
 

@@ -6,9 +6,9 @@
 #include "sense/optical/algorithm.h"
 #include "sense/platform/timebase.h"
 
-class Wrist {
+class SimulatedWrist {
  public:
-  explicit Wrist(u16 rate) : rate(rate) {
+  explicit SimulatedWrist(u16 rate) : rate(rate) {
     for (u32 code = 0; code < 40; ++code) add_sample(static_cast<u16>(code));
     add_sample(92);
     add_sample(94);
@@ -35,7 +35,7 @@ class Wrist {
   }
 
   const u16 rate;
-  Pulse pulse;
+  SimulatedPulse pulse;
   FrameSection head{};
   FrameContext context{};
   std::vector<MotionSample> motion{5, MotionSample{.present = 1, .x = 65536}};

@@ -20,7 +20,7 @@ u32 VarianceTracker::finish_half_period(float motion, const HeartRateEstimate& e
     window_.best = estimate;
     window_.frame = frame_;
   }
-  return kHalfPeriod;
+  return kHalfPeriodEnded;
 }
 
 u32 VarianceTracker::close_window() {
@@ -52,7 +52,7 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
   if (half_period_ == kHalfPeriodFrames) flags |= finish_half_period(motion, estimate, !may_select);
   if (frame_ - marked_ >= kFramesPerSecond) {
     marked_ = frame_;
-    flags |= kPeriodPassed;
+    flags |= kPeriodEnded;
   }
   if (++window_.frames == 1) {
     window_.best.confidence = -1;

@@ -24,8 +24,8 @@ class VarianceTracker {
     kWindowHasBest = 0x10,
     kLongWindowClosed = 0x20,
     kLongWindowHasBest = 0x40,
-    kHalfPeriod = 0x80,
-    kPeriodPassed = 0x100,
+    kHalfPeriodEnded = 0x80,
+    kPeriodEnded = 0x100,
   };
   // Returns the age of the best estimate of the last five seconds, in half seconds.
   static constexpr u32 age_of_best(u32 flags) { return flags >> 12 & 15; }

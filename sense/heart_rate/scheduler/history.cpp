@@ -44,7 +44,7 @@ static_assert(sizeof(ConfirmationReport) == 29);
 template <typename Use>
 void HeartRateHistory::for_each_pattern_entry(const Block& block, Use use) const {
   for (u32 i = 0; i < kHistoryLength; ++i)
-    if (has_flag_without(block.flags[slot(i)], kBeyondThreshold, kNearOtherExcursion))
+    if (has_flag_but_not(block.flags[slot(i)], kBeyondThreshold, kNearOtherExcursion))
       use(i, entries_[slot(i)].heart_rate);
 }
 
@@ -102,19 +102,19 @@ void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) 
   const Block& from = block(source);
   Block& to = block(target);
   for (u32 i = 0; i < kHistoryLength; ++i) {
-    u8 flags = from.flags[i] &
-               static_cast<u8>(~(kBeyondThreshold | kNearOtherExcursion | kFarFromThreshold | kNearOtherFar));
+    u8 flags = from.flags[i] & static_cast<u8>(~(kBeyondThreshold | kNearOtherExcursion | kFarFromThreshold |
+                                                 kNearOtherFarFromThreshold));
     if (flags & kReading) flags |= threshold_flags(target, entries_[i].heart_rate);
     to.flags[i] = flags;
   }
   history_evaluate(target);
 }
 
-// Returns whether an entry in the range has the flag `what` but not the flag `but`.
-bool HeartRateHistory::any_entry_has_flag_without(const Block& block, u32 from, u32 to, HistoryFlags what,
-                                                  HistoryFlags but) const {
+// Returns whether an entry in the range has the flag `wanted` but not the flag `unwanted`.
+bool HeartRateHistory::any_entry_has_flag_but_not(const Block& block, u32 from, u32 to, HistoryFlags wanted,
+                                                  HistoryFlags unwanted) const {
   for (u32 i = from; i < to; ++i)
-    if (has_flag_without(block.flags[slot(i)], what, but)) return true;
+    if (has_flag_but_not(block.flags[slot(i)], wanted, unwanted)) return true;
   return false;
 }
 
@@ -125,23 +125,25 @@ void HeartRateHistory::update_neighbour_flags(Block& block, u32 position) const 
   const auto set = [&](HistoryFlags flag, bool on) {
     flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
   };
-  set(kNearOtherFar,
+  set(kNearOtherFarFromThreshold,
       flags & kFarFromThreshold &&
-          any_entry_has_flag_without(block, before, position, kFarFromThreshold, kNearOtherFar));
-  set(kFollowsReading, any_entry_has_flag_without(block, before, position, kReading, kFollowsReading));
+          any_entry_has_flag_but_not(block, before, position, kFarFromThreshold, kNearOtherFarFromThreshold));
+  set(kFollowsReading, any_entry_has_flag_but_not(block, before, position, kReading, kFollowsReading));
   set(kNearOtherExcursion,
       flags & kBeyondThreshold &&
-          (any_entry_has_flag_without(block, before, position, kFarFromThreshold, kNearOtherFar) ||
-           any_entry_has_flag_without(block, before, position, kBeyondThreshold, kNearOtherExcursion) ||
-           any_entry_has_flag_without(block, position + 1, behind, kFarFromThreshold, kNearOtherFar)));
+          (any_entry_has_flag_but_not(block, before, position, kFarFromThreshold,
+                                      kNearOtherFarFromThreshold) ||
+           any_entry_has_flag_but_not(block, before, position, kBeyondThreshold, kNearOtherExcursion) ||
+           any_entry_has_flag_but_not(block, position + 1, behind, kFarFromThreshold,
+                                      kNearOtherFarFromThreshold)));
 }
 
 // Returns whether the rate is about twice a normal one, which indicates that beats were counted twice.
 bool HeartRateHistory::is_doubled(const Block& block, u8 heart_rate) const {
   for (u32 i = 0; i < kHistoryLength; ++i) {
     const float normal = entries_[i].heart_rate;
-    if (has_flag_without(block.flags[i], kFarFromThreshold, kNearOtherFar) && 1.9f * normal <= heart_rate &&
-        heart_rate <= 2.1f * normal)
+    if (has_flag_but_not(block.flags[i], kFarFromThreshold, kNearOtherFarFromThreshold) &&
+        1.9f * normal <= heart_rate && heart_rate <= 2.1f * normal)
       return true;
   }
   return false;
@@ -157,9 +159,9 @@ void HeartRateHistory::history_evaluate(u32 channel) {
     counts.unflagged += (flags & kStrongSignal) != 0;
     if (!(flags & kReading)) continue;
     update_neighbour_flags(block, i);
-    counts.leading += has_flag_without(flags, kReading, kFollowsReading);
-    counts.far += has_flag_without(flags, kFarFromThreshold, kNearOtherFar);
-    if (!has_flag_without(flags, kBeyondThreshold, kNearOtherExcursion)) continue;
+    counts.leading += has_flag_but_not(flags, kReading, kFollowsReading);
+    counts.far += has_flag_but_not(flags, kFarFromThreshold, kNearOtherFarFromThreshold);
+    if (!has_flag_but_not(flags, kBeyondThreshold, kNearOtherExcursion)) continue;
     if (is_doubled(block, entries_[slot(i)].heart_rate)) {
       flags &= static_cast<u8>(~kBeyondThreshold);
       continue;
@@ -287,7 +289,7 @@ void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
 
 // Compares the heart rate that the host has determined from a check with the unusual heart rates that have caused the
 // check. Returns a HistoryStatus, or 0 if they match.
-u16 HeartRateHistory::compare_verdict(u32 channel, u8 heart_rate, bool* is_confirmed) const {
+u16 HeartRateHistory::compare_verdict_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const {
   const Block& block = this->block(channel);
   const auto& [margin, tolerance, min_count, min_span] = channels[channel].rule;
   const s32 threshold = channel_states_[channel].threshold, mean = block.pattern_mean;
@@ -355,7 +357,7 @@ CheckOutcome HeartRateHistory::check_confirm(u32 channel, const CheckVerdict& ve
       outcome.rearm = time + hold_off;
   } else {
     if (!has_fixed_counts_) count_matches(channel, rate);
-    status = compare_verdict(channel, rate, &outcome.is_confirmed);
+    status = compare_verdict_with_history(channel, rate, &outcome.is_confirmed);
     if (outcome.is_confirmed)
       report_confirmation(channel, rate);
     else

@@ -14,7 +14,7 @@ enum HistoryFlags : u8 {  // each entry has a set of these flags for each channe
   kBeyondThreshold = 0x04,  // beyond the threshold
   kNearOtherExcursion = 0x08,
   kFarFromThreshold = 0x10,  // far from the threshold on the normal side
-  kNearOtherFar = 0x20,
+  kNearOtherFarFromThreshold = 0x20,
   kWorn = 0x40,
   kStrongSignal = 0x80,
 };
@@ -126,11 +126,11 @@ class HeartRateHistory {
 
   // Entries are addressed by position; 0 is the oldest.
   u32 slot(u32 position) const { return (next_ + position) % kHistoryLength; }
-  static bool has_flag_without(u8 flags, HistoryFlags what, HistoryFlags but) {
-    return (flags & (what | but)) == what;
+  static bool has_flag_but_not(u8 flags, HistoryFlags wanted, HistoryFlags unwanted) {
+    return (flags & (wanted | unwanted)) == wanted;
   }
-  bool any_entry_has_flag_without(const Block& block, u32 from, u32 to, HistoryFlags what,
-                                  HistoryFlags but) const;
+  bool any_entry_has_flag_but_not(const Block& block, u32 from, u32 to, HistoryFlags wanted,
+                                  HistoryFlags unwanted) const;
   template <typename Use>
   void for_each_pattern_entry(const Block& block, Use use) const;
 
@@ -144,7 +144,7 @@ class HeartRateHistory {
   // Returns whether the channel contains an event: so many unusual heart rates that a check must confirm them.
   bool detect_event(u32 channel);
   void count_matches(u32 channel, u8 heart_rate);
-  u16 compare_verdict(u32 channel, u8 heart_rate, bool* is_confirmed) const;
+  u16 compare_verdict_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const;
   void report_confirmation(u32 channel, u8 heart_rate);
 
   std::array<Entry, kHistoryLength> entries_{};

@@ -5,7 +5,7 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr float kWindow = 30;  // in seconds
+constexpr float kWindowSeconds = 30;
 
 // Returns the groups of motion states that contain this state, see seconds_in_state().
 u8 state_groups(u32 state) {
@@ -37,11 +37,11 @@ void MotionContext::update_state(const MotionEvent& event) {
        state_groups(state_override.state)});
 
   float total = 0, sums[2] = {};
-  for (u32 i = periods_.count(); i-- > 0 && total < kWindow;) {
+  for (u32 i = periods_.count(); i-- > 0 && total < kWindowSeconds;) {
     const auto& [seconds, bits] = periods_[i];
     total += seconds;
     for (u32 bit = 0; bit < 2; ++bit)
       if (bits >> bit & 1) sums[bit] += seconds;
   }
-  for (u32 bit = 0; bit < 2; ++bit) seconds_[bit] = total >= kWindow ? sums[bit] : 0;
+  for (u32 bit = 0; bit < 2; ++bit) seconds_[bit] = total >= kWindowSeconds ? sums[bit] : 0;
 }

@@ -9,7 +9,7 @@
 namespace {
 // Returns how often the pulse rises through its mean during the given time.
 u32 beats(u32 rate, float strength, u32 seconds, float beats_per_minute) {
-  Pulse pulse;
+  SimulatedPulse pulse;
   pulse.beats_per_minute = beats_per_minute;
   const auto stream = std::make_unique<BandPassStream>(rate);
   BandPassBlock block;
@@ -43,7 +43,7 @@ TEST(BandPassStream, ExtractsThePulseAtAllRatesAndIntensities) {
 }
 
 TEST(BandPassStream, NormalisesThePulseByItsFirstThreeValues) {
-  Pulse pulse;
+  SimulatedPulse pulse;
   const auto stream = std::make_unique<BandPassStream>(64);
   BandPassBlock block;
   for (bool is_complete = false; !is_complete;) {

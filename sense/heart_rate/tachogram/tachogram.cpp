@@ -7,17 +7,17 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr u32 kHalfSecond = kTachogramRate / 2;
+constexpr u32 kSamplesPerHalfSecond = kTachogramRate / 2;
 constexpr float kNoiseDecay = 0.9970746f;  // decay per sample: e^(-0.75 / 256)
 constexpr float kMaxRateDifference = 10;
-constexpr float kMinute = 60;
+constexpr float kSecondsPerMinute = 60;
 
 float mean(TachogramValues values) {
   return (values[0] + values[1] + values[2] + values[3]) / kTachogramChannels;
 }
 
 float rate_between(const Peak& before, const Peak& peak) {
-  return kMinute / (static_cast<float>(peak.index - before.index) / kTachogramRate);
+  return kSecondsPerMinute / (static_cast<float>(peak.index - before.index) / kTachogramRate);
 }
 }  // namespace
 
@@ -149,7 +149,7 @@ void Tachogram::add_motion(const TachogramInput& input) {
   std::copy_n(input.acceleration, 3, axes);
   if (settings_.takes_medians == 1) {
     medians_.push(axes);
-    if (!medians_.full()) return;
+    if (!medians_.is_full()) return;
     for (u32 i = 0; i < 3; ++i) axes[i] = medians_.value(i);
   }
   for (u32 i = 0; i < 3; ++i) {
@@ -210,19 +210,20 @@ void Tachogram::find_peaks() {
 
 // Selects beats that are at least half a second old. More recent maxima may still be replaced by larger ones.
 void Tachogram::select_beats() {
-  const u32 count = rising_.count(), upper = count < kHalfSecond ? 0 : count - kHalfSecond,
-            lower = count <= 3 * kHalfSecond ? 0 : count - 3 * kHalfSecond;
-  const float shortest = kMinute / static_cast<float>(settings_.max_beats_per_minute);
+  const u32 count = rising_.count(),
+            upper = count < kSamplesPerHalfSecond ? 0 : count - kSamplesPerHalfSecond,
+            lower = count <= 3 * kSamplesPerHalfSecond ? 0 : count - 3 * kSamplesPerHalfSecond;
+  const float shortest = kSecondsPerMinute / static_cast<float>(settings_.max_beats_per_minute);
   const u32 window = static_cast<u32>(std::lround(kTachogramRate * shortest));
   for (u32 i = 0; i < kTachogramChannels; ++i) {
     Ring& ring = channel_peaks_[i];
     const PeakRange merged =
-        tachogram_beat_merge(ring, first_peak_from(ring, lower), window, kHalfSecond, upper);
+        tachogram_beat_merge(ring, first_peak_from(ring, lower), window, kSamplesPerHalfSecond, upper);
     if (!*callbacks_.is_logged || merged.begin == merged.end) continue;
     log_peaks(7, static_cast<u8>(11 + i), ring, merged);
   }
   const u32 undecided = first_peak_from(peaks_, last_beat_.index + 1);
-  const PeakRange beats = tachogram_beat_merge(peaks_, undecided, window, kHalfSecond, upper);
+  const PeakRange beats = tachogram_beat_merge(peaks_, undecided, window, kSamplesPerHalfSecond, upper);
   for (u32 i = 1; i < peaks_.count(); ++i) {
     Peak& peak = peaks_[i];
     if (peak.index <= lower) continue;
@@ -240,7 +241,7 @@ void Tachogram::confirm_beat(Peak& beat, const Peak& before, u32 upper) const {
   const float rate = rate_between(before, beat);
   bool is_confirmed = false;
   for (const Ring& ring : channel_peaks_) {
-    u32 nearest = 0, least = kHalfSecond;
+    u32 nearest = 0, least = kSamplesPerHalfSecond;
     for (u32 i = 1; i < ring.count() && ring[i].index < upper; ++i) {
       const u32 distance =
           ring[i].index > beat.index ? ring[i].index - beat.index : beat.index - ring[i].index;

@@ -52,7 +52,7 @@ struct TachogramTest : ::testing::Test {
     return 60 * static_cast<float>(beats.size() - 1 - from) / (beats.back().time - beats[from].time);
   }
 
-  Pulse pulse;
+  SimulatedPulse pulse;
   TachogramSettings settings;
   AxisMedians medians;
   std::optional<Tachogram> tachogram;

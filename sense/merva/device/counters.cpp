@@ -6,7 +6,7 @@ SaturatingCounter merva_counters[kMervaCounterCount];
 MervaStatistics merva_statistics;
 MervaDetectionCounts merva_detection_counts;
 
-void merva_count(MervaCounter counter) {
+void merva_increment_counter(MervaCounter counter) {
   ++merva_counters[counter];
   switch (counter) {
     case kMervaDroppedFrames: return ++merva_statistics.dropped_frames;

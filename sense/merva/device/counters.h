@@ -26,7 +26,7 @@ extern struct MervaStatistics {
 } merva_statistics;
 static_assert(sizeof(MervaStatistics) == 36);
 
-void merva_count(MervaCounter counter);
+void merva_increment_counter(MervaCounter counter);
 
 // How often the detection of turns has changed from waiting to collecting the crown's steps (`entries`), and back
 // (`returns`).

@@ -19,11 +19,11 @@
 
 namespace {
 void merva_watchdog_expired(u32) {
-  merva_count(kMervaWatchdogExpiries);
+  merva_increment_counter(kMervaWatchdogExpiries);
   merva_report_fault();
 }
 
-bool watch() {
+bool register_watchdog() {
   constexpr wdg_config kConfig{.limit = 10, .expired = merva_watchdog_expired, .name = "merva"};
   merva_watchdog = wdg_register(&kConfig);
   return merva_watchdog != kNoWatchdog;
@@ -43,7 +43,7 @@ bool start_sensor() {
 bool start() {
   comm_stats_add(kMerva, merva_statistics);
   comm_stats_add(kMerva, merva_chip_statistics);
-  if (!watch() || !start_sensor() || !merva_queue_start()) return true;
+  if (!register_watchdog() || !start_sensor() || !merva_queue_start()) return true;
   merva_summary_start();
   mbox_tl_iface_attach(kDetentInterface, {.largest = 256, .receive = [](const Packet&) {}});
   if (merva_thread_start()) comm_iface_register(kMerva, &kMervaDevice);

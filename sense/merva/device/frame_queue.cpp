@@ -13,7 +13,7 @@ _ksq_semaphore fault;
 SaturatingCounter max_waiting;  // maximum number of waiting frames since the image started
 
 void add(const merva_frame& frame) {
-  if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK) merva_count(kMervaDroppedFrames);
+  if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK) merva_increment_counter(kMervaDroppedFrames);
 }
 }  // namespace
 

@@ -30,7 +30,7 @@ merva_report_header merva_header(MervaReport report, u16 sequence, u32 length) {
 
 bool merva_send(const void* report, u32 length, u32 flags) {
   if (!comm_iface_send(kMerva, report, length, flags)) return true;
-  merva_count(kMervaFailedReports);
+  merva_increment_counter(kMervaFailedReports);
   return false;
 }
 
@@ -38,10 +38,10 @@ void merva_detent_send(s16 steps, u32 duration) {
   const MervaDetentMessage message{.time = microseconds_now(), .duration = duration, .steps = steps};
   const bool has_failed =
       mbox_tl_send_hst_cmd(kDetentInterface, kMervaDetentCommand, std::as_bytes(std::span(&message, 1)));
-  merva_count(has_failed ? kMervaFailedDetents : kMervaSentDetents);
+  merva_increment_counter(has_failed ? kMervaFailedDetents : kMervaSentDetents);
 }
 
-void merva_detent_report(s16 steps, u32 duration) {
+void merva_report_detent(s16 steps, u32 duration) {
   static u16 sequence;
   const MervaDetentReport report{
       .sequence = ++sequence, .time = microseconds_now(), .steps = steps, .duration = duration};
@@ -83,7 +83,7 @@ void merva_angle_record(u16 angle, u16 rate, u16 exposure) {
   if (merva_settings.reports_angles) angles.add({static_cast<u8>(rate), exposure, angle, merva_frame_number});
 }
 
-void merva_image_record(const merva_frame& frame, u16 exposure) {
+void merva_record_image(const merva_frame& frame, u16 exposure) {
   MervaImageReport::Record record{.exposure = exposure, .frame = merva_frame_number, .rate = frame.rate};
   std::memcpy(record.reference, frame.reference, sizeof record.reference);
   std::memcpy(record.signal, frame.signal, sizeof record.signal);

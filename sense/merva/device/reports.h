@@ -8,7 +8,7 @@ merva_report_header merva_header(MervaReport report, u16 sequence, u32 length);
 bool merva_send(const void* report, u32 length, u32 flags);
 
 void merva_detent_send(s16 steps, u32 duration);
-void merva_detent_report(s16 steps, u32 duration);
+void merva_report_detent(s16 steps, u32 duration);
 
 void merva_orientation_update(s8 steps, u16 milliseconds);
 void merva_orientation_report_send();  // sends the values of the last merva_orientation_update()
@@ -16,7 +16,7 @@ void merva_orientation_report_send();  // sends the values of the last merva_ori
 // Records of each frame, for debugging.
 extern u16 merva_frame_number;
 void merva_angle_record(u16 angle, u16 rate, u16 exposure);
-void merva_image_record(const merva_frame& frame, u16 exposure);
+void merva_record_image(const merva_frame& frame, u16 exposure);
 void merva_discard_angles();
 void merva_discard_images();
 void merva_restart_records();  // discards the collected records, and restarts their numbering

@@ -35,12 +35,12 @@ IoStatus enable_records(const u8& on) {
 
 // Requests about the detection of a turn.
 
-struct [[gnu::packed]] DetectionAnswer {
+struct [[gnu::packed]] DetectionStatus {
   u8 mode;
   u16 returns;
 };
-IoStatus read_detection(Writer& answer) {
-  answer.write(DetectionAnswer{merva_detect_mode, merva_detection_counts.ends});
+IoStatus read_detection_status(Writer& answer) {
+  answer.write(DetectionStatus{merva_detect_mode, merva_detection_counts.ends});
   return accept_if(merva_settings.run_state == kMervaDetecting);
 }
 IoStatus set_power_saving(std::span<const u8> data) {
@@ -114,7 +114,7 @@ constexpr HidRequest kSettingRequestTable[] = {
      refuse_during_direct_access},
     {0x06, reads(kSettings.reports_images),
      writes<enable_records<&MervaSettings::reports_images, merva_discard_images>>()},
-    {0x07, reads<read_detection>(), writes<set_power_saving>(), nullptr, kRefusalsKeepLength},
+    {0x07, reads<read_detection_status>(), writes<set_power_saving>(), nullptr, kRefusalsKeepLength},
     {0x08, reads<empty_answer>(), writes<repeat_report_after>()},
     {0x09, reads(kSettings.detents.are_sent), writes<enable_detents>()},
     {0x0A, reads(kSettings.detents.threshold), writes<set_detent_threshold>()},

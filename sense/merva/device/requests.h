@@ -8,8 +8,8 @@
 u32 merva_hid_request_handler(std::span<u8> message, u32 length);
 extern const HidRequests kMervaSensorRequests, kMervaStatisticsRequests;
 
-constexpr IoStatus accept_if(bool sound, IoStatus refusal = IoStatus::error) {
-  return sound ? IoStatus::ok : refusal;
+constexpr IoStatus accept_if(bool is_valid, IoStatus refusal = IoStatus::error) {
+  return is_valid ? IoStatus::ok : refusal;
 }
 inline IoStatus refuse_during_direct_access() {
   return accept_if(merva_settings.run_state != kMervaDirectAccess);

@@ -108,7 +108,7 @@ void merva_chip_recover() {
   merva_chip_stop(false);
   const u16 status = merva_chip_read_reg(kMervaStatusRegister);
   constexpr u16 kRestartedBit = 1 << 5;
-  if (status & kRestartedBit) merva_count(kMervaStatusBit5);
+  if (status & kRestartedBit) merva_increment_counter(kMervaStatusBit5);
   merva_status_count(status);
   merva_chip_reset(kMervaResetByPin);
   merva_chip_write_config();

@@ -42,7 +42,7 @@ void process_frame(merva_frame& frame) {
   ++merva_frame_number;
   if (is_ours) frame.rate = static_cast<u16>(merva_rate_index_from_mask(frame.rate));
   frame.stamp = merva_hold_active();
-  if (merva_settings.reports_images) merva_image_record(frame, exposure);
+  if (merva_settings.reports_images) merva_record_image(frame, exposure);
   if (state == kMervaTracking || state == kMervaDetecting) {
     process_turn(frame, exposure);
     wdg_kick(merva_watchdog);

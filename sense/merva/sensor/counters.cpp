@@ -7,7 +7,7 @@ SaturatingCounter _qira_log[kMervaChipCounterCount], merva_chip_statistics[kMerv
 MervaUse merva_use;
 MervaUseStatistics merva_use_statistics[kMervaUseCount];
 
-void merva_count(MervaChipCounter counter) {
+void merva_increment_counter(MervaChipCounter counter) {
   ++_qira_log[counter];
   if (counter < std::size(merva_chip_statistics)) ++merva_chip_statistics[counter];
 }
@@ -24,7 +24,7 @@ bool merva_status_count(u16 status) {
                {6, kMervaStatusBit6}};
   if (!status) return false;
   for (const auto& [bit, counter] : kBits)
-    if (status >> bit & 1) merva_count(counter);
+    if (status >> bit & 1) merva_increment_counter(counter);
   return true;
 }
 

@@ -18,7 +18,7 @@ enum MervaChipCounter : u32 {
 extern SaturatingCounter _qira_log[kMervaChipCounterCount];
 extern SaturatingCounter merva_chip_statistics[kMervaChipCounterCount - 1];
 
-void merva_count(MervaChipCounter counter);
+void merva_increment_counter(MervaChipCounter counter);
 bool merva_status_count(u16 status);  // returns false if the status contains no event
 
 // Usage statistics, separately for the two uses: following turns, and waiting for one.

@@ -21,7 +21,7 @@ bool is_streaming;
 
 void count_status(u16 status) {
   merva_status_count(status);
-  if (status & kRestartedBit) merva_count(kMervaStatusBit5);
+  if (status & kRestartedBit) merva_increment_counter(kMervaStatusBit5);
 }
 
 void call_statistics_hook(const merva_frame& frame) {
@@ -34,7 +34,7 @@ bool check(merva_frame& frame) {
   if (frame.rate == kMaxRateMask) merva_exposure_send_with_frame();
   count_status(frame.status);
   if (frame.status & kErrorBits) {
-    merva_count(kMervaErrorFrames);
+    merva_increment_counter(kMervaErrorFrames);
     if (merva_hooks.error) merva_hooks.error();
     return false;
   }
@@ -85,14 +85,14 @@ void restore_after_power_loss() {
   if (always_on_pins.get_level(kPowerPin, &has_power) != KSQ_ST_OK || has_power) return;
   merva_chip_reset(kMervaResetByPin);
   merva_chip_write_config();
-  merva_count(kMervaPowerCycles);
+  merva_increment_counter(kMervaPowerCycles);
 }
 
 void handle_start_status() {
   const u16 status = merva_chip_read_reg(kMervaStatusRegister);
   if (!merva_status_count(status)) return;
   if (status & kStartErrorBits) {
-    merva_count(kMervaErrorFrames);
+    merva_increment_counter(kMervaErrorFrames);
     merva_chip_write_config();
   } else if (status & kRestartedBit) {
     merva_chip_write_config();
@@ -113,8 +113,8 @@ bool merva_chip_bringup() {
   merva_identity = merva_chip_read_reg(kMervaIdentityRegister);
   return (merva_identity & ~kRevision) == kIdentity &&
          write_and_verify(kMervaOutputRegister, merva_output_word) &&
-         write_and_verify(kMervaFirstOrderRegister, kMervaPixelOrder[0]) &&
-         write_and_verify(kMervaSecondOrderRegister, kMervaPixelOrder[1]) &&
+         write_and_verify(kMervaFirstPixelOrderRegister, kMervaPixelOrder[0]) &&
+         write_and_verify(kMervaSecondPixelOrderRegister, kMervaPixelOrder[1]) &&
          merva_chip_write_reg(kMervaStatusRegister, 0) == 0 && merva_channels_start();
 }
 

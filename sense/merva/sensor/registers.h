@@ -15,8 +15,8 @@ enum MervaRegister : u8 {
   kMervaOutputRegister = 5,
   kMervaExposureRegister = 6,
   kMervaRateRegister = 7,
-  kMervaFirstOrderRegister = 9,
-  kMervaSecondOrderRegister = 10,
+  kMervaFirstPixelOrderRegister = 9,
+  kMervaSecondPixelOrderRegister = 10,
 };
 constexpr u16 kMervaStoppedRate = 0xFFFF;  // the rate that stops the sensor
 constexpr u16 kMervaPixelOrder[] = {0x1632, 0x0457};

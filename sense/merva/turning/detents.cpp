@@ -41,12 +41,12 @@ void merva_step_output(s16 steps) {
   if (std::abs(detent.sum) < settings.threshold) {
     if (now - detent.start < kTimeout) return;
     detent.sum = 0;
-    return merva_count(kMervaTimedOutDetents);
+    return merva_increment_counter(kMervaTimedOutDetents);
   }
-  if (now - last_detent < settings.min_pause) return merva_count(kMervaSuppressedDetents);
+  if (now - last_detent < settings.min_pause) return merva_increment_counter(kMervaSuppressedDetents);
   const auto [sum, start] = std::exchange(detent, {});
   const u32 duration = static_cast<u32>(now - start);
   merva_detent_send(sum, duration);
   last_detent = now;
-  if (settings.are_reported) merva_detent_report(sum, duration);
+  if (settings.are_reported) merva_report_detent(sum, duration);
 }

@@ -56,9 +56,9 @@ void merge_settings(AgcSettings& to, const ClientSettingsList& users) {
     to.photodiode_limit = std::trunc(std::max(float{to.photodiode_limit}, float{other.photodiode_limit}));
   }
   if (common) to.rate_classes = common;
-  constexpr u32 kLimits = sizeof to.noise_limits / sizeof(float);
+  constexpr u32 kNoiseLimitCount = sizeof to.noise_limits / sizeof(float);
   u32 place = 0;
-  for (u32 rate_class = 0; rate_class < 8 && place < kLimits; ++rate_class) {
+  for (u32 rate_class = 0; rate_class < 8 && place < kNoiseLimitCount; ++rate_class) {
     if (!(to.rate_classes >> rate_class & 1)) continue;
     float first = noise_limit(own, rate_class), second = daylight_limit(own, rate_class);
     for (const ClientSettings& user : users.all()) {

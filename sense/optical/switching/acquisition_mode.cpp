@@ -10,9 +10,9 @@ OpticalLightStatistics optical_light_statistics;
 
 namespace {
 // The algorithms that need exclusive use of the lamps, with a bit for each. `exclusive` contains those that run.
-constexpr u32 kExclusiveHeartRate = 1 << 0 | 1 << kTachogram | 1 << kBandPass | 1 << kDrossel,
-              kExclusiveVandrel = 1 << kVandrelMeasurement,
-              kExclusiveAlgorithms = kExclusiveHeartRate | kExclusiveVandrel;
+constexpr u32 kExclusiveHeartRateAlgorithms = 1 << 0 | 1 << kTachogram | 1 << kBandPass | 1 << kDrossel,
+              kExclusiveVandrelAlgorithms = 1 << kVandrelMeasurement,
+              kExclusiveAlgorithms = kExclusiveHeartRateAlgorithms | kExclusiveVandrelAlgorithms;
 u32 exclusive;
 
 struct {
@@ -22,8 +22,8 @@ struct {
 }  // namespace
 
 u32 optical_off_time_class(u64 duration) {
-  constexpr u64 kLimits[] = {20'000, 40'000, 80'000, 1'000'000, 8'000'000, 60'000'000, 600'000'000};
-  return static_cast<u32>(std::ranges::lower_bound(kLimits, duration) - kLimits);
+  constexpr u64 kDurationLimits[] = {20'000, 40'000, 80'000, 1'000'000, 8'000'000, 60'000'000, 600'000'000};
+  return static_cast<u32>(std::ranges::lower_bound(kDurationLimits, duration) - kDurationLimits);
 }
 
 void optical_update_exclusive_lamp_use(u8 enable_id, u8 disable_id) {
@@ -67,8 +67,8 @@ void optical_sensing_enable() {
 }
 
 void optical_mode_release(u8 mode_key) {
-  if (mode_key == kContinuousKey) exclusive &= ~kExclusiveHeartRate;
-  if (mode_key == kVandrelEpisodesKey) exclusive &= ~kExclusiveVandrel;
+  if (mode_key == kContinuousKey) exclusive &= ~kExclusiveHeartRateAlgorithms;
+  if (mode_key == kVandrelEpisodesKey) exclusive &= ~kExclusiveVandrelAlgorithms;
   if (exclusive) return;
   optical_mode_request(kNoAcquisitionMode);
   optical_acquisition.state = kLampsIdle;

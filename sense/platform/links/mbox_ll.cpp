@@ -65,7 +65,7 @@ void mbox_ll_rx_thread(void*) {
       for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.begin();
     for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.receive_all();
     if (layer.client != ready_requested) continue;
-    for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.client_is_ready();
+    for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.set_client_ready();
     layer.client = ready_delivered;
   }
 }

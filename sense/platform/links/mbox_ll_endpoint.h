@@ -38,9 +38,9 @@ class mbox_ll_endpoint final : public LinkConversation {
   MboxSendResult send(u32 interface, std::span<const RingPart> parts);
   void signal();
   void on_ring_corrupted(const SharedRing& ring, const char* source, u32 line);
-  void client_is_ready() {
+  void set_client_ready() {
     flags_.client_ready = 1;
-    LinkConversation::client_is_ready();
+    LinkConversation::set_client_ready();
   }
 
   const _ksq_endpoint_handle handle;

@@ -16,24 +16,24 @@ mbox_tl_stats _mbox_tl_log[3] = {
 namespace {
 constexpr u32 kMaxMessageSize = 2048, kUnknownEndpoint = 39;
 
-struct Interface {
+struct InterfaceState {
   u32 id, endpoint;
   mbox_tl_client client = {};
   u16 next_message = 0, next_answer = 0, next_data = 0;  // expected sequence numbers from the other side
   u16 messages = 0, commands = 0;                        // number of messages and commands sent
   mbox_tl_stats& log;
 };
-Interface interfaces[] = {{.id = kMotionInterface, .endpoint = 32, .log = _mbox_tl_log[0]},
-                          {.id = kCommInterface, .endpoint = 33, .log = _mbox_tl_log[1]},
-                          {.id = kDetentInterface, .endpoint = 34, .log = _mbox_tl_log[2]}};
+InterfaceState interfaces[] = {{.id = kMotionInterface, .endpoint = 32, .log = _mbox_tl_log[0]},
+                               {.id = kCommInterface, .endpoint = 33, .log = _mbox_tl_log[1]},
+                               {.id = kDetentInterface, .endpoint = 34, .log = _mbox_tl_log[2]}};
 
 struct {
   SaturatingCounter unused, failed_commands, undelivered, gaps, answer_gaps, data_gaps, other_errors,
       failed_answers;
 } totals;
 
-Interface* mbox_tl_iface_find(u32 id) {
-  const auto found = std::ranges::find(interfaces, id, &Interface::id);
+InterfaceState* mbox_tl_iface_find(u32 id) {
+  const auto found = std::ranges::find(interfaces, id, &InterfaceState::id);
   return found == std::end(interfaces) ? nullptr : found;
 }
 
@@ -50,7 +50,7 @@ void count_dropped_message(SaturatingCounter& reason) {
   ++totals.other_errors;
 }
 
-void deliver(Interface& interface, const Packet& packet) {
+void deliver(InterfaceState& interface, const Packet& packet) {
   mbox_tl_stats& log = interface.log;
   switch (packet.category) {
     case PacketCategory::report:
@@ -72,7 +72,7 @@ void deliver(Interface& interface, const Packet& packet) {
 // Copies the record first, since the other side can change it.
 void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
   static std::byte copy[kMaxMessageSize + 40];
-  Interface* const interface = mbox_tl_iface_find(id);
+  InterfaceState* const interface = mbox_tl_iface_find(id);
   if (!interface) KSQ_abort("[mbox tl] drdy iface err [i=%#x]", id);
   ++interface->log.received;
   if (record.size() < sizeof(TransportHeader) || record.size() > sizeof copy)
@@ -96,7 +96,7 @@ void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
     count_dropped_message(interface->log.short_ones);
 }
 
-MboxSendResult mbox_tl_tx(Interface& interface, RingPart headers, RingPart payload) {
+MboxSendResult mbox_tl_tx(InterfaceState& interface, RingPart headers, RingPart payload) {
   const MboxSendResult answer = mbox_ll_send(interface.id, std::array{headers, payload});
   if (answer == kMboxSent)
     ++interface.messages;
@@ -107,7 +107,7 @@ MboxSendResult mbox_tl_tx(Interface& interface, RingPart headers, RingPart paylo
 
 template <void (*mbox_tl_client::*event)()>
 void notify_clients(u32 endpoint) {
-  for (const Interface& interface : interfaces)
+  for (const InterfaceState& interface : interfaces)
     if (interface.endpoint == endpoint && interface.client.*event) (interface.client.*event)();
 }
 
@@ -131,19 +131,19 @@ bool mbox_tl_init() {
 START(always_on_link, mbox_tl_init);
 
 u32 mbox_tl_iface_endpoint(u32 interface) {
-  const Interface* const found = mbox_tl_iface_find(interface);
+  const InterfaceState* const found = mbox_tl_iface_find(interface);
   return found ? found->endpoint : kUnknownEndpoint;
 }
 
 u32 mbox_tl_iface_attach(u32 id, const mbox_tl_client& client) {
-  Interface* const interface = mbox_tl_iface_find(id);
+  InterfaceState* const interface = mbox_tl_iface_find(id);
   if (!interface || client.largest > kMaxMessageSize || !client.receive) return 2;
   interface->client = client;
   return 0;
 }
 
 u32 mbox_tl_send_hst_cmd(u32 id, u16 command, std::span<const std::byte> payload) {
-  Interface* const interface = mbox_tl_iface_find(id);
+  InterfaceState* const interface = mbox_tl_iface_find(id);
   if (!interface || payload.empty()) return 2;
   const PacketHeaders headers({.category = PacketCategory::command,
                                .type = command,

@@ -89,7 +89,7 @@ constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked
                              .properties = {kProperties, &property_status}};
 
 bool start() {
-  contact = kContactGeneration.settings;
+  contact = kContactHardwareTraits.settings;
   optical_alg_register(kFerraneGroup, kPrimaryList, &fr_druv);
   optical_alg_register(kHeartRateGroup, kAuxiliaryList, &pimbo);
   optical_add_mode_hook({.on_end = pimbo_on_mode_changed});

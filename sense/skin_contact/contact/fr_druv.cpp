@@ -62,7 +62,7 @@ void report_result(u64 time) {
 }
 
 ContactMotion motion_of(const AlgorithmInput& input) {
-  ContactMotion result = kContactGeneration.no_motion;
+  ContactMotion result = kContactHardwareTraits.no_motion;
   if (input.motion.size() < 2) return result;
   if (input.status() & kFrameIsMotionSample) result.activity = input.motion[0].x;
   if (!(input.status() & kFrameHasMotion)) return result;
@@ -76,9 +76,9 @@ void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
   static u16 sequence;
   static ContactMotion motion;
   const u64 now = microseconds_now();
-  if (now - last < kContactGeneration.summary_interval) return;
+  if (now - last < kContactHardwareTraits.summary_interval) return;
   const bool is_first = std::exchange(last, now) == 0;
-  if (is_first) motion = kContactGeneration.no_motion;
+  if (is_first) motion = kContactHardwareTraits.no_motion;
   const auto narrow = [](s64 value) { return static_cast<s32>(std::min<s64>(value, 0x7FFF'FFFF)); };
   const ContactFilter& filter = detector.filter();
   ContactSummary report{.sequence = sequence++,
@@ -102,9 +102,9 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   constexpr u32 kHead = 15, kMaxBodySize = 1291;
   static u8 report[kHead + kMaxBodySize];
   static u16 sequence;
-  const u16 size = kContactGeneration.snapshot_size;
+  const u16 size = kContactHardwareTraits.snapshot_size;
   Writer writer(report);
-  writer.write(kContactGeneration.snapshot);
+  writer.write(kContactHardwareTraits.snapshot);
   writer.write(u8{0});
   writer.write(sequence++);
   writer.write(size);
@@ -127,14 +127,14 @@ void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
   writer.write(frame.second_drive.gain);
   writer.write(static_cast<u8>(frame.is_second_clipped));
   writer.write(frame.second_content);
-  detector.write_snapshot(writer, kContactGeneration.has_blanks);
+  detector.write_snapshot(writer, kContactHardwareTraits.has_blanks);
   ferrane_iface_send_wake(report, kHead + size);
 }
 
 // Functions for the table of optical algorithms.
 
 u32 fr_druv_configure(optical_alg_requirement* needs, u8) {
-  *needs = {.requests = kContactGeneration.requests};
+  *needs = {.requests = kContactHardwareTraits.requests};
   return 0;
 }
 

@@ -16,7 +16,7 @@ struct ContactHardwareTraits {
   ContactMotion no_motion;        // reported in summaries if the movement is unknown
   ContactSettings settings = {};  // initial settings
 };
-extern const ContactHardwareTraits kContactGeneration;
+extern const ContactHardwareTraits kContactHardwareTraits;
 
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second);
 void contact_enable_gain_control(bool on);

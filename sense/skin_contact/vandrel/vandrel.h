@@ -32,7 +32,7 @@ u32 vandrel_report_send(const void* report, u32 length);
 // later.
 bool vandrel_episode_send(const void* report, u32 length);
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length);
-void vandrel_report_motion(const WristMotion& rest);
+void vandrel_report_motion(const WristMotion& wrist_motion);
 
 bool vandrel_window_is_complete();  // returns whether the last VandrelRow of the measurement has been sent
 

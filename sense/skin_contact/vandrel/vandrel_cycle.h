@@ -80,7 +80,7 @@ class VandrelCycle {
 
   u32 samples_per_row(u16 code) const;
   bool is_filled(u16 code) const { return counts_[code] >= samples_per_row(code); }
-  float smooth(u32 channel);
+  float smooth_channel(u32 channel);
   float filter_pulse(u32 channel);
 
   bool is_fast_ = false, has_begun_ = false, lacks_sample_ = false;

@@ -37,7 +37,7 @@ static_assert(sizeof(StartReport) == 76);
 struct Measurement {
   StartReport start{};
   bool has_sent_start = false;
-  WristMotion rest;
+  WristMotion wrist_motion;
   u32 rest_evaluations = 0;
   VandrelCycle::MissingDataCounter missing_motion;
   struct {  // latest known values
@@ -176,13 +176,13 @@ void store_motion(const AlgorithmInput& input) {
 
 void evaluate_motion(const AlgorithmInput& input, bool continuous) {
   if (input.motion.size() < 2 ||
-      !measurement.rest.vandrel_motion_stats(input.motion[1], vandrel_settings.limits))
+      !measurement.wrist_motion.vandrel_motion_stats(input.motion[1], vandrel_settings.limits))
     return;
-  if (vandrel_settings.reports_motion) vandrel_report_motion(measurement.rest);
+  if (vandrel_settings.reports_motion) vandrel_report_motion(measurement.wrist_motion);
   ++measurement.rest_evaluations;
   if (continuous) return;
-  if (measurement.rest.movement() != WristMotion::kStill) measurement.flags |= VandrelRow::kNotStill;
-  if (!measurement.rest.is_level()) measurement.flags |= VandrelRow::kTilted;
+  if (measurement.wrist_motion.movement() != WristMotion::kStill) measurement.flags |= VandrelRow::kNotStill;
+  if (!measurement.wrist_motion.is_level()) measurement.flags |= VandrelRow::kTilted;
 }
 
 // Continuous measurements are not ended by disturbances, but report them.

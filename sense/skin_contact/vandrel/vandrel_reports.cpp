@@ -38,11 +38,11 @@ u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length) {
                      short_sequence, piece_sequence, vandrel_report_send);
 }
 
-void vandrel_report_motion(const WristMotion& rest) {
+void vandrel_report_motion(const WristMotion& wrist_motion) {
   static u16 sequence;
   MotionReport report{.sequence = sequence++,
                       .tag = vandrel_settings.report_tag,
-                      .motion = float_to_uq_sat(24, rest.motion())};
-  for (u32 i = 0; i < 3; ++i) report.means[i] = float_to_q_sat(16, rest.mean(i));
+                      .motion = float_to_uq_sat(24, wrist_motion.motion())};
+  for (u32 i = 0; i < 3; ++i) report.means[i] = float_to_q_sat(16, wrist_motion.mean(i));
   vandrel_report_send(&report, sizeof report);
 }

@@ -15,7 +15,7 @@ struct {
   Phase now, next;
   u64 first_time, episode_start, episode_duration;
   u32 still_windows;
-  WristMotion rest;
+  WristMotion wrist_motion;
 } scheduler;
 
 #pragma pack(push, 1)
@@ -77,13 +77,13 @@ bool is_spacing_sufficient(u64 frame_time) {
 
 void restart_waiting() {
   scheduler.still_windows = 0;
-  scheduler.rest.vandrel_motion_stats_clear();
+  scheduler.wrist_motion.vandrel_motion_stats_clear();
   scheduler.next = kWaiting;
 }
 
 void step(u64 time, bool has_result) {
   constexpr u32 kStillWindows = 14;
-  const WristMotion& rest = scheduler.rest;
+  const WristMotion& wrist_motion = scheduler.wrist_motion;
   switch (scheduler.now) {
     case kStarting:
       if (!scheduler.first_time) scheduler.first_time = time;
@@ -91,15 +91,16 @@ void step(u64 time, bool has_result) {
       break;
     case kWaiting:
       if (has_result)
-        scheduler.still_windows =
-            rest.movement() == WristMotion::kStill && rest.is_level() ? scheduler.still_windows + 1 : 0;
+        scheduler.still_windows = wrist_motion.movement() == WristMotion::kStill && wrist_motion.is_level()
+                                      ? scheduler.still_windows + 1
+                                      : 0;
       if (scheduler.still_windows >= kStillWindows && is_spacing_sufficient(time))
         scheduler.next = kMeasuring;
       break;
     case kMeasuring:
       scheduler.episode_duration = time - scheduler.episode_start;
       if (!vandrel_window_is_complete()) break;
-      scheduler.rest.vandrel_motion_stats_clear();
+      scheduler.wrist_motion.vandrel_motion_stats_clear();
       scheduler.next = kMeasured;
       vandrel_episode_end();
       break;
@@ -127,8 +128,8 @@ u32 vandrel_scheduler_process(const AlgorithmInput& input) {
   // While the measurement runs, vandrel_measurement.cpp evaluates and reports the movement.
   const bool is_measuring = has_algorithm(input.context.running, kVandrelMeasurement);
   for (u32 i = 1; !is_measuring && i < input.motion.size(); ++i)
-    has_result |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
-  if (has_result && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);
+    has_result |= scheduler.wrist_motion.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
+  if (has_result && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.wrist_motion);
   if (scheduler.next == scheduler.now) step(time, has_result);
   process_next_frame(time);
   return 0;

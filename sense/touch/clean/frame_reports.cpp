@@ -38,7 +38,7 @@ bool tulvo_touch_latch_check(bool has_large_object) {
   return false;
 }
 
-ReportedContact clean_reported_contact(const TouchTrack& track) {
+ReportedContact make_reported_contact(const TouchTrack& track) {
   constexpr u8 kEndingGesture = 8;
   ReportedContact contact = reported_contact(touch_state.grid, track);
   contact.last_words[2] = track.host_value;
@@ -49,7 +49,7 @@ ReportedContact clean_reported_contact(const TouchTrack& track) {
 
 u8 write_contacts(Writer& writer) {
   return ::write_contacts(touch_state.grid, touch_state.large_object, touch_state.contacts(),
-                          clean_reported_contact, writer);
+                          make_reported_contact, writer);
 }
 
 // The controller's report is sent together with the contacts of the same frame. Whichever of the two arrives first is

@@ -17,7 +17,7 @@ CleanTouchState touch_state;
 
 namespace {
 template <s16 min_density>
-constexpr ContactRules kRules{
+constexpr ContactRules kContactRules{
     .min_peak = 84,
     .min_edge_peak = 60,
     .score = nullptr,
@@ -71,7 +71,8 @@ void find_touches(const CleanFrame& frame) {
   stages = large_object.remaining_stages(stages, options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts)
-    tulvo_signal_kernel(grid, may_show_hand ? kRules<kMinHandDensity> : kRules<kMinDensity>, images, memory);
+    tulvo_signal_kernel(grid, may_show_hand ? kContactRules<kMinHandDensity> : kContactRules<kMinDensity>,
+                        images, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
   for (TouchTrack& track : contacts.live_tracks()) {
     if (stages & kDropStage && track.status >= ContactStatus::first_finger &&

@@ -12,7 +12,7 @@ struct CleanTouchState {
   CleanGeometry geometry = {};
   TouchGrid grid = {};
   TouchKernelState<9> memory = {};
-  Screening screening = {};
+  ContactScreening screening = {};
   LargeObject large_object = {};
   u32 stages = 0;  // stages of the last frame; see TouchStages
 };

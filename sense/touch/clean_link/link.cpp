@@ -56,7 +56,7 @@ u8 next_sequence, last_plain = 0xFF, last_acknowledged = 0xFF;
 u32 bad_events;  // number of successive invalid events
 
 void zembla_irq(Sequencer*, u32, void*) {
-  count(kNotified);
+  count(kNotificationReceived);
   KSQ_pulvo_trace_buffer_add_user_string("Zembla INT");
   ignore(KSQ_semaphore_signal(&tulvo_fifo_sem));
 }
@@ -73,19 +73,19 @@ const LinkEvent* find_fault(const CleanPacket& reply, const CleanPacket& request
 }
 
 // Converts the controller's status. Returns nothing if the request has to be repeated.
-std::optional<IoStatus> io_status_of(u8 status) {
+std::optional<IoStatus> count_and_convert_status(u8 status) {
   constexpr u8 kFirstFailure = 0x80, kLastFailure = 0x85, kFirstPlace = 12;
-  const auto counted = [](u8 place, IoStatus answer) {
+  const auto count_and_return = [](u8 place, IoStatus answer) {
     count({place});
     return answer;
   };
   switch (status) {
-    case CleanPacket::kOk: return counted(kReplied.log, IoStatus::ok);
-    case CleanPacket::kError: return counted(0, IoStatus::error);
-    case CleanPacket::kNotReady: return counted(1, IoStatus::not_ready);
-    case CleanPacket::kNotPermitted: return counted(2, IoStatus::not_permitted);
-    case CleanPacket::kUnsupported: return counted(3, IoStatus::unsupported);
-    case CleanPacket::kBadArgument: return counted(4, IoStatus::bad_argument);
+    case CleanPacket::kOk: return count_and_return(kReplyReceived.log, IoStatus::ok);
+    case CleanPacket::kError: return count_and_return(0, IoStatus::error);
+    case CleanPacket::kNotReady: return count_and_return(1, IoStatus::not_ready);
+    case CleanPacket::kNotPermitted: return count_and_return(2, IoStatus::not_permitted);
+    case CleanPacket::kUnsupported: return count_and_return(3, IoStatus::unsupported);
+    case CleanPacket::kBadArgument: return count_and_return(4, IoStatus::bad_argument);
     default: break;
   }
   if (status >= kFirstFailure && status <= kLastFailure)
@@ -110,14 +110,14 @@ std::optional<IoStatus> try_request() {
     count(*fault);
     return std::nullopt;
   }
-  return io_status_of(reply.status);
+  return count_and_convert_status(reply.status);
 }
 
 std::optional<IoStatus> send_request(HidMessageType type, std::span<const u8> report) {
   constexpr u32 kAttempts = 3;
   control_buffers.sent.sequence = next_sequence++;
   control_buffers.sent.is_get = type == kHidGet;
-  control_buffers.sent.fill(report);
+  control_buffers.sent.set_content(report);
   for (u32 i = 0; i < kAttempts; ++i) {
     if (i) KSQ_scheduler_pause(kReplyPause);
     if (const auto status = try_request()) return status;
@@ -147,7 +147,7 @@ void acknowledge_event(const CleanPacket& event) {
     count(kUnknownAcknowledgement);
   }
   if (event.status == CleanPacket::kGesture) count_gesture(event);
-  answer.fill({});
+  answer.set_content({});
   acknowledgements.run();
 }
 

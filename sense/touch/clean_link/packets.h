@@ -41,7 +41,7 @@ struct CleanPacket {
     sum.add({&header_size, offsetof(CleanPacket, checksum) - offsetof(CleanPacket, header_size)});
     return sum.value();
   }
-  void fill(std::span<const u8> bytes) {
+  void set_content(std::span<const u8> bytes) {
     length = static_cast<u16>(bytes.size());
     std::ranges::fill(payload, u8{0});
     std::ranges::copy(bytes, payload);

@@ -40,5 +40,5 @@ void tulvo_signal_kernel(const TouchGrid& grid, const ContactRules& rules, Touch
                          TouchKernelState<kRows>& memory) {
   TouchRecord<kRows>& record = memory.record;
   const s16 min_peak = tulvo_peak_threshold(rules, memory.min_peak, record.contacts);
-  find_contacts(grid, rules, min_peak, record.previous(), record.timing, frame, record.contacts);
+  find_contacts(grid, rules, min_peak, record.previous_blobs(), record.timing, frame, record.contacts);
 }

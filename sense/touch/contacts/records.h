@@ -257,7 +257,7 @@ struct TouchRecord {
   u16 previous_rows[kBlobSlotCount * kRows];
   TouchContacts contacts;
 
-  PreviousBlobs previous() { return {std::span(previous_tracks), std::span(previous_rows)}; }
+  PreviousBlobs previous_blobs() { return {std::span(previous_tracks), std::span(previous_rows)}; }
 };
 static_assert(sizeof(TouchRecord<10>) == 2352 && offsetof(TouchRecord<10>, contacts.tracks) == 788 &&
               offsetof(TouchRecord<10>, contacts.summary) == 2052);

@@ -143,13 +143,13 @@ void ignore_contact(TouchTrack& track, Gesture state) {
 }
 }  // namespace
 
-void Gestures::tulvo_gesture_clear(TouchContacts& contacts) {
+void GestureRecogniser::tulvo_gesture_clear(TouchContacts& contacts) {
   for (TouchTrack& track : contacts.live_tracks()) set(track, Gesture::none);
   selected_ = 0;
 }
 
 // Follows a single finger. Several fingers make no gesture.
-void Gestures::detect(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
+void GestureRecogniser::detect(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
   u32 stepped = 0, others = 0;
   for (TouchTrack& track : contacts.live_tracks()) {
     const bool is_finger =
@@ -171,7 +171,7 @@ void Gestures::detect(const ScreeningFrame& frame, Mode mode, TouchContacts& con
   selected_ = 0;
 }
 
-void Gestures::update(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
+void GestureRecogniser::update(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
   if (selected_) {
     TouchTrack& track = contacts.tracks[selected_];
     if (mode.may_begin || gesture_state(track) != Gesture::none) tulvo_gesture_step(frame, track);

@@ -17,7 +17,7 @@ enum class Gesture : u8 {
 };
 enum class SwipeDirection : u8 { down, up, left, right };
 
-class Gestures {
+class GestureRecogniser {
  public:
   struct Mode {
     bool may_begin;         // if false, only a gesture that has already begun continues

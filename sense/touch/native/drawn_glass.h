@@ -52,8 +52,8 @@ struct DrawnGlass {
   soc::TouchGlass glass{.rows = 8, .columns = 6};
   TouchKernelState<10> memory;
   TouchContacts& contacts = memory.record.contacts;
-  Screening screening;
-  Gestures gestures;
+  ContactScreening screening;
+  GestureRecogniser gestures;
   LargeObject object;
   bool is_touch_active = false, may_show_hand = false, watches_released = true;
   u8 swipe_side = 0;

@@ -20,7 +20,7 @@ struct CoveredArea {
     sum += value;
   }
   // Returns the strength, scaled to a sensor with `usual` nodes.
-  s16 strength(s32 usual, s32 nodes) const {
+  s16 scaled_strength(s32 usual, s32 nodes) const {
     return static_cast<s16>(static_cast<float>(usual) / static_cast<float>(nodes) *
                             static_cast<float>(sum * 65 / 1024));
   }
@@ -58,8 +58,8 @@ bool measure_large_object(const ScreeningFrame& frame, const TouchImage& image, 
   });
   if (!covers_share(all.touched, 0.57, nodes) || !covers_share(inner.touched, 0.6, inner_nodes)) return false;
   object.shape.position = {static_cast<s16>(x / all.sum), static_cast<s16>(y / all.sum)};
-  object.strength = all.strength(42, nodes);
-  object.inner_strength = inner.strength(20, inner_nodes);
+  object.strength = all.scaled_strength(42, nodes);
+  object.inner_strength = inner.scaled_strength(20, inner_nodes);
   object.shape.shape = tulvo_blob_moments(grid, image, object.shape);
   if (covers_share(all.strong, 0.85, nodes) && covers_share(inner.strong, 0.85, inner_nodes)) return true;
   const LargeObjectLimits limits = limits_for(frame, was_there);

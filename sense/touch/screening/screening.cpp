@@ -16,7 +16,8 @@ void update_touched_sides(const ScreeningFrame& frame, ScreeningRecord& record) 
 }
 }  // namespace
 
-void Screening::screen_contacts(const ScreeningFrame& frame, bool hides_contacts, TouchContacts& contacts) {
+void ContactScreening::screen_contacts(const ScreeningFrame& frame, bool hides_contacts,
+                                       TouchContacts& contacts) {
   constexpr u8 kNone = 3;
   update_touched_sides(frame, contacts.screening);
   if (frame.may_show_hand && !hides_contacts) reject_palms(frame, contacts);

@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/touch/screening/touch_kind.h"
 
-class Screening {
+class ContactScreening {
  public:
   void reset() { kind_.reset(); }
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 namespace {
-constexpr u32 kSecond = 1000;
+constexpr u32 kMillisecondsPerSecond = 1000;
 constexpr u8 kManyLargeContacts = 3, kKindCount = 3;
 
 using TransitionMatrix = float[kKindCount][kKindCount];
@@ -102,12 +102,13 @@ static void update_chosen_kind(TouchKindEstimate& estimate) {
 }
 
 void TouchKind::update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& record) {
-  constexpr u32 kLongAgo = 21 * kSecond, kShortInterval = 50;
+  constexpr u32 kLongAgo = 21 * kMillisecondsPerSecond, kShortInterval = 50;
   constexpr s32 kNoise = 24, kNoiseIfHand = 12, kByFinger = 60;
-  if (!previous_second_ || second_ - previous_second_ >= kSecond)
+  if (!previous_second_ || second_ - previous_second_ >= kMillisecondsPerSecond)
     motion_ = largest_mean_ = large_contacts_ = 0;
   previous_second_ = second_;
-  if (!second_ || frame.now() - second_ >= kSecond) second_ = frame.now() / kSecond * kSecond;
+  if (!second_ || frame.now() - second_ >= kMillisecondsPerSecond)
+    second_ = frame.now() / kMillisecondsPerSecond * kMillisecondsPerSecond;
 
   const s32 motion =
       std::abs(record.activity - (frame.interval() < kShortInterval ? record.previous_activity : 0));
@@ -118,11 +119,11 @@ void TouchKind::update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& 
   is_released_ = frame.is_released;
 
   TouchKindEstimate& estimate = record.estimate;
-  const u32 passed = previous_second_ ? second_ - previous_second_ : kSecond;
+  const u32 passed = previous_second_ ? second_ - previous_second_ : kMillisecondsPerSecond;
   if (passed >= kLongAgo)
     tulvo_class_estimate_reset(estimate);
   else
-    for (u32 steps = passed / kSecond; steps; --steps)
+    for (u32 steps = passed / kMillisecondsPerSecond; steps; --steps)
       step(steps == 1 ? tulvo_long_hold_time() : 0, forced, estimate);
   update_chosen_kind(estimate);
 }

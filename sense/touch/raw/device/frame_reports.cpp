@@ -42,7 +42,7 @@ Gesture gesture_of(const TouchTrack* track) {
   return track ? static_cast<Gesture>(track->screening.gesture) : Gesture::none;
 }
 
-ReportedContact reported(const TouchTrack& track, bool is_for_gesture) {
+ReportedContact make_reported_contact(const TouchTrack& track, bool is_for_gesture) {
   ReportedContact contact = reported_contact(touch_state.grid, track);
   contact.last_words[1] = track.host_value;
   contact.last_words[2] = track.flags;
@@ -64,7 +64,7 @@ u8 tulvo_contacts_report_fill(bool is_for_gesture, Writer& writer) {
     return 0;
   return write_contacts(
       touch_state.grid, touch_state.large_object, contacts,
-      [&](const TouchTrack& track) { return reported(track, is_for_gesture); }, writer);
+      [&](const TouchTrack& track) { return make_reported_contact(track, is_for_gesture); }, writer);
 }
 
 void report_gesture(const FrameToReport& report, FrameReportHeader header) {

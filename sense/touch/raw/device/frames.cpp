@@ -77,7 +77,7 @@ void override_positions(TouchContacts& contacts) {
     if (is_present(track)) track.position = touch_settings.position.position;
 }
 
-u32 stages_of(TouchMode mode) {
+u32 stages_for_mode(TouchMode mode) {
   return kLargeObjectStage | kKindStages | kContactStages |
          (mode == TouchMode::contacts ? 0u : u32{kGestureStage});
 }
@@ -106,7 +106,7 @@ void find_touches(const RawFrame& raw) {
                                 .swipe_side = touch_settings.rate.swipe_side};
   screen_large_object(screened, frame.signal, contacts, large_object);
   const u32 options = contacts.screening.options;
-  stages = large_object.remaining_stages(stages_of(effective_touch_mode(options)), options);
+  stages = large_object.remaining_stages(stages_for_mode(effective_touch_mode(options)), options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);

@@ -149,7 +149,7 @@ constexpr HidRequest kSharedRequestTable[] = {
      writes(touch_state.memory.record.contacts.screening.options)},
     {0xF9, {}, writes(data_select)},
 };
-constexpr HidRequests kShared{kSharedRequestTable};
+constexpr HidRequests kSharedRequests{kSharedRequestTable};
 
 IoStatus schedule_test_event(std::span<const u8> data) {
   if (data.size() != 3) return IoStatus::bad_argument;
@@ -186,5 +186,5 @@ u32 forward_to_controller(std::span<u8> message, u32 length) {
   const auto report = message.subspan(sizeof header, header.length);
   if (report[0] == kCapture && header.type == kHidSet) return control_capture(message, length);
   if (!is_for_controller(header, report)) return answer_hid_request(kOwnRequests, message, length);
-  return handle_shared_request(kShared, message, length);
+  return handle_shared_request(kSharedRequests, message, length);
 }

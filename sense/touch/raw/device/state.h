@@ -17,8 +17,8 @@ struct TouchDeviceState {
   TouchGrid grid = {};
   GlassImages images{parameters, matrices};
   TouchKernelState<10> memory = {};
-  Screening screening = {};
-  Gestures gestures = {};
+  ContactScreening screening = {};
+  GestureRecogniser gestures = {};
   LargeObject large_object = {};
   CoverDetector cover = {};
   u32 stages = 0;  // stages of the last frame; see TouchStages

@@ -4,7 +4,7 @@
 #include <cmath>
 
 namespace {
-void count(float estimate, CommonMode::GlassVariant product, SaturatingCounter* histogram) {
+void count(float estimate, CommonModeFilter::GlassVariant product, SaturatingCounter* histogram) {
   const float scale = product.is_large ? 14.43f : 15.43f;
   const float divisor = (product.has_first_cover ? 2700.0f : 2000.0f) + (product.is_large ? 300.0f : 0.0f);
   const float level = estimate * scale / divisor;
@@ -12,7 +12,7 @@ void count(float estimate, CommonMode::GlassVariant product, SaturatingCounter* 
 }
 }  // namespace
 
-void CommonMode::reset(std::span<const u8, kChannelCount> nodes_of_channels, const NodeImage& pattern) {
+void CommonModeFilter::reset(std::span<const u8, kChannelCount> nodes_of_channels, const NodeImage& pattern) {
   std::ranges::copy(nodes_of_channels, nodes_.begin());
   pattern_ = pattern;
   estimate_ = 0;
@@ -21,8 +21,8 @@ void CommonMode::reset(std::span<const u8, kChannelCount> nodes_of_channels, con
   for (u32 i = 0; i < kChannelCount; ++i) weights_[i] = squares > 0 ? pattern[nodes_[i]] / squares : 0;
 }
 
-void CommonMode::remove(const NodeImage& channels, Gains gains, GlassVariant product, NodeImage& signal,
-                        NodeImage& reference, SaturatingCounter* histogram) {
+void CommonModeFilter::remove(const NodeImage& channels, Gains gains, GlassVariant product, NodeImage& signal,
+                              NodeImage& reference, SaturatingCounter* histogram) {
   constexpr float kTouched = 134, kGainUnit = 1.0f / 4096, kShareOfSignal = 0.16666667f;
   float largest = 0, estimate = 0;
   for (u32 i = 0; i < kChannelCount; ++i) {

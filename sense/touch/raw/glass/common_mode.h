@@ -4,7 +4,7 @@
 #include "common/saturating.h"
 #include "sense/touch/raw/glass/frame.h"
 
-class CommonMode {
+class CommonModeFilter {
  public:
   using Gains = std::span<const u16, kMaxNodes>;
   struct GlassVariant {

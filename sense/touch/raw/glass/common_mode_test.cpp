@@ -11,7 +11,7 @@ TEST(CommonModeTest, RemovesNoiseButKeepsFingers) {
   gains.fill(4096);
   NodeImage pattern;
   for (u32 i = 0; i < kMaxNodes; ++i) pattern[i] = 0.1f + 0.002f * static_cast<float>(i % 7);
-  CommonMode common_mode;
+  CommonModeFilter common_mode;
   common_mode.reset(kNodes, pattern);
   SaturatingCounter histogram[6] = {};
 

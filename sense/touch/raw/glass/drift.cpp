@@ -3,19 +3,20 @@
 #include <algorithm>
 #include <utility>
 
-void Drift::reset() {
+void DriftCompensation::reset() {
   record = {};
   for (DriftRecord::Image& image : record.images) image.period = kUntouched.period;
 }
 
-void Drift::add_initial_frame(u32 now, DriftRecord::Image& image, std::span<s16> values) {
+void DriftCompensation::add_initial_frame(u32 now, DriftRecord::Image& image, std::span<s16> values) {
   for (std::size_t i = 0; i < values.size(); ++i)
     image.sums[i] = (image.frames ? image.sums[i] : 0) + std::exchange(values[i], s16{0});
   ++image.frames;
   image.last_time = now;
 }
 
-bool Drift::subtract_drift(Image which, u32 now, const TrackingLimits* limits, std::span<s16> values) {
+bool DriftCompensation::subtract_drift(Image which, u32 now, const TrackingLimits* limits,
+                                       std::span<s16> values) {
   DriftRecord::Image& image = record.images[which];
   if (limits) image.period = limits->period;
   if (image.frames < kFrames) {

@@ -12,7 +12,7 @@ struct DriftRecord {
 };
 static_assert(sizeof(DriftRecord) == 460);
 
-class Drift {
+class DriftCompensation {
  public:
   enum Image : u32 { position, force };
   struct TrackingLimits {

@@ -12,7 +12,7 @@ using NodeImage = std::array<float, kMaxNodes>;
 using ChannelValues = std::array<float, kChannelCount>;
 
 // Converts a value like the core's instruction does: NaN becomes 0.
-inline s16 to_whole(float value) {
+inline s16 round_to_s16(float value) {
   return value == value ? static_cast<s16>(std::clamp(value, -32768.0f, 32767.0f)) : s16{0};
 }
 

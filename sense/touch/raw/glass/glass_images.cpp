@@ -62,12 +62,12 @@ void GlassImages::separate_touches(const RawFrame& frame, const Conditions& cond
       position = force = {};
       return;
     }
-    changes.activity = model.apply({frame.header.time, interval, conditions.has_all_nodes}, signal, reference,
-                                   positions(), forces(), statistics.model);
+    changes.activity = model.separate_touches({frame.header.time, interval, conditions.has_all_nodes}, signal,
+                                              reference, positions(), forces(), statistics.model);
     return;
   }
-  std::ranges::transform(std::span(reference).first(nodes_), position.begin(), to_whole);
-  std::ranges::transform(std::span(signal).first(nodes_), force.begin(), to_whole);
+  std::ranges::transform(std::span(reference).first(nodes_), position.begin(), round_to_s16);
+  std::ranges::transform(std::span(signal).first(nodes_), force.begin(), round_to_s16);
 }
 
 void GlassImages::subtract_drift(u32 now, const Conditions& conditions, Changes& changes,
@@ -78,17 +78,18 @@ void GlassImages::subtract_drift(u32 now, const Conditions& conditions, Changes&
     return;
   }
   const TouchState& touch = conditions.touch;
-  const Drift::TrackingLimits* limits = &Drift::kUntouched;
+  const DriftCompensation::TrackingLimits* limits = &DriftCompensation::kUntouched;
   if (conditions.options & kFixedDrift)
     limits = nullptr;
   else if (touch.is_touched || touch.has_large_object)
-    limits = &Drift::kTouched;
+    limits = &DriftCompensation::kTouched;
   else if (touch.is_active)
-    limits = &Drift::kActive;
+    limits = &DriftCompensation::kActive;
   else if (conditions.may_be_touched)
-    limits = &Drift::kPossiblyTouched;
-  const bool has_updated_position = drift.subtract_drift(Drift::position, now, limits, positions());
-  const bool has_updated_force = drift.subtract_drift(Drift::force, now, limits, forces());
+    limits = &DriftCompensation::kPossiblyTouched;
+  const bool has_updated_position =
+      drift.subtract_drift(DriftCompensation::position, now, limits, positions());
+  const bool has_updated_force = drift.subtract_drift(DriftCompensation::force, now, limits, forces());
   changes.updated_drift = static_cast<u8>(has_updated_position | has_updated_force << 1);
   if (conditions.options & kAmplified) {
     apply_gains(parameters_.position_gains, positions());

@@ -62,7 +62,7 @@ class GlassImages {
   IntegerNodeImage position = {}, force = {};
   NodeImage reference = {};
   GlassBaseline resting = {};
-  Drift drift = {};
+  DriftCompensation drift = {};
   TouchModel model;
   GlassStatistics statistics = {};
 
@@ -78,7 +78,7 @@ class GlassImages {
   void subtract_drift(u32 now, const Conditions& conditions, Changes& changes, TouchContacts& contacts);
 
   const TouchParameters& parameters_;
-  CommonMode common_mode_ = {};
+  CommonModeFilter common_mode_ = {};
   u32 nodes_ = 0, last_time_ = 0;
   bool is_touch_active_ = false, holds_ = false;
   bool needs_new_baseline_ = false, has_discarded_baseline_ = false, is_suspicious_ = false;

@@ -13,11 +13,12 @@ struct ProductLimits {
   float high_gain, max_gain;
   float bound_slope, bound_base;  // the largest change without touches, as a linear function of the gain
 };
-constexpr ProductLimits kLimits[2][2] = {{{0.8f, 1.92f, 314.58f, 43.69f}, {0.77f, 1.85f, 371.45f, 36.09f}},
-                                         {{0.58f, 1.49f, 429.28f, 42.11f}, {0.53f, 1.44f, 490.32f, 30.81f}}};
+constexpr ProductLimits kProductLimits[2][2] = {
+    {{0.8f, 1.92f, 314.58f, 43.69f}, {0.77f, 1.85f, 371.45f, 36.09f}},
+    {{0.58f, 1.49f, 429.28f, 42.11f}, {0.53f, 1.44f, 490.32f, 30.81f}}};
 
 const ProductLimits& product_limits(const TouchParameters& parameters, s32 rows) {
-  return kLimits[parameters.cover == TouchParameters::glass][rows < 8];
+  return kProductLimits[parameters.cover == TouchParameters::glass][rows < 8];
 }
 
 template <typename Value, std::size_t kCount>
@@ -200,11 +201,11 @@ void TouchModel::estimate_touches(const Frame& frame, const Images& images, Node
   }
 }
 
-TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, NodeImage& reference,
-                                       std::span<s16> position, std::span<s16> force,
-                                       SaturatingCounter* statistics) {
+TouchModel::Activity TouchModel::separate_touches(const Frame& frame, NodeImage& signal, NodeImage& reference,
+                                                  std::span<s16> position, std::span<s16> force,
+                                                  SaturatingCounter* statistics) {
   constexpr s32 kScale = 256, kNodes = 42;
-  const u32 count = nodes(), length = 2 * count + 1;
+  const u32 count = node_count(), length = 2 * count + 1;
   static Images images;  // too large for the stack
   images = {.count = count};
   for (u32 i = 0; i < count; ++i) {
@@ -242,8 +243,8 @@ TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, No
 
   for (u32 i = 0; i < count; ++i) {
     const u8 node = images.nodes[i];
-    force[node] = to_whole(images.signal[i] - images.drift_in_signal[i] - images.expected_signal[i]);
-    position[node] = to_whole(images.reference[i] - images.drift_in_reference[i] - images.expected[i]);
+    force[node] = round_to_s16(images.signal[i] - images.drift_in_signal[i] - images.expected_signal[i]);
+    position[node] = round_to_s16(images.reference[i] - images.drift_in_reference[i] - images.expected[i]);
     signal[node] = images.signal[i];
     reference[node] = images.reference[i];
   }
@@ -252,7 +253,7 @@ TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, No
 
 void TouchModel::store_residuals(const NodeImage& signal, const NodeImage& reference,
                                  std::span<const s16> position, std::span<const s16> force) {
-  const u32 count = nodes();
+  const u32 count = node_count();
   for (u32 i = 0; i < count; ++i) {
     residuals.reference[i] = reference[i] - position[i];
     residuals.signal[i] = signal[i] - force[i];

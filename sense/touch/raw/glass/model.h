@@ -57,8 +57,8 @@ class TouchModel {
   // Separates the touches from all other effects, and stores a value for each node: the touches' part of the reference
   // image in `position`, and their part of the signal image in `force`. Also removes the effect of pressure from
   // `signal`. `statistics` points to the model's 25 counters.
-  Activity apply(const Frame& frame, NodeImage& signal, NodeImage& reference, std::span<s16> position,
-                 std::span<s16> force, SaturatingCounter* statistics);
+  Activity separate_touches(const Frame& frame, NodeImage& signal, NodeImage& reference,
+                            std::span<s16> position, std::span<s16> force, SaturatingCounter* statistics);
   void store_residuals(const NodeImage& signal, const NodeImage& reference, std::span<const s16> position,
                        std::span<const s16> force);
 
@@ -71,7 +71,7 @@ class TouchModel {
  private:
   struct Images;  // images of a frame, with the nodes in the order of the model's matrices
 
-  u32 nodes() const { return static_cast<u32>(rows_ * columns_); }
+  u32 node_count() const { return static_cast<u32>(rows_ * columns_); }
   s32 subtract_force_effect(const Frame& frame, Images& images) const;
   float estimate_gain(const Images& images, float& largest_change) const;
   void update_gain(const Frame& frame, float estimate, float largest_change, SaturatingCounter* statistics);

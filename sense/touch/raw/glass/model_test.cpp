@@ -22,13 +22,15 @@ struct ModelTest : testing::Test {
     }
     model.tulvo_model_reset(8, 6);
   }
-  TouchModel::Activity apply(const std::array<float, kNodes>& touch, const std::array<float, kNodes>& press) {
+  TouchModel::Activity separate_touches(const std::array<float, kNodes>& touch,
+                                        const std::array<float, kNodes>& press) {
     NodeImage reference, signal;
     for (u32 i = 0; i < kNodes; ++i) {
       reference[i] = touch[i];
       signal[i] = touch[i] * 0.5f + press[i];
     }
-    return model.apply({time += 16, 16, has_all_nodes}, signal, reference, position, force, statistics);
+    return model.separate_touches({time += 16, 16, has_all_nodes}, signal, reference, position, force,
+                                  statistics);
   }
 
   TouchParameters parameters = {};
@@ -43,7 +45,7 @@ struct ModelTest : testing::Test {
 TEST_F(ModelTest, ReturnsTouchesUnchanged) {
   std::array<float, kNodes> touch{};
   touch[3 * 6 + 2] = 900;
-  apply(touch, {});
+  separate_touches(touch, {});
   EXPECT_NEAR(position[3 * 6 + 2], 900, 1);
   EXPECT_EQ(position[3 * 6 + 3], 0);
   EXPECT_EQ(position[2 * 6 + 3], 0) << "rows and columns keep their places";
@@ -52,20 +54,20 @@ TEST_F(ModelTest, ReturnsTouchesUnchanged) {
 TEST_F(ModelTest, MeasuresAndRemovesPressureAtUntouchedNodes) {
   std::array<float, kNodes> press{};
   for (const u32 node : {2 * 6 + 2, 3 * 6 + 2, 3 * 6 + 3, 0}) press[node] = 400;
-  const auto activity = apply({}, press);
+  const auto activity = separate_touches({}, press);
   EXPECT_EQ(activity.now, 3 * 256 / 42) << "the corner does not count";
   EXPECT_EQ(activity.level, activity.now);
   EXPECT_NEAR(force[3 * 6 + 2], 0, 1);
   time += 400;
-  EXPECT_EQ(apply({}, {}).level, activity.now) << "the largest of a while";
+  EXPECT_EQ(separate_touches({}, {}).level, activity.now) << "the largest of a while";
   time += 900;
-  EXPECT_EQ(apply({}, {}).level, 0);
+  EXPECT_EQ(separate_touches({}, {}).level, 0);
 
   has_all_nodes = true;
   model.tulvo_model_reset(8, 6);
-  EXPECT_EQ(apply({}, press).now, 4 * 256 / 42);
+  EXPECT_EQ(separate_touches({}, press).now, 4 * 256 / 42);
   press.fill(400);
-  const auto highest = apply({}, press);
+  const auto highest = separate_touches({}, press);
   EXPECT_EQ(highest.now, 255);
   EXPECT_EQ(highest.level, 255) << "a hand on the whole glass is no rest";
 }
@@ -76,7 +78,7 @@ TEST_F(ModelTest, AcceptsAnyInput) {
     for (u32 node = 0; node < kNodes; ++node)
       touch[node] = static_cast<float>((i * 7919 + node * 104729) % 65536) - 32768;
     if (i == 200) parameters.drift[5] = 0;
-    apply(touch, touch);
+    separate_touches(touch, touch);
   }
 }
 
@@ -89,7 +91,7 @@ TEST_F(ModelTest, MeasuresHowLongPressureLastsInMilliseconds) {
     touch[corner] = 100;
     press[corner] = (1.5f + kGain * 0.5f - 0.5f) * touch[corner];
   }
-  for (u32 i = 0; i < kFramesUntilKnown + 10; ++i) apply(touch, press);
+  for (u32 i = 0; i < kFramesUntilKnown + 10; ++i) separate_touches(touch, press);
   EXPECT_FLOAT_EQ(model.press.gain, kGain);
   EXPECT_EQ(model.press.time_above, 10 * 16u);
 }
@@ -104,8 +106,8 @@ TEST_F(ModelTest, ForgetsAllPreviousFramesWhenItIsReset) {
         reference[node] = static_cast<float>((i * 7919 + node * 104729) % 119);
         signal[node] = 2 * reference[node] + static_cast<float>((i * 104729 + node * 7919) % 499);
       }
-      const auto activity =
-          model.apply({time += 16, 16, has_all_nodes}, signal, reference, position, force, statistics);
+      const auto activity = model.separate_touches({time += 16, 16, has_all_nodes}, signal, reference,
+                                                   position, force, statistics);
       model.store_residuals(signal, reference, position, force);
       results.insert(results.end(), {static_cast<float>(activity.level), model.press.gain});
       results.insert(results.end(), position.begin(), position.end());

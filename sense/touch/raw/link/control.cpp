@@ -11,7 +11,7 @@
 constinit const u32 kMaxControlRequestSize = 508;
 
 namespace {
-constexpr u32 kPause = 500, kAnswerDelay = 1000;  // in microseconds
+constexpr u32 kRetryPause = 500, kAnswerDelay = 1000;  // in microseconds
 
 ChannelBuffers<kMaxZemblaReplySize> buffers;
 constinit ZemblaChannel control(12, buffers.sent, buffers.received);
@@ -32,7 +32,7 @@ std::optional<LinkEvent> event_of(u8 status) {
   // The controller only sends the lowest byte of an IoStatus.
   constexpr auto low_byte = [](IoStatus status) { return static_cast<u8>(status); };
   switch (status) {
-    case low_byte(IoStatus::ok): return kReplied;
+    case low_byte(IoStatus::ok): return kReplyReceived;
     case low_byte(IoStatus::error): return LinkEvent{0};
     case low_byte(IoStatus::not_ready): return LinkEvent{1};
     case low_byte(IoStatus::not_permitted): return LinkEvent{2};
@@ -47,8 +47,8 @@ void count_failure(u8 status) {
     count({static_cast<u8>(kFirstPlace + status - kFirst), status == kFirst ? u8{3} : u8{4}});
 }
 
-const LinkEvent* fault_in(std::span<const u8> message, const ZemblaPacket& reply,
-                          const ZemblaPacket& request) {
+const LinkEvent* find_fault(std::span<const u8> message, const ZemblaPacket& reply,
+                            const ZemblaPacket& request) {
   if (!has_valid_checksum(message)) return &kBadReplyChecksum;
   if (reply.packet_class != request.packet_class) return &kWrongHeader;
   if (reply.type != request.type) return &kWrongType;
@@ -75,7 +75,7 @@ std::optional<Reply> try_request(const ZemblaPacket& request, u32 size) {
   const auto message = control.pop_message();
   ZemblaPacket reply;
   std::memcpy(&reply, message.data(), sizeof reply);
-  if (const LinkEvent* const fault = fault_in(message, reply, request)) {
+  if (const LinkEvent* const fault = find_fault(message, reply, request)) {
     count(*fault);
     return std::nullopt;
   }
@@ -95,7 +95,7 @@ std::optional<Reply> send_request(HidMessageType type, std::span<const u8> repor
   for (u32 i = 0; i < kAttempts; ++i) {
     write_packet(control.message().first(size), request, report);
     if (const auto reply = try_request(request, size)) return reply;
-    KSQ_scheduler_pause(kPause);
+    KSQ_scheduler_pause(kRetryPause);
   }
   count(kRequestFailed);
   return std::nullopt;
@@ -105,7 +105,7 @@ std::optional<Reply> send_request(HidMessageType type, std::span<const u8> repor
 bool lock() {
   constexpr u32 kTries = 5;
   for (u32 i = 0; i < kTries; ++i) {
-    if (i) KSQ_scheduler_pause(kPause);
+    if (i) KSQ_scheduler_pause(kRetryPause);
     if (KSQ_lock_try(&zembla_ctl_lock) == KSQ_ST_OK) return true;
   }
   count(kRequestRefused);

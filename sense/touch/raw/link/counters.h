@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/touch/device/link_events.h"
 
-constexpr LinkEvent kRequestRefused{18, 5}, kBadBlock{20, 7}, kAcknowledged{27}, kSequenceStarted{28, 11},
-    kSequenceContinued{33}, kBlockOverrun{34, 17};
+constexpr LinkEvent kRequestRefused{18, 5}, kBadBlock{20, 7}, kPacketAcknowledged{27},
+    kSequenceStarted{28, 11}, kSequenceContinued{33}, kBlockOverrun{34, 17};
 constexpr LinkEvent kTapReported{30, 13}, kSwipeReported{31, 14}, kHoldReported{32, 15},
     kGestureEvents{29, 12};

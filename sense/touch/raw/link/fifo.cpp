@@ -27,7 +27,7 @@ ZemblaHooks hooks;
 u8 last_acknowledged = 0xFF, last_plain = 0xFF;
 
 void zembla_irq(Sequencer*, u32, void*) {
-  count(kNotified);
+  count(kNotificationReceived);
   KSQ_pulvo_trace_buffer_add_user_string("ZEMBLA INT");
   ignore(KSQ_semaphore_signal(&tulvo_fifo_sem));
 }
@@ -83,7 +83,7 @@ void finish_acknowledgement() {
 
 void acknowledge(const ZemblaPacket& packet) {
   enum : u8 { kContinues, kBegins };
-  count(kAcknowledged);
+  count(kPacketAcknowledged);
   switch (packet.status) {
     case kContinues: count(kSequenceContinued); break;
     case kBegins:

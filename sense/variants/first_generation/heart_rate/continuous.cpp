@@ -18,7 +18,7 @@ u64 arbiter_last_time;
 namespace {
 constexpr u32 kHeartRateMeasurement = 23;
 constexpr ChannelCodes kChannels[] = {{92}, {94}};
-constexpr u8 kUnknown = 255;
+constexpr u8 kNoFrameYet = 255;
 
 AlgorithmRun run(kOutcomeRunning, true);
 // Set when the host has requested a restart of the arbiter's VarianceTracker. The next frame performs it, because only
@@ -29,8 +29,8 @@ bool tracker_reset_is_due;
 struct Measurement {
   VarianceArbiter* arbiter = nullptr;  // in the algorithms' arena, which each start and stop clears
   bool was_skipped = true;             // whether the last frame was skipped
-  // Whether the neural network could evaluate the light in the last frame; kUnknown: there was no frame yet.
-  u8 used_network = kUnknown;
+  // Whether the neural network could evaluate the light in the last frame; kNoFrameYet: there was no frame yet.
+  u8 used_network = kNoFrameYet;
 } measurement;
 
 u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {

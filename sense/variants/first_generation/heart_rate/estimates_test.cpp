@@ -28,7 +28,7 @@ std::vector<HeartRateEstimate> estimates_for(const Wearer& wearer, u32 worn = kS
   constexpr u32 kEvaluated = 20;
   std::vector<u8> memory(nn_network_size());
   VarianceArbiter arbiter(nn_instance_create(memory.data()));
-  Pulse pulse;
+  SimulatedPulse pulse;
   pulse.beats_per_minute = wearer.heart_rate;
   pulse.depth = 0.01f;
   // Each stride consists of two steps. The arm swings once per stride, and each step shakes it.

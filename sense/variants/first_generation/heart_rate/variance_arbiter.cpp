@@ -78,7 +78,7 @@ void VarianceArbiter::process_current_frame() {
   const auto& [x, y, z] = current_.activity;
   flags_ =
       state_.tracker.variance_tracker_step(current_.has_wear_sample ? x : std::max({x, y, z}), estimate_);
-  has_new_second_ |= (flags_ & VarianceTracker::kPeriodPassed) != 0;
+  has_new_second_ |= (flags_ & VarianceTracker::kPeriodEnded) != 0;
   has_used_wear_sample_ = current_.has_wear_sample && ++wear_frames_ % kWearSampleInterval == 0;
   if (has_used_wear_sample_) wear_.push(y);
 
@@ -87,7 +87,7 @@ void VarianceArbiter::process_current_frame() {
     add_network_rows();
     update_signal_quality();
   }
-  if (flags_ & VarianceTracker::kHalfPeriod && motion() >= VarianceTracker::kMaxRestMotion)
+  if (flags_ & VarianceTracker::kHalfPeriodEnded && motion() >= VarianceTracker::kMaxRestMotion)
     ++state_.motion_count;
   if (flags_ & VarianceTracker::kWindowClosed) result_ = make_result();
 }

@@ -19,7 +19,7 @@ u32 frames_since_start;
 u32 context_number;  // number of new frames since the last restart_context_frame_numbers()
 // Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
 // compares may not fit into one frame; it then also gets the next frames with the other lights, see
-// has_remaining_skin_lights().
+// contains_remaining_skin_lights().
 bool skin_has_begun;
 // For each group, the rate of the primary algorithm that processes the current frame; 0: no primary algorithm does.
 u32 primary_rates[kOpticalGroupCount];
@@ -80,7 +80,7 @@ void add_motion(OpticalFrame& frame) {
 
 // The detection of skin contact also compares lights of several colours. While the slow measurements run, one frame has
 // no room for all of these lights, so the rest arrives in the next two frames.
-bool has_remaining_skin_lights(const OpticalFrame& frame, u32 frames_since_due) {
+bool contains_remaining_skin_lights(const OpticalFrame& frame, u32 frames_since_due) {
   constexpr u32 kFramesBehind = 2, kFirstCode = sample_code(24, 0), kLastCode = sample_code(25, 3);
   const auto codes = std::span(frame.keys.codes).first(frame.keys.count);
   return frames_since_due <= kFramesBehind &&
@@ -142,7 +142,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const auto has_samples = [&] {
     const bool is_skin = group == kFerraneGroup;
     if (frames_since_due)
-      return is_skin && skin_has_begun && has_remaining_skin_lights(frame, frames_since_due);
+      return is_skin && skin_has_begun && contains_remaining_skin_lights(frame, frames_since_due);
     const bool has = is_replayed || is_frame_due(algorithm, frame.sample_section.time, own_rate);
     if (is_skin) skin_has_begun = has;
     return has;

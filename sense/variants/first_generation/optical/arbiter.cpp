@@ -15,7 +15,7 @@ ScanState hw_arbiter_programmed{0, kNoPattern}, hw_arbiter_in_force{0, kNoPatter
 bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended;
 
 namespace {
-constexpr u32 kDone = 0, kFailed = 1, kNotNow = 2;
+constexpr u32 kChangeDone = 0, kChangeFailed = 1, kChangeNotAllowedNow = 2;
 constexpr u32 kSlotCount = 16, kSubMeasurementCount = 4;
 
 struct DeferredSetting {
@@ -242,36 +242,37 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
 
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kFailed;
+  if (!record) return kChangeFailed;
   if (front_end_may_be_programmed()) return !orvane_pri_slot_bit_set(record->slot, on);
   defer(bits[record->slot], on);
-  return kDone;
+  return kChangeDone;
 }
 
 u32 hw_arbiter_slot_flag(u32 measurement, u32 current) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kFailed;
+  if (!record) return kChangeFailed;
   defer(currents[record->slot], current);
-  return kDone;
+  return kChangeDone;
 }
 
 u32 hw_arbiter_set_gain(u32 measurement, u32 sub, u32 code) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kFailed;
+  if (!record) return kChangeFailed;
   defer(gains[record->slot][sub], code);
-  return kDone;
+  return kChangeDone;
 }
 
 u32 hw_arbiter_slot_pd(u32 measurement, u32 sub, u32 code) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kFailed;
-  return front_end_may_be_programmed() ? !orvane_pri_slot_pd_set(record->slot, sub, code) : kNotNow;
+  if (!record) return kChangeFailed;
+  return front_end_may_be_programmed() ? !orvane_pri_slot_pd_set(record->slot, sub, code)
+                                       : kChangeNotAllowedNow;
 }
 
 u32 hw_arbiter_slot_mode(u32 measurement, u32 mode) {
   const OpticalMeasurement* const record = find_measurement(measurement);
-  if (!record) return kFailed;
-  return front_end_may_be_programmed() ? !orvane_pri_slot_mode_set(record->slot, mode) : kNotNow;
+  if (!record) return kChangeFailed;
+  return front_end_may_be_programmed() ? !orvane_pri_slot_mode_set(record->slot, mode) : kChangeNotAllowedNow;
 }
 
 void hw_arbiter_write_deferred_settings() {

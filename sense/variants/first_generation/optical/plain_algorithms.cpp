@@ -6,9 +6,9 @@ constinit optical_alg_desc idle_heart_rate{.state = kAlgorithmRunning, .alg_id =
 constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRunning, .alg_id = kIdleFerrane, .resource = 1};
 constinit optical_alg_desc idle_vandrel{.state = kAlgorithmRunning, .alg_id = kIdleVandrel};
 constinit optical_alg_desc fast_gain_control =
-    gain_control_only<kAgcFastLightClient, 0x0000'0010'0000'0010>(kFastGainControl);
+    make_gain_control_algorithm<kAgcFastLightClient, 0x0000'0010'0000'0010>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =
-    gain_control_only<kAgcSlowLightClient, 0x0000'0004'0000'0004>(kSlowGainControl);
+    make_gain_control_algorithm<kAgcSlowLightClient, 0x0000'0004'0000'0004>(kSlowGainControl);
 
 bool start_plain_algorithms() {
   for (optical_alg_desc* algorithm : {&idle_heart_rate, &fast_gain_control, &slow_gain_control})

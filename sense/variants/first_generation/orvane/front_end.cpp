@@ -64,12 +64,12 @@ CommStatus OrvaneFrontEnd::restart_if_failed(bool is_answered) {
   return ok_if(is_answered);
 }
 
-CommStatus OrvaneFrontEnd::reg_read(u32 page, u32 first, std::span<u16> values) {
+CommStatus OrvaneFrontEnd::read_registers(u32 page, u32 first, std::span<u16> values) {
   constexpr u32 kMax = 512;
   if (values.empty() || first + values.size() > kMax) return CommStatus::failed;
   return restart_if_failed(chip_.read(page << 8 | first, values));
 }
-CommStatus OrvaneFrontEnd::port_read(u32 port, std::span<u16> values) {
+CommStatus OrvaneFrontEnd::read_port(u32 port, std::span<u16> values) {
   return restart_if_failed(chip_.read_port(port, values));
 }
 

@@ -49,9 +49,9 @@ class OrvaneFrontEnd final : public FrontEnd {
   }
 
   // Used only by the host's requests.
-  CommStatus reg_read(u32 page, u32 first, std::span<u16> values);
-  CommStatus port_read(u32 port, std::span<u16> values);
-  CommStatus power_set(bool on) { return ok_if(chip_.set_power(on)); }
+  CommStatus read_registers(u32 page, u32 first, std::span<u16> values);
+  CommStatus read_port(u32 port, std::span<u16> values);
+  CommStatus set_power(bool on) { return ok_if(chip_.set_power(on)); }
 
   OrvaneErrors errors;
 

@@ -187,7 +187,7 @@ TEST_F(OrvaneTest, MarksTheFrameDuringWhichTheSettingsChange) {
     board.run_for(10 * kPeriod);
     return std::ranges::count_if(received, [](const Told& t) { return t.flags & kOrvaneSettingsPending; });
   };
-  front_end.saturation.lockout_mode_set(0);
+  front_end.saturation.set_lockout_mode(0);
   EXPECT_EQ(changed_frames(), 0);
   front_end.registers.set(orvane_slot_byte(0), 100);
   front_end.has_new_settings = true;
@@ -238,7 +238,7 @@ TEST_F(OrvaneTest, RestartsTheChipAgainIfItsRestartReportsAFault) {
 
 TEST_F(OrvaneTest, ReportsTheEndOfSaturationWhenTheChipStops) {
   constexpr u32 kOnlyReports = 0;
-  front_end.saturation.lockout_mode_set(kOnlyReports);
+  front_end.saturation.set_lockout_mode(kOnlyReports);
   front_end.saturation.on_changed = [](u64, u8 on) { is_saturated = on; };
   measure_too_much_light();
   EXPECT_TRUE(is_saturated);
@@ -254,22 +254,22 @@ TEST_F(OrvaneTest, LampsStayOffAfterSaturationUntilTheLockOutIsReleased) {
     board.run_for(10 * kPeriod);
     return saturation.is_watched();
   };
-  saturation.lockout_mode_set(0);
+  saturation.set_lockout_mode(0);
   saturation.trips = true;
   measure_too_much_light();
   EXPECT_FALSE(lamps_are_on());
   board.skin.daylight = 0;
-  saturation.lockout_mode_set(0);
+  saturation.set_lockout_mode(0);
   EXPECT_FALSE(lamps_are_on());
   saturation.is_blocked = true;
-  EXPECT_EQ(saturation.lockout_release(1), CommStatus::failed);
+  EXPECT_EQ(saturation.release_lockout(1), CommStatus::failed);
   EXPECT_FALSE(lamps_are_on());
   saturation.is_blocked = false;
-  EXPECT_EQ(saturation.lockout_release(1), CommStatus::ok);
+  EXPECT_EQ(saturation.release_lockout(1), CommStatus::ok);
   EXPECT_TRUE(lamps_are_on());
   EXPECT_EQ(front_end.errors.statistics[kLampRestorations], 1u);
   EXPECT_NEAR(off_time, 40 * kPeriod / soc::kMicrosecond, 10 * kPeriod / soc::kMicrosecond);
-  EXPECT_EQ(saturation.lockout_release(0), CommStatus::ok);
+  EXPECT_EQ(saturation.release_lockout(0), CommStatus::ok);
   EXPECT_TRUE(lamps_are_on());
   EXPECT_EQ(front_end.errors.statistics[kLampRestorations], 1u) << "the lamps were on";
 }

@@ -35,12 +35,12 @@ void orvane_pri_reset() { orvane_pri.restart(); }
 void orvane_pri_defaults_load() { orvane_pri.registers.load_defaults(); }
 CommStatus orvane_pri_apply() { return orvane_pri.apply_settings(); }
 CommStatus orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count) {
-  return orvane_pri.reg_read(page, start, {out, count});
+  return orvane_pri.read_registers(page, start, {out, count});
 }
-CommStatus orvane_pri_power_set(u32 on) { return orvane_pri.power_set(on); }
+CommStatus orvane_pri_power_set(u32 on) { return orvane_pri.set_power(on); }
 
-CommStatus orvane_pri_lockout_release(u32 mode) { return orvane_pri.saturation.lockout_release(mode); }
-void orvane_pri_lockout_mode_set(u32 mode) { orvane_pri.saturation.lockout_mode_set(mode); }
+CommStatus orvane_pri_lockout_release(u32 mode) { return orvane_pri.saturation.release_lockout(mode); }
+void orvane_pri_lockout_mode_set(u32 mode) { orvane_pri.saturation.set_lockout_mode(mode); }
 
 // Implements the interface in sense/optical/front_end.h.
 

@@ -14,5 +14,5 @@ CommStatus orvane_pri_apply();
 CommStatus orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count);
 CommStatus orvane_pri_power_set(u32 on);
 
-CommStatus orvane_pri_lockout_release(u32 mode);  // see OrvaneSaturation::lockout_release()
+CommStatus orvane_pri_lockout_release(u32 mode);  // see OrvaneSaturation::release_lockout()
 void orvane_pri_lockout_mode_set(u32 mode);       // an OrvaneSaturation::LockoutMode

@@ -17,7 +17,7 @@ constexpr ChipRegister kLastRegisters[] = {
 };
 
 // The values in which the slots differ: their registers 0, 4, 5 and 7.
-constexpr u16 kSlots[kOrvaneSlotCount][4] = {
+constexpr u16 kSlotDefaults[kOrvaneSlotCount][4] = {
     {0x280F, 0x1111, 0x1111, 0x00FF}, {0x2811, 0xF051, 0xF0F0, 0x00F4}, {0x2811, 0xF0C1, 0xF0F0, 0x00F5},
     {0x2814, 0xF0F0, 0xF051, 0x00F6}, {0x2814, 0xF0F0, 0xF0C1, 0x00F7}, {0x281F, 0x1111, 0x1111, 0x00F0},
     {0x281F, 0x1111, 0x1111, 0x00F1}, {0x281F, 0x1111, 0x1111, 0x00F2}, {0x281F, 0x1111, 0x1111, 0x00F3},
@@ -47,7 +47,7 @@ consteval std::array<ChipRegister, 285> all_registers() {
   add(0, 0xF0, 0);
   add(0, 0xF1, 1);
   for (u32 slot = 0; slot < kOrvaneSlotCount; ++slot) {
-    const auto& own = kSlots[slot];
+    const auto& own = kSlotDefaults[slot];
     const u16 registers[][2] = {{0, own[0]}, {1, 0},      {2, 0x888}, {3, 0x241}, {4, own[1]},
                                 {5, own[2]}, {7, own[3]}, {8, 0},     {9, 0},     {10, 0x5555}};
     for (const auto& [offset, initial] : registers) add(1, 12 * slot + offset, initial);

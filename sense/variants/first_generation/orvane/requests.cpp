@@ -42,7 +42,9 @@ IoStatus set_direct_mode(const u8& on) {
   return status;
 }
 
-IoStatus apply(const u8& one) { return one == 1 ? ok_or_error(orvane_pri_apply()) : IoStatus::bad_argument; }
+IoStatus apply_settings(const u8& one) {
+  return one == 1 ? ok_or_error(orvane_pri_apply()) : IoStatus::bad_argument;
+}
 
 u8 measuring_state() {
   constexpr u8 kNeither = 255;
@@ -67,9 +69,9 @@ IoStatus set_period(const u16& period) {
   return ok_or_error(orvane_pri_period_set(period));
 }
 
-IoStatus window(Writer& answer) {
+IoStatus read_window(Writer& answer) {
   static u16 words[kWindowWords];
-  if (!orvane_pri.port_read(kWindowPort, words)) return IoStatus::error;
+  if (!orvane_pri.read_port(kWindowPort, words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
@@ -90,9 +92,9 @@ struct BytePair {
   u8 first, second;
 };
 template <auto getter>
-u8 get(auto... place) {
+u8 get(auto... arguments) {
   u8 value = 0;
-  ignore(getter(place..., &value));
+  ignore(getter(arguments..., &value));
   return value;
 }
 BytePair monitoring() {
@@ -303,7 +305,7 @@ IoStatus set_saturation(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-IoStatus inject(const OrvaneFrontEnd::FaultInjections& wanted) {
+IoStatus inject_faults(const OrvaneFrontEnd::FaultInjections& wanted) {
   OrvaneFrontEnd::FaultInjections& injections = orvane_pri.injections;
   if (injections.status12 || injections.saturation || injections.tag8) return IoStatus::error;
   injections = wanted;
@@ -317,10 +319,10 @@ void clear_errors() {
 
 constexpr HidRequest kRequestTable[] = {
     {0x30, reads(orvane_pri.is_direct), writes<set_direct_mode>()},
-    {0x31, {}, writes<apply>(), require_direct_mode},
+    {0x31, {}, writes<apply_settings>(), require_direct_mode},
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},
     {0x33, reads<period>(), writes<set_period>(), require_direct_mode},
-    {0x42, reads<window>(), writes<write_window>(), require_direct_mode},
+    {0x42, reads<read_window>(), writes<write_window>(), require_direct_mode},
     {0x48, reads<monitoring>(), writes<override_monitoring>()},
     {0x4B, reads<read_pin_levels<kTestPin>>(), writes<set_test_pin>(), require_direct_mode},
     {0x50, reads<read_patterns>(), writes<set_patterns>(), require_direct_mode},
@@ -360,7 +362,7 @@ constexpr HidRequest kRequestTable[] = {
      writes<write_fields<k2DBit6, k2DBit7, 1, IoStatus::bad_argument>>()},
     {0x6E, reads<read_field<kRegisterEE>>(), writes<write_field<kRegisterEE, 15, IoStatus::bad_argument>>()},
     {0x6F, reads<read_saturation>(), writes<set_saturation>()},
-    {0x70, {}, writes<inject>()},
+    {0x70, {}, writes<inject_faults>()},
 };
 }  // namespace
 

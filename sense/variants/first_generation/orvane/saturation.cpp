@@ -85,17 +85,17 @@ void OrvaneSaturation::orvane_pri_control_event(bool is_saturated) {
     on_changed(_ksq_timebase_now(), is_saturated);
 }
 
-CommStatus OrvaneSaturation::lockout_release(u32 mode) {
+CommStatus OrvaneSaturation::release_lockout(u32 mode) {
   if (is_blocked) return CommStatus::failed;
   if (has_tripped_) {
     ++errors_.statistics[kLampRestorations];
     ++errors_.statistics[kDarkTimes + optical_off_time_class(microseconds_now() - tripped_at_)];
   }
-  lockout_mode_set(mode);
+  set_lockout_mode(mode);
   return CommStatus::ok;
 }
 
-void OrvaneSaturation::lockout_mode_set(u32 mode) {
+void OrvaneSaturation::set_lockout_mode(u32 mode) {
   registers_.set(kOrvaneLockOut, mode == kLampsStayOn);
   mode_ = static_cast<u8>(mode);
   if (mode == kLampsStayOn) has_tripped_ = false;

@@ -22,10 +22,10 @@ class OrvaneSaturation {
 
   // Whether the lamps of watched slots stay on if there is too much light.
   enum LockoutMode : u8 { kLampsMayGoOff = 0, kLampsStayOn = 1 };
-  // Like lockout_mode_set(), but if too much light had switched the lamps off, also counts in the statistics for how
+  // Like set_lockout_mode(), but if too much light had switched the lamps off, also counts in the statistics for how
   // long. Fails if the host has blocked changes of the mode (`is_blocked`).
-  CommStatus lockout_release(u32 mode);
-  void lockout_mode_set(u32 mode);  // a LockoutMode; others have the effect of kLampsMayGoOff
+  CommStatus release_lockout(u32 mode);
+  void set_lockout_mode(u32 mode);  // a LockoutMode; others have the effect of kLampsMayGoOff
   u8 mode() const { return mode_; }
   u32 saturated_frames() const { return history_.total(); }  // within `limits.window`
 

@@ -17,7 +17,6 @@
 KelsundBoardInfo kelsund_board{.device_name = 0x2'8000, .board_revision = ~0u, .third_value = 3};
 
 namespace {
-using State = AuxiliaryFrontEnd;
 ChipRegisters& registers = orvane_aux.registers;
 
 // Values that the host stores in the device
@@ -34,7 +33,9 @@ constexpr HidProperty kProperties[] = {
 
 // Conditions for requests: the mode and state that the front end must have.
 
-IoStatus require_idle() { return orvane_aux.state() == State::kIdle ? IoStatus::ok : IoStatus::error; }
+IoStatus require_idle() {
+  return orvane_aux.state() == AuxiliaryFrontEnd::kIdle ? IoStatus::ok : IoStatus::error;
+}
 IoStatus require_direct_mode() { return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted; }
 IoStatus require_direct_and_idle() {
   return require_direct_mode() == IoStatus::ok ? require_idle() : IoStatus::not_permitted;
@@ -43,9 +44,9 @@ IoStatus require_direct_and_idle() {
 enum ClientMode : u8 { kOff, kUnknownMode, kStreamMode, kSingleMode };
 bool can_change_to_mode(u8 mode) {
   switch (orvane_aux.state()) {
-    case State::kIdle: return mode != kUnknownMode;
-    case State::kStreaming: return mode == kOff || mode == kStreamMode;
-    case State::kSingle: return mode == kOff || mode == kSingleMode;
+    case AuxiliaryFrontEnd::kIdle: return mode != kUnknownMode;
+    case AuxiliaryFrontEnd::kStreaming: return mode == kOff || mode == kStreamMode;
+    case AuxiliaryFrontEnd::kSingle: return mode == kOff || mode == kSingleMode;
     default: return false;
   }
 }
@@ -77,7 +78,7 @@ IoStatus refuse_read(Writer& answer) {
 
 // Settings can only change while the chip is idle. In direct mode, the host uses other requests for them.
 IoStatus require_changeable_settings() {
-  if (orvane_aux.state() != State::kIdle) return IoStatus::not_permitted;
+  if (orvane_aux.state() != AuxiliaryFrontEnd::kIdle) return IoStatus::not_permitted;
   return orvane_aux.is_direct ? IoStatus::bad_argument : IoStatus::ok;
 }
 IoStatus flush_settings() { return !orvane_aux_flush() ? IoStatus::bad_argument : IoStatus::ok; }
@@ -119,7 +120,7 @@ IoStatus set_direct_mode(const u8& on) {
     orvane_aux.wake();  // lets its thread disable the watchdog
     return IoStatus::ok;
   }
-  if (orvane_aux.state() != State::kIdle) return IoStatus::error;
+  if (orvane_aux.state() != AuxiliaryFrontEnd::kIdle) return IoStatus::error;
   orvane_aux.is_direct = false;
   kelsund_mode_reset();
   ignore(orvane_aux_flush());
@@ -132,10 +133,10 @@ IoStatus set_step_in_direct_mode(const BytePair& wanted) {
 }
 u8 measuring_state() {
   switch (orvane_aux.state()) {
-    case State::kIdle: return 0;
-    case State::kStartingStream:
-    case State::kStreaming: return 1;
-    case State::kSingle: return 2;
+    case AuxiliaryFrontEnd::kIdle: return 0;
+    case AuxiliaryFrontEnd::kStartingStream:
+    case AuxiliaryFrontEnd::kStreaming: return 1;
+    case AuxiliaryFrontEnd::kSingle: return 2;
     default: return 255;
   }
 }
@@ -171,7 +172,7 @@ IoStatus read_registers(const RegisterRange& range) {
 }
 CommStatus orvane_aux_reg_read_append(u32 port, u32 count) {
   return orvane_aux.read_back.append(count,
-                                     [=](std::span<u16> to) { return orvane_aux.port_read(port, to); });
+                                     [=](std::span<u16> to) { return orvane_aux.read_port(port, to); });
 }
 IoStatus read_port(const RegisterRange& range) {
   if (range.page > 1 || range.count > kRegistersPerPage) return IoStatus::bad_argument;
@@ -180,7 +181,7 @@ IoStatus read_port(const RegisterRange& range) {
 
 IoStatus coefficients(Writer& answer) {
   static u16 words[kAuxCoefficients];
-  if (orvane_aux.state() != State::kIdle || !orvane_aux.port_read(kAuxCoefficientPort, words))
+  if (orvane_aux.state() != AuxiliaryFrontEnd::kIdle || !orvane_aux.read_port(kAuxCoefficientPort, words))
     return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
@@ -196,7 +197,7 @@ IoStatus set_coefficients(const Coefficients& wanted) {
 
 // read_chip_field() reads a field of a register from the chip, stored_field() returns the value that was set last.
 IoStatus read_register_word(const ChipField& field, u16& word) {
-  if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
+  if (orvane_aux.state() == AuxiliaryFrontEnd::kOff) return IoStatus::not_ready;
   return ok_or_error(orvane_aux_reg_read(field.page, &word, field.address, 1));
 }
 constexpr u8 extract_field(u16 word, const ChipField& field) {
@@ -216,7 +217,7 @@ u8 stored_field() {
 template <ChipField field, u32 largest, u32 missing = ~0u>
 IoStatus write_field(const u8& value) {
   if (value > largest || value == missing) return IoStatus::bad_argument;
-  return ok_or_error(orvane_aux.reg_write(field, value));
+  return ok_or_error(orvane_aux.write_field(field, value));
 }
 IoStatus set_run_bit(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -233,7 +234,7 @@ IoStatus read_reference(Writer& answer) {
 }
 IoStatus set_reference(const u8& which) {
   if (which > 2) return IoStatus::bad_argument;
-  return ok_or_error(orvane_aux.reg_write(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
+  return ok_or_error(orvane_aux.write_field(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
 }
 
 struct MeasurementSettings {
@@ -254,7 +255,7 @@ void apply_measurement_settings(const AuxMeasurement& measurement, const Measure
 }
 IoStatus read_first_measurement(Writer& answer) {
   u16 words[3];
-  if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
+  if (orvane_aux.state() == AuxiliaryFrontEnd::kOff) return IoStatus::not_ready;
   if (!orvane_aux_reg_read(0, words, kFirstAuxMeasurement.value3.address, std::size(words)))
     return IoStatus::error;
   answer.write(MeasurementSettings{extract_field(words[0], kFirstAuxMeasurement.selection),

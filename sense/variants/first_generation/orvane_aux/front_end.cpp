@@ -90,7 +90,7 @@ CommStatus AuxiliaryFrontEnd::flush() {
 }
 
 // Writes one register at once, without the other changes. If that fails, the register is written with the next changes.
-CommStatus AuxiliaryFrontEnd::reg_write(const ChipField& field, u32 value) {
+CommStatus AuxiliaryFrontEnd::write_field(const ChipField& field, u32 value) {
   registers.set_cached(field, value);
   const u16 word = registers.get({field.page, field.address, 0, 16});
   const CommStatus status = restart_if_failed(link_.write(u32{field.page} << 8 | field.address, word));
@@ -98,20 +98,20 @@ CommStatus AuxiliaryFrontEnd::reg_write(const ChipField& field, u32 value) {
   return status;
 }
 
-CommStatus AuxiliaryFrontEnd::block_write(u32 page, u32 address, std::span<const u16> values) {
+CommStatus AuxiliaryFrontEnd::write_registers(u32 page, u32 address, std::span<const u16> values) {
   u16 words[1 + burst_word_count(kRegisterCount)] = {select_page_command(page)};
   if (values.empty() || page >= kPageCount || values.size() > kRegisterCount) return CommStatus::failed;
   const u32 size = 1 + write_register_commands(words + 1, address, values);
   return restart_if_failed(link_.send({words, size}));
 }
 
-CommStatus AuxiliaryFrontEnd::reg_read(u32 page, u32 address, std::span<u16> values) {
+CommStatus AuxiliaryFrontEnd::read_registers(u32 page, u32 address, std::span<u16> values) {
   if (values.empty() || page >= kPageCount || address + values.size() > kRegisterCount)
     return CommStatus::failed;
   return restart_if_failed(link_.read(page << 8 | address, values));
 }
 
-CommStatus AuxiliaryFrontEnd::port_read(u32 port, std::span<u16> values) {
+CommStatus AuxiliaryFrontEnd::read_port(u32 port, std::span<u16> values) {
   constexpr u32 kSamplePort = 0xF0, kTailPort = 0xF1, kSampleWords = 112, kTailWords = 6;
   u32 most = kAuxCoefficients;
   if (port == kSamplePort) most = kSampleWords;
@@ -120,7 +120,7 @@ CommStatus AuxiliaryFrontEnd::port_read(u32 port, std::span<u16> values) {
   return restart_if_failed(link_.read_port(port, values));
 }
 
-CommStatus AuxiliaryFrontEnd::coeff_upload() {
+CommStatus AuxiliaryFrontEnd::upload_coefficients() {
   u16 words[2 + kAuxCoefficients] = {select_page_command(0), kAuxCoefficientPort << 8 | kWritePort};
   std::ranges::copy(coefficients, words + 2);
   return restart_if_failed(link_.send(words));
@@ -137,9 +137,9 @@ void AuxiliaryFrontEnd::on_state_lost() {
 
 void AuxiliaryFrontEnd::power_cycle() {
   constexpr s64 kOffTime = 31;  // in microseconds
-  ignore(power_set(false));
+  ignore(set_power(false));
   _ksq_delay_ticks(kOffTime);
-  ignore(power_set(true));
+  ignore(set_power(true));
   on_state_lost();
 }
 
@@ -154,7 +154,7 @@ void AuxiliaryFrontEnd::bring_up() {
   registers.set(kAuxRunMode, kAuxStopped);
   registers.mark_all_changed();
   state_ = kIdle;
-  if (!flush() || !coeff_upload()) return;
+  if (!flush() || !upload_coefficients()) return;
   client_.on_restart();
   if (has_restarted_) record_.flags |= kKelsundRestarted;
   // The chip failed while it was stopping. Its last frame will not arrive, so the clients get an empty one.
@@ -180,7 +180,7 @@ AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next_state() const {
 void AuxiliaryFrontEnd::write_pending_mode() {
   if (must_restart() || next_state() == state_) return;
   state_ = next_state();
-  ignore(reg_write(kAuxRunMode, requested_mode_));
+  ignore(write_field(kAuxRunMode, requested_mode_));
 }
 
 void AuxiliaryFrontEnd::update_state(AuxStatus status) {

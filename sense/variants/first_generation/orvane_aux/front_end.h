@@ -58,12 +58,12 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   CommStatus mode_set(u32 mode, u32 value);  // `mode`: an AuxStepMode
 
   CommStatus flush();  // writes changed settings
-  CommStatus reg_write(const ChipField& field, u32 value);
-  CommStatus block_write(u32 page, u32 address, std::span<const u16> values);
-  CommStatus reg_read(u32 page, u32 address, std::span<u16> values);
-  CommStatus port_read(u32 port, std::span<u16> values);
-  CommStatus coeff_upload();
-  CommStatus power_set(bool on) { return ok_if(pins_.set_level(kPowerPin, on) == KSQ_ST_OK); }
+  CommStatus write_field(const ChipField& field, u32 value);
+  CommStatus write_registers(u32 page, u32 address, std::span<const u16> values);
+  CommStatus read_registers(u32 page, u32 address, std::span<u16> values);
+  CommStatus read_port(u32 port, std::span<u16> values);
+  CommStatus upload_coefficients();
+  CommStatus set_power(bool on) { return ok_if(pins_.set_level(kPowerPin, on) == KSQ_ST_OK); }
 
   static constexpr u32 kPowerPin = 71;  // shared with the primary front end
 

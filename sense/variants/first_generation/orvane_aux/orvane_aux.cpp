@@ -31,10 +31,10 @@ CommStatus orvane_aux_mode_set(u32 mode, u32 value) { return orvane_aux.mode_set
 CommStatus orvane_aux_flush() { return orvane_aux.flush(); }
 
 CommStatus orvane_aux_block_write(u32 page, u32 address, const u16* values, u32 count) {
-  return orvane_aux.block_write(page, address, {values, count});
+  return orvane_aux.write_registers(page, address, {values, count});
 }
 CommStatus orvane_aux_reg_read(u32 page, u16* out, u32 address, u32 count) {
-  return orvane_aux.reg_read(page, address, {out, count});
+  return orvane_aux.read_registers(page, address, {out, count});
 }
-CommStatus orvane_aux_coeff_upload() { return orvane_aux.coeff_upload(); }
-CommStatus orvane_aux_power_set(u32 on) { return orvane_aux.power_set(on); }
+CommStatus orvane_aux_coeff_upload() { return orvane_aux.upload_coefficients(); }
+CommStatus orvane_aux_power_set(u32 on) { return orvane_aux.set_power(on); }

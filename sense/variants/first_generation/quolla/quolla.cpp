@@ -94,7 +94,7 @@ void prepare_measurement() {
   }
 }
 
-CommStatus measure() {
+CommStatus start_measurement() {
   if (quolla_state == kQuollaOpen || optical_is_streaming() || optical_is_mode_change_pending())
     return CommStatus::wrong_state;
   if (!is_set_up_measurable()) return CommStatus::failed;
@@ -110,7 +110,7 @@ u32 quolla_configure(optical_alg_requirement* needs, u8) {
 }
 
 constinit optical_alg_desc quolla = [] {
-  optical_alg_desc algorithm = gain_control_only<kAgcHostClient, 0>(kQuollaMeasurement);
+  optical_alg_desc algorithm = make_gain_control_algorithm<kAgcHostClient, 0>(kQuollaMeasurement);
   algorithm.configure = quolla_configure;
   return algorithm;
 }();
@@ -126,7 +126,7 @@ CommStatus te_quolla_state_set(u32 state) {
   if (state == kQuollaOpen && quolla_state == kQuollaMeasuring) return CommStatus::wrong_state;
   CommStatus result = CommStatus::ok;
   if (state == kQuollaMeasuring)
-    result = measure();
+    result = start_measurement();
   else if (quolla_state == kQuollaOpen)
     result = commit();
   if (!result) return result;

@@ -85,12 +85,12 @@ IoStatus write_patterns(Writer& answer, Entry entry) {
   return IoStatus::ok;
 }
 
-IoStatus items(Writer& answer) {
+IoStatus pattern_items(Writer& answer) {
   return write_patterns(answer, [](const QuollaPattern& pattern, u32 i) {
     return static_cast<u8>(pattern.items[i].measurement - kFirstQuollaMeasurement);
   });
 }
-IoStatus set_items(std::span<const u8> data) {
+IoStatus set_pattern_items(std::span<const u8> data) {
   return for_each_pattern(data, [](QuollaPattern& pattern, std::span<const u8> slots) {
     if (!std::ranges::all_of(slots, [](u8 slot) { return slot < set_up.slot_count; })) return false;
     pattern.count = static_cast<u8>(slots.size());
@@ -100,7 +100,7 @@ IoStatus set_items(std::span<const u8> data) {
     return true;
   });
 }
-IoStatus values(Writer& answer) {
+IoStatus pattern_values(Writer& answer) {
   return write_patterns(answer, [](const QuollaPattern& pattern, u32 i) { return pattern.values[i]; });
 }
 IoStatus set_pattern_values(std::span<const u8> data) {
@@ -117,7 +117,7 @@ IoStatus set_pattern_values(std::span<const u8> data) {
 // Reads or writes a setting that every slot has.
 using Photodiode = QuollaSlot::Photodiode;
 template <typename Value, auto read>
-IoStatus slots(Writer& answer) {
+IoStatus slot_settings(Writer& answer) {
   for (const QuollaSlot& slot : std::span(set_up.slots).first(set_up.slot_count)) {
     answer.write(slot.slot);
     answer.write(read(slot));
@@ -125,7 +125,7 @@ IoStatus slots(Writer& answer) {
   return IoStatus::ok;
 }
 template <typename Value, auto write>
-IoStatus set_slots(std::span<const u8> data) {
+IoStatus set_slot_settings(std::span<const u8> data) {
   Reader reader(std::as_bytes(data));
   const u32 entries = reader.read<u8>();
   if (data.empty() || entries > set_up.slot_count) return IoStatus::bad_argument;
@@ -138,8 +138,9 @@ IoStatus set_slots(std::span<const u8> data) {
   return IoStatus::ok;
 }
 template <typename Value, auto read, auto write>
-constexpr HidRequest per_slot(u8 id) {
-  return {id, reads<slots<Value, read>>(), writes<set_slots<Value, write>>(), require_open_set_up};
+constexpr HidRequest slot_settings_request(u8 id) {
+  return {id, reads<slot_settings<Value, read>>(), writes<set_slot_settings<Value, write>>(),
+          require_open_set_up};
 }
 
 u8 light(const QuollaSlot& slot) { return slot.photodiode[0].light; }
@@ -187,14 +188,14 @@ constexpr HidRequest kRequestTable[] = {
     {0x32, reads<sequence>(), writes<set_sequence>(), require_open_set_up},
     {0x33, reads(set_up.pattern_count),
      writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_open_set_up},
-    {0x34, reads<items>(), writes<set_items>(), require_open_set_up},
-    {0x35, reads<values>(), writes<set_pattern_values>(), require_open_set_up},
+    {0x34, reads<pattern_items>(), writes<set_pattern_items>(), require_open_set_up},
+    {0x35, reads<pattern_values>(), writes<set_pattern_values>(), require_open_set_up},
     {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kMaxQuollaSlots, IoStatus::bad_argument),
      require_open_set_up},
-    per_slot<u8, light, set_light>(0x37),
-    per_slot<u8, is_watched, set_watched>(0x38),
-    per_slot<u8, photodiodes, set_photodiodes>(0x39),
-    per_slot<PhotodiodeChoices, photodiode_choices, set_photodiode_choices>(0x3A),
+    slot_settings_request<u8, light, set_light>(0x37),
+    slot_settings_request<u8, is_watched, set_watched>(0x38),
+    slot_settings_request<u8, photodiodes, set_photodiodes>(0x39),
+    slot_settings_request<PhotodiodeChoices, photodiode_choices, set_photodiode_choices>(0x3A),
 };
 }  // namespace
 

@@ -8,7 +8,7 @@
 #include "sense/variants/first_generation/skin_contact/light_calibration.h"
 
 namespace {
-constexpr u16 kFirstCode = 96, kSlowRate = 4;
+constexpr u16 kFirstSampleCode = 96, kSlowRate = 4;
 constexpr float kFrameSeconds = 0.125f;
 
 #pragma pack(push, 1)
@@ -72,7 +72,7 @@ bool LightCheck::collect_lights(const AlgorithmInput& input) {
   constexpr u8 kAll = 0xFF;
   bool has_any = false;
   for (u32 i = 0; i < kSets * kLights; ++i) {
-    const u16 code = static_cast<u16>(kFirstCode + i);
+    const u16 code = static_cast<u16>(kFirstSampleCode + i);
     const OpticalSample* const sample = optical_slot_find(input, code);
     if (!sample) continue;
     if (!std::exchange(has_any, true)) flags_ = 0;

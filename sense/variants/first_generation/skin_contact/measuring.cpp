@@ -105,7 +105,7 @@ ContactSummary::Lights make_summary(const LightComparison::Set& set) {
 }
 }  // namespace
 
-constinit const ContactHardwareTraits kContactGeneration{
+constinit const ContactHardwareTraits kContactHardwareTraits{
     .requests = 0x20'0000'4001,
     .snapshot = 0x92,
     .snapshot_size = 1291,

@@ -33,7 +33,7 @@ START(front_end, start);
 
 CommStatus bexite_pri_apply() { return bexite_pri.apply_settings(); }
 CommStatus bexite_pri_reg_read(u16* out, u32 address, u32 count) {
-  return bexite_pri.reg_read(address, {out, count});
+  return bexite_pri.read_registers(address, {out, count});
 }
 
 // Implements the interface in sense/optical/front_end.h.

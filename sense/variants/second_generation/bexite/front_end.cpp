@@ -66,12 +66,12 @@ CommStatus BexiteFrontEnd::apply_settings() {
   return CommStatus::ok;
 }
 
-CommStatus BexiteFrontEnd::reg_read(u32 address, std::span<u16> values) {
+CommStatus BexiteFrontEnd::read_registers(u32 address, std::span<u16> values) {
   constexpr u32 kRegisters = 256;
   if (values.empty() || address + values.size() > kRegisters) return CommStatus::failed;
   return restart_if_failed(chip_.read(address, values));
 }
-CommStatus BexiteFrontEnd::window_read(std::span<u16, 256> window) {
+CommStatus BexiteFrontEnd::read_window(std::span<u16, 256> window) {
   return restart_if_failed(chip_.read_port(kBexiteWindowPort, window));
 }
 
@@ -228,7 +228,7 @@ void BexiteFrontEnd::bexite_pri_configure() {
   // idle chip sends no frames.
   constexpr u32 kMonitor = 0xF2;
   if (!restart_if_failed(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) ||
-      !write_settings() || !reg_read(kMonitor, {&monitor, 1}))
+      !write_settings() || !read_registers(kMonitor, {&monitor, 1}))
     return;
   state_ = kIdle;
   if (std::exchange(has_been_up_, true)) {

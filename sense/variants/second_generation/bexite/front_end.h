@@ -87,8 +87,8 @@ class BexiteFrontEnd final : public FrontEnd {
   CommStatus apply_settings();
 
   // These two functions are only used by the host's requests.
-  CommStatus reg_read(u32 address, std::span<u16> values);
-  CommStatus window_read(std::span<u16, 256> window);
+  CommStatus read_registers(u32 address, std::span<u16> values);
+  CommStatus read_window(std::span<u16, 256> window);
 
   BexiteBatch batch{};
   BexiteTrims trims;

@@ -142,8 +142,8 @@ TEST_F(BexiteFrontEndTest, LogAndStatisticsContainTheQueuesHighWaterMark) {
 
 TEST_F(BexiteFrontEndTest, ReadsOnlyExistingRegisters) {
   u16 values[10];
-  EXPECT_EQ(front_end.reg_read(246, values), CommStatus::ok);
-  EXPECT_EQ(front_end.reg_read(247, values), CommStatus::failed);
+  EXPECT_EQ(front_end.read_registers(246, values), CommStatus::ok);
+  EXPECT_EQ(front_end.read_registers(247, values), CommStatus::failed);
 }
 
 TEST_F(BexiteFrontEndTest, HostReceivesZerosIfAChipRestartInterruptsARegisterRead) {

@@ -42,7 +42,9 @@ IoStatus set_manual_mode(const u8& on) {
   return status;
 }
 
-IoStatus apply(const u8& one) { return one == 1 ? ok_or_error(bexite_pri_apply()) : IoStatus::bad_argument; }
+IoStatus apply_settings(const u8& one) {
+  return one == 1 ? ok_or_error(bexite_pri_apply()) : IoStatus::bad_argument;
+}
 
 u8 measuring_state() {
   constexpr u8 kNeither = 0xFF;
@@ -130,11 +132,11 @@ CommStatus get_level(u32 slot, u8* level) {
 // For settings that each slot has twice, once for each half of the photodiodes. Messages contain the settings of all
 // slots for the first half, and then those for the second half.
 template <CommStatus (*getter)(u32, u32, u8*), u32 count>
-CommStatus get_for_half(u32 index, u8* value) {
+CommStatus get_half_setting(u32 index, u8* value) {
   return getter(index % count, index / count, value);
 }
 template <CommStatus (*setter)(u32, u32, u32), u32 count>
-CommStatus set_for_half(u32 index, u32 value) {
+CommStatus set_half_setting(u32 index, u32 value) {
   return setter(index % count, index / count, value);
 }
 // The host's message contains the number of slots, and then which lamp each slot uses.
@@ -195,9 +197,9 @@ IoStatus read_registers(const RegisterRange& range) {
   }));
 }
 
-IoStatus window(Writer& answer) {
+IoStatus read_window(Writer& answer) {
   static u16 words[kWindowWords];
-  if (!bexite_pri.window_read(words)) return IoStatus::error;
+  if (!bexite_pri.read_window(words)) return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
@@ -279,7 +281,7 @@ void clear_errors() {
 
 constexpr HidRequest kRequestTable[] = {
     {0x30, reads(bexite_pri.is_direct), writes<set_manual_mode>()},
-    {0x31, {}, writes<apply>(), require_manual_mode},
+    {0x31, {}, writes<apply_settings>(), require_manual_mode},
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_manual_mode},
     {0x33, reads<period<0>>(), writes<set_period<0>>(), require_manual_mode},
     {0x34, reads<first_mode>(), writes<set_mode<0>>(), require_manual_mode},
@@ -288,11 +290,12 @@ constexpr HidRequest kRequestTable[] = {
     {0x36, reads<read_field<kBexiteSampleMode[0]>>(), writes<write_field<kBexiteSampleMode[0], 2, 0>>(),
      require_manual_mode},
     indexed_request<get_level<0>, bexite_pri_set_slot_level0, kBexiteMaxSlots[0]>(0x37),
-    indexed_request<get_for_half<bexite_pri_get_channel_field, kBexiteChannelCount>,
-                    set_for_half<bexite_pri_set_channel_field, kBexiteChannelCount>, 2 * kBexiteChannelCount>(
-        0x38),
-    indexed_request<get_for_half<bexite_pri_get_pair_field, kBexitePairCount>,
-                    set_for_half<bexite_pri_set_pair_field, kBexitePairCount>, 2 * kBexitePairCount>(0x39),
+    indexed_request<get_half_setting<bexite_pri_get_channel_field, kBexiteChannelCount>,
+                    set_half_setting<bexite_pri_set_channel_field, kBexiteChannelCount>,
+                    2 * kBexiteChannelCount>(0x38),
+    indexed_request<get_half_setting<bexite_pri_get_pair_field, kBexitePairCount>,
+                    set_half_setting<bexite_pri_set_pair_field, kBexitePairCount>, 2 * kBexitePairCount>(
+        0x39),
     {0x3A, reads<read_field<kAEBit0>>(), writes<write_field<kAEBit0, 1>>(), require_manual_mode},
     {0x3C, reads(bexite_pri.sends_raw_frames),
      writes(bexite_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
@@ -300,7 +303,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x3E, reads<read_saturation>(), writes<set_saturation>()},
     {0x40, {}, writes<write_registers>(), require_manual_mode},
     {0x41, reads<read_values>(), writes<read_registers>(), require_manual_mode},
-    {0x42, reads<window>(), writes<write_window>(), require_manual_mode},
+    {0x42, reads<read_window>(), writes<write_window>(), require_manual_mode},
     {0x43, reads<period<1>>(), writes<set_period<1>>(), require_manual_mode},
     {0x44, reads<second_mode>(), writes<set_mode<1>>(), require_manual_mode},
     indexed_request<get_slots<1, bexite_pri_get_gain_field>, set_slots<1, bexite_pri_set_gain_field>, 5>(

@@ -25,7 +25,7 @@ T field(const std::vector<u8>& report, std::size_t offset) {
 
 struct SecondGenerationHeartRate : ::testing::Test {
   SecondGenerationHeartRate() { reports.clear(); }
-  static u64 start(optical_alg_desc& algorithm, Wrist& wrist) {
+  static u64 start(optical_alg_desc& algorithm, SimulatedWrist& wrist) {
     optical_alg_requirement needs;
     EXPECT_EQ(algorithm.configure(&needs, 1), 0u);
     EXPECT_EQ(algorithm.start(), 0u);
@@ -54,7 +54,7 @@ u32 telurix_result_report_send(const ArbiterResult& result) {
 TEST_F(SecondGenerationHeartRate, ReportsTheHeartRateEveryFiveSeconds) {
   for (const float heart_rate : {58, 115}) {
     reports.clear();
-    Wrist wrist(8);
+    SimulatedWrist wrist(8);
     wrist.pulse.beats_per_minute = heart_rate;
     for (MotionSample& motion : wrist.motion) motion.x = motion.y = motion.z = 0;
     EXPECT_EQ(start(variance_arbiter, wrist), u64{2} << 32 | 1);
@@ -74,7 +74,7 @@ TEST_F(SecondGenerationHeartRate, ReportsTheHeartRateEveryFiveSeconds) {
 TEST_F(SecondGenerationHeartRate, NewMeasurementBeginsOnlyAfterPausesOverFiveMinutes) {
   drossel_hr_reset();
   EXPECT_EQ(drossel_times().restart, 0u);
-  Wrist wrist(8);
+  SimulatedWrist wrist(8);
   const auto measure = [&](u32 seconds) {
     start(variance_arbiter, wrist);
     wrist.run(variance_arbiter, 10);
@@ -104,7 +104,7 @@ TEST_F(SecondGenerationHeartRate, SendsLightValuesOfThePhotodiodeSelectedByTheHo
   for (const auto& [second, scan, settling] : {Case{0, 0x2000, 1 << 16}, {1, 0x1000, 1 << 15}}) {
     reports.clear();
     ferrane_settings.contact.second_photodiode = second;
-    Wrist wrist(64);
+    SimulatedWrist wrist(64);
     EXPECT_EQ(start(drossel, wrist), scan << 32 | 4);
     wrist.context.enabled = 1 << 15;  // requests medians
     wrist.run(drossel, 2);
@@ -122,7 +122,7 @@ TEST_F(SecondGenerationHeartRate, SendsLightValuesOfThePhotodiodeSelectedByTheHo
 }
 
 TEST_F(SecondGenerationHeartRate, TachogramAndBandPassStreamSendTheirReports) {
-  Wrist wrist(64);
+  SimulatedWrist wrist(64);
   wrist.pulse.beats_per_minute = 90;
   EXPECT_EQ(start(tachogram, wrist), u64{32} << 32 | 4);
   wrist.run(tachogram, 60);
@@ -141,7 +141,7 @@ TEST_F(SecondGenerationHeartRate, TachogramAndBandPassStreamSendTheirReports) {
 // motion cannot be distinguished from the pulse.
 TEST_F(SecondGenerationHeartRate, BandPassStreamRepeatsMotionValuesWhenSamplesAreMissing) {
   constexpr std::size_t kMotion = 17 + 4, kFlags = 17 + 16;
-  Wrist wrist(64);
+  SimulatedWrist wrist(64);
   start(band_pass, wrist);
   wrist.run(band_pass, 3);
   EXPECT_EQ(field<u32>(reports.back(), kFlags), 0u);
@@ -163,7 +163,7 @@ TEST_F(SecondGenerationHeartRate, ReportsClippedAndMissingSamplesOncePerSecond) 
   for (const auto& [algorithm, rate, clipped] :
        {Case{variance_arbiter, 8, {8}}, {band_pass, 64, {64, 64, 64, 64}}}) {
     reports.clear();
-    Wrist wrist(rate);
+    SimulatedWrist wrist(rate);
     start(algorithm, wrist);
     for (OpticalSample& sample : wrist.samples) sample.flags = kSampleClipped;
     wrist.run(algorithm, 1);
@@ -191,7 +191,7 @@ TEST_F(SecondGenerationHeartRate, DiagnosticReportsListTheSamplesUsedByEachAlgor
                 {drossel, {8, 31, 0, 1}}};
   for (const auto& [algorithm, samples] : kCases) {
     reports.clear();
-    Wrist wrist(64);
+    SimulatedWrist wrist(64);
     start(algorithm, wrist);
     wrist.run(algorithm, 0.1f);
     ASSERT_FALSE(reports.empty());

@@ -10,9 +10,9 @@
 #include "sense/variants/second_generation/optical/measurements.h"
 
 namespace {
-constexpr u8 kSkinTypes[] = {9, 10, 11, 11, 11, 12, 13, 14};
+constexpr u8 kSkinSampleTypes[] = {9, 10, 11, 11, 11, 12, 13, 14};
 u8 type_of(const BexiteSample& sample) {
-  return sample.resource ? kSkinTypes[sample.kind & 7] : static_cast<u8>(sample.kind + 1);
+  return sample.resource ? kSkinSampleTypes[sample.kind & 7] : static_cast<u8>(sample.kind + 1);
 }
 
 u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {

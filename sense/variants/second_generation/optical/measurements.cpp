@@ -5,16 +5,16 @@
 #include "kernel/crash.h"
 
 namespace {
-constexpr u8 kNone = 255;
+constexpr u8 kNoResource = 255;
 constexpr struct {
   u8 resource, slot, lamp;
-} kMeasurements[] = {{0, 0, 2}, {0, 1, 4}, {0, 0, 2}, {0, 1, 4},     {0, 1, 4},     {0, 2, 5},
-                     {0, 3, 6}, {0, 4, 7}, {1, 0, 2}, {1, 1, 2},     {1, 0, 3},     {1, 1, 3},
-                     {1, 2, 2}, {0, 2, 6}, {0, 3, 5}, {0, 2, 7},     {0, 1, 5},     {0, 3, 4},
-                     {0, 4, 6}, {0, 5, 2}, {0, 6, 3}, {kNone, 0, 0}, {kNone, 0, 0}, {0, 5, 2}};
+} kMeasurements[] = {{0, 0, 2}, {0, 1, 4}, {0, 0, 2}, {0, 1, 4},           {0, 1, 4},           {0, 2, 5},
+                     {0, 3, 6}, {0, 4, 7}, {1, 0, 2}, {1, 1, 2},           {1, 0, 3},           {1, 1, 3},
+                     {1, 2, 2}, {0, 2, 6}, {0, 3, 5}, {0, 2, 7},           {0, 1, 5},           {0, 3, 4},
+                     {0, 4, 6}, {0, 5, 2}, {0, 6, 3}, {kNoResource, 0, 0}, {kNoResource, 0, 0}, {0, 5, 2}};
 
 bool measurement_exists(u32 measurement) {
-  return measurement < std::size(kMeasurements) && kMeasurements[measurement].resource != kNone;
+  return measurement < std::size(kMeasurements) && kMeasurements[measurement].resource != kNoResource;
 }
 
 // Each pattern lists the measurements in the slots 0 to 6. The chip measures the first slots, up to the largest number

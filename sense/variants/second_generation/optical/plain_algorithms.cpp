@@ -10,9 +10,9 @@ constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRunning,
                                         .resource = 1,
                                         .configure = configure_requests_only<0x40'0000'0000>};
 constinit optical_alg_desc fast_gain_control =
-    gain_control_only<kAgcFastLightClient, 0x10'0000'0008>(kFastGainControl);
+    make_gain_control_algorithm<kAgcFastLightClient, 0x10'0000'0008>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =
-    gain_control_only<kAgcSlowLightClient, 0x10'0000'0004>(kSlowGainControl);
+    make_gain_control_algorithm<kAgcSlowLightClient, 0x10'0000'0004>(kSlowGainControl);
 
 bool start_plain_algorithms() {
   for (optical_alg_desc* algorithm : {&idle_heart_rate, &fast_gain_control, &slow_gain_control})

@@ -15,8 +15,8 @@ constexpr KeyBit kRateBits[] = {{0, 8}, {1, 32}, {2, 64}, {3, 256}, {4, 8}, {6, 
 constexpr KeyBit kSlotBits[] = {{32, 0}, {33, 1}, {35, 3}, {36, 3}, {37, 5}, {44, 3}, {45, 3},
                                 {41, 5}, {42, 7}, {38, 0}, {39, 2}, {40, 2}, {46, 2}};
 constexpr KeyBit kPatternBits[] = {{32, 0}, {33, 5}, {35, 1}, {44, 2}, {45, 3}, {36, 6}, {37, 4}},
-                 kPatternBitsWithFewMore[] = {{33, 11}},
-                 kPatternBitsWithMore[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
+                 kPatternBitsWithFewExtraSlots[] = {{33, 11}},
+                 kPatternBitsWithExtraSlots[] = {{33, 10}, {36, 7}, {44, 8}, {45, 9}},
                  kSkinPatternBits[] = {{38, 0}, {39, 1}, {40, 2}, {46, 3}};
 
 // Returns the value of the first row whose bit is set.
@@ -43,9 +43,9 @@ void hw_arbiter_key_decode(ResourceRequest* request, u64 key) {
 }
 
 u32 hw_arbiter_pattern_of(u64 key) {
-  constexpr u64 kFewMore = u64{1} << 41, kMore = u64{1} << 42;
-  if (key & kFewMore) return find(kPatternBitsWithFewMore, key, 1);
-  if (key & kMore) return find(kPatternBitsWithMore, key, 4);
+  constexpr u64 kFewExtraSlots = u64{1} << 41, kExtraSlots = u64{1} << 42;
+  if (key & kFewExtraSlots) return find(kPatternBitsWithFewExtraSlots, key, 1);
+  if (key & kExtraSlots) return find(kPatternBitsWithExtraSlots, key, 4);
   return find(kPatternBits, key, 0);
 }
 

@@ -93,7 +93,7 @@ void report_quick_check(u64 time, bool moves) {
 }
 }  // namespace
 
-constinit const ContactHardwareTraits kContactGeneration{
+constinit const ContactHardwareTraits kContactHardwareTraits{
     .requests = 0x4000'0000'0010,
     .snapshot = 0x90,
     .snapshot_size = 681,

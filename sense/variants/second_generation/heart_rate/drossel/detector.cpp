@@ -24,10 +24,10 @@ u32 DrosselDetector::drossel_detect(float light, float motion) {
     }
   // The light of a watch that was taken off may show no beats at all.
   if (!beats_.has_recent_beat()) estimate_.confidence = 0;
-  flags |= tracker_.variance_tracker_step(motion, estimate_) & ~u32{VarianceTracker::kPeriodPassed};
+  flags |= tracker_.variance_tracker_step(motion, estimate_) & ~u32{VarianceTracker::kPeriodEnded};
   if (flags & VarianceTracker::kWindowClosed) close_window(flags & VarianceTracker::kWindowHasBest);
   if (flags & VarianceTracker::kLongWindowHasBest) choose_filter_table();
-  if (flags & (VarianceTracker::kHalfPeriod | VarianceTracker::kLongWindowClosed))
+  if (flags & (VarianceTracker::kHalfPeriodEnded | VarianceTracker::kLongWindowClosed))
     flags |= beats_.table() << 8;
   return flags;
 }
@@ -40,9 +40,9 @@ void DrosselDetector::close_window(bool has_best) {
 }
 
 void DrosselDetector::choose_filter_table() {
-  constexpr float kLimits[] = {62, 72, 80, 90};
+  constexpr float kHeartRateLimits[] = {62, 72, 80, 90};
   smooth_rate_ = 0.45f * smooth_rate_ + 0.55f * static_cast<float>(tracker_.best_of_long_window().heart_rate);
-  const auto limit = std::ranges::upper_bound(kLimits, smooth_rate_);
-  beats_.select_filter_table(std::clamp<u32>(static_cast<u32>(limit - kLimits), tables_.lowest,
+  const auto limit = std::ranges::upper_bound(kHeartRateLimits, smooth_rate_);
+  beats_.select_filter_table(std::clamp<u32>(static_cast<u32>(limit - kHeartRateLimits), tables_.lowest,
                                              std::max(tables_.lowest, tables_.highest)));
 }

@@ -27,7 +27,7 @@ struct Wearer {
   }
 
   DrosselDetector detector;
-  Pulse pulse;
+  SimulatedPulse pulse;
   float motion, noise = 20;
   u32 last = 0;
   std::mt19937 random{1};

@@ -22,7 +22,7 @@ struct Wearer {
 
   DrosselHeartRate algorithm;
   DrosselFrame frame{.number = 65500, .time = 1000 * sensing_second, .dark = 1000, .is_motion_sample = true};
-  Pulse pulse;
+  SimulatedPulse pulse;
   float light = 2e6;
   u32 missing = 0;
 };

@@ -1,7 +1,7 @@
+#include "sense/skin_contact/vandrel/wrist_motion.h"
+
 #include <algorithm>
 #include <cmath>
-
-#include "sense/skin_contact/vandrel/wrist_motion.h"
 
 bool WristMotion::vandrel_motion_stats(const MotionSample& sample, const WristMotionLimits& limits) {
   constexpr u32 kWindow = 160;
