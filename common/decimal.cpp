@@ -24,7 +24,7 @@ unsigned DecimalDigits::next() {
   return static_cast<unsigned>(high >> 64);
 }
 
-int DecimalDigits::rounded_at(int count) const {
+int DecimalDigits::rounding_position(int count) const {
   DecimalDigits digits = *this;
   unsigned last = 0;
   int last_below_nine = -1;

@@ -16,7 +16,7 @@ class DecimalDigits {
   // - `count`: no digit changes
   // - 0 to `count` - 1: the index of the digit that grows by one; the digits after it become 0
   // - -1: all digits become 0, and a 1 is put before them
-  int rounded_at(int count) const;
+  int rounding_position(int count) const;
 
  private:
   u64 whole_;

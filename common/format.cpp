@@ -9,7 +9,7 @@
 #include "common/decimal.h"
 
 namespace {
-constexpr std::string_view kMinus = "-";
+constexpr std::string_view kMinusSign = "-";
 
 class Formatter {
  public:
@@ -22,7 +22,7 @@ class Formatter {
 
  private:
   // The options of a conversion, which are between the % and its letter.
-  enum Padding : u8 { kSpacesBefore, kSpacesBehind, kZeros };
+  enum Padding : u8 { kSpacesBefore, kSpacesAfter, kZeros };
   struct Field {
     int width = 0;
     int precision = -1;
@@ -56,7 +56,7 @@ class Formatter {
     const std::span<char> space = reserve(text.size());
     std::memcpy(space.data(), text.data(), space.size());
   }
-  void fill(char character, int count) {
+  void pad(char character, int count) {
     if (count > 0) put_repeated(character, count);
   }
   [[gnu::noinline]] void put_repeated(char character, int count) {
@@ -107,8 +107,8 @@ const char* Formatter::parse_field(const char* text) {
   if (*text >= 'a' && *text != 'h' && *text != 'l' && *text != 'z')
     return text;  // fast path: there are no flags
   for (bool flags = true; flags; text += flags) switch (*text) {
-      case '-': field_.padding = kSpacesBehind; break;
-      case '0': field_.padding = field_.padding == kSpacesBehind ? kSpacesBehind : kZeros; break;
+      case '-': field_.padding = kSpacesAfter; break;
+      case '0': field_.padding = field_.padding == kSpacesAfter ? kSpacesAfter : kZeros; break;
       case '#': field_.alternate = true; break;
       case '+': field_.plus = "+"; break;
       case ' ': field_.plus = field_.plus.empty() ? " " : field_.plus; break;
@@ -116,7 +116,7 @@ const char* Formatter::parse_field(const char* text) {
     }
   text = parse_number(text, field_.width);
   if (field_.width < 0) {
-    field_.padding = kSpacesBehind;
+    field_.padding = kSpacesAfter;
     field_.width = -field_.width;
   }
   if (*text == '.') text = parse_number(text + 1, field_.precision);
@@ -162,17 +162,17 @@ bool Formatter::put_argument(char kind) {
 int Formatter::begin(std::string_view prefix, int length) {
   const int prefix_length = static_cast<int>(prefix.size());
   const int padding = field_.width - prefix_length - length;
-  if (field_.padding == kSpacesBefore) fill(' ', padding);
+  if (field_.padding == kSpacesBefore) pad(' ', padding);
   if (prefix_length) put(prefix);
-  if (field_.padding == kZeros) fill('0', padding);
-  return field_.padding == kSpacesBehind ? padding : 0;
+  if (field_.padding == kZeros) pad('0', padding);
+  return field_.padding == kSpacesAfter ? padding : 0;
 }
 
 void Formatter::put_text(std::string_view prefix, std::string_view text) {
   if (field_.padding == kZeros) field_.padding = kSpacesBefore;
   const int behind = begin(prefix, static_cast<int>(text.size()));
   put(text);
-  fill(' ', behind);
+  pad(' ', behind);
 }
 
 void Formatter::put_string(const char* text) {
@@ -207,7 +207,7 @@ void Formatter::put_integer(char kind) {
   const int unused = 64 - field_.bits;
   if (kind == 'd' || kind == 'i') {
     const s64 value = static_cast<s64>(word << unused) >> unused;
-    return put_digits(value < 0 ? kMinus : field_.plus, value < 0 ? -static_cast<u64>(value) : value, 10,
+    return put_digits(value < 0 ? kMinusSign : field_.plus, value < 0 ? -static_cast<u64>(value) : value, 10,
                       'a');
   }
   const u64 value = word << unused >> unused;
@@ -228,13 +228,13 @@ void Formatter::put_digits(std::string_view prefix, u64 value, unsigned base, ch
   if (base == 8 && field_.alternate) zeros = std::max(zeros, 1);
   if (field_.precision >= 0 && field_.padding == kZeros) field_.padding = kSpacesBefore;
   const int behind = begin(prefix, zeros + count);
-  fill('0', zeros);
+  pad('0', zeros);
   write_digits(value, count, base, ten);
-  fill(' ', behind);
+  pad(' ', behind);
 }
 
 void Formatter::put_double(double value, bool scientific) {
-  const std::string_view sign = std::signbit(value) ? kMinus : field_.plus;
+  const std::string_view sign = std::signbit(value) ? kMinusSign : field_.plus;
   value = std::abs(value);
   if (!std::isfinite(value)) return put_text(sign, std::isnan(value) ? "nan" : "inf");
 
@@ -248,8 +248,8 @@ void Formatter::put_double(double value, bool scientific) {
     digits_before_point = 1;
   }
   const int precision = field_.precision < 0 ? 6 : field_.precision;
-  const int rounded_at = digits.rounded_at(digits_before_point + precision);
-  if (rounded_at < 0) ++(scientific ? exponent : digits_before_point);
+  const int rounding_position = digits.rounding_position(digits_before_point + precision);
+  if (rounding_position < 0) ++(scientific ? exponent : digits_before_point);
 
   const bool point = precision || field_.alternate;
   int exponent_length = 0;
@@ -258,15 +258,15 @@ void Formatter::put_double(double value, bool scientific) {
   for (int i = 0; i < digits_before_point + precision; ++i) {
     const unsigned digit = digits.next();
     unsigned rounded = 0;
-    if (rounded_at < 0)
+    if (rounding_position < 0)
       rounded = i == 0;  // rounding has turned a row of nines into a 1 and zeros
-    else if (i <= rounded_at)
-      rounded = digit + (i == rounded_at);
+    else if (i <= rounding_position)
+      rounded = digit + (i == rounding_position);
     put(static_cast<char>('0' + rounded));
     if (point && i == digits_before_point - 1) put('.');
   }
   if (scientific) put_exponent(exponent);
-  fill(' ', behind);
+  pad(' ', behind);
 }
 
 void Formatter::put_exponent(int exponent) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-void HmacDrbg::use_key(const Digest& key) {
+void HmacDrbg::set_key(const Digest& key) {
   constexpr u8 kInner = 0x36, kOuter = 0x5C;
   const auto hash_of = [&](u8 pad) {
     std::array<u8, Sha256::kBlock> block;
@@ -28,7 +28,7 @@ void HmacDrbg::update(std::initializer_list<Bytes> input) {
   for (const u8 round : {0, 1}) {
     std::array<Bytes, 5> text{value_, Bytes(&round, 1)};
     std::ranges::copy(input, text.begin() + 2);
-    use_key(mac({text[0], text[1], text[2], text[3], text[4]}));
+    set_key(mac({text[0], text[1], text[2], text[3], text[4]}));
     value_ = mac({value_});
     if (is_empty) break;
   }
@@ -37,7 +37,7 @@ void HmacDrbg::update(std::initializer_list<Bytes> input) {
 bool HmacDrbg::instantiate(Bytes entropy, Bytes nonce, Bytes personalization) {
   if (entropy.size() < kMinEntropy || entropy.size() + nonce.size() + personalization.size() > kMaxInput)
     return false;
-  use_key({});
+  set_key({});
   value_.fill(1);
   update({entropy, nonce, personalization});
   requests_ = 1;

@@ -22,7 +22,7 @@ class HmacDrbg {
  private:
   using Digest = Sha256::Digest;
 
-  void use_key(const Digest& key);
+  void set_key(const Digest& key);
   Digest mac(std::initializer_list<Bytes> text) const;
   void update(std::initializer_list<Bytes> input);
 

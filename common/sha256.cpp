@@ -10,7 +10,7 @@
 #include <arm_neon.h>
 
 namespace {
-constexpr u32 kRounds[64] = {
+constexpr u32 kRoundConstants[64] = {
     0x428A2F98, 0x71374491, 0xB5C0FBCF, 0xE9B5DBA5, 0x3956C25B, 0x59F111F1, 0x923F82A4, 0xAB1C5ED5,
     0xD807AA98, 0x12835B01, 0x243185BE, 0x550C7DC3, 0x72BE5D74, 0x80DEB1FE, 0x9BDC06A7, 0xC19BF174,
     0xE49B69C1, 0xEFBE4786, 0x0FC19DC6, 0x240CA1CC, 0x2DE92C6F, 0x4A7484AA, 0x5CB0A9DC, 0x76F988DA,
@@ -20,7 +20,7 @@ constexpr u32 kRounds[64] = {
     0x19A4C116, 0x1E376C08, 0x2748774C, 0x34B0BCB5, 0x391C0CB3, 0x4ED8AA4A, 0x5B9CCA4F, 0x682E6FF3,
     0x748F82EE, 0x78A5636F, 0x84C87814, 0x8CC70208, 0x90BEFFFA, 0xA4506CEB, 0xBEF9A3F7, 0xC67178F2};
 
-bool has_instructions() {
+bool has_sha256_instructions() {
   u64 features;
   asm("mrs %0, ID_AA64ISAR0_EL1" : "=r"(features));
   return features >> 12 & 15;
@@ -34,7 +34,7 @@ bool has_instructions() {
 #pragma GCC unroll 16
   for (u32 i = 0; i < 16; ++i) {
     uint32x4_t& now = words[i % 4];
-    const uint32x4_t added = vaddq_u32(now, vld1q_u32(kRounds + 4 * i));
+    const uint32x4_t added = vaddq_u32(now, vld1q_u32(kRoundConstants + 4 * i));
     now = vsha256su1q_u32(vsha256su0q_u32(now, words[(i + 1) % 4]), words[(i + 2) % 4], words[(i + 3) % 4]);
     const uint32x4_t old = first;
     first = vsha256hq_u32(first, second, added);
@@ -46,13 +46,13 @@ bool has_instructions() {
 }  // namespace
 #else
 namespace {
-bool has_instructions() { return false; }
+bool has_sha256_instructions() { return false; }
 void transform(u32*, const u8*) {}
 }  // namespace
 #endif
 
 void Sha256::process_block() {
-  if (has_instructions())
+  if (has_sha256_instructions())
     transform(state_.data(), block_.data());
   else
     SHA256Transform(state_.data(), block_.data());

@@ -9,7 +9,7 @@
 namespace {
 // Returns whether page tables can map the complete range. If not, the entry is treated as empty.
 bool is_mappable(const PageEntry& entry) {
-  constexpr u64 kEnd = kPhysicalPages * kPageSize;
+  constexpr u64 kEnd = kPhysicalPageLimit * kPageSize;
   return entry.address < kEnd && entry.length <= kEnd - entry.address;
 }
 }  // namespace
@@ -72,7 +72,7 @@ void DmaEndpoint::add_next_page(u32 cache_line) {
     if (channel_.type == kSpi || channel_.type == kUart)
       for (u32 at = 0; at < page.length; at += 64) __builtin_prefetch(page.bytes() + at, 0, 0);
   }
-  const InterruptsBrieflyOff masked;
+  const BriefInterruptGuard masked;
   shim_queue_.push(&page);
   if (state_ != kStatePaused) shim_channel_kick(&channel_);
 }

@@ -88,7 +88,7 @@ void start_devices() {
   KSQ_dev_platform.cpu_physical_address = __ksq_patch_KSQ_cpu_physical_address.read();
   const KSQ_status status = _ksq_dev_control(&KSQ_dev_platform, KSQ_DEV_INIT);
   KSQ_CHECK(status == KSQ_ST_OK, "status == KSQ_ST_OK");
-  KSQ_dev_cjq.set_may_sleep(0);
+  KSQ_dev_cjq.set_sleep_allowed(0);
   KSQ_DEV_WRAPPER_OUTBOX.on_space_available = request_work;
 }
 

@@ -65,7 +65,7 @@ constinit PerfEndpoint perf{kPerfEndpoint};
 constinit HostEndpoint& perf_endpoint = perf;
 
 void perf_reset() {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   starts = {};
   statistics = {};
   reset_at = _ksq_timebase_now();

@@ -15,9 +15,9 @@ ShimChannel::ShimChannel(u32 channel, Direction way, DeviceType device)
       direction(way),
       type(device),
       shim(shims[shim_number()]),
-      registers((number - shim.base) * kChannelSize + kRegistersInChannel[direction]),
-      data((number - shim.base) * kChannelSize + kDataInChannel[direction]),
-      interrupt_group(interrupt_group_of(shim_number()) + kInterruptWord[direction]),
+      registers((number - shim.base) * kChannelSize + kChannelRegistersOffset[direction]),
+      data((number - shim.base) * kChannelSize + kChannelDataOffset[direction]),
+      interrupt_group(interrupt_group_of(shim_number()) + kInterruptWordOffset[direction]),
       interrupt_bit(1u << (number - shim.base)) {}
 
 bool ShimChannel::map_registers() const {
@@ -31,7 +31,7 @@ void ShimChannel::program() {
     for (int i = 0; i < 2; ++i) read<WordRegister<0>>(fabric);  // wait until the write has arrived
   write(window, ChannelEnable{0}, registers);
   if (has_fifo) {
-    FifoPlacement placement;
+    FifoAllocation placement;
     placement.start = fifo_start / 4;
     placement.size = fifo_size / 4;
     write(window, PeripheralLow{static_cast<u32>(peripheral)}, registers);
@@ -99,7 +99,7 @@ void shim_fifo_configure(ShimChannel* channel, const FifoConfiguration& configur
   if (is_always_on(channel->shim_number()) && !is_in_use(channel->shim))
     shim_open_external_range(channel->shim_number() == 4 ? 1 : 2);
 
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   const bool was_enabled = shim_channel_disable(channel);
   const FifoLevels levels = fifo_levels(channel->direction, configuration);
   channel->peripheral = configuration.address;
@@ -123,18 +123,18 @@ void shim_channel_irq_off(const ShimChannel* channel) {
 }
 
 void shim_channel_enable(const ShimChannel* channel) {
-  const InterruptsBrieflyOff masked;
+  const BriefInterruptGuard masked;
   if (!channel->is_enabled()) shim_channel_irq_on(channel);
 }
 bool shim_channel_disable(const ShimChannel* channel) {
-  const InterruptsBrieflyOff masked;
+  const BriefInterruptGuard masked;
   const bool was_enabled = channel->is_enabled();
   if (was_enabled) shim_channel_irq_off(channel);
   return was_enabled;
 }
 
 void shim_channel_kick(ShimChannel* channel) {
-  const InterruptsBrieflyOff masked;
+  const BriefInterruptGuard masked;
   if (!channel->current && channel->endpoint->has_page()) channel->arm_for_current_page();
   shim_channel_enable(channel);
 }
@@ -149,7 +149,7 @@ void shim_channel_reset(ShimChannel* channel) {
 }
 
 void shim_channel_flush(ShimChannel* channel) {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   if (channel->direction == kDeviceToMemory) {
     if (channel->level() != 0) channel->service();
     if (const PageRecord* const page = channel->current)
@@ -168,7 +168,7 @@ s64 shim_channel_position(const ShimChannel* channel) {
 // one. But if the FIFO is empty by then, the hardware may have discarded its data, so the position from before is
 // returned.
 s64 shim_channel_halt(ShimChannel* channel) {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   shim_channel_disable(channel);
   shim_channel_flush(channel);
   const s64 before = shim_channel_position(channel);

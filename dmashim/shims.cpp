@@ -66,7 +66,7 @@ ChannelBits read_all_shims(u32 interrupting, u64 always_on_group = kAlwaysOnInte
     if (i != interrupting && !shim_is_active(i)) continue;
     const u64 group = is_always_on(i) ? always_on_group : kInterruptGroup;
     for (const Direction direction : {kDeviceToMemory, kMemoryToDevice})
-      bits[direction] |= u64{read<Register>(shims[i].window, group + kInterruptWord[direction]).word}
+      bits[direction] |= u64{read<Register>(shims[i].window, group + kInterruptWordOffset[direction]).word}
                          << shims[i].base;
   }
   return bits;
@@ -100,7 +100,7 @@ void shim_irq_unavailable(void* context) {
 
 template <typename Register>
 void write_both_directions(const Shim& shim, u64 group, u32 word) {
-  for (const u64 direction : kInterruptWord) write(shim.window, Register{word}, group + direction);
+  for (const u64 direction : kInterruptWordOffset) write(shim.window, Register{word}, group + direction);
 }
 }  // namespace
 
@@ -134,7 +134,7 @@ void shim_irq_setup(u32 number) {
   for (u32 i = shim.base; i < shim.end; ++i)
     for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
       if (ShimChannel* const channel = shim_channels[direction][i]) {
-        const InterruptsOff masked;  // after a sleep, the shim's interrupt lines are already enabled
+        const InterruptGuard masked;  // after a sleep, the shim's interrupt lines are already enabled
         channel->program();
         if (!channel->is_enabled()) continue;
         // program() has reset the level at which the shim interrupts. Sets it again for the page that the channel was

@@ -9,7 +9,7 @@ namespace host {
 namespace {
 // Returns the time from the image's first instruction to the start of a function, whose first instruction is replaced
 // by one that the simulated core reports.
-soc::Time time_to(const char* function, std::string_view image) {
+soc::Time time_until_function(const char* function, std::string_view image) {
   soc::Chip chip;
   Session session(image, chip);
   session.start();
@@ -23,17 +23,17 @@ soc::Time time_to(const char* function, std::string_view image) {
   return chip.core.busy() - 1;
 }
 
-soc::Time sent_at(const Traffic& message) { return message.time - Mailbox::kLatency; }
+soc::Time send_time(const MailboxTransfer& message) { return message.time - Mailbox::kLatency; }
 
-soc::Timing time_echoes(Session& session) {
+soc::Timing measure_echo_times(Session& session) {
   soc::Timing timing{"from a word of the host's to the answer", {}};
   const auto& transcript = session.mailbox.transcript;
   for (u32 i = 1; i <= 100; ++i) {
     const soc::Time asked = session.chip.core.now();
     session.management.echo(i);
-    if (!session.run_until([&] { return session.management.echoed() == i; }))
+    if (!session.run_until([&] { return session.management.last_echo() == i; }))
       throw std::runtime_error("the image does not answer echo " + std::to_string(i) + " within a second");
-    timing.rounds.push_back(sent_at(transcript.back()) - asked);
+    timing.rounds.push_back(send_time(transcript.back()) - asked);
     session.run_for(100 * soc::kMicrosecond);
   }
   return timing;
@@ -46,11 +46,11 @@ std::vector<soc::Timing> run_benchmark(std::string_view image) {
   session.boot();
   std::vector<soc::Timing> timings{
       {"From the image's first instruction", {}},
-      {"to main", {time_to("main", image)}},
-      {"to its first word for the host", {sent_at(session.mailbox.transcript.front())}},
+      {"to main", {time_until_function("main", image)}},
+      {"to its first word for the host", {send_time(session.mailbox.transcript.front())}},
       {"until both sides are on", {chip.core.busy()}},
       {"Operations", {}},
-      time_echoes(session),
+      measure_echo_times(session),
   };
   session.mailbox[kBenchmarkEndpoint].send(1);
   session.next(kBenchmarkEndpoint, 10 * soc::kSecond);

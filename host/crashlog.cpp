@@ -11,14 +11,14 @@ namespace {
 
 // Reads all records of a section. Ignores padding at its end, which is shorter than a record.
 template <typename Record>
-std::vector<Record> records(Reader& data) {
+std::vector<Record> read_records(Reader& data) {
   std::vector<Record> records;
   while (data.remaining() >= sizeof(Record)) records.push_back(data.read<Record>());
   return records;
 }
 
 // Reads up to `count` addresses. Padding at the section's end can be as long as an address, and is then returned as 0.
-std::vector<u64> addresses(Reader& data, std::size_t count = ~std::size_t{0}) {
+std::vector<u64> read_addresses(Reader& data, std::size_t count = ~std::size_t{0}) {
   std::vector<u64> addresses;
   while (addresses.size() < count && data.remaining() >= sizeof(u64)) addresses.push_back(data.read<u64>());
   return addresses;
@@ -49,24 +49,24 @@ void read_calls(CrashLog& log, Reader data) {
   const auto head = data.read<CrashCallStack>();
   log.calls = {.thread = head.thread == CrashCallStack::kNoThread ? std::nullopt : std::optional(head.thread),
                .in_handler = head.flags == CrashCallStack::kInHandler,
-               .addresses = addresses(data)};
+               .addresses = read_addresses(data)};
   while (!log.calls->addresses.empty() && log.calls->addresses.back() == 0) log.calls->addresses.pop_back();
 }
 
 void read_threads(CrashLog& log, Reader data) {
   while (data.remaining() >= sizeof(CrashThread)) {
     CrashLog::Thread thread{data.read<CrashThread>(), {}};
-    thread.calls = addresses(data, thread.call_count);
+    thread.calls = read_addresses(data, thread.call_count);
     log.threads.push_back(std::move(thread));
   }
 }
 
 void read_mailbox(CrashLog& log, Reader data) {
   const auto status = data.read<CrashMailbox>();
-  log.routes.push_back({status, records<MessageLogEntry>(data)});
+  log.routes.push_back({status, read_records<MessageLogEntry>(data)});
 }
 
-void read_memory_map(CrashLog& log, Reader data) { log.memory_map = records<CrashMapping>(data); }
+void read_memory_map(CrashLog& log, Reader data) { log.memory_map = read_records<CrashMapping>(data); }
 void read_power(CrashLog& log, Reader data) { log.power = data.read<CrashPowerCounters>(); }
 
 constexpr struct {
@@ -90,7 +90,7 @@ void read_section(CrashLog& log, const CrashLogSection& head, std::span<const st
   if (known == std::end(kSections))
     log.other_sections.push_back({head.tag, head.flags, {data.begin(), data.end()}});
   else if (data.size() < known->smallest)
-    log.damage.push_back("section " + characters(head.tag, 4) + " is too short");
+    log.damage.push_back("section " + unpack_characters(head.tag, 4) + " is too short");
   else
     known->read(log, Reader(data));
 }
@@ -99,7 +99,7 @@ void read_sections(CrashLog& log, Reader& reader) {
   while (reader.remaining() >= sizeof(CrashLogSection)) {
     const auto head = reader.read<CrashLogSection>();
     if (head.length < sizeof head || head.length - sizeof head > reader.remaining()) {
-      log.damage.push_back("section " + characters(head.tag, 4) + " passes the end");
+      log.damage.push_back("section " + unpack_characters(head.tag, 4) + " passes the end");
       read_section(log, head, reader.read_bytes(reader.remaining()));
       return;
     }

@@ -26,12 +26,12 @@ struct CrashLog {
 
   std::optional<_ksq_thread_context> registers;
 
-  struct Calls {
+  struct CallStack {
     std::optional<u32> thread;
     bool in_handler;
-    std::vector<u64> addresses;  // call sites, innermost first; the last one may be a CallChainCut
+    std::vector<u64> addresses;  // call sites, innermost first; the last one may be a CallChainError
   };
-  std::optional<Calls> calls;
+  std::optional<CallStack> calls;
 
   struct Thread : CrashThread {
     std::vector<u64> calls;
@@ -63,6 +63,6 @@ std::optional<CrashLog> read_crash_log(std::span<const std::byte> memory);
 
 std::string crash_reason(u32 type);  // for example "abort" or "data abort"
 std::string to_text(const CrashLog& log, const Symbols& symbols = {},
-                    const Languages& languages = kKernelLanguages);
+                    const ProtocolDescriptions& protocols = kKernelProtocols);
 
 }  // namespace host

@@ -148,7 +148,7 @@ TEST(CrashLog, ReportsDamage) {
 
 TEST(CrashLog, SurvivesRandomDamage) {
   int read = 0;
-  host::damage(complete_log(), [&](std::span<const std::byte> bad) {
+  host::test_with_damaged_data(complete_log(), [&](std::span<const std::byte> bad) {
     if (const auto log = host::read_crash_log(bad)) read += !to_text(*log, symbols()).empty();
   });
   EXPECT_GT(read, 1000);

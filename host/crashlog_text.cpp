@@ -26,7 +26,7 @@ std::string reason(const CrashLog& log) {
 }
 
 // Omits the calls that wrote the crash log itself.
-std::span<const u64> calls_of_failure(std::span<const u64> calls, const Symbols& symbols) {
+std::span<const u64> skip_crash_log_calls(std::span<const u64> calls, const Symbols& symbols) {
   for (std::size_t i = calls.size(); i > 0; --i)
     if (symbols.function_at(calls[i - 1]).starts_with("_ksq_crashlog_write")) return calls.subspan(i);
   return calls;
@@ -34,27 +34,27 @@ std::span<const u64> calls_of_failure(std::span<const u64> calls, const Symbols&
 
 // Translates the log's addresses to function and line if debug information is available, otherwise to the nearest
 // symbol.
-class Places {
+class AddressTranslator {
  public:
-  Places(const CrashLog& log, const Symbols& symbols)
-      : symbols_(symbols), lines_(symbols.program, all_of(log)) {}
+  AddressTranslator(const CrashLog& log, const Symbols& symbols)
+      : symbols_(symbols), lines_(symbols.program, collect_addresses(log)) {}
 
-  std::string place(u64 address) const {
+  std::string function_and_line(u64 address) const {
     const auto lines = lines_.at(address);
     return lines.empty() ? symbols_.function_at(address) : lines.front();
   }
-  std::string calls(std::span<const u64> addresses) const {
+  std::string describe_calls(std::span<const u64> addresses) const {
     std::string text;
     for (const u64 address : addresses) {
       const auto lines = lines_.at(address);
-      if (lines.empty()) text += "    " + mark_or_function(address) + '\n';
+      if (lines.empty()) text += "    " + function_or_chain_error(address) + '\n';
       for (const std::string& line : lines) text += "    " + line + '\n';
     }
     return text;
   }
 
  private:
-  static std::vector<u64> all_of(const CrashLog& log) {
+  static std::vector<u64> collect_addresses(const CrashLog& log) {
     std::vector<u64> all;
     const auto add = [&](const std::vector<u64>& calls) {
       all.insert(all.end(), calls.begin(), calls.end());
@@ -64,7 +64,7 @@ class Places {
     for (const auto& thread : log.threads) add(thread.calls);
     return all;
   }
-  std::string mark_or_function(u64 address) const {
+  std::string function_or_chain_error(u64 address) const {
     switch (address) {
       case kChainTooLong: return "...";
       case kChainHasNullFrame: return "(end of the stack)";
@@ -78,9 +78,9 @@ class Places {
   const SourceLines lines_;
 };
 
-std::string registers(const _ksq_thread_context& frame, const Places& places) {
-  std::string text = "registers\n  at " + places.place(frame.pc) + ", link register " +
-                     places.place(frame.x[30]) + ", status " + hex(frame.status) + '\n';
+std::string describe_registers(const _ksq_thread_context& frame, const AddressTranslator& translator) {
+  std::string text = "registers\n  at " + translator.function_and_line(frame.pc) + ", link register " +
+                     translator.function_and_line(frame.x[30]) + ", status " + hex(frame.status) + '\n';
   if (frame.syndrome) {
     text += "  " + describe_syndrome(frame.syndrome);
     if (has_fault_address(frame.syndrome))
@@ -97,7 +97,7 @@ std::string registers(const _ksq_thread_context& frame, const Places& places) {
   return text + table(rows);
 }
 
-std::string thread_state(const CrashLog::Thread& thread) {
+std::string describe_thread_state(const CrashLog::Thread& thread) {
   switch (thread.state) {
     case KSQ_THRSTATE_RUNNABLE: return thread.id & CrashThread::kCurrent ? "running" : "ready";
     case KSQ_THRSTATE_SUSPENDED: return "suspended";
@@ -109,25 +109,25 @@ std::string thread_state(const CrashLog::Thread& thread) {
   }
 }
 
-std::string thread_line(const CrashLog::Thread& thread) {
+std::string describe_thread(const CrashLog::Thread& thread) {
   std::string priority = "priority " + std::to_string(thread.priority);
   if (thread.priority != thread.base_priority) priority += print(" (from %u)", thread.base_priority);
   return print("  %u \"%s\", %s, %s, %lu of %lu bytes of stack used\n", thread.id & ~CrashThread::kCurrent,
-               text_of(thread.name).c_str(), priority.c_str(), thread_state(thread).c_str(),
+               text_of(thread.name).c_str(), priority.c_str(), describe_thread_state(thread).c_str(),
                thread.stack_used, thread.stack_size);
 }
 
-std::string route(const CrashLog::Route& route, const Languages& languages) {
+std::string describe_route(const CrashLog::Route& route, const ProtocolDescriptions& protocols) {
   std::string text = route.route ? print("messages of route %u\n", route.route) : "messages of the host\n";
   const auto& all = route.messages;
-  // `languages` does not contain the protocols of links to other coprocessors.
-  const Languages spoken = route.route ? Languages() : languages;
+  // `protocols` does not contain the protocols of links to other coprocessors.
+  const ProtocolDescriptions known_protocols = route.route ? ProtocolDescriptions() : protocols;
   for (std::size_t i = all.size() > kMaxMessages ? all.size() - kMaxMessages : 0; i < all.size(); ++i) {
-    const bool received = (all[i].time & kDirectionBits) == kMessageReceived;
+    const bool received = (all[i].time & kMessageDirectionMask) == kMessageReceived;
     const u32 endpoint = static_cast<u32>(all[i].endpoint);
     text += print("  %s %s %-13s %s\n", seconds_of_ticks(all[i].time).c_str(), received ? "->" : "<-",
-                  endpoint_name(endpoint, spoken).c_str(),
-                  describe(received, endpoint, all[i].payload, spoken).c_str());
+                  endpoint_name(endpoint, known_protocols).c_str(),
+                  describe(received, endpoint, all[i].payload, known_protocols).c_str());
   }
   return text;
 }
@@ -149,26 +149,27 @@ std::string crash_reason(u32 type) {
   }
 }
 
-std::string to_text(const CrashLog& log, const Symbols& symbols, const Languages& languages) {
-  const Places places(log, symbols);
+std::string to_text(const CrashLog& log, const Symbols& symbols, const ProtocolDescriptions& protocols) {
+  const AddressTranslator translator(log, symbols);
   std::string text = reason(log);
-  if (log.registers) text += registers(*log.registers, places);
+  if (log.registers) text += describe_registers(*log.registers, translator);
   if (log.calls) {
     text +=
         log.calls->thread ? print("calls in thread %u", *log.calls->thread) : "calls before the first thread";
     text += std::string(log.calls->in_handler ? ", in a handler\n" : "\n") +
-            places.calls(calls_of_failure(log.calls->addresses, symbols));
+            translator.describe_calls(skip_crash_log_calls(log.calls->addresses, symbols));
   }
   if (!log.threads.empty()) text += "threads\n";
-  for (const auto& thread : log.threads) text += thread_line(thread) + places.calls(thread.calls);
+  for (const auto& thread : log.threads)
+    text += describe_thread(thread) + translator.describe_calls(thread.calls);
   if (log.power)
     text += print("slept %lu times, lost its state %lu times, awake %u %% of the time\n", log.power->sleeps,
                   log.power->wakes, log.power->duty_cycle);
   for (const auto& one : log.routes)
-    if (!one.messages.empty()) text += route(one, languages);
+    if (!one.messages.empty()) text += describe_route(one, protocols);
   if (!log.application_text.empty()) text += "the application says\n" + log.application_text + '\n';
   for (const auto& section : log.other_sections)
-    text += print("section %s, %zu bytes\n", characters(section.tag, 4).c_str(), section.data.size());
+    text += print("section %s, %zu bytes\n", unpack_characters(section.tag, 4).c_str(), section.data.size());
   return text;
 }
 

@@ -9,8 +9,8 @@
 
 namespace host {
 
-inline void damage(std::span<const std::byte> good,
-                   const std::function<void(std::span<const std::byte>)>& reader) {
+inline void test_with_damaged_data(std::span<const std::byte> good,
+                                   const std::function<void(std::span<const std::byte>)>& reader) {
   std::mt19937 random(1);
   for (int round = 0; round < 3000; ++round) {
     std::vector bad(good.begin(), good.begin() + random() % (good.size() + 1));

@@ -11,21 +11,21 @@
 
 namespace host {
 namespace {
-std::string unknown(u64 word) { return print("%#lx", word); }
-std::string named(const char* what, u64 value) { return print("%s %lu", what, value); }
-std::string placed(const char* what, u64 address) { return print("%s at %#lx", what, address); }
+std::string describe_unknown_word(u64 word) { return print("%#lx", word); }
+std::string describe_value(const char* what, u64 value) { return print("%s %lu", what, value); }
+std::string describe_address(const char* what, u64 address) { return print("%s at %#lx", what, address); }
 
-std::string size_text(u64 size) {
+std::string format_size(u64 size) {
   return size % (1 << 20) ? print("%lu KB", size >> 10) : print("%lu MB", size >> 20);
 }
 
 std::string buffer(const char* what, u64 word) {
   const auto [address, size] = decode_buffer(word);
-  if (!address) return print("asks for %s of %s", what, size_text(size).c_str());
-  return placed((what + (", " + size_text(size))).c_str(), address);
+  if (!address) return print("asks for %s of %s", what, format_size(size).c_str());
+  return describe_address((what + (", " + format_size(size))).c_str(), address);
 }
 
-std::string endpoint_map(const ManagementWord& word) {
+std::string describe_endpoint_map(const ManagementWord& word) {
   std::string numbers;
   for (u32 bit = 0; bit < 32; ++bit)
     if (word.map >> bit & 1) numbers += " " + std::to_string(32 * word.map_index + bit);
@@ -36,7 +36,7 @@ std::string power(const char* what, const ManagementWord& word) {
   return print("%s: %s", what, power_state_name(power_state_from_wire(word.power)).c_str());
 }
 
-std::string management_from_host(const ManagementWord& word) {
+std::string describe_management_request(const ManagementWord& word) {
   switch (word.type) {
     case kHello: return "wake up";
     case kHelloReply:
@@ -44,34 +44,34 @@ std::string management_from_host(const ManagementWord& word) {
     case kEchoRequest: return print("echo %#lx", +word.value);
     case kEndpointRun:
       switch (word.value) {
-        case kStartEndpoint: return named("start endpoint", word.endpoint);
-        case kStopEndpoint: return named("stop endpoint", word.endpoint);
-        default: return named("neither start nor stop of endpoint", word.endpoint);
+        case kStartEndpoint: return describe_value("start endpoint", word.endpoint);
+        case kStopEndpoint: return describe_value("stop endpoint", word.endpoint);
+        default: return describe_value("neither start nor stop of endpoint", word.endpoint);
       }
     case kLocalPower: return power("wanted power state", word);
-    case kEndpointMap: return "start endpoints" + endpoint_map(word);
+    case kEndpointMap: return "start endpoints" + describe_endpoint_map(word);
     case kPowerHold: return word.release ? "power hold released" : "power hold taken";
     case kHostPower: return power("host power state", word);
-    default: return unknown(word.word);
+    default: return describe_unknown_word(word.word);
   }
 }
 
-std::string management_from_coprocessor(const ManagementWord& word) {
+std::string describe_management_reply(const ManagementWord& word) {
   switch (word.type) {
     case kHello: return print("hello, versions %lu to %lu", +word.lowest_version, +word.highest_version);
     case kEchoReply: return print("echo %#lx", +word.value);
     case kLocalPowerAck: return power("power state", word);
-    case kEndpointMap: return "has endpoints" + endpoint_map(word);
+    case kEndpointMap: return "has endpoints" + describe_endpoint_map(word);
     case kHostPower: return power("host power state noted", word);
-    default: return unknown(word.word);
+    default: return describe_unknown_word(word.word);
   }
 }
 
 std::string management(bool from_host, u64 word) {
-  return from_host ? management_from_host({word}) : management_from_coprocessor({word});
+  return from_host ? describe_management_request({word}) : describe_management_reply({word});
 }
 
-std::string crash_log(bool from_host, u64 word) {
+std::string describe_crash_log_word(bool from_host, u64 word) {
   constexpr u64 value = (u64{1} << 56) - 1;
   if (from_host) switch (word & value) {
       case KSQ_CRASH_MESSAGE_LOG_STOP: return "write a crash log and stop";
@@ -81,44 +81,45 @@ std::string crash_log(bool from_host, u64 word) {
   return buffer("crash-log memory", word);
 }
 
-std::string system_log(bool from_host, u64 word) {
-  const SyslogNotice notice{word};
+std::string describe_syslog_word(bool from_host, u64 word) {
+  const SyslogNotification notice{word};
   switch (notice.type) {
-    case kSyslogEntryReady: return named(from_host ? "has read entry" : "entry", notice.index);
+    case kSyslogEntryReady: return describe_value(from_host ? "has read entry" : "entry", notice.index);
     case kSyslogGeometry:
       return from_host ? print("log parameters %#lx", word & 0x3FFF'FFFF)
                        : print("%lu entries with %lu characters", +notice.entry_count, +notice.text_size);
     case kBufferInPages:
     case kBufferInMegabytes: return buffer("log memory", word);
-    default: return unknown(word);
+    default: return describe_unknown_word(word);
   }
 }
 
-std::string trace_events_from_host(const KdebugWord& word) {
+std::string describe_kdebug_request(const KdebugWord& word) {
   switch (word.type) {
-    case kKdebugSetRing: return placed("event memory", word.value);
-    case kKdebugSetFilter: return placed("event filter", word.value);
-    case kKdebugConsumed: return named("has read events up to", word.value);
+    case kKdebugSetRing: return describe_address("event memory", word.value);
+    case kKdebugSetFilter: return describe_address("event filter", word.value);
+    case kKdebugConsumed: return describe_value("has read events up to", word.value);
     case kKdebugReset: return "forget all events";
     case kKdebugDisable: return "record no events";
     case kKdebugEnable: return "record events";
     case kKdebugNotifyMe: return "tell when there are events";
     case kKdebugQuery: return "asks where events are kept";
     case kKdebugFilterChanged: return "event filter changed";
-    default: return unknown(word.word);
+    default: return describe_unknown_word(word.word);
   }
 }
 
-std::string trace_events(bool from_host, u64 message) {
+std::string describe_kdebug_word(bool from_host, u64 message) {
   const KdebugWord word{message};
-  if (from_host) return trace_events_from_host(word);
+  if (from_host) return describe_kdebug_request(word);
   switch (word.type) {
-    case kKdebugCapacityIs: return named("room for events:", word.value);
-    case kKdebugRingIs: return placed(print("%lu events", +word.capacity).c_str(), word.ring_page << 12);
-    case kKdebugFilterIs: return placed("event filter", word.value);
-    case kKdebugReady: return named("events up to", word.value);
-    case kKdebugTimeType: return named("time stamps of type", word.value);
-    default: return unknown(message);
+    case kKdebugRequiredCapacity: return describe_value("room for events:", word.value);
+    case kKdebugRingAddress:
+      return describe_address(print("%lu events", +word.capacity).c_str(), word.ring_page << 12);
+    case kKdebugFilterAddress: return describe_address("event filter", word.value);
+    case kKdebugReady: return describe_value("events up to", word.value);
+    case kKdebugTimeType: return describe_value("time stamps of type", word.value);
+    default: return describe_unknown_word(message);
   }
 }
 
@@ -137,15 +138,17 @@ std::string reports(bool from_host, u64 word) {
 }
 }  // namespace
 
-const Languages kKernelLanguages = {
-    {KSQ_EP_MANAGEMENT, {"management", management}}, {KSQ_EP_CRASHLOG, {"crash log", crash_log}},
-    {KSQ_EP_SYSLOG, {"system log", system_log}},     {KSQ_EP_KDEBUG, {"trace events", trace_events}},
+const ProtocolDescriptions kKernelProtocols = {
+    {KSQ_EP_MANAGEMENT, {"management", management}},
+    {KSQ_EP_CRASHLOG, {"crash log", describe_crash_log_word}},
+    {KSQ_EP_SYSLOG, {"system log", describe_syslog_word}},
+    {KSQ_EP_KDEBUG, {"trace events", describe_kdebug_word}},
     {KSQ_EP_REPORT, {"reports", reports}},
 };
 
-std::string endpoint_name(u32 endpoint, const Languages& languages) {
-  const auto spoken = languages.find(endpoint);
-  return spoken == languages.end() ? "endpoint " + std::to_string(endpoint) : spoken->second.endpoint;
+std::string endpoint_name(u32 endpoint, const ProtocolDescriptions& protocols) {
+  const auto protocol = protocols.find(endpoint);
+  return protocol == protocols.end() ? "endpoint " + std::to_string(endpoint) : protocol->second.endpoint;
 }
 
 std::string power_state_name(u32 state) {
@@ -162,16 +165,17 @@ std::string power_state_name(u32 state) {
   }
 }
 
-std::string describe(bool from_host, u32 endpoint, u64 word, const Languages& languages) {
-  const auto spoken = languages.find(endpoint);
-  return spoken == languages.end() ? unknown(word) : spoken->second.describe(from_host, word);
+std::string describe(bool from_host, u32 endpoint, u64 word, const ProtocolDescriptions& protocols) {
+  const auto protocol = protocols.find(endpoint);
+  return protocol == protocols.end() ? describe_unknown_word(word)
+                                     : protocol->second.describe(from_host, word);
 }
 
-std::string to_text(const Traffic& traffic, const Languages& languages) {
+std::string to_text(const MailboxTransfer& traffic, const ProtocolDescriptions& protocols) {
   const auto& [time, from_host, endpoint, word] = traffic;
   return print("%s %s %-13s %s", seconds(time).c_str(), from_host ? "->" : "<-",
-               endpoint_name(endpoint, languages).c_str(),
-               describe(from_host, endpoint, word, languages).c_str());
+               endpoint_name(endpoint, protocols).c_str(),
+               describe(from_host, endpoint, word, protocols).c_str());
 }
 
 }  // namespace host

@@ -9,11 +9,11 @@ ReportChannel::Element read_element(u32 kind, Reader& reader) {
   switch (kind) {
     case kIoReportState: {
       const auto state = reader.read<IoReportState>();
-      return {characters(state.name), state.first, state.second};
+      return {unpack_characters(state.name), state.first, state.second};
     }
     case kIoReportArray: {
       const auto element = reader.read<IoReportElement>();
-      return {characters(element.name), element.value};
+      return {unpack_characters(element.name), element.value};
     }
     default: return {"", reader.read<u64>()};
   }
@@ -24,7 +24,7 @@ std::optional<ReportChannel> read_channel(Reader& reader) {
   const auto head = reader.read<IoReportChannel>();
   const u64 size = ioreport_values_size(head.kind, head.count);
   if (reader.failed() || size == 0 || size > reader.remaining()) return std::nullopt;
-  ReportChannel channel{.id = characters(head.id),
+  ReportChannel channel{.id = unpack_characters(head.id),
                         .name = text_of(head.name),
                         .group = text_of(head.group),
                         .kind = static_cast<IoReportKind>(head.kind),
@@ -36,7 +36,7 @@ std::optional<ReportChannel> read_channel(Reader& reader) {
   return channel;
 }
 
-std::string quantity(u64 value, u64 unit) {
+std::string format_quantity(u64 value, u64 unit) {
   switch (unit) {
     case kUnitMicroseconds: return seconds(value * 1'000) + " s";
     case kUnitBytes: return std::to_string(value) + " bytes";
@@ -63,13 +63,13 @@ std::string to_text(std::span<const ReportChannel> channels) {
   for (const auto& channel : channels) {
     const std::string title = channel.group + ": " + channel.name;
     if (channel.kind == kIoReportSimple) {
-      rows.push_back({title, "", quantity(channel.elements[0].value, channel.unit)});
+      rows.push_back({title, "", format_quantity(channel.elements[0].value, channel.unit)});
       continue;
     }
     rows.push_back({title});
     for (const auto& [name, value, second] : channel.elements) {
       if (name.empty() && !value && !second) continue;  // no thread has the number of this element
-      rows.push_back({"", name, quantity(value, channel.unit)});
+      rows.push_back({"", name, format_quantity(value, channel.unit)});
       if (channel.kind == kIoReportState) rows.back().push_back(std::to_string(second) + " times");
     }
   }

@@ -32,7 +32,7 @@ class IoReports {
   IoReports(Endpoint& endpoint, SharedMemory& memory);
 
   void refresh();  // requests new values of all channels
-  u32 refreshes() const { return refreshes_; }
+  u32 refresh_count() const { return refreshes_; }
 
   std::vector<ReportChannel> channels() const;
   std::optional<ReportChannel> channel(std::string_view id) const;

@@ -80,7 +80,7 @@ TEST(IoReports, ReadingADamagedReportStaysInsideTheBuffer) {
   EXPECT_EQ(host::read_report(report.bytes).size(), 1u);
 
   std::size_t channels = 0;
-  host::damage(sample().bytes, [&](std::span<const std::byte> bad) {
+  host::test_with_damaged_data(sample().bytes, [&](std::span<const std::byte> bad) {
     const auto read = host::read_report(bad);
     channels += read.size();
     to_text(read);

@@ -48,16 +48,17 @@ void Kdebug::reset() {
 
 void Kdebug::receive(const KdebugWord& word) {
   switch (word.type) {
-    case kKdebugCapacityIs: capacity_ = static_cast<u32>(word.value); return;
-    case kKdebugRingIs:
+    case kKdebugRequiredCapacity: capacity_ = static_cast<u32>(word.value); return;
+    case kKdebugRingAddress:
       capacity_ = static_cast<u32>(word.capacity);
       ring_ = memory_.at(word.ring_page << 12, capacity_ * sizeof(KdebugEvent));
       return read();
-    case kKdebugFilterIs: filter_ = memory_.at(word.value, kKdebugFilterSize); return;
+    case kKdebugFilterAddress: filter_ = memory_.at(word.value, kKdebugFilterSize); return;
     case kKdebugTimeType: time_type_ = word.value; return;
     case kKdebugReady:
       ready_ = static_cast<u32>(word.value);
-      if (ring_.bytes.empty()) query();  // read() does nothing yet, and runs again once the address is known
+      if (ring_.bytes.empty())
+        request_ring_address();  // read() does nothing yet, and runs again once the address is known
       return read();
   }
 }
@@ -67,19 +68,19 @@ void Kdebug::set_reading(bool on) {
   read();
 }
 
-u32 Kdebug::slots() const {
+u32 Kdebug::slot_count() const {
   return static_cast<u32>(std::min<u64>(capacity_, ring_.bytes.size() / sizeof(KdebugEvent)));
 }
 
 void Kdebug::read_remaining() {
-  if (slots()) ready_ = (read_index_ + slots() - 1) % slots();
+  if (slot_count()) ready_ = (read_index_ + slot_count() - 1) % slot_count();
   read();
 }
 
 // An event without a time is still being written. It is read at the next notification.
 void Kdebug::read() {
   if (!reading_ || !ready_ || ring_.bytes.empty()) return;
-  const u32 end = *std::exchange(ready_, std::nullopt), slots = this->slots();
+  const u32 end = *std::exchange(ready_, std::nullopt), slots = this->slot_count();
   if (end >= slots) return;
   while (read_index_ != end) {
     const auto event = ring_.at<KdebugEvent>(read_index_ * sizeof(KdebugEvent));

@@ -23,7 +23,7 @@ class Kdebug {
   void record(bool on) { send(on ? kKdebugEnable : kKdebugDisable); }
   void set_filter(u8 event_class, u8 subclass, bool pass);
   // Requests an announcement of new events; the coprocessor also sends one when the ring is filling up.
-  void fetch() { send(kKdebugNotifyMe); }
+  void request_new_events() { send(kKdebugNotifyMe); }
   void read_remaining();  // reads the events that a stopped image could not announce any more
   void reset();           // discards all events in the ring
 
@@ -32,14 +32,14 @@ class Kdebug {
   void set_reading(bool on);  // if off, the host reads nothing and the ring fills up
 
   // Asks for the coprocessor's own ring, which is then used instead of the host's.
-  void query() { send(kKdebugQuery); }
+  void request_ring_address() { send(kKdebugQuery); }
   u32 capacity() const { return capacity_; }  // in events
   u64 time_type() const { return time_type_; }
 
  private:
   void receive(const KdebugWord& word);
   void read();
-  u32 slots() const;
+  u32 slot_count() const;
   void send(u32 type, u64 value = 0);
 
   Endpoint& endpoint_;

@@ -9,7 +9,7 @@ namespace host {
 LinkEndpoint::LinkEndpoint(Session& session, u32 number, const LinkConfig& config, const RingFormat& format,
                            const LinkMemory& own)
     : LinkEndpoint(session, session.mailbox, number, config, format, own) {
-  session.languages[number] = {"endpoint " + std::to_string(number), describe_link_word, true};
+  session.protocols[number] = {"endpoint " + std::to_string(number), describe_link_word, true};
 }
 
 LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkConfig& config,
@@ -25,8 +25,8 @@ LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const
 }
 
 void LinkEndpoint::handle_word(LinkWord word) {
-  if (word.command == kLinkOwnerHasWritten || word.command == kLinkClientHasWritten) {
-    if (word.value == kRingFillsUp) read_stored_records();
+  if (word.command == kLinkNotifyClient || word.command == kLinkNotifyOwner) {
+    if (word.value == kLinkRingFillsUp) read_stored_records();
     return read_ring();
   }
   if (!receive(word))
@@ -52,7 +52,7 @@ void LinkEndpoint::report_packet(bool from_host, u32 interface, std::span<const 
   };
   PacketReader packets(message);
   while (const auto packet = packets.next()) report(describe(*packet, name_type ? name_type(*packet) : ""));
-  if (packets.remaining()) report("no packet:" + digits(message));
+  if (packets.remaining()) report("no packet:" + hex_bytes(message));
 }
 
 void LinkEndpoint::set_reading(bool on) {
@@ -81,10 +81,10 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
 };
 
 void LinkEndpoint::ring_bell(const RingWrite& write) {
-  const LinkCommand word = config.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
+  const LinkCommand word = config.is_owner() ? kLinkNotifyClient : kLinkNotifyOwner;
   const auto [new_records, fills_up] = bell_.on_record_written(write);
-  if (new_records) send_word(link_word(word, kNewRecords));
-  if (fills_up) send_word(link_word(word, kRingFillsUp));
+  if (new_records) send_word(link_word(word, kLinkNewRecords));
+  if (fills_up) send_word(link_word(word, kLinkRingFillsUp));
 }
 
 LinkMemory LinkEndpoint::provide_memory(u64 size) {
@@ -98,8 +98,8 @@ void LinkEndpoint::drop_memory() {
 }
 
 void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
-  const bool is_kept = which == kLinkOwnerKeeps;
-  const bool transmits = !is_kept && (which == kLinkOwnerWrites) == config.is_owner();
+  const bool is_kept = which == kLinkHistoryRing;
+  const bool transmits = !is_kept && (which == kLinkOwnerWriteRing) == config.is_owner();
   Ring& shared = transmits ? transmit_ : receive_;
   Ring& ring = is_kept ? kept_ : shared;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
@@ -120,18 +120,18 @@ std::string describe_link_word(bool, u64 message) {
   switch (word.command) {
     case kLinkReady: return "ready";
     case kLinkGo: return "go";
-    case kLinkRequestsMemory:
+    case kLinkRequestMemory:
       return print("wants %lu bytes of shared memory", word.ring_size * LinkWord::kUnit);
     case kLinkMemorySize: return print("%lu bytes of shared memory", word.value * LinkWord::kUnit);
     case kLinkMemory:
     case kLinkMemoryAddress: return print("shared memory at %#lx", +word.value);
-    case kLinkOwnerReads: return ring("reads");
-    case kLinkOwnerWrites: return ring("writes");
-    case kLinkOwnerKeeps: return ring("keeps records in");
-    case kLinkSetUp: return "the rings are set up";
+    case kLinkOwnerReadRing: return ring("reads");
+    case kLinkOwnerWriteRing: return ring("writes");
+    case kLinkHistoryRing: return ring("keeps records in");
+    case kLinkSetupComplete: return "the rings are set up";
     case kLinkClientReady: return "ready to use them";
-    case kLinkOwnerHasWritten:
-    case kLinkClientHasWritten: return word.value == kRingFillsUp ? "the ring fills up" : "has written";
+    case kLinkNotifyClient:
+    case kLinkNotifyOwner: return word.value == kLinkRingFillsUp ? "the ring fills up" : "has written";
     case kLinkStart: return "you may write";
     case kLinkStarted: return "starts to write";
     case kLinkStop: return "stop writing";
@@ -139,9 +139,9 @@ std::string describe_link_word(bool, u64 message) {
     case kLinkQuiesce: return "be quiet";
     case kLinkQuiesced: return "is quiet";
     case kLinkShutDown: return "shut down";
-    case kLinkIsShutDown: return "is shut down";
-    case kLinkIsFull: return "the ring is full";
-    case kLinkHasSpace: return "there is room";
+    case kLinkShutDownDone: return "is shut down";
+    case kLinkRingFull: return "the ring is full";
+    case kLinkSpaceAvailable: return "there is room";
     default: return print("%#lx", message);
   }
 }

@@ -2,14 +2,14 @@
 
 namespace host {
 namespace {
-soc::ChipOptions with(soc::ChipOptions chip, const MachineOptions& options) {
+soc::ChipOptions apply_machine_options(soc::ChipOptions chip, const MachineOptions& options) {
   chip.retention = options.retention;
   return chip;
 }
 }  // namespace
 
 Machine::Machine(std::string_view image, const MachineOptions& options, soc::ChipOptions chip_options)
-    : chip(with(std::move(chip_options), options)), session(image, chip, options.address) {}
+    : chip(apply_machine_options(std::move(chip_options), options)), session(image, chip, options.address) {}
 
 Machine::Machine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, soc::ChipOptions()) {}

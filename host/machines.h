@@ -1,7 +1,7 @@
 // Finds the machine for an image. Each file host/NAME/machine.cpp registers its machine by defining NAME_machine, for
 // example in host/neural/machine.cpp:
 //
-//   extern const MachineKind neural_machine = machine_for<NeuralMachine>("neuralfw");
+//   extern const MachineKind neural_machine = machine_kind<NeuralMachine>("neuralfw");
 #pragma once
 #include <memory>
 
@@ -14,13 +14,13 @@ struct MachineKind {
   std::unique_ptr<Machine> (*make)(std::string_view image, const MachineOptions& options);
 };
 
-void refuse_choices(
+void reject_options(
     const MachineOptions& options);  // throws if any options are given; for machines that have none
 
 template <typename Kind>
-constexpr MachineKind machine_for(std::string_view image) {
+constexpr MachineKind machine_kind(std::string_view image) {
   return {image, [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
-            refuse_choices(options);
+            reject_options(options);
             return std::make_unique<Kind>(image, options);
           }};
 }

@@ -56,7 +56,7 @@ void Mailbox::send_queued() {
 
 void Mailbox::schedule_read() {
   if (std::exchange(is_read_scheduled_, true)) return;
-  core_.after(kLatency, [this] {
+  core_.schedule_after(kLatency, [this] {
     is_read_scheduled_ = false;
     read();
   });

@@ -18,7 +18,7 @@
 
 namespace host {
 
-struct Traffic {
+struct MailboxTransfer {
   soc::Time time;
   bool from_host;
   u32 endpoint;
@@ -65,8 +65,8 @@ class Mailbox {
   void set_reading(bool on);
 
   // All messages in both directions. Code that talks to the coprocessor by other means records its messages here, too.
-  std::vector<Traffic> transcript;
-  std::function<void(const Traffic&)> on_traffic;
+  std::vector<MailboxTransfer> transcript;
+  std::function<void(const MailboxTransfer&)> on_traffic;
   void record_word(bool from_host, u32 endpoint, u64 word);
 
  private:

@@ -6,7 +6,7 @@ Management::Management(Endpoint& endpoint) : endpoint_(endpoint) {
   endpoint_.on_message([this](u64 word) { receive({word}); });
 }
 
-void Management::accept_version(u32 lowest, u32 highest) {
+void Management::send_supported_versions(u32 lowest, u32 highest) {
   ManagementWord word;
   word.type = kHelloReply;
   word.lowest_version = lowest;
@@ -71,7 +71,7 @@ void Management::receive(const ManagementWord& word) {
 
 void Management::handle_hello() {
   endpoints_.clear();
-  if (accepts_version) accept_version();
+  if (accepts_version) send_supported_versions();
 }
 
 void Management::handle_endpoint_map(const ManagementWord& offered) {

@@ -22,7 +22,7 @@ class Management {
   std::function<bool(u32 endpoint)> starts;  // whether to start an endpoint; if empty, all are started
   std::function<void()> on_up;               // called when host and coprocessor are on, also after each sleep
 
-  void accept_version(u32 lowest = kManagementVersion, u32 highest = kManagementVersion);
+  void send_supported_versions(u32 lowest = kManagementVersion, u32 highest = kManagementVersion);
   void send_map(u32 map, u32 index, bool last);  // starts each endpoint 32 * index + n whose bit n is set
   void start(u32 endpoint) { run(endpoint, kStartEndpoint); }
   void stop(u32 endpoint) { run(endpoint, kStopEndpoint); }
@@ -40,7 +40,7 @@ class Management {
   const std::set<u32>& endpoints() const { return endpoints_; }
   u32 power() const { return power_; }            // its last power state, or KSQ_POWER_OFF
   u32 host_power() const { return host_power_; }  // the last host state that it acknowledged
-  std::optional<u32> echoed() const { return echoed_; }
+  std::optional<u32> last_echo() const { return echoed_; }
   bool is_up() const { return power_ == KSQ_POWER_ON && host_power_ == KSQ_POWER_ON; }
 
  private:

@@ -48,7 +48,7 @@ TEST_F(Management, SendsNothingByItselfIfAutomaticAnswersAreOff) {
   EXPECT_EQ(send_word(0x0080'0000'0000'001F), Words{});
   EXPECT_EQ(send_word(0x0070'0000'0000'0020), Words{});
   management.options = 0;
-  management.accept_version(12, 13);
+  management.send_supported_versions(12, 13);
   management.send_map(0x1F, 0, true);
   management.start(55);
   management.stop(55);
@@ -61,6 +61,6 @@ TEST_F(Management, SendsNothingByItselfIfAutomaticAnswersAreOff) {
       (Words{0x0020'0000'000D'000C, 0x0088'0000'0000'001F, 0x0050'0037'0000'0002, 0x0050'0037'0000'0001,
              0x0060'0000'0000'0003, 0x00A0'0000'0000'0000, 0x00A0'0000'0000'0001, 0x0030'0000'0000'ABCD}));
   send_word(0x0040'0000'0000'ABCD);
-  EXPECT_EQ(management.echoed(), 0xABCDu);
+  EXPECT_EQ(management.last_echo(), 0xABCDu);
 }
 }  // namespace

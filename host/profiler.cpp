@@ -23,8 +23,8 @@ void Profiler::reset() {
 void Profiler::take_sample() {
   // A prime number, so that samples do not coincide with periodic work.
   constexpr soc::Time kInterval = 9'973;
-  core_.after(kInterval, [this] { take_sample(); });
-  if (core_.next_activity() > core_.now()) return;  // the core is idle
+  core_.schedule_after(kInterval, [this] { take_sample(); });
+  if (core_.next_activity_time() > core_.now()) return;  // the core is idle
   std::set<std::string> seen;
   for (const u64 address : core_.inspector.call_chain()) {
     const std::string place = symbols_.function_at(address), name = place.substr(0, place.rfind(" + "));

@@ -18,17 +18,17 @@ struct Record {
   // Returns the record's data. If the record is damaged, these are fewer bytes than its first word announces.
   std::string data() const {
     std::string bytes;
-    for (const u32 word : more.subspan(time_words()))
+    for (const u32 word : more.subspan(time_word_count()))
       for (u32 three = PulvoWord{word}.bytes, i = 0; i < 3 && bytes.size() < head.byte_count;
            ++i, three >>= 8)
         bytes += static_cast<char>(three);
     return bytes;
   }
-  u64 data_time() const { return time(0, 0, more.first(time_words())); }
+  u64 data_time() const { return time(0, 0, more.first(time_word_count())); }
 
  private:
-  std::size_t time_words() const {
-    return std::min<std::size_t>(PulvoWord::continuations(head.time_bits), more.size());
+  std::size_t time_word_count() const {
+    return std::min<std::size_t>(PulvoWord::continuation_count(head.time_bits), more.size());
   }
   static u64 time(u64 first, u32 bits, std::span<const u32> more) {
     u64 value = first;
@@ -48,7 +48,7 @@ Record pop_record(std::span<const u32>& words) {
   return record;
 }
 
-class Timeline {
+class TraceDecoder {
  public:
   void add(const Record& record) {
     const PulvoWord& head = record.head;
@@ -56,7 +56,7 @@ class Timeline {
     if (head.sync_mark == PulvoWord::kSync)
       synchronise(record.time(head.sync_time, PulvoWord::kSyncTimeBits));
     else if (head.switch_mark == PulvoWord::kSwitch)
-      leave(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBits));
+      add_context_end(head.context_left, record.time(head.switch_time, PulvoWord::kSwitchTimeBits));
     else if (head.mask_mark == PulvoWord::kMasked || head.mask_mark == PulvoWord::kUnmasked)
       records.push_back({head.mask_mark == PulvoWord::kMasked ? TraceRecord::masked_interrupts
                                                               : TraceRecord::unmasked_interrupts,
@@ -78,7 +78,7 @@ class Timeline {
     switched_ = switched;
   }
 
-  void leave(u32 context, u64 ran) {
+  void add_context_end(u32 context, u64 ran) {
     switched_ += ran;
     records.push_back({TraceRecord::left_context, switched_, context, ran});
   }
@@ -89,12 +89,12 @@ class Timeline {
 }  // namespace
 
 std::vector<TraceRecord> read_trace(std::span<const u32> words) {
-  Timeline timeline;
+  TraceDecoder timeline;
   while (!words.empty()) timeline.add(pop_record(words));
   return std::move(timeline.records);
 }
 
-std::vector<u32> unroll(std::span<const u32> ring, u32 oldest, u32 count) {
+std::vector<u32> unroll_ring(std::span<const u32> ring, u32 oldest, u32 count) {
   std::vector<u32> words;
   for (u64 i = 0; i < count && i < ring.size(); ++i) words.push_back(ring[(oldest + i) % ring.size()]);
   return words;
@@ -111,7 +111,7 @@ std::string context_name(u32 context) {
 }
 
 namespace {
-std::string readable(const std::string& data) {
+std::string printable(const std::string& data) {
   if (std::ranges::all_of(data, [](unsigned char byte) { return std::isprint(byte); }))
     return '"' + data + '"';
   std::string bytes;
@@ -132,7 +132,7 @@ std::string to_text(std::span<const TraceRecord> records,
         break;
       case TraceRecord::masked_interrupts: rows.back().push_back("interrupts masked"); break;
       case TraceRecord::unmasked_interrupts: rows.back().push_back("interrupts unmasked"); break;
-      case TraceRecord::application_data: rows.back().push_back(readable(data)); break;
+      case TraceRecord::application_data: rows.back().push_back(printable(data)); break;
     }
   }
   return table(rows);

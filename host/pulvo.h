@@ -23,7 +23,7 @@ struct TraceRecord {
 std::vector<TraceRecord> read_trace(std::span<const u32> words);
 
 // Returns the words of a ring in the order in which they were written.
-std::vector<u32> unroll(std::span<const u32> ring, u32 oldest, u32 count);
+std::vector<u32> unroll_ring(std::span<const u32> ring, u32 oldest, u32 count);
 
 std::string context_name(u32 context);
 std::string to_text(std::span<const TraceRecord> records,

@@ -49,7 +49,7 @@ TEST(Pulvo, ReadsTheTimeOfEachRecord) {
 TEST(Pulvo, CalculatesTimesOfRecordsBeforeTheFirstTimestamp) {
   const u32 ring[] = {sync(5'000), left(2, 50), more(9), left(1, 100),
                       left(2, 200)};  // the oldest word is at index 2
-  const auto records = host::read_trace(host::unroll(ring, 2, 5));
+  const auto records = host::read_trace(host::unroll_ring(ring, 2, 5));
   ASSERT_EQ(records.size(), 3u);
   EXPECT_EQ(records[0].time, 4'800u);
   EXPECT_EQ(records[1].time, 5'000u);

@@ -13,7 +13,7 @@ namespace host {
 namespace {
 constexpr u64 kMemorySize = 256 << 20;
 
-const char* explanation(u32 stop_code) {
+const char* stop_reason(u32 stop_code) {
   switch (stop_code) {
     case KSQ_STOP_MAIN_RETURNED: return "main returned";
     case KSQ_STOP_EXCEPTION: return "an exception that nobody handled";
@@ -26,7 +26,7 @@ const char* explanation(u32 stop_code) {
 // Functions that loop forever because the core can neither continue nor write a crash log.
 constexpr struct {
   std::string_view function, meaning;
-} kSpins[] = {
+} kEndlessLoops[] = {
     {"handler_exception", "the stack of the interrupt handlers has overflowed"},
     {"_ksq_arch_vectors", "an interrupt or an abort struck a handler that cannot take it"},
     {"ksq_start_anywhere", "a fault before the first page tables were in use"},
@@ -67,7 +67,7 @@ void Session::fill_patches() {
   } records[] = {
       {kPatchWrapper, chip.options.wrapper},
       {kPatchControlBlock, chip.options.control_block},
-      {'RHB1', (end + SharedMemory::kPage - 1) / SharedMemory::kPage * SharedMemory::kPage},
+      {'RHB1', (end + SharedMemory::kPageSize - 1) / SharedMemory::kPageSize * SharedMemory::kPageSize},
   };
   for (const auto& [tag, value] : records)
     if (patches.has(tag)) image.patches().set(tag, value);
@@ -83,7 +83,7 @@ void Session::boot(soc::Time timeout) {
   start();
   if (run_until(is_up, timeout)) return;
   std::string text = "the image is not up after " + seconds(timeout) + " s\n";
-  for (const auto& traffic : mailbox.transcript) text += to_text(traffic, languages) + '\n';
+  for (const auto& traffic : mailbox.transcript) text += to_text(traffic, protocols) + '\n';
   throw std::runtime_error(text + chip.core.inspector.describe());
 }
 
@@ -97,20 +97,20 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time timeout) {
   try {
     chip.core.run_for(timeout, is_over);
   } catch (const std::runtime_error& error) {
-    if (const auto spin = describe_spin(); !spin.empty()) throw ImageStopped(0, spin + error.what());
+    if (const auto spin = describe_endless_loop(); !spin.empty()) throw ImageStopped(0, spin + error.what());
     throw;
   }
   if (stop_code()) {
     chip.core.run_for(2 * Mailbox::kLatency);  // the host still reads the image's last messages
     throw ImageStopped(stop_code(), describe_stop());
   }
-  if (!is_done && is_lost())
+  if (!is_done && is_stuck_in_dead_loop())
     throw ImageStopped(0, "the image crashed while it was writing a crash log\n" + describe_log());
   return is_done;
 }
 
 // Returns whether the core is stuck in the dead loop, which it enters if it crashes while it is writing a crash log.
-bool Session::is_lost() const {
+bool Session::is_stuck_in_dead_loop() const {
   const auto is_in_dead_loop = [&] {
     return !chip.core.is_off() &&
            chip.core.inspector.name_of(chip.core.inspector.pc()).starts_with("_ksq_arch_dead_loop");
@@ -123,7 +123,7 @@ bool Session::is_lost() const {
 
 u64 Session::next(u32 endpoint, soc::Time timeout) {
   if (!run_until([&] { return mailbox[endpoint].has_message(); }, timeout))
-    throw std::runtime_error("no message on " + endpoint_name(endpoint, languages) + " within " +
+    throw std::runtime_error("no message on " + endpoint_name(endpoint, protocols) + " within " +
                              seconds(timeout) + " s");
   return *mailbox[endpoint].receive();
 }
@@ -135,9 +135,9 @@ const CrashLog* Session::request_crash_log() {
 }
 
 bool Session::refresh_reports() {
-  const u32 before = io_reports.refreshes();
+  const u32 before = io_reports.refresh_count();
   io_reports.refresh();
-  return run_until([&] { return io_reports.refreshes() > before; });
+  return run_until([&] { return io_reports.refresh_count() > before; });
 }
 
 std::optional<u32> Session::run_until_stopped(soc::Time timeout) {
@@ -174,20 +174,20 @@ std::span<const std::byte> Session::written_crash_log() const {
 }
 
 std::string Session::describe_stop() const {
-  return print("the image stopped with code %u: %s\n", stop_code(), explanation(stop_code())) +
+  return print("the image stopped with code %u: %s\n", stop_code(), stop_reason(stop_code())) +
          describe_log();
 }
 
 std::string Session::describe_log() const {
-  if (!crash_logs.logs.empty()) return to_text(crash_logs.logs.back(), image.symbols, languages);
-  if (const auto log = read_crash_log(written_crash_log())) return to_text(*log, image.symbols, languages);
+  if (!crash_logs.logs.empty()) return to_text(crash_logs.logs.back(), image.symbols, protocols);
+  if (const auto log = read_crash_log(written_crash_log())) return to_text(*log, image.symbols, protocols);
   return "it wrote no crash log\n" + chip.core.inspector.describe();
 }
 
-std::string Session::describe_spin() const {
+std::string Session::describe_endless_loop() const {
   auto& inspector = chip.core.inspector;
   const std::string place = inspector.name_of(inspector.pc());
-  for (const auto& [function, meaning] : kSpins)
+  for (const auto& [function, meaning] : kEndlessLoops)
     if (place.starts_with(function)) return "the core spins: " + std::string(meaning) + '\n';
   return "";
 }

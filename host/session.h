@@ -50,11 +50,11 @@ class Session {
   IoReports io_reports;
 
   std::function<bool()> is_up = [this] { return management.is_up(); };
-  // Explain the messages of each endpoint in transcripts. Drivers add the languages of their image's own endpoints.
-  Languages languages = kKernelLanguages;
+  // Explain the messages of each endpoint in transcripts. Drivers add the protocols of their image's own endpoints.
+  ProtocolDescriptions protocols = kKernelProtocols;
 
   // Receives a description of every packet and call, for transcripts.
-  std::function<void(const Statement&)> on_statement;
+  std::function<void(const TranscriptEntry&)> on_statement;
 
   // Loads and starts the image. May be called again only if the image has no driver of its own: most drivers keep their
   // state and would use the channels of the previous start.
@@ -85,8 +85,8 @@ class Session {
 
  private:
   void fill_patches();
-  bool is_lost() const;
-  std::string describe_spin() const;  // empty if the core does not spin
+  bool is_stuck_in_dead_loop() const;
+  std::string describe_endless_loop() const;  // empty if the core does not spin
   std::string describe_log() const;
 
   u64 address_;

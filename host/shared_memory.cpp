@@ -6,7 +6,7 @@
 
 namespace host {
 
-void Buffer::refuse(u64 offset, u64 size) const {
+void Buffer::throw_out_of_range(u64 offset, u64 size) const {
   throw std::out_of_range("an access to " + std::to_string(size) + " bytes at offset " +
                           std::to_string(offset) + " is misaligned, or outside of the buffer of " +
                           std::to_string(bytes.size()) + " bytes");
@@ -18,7 +18,7 @@ SharedMemory::SharedMemory(soc::Core& core, u64 address, u64 size)
 }
 
 Buffer SharedMemory::allocate(u64 size) {
-  const u64 needed = std::max<u64>((size + kPage - 1) / kPage, 1) * kPage;
+  const u64 needed = std::max<u64>((size + kPageSize - 1) / kPageSize, 1) * kPageSize;
   u64 free = start_;
   for (const auto& [address, length] : used_) {
     if (address - free >= needed) break;

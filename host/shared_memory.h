@@ -18,17 +18,17 @@ struct Buffer {
   T& at(u64 offset = 0) const {
     static_assert(std::is_trivially_copyable_v<T>);
     if (offset > bytes.size() || sizeof(T) > bytes.size() - offset || offset % alignof(T))
-      refuse(offset, sizeof(T));
+      throw_out_of_range(offset, sizeof(T));
     return reinterpret_cast<T&>(bytes[offset]);
   }
 
  private:
-  [[noreturn]] void refuse(u64 offset, u64 size) const;
+  [[noreturn]] void throw_out_of_range(u64 offset, u64 size) const;
 };
 
 class SharedMemory {
  public:
-  static constexpr u64 kPage = 16 << 10;  // a multiple of every coprocessor's page size
+  static constexpr u64 kPageSize = 16 << 10;  // a multiple of every coprocessor's page size
 
   // Adds the memory to the core unless the core already has some at this address.
   SharedMemory(soc::Core& core, u64 address, u64 size);

@@ -6,7 +6,7 @@
 
 namespace {
 TEST(SharedMemory, AllocatesAndReleasesWholePages) {
-  constexpr u64 kPage = host::SharedMemory::kPage;
+  constexpr u64 kPage = host::SharedMemory::kPageSize;
   soc::Core core;
   host::SharedMemory memory(core, chip::kHostRam, 2 << 20);
   const auto first = memory.allocate(1), second = memory.allocate(3 * kPage + 1),

@@ -12,21 +12,21 @@
 namespace host {
 namespace {
 // Removes the build folder from a path such as ".../build/./kernel/scheduler/lock.cpp:30".
-std::string below_project(const std::string& place) {
+std::string path_in_project(const std::string& place) {
   const auto start = place.rfind("/./");
   return start == std::string::npos ? place : place.substr(start + 3);
 }
 
-using Lines = std::map<u64, std::vector<std::string>>;
-Lines& known_lines(const std::string& program) {
-  static thread_local std::map<std::string, Lines> known;
+using LinesByAddress = std::map<u64, std::vector<std::string>>;
+LinesByAddress& cached_lines(const std::string& program) {
+  static thread_local std::map<std::string, LinesByAddress> known;
   return known[program];
 }
 }  // namespace
 
 // For each address, the symbolizer prints pairs of lines (function and place), then an empty line.
 SourceLines::SourceLines(const std::string& program, std::span<const u64> addresses)
-    : lines_(known_lines(program)) {
+    : lines_(cached_lines(program)) {
   std::vector<u64> unknown;
   std::ranges::copy_if(addresses, std::back_inserter(unknown),
                        [&](u64 each) { return !lines_.contains(each); });
@@ -45,7 +45,7 @@ SourceLines::SourceLines(const std::string& program, std::span<const u64> addres
     auto& lines = lines_[address];
     lines.clear();
     for (std::string function; !(function = next_line()).empty();) {
-      std::string place = below_project(next_line());
+      std::string place = path_in_project(next_line());
       place.resize(place.rfind(':'));  // remove the column
       if (!place.starts_with("??")) lines.push_back(readable_name(function) + " at " + place);
     }

@@ -18,12 +18,12 @@ std::string kind(const Packet& packet) {
 }
 }  // namespace
 
-std::string to_text(const Statement& statement) {
+std::string to_text(const TranscriptEntry& statement) {
   return print("%s %s %-13s %s", seconds(statement.time).c_str(), statement.from_host ? "->" : "<-",
                statement.place.c_str(), statement.text.c_str());
 }
 
-std::string digits(std::span<const std::byte> bytes) {
+std::string hex_bytes(std::span<const std::byte> bytes) {
   constexpr std::size_t kMax = 32;
   std::string text;
   for (const std::byte byte : bytes.first(std::min(bytes.size(), kMax)))
@@ -37,7 +37,7 @@ std::string describe(const Packet& packet, const std::string& type) {
   if (!type.empty()) text += ", " + type;
   if (packet.category == PacketCategory::response) text += print(" %#x", payload.read<u32>());
   const auto content = payload.read_bytes(payload.remaining());
-  return text + print(", %zu bytes", content.size()) + (content.empty() ? "" : ":" + digits(content));
+  return text + print(", %zu bytes", content.size()) + (content.empty() ? "" : ":" + hex_bytes(content));
 }
 
 }  // namespace host

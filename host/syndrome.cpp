@@ -22,17 +22,17 @@ enum ExceptionClass : u32 {
   kIllegalState = 0x0E,
   kSupervisorCall = 0x15,
   kSystemRegister = 0x18,
-  kLowerInstructionAbort = 0x20,
+  kInstructionAbortFromLowerLevel = 0x20,
   kInstructionAbort = 0x21,
   kMisalignedProgramCounter = 0x22,
-  kLowerDataAbort = 0x24,
+  kDataAbortFromLowerLevel = 0x24,
   kDataAbort = 0x25,
   kMisalignedStackPointer = 0x26,
   kFloatingPointException = 0x2C,
   kAsynchronousAbort = 0x2F,
   kBreakpointInstruction = 0x3C,
 };
-enum AbortCause : u32 { kBadAddressSize, kNoMapping, kAccessFlag, kNoPermission };
+enum AbortCause : u32 { kAddressSizeFault, kTranslationFault, kAccessFlagFault, kPermissionFault };
 enum AbortFault : u32 { kBusError = 0b010000, kMisaligned = 0b100001 };
 
 const char* class_name(u32 exception_class) {
@@ -42,10 +42,10 @@ const char* class_name(u32 exception_class) {
     case kIllegalState: return "illegal execution state";
     case kSupervisorCall: return "supervisor call";
     case kSystemRegister: return "system register";
-    case kLowerInstructionAbort:
+    case kInstructionAbortFromLowerLevel:
     case kInstructionAbort: return "instruction abort";
     case kMisalignedProgramCounter: return "misaligned program counter";
-    case kLowerDataAbort:
+    case kDataAbortFromLowerLevel:
     case kDataAbort: return "data abort";
     case kMisalignedStackPointer: return "misaligned stack pointer";
     case kFloatingPointException: return "floating-point exception";
@@ -58,10 +58,10 @@ const char* class_name(u32 exception_class) {
 std::string fault(const Syndrome& syndrome) {
   const unsigned level = syndrome.level;
   switch (syndrome.cause) {
-    case kBadAddressSize: return print("bad address size at level %u", level);
-    case kNoMapping: return print("no mapping at level %u", level);
-    case kAccessFlag: return print("access flag at level %u", level);
-    case kNoPermission: return print("no permission at level %u", level);
+    case kAddressSizeFault: return print("bad address size at level %u", level);
+    case kTranslationFault: return print("no mapping at level %u", level);
+    case kAccessFlagFault: return print("access flag at level %u", level);
+    case kPermissionFault: return print("no permission at level %u", level);
   }
   switch (syndrome.fault) {
     case kBusError: return "no answer from the bus";
@@ -85,9 +85,9 @@ std::string describe_syndrome(u32 word) {
 bool has_fault_address(u32 word) {
   const Syndrome syndrome{word};
   switch (syndrome.exception_class) {
-    case kLowerInstructionAbort:
+    case kInstructionAbortFromLowerLevel:
     case kInstructionAbort:
-    case kLowerDataAbort:
+    case kDataAbortFromLowerLevel:
     case kDataAbort: return !syndrome.lacks_address;
     case kMisalignedProgramCounter: return true;
     default: return false;

@@ -29,7 +29,7 @@ Syslog::Syslog(Endpoint& endpoint, const soc::Core& core, SharedMemory& memory)
 }
 
 void Syslog::receive(u64 word) {
-  const SyslogNotice notice{word};
+  const SyslogNotification notice{word};
   switch (notice.type) {
     case kSyslogGeometry:
       entry_count_ = notice.entry_count;
@@ -60,13 +60,13 @@ void Syslog::read(u32 slot) {
   unacknowledged.push_back(slot);
   add({core_.now(),
        {entry.level},
-       complete_source(text_of(entry.source)),
+       complete_source_path(text_of(entry.source)),
        text_of(reader.read_bytes(text_size_))});
   if (acknowledges) acknowledge(slot);
 }
 
 // Completes the path in a source such as "sor_properties.cpp:125", whose beginning did not fit into the entry.
-std::string Syslog::complete_source(const std::string& source) {
+std::string Syslog::complete_source_path(const std::string& source) {
   const auto end_of_path = source.rfind(':');
   if (!find_path || source.size() + 1 < sizeof(SyslogEntry::source) || end_of_path == std::string::npos)
     return source;
@@ -77,7 +77,7 @@ std::string Syslog::complete_source(const std::string& source) {
 
 void Syslog::acknowledge(u32 slot) {
   std::erase(unacknowledged, slot);
-  SyslogNotice word;
+  SyslogNotification word;
   word.type = kSyslogEntryReady;
   word.index = slot;
   endpoint_.send(word.word);
@@ -102,6 +102,6 @@ bool Syslog::has_line(std::string_view part) const {
                              [&](const LogLine& line) { return line.text.find(part) != std::string::npos; });
 }
 
-std::deque<LogLine> pop_last_lines() { return std::exchange(last_lines, {}); }
+std::deque<LogLine> take_last_lines() { return std::exchange(last_lines, {}); }
 
 }  // namespace host

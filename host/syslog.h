@@ -43,7 +43,7 @@ class Syslog {
  private:
   void receive(u64 word);
   void read(u32 slot);
-  std::string complete_source(const std::string& source);
+  std::string complete_source_path(const std::string& source);
   void add_error(std::string text);
   void add(LogLine line);
 
@@ -57,6 +57,6 @@ class Syslog {
 
 // Returns the last lines of all images since the previous call. For reports of failures, when the machine may already
 // be destroyed.
-std::deque<LogLine> pop_last_lines();
+std::deque<LogLine> take_last_lines();
 
 }  // namespace host

@@ -32,7 +32,7 @@ std::string seconds(u64 nanoseconds) {
 
 std::string seconds_of_ticks(u64 ticks) { return seconds(ticks / kTicksPerMicrosecond * 1'000); }
 
-std::string characters(u64 packed, int size) {
+std::string unpack_characters(u64 packed, int size) {
   std::string text;
   for (int shift = 8 * (size - 1); shift >= 0; shift -= 8) {
     const char character = static_cast<char>(packed >> shift);

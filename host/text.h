@@ -20,7 +20,7 @@ std::string text_of(const char (&field)[size]) {
 std::string seconds(u64 nanoseconds);     // for example "0.001234"
 std::string seconds_of_ticks(u64 ticks);  // converts ticks of the firmware's 24 MHz timebase
 // Unpacks a name or tag whose first character is in the highest byte.
-std::string characters(u64 packed, int size = 8);
+std::string unpack_characters(u64 packed, int size = 8);
 
 // Formats rows as a table, in which every column is as wide as its widest cell. Rows may have different numbers of
 // cells.

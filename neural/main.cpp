@@ -1,15 +1,15 @@
 #include "neural/engine/control/controller.h"
 
-static long signed_of(u64 size) { return static_cast<long>(size); }  // matches %ld
+static long to_long(u64 size) { return static_cast<long>(size); }  // matches %ld
 
 // The first task. It ends after it has created the controller, which exists until the image stops.
 static void target_task() {
   static CQtxControllerY59 controller(*CPlatformEnvironment::instance);
   using Environment = CPlatformEnvironment;
   CLogger::Print("Initial Heap: Total size: %ld bytes used: %ld bytes\n",
-                 signed_of(Environment::InitialHeapSize()), signed_of(Environment::InitialHeapUsed()));
+                 to_long(Environment::InitialHeapSize()), to_long(Environment::InitialHeapUsed()));
   CLogger::Print("Current Extra Heap: Total size: %ld bytes used: %ld bytes\n",
-                 signed_of(Environment::CurrExtraHeapSize()), signed_of(Environment::CurrExtraHeapUsed()));
+                 to_long(Environment::CurrExtraHeapSize()), to_long(Environment::CurrExtraHeapUsed()));
   CTaskPool::instance->Terminate(nullptr);
 }
 

@@ -9,7 +9,7 @@ Alarm::~Alarm() = default;
 
 void Alarm::set(Time delay) {
   setting_ = std::make_shared<int>();
-  chip_.after(delay, [this, setting = std::weak_ptr(setting_)] {
+  chip_.schedule_after(delay, [this, setting = std::weak_ptr(setting_)] {
     if (setting.expired()) return;
     setting_.reset();
     action_();

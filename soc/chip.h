@@ -60,7 +60,9 @@ class Chip : public ChipInterface {
 
   Time now() const override { return core.now(); }
   u64 ticks() const override { return core.ticks(); }
-  void after(Time delay, std::function<void()> event) override { core.after(delay, std::move(event)); }
+  void schedule_after(Time delay, std::function<void()> event) override {
+    core.schedule_after(delay, std::move(event));
+  }
   void read_memory(u64 address, std::span<std::byte> to) const override;
   void write_memory(u64 address, std::span<const std::byte> from) override;
   void set_line(u32 specifier, bool level) override { interrupts.set_line(specifier, level); }

@@ -6,8 +6,8 @@
 namespace soc {
 
 // Carries messages in one direction. While the reader's queue is full, further messages stay in the writer's queue.
-struct ChipCoupling::Wire {
-  Wire(Core& writer, MailboxPeer& from, Core& reader, MailboxPeer& to) : from(from), to(to) {
+struct ChipCoupling::MessageChannel {
+  MessageChannel(Core& writer, MailboxPeer& from, Core& reader, MailboxPeer& to) : from(from), to(to) {
     from.on_message([this, &writer, &reader] {
       reader.at(std::max(writer.now() + kLatency, reader.now()), [this] {
         ++arrived;
@@ -26,10 +26,10 @@ struct ChipCoupling::Wire {
 };
 
 ChipCoupling::ChipCoupling(Core& first, Core& second) : cores_{&first, &second} {
-  for (const int core : {0, 1}) join(core);
+  for (const int core : {0, 1}) attach_core(core);
 }
 
-void ChipCoupling::join(int core) {
+void ChipCoupling::attach_core(int core) {
   std::function<Time()>& run_limit = cores_[core]->run_limit;
   run_limit = [this, core, others = std::move(run_limit)] {
     const Time own = synchronize(core);
@@ -45,13 +45,13 @@ void ChipCoupling::join(int core) {
 ChipCoupling::~ChipCoupling() = default;
 
 void ChipCoupling::connect(MailboxPeer& first, MailboxPeer& second) {
-  wires_.push_back(std::make_unique<Wire>(*cores_[0], first, *cores_[1], second));
-  wires_.push_back(std::make_unique<Wire>(*cores_[1], second, *cores_[0], first));
+  wires_.push_back(std::make_unique<MessageChannel>(*cores_[0], first, *cores_[1], second));
+  wires_.push_back(std::make_unique<MessageChannel>(*cores_[1], second, *cores_[0], first));
 }
 
-void ChipCoupling::share(u64 address, u64 size) {
+void ChipCoupling::share_memory(u64 address, u64 size) {
   constexpr u64 kUnit = 2 << 20;
-  Region region;
+  SharedRegion region;
   for (int i = 0; i < 2; ++i) {
     if (cores_[i]->memory(address, size).empty()) {
       const u64 start = address / kUnit * kUnit;
@@ -64,7 +64,8 @@ void ChipCoupling::share(u64 address, u64 size) {
 
 void ChipCoupling::copy_shared_memory_to(int core) {
   if (std::exchange(latest_, core) == core) return;
-  for (const Region& region : regions_) std::ranges::copy(region.bytes[1 - core], region.bytes[core].begin());
+  for (const SharedRegion& region : regions_)
+    std::ranges::copy(region.bytes[1 - core], region.bytes[core].begin());
 }
 
 // Lets the other core catch up with the leader. Returns the time until which the leader may then run, because the other
@@ -75,11 +76,11 @@ Time ChipCoupling::synchronize(int leader) {
   const Core& core = *cores_[leader];
   Core& other = *cores_[1 - leader];
   if (other.now() + kLatency <= core.now()) {
-    if (other.next_activity() <= core.now()) copy_shared_memory_to(1 - leader);
+    if (other.next_activity_time() <= core.now()) copy_shared_memory_to(1 - leader);
     run_other_until(other, core.now());
   }
   copy_shared_memory_to(leader);
-  return other.next_activity() + kLatency;
+  return other.next_activity_time() + kLatency;
 }
 
 void ChipCoupling::run_other_until(Core& core, Time until) {

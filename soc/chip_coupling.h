@@ -3,7 +3,7 @@
 //
 //   soc::ChipCoupling coupling(hub.core, sensing.core);
 //   coupling.connect(hub.link(1).peer, sensing.host);
-//   coupling.share(pool, 12288);
+//   coupling.share_memory(pool, 12288);
 //   hub.core.run_for(soc::kMillisecond);
 //
 // Shared memory is copied whenever the other chip starts to run. So both see all writes in the same order.
@@ -31,22 +31,22 @@ class ChipCoupling {
   // core, and one for its partner. Pass the partner's end of each mailbox.
   void connect(MailboxPeer& first, MailboxPeer& second);
   // Shares the memory at this physical address. Adds it to a chip that has no memory there.
-  void share(u64 address, u64 size);
+  void share_memory(u64 address, u64 size);
 
  private:
-  struct Wire;
-  struct Region {
+  struct MessageChannel;
+  struct SharedRegion {
     std::span<std::byte> bytes[2];
   };
 
-  void join(int core);
+  void attach_core(int core);
   Time synchronize(int leader);
   void run_other_until(Core& core, Time until);
   void copy_shared_memory_to(int core);
 
   Core* const cores_[2];
-  std::vector<std::unique_ptr<Wire>> wires_;
-  std::vector<Region> regions_;
+  std::vector<std::unique_ptr<MessageChannel>> wires_;
+  std::vector<SharedRegion> regions_;
   int latest_ = 0;  // index of the core that ran last and has the current memory content
   bool is_running_other_ = false;
 };

@@ -15,7 +15,7 @@ class ChipInterface {
 
   virtual Time now() const = 0;
   virtual u64 ticks() const = 0;  // the counter that the firmware reads
-  virtual void after(Time delay, std::function<void()> event) = 0;
+  virtual void schedule_after(Time delay, std::function<void()> event) = 0;
 
   // Access memory by physical address. They throw if there is no memory.
   virtual void read_memory(u64 address, std::span<std::byte> to) const = 0;

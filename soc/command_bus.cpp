@@ -26,7 +26,7 @@ enum Event : u32 {
   kDone = 1 << 27,
   kBusy = 1 << 28,
 };
-constexpr u32 kOn = 1u << 31;
+constexpr u32 kEnabledBit = 1u << 31;
 
 union Control {
   u32 word = 0;
@@ -87,10 +87,10 @@ void CommandBus::write_control(u32 word) {
 }
 
 bool CommandBus::is_on() const {
-  return Control{.word = static_cast<u32>(get(kControl))}.on && get(kEnable) & kOn;
+  return Control{.word = static_cast<u32>(get(kControl))}.on && get(kEnable) & kEnabledBit;
 }
 
-SequencerLink::Outcome CommandBus::execute(u32 word, const SerialSettings&, std::vector<u32>& received) {
+SequencerLink::Result CommandBus::execute(u32 word, const SerialSettings&, std::vector<u32>& received) {
   if (!is_on()) throw std::runtime_error("a sequencer sends words to a two-wire master that is off");
   std::vector<u8> bytes;
   const auto [acknowledged, duration] = bus_.execute({word}, bytes);
@@ -103,7 +103,7 @@ SequencerLink::Outcome CommandBus::execute(u32 word, const SerialSettings&, std:
   return {acknowledged, duration};
 }
 
-bool CommandBus::fail() {
+bool CommandBus::on_no_answer() {
   raise_events(sequencer_error_);
   return get(kMask) & sequencer_error_;
 }

@@ -25,8 +25,8 @@ class CommandBus : public Storage, public SequencerLink {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
-  Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;
-  bool fail() override;
+  Result execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;
+  bool on_no_answer() override;
 
   // Simulate faults on the bus.
   void hold_clock(bool on);  // stops the master until the clock is released

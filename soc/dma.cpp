@@ -6,9 +6,9 @@
 
 namespace soc {
 namespace {
-constexpr u64 kChannelSize = 0x80, kFirstChannel = 0x80;
+constexpr u64 kChannelSize = 0x80, kFirstChannelOffset = 0x80;
 enum Register : u64 { kStatus = 0x08, kStart = 0x14, kEvents = 0x28, kAbort = 0x34 };
-constexpr u32 kRunning = 1 << 20, kDone = 1 << 7;
+constexpr u32 kRunningStatus = 1 << 20, kDoneEvent = 1 << 7;
 }  // namespace
 
 struct [[gnu::packed]] DmaController::Descriptor {
@@ -27,27 +27,27 @@ void DmaController::set_power(bool on) {
   update_line();
 }
 
-void DmaController::expect_power() const {
+void DmaController::check_power_on() const {
   if (!has_power_) throw std::runtime_error("the DMA controller is spoken to without power");
 }
 
 u64 DmaController::read(u64 offset, int width) {
-  expect_power();
-  const u64 number = (offset - kFirstChannel) / kChannelSize;
-  if (offset < kFirstChannel || number >= kChannels) return Storage::read(offset, width);
+  check_power_on();
+  const u64 number = (offset - kFirstChannelOffset) / kChannelSize;
+  if (offset < kFirstChannelOffset || number >= kChannels) return Storage::read(offset, width);
   const Channel& channel = channels_[number];
   switch (offset % kChannelSize) {
-    case kStatus: return kRunning * channel.is_running;
-    case kEvents: return kDone * channel.is_done;
+    case kStatus: return kRunningStatus * channel.is_running;
+    case kEvents: return kDoneEvent * channel.is_done;
     default: return Storage::read(offset, width);
   }
 }
 
 void DmaController::write(u64 offset, int width, u64 value) {
-  expect_power();
+  check_power_on();
   Storage::write(offset, width, value);
-  const u64 number = (offset - kFirstChannel) / kChannelSize;
-  if (offset < kFirstChannel || number >= kChannels) return;
+  const u64 number = (offset - kFirstChannelOffset) / kChannelSize;
+  if (offset < kFirstChannelOffset || number >= kChannels) return;
   Channel& channel = channels_[number];
   switch (offset % kChannelSize) {
     case kStart:
@@ -61,7 +61,7 @@ void DmaController::write(u64 offset, int width, u64 value) {
       ++channel.run;
       return;
     case kEvents:
-      if (value & kDone) channel.is_done = false;
+      if (value & kDoneEvent) channel.is_done = false;
       update_line();
       return;
     default: return;
@@ -73,7 +73,7 @@ void DmaController::start_next(Channel& channel) {
   const auto descriptor = chip_.load<Descriptor>(channel.next);
   const bool copies = descriptor.kind == Descriptor::kCopy;
   const Time duration = copies ? kSegmentTime + descriptor.length * kByteTime : 0;
-  chip_.after(duration, [this, descriptor, &channel, run = channel.run] {
+  chip_.schedule_after(duration, [this, descriptor, &channel, run = channel.run] {
     if (channel.run == run) finish(channel, descriptor);
   });
 }

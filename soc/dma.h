@@ -33,7 +33,7 @@ class DmaController : public Storage {
   void start_next(Channel& channel);
   void finish(Channel& channel, const Descriptor& descriptor);
   void update_line();
-  void expect_power() const;
+  void check_power_on() const;
 
   ChipInterface& chip_;
   const u32 line_;

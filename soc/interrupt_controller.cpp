@@ -7,7 +7,7 @@
 namespace soc {
 namespace {
 
-enum Name {
+enum RegisterName {
   kNone,
   kReset,
   kEvent,
@@ -16,20 +16,20 @@ enum Name {
   kMaskSet,
   kMaskClear,
   kConfiguration,
-  kFast,
+  kFastPending,
   kGroupMaskSet,
   kGroupMaskClear
 };
 
 struct Register {
-  Name name = kNone;
+  RegisterName name = kNone;
   u64 offset = 0;
   u32 count = 0;  // number of consecutive words
 };
 constexpr Register kRegisters[] = {
-    {kReset, 0x808, 1},          {kEvent, 0x81C, 1},   {kRaise, 0x900, 4},
-    {kClearRaised, 0x980, 4},    {kMaskSet, 0xA00, 4}, {kMaskClear, 0xA80, 4},
-    {kConfiguration, 0xC00, 2},  {kFast, 0xC0C, 1},    {kGroupMaskSet, 0xC10, 2},
+    {kReset, 0x808, 1},          {kEvent, 0x81C, 1},       {kRaise, 0x900, 4},
+    {kClearRaised, 0x980, 4},    {kMaskSet, 0xA00, 4},     {kMaskClear, 0xA80, 4},
+    {kConfiguration, 0xC00, 2},  {kFastPending, 0xC0C, 1}, {kGroupMaskSet, 0xC10, 2},
     {kGroupMaskClear, 0xC18, 2},
 };
 
@@ -43,13 +43,13 @@ constexpr u32 kGroupMask = 2;
 constexpr u32 kMailboxLines = 12, kGroupLines = 16;
 
 struct Line {
-  InterruptController::Kind kind;
+  InterruptController::LineType kind;
   u32 number;
 };
 
 Line parse(u32 specifier) {
-  const Line line{static_cast<InterruptController::Kind>(specifier >> 16 & 7), specifier & 0x3FF};
-  using enum InterruptController::Kind;
+  const Line line{static_cast<InterruptController::LineType>(specifier >> 16 & 7), specifier & 0x3FF};
+  using enum InterruptController::LineType;
   if ((line.kind == external && line.number < 128) || (line.kind == mailbox && line.number < kMailboxLines) ||
       (line.kind == group && line.number < kGroupLines))
     return line;
@@ -63,21 +63,21 @@ void set_bit(u32& word, u32 bit, bool on) { word = (word & ~(1u << bit)) | u32{o
 void InterruptController::set_line(u32 specifier, bool level) {
   const Line line = parse(specifier);
   switch (line.kind) {
-    case Kind::external: set_bit(external_[line.number / 32], line.number % 32, level); break;
-    case Kind::mailbox: set_bit(mailbox_, line.number, level); break;
-    case Kind::group: set_bit(groups_[line.number / 8], line.number % 8, level); break;
+    case LineType::external: set_bit(external_[line.number / 32], line.number % 32, level); break;
+    case LineType::mailbox: set_bit(mailbox_, line.number, level); break;
+    case LineType::group: set_bit(groups_[line.number / 8], line.number % 8, level); break;
   }
   update();
 }
 
 void InterruptController::raise(u32 specifier) {
   const Line line = parse(specifier);
-  if (line.kind != Kind::external) throw std::runtime_error("software raises external lines only");
+  if (line.kind != LineType::external) throw std::runtime_error("software raises external lines only");
   set_bit(raised_[line.number / 32], line.number % 32, true);
   update();
 }
 
-void InterruptController::set_fast(u32 reason) {
+void InterruptController::set_fast_pending(u32 reason) {
   fast_ = reason;
   if (fiq) fiq(fast_ != 0);
 }
@@ -85,9 +85,9 @@ void InterruptController::set_fast(u32 reason) {
 bool InterruptController::is_masked(u32 specifier) const {
   const Line line = parse(specifier);
   switch (line.kind) {
-    case Kind::external: return mask_[line.number / 32] >> line.number % 32 & 1;
-    case Kind::group: return group_masked_[line.number / 8];
-    case Kind::mailbox: break;
+    case LineType::external: return mask_[line.number / 32] >> line.number % 32 & 1;
+    case LineType::group: return group_masked_[line.number / 8];
+    case LineType::mailbox: break;
   }
   return false;
 }
@@ -95,10 +95,10 @@ bool InterruptController::is_masked(u32 specifier) const {
 u32 InterruptController::next_pending() const {
   for (u32 i = 0; i < kExternalWords; ++i)
     if (const u32 pending = (external_[i] | raised_[i]) & ~mask_[i])
-      return specifier(Kind::external, 32 * i + static_cast<u32>(std::countr_zero(pending)));
-  if (mailbox_) return specifier(Kind::mailbox, static_cast<u32>(std::countr_zero(mailbox_)));
+      return specifier(LineType::external, 32 * i + static_cast<u32>(std::countr_zero(pending)));
+  if (mailbox_) return specifier(LineType::mailbox, static_cast<u32>(std::countr_zero(mailbox_)));
   for (u32 i = 0; i < 2; ++i)
-    if (groups_[i] && !group_masked_[i]) return specifier(Kind::group, 8 * i);
+    if (groups_[i] && !group_masked_[i]) return specifier(LineType::group, 8 * i);
   return 0;
 }
 
@@ -106,8 +106,8 @@ u32 InterruptController::acknowledge_next() {
   const u32 event = next_pending();
   if (!event) return 0;
   const Line line = parse(event);
-  if (line.kind == Kind::external) set_bit(mask_[line.number / 32], line.number % 32, true);
-  if (line.kind == Kind::group) group_masked_[line.number / 8] = true;
+  if (line.kind == LineType::external) set_bit(mask_[line.number / 32], line.number % 32, true);
+  if (line.kind == LineType::group) group_masked_[line.number / 8] = true;
   update();
   return event;
 }
@@ -146,7 +146,7 @@ u64 InterruptController::read(u64 offset, int) {
     case kMaskSet:
     case kMaskClear: return mask_[i];
     case kConfiguration: return configuration_[i];
-    case kFast: return fast_;
+    case kFastPending: return fast_;
     case kGroupMaskSet:
     case kGroupMaskClear: return group_masked_[i] ? kGroupMask : 0;
     case kNone: break;
@@ -168,7 +168,7 @@ void InterruptController::write(u64 offset, int, u64 value) {
     case kGroupMaskSet: group_masked_[i] |= bits == kGroupMask; break;
     case kGroupMaskClear: group_masked_[i] &= bits != kGroupMask; break;
     case kEvent:
-    case kFast:
+    case kFastPending:
     case kNone: return;
   }
   update();

@@ -10,15 +10,15 @@ namespace soc {
 
 class InterruptController : public Device {
  public:
-  enum class Kind : u32 { external = 1, mailbox = 4, group = 7 };
-  static constexpr u32 specifier(Kind kind, u32 line) { return static_cast<u32>(kind) << 16 | line; }
+  enum class LineType : u32 { external = 1, mailbox = 4, group = 7 };
+  static constexpr u32 specifier(LineType kind, u32 line) { return static_cast<u32>(kind) << 16 | line; }
 
   std::function<void(bool level)> irq, fiq;  // inputs of the core
 
   void set_line(u32 specifier, bool level);
   void raise(u32 specifier);  // sets an external line by software; it stays set until the firmware clears it
   // Pending fast interrupts, one bit each; the firmware treats each of them as fatal.
-  void set_fast(u32 reason);
+  void set_fast_pending(u32 reason);
   bool is_masked(u32 specifier) const;
   void power_off();
 

@@ -5,7 +5,8 @@
 namespace soc {
 namespace {
 
-constexpr u64 kMaskSet = 0x100, kMaskClear = 0x104, kControl = 0x108, kMessages = 0x800;
+constexpr u64 kMaskSetRegister = 0x100, kMaskClearRegister = 0x104, kControlRegister = 0x108,
+              kMessageRegisters = 0x800;
 constexpr u64 kMessageStride = 0x20;  // two words for writing, two for reading
 
 // Bits of the interrupt mask. Queues 0 and 1 connect the coprocessor with the host. The other queues belong to links
@@ -43,22 +44,23 @@ void Mailbox::power_off() {
 }
 
 u64 Mailbox::read(u64 offset, int) {
-  if (offset == kMaskSet || offset == kMaskClear) return mask_;
-  if (const u64 queue = (offset - kControl) / 4; queue < queues_.size())
+  if (offset == kMaskSetRegister || offset == kMaskClearRegister) return mask_;
+  if (const u64 queue = (offset - kControlRegister) / 4; queue < queues_.size())
     return control(static_cast<unsigned>(queue)).word;
-  if (const u64 queue = (offset - kMessages) / kMessageStride; queue < queues_.size() && offset & 0x10)
+  if (const u64 queue = (offset - kMessageRegisters) / kMessageStride;
+      queue < queues_.size() && offset & 0x10)
     return queues_[queue]->read_word(offset / 8 & 1);
   return 0;
 }
 
 void Mailbox::write(u64 offset, int, u64 value) {
-  if (offset == kMaskSet || offset == kMaskClear) {
+  if (offset == kMaskSetRegister || offset == kMaskClearRegister) {
     const u32 bits = static_cast<u32>(value);
-    mask_ = offset == kMaskSet ? mask_ | bits : mask_ & ~bits;
+    mask_ = offset == kMaskSetRegister ? mask_ | bits : mask_ & ~bits;
     if (on_mask_change) on_mask_change();
-  } else if (const u64 queue = (offset - kControl) / 4; queue < queues_.size()) {
+  } else if (const u64 queue = (offset - kControlRegister) / 4; queue < queues_.size()) {
     enabled_[queue] = value & 1;
-  } else if (const u64 queue = (offset - kMessages) / kMessageStride;
+  } else if (const u64 queue = (offset - kMessageRegisters) / kMessageStride;
              queue < queues_.size() && !(offset & 0x10)) {
     queues_[queue]->write_word(offset / 8 & 1, value);
   }

@@ -7,7 +7,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kPending = 0x800, kGroupSize = 64;
+constexpr u64 kPendingRegisters = 0x800, kGroupRegistersSize = 64;
 
 union Pin {
   u32 word = 0;
@@ -23,7 +23,7 @@ enum Mode : u32 {
   kRises = 4,
   kFalls = 5,
   kChanges = 6,
-  kOtherBlock = 7
+  kPeripheral = 7
 };
 
 bool is_triggered(u32 mode, bool before, bool now) {
@@ -47,16 +47,16 @@ bool Pins::level(u32 pin) const {
 
 u32 Pins::function_of(u32 pin) const {
   const Pin state{static_cast<u32>(get(4 * u64{pin}))};
-  return state.mode == kOtherBlock ? +state.function : 0;
+  return state.mode == kPeripheral ? +state.function : 0;
 }
 
 void Pins::drive(u32 pin, bool level_now) {
   const bool before = level(pin);
   driven_[pin] = level_now;
-  handle_change(pin, before);
+  handle_level_change(pin, before);
 }
 
-void Pins::handle_change(u32 pin, bool before) {
+void Pins::handle_level_change(u32 pin, bool before) {
   const Pin state{static_cast<u32>(get(4 * u64{pin}))};
   const bool now = level(pin);
   if (now != before && on_change) on_change(pin, now);
@@ -65,27 +65,27 @@ void Pins::handle_change(u32 pin, bool before) {
     if (now != before && listener != listeners.end() && listener->second) listener->second(now);
   };
   if (state.mode == kOutput) notify(outputs_);
-  if (state.mode == kOtherBlock && state.function) notify(functions_);
+  if (state.mode == kPeripheral && state.function) notify(functions_);
   if (state.group < kGroups && is_triggered(state.mode, before, now))
     pending_[state.group][pin / 32] |= 1u << pin % 32;
   update_lines();
 }
 
 u64 Pins::read(u64 offset, int width) {
-  if (offset < kPending) return (get(offset) & ~u64{1}) | level(static_cast<u32>(offset / 4));
-  const u64 group = (offset - kPending) / kGroupSize;
-  return group < kGroups ? pending_[group][offset % kGroupSize / 4] : Storage::read(offset, width);
+  if (offset < kPendingRegisters) return (get(offset) & ~u64{1}) | level(static_cast<u32>(offset / 4));
+  const u64 group = (offset - kPendingRegisters) / kGroupRegistersSize;
+  return group < kGroups ? pending_[group][offset % kGroupRegistersSize / 4] : Storage::read(offset, width);
 }
 
 void Pins::write(u64 offset, int width, u64 value) {
-  const u64 group = (offset - kPending) / kGroupSize;
-  if (offset < kPending) {
+  const u64 group = (offset - kPendingRegisters) / kGroupRegistersSize;
+  if (offset < kPendingRegisters) {
     const u32 pin = static_cast<u32>(offset / 4);
     const bool before = level(pin);
     Storage::write(offset, width, value);
-    handle_change(pin, before);
+    handle_level_change(pin, before);
   } else if (group < kGroups) {
-    pending_[group][offset % kGroupSize / 4] &= ~static_cast<u32>(value);
+    pending_[group][offset % kGroupRegistersSize / 4] &= ~static_cast<u32>(value);
     update_lines();
   } else {
     Storage::write(offset, width, value);

@@ -35,7 +35,7 @@ class Pins : public Storage {
  private:
   static constexpr u32 kGroups = 7, kBanks = 16;
 
-  void handle_change(u32 pin, bool before);
+  void handle_level_change(u32 pin, bool before);
   void update_lines();
 
   ChipInterface& chip_;

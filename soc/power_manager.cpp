@@ -45,7 +45,7 @@ void PowerManager::write(u64 offset, int width, u64 value) {
 
 bool PowerManager::is_on(u64 offset) const { return PowerState{static_cast<u32>(get(offset))}.actual != 0; }
 
-void PowerManager::expect_on(u64 offset) const {
+void PowerManager::check_power_on(u64 offset) const {
   if (!is_on(offset)) throw std::runtime_error("a register without power is used");
 }
 

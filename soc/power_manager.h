@@ -36,7 +36,7 @@ class PowerManager : public Storage {
   bool is_on(u64 offset) const;  // whether the device of this power-state register is on
   // Throws if the device of this power-state register is off, because a real chip hangs when the registers of such a
   // device are accessed.
-  void expect_on(u64 offset) const;
+  void check_power_on(u64 offset) const;
   void raise_events(u64 offset, u32 events);  // sets event bits in a power-state register
   void hold(u64 offset, bool on);             // while held, the device does not follow its register
   // Registers a function that is called when the device of a power-state register is switched off. It should reset the
@@ -56,11 +56,11 @@ class PoweredDevice : public Device {
       : manager_(manager), power_state_(power_state), block_(block) {}
 
   u64 read(u64 offset, int width) override {
-    manager_.expect_on(power_state_);
+    manager_.check_power_on(power_state_);
     return block_.read(offset, width);
   }
   void write(u64 offset, int width, u64 value) override {
-    manager_.expect_on(power_state_);
+    manager_.check_power_on(power_state_);
     block_.write(offset, width, value);
   }
 

@@ -11,11 +11,11 @@ bool RegisterChip::write(u8 byte) {
   const u32 position = position_++;
   if (position < layout_.address_bytes) {
     if (position == 0) number_ = 0;
-    number_ |= u32{byte} << shift(position, layout_.address_bytes);
+    number_ |= u32{byte} << byte_shift(position, layout_.address_bytes);
     return true;
   }
   const u32 part = (position - layout_.address_bytes) % layout_.value_bytes;
-  value_ |= u32{byte} << shift(part, layout_.value_bytes);
+  value_ |= u32{byte} << byte_shift(part, layout_.value_bytes);
   if (part + 1 == layout_.value_bytes) write_next(value_);
   return true;
 }
@@ -23,7 +23,7 @@ bool RegisterChip::write(u8 byte) {
 u8 RegisterChip::read() {
   const u32 part = position_++ % layout_.value_bytes;
   if (part == 0) value_ = read_next();
-  return static_cast<u8>(value_ >> shift(part, layout_.value_bytes));
+  return static_cast<u8>(value_ >> byte_shift(part, layout_.value_bytes));
 }
 
 u32 RegisterChip::exchange(u32 word, u32 bits) {

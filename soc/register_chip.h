@@ -24,7 +24,7 @@ class RegisterChip : public TwoWireChip, public SpiChip {
  public:
   bool answers = true;  // false, for example without power: acknowledges nothing, registers read as ones
 
-  virtual void restart() {}  // called after the chip was without power; resets its registers
+  virtual void reset() {}  // called after the chip was without power; resets its registers
   // Returns the registers, for checks of what the driver has written.
   virtual std::span<const std::byte> register_contents() const { return {}; }
 
@@ -45,7 +45,7 @@ class RegisterChip : public TwoWireChip, public SpiChip {
   virtual u32 next_register(u32 number) const { return number + 1; }
 
  private:
-  u32 shift(u32 byte, u32 bytes) const { return 8 * (layout_.big_endian ? bytes - 1 - byte : byte); }
+  u32 byte_shift(u32 byte, u32 bytes) const { return 8 * (layout_.big_endian ? bytes - 1 - byte : byte); }
   u32 read_next();
   void write_next(u32 value);
 

@@ -22,7 +22,7 @@ struct TwoWires : soc::TwoWireBus {
     std::vector<u8> received;
     duration = 0;
     for (const u32 word : words) {
-      const Outcome outcome = execute({word}, received);
+      const Result outcome = execute({word}, received);
       duration += outcome.duration;
       acknowledged = outcome.acknowledged;
       if (!acknowledged) break;

@@ -10,7 +10,7 @@
 namespace soc {
 namespace {
 enum Register : u64 {
-  kBlock = 0x00,
+  kBlockControl = 0x00,
   kTriggerTypes = 0x04,
   kHalt = 0x08,
   kError = 0x10,
@@ -38,7 +38,7 @@ enum ChannelRegister : u64 {
 };
 constexpr u64 at(u32 channel, u64 offset) { return kChannelRegisters + channel * kChannelSize + offset; }
 
-union Block {
+union BlockControl {
   u32 word = 0;
   Bit32<0> enabled;
   Bit32<4> stopped;
@@ -66,10 +66,10 @@ union SerialControl {
   Bit32<14> first_clock;
   Field32<15, 16> width;
 };
-constexpr u32 kFlag = 1u << 31, kLoadRing = 1 << 20, kTimestamps = 1, kEdgeTimestamps = 8,
+constexpr u32 kValidFlag = 1u << 31, kLoadRing = 1 << 20, kTimestamps = 1, kEdgeTimestamps = 8,
               kTicksPerMicrosecond = 24;
-constexpr u64 kTimeLimit = 0x3C;  // offset of the serial interface's register for the time limit
-constexpr u32 kFastClock = 48, kSlowClock = 24;  // MHz
+constexpr u64 kTimeLimitOffset = 0x3C;  // offset of the serial interface's register for the time limit
+constexpr u32 kFastClockMegahertz = 48, kSlowClockMegahertz = 24;
 
 Time ticks(u64 count) { return count * kMicrosecond / kTicksPerMicrosecond; }
 
@@ -78,7 +78,8 @@ SerialSettings settings_at(const ChipInterface& chip, u64 address) {
   if (!address) return {};
   const SerialControl control{chip.load<u32>(address)};
   const u64 divisor = chip.load<u32>(address + 8);
-  return {8u << control.width, divisor * kMicrosecond / (control.first_clock ? kFastClock : kSlowClock)};
+  return {8u << control.width,
+          divisor * kMicrosecond / (control.first_clock ? kFastClockMegahertz : kSlowClockMegahertz)};
 }
 }  // namespace
 
@@ -90,12 +91,12 @@ Sequencer::Channel::Channel(Sequencer& sequencer, u32 number)
             }),
       trigger(sequencer.chip_, [&sequencer, number] { sequencer.start(number); }) {}
 
-Sequencer::Sequencer(ChipInterface& chip, Lines lines, const Storage* serial_interface)
+Sequencer::Sequencer(ChipInterface& chip, InterruptLines lines, const Storage* serial_interface)
     : chip_(chip), lines_(lines), serial_interface_(serial_interface), end_(chip, [this] { finish(); }) {
   for (u32 number = 0; number < kChannels; ++number) channels_.emplace_back(*this, number);
 }
 
-void Sequencer::set_pair(u64 offset, u64 value) {
+void Sequencer::set64(u64 offset, u64 value) {
   set(offset, value);
   set(offset + 4, value >> 32);
 }
@@ -106,7 +107,7 @@ u64 Sequencer::read(u64 offset, int width) {
   switch (offset) {
     case kThresholdEvents: return events(false);
     case kDoneEvents: return events(true);
-    case kActive: return stalled_ ? kFlag | queue_.front() : 0;
+    case kActive: return stalled_ ? kValidFlag | queue_.front() : 0;
     default: break;
   }
   const u64 inside = offset - kChannelRegisters, channel = inside / kChannelSize;
@@ -124,7 +125,7 @@ void Sequencer::write(u64 offset, int width, u64 value) {
     return;
   }
   Storage::write(offset, width, value);
-  if (offset == kBlock) write_main_control(word);
+  if (offset == kBlockControl) write_main_control(word);
   if (offset == kHalt)
     for (u32 number = 0; number < kChannels; ++number)
       if (word >> 16 >> number & 1) cancel_run(number);
@@ -135,12 +136,12 @@ void Sequencer::write(u64 offset, int width, u64 value) {
 }
 
 void Sequencer::write_main_control(u32 value) {
-  Block block{value};
+  BlockControl block{value};
   if (block.abort && stalled_) cancel_run(queue_.front());
   while (block.reset && !queue_.empty()) cancel_run(queue_.back());
   if (block.enabled) set(kError, 0, 8);
   block.stopped = !block.enabled;
-  set(kBlock, block.word);
+  set(kBlockControl, block.word);
 }
 
 u32 Sequencer::read_control(u32 channel) const {
@@ -158,7 +159,7 @@ void Sequencer::write_channel(u32 channel, u64 offset, u32 value) {
     case kLoad:
       if (!(value & kLoadRing)) return;
       set(at(channel, kLoad), value & ~kLoadRing);
-      set_pair(at(channel, kPosition), get_pair(at(channel, kRing)));
+      set64(at(channel, kPosition), get64(at(channel, kRing)));
       [[fallthrough]];
     case kConsumer: channels_[channel].is_full = false; return;
     default: return;
@@ -185,10 +186,10 @@ void Sequencer::write_control(u32 channel, u32 value) {
 void Sequencer::set_timer(u32 channel) {
   const u32 period = static_cast<u32>(get(at(channel, kTimer)));
   Alarm& timer = channels_[channel].timer;
-  if (!(period & kFlag) || !Control{static_cast<u32>(get(at(channel, kControl)))}.enabled)
+  if (!(period & kValidFlag) || !Control{static_cast<u32>(get(at(channel, kControl)))}.enabled)
     timer.cancel();
   else if (!timer.is_set())
-    timer.set(((period & ~kFlag) + u64{1}) * kSecond / timer_rate);
+    timer.set(((period & ~kValidFlag) + u64{1}) * kSecond / timer_rate);
 }
 
 // Starts the channels that are triggered by this line. The line's type selects the rising or the falling edge. A
@@ -229,7 +230,7 @@ void Sequencer::start(u32 channel) {
 }
 
 void Sequencer::run_next() {
-  const bool may_run = get(kBlock) & 1 && !(get(kHalt) & 1);
+  const bool may_run = get(kBlockControl) & 1 && !(get(kHalt) & 1);
   if (queue_.empty() || end_.is_set() || stalled_ || !may_run) return;
   end_.set(execute(queue_.front()));
 }
@@ -241,10 +242,10 @@ Time Sequencer::execute(u32 channel) {
   if (!link)
     throw std::runtime_error("nothing is connected to channel " + std::to_string(channel) +
                              " of a sequencer");
-  const SerialSettings settings = settings_at(chip_, get_pair(at(channel, kSettings)));
+  const SerialSettings settings = settings_at(chip_, get64(at(channel, kSettings)));
   const Length length{static_cast<u32>(get(at(channel, kLength)))};
-  const u64 program = get_pair(at(channel, kProgram));
-  const Time limit = serial_interface_ ? ticks(serial_interface_->get(kTimeLimit)) : 0;
+  const u64 program = get64(at(channel, kProgram));
+  const Time limit = serial_interface_ ? ticks(serial_interface_->get(kTimeLimitOffset)) : 0;
 
   const u64 edge_time = std::exchange(channels_[channel].edge_time, 0);
   time_ = edge_time ? edge_time : chip_.ticks();
@@ -260,7 +261,7 @@ Time Sequencer::execute(u32 channel) {
     if (limit && time > limit) failure_ = Failure::timeout;
   }
   link->end();
-  if (length.continues) set_pair(at(channel, kProgram), program + 4 * u64{length.words});
+  if (length.continues) set64(at(channel, kProgram), program + 4 * u64{length.words});
   return time;
 }
 
@@ -280,7 +281,7 @@ void Sequencer::finish() {
 
 void Sequencer::fail(u32 channel) {
   stalled_ = true;
-  if (links_[channel]->fail()) return;
+  if (links_[channel]->on_no_answer()) return;
   cancel_run(channel);
   set(kError, u64{4} << channel | (failure_ == Failure::no_answer), 8);
   set(at(channel, kErrorTime), chip_.ticks(), 8);
@@ -303,25 +304,25 @@ void Sequencer::store_results(u32 channel) {
   if (get(at(channel, kMode)) & kTimestamps) entry = {static_cast<u32>(time_ >> 32), static_cast<u32>(time_)};
   received_.resize(unit_words);
   entry.insert(entry.end(), received_.begin(), received_.end());
-  if (entry.size() > capacity - unread_words(channel)) {
+  if (entry.size() > capacity - unread_word_count(channel)) {
     ++statistics[channel].lost_results;
     return;
   }
-  const u64 ring = get_pair(at(channel, kRing));
-  u64 index = (get_pair(at(channel, kPosition)) - ring) / sizeof(u32);
+  const u64 ring = get64(at(channel, kRing));
+  u64 index = (get64(at(channel, kPosition)) - ring) / sizeof(u32);
   for (const u32 word : entry) {
     chip_.store(ring + sizeof word * index, word);
     index = (index + 1) % capacity;
   }
-  set_pair(at(channel, kPosition), ring + sizeof(u32) * index);
-  channels_[channel].is_full = unread_words(channel) == 0;
+  set64(at(channel, kPosition), ring + sizeof(u32) * index);
+  channels_[channel].is_full = unread_word_count(channel) == 0;
 }
 
-u32 Sequencer::unread_words(u32 channel) const {
+u32 Sequencer::unread_word_count(u32 channel) const {
   const u32 capacity = static_cast<u32>(get(at(channel, kCapacity)));
   if (!capacity) return 0;
   if (channels_[channel].is_full) return capacity;
-  const u64 distance = get_pair(at(channel, kPosition)) - get_pair(at(channel, kConsumer));
+  const u64 distance = get64(at(channel, kPosition)) - get64(at(channel, kConsumer));
   return (static_cast<u32>(distance / sizeof(u32)) + capacity - 1) % capacity;
 }
 
@@ -334,7 +335,7 @@ u32 Sequencer::events(bool done) const {
         static_cast<u32>(get(at(channel, kLoad))) + 2 * (get(at(channel, kMode)) & kTimestamps);
     const bool happened =
         done ? channels_[channel].has_finished
-             : entry_words && unread_words(channel) >= entry_words * std::max(1u, +control.threshold);
+             : entry_words && unread_word_count(channel) >= entry_words * std::max(1u, +control.threshold);
     events |= u32{happened} << 2 * channel;
   }
   return events;

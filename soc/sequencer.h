@@ -16,12 +16,12 @@ class Sequencer : public Storage {
  public:
   static constexpr u64 kSize = 0x1000;
   static constexpr u32 kChannels = 16;
-  struct Lines {  // specifiers of the interrupt lines
+  struct InterruptLines {  // specifiers of the interrupt lines
     u32 done, threshold, error;
   };
 
   // If `serial_interface` is given, one of its registers limits the duration of a run.
-  Sequencer(ChipInterface& chip, Lines lines, const Storage* serial_interface = nullptr);
+  Sequencer(ChipInterface& chip, InterruptLines lines, const Storage* serial_interface = nullptr);
 
   void connect(SequencerLink& link) { links_.fill(&link); }
   void connect(u32 channel, SequencerLink& link) { links_[channel] = &link; }
@@ -53,8 +53,8 @@ class Sequencer : public Storage {
     bool is_full = false;  // whether its ring buffer is full
   };
 
-  u64 get_pair(u64 offset) const { return get(offset) | get(offset + 4) << 32; }
-  void set_pair(u64 offset, u64 value);
+  u64 get64(u64 offset) const { return get(offset) | get(offset + 4) << 32; }
+  void set64(u64 offset, u64 value);
   bool is_queued(u32 channel) const;
 
   u32 read_control(u32 channel) const;
@@ -72,14 +72,14 @@ class Sequencer : public Storage {
   void cancel_run(u32 channel);
 
   void store_results(u32 channel);
-  u32 unread_words(u32 channel) const;
+  u32 unread_word_count(u32 channel) const;
   // Returns a status register with a bit for each channel. The bit is set if the channel's run has finished (`done`),
   // or if the number of its results has reached the threshold (not `done`).
   u32 events(bool done) const;
   void update_lines();
 
   ChipInterface& chip_;
-  const Lines lines_;
+  const InterruptLines lines_;
   const Storage* const serial_interface_;
   std::array<SequencerLink*, kChannels> links_{};
   std::deque<Channel> channels_;

@@ -17,17 +17,17 @@ class SequencerLink {
  public:
   virtual ~SequencerLink() = default;
 
-  struct Outcome {
+  struct Result {
     bool answered;
     Time duration;
   };
   virtual void begin() {}
-  virtual Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) = 0;
+  virtual Result execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) = 0;
   virtual void end() {}
 
   // Called when no chip has answered the sequencer. Returns true if the link has raised an interrupt of its own, whose
   // driver must then recover the sequencer. If the result is false, the sequencer reports the error itself.
-  virtual bool fail() { return false; }
+  virtual bool on_no_answer() { return false; }
 };
 
 class SpiLink : public SequencerLink {
@@ -35,7 +35,7 @@ class SpiLink : public SequencerLink {
   explicit SpiLink(SpiChip& chip) : chip_(chip) {}
 
   void begin() override { chip_.select(); }
-  Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override {
+  Result execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override {
     received.push_back(chip_.exchange(word, settings.bits));
     return {true, settings.bits * settings.bit};
   }

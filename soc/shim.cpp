@@ -10,20 +10,20 @@ namespace soc {
 namespace {
 
 constexpr u64 kChannelSize = 0x4000;
-constexpr u64 kTransfer[] = {0x800, 0}, kRegisters[] = {0x1800, 0x1000},
-              kData[] = {0x3000, 0x2000};  // offsets for each direction
-constexpr u64 kRegistersSize = 0x20, kDataSize = 0x10;
+constexpr u64 kTransferOffsets[] = {0x800, 0}, kChannelRegisterOffsets[] = {0x1800, 0x1000},
+              kDataOffsets[] = {0x3000, 0x2000};  // offsets for each direction
+constexpr u64 kChannelRegistersSize = 0x20, kDataSize = 0x10;
 enum ChannelRegister : u64 {
   kAddressLow = 0x00,
   kAddressHigh = 0x04,
-  kPlacement = 0x08,
+  kFifoAllocation = 0x08,
   kThreshold = 0x0C,
   kEnable = 0x10,
   kInterrupts = 0x14,
   kLevel = 0x1C
 };
 
-union Placement {  // position in the shim's FIFO memory, in words
+union FifoAllocation {  // position in the shim's FIFO memory, in words
   u32 word = 0;
   Field32<0, 15> start;
   Field32<16, 31> size;
@@ -62,7 +62,7 @@ void Shim::power_off() {
 }
 
 Shim::Transfer Shim::transfer(Direction direction, u32 number) const {
-  const u32 word = static_cast<u32>(storage_.get(kChannelSize * number + kTransfer[direction]));
+  const u32 word = static_cast<u32>(storage_.get(kChannelSize * number + kTransferOffsets[direction]));
   return {word & 3, word >> 4 & 3};
 }
 
@@ -177,7 +177,7 @@ void Shim::update_service() {
     }
   if (!next || (next_update_ > chip_.now() && next_update_ <= next)) return;
   next_update_ = next;
-  chip_.after(next - chip_.now(), [this] { update_service(); });
+  chip_.schedule_after(next - chip_.now(), [this] { update_service(); });
 }
 
 // Throws if a channel's FIFO overlaps with another one or exceeds the FIFO memory. Each direction has its own memory.
@@ -205,9 +205,9 @@ void Shim::write_channel(Channel& channel, Direction direction, u64 offset, u32 
   switch (offset) {
     case kAddressLow: channel.address = channel.address >> 32 << 32 | value; break;
     case kAddressHigh: channel.address = u64{value} << 32 | static_cast<u32>(channel.address); break;
-    case kPlacement:
-      channel.start = 4 * Placement{value}.start;
-      channel.size = 4 * Placement{value}.size;
+    case kFifoAllocation:
+      channel.start = 4 * FifoAllocation{value}.start;
+      channel.size = 4 * FifoAllocation{value}.size;
       check_fifo_memory(channel, direction);
       break;
     case kThreshold: channel.threshold = value; break;
@@ -231,8 +231,9 @@ Shim::RegisterLocation Shim::find(u64 offset) {
   if (number < kChannels)
     for (const Direction direction : {receive, transmit}) {
       Channel* const channel = &channels_[direction][number];
-      if (const u64 at = inside - kRegisters[direction]; at < kRegistersSize) return {channel, direction, at};
-      if (inside - kData[direction] < kDataSize) return {channel, direction, kWindow};
+      if (const u64 at = inside - kChannelRegisterOffsets[direction]; at < kChannelRegistersSize)
+        return {channel, direction, at};
+      if (inside - kDataOffsets[direction] < kDataSize) return {channel, direction, kWindow};
     }
   return {};
 }

@@ -36,7 +36,7 @@ struct Peripheral {
 class Shim : public Device {
  public:
   enum Direction : u32 { receive, transmit };
-  struct Lines {
+  struct InterruptLines {
     u32 unavailable, timeout, service;
   };
   static constexpr u64 kSize = 0x10'0000;
@@ -44,7 +44,7 @@ class Shim : public Device {
 
   // The offset of the interrupt registers differs between the shims.
   static constexpr u64 kGroup = 0xFD100, kAlwaysOnGroup = 0xFD200, kFirstBank = 0x1100;
-  Shim(ChipInterface& chip, Lines lines, u64 group) : chip_(chip), lines_(lines), group_(group) {}
+  Shim(ChipInterface& chip, InterruptLines lines, u64 group) : chip_(chip), lines_(lines), group_(group) {}
 
   // Connects a peripheral, which must exist as long as it is connected.
   void connect(Direction direction, u32 channel, Peripheral& peripheral);
@@ -111,7 +111,7 @@ class Shim : public Device {
   void write_channel(Channel& channel, Direction direction, u64 offset, u32 value);
 
   ChipInterface& chip_;
-  const Lines lines_;
+  const InterruptLines lines_;
   const u64 group_;
   std::array<std::array<Channel, kChannels>, 2> channels_;
   std::array<u32, 2> mask_{~0u, ~0u}, timeouts_{}, unavailable_{};

@@ -23,7 +23,7 @@ void TwoWireBus::release() {
   if (TwoWireChip* const chip = std::exchange(addressed_, nullptr)) chip->stop();
 }
 
-TwoWireBus::Outcome TwoWireBus::execute(TwoWireWord word, std::vector<u8>& received) {
+TwoWireBus::Result TwoWireBus::execute(TwoWireWord word, std::vector<u8>& received) {
   constexpr u32 kBitsPerByte = 9;  // including the acknowledgement
   const u32 bytes = word.read ? +word.byte : 1;
   const u64 bits = kBitsPerByte * bytes + word.start + word.stop;

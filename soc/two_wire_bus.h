@@ -29,11 +29,11 @@ class TwoWireBus {
   void connect(u32 address, TwoWireChip& chip) { chips_[address] = &chip; }
   void disconnect(u32 address);
 
-  struct Outcome {
+  struct Result {
     bool acknowledged;
     Time duration;
   };
-  Outcome execute(TwoWireWord word, std::vector<u8>& received);
+  Result execute(TwoWireWord word, std::vector<u8>& received);
 
  private:
   bool address(u32 byte);

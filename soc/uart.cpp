@@ -19,7 +19,7 @@ enum Register : u64 {
   kReceived = 0x24,
   kBaudRate = 0x28,
 };
-constexpr u32 kReceiver = 1 << 0, kTransmitter = 1 << 1;
+constexpr u32 kReceiverEnabled = 1 << 0, kTransmitterEnabled = 1 << 1;
 
 union Control {
   u32 word = 0;
@@ -50,11 +50,12 @@ enum Event : u32 {
   kIsIdle = 1 << 2,
   kDataReceived = 1 << 3,
   kDataTransmitted = 1 << 4,
-  kModem = 1 << 5,
-  kLine = 1 << 6,
+  kModemLinesChanged = 1 << 5,
+  kLineError = 1 << 6,
 };
 constexpr u32 kFifoFull = 1 << 9, kFifoNotFull = 1 << 1;
-constexpr u32 kBitsPerByte = 10, kReceiveTimeout = 4;  // silence for this number of bytes causes a timeout
+constexpr u32 kBitsPerByte = 10,
+              kReceiveTimeoutBytes = 4;  // silence for this number of bytes causes a timeout
 }  // namespace
 
 u32 Uart::baud_rate() const {
@@ -115,7 +116,7 @@ void Uart::raise_events(u32 events) {
   const Control control{.word = static_cast<u32>(get(kControl))};
   const u32 enabled = kDataReceived * control.receive_interrupt |
                       kDataTransmitted * control.transmit_interrupt |
-                      (kLine | kModem) * control.line_status_interrupt;
+                      (kLineError | kModemLinesChanged) * control.line_status_interrupt;
   chip_.set_line(line_, events_ & enabled);
 }
 
@@ -145,7 +146,7 @@ bool Uart::next_byte(u8& byte) {
 }
 
 void Uart::transmit() {
-  if (!sent_byte_.is_set() && get(kEnable) & kTransmitter && next_byte(outgoing_byte_))
+  if (!sent_byte_.is_set() && get(kEnable) & kTransmitterEnabled && next_byte(outgoing_byte_))
     sent_byte_.set(byte_time());
 }
 
@@ -169,7 +170,7 @@ void Uart::start_receiving() {
 void Uart::finish_receiving() {
   const u8 byte = incoming_.front();
   incoming_.pop_front();
-  if (get(kEnable) & kReceiver) store_byte(byte);
+  if (get(kEnable) & kReceiverEnabled) store_byte(byte);
   start_receiving();
 }
 
@@ -185,10 +186,10 @@ void Uart::store_byte(u8 byte) {
   }
   if (status) {
     line_status_ |= status;
-    raise_events(kLine);
+    raise_events(kLineError);
     return;
   }
-  receive_timeout_.set(kReceiveTimeout * byte_time());
+  receive_timeout_.set(kReceiveTimeoutBytes * byte_time());
   if (uses_shim()) return;
   received_.push_back(byte);
   if (received_.size() == kFifoDepth / 2) raise_events(kDataReceived);
@@ -202,6 +203,6 @@ void Uart::signal_receive_timeout() {
 }
 
 void Uart::inject_line_error(u32 line_status) { injected_error_ |= line_status; }
-void Uart::change_modem_lines() { raise_events(kModem); }
+void Uart::change_modem_lines() { raise_events(kModemLinesChanged); }
 
 }  // namespace soc

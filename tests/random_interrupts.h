@@ -10,7 +10,7 @@ void toggle_lines_randomly(soc::Chip& chip, std::span<const u32> lines, Random& 
   for (u32 i = 0; i < 40; ++i) {
     const u32 line = lines[random() % lines.size()];
     for (const bool level : {true, false})
-      chip.core.after(delay += 1 + random() % soc::kMicrosecond,
-                      [&chip, line, level] { chip.set_line(line, level); });
+      chip.core.schedule_after(delay += 1 + random() % soc::kMicrosecond,
+                               [&chip, line, level] { chip.set_line(line, level); });
   }
 }

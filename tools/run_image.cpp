@@ -37,7 +37,7 @@ void run(const RunOptions& options) {
   run_observed(observers, [&] {
     session.start();
     session.run_for(options.seconds * soc::kSecond);
-    if (!answers(session))
+    if (!responds_to_echo(session))
       throw std::runtime_error("the image no longer answers its host\n" +
                                machine->chip.core.inspector.describe());
     if (!session.is_up())
@@ -47,7 +47,7 @@ void run(const RunOptions& options) {
     std::cout << "the image is alive; it has run " << machine->chip.core.busy() << " instructions\n";
     if (scenes.empty()) return;
     std::cout << "\nwhat it does:\n";
-    observer.begin_scenes();
+    observer.prepare_for_scenes();
     for (const Scene& scene : scenes) scene.play(*machine);
   });
 }

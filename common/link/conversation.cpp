@@ -5,50 +5,50 @@
 struct LinkConversation::Step {
   // Whether the command is also valid in other states than `state`. while_open: in all states in which the rings exist.
   // on_request: in the same states, but only in links with LinkFlow::on_request.
-  enum Also : u8 { never, while_open, on_request };
+  enum ValidStates : u8 { only_given_state, while_open, on_request };
 
   LinkCommand command;
   State state;
   bool (LinkConversation::*handle)(LinkWord word);
-  Also also = never;
+  ValidStates valid_states = only_given_state;
 };
 
 constexpr LinkConversation::Step LinkConversation::kSteps[] = {
-    {kLinkReady, waits_for_ready, &LinkConversation::handle_ready},
-    {kLinkGo, waits_for_go, &LinkConversation::begin_memory_setup},
-    {kLinkMemory, waits_for_memory, &LinkConversation::use_memory},
-    {kLinkRequestsMemory, waits_for_memory, &LinkConversation::handle_memory_request},
-    {kLinkMemorySize, waits_for_memory, &LinkConversation::handle_memory},
-    {kLinkMemoryAddress, waits_for_memory, &LinkConversation::handle_memory},
-    {kLinkOwnerReads, waits_for_rings, &LinkConversation::handle_ring},
-    {kLinkOwnerWrites, waits_for_rings, &LinkConversation::handle_ring},
-    {kLinkOwnerKeeps, waits_for_rings, &LinkConversation::handle_ring},
-    {kLinkSetUp, waits_for_owner, &LinkConversation::handle_set_up},
-    {kLinkClientReady, waits_for_client, &LinkConversation::handle_client_ready},
-    {kLinkStart, waits_for_start, &LinkConversation::handle_start, Step::on_request},
-    {kLinkStarted, waits_for_started, &LinkConversation::handle_started, Step::while_open},
+    {kLinkReady, waiting_for_ready, &LinkConversation::handle_ready},
+    {kLinkGo, waiting_for_go, &LinkConversation::begin_memory_setup},
+    {kLinkMemory, waiting_for_memory, &LinkConversation::use_memory},
+    {kLinkRequestMemory, waiting_for_memory, &LinkConversation::handle_memory_request},
+    {kLinkMemorySize, waiting_for_memory, &LinkConversation::handle_memory},
+    {kLinkMemoryAddress, waiting_for_memory, &LinkConversation::handle_memory},
+    {kLinkOwnerReadRing, waiting_for_rings, &LinkConversation::handle_ring},
+    {kLinkOwnerWriteRing, waiting_for_rings, &LinkConversation::handle_ring},
+    {kLinkHistoryRing, waiting_for_rings, &LinkConversation::handle_ring},
+    {kLinkSetupComplete, waiting_for_owner, &LinkConversation::handle_setup_complete},
+    {kLinkClientReady, waiting_for_client, &LinkConversation::handle_client_ready},
+    {kLinkStart, waiting_for_start, &LinkConversation::handle_start, Step::on_request},
+    {kLinkStarted, waiting_for_started, &LinkConversation::handle_started, Step::while_open},
     {kLinkStop, started, &LinkConversation::handle_stop, Step::on_request},
-    {kLinkStopped, waits_for_stopped, &LinkConversation::handle_stopped},
+    {kLinkStopped, waiting_for_stopped, &LinkConversation::handle_stopped},
     {kLinkQuiesce, started, &LinkConversation::handle_quiesce, Step::on_request},
-    {kLinkQuiesced, waits_for_stopped, &LinkConversation::handle_stopped},
+    {kLinkQuiesced, waiting_for_stopped, &LinkConversation::handle_stopped},
     {kLinkShutDown, started, &LinkConversation::handle_shut_down},
-    {kLinkIsShutDown, started, &LinkConversation::handle_shut_down_done},
-    {kLinkIsFull, started, &LinkConversation::handle_ring_full, Step::while_open},
-    {kLinkHasSpace, started, &LinkConversation::handle_space_available, Step::while_open},
+    {kLinkShutDownDone, started, &LinkConversation::handle_shut_down_done},
+    {kLinkRingFull, started, &LinkConversation::handle_ring_full, Step::while_open},
+    {kLinkSpaceAvailable, started, &LinkConversation::handle_space_available, Step::while_open},
 };
 
 namespace {
 constexpr u64 kReadyValue = 8;
 }
 
-LinkConversation::State LinkConversation::first_state() const {
+LinkConversation::State LinkConversation::initial_state() const {
   switch (config.opening) {
-    case LinkOpening::awaits_ready: return waits_for_ready;
+    case LinkOpening::awaits_ready: return waiting_for_ready;
     case LinkOpening::sends_ready:
-    case LinkOpening::awaits_go: return waits_for_go;
-    case LinkOpening::sends_go: return waits_for_memory;
+    case LinkOpening::awaits_go: return waiting_for_go;
+    case LinkOpening::sends_go: return waiting_for_memory;
   }
-  return waits_for_ready;
+  return waiting_for_ready;
 }
 
 void LinkConversation::begin() {
@@ -69,7 +69,7 @@ void LinkConversation::report_shutdown_and_reset() {
 void LinkConversation::reset_state() {
   announced_memory_ = preset_memory_;
   is_address_announced_ = reads_ = writes_ = false;
-  state_ = first_state();
+  state_ = initial_state();
   drop_memory();
 }
 
@@ -81,7 +81,7 @@ bool LinkConversation::is_opening_word(LinkWord word) const {
     case LinkOpening::sends_ready: return false;
     case LinkOpening::awaits_ready: return word.command == kLinkReady;
     case LinkOpening::awaits_go: return word.command == kLinkGo;
-    case LinkOpening::sends_go: return word.command == kLinkMemorySize && state_ != waits_for_memory;
+    case LinkOpening::sends_go: return word.command == kLinkMemorySize && state_ != waiting_for_memory;
   }
   return false;
 }
@@ -92,8 +92,8 @@ bool LinkConversation::receive(LinkWord word) {
     if (step.command != word.command) continue;
     const bool is_in_place =
         step.state == state_ ||
-        (is_open() && (step.also == Step::while_open ||
-                       (step.also == Step::on_request && config.flow == LinkFlow::on_request)));
+        (is_open() && (step.valid_states == Step::while_open ||
+                       (step.valid_states == Step::on_request && config.flow == LinkFlow::on_request)));
     return is_in_place && (this->*step.handle)(word);
   }
   return false;
@@ -105,11 +105,11 @@ bool LinkConversation::handle_ready(LinkWord word) {
 }
 
 bool LinkConversation::begin_memory_setup(LinkWord) {
-  state_ = waits_for_memory;
+  state_ = waiting_for_memory;
   if (!config.is_owner()) return true;
   const LinkMemory own = own_memory(config.rings.total());
   if (!own.address) {
-    send_word(link_range(kLinkRequestsMemory, config.rings.total()));
+    send_word(link_range(kLinkRequestMemory, config.rings.total()));
     return true;
   }
   send_word(link_word(kLinkMemorySize, own.bytes.size() / LinkWord::kUnit));
@@ -130,9 +130,9 @@ void LinkConversation::lay_out_rings(std::span<std::byte> memory, u64 offset) {
   const struct {
     LinkCommand which;
     u32 size;
-  } rings[] = {{kLinkOwnerKeeps, config.rings.kept},
-               {kLinkOwnerReads, config.rings.reads},
-               {kLinkOwnerWrites, config.rings.writes}};
+  } rings[] = {{kLinkHistoryRing, config.rings.kept},
+               {kLinkOwnerReadRing, config.rings.reads},
+               {kLinkOwnerWriteRing, config.rings.writes}};
   for (const auto& [which, size] : rings) {
     if (!size) continue;
     set_up_ring(which, memory.first(size), true);
@@ -140,9 +140,9 @@ void LinkConversation::lay_out_rings(std::span<std::byte> memory, u64 offset) {
     memory = memory.subspan(size);
     offset += size;
   }
-  if (config.flow != LinkFlow::always) return open(waits_for_start);
-  state_ = waits_for_client;
-  send_word(link_word(kLinkSetUp));
+  if (config.flow != LinkFlow::always) return open(waiting_for_start);
+  state_ = waiting_for_client;
+  send_word(link_word(kLinkSetupComplete));
 }
 
 bool LinkConversation::handle_memory_request(LinkWord word) {
@@ -151,7 +151,7 @@ bool LinkConversation::handle_memory_request(LinkWord word) {
   const LinkMemory memory = provide_memory(size);
   if (!memory.address) return false;
   memory_ = memory.bytes;
-  state_ = waits_for_rings;
+  state_ = waiting_for_rings;
   send_word(link_word(kLinkMemory, memory.address));
   return true;
 }
@@ -172,7 +172,7 @@ bool LinkConversation::handle_memory(LinkWord word) {
     is_address_announced_ = false;
     return false;
   }
-  state_ = waits_for_rings;
+  state_ = waiting_for_rings;
   return true;
 }
 
@@ -180,13 +180,13 @@ bool LinkConversation::handle_ring(LinkWord word) {
   const u64 size = word.ring_size * LinkWord::kUnit, offset = word.ring_offset * LinkWord::kUnit;
   if (!size || offset > memory_.size() || size > memory_.size() - offset) return false;
   const LinkCommand which{static_cast<LinkCommand>(+word.command)};
-  if (which == kLinkOwnerReads && std::exchange(writes_, true)) return false;
-  if (which == kLinkOwnerWrites && std::exchange(reads_, true)) return false;
+  if (which == kLinkOwnerReadRing && std::exchange(writes_, true)) return false;
+  if (which == kLinkOwnerWriteRing && std::exchange(reads_, true)) return false;
   set_up_ring(which, memory_.subspan(offset, size), false);
   if (!reads_ || !writes_) return true;
 
   if (config.flow == LinkFlow::always) {
-    state_ = waits_for_owner;
+    state_ = waiting_for_owner;
     if (is_ready_) send_word(link_word(kLinkClientReady));
   } else {
     open(stopped);
@@ -197,16 +197,16 @@ bool LinkConversation::handle_ring(LinkWord word) {
 
 void LinkConversation::set_client_ready() {
   is_ready_ = true;
-  if (state_ != waits_for_owner && state_ != waits_for_user) return;
+  if (state_ != waiting_for_owner && state_ != waiting_for_user) return;
   send_word(link_word(kLinkClientReady));
-  if (state_ == waits_for_user) start_packets();
+  if (state_ == waiting_for_user) start_packets();
 }
 
-bool LinkConversation::handle_set_up(LinkWord) {
+bool LinkConversation::handle_setup_complete(LinkWord) {
   if (is_ready_)
     start_packets();
   else
-    state_ = waits_for_user;
+    state_ = waiting_for_user;
   return true;
 }
 
@@ -232,9 +232,9 @@ void LinkConversation::set_activity(LinkActivity activity) {
 void LinkConversation::start() {
   is_start_requested_ = true;
   if (state_ == stopped) {
-    state_ = waits_for_started;
+    state_ = waiting_for_started;
     send_word(link_word(kLinkStart));
-  } else if (state_ == waits_for_start && activity_ == LinkActivity::running) {
+  } else if (state_ == waiting_for_start && activity_ == LinkActivity::running) {
     state_ = started;
     send_word(link_word(kLinkStarted));
   }
@@ -243,11 +243,11 @@ void LinkConversation::start() {
 bool LinkConversation::stop(LinkCommand how) {
   is_start_requested_ = false;
   if (state_ == started) request_stop(how);
-  return state_ != waits_for_started && state_ != waits_for_stopped;
+  return state_ != waiting_for_started && state_ != waiting_for_stopped;
 }
 
 void LinkConversation::request_stop(LinkCommand how) {
-  state_ = waits_for_stopped;
+  state_ = waiting_for_stopped;
   send_word(link_word(how));
 }
 
@@ -280,13 +280,13 @@ bool LinkConversation::handle_started(LinkWord) {
 }
 
 bool LinkConversation::handle_stop(LinkWord) {
-  state_ = waits_for_start;
+  state_ = waiting_for_start;
   return confirm_change(LinkActivity::stopping, kLinkStopped, LinkActivity::stopped);
 }
 
 bool LinkConversation::handle_quiesce(LinkWord) {
   if (config.flow != LinkFlow::on_request) return false;
-  state_ = waits_for_start;
+  state_ = waiting_for_start;
   return confirm_change(LinkActivity::quiescing, kLinkQuiesced, LinkActivity::quiesced);
 }
 
@@ -303,7 +303,7 @@ bool LinkConversation::handle_shut_down(LinkWord) {
   read_ring();
   set_activity(LinkActivity::shutting_down);
   reset_state();
-  send_word(link_word(kLinkIsShutDown));
+  send_word(link_word(kLinkShutDownDone));
   set_activity(LinkActivity::shut_down);
   return true;
 }
@@ -319,7 +319,7 @@ bool LinkConversation::handle_shut_down_done(LinkWord) {
 bool LinkConversation::handle_ring_full(LinkWord word) {
   if (config.flow != LinkFlow::by_turns) return false;
   read_ring();
-  LinkWord confirm_change = link_word(kLinkHasSpace);
+  LinkWord confirm_change = link_word(kLinkSpaceAvailable);
   confirm_change.waits = +word.waits;
   send_word(confirm_change);
   return true;

@@ -81,17 +81,17 @@ enum class LinkActivity : u8 {
 class LinkConversation {
  public:
   enum State : u8 {
-    waits_for_ready,
-    waits_for_go,
-    waits_for_memory,
-    waits_for_rings,
-    waits_for_client,  // the owner waits until the client is ready
-    waits_for_owner,   // the client waits until the owner has completed the setup
-    waits_for_user,    // the client waits until set_client_ready() is called
-    waits_for_start,   // the rings exist from this state on
-    waits_for_started,
+    waiting_for_ready,
+    waiting_for_go,
+    waiting_for_memory,
+    waiting_for_rings,
+    waiting_for_client,  // the owner waits until the client is ready
+    waiting_for_owner,   // the client waits until the owner has completed the setup
+    waiting_for_user,    // the client waits until set_client_ready() is called
+    waiting_for_start,   // the rings exist from this state on
+    waiting_for_started,
     started,
-    waits_for_stopped,
+    waiting_for_stopped,
     stopped,
   };
 
@@ -110,7 +110,7 @@ class LinkConversation {
   void shut_down();  // makes both sides release the rings; may only be called while the link is started
 
   State state() const { return state_; }
-  bool is_open() const { return state_ >= waits_for_start; }
+  bool is_open() const { return state_ >= waiting_for_start; }
   LinkActivity activity() const { return activity_; }
 
   LinkConfig config;  // must not change after begin()
@@ -130,7 +130,7 @@ class LinkConversation {
   // Sets memory that is known before the other side announces it.
   void set_peer_memory(u64 address, u64 size) { preset_memory_ = {address, size}; }
 
-  // `which` is kLinkOwnerReads, kLinkOwnerWrites or kLinkOwnerKeeps.
+  // `which` is kLinkOwnerReadRing, kLinkOwnerWriteRing or kLinkHistoryRing.
   virtual void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) = 0;
   virtual void read_ring() = 0;  // processes all records that the other side has written
 
@@ -149,7 +149,7 @@ class LinkConversation {
     u64 address = 0, size = 0;
   };
 
-  State first_state() const;
+  State initial_state() const;
   bool is_opening_word(LinkWord word) const;
   void report_shutdown_and_reset();
   void reset_state();
@@ -166,7 +166,7 @@ class LinkConversation {
   bool handle_memory_request(LinkWord word);
   bool handle_memory(LinkWord word);
   bool handle_ring(LinkWord word);
-  bool handle_set_up(LinkWord);
+  bool handle_setup_complete(LinkWord);
   bool handle_client_ready(LinkWord);
   bool handle_start(LinkWord);
   bool handle_started(LinkWord);
@@ -178,7 +178,7 @@ class LinkConversation {
   bool handle_ring_full(LinkWord word);
   bool handle_space_available(LinkWord);
 
-  State state_ = waits_for_ready;
+  State state_ = waiting_for_ready;
   LinkActivity activity_ = LinkActivity::shut_down;
   bool is_start_requested_ = true, is_ready_ = false;
 

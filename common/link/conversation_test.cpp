@@ -179,7 +179,7 @@ TEST(Conversation, CarriesOutAStopRequestedBeforeTheStart) {
   Pair pair(sends_ready, by_turns, false);
   pair.owner.begin();
   pair.client.begin();
-  while (pair.client.state() != LinkConversation::waits_for_started)
+  while (pair.client.state() != LinkConversation::waiting_for_started)
     Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
   EXPECT_FALSE(pair.client.stop());
   pair.exchange_words();
@@ -191,7 +191,7 @@ TEST(Conversation, ClientWaitsWhileTheOwnerIsStopped) {
   Pair pair(sends_ready, by_turns, false);
   EXPECT_TRUE(pair.owner.stop());
   pair.begin();
-  EXPECT_EQ(pair.client.state(), LinkConversation::waits_for_started);
+  EXPECT_EQ(pair.client.state(), LinkConversation::waiting_for_started);
   pair.owner.start();
   pair.exchange_words();
   EXPECT_EQ(pair.client.state(), LinkConversation::started);
@@ -282,7 +282,7 @@ TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
 TEST(Conversation, NotifiesTheSenderWhenAFullRingHasSpaceAgain) {
   Pair pair(sends_ready, by_turns, false);
   pair.begin();
-  LinkWord full = link_word(kLinkIsFull, 100);
+  LinkWord full = link_word(kLinkRingFull, 100);
   full.waits = 1;
   EXPECT_TRUE(pair.owner.receive(full));
   EXPECT_EQ(pair.owner.reads, 1);
@@ -301,7 +301,7 @@ TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
         // Skips the commands that can be valid with the value 0. All others must be rejected in every state before the
         // rings exist.
         const LinkWord word{u64{command} << 48};
-        if (command == kLinkGo || command == kLinkReady || command == kLinkSetUp ||
+        if (command == kLinkGo || command == kLinkReady || command == kLinkSetupComplete ||
             command == kLinkClientReady || command == kLinkMemorySize || command == kLinkMemoryAddress)
           continue;
         EXPECT_FALSE(side.receive(word)) << std::hex << command;
@@ -322,18 +322,18 @@ TEST(Conversation, ClientRefusesRingsOutsideTheMemory) {
   std::vector<std::byte> memory(4096);
   Side client({sends_go, always}, memory);
   client.begin();
-  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReads, 64, 0)));
+  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReadRing, 64, 0)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
   // The first size is larger than the memory that can be mapped. The client then discards both the size and the
   // address, so the owner must send both again.
   EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kUnit)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
-  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReads, 64, 1024)));
-  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReads, 1088, 0)));
+  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReadRing, 64, 1024)));
+  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReadRing, 1088, 0)));
   EXPECT_TRUE(client.rings.empty());
-  EXPECT_TRUE(client.receive(link_range(kLinkOwnerReads, 1024, 0)));
-  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReads, 512, 0))) << "twice";
+  EXPECT_TRUE(client.receive(link_range(kLinkOwnerReadRing, 1024, 0)));
+  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReadRing, 512, 0))) << "twice";
   EXPECT_EQ(client.rings.size(), 1u);
 }
 }  // namespace

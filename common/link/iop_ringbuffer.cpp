@@ -3,14 +3,14 @@
 #include <cstring>
 
 namespace {
-constexpr u32 kFormat = 6;
-constexpr u32 kHeader = 16;
+constexpr u32 kFormatVersion = 6;
+constexpr u32 kHeaderSize = 16;
 constexpr u64 kMaxParts = 16, kMaxPartSize = 4 << 20;
 
-constexpr u64 align(u64 value, u32 unit) { return (value + unit - 1) & ~u64{unit - 1}; }
+constexpr u64 round_up(u64 value, u32 unit) { return (value + unit - 1) & ~u64{unit - 1}; }
 
-u32 smallest_record(const iop_ringbuffer& ring) {
-  return static_cast<u32>(align(kHeader, ring.geometry.granule));
+u32 min_record_size(const iop_ringbuffer& ring) {
+  return static_cast<u32>(round_up(kHeaderSize, ring.geometry.granule));
 }
 
 // Each side writes its own index and then reads the other side's index, to find out whether the other side still waits.
@@ -37,20 +37,20 @@ bool check(const iop_ringbuffer& ring, bool holds, u32 line) {
   return holds;
 }
 
-struct Control {
+struct RingState {
   u32 size, layout, read, write;
 };
-Control read_control(const iop_ringbuffer& ring) {
+RingState read_ring_state(const iop_ringbuffer& ring) {
   ring.callbacks->invalidate(ring.context, 0, ring.data);
   const bool in_messages = ring.has_message_indices;
   return {load(ring, 0), load(ring, 4) >> 16, in_messages ? ring.message_read : load(ring, ring.read_index),
           in_messages ? ring.message_write : load(ring, ring.write_index)};
 }
 
-struct Header {
+struct RecordHeader {
   u32 words[4];
 
-  static Header make(u32 layout, u32 length, u32 interface, u32 flags, u32 tag) {
+  static RecordHeader make(u32 layout, u32 length, u32 interface, u32 flags, u32 tag) {
     if (layout != kTagFirst) return {{length, interface, flags, tag}};
     return {{tag ? tag : kHubTag, length, interface, flags}};
   }
@@ -61,12 +61,12 @@ struct Header {
   }
 };
 
-struct Place {
-  RingStatus answer;
+struct WritePosition {
+  RingStatus status;
   u32 position = 0;
 };
 // The write index must never reach the read index by writing: equal indices mean an empty ring.
-Place find_place(const Control& at, u64 size) {
+WritePosition find_write_position(const RingState& at, u64 size) {
   const bool wraps = at.write >= at.read && at.write + size > at.size && at.read != 0;
   const u32 position = wraps ? 0 : at.write;
   const u64 end = position + size;
@@ -75,18 +75,18 @@ Place find_place(const Control& at, u64 size) {
   return {at.read == at.write ? RingStatus::too_large : RingStatus::no_space};
 }
 
-void clear_granule(std::byte* end, u32 granule) {
+void clear_last_granule(std::byte* end, u32 granule) {
   if (granule == 64)
     std::memset(end - 64, 0, 64);  // constant size: compiles to a few stores
   else
     std::memset(end - granule, 0, granule);
 }
 
-void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const Header& header,
+void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const RecordHeader& header,
                   std::span<const RingPart> parts) {
   std::byte* const start = ring.base + ring.data + position;
   // Clears the record's last granule first, because the parts may fill only some of its bytes.
-  clear_granule(start + size, ring.geometry.granule);
+  clear_last_granule(start + size, ring.geometry.granule);
   std::memcpy(start, &header, sizeof header);
   std::byte* to = start + sizeof header;
   for (const RingPart part : parts) {
@@ -103,7 +103,7 @@ void publish_write(iop_ringbuffer& ring, u32 index) {
     publish(ring, ring.write_index, index);
 }
 
-u32 latest_read(const iop_ringbuffer& ring) {
+u32 load_read_index(const iop_ringbuffer& ring) {
   if (ring.has_message_indices) return ring.message_read;
   ring.callbacks->invalidate(ring.context, ring.read_index, ring.geometry.alignment);
   return load(ring, ring.read_index);
@@ -113,7 +113,7 @@ u32 latest_read(const iop_ringbuffer& ring) {
 void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 length,
                          const iop_ringbuffer_callbacks* callbacks, bool initialize, RingLayout layout,
                          RingGeometry geometry) {
-  const u32 read_index = static_cast<u32>(align(8, geometry.alignment));
+  const u32 read_index = static_cast<u32>(round_up(8, geometry.alignment));
   const u32 write_index = read_index + geometry.alignment, data = write_index + geometry.alignment;
   *ring = {};
   if (length <= data) return;
@@ -129,7 +129,7 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
   if (initialize) {
     std::memset(base, 0, length);
     store(*ring, 0, ring->data_size);
-    store(*ring, 4, layout << 16 | kFormat);
+    store(*ring, 4, layout << 16 | kFormatVersion);
   }
   ring->local_read = load(*ring, ring->read_index);
   callbacks->clean(context, 0, length);
@@ -146,24 +146,24 @@ RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> 
   }
   if (!length) return RingStatus::refused;
 
-  const Control at = read_control(*ring);
+  const RingState at = read_ring_state(*ring);
   if (!check(*ring, at.size != 0 && at.size <= ring->data_size, 566) ||
       !check(*ring, at.read < at.size, 567) || !check(*ring, at.write < at.size, 568))
     return RingStatus::broken;
-  const u64 size = align(length + kHeader, ring->geometry.granule);
-  const auto [answer, position] = find_place(at, size);
-  if (answer != RingStatus::written) return answer;
+  const u64 size = round_up(length + kHeaderSize, ring->geometry.granule);
+  const auto [status, position] = find_write_position(at, size);
+  if (status != RingStatus::written) return status;
 
-  const Header header = Header::make(at.layout, static_cast<u32>(length), interface, flags, tag);
+  const RecordHeader header = RecordHeader::make(at.layout, static_cast<u32>(length), interface, flags, tag);
   write_record(*ring, position, static_cast<u32>(size), header, parts);
   // The reader first looks for a header behind the previous record.
-  const u32 smallest = smallest_record(*ring);
+  const u32 smallest = min_record_size(*ring);
   if (position != at.write && u64{at.write} + smallest <= at.size)
     write_record(*ring, at.write, smallest, header, {});
 
   const u32 end = position + static_cast<u32>(size), new_write = end == at.size ? 0 : end;
   publish_write(*ring, new_write);
-  const u32 read = latest_read(*ring);
+  const u32 read = load_read_index(*ring);
   if (ring->callbacks->notify)
     ring->callbacks->notify(ring->context, {at.write, new_write, read, at.size, flags});
   return RingStatus::written;
@@ -171,21 +171,21 @@ RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> 
 
 bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
   if (!ring || !ring->base) return false;
-  const Control at = read_control(*ring);
+  const RingState at = read_ring_state(*ring);
   barrier(*ring);
   const u32 read = ring->local_read;
   if (!check(*ring, at.size != 0 && at.size <= ring->data_size, 747) || !check(*ring, read < at.size, 748) ||
       !check(*ring, at.write < at.size, 749) || read == at.write)
     return false;
 
-  u32 position = u64{read} + kHeader > at.size ? 0 : read;
+  u32 position = u64{read} + kHeaderSize > at.size ? 0 : read;
   const u32 data = ring->data;
-  Header header;
-  u32 seen = smallest_record(*ring);  // number of bytes of the record that were invalidated
+  RecordHeader header;
+  u32 seen = min_record_size(*ring);  // number of bytes of the record that were invalidated
   ring->callbacks->invalidate(ring->context, data + position, seen);
   std::memcpy(&header, ring->base + data + position, sizeof header);
   const u32 length = header.length(at.layout);
-  const u64 size = align(u64{length} + kHeader, ring->geometry.granule);
+  const u64 size = round_up(u64{length} + kHeaderSize, ring->geometry.granule);
   if (!check(*ring, length != 0 || ring->has_empty_records, 778) || !check(*ring, size <= at.size, 779))
     return false;
   if (position + size > at.size) {
@@ -196,12 +196,12 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
 
   if (size > seen)
     ring->callbacks->invalidate(ring->context, data + position + seen, static_cast<u32>(size) - seen);
-  *record = header.record(at.layout, ring->base + data + position + kHeader);
+  *record = header.record(at.layout, ring->base + data + position + kHeaderSize);
   ring->local_read = position + size == at.size ? 0 : position + static_cast<u32>(size);
   return true;
 }
 
-void iop_ringbuffer_follow_reader(iop_ringbuffer* ring) { ring->local_read = latest_read(*ring); }
+void iop_ringbuffer_skip_to_reader(iop_ringbuffer* ring) { ring->local_read = load_read_index(*ring); }
 
 void iop_ringbuffer_release(iop_ringbuffer* ring) {
   if (ring->has_message_indices)

@@ -27,8 +27,8 @@ struct RingRecord {
   u32 tag;
 };
 
-// Flags of a record for RingDoorbell. kRingWithoutDoorbell: the reader need not be notified of this record. kRingDoorbellNow: the
-// reader is notified immediately, even if there is normally one notification for several records.
+// Flags of a record for RingDoorbell. kRingWithoutDoorbell: the reader need not be notified of this record.
+// kRingDoorbellNow: the reader is notified immediately, even if there is normally one notification for several records.
 enum RingFlag : u32 { kRingWithoutDoorbell = 1 << 0, kRingDoorbellNow = 1 << 2 };
 
 // The state of the ring after a record was written.
@@ -110,4 +110,4 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 void iop_ringbuffer_release(iop_ringbuffer* ring);
 // For a writer that discards the oldest records of a full ring by reading and releasing them itself. Called before each
 // of these reads, so that the read begins at the oldest record that the reader has not released.
-void iop_ringbuffer_follow_reader(iop_ringbuffer* ring);
+void iop_ringbuffer_skip_to_reader(iop_ringbuffer* ring);

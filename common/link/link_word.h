@@ -8,19 +8,19 @@ enum LinkCommand : u32 {
   kLinkReady = 0x80,  // the first word, usually of the owner
   kLinkGo = 0xA0,     // the answer; some clients do not wait for kLinkReady
 
-  kLinkRequestsMemory = 0x89,  // LinkWord::ring_size contains the size that the owner needs
-  kLinkMemory = 0xA1,          // the address of the memory that the owner has requested
-  kLinkMemorySize = 0x8D,      // size of memory that the owner provides
+  kLinkRequestMemory = 0x89,  // LinkWord::ring_size contains the size that the owner needs
+  kLinkMemory = 0xA1,         // the address of the memory that the owner has requested
+  kLinkMemorySize = 0x8D,     // size of memory that the owner provides
   kLinkMemoryAddress = 0x8E,
 
-  kLinkOwnerReads = 0x8A,   // a ring from the client to the owner
-  kLinkOwnerWrites = 0x8B,  // a ring from the owner to the client
-  kLinkOwnerKeeps = 0x8C,   // a ring for records that the owner writes while the client sleeps
-  kLinkSetUp = 0x88,        // the setup is complete
-  kLinkClientReady = 0xA5,  // the client uses the rings
+  kLinkOwnerReadRing = 0x8A,   // a ring from the client to the owner
+  kLinkOwnerWriteRing = 0x8B,  // a ring from the owner to the client
+  kLinkHistoryRing = 0x8C,     // a ring for records that the owner writes while the client sleeps
+  kLinkSetupComplete = 0x88,   // the setup is complete
+  kLinkClientReady = 0xA5,     // the client uses the rings
 
-  kLinkOwnerHasWritten = 0x85,   // notifies the client; value: a LinkReason, or the reason to wake the client
-  kLinkClientHasWritten = 0xA2,  // notifies the owner; value: a LinkReason
+  kLinkNotifyClient = 0x85,  // notifies the client; value: a LinkReason, or the reason to wake the client
+  kLinkNotifyOwner = 0xA2,   // notifies the owner; value: a LinkReason
 
   kLinkStart = 0xA3,  // requests the flow of packets; kLinkStarted grants it
   kLinkStarted = 0x86,
@@ -29,19 +29,19 @@ enum LinkCommand : u32 {
   kLinkQuiesce = 0xC2,
   kLinkQuiesced = 0xC3,
   kLinkShutDown = 0xC0,  // requests the release of the memory; after the answer, a new connection can begin
-  kLinkIsShutDown = 0xC1,
+  kLinkShutDownDone = 0xC1,
 
-  kLinkIsFull = 0xA8,    // a record did not fit
-  kLinkHasSpace = 0xA7,  // the answer to kLinkIsFull, with the same value of LinkWord::waits
+  kLinkRingFull = 0xA8,        // a record did not fit
+  kLinkSpaceAvailable = 0xA7,  // the answer to kLinkRingFull, with the same value of LinkWord::waits
 
   // The indices of a ring, for links that send them in messages instead of storing them in memory.
   kLinkReadIndex = 0xA5,
   kLinkWriteIndex = 0xA6,
 };
 
-// kNewRecords is usually sent only for the first record in an empty ring, and possibly before kLinkStarted. So the
+// kLinkNewRecords is usually sent only for the first record in an empty ring, and possibly before kLinkStarted. So the
 // reader has to read until the ring is empty, also when the link starts.
-enum LinkReason : u32 { kNewRecords = 0, kRingFillsUp = 2 };
+enum LinkReason : u32 { kLinkNewRecords = 0, kLinkRingFillsUp = 2 };
 
 union LinkWord {
   static constexpr u64 kUnit = 64;  // unit of sizes and offsets, in bytes
@@ -56,7 +56,7 @@ union LinkWord {
   Field64<16, 31> ring_size;
   Field64<32, 47> ring_offset;
 
-  // Length of the record that did not fit into the ring, for kLinkIsFull.
+  // Length of the record that did not fit into the ring, for kLinkRingFull.
   Field64<0, 31> length;
   Bit64<32> waits;  // a thread sleeps until there is space
 };

@@ -42,7 +42,7 @@ PacketReader::PacketReader(std::span<const std::byte> message) {
   Reader reader(message);
   transport_version_ = reader.read<TransportHeader>().version;
   remaining_ = message.last(reader.remaining());
-  version_ = static_cast<u8>(reader.read<PacketStart>().version);
+  version_ = static_cast<u8>(reader.read<PacketHeaderBase>().version);
   has_headers_ = !reader.failed() && remaining_.size() >= sizeof(HubPacketHeader);
 }
 

@@ -35,7 +35,7 @@ enum class PacketCategory : u8 {
   command_with_buffers = 3,  // with descriptors of buffers in memory
 };
 
-struct [[gnu::packed]] PacketStart {
+struct [[gnu::packed]] PacketHeaderBase {
   u32 size = 0;  // size of the payload
   PacketVersion version;
   u8 kind = 0;  // the upper half is the category
@@ -43,13 +43,13 @@ struct [[gnu::packed]] PacketStart {
 
   constexpr PacketCategory category() const { return PacketCategory(kind >> 4); }
 };
-struct [[gnu::packed]] HubPacketHeader : PacketStart {
+struct [[gnu::packed]] HubPacketHeader : PacketHeaderBase {
   u16 sequence = 0;
   u64 time = 0;
   u16 flags = 0;
   u32 response_size = 0;
 };
-struct [[gnu::packed]] DisplayPacketHeader : PacketStart {
+struct [[gnu::packed]] DisplayPacketHeader : PacketHeaderBase {
   u64 time = 0;
   u16 sequence = 0;
   u16 flags = 0;

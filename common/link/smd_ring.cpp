@@ -11,11 +11,11 @@ struct SmdRing::Header {
 };
 
 namespace {
-constexpr u32 kMagic = 0x4356'4C46;
+constexpr u32 kFrameMagic = 0x4356'4C46;
 struct FrameHeader {
   u32 magic, length;  // length of the payload
 };
-constexpr u32 padded(u32 size) {
+constexpr u32 padded_size(u32 size) {
   return (size + SmdRing::kCacheLineSize - 1) & ~(SmdRing::kCacheLineSize - 1);
 }
 
@@ -30,8 +30,8 @@ void SmdRing::begin(std::span<std::byte> memory, bool initialize) {
   memory_ = memory;
   if (!initialize) return;
   // The cached header may be outdated, since the other side may have written to it.
-  assume(0, sizeof(Header));
-  header() = {.magic = kMagic, .size = static_cast<u32>(memory.size()), .write = 0, .read = 0};
+  acquire(0, sizeof(Header));
+  header() = {.magic = kFrameMagic, .size = static_cast<u32>(memory.size()), .write = 0, .read = 0};
   release(0, sizeof(Header));
 }
 
@@ -62,12 +62,12 @@ bool SmdRing::write(std::span<const Part> parts) {
   constexpr u32 kReadIndex = offsetof(Header, read), kWriteIndex = offsetof(Header, write);
   u32 message = 0;
   for (const Part part : parts) message += static_cast<u32>(part.size());
-  const u32 size = padded(sizeof(FrameHeader) + message), start = header().write;
-  assume(kReadIndex, kCacheLineSize);
+  const u32 size = padded_size(sizeof(FrameHeader) + message), start = header().write;
+  acquire(kReadIndex, kCacheLineSize);
   const u32 end = load(header().read);
   if (std::max(start, end) >= capacity() || capacity() - 1 - used(end, start) < size) return false;
 
-  const FrameHeader head{kMagic, size - static_cast<u32>(sizeof(FrameHeader))};
+  const FrameHeader head{kFrameMagic, size - static_cast<u32>(sizeof(FrameHeader))};
   u32 at = put(start, std::as_bytes(std::span(&head, 1)));
   for (const Part part : parts) at = put(at, part);
   constexpr std::byte kPadding[kCacheLineSize] = {};
@@ -76,23 +76,23 @@ bool SmdRing::write(std::span<const Part> parts) {
 
   __atomic_store_n(&header().write, at, __ATOMIC_SEQ_CST);
   release(kWriteIndex, kCacheLineSize);
-  assume(kReadIndex, kCacheLineSize);
+  acquire(kReadIndex, kCacheLineSize);
   if (load(header().read) == start) notify_reader();
   return true;
 }
 
 SmdRing::Frame SmdRing::read(std::span<std::byte> to) {
   constexpr u32 kReadIndex = offsetof(Header, read), kWriteIndex = offsetof(Header, write);
-  assume(kWriteIndex, kCacheLineSize);
+  acquire(kWriteIndex, kCacheLineSize);
   const u32 start = header().read, end = __atomic_load_n(&header().write, __ATOMIC_ACQUIRE);
   if (std::max(start, end) >= capacity()) return {Frame::invalid_index, std::max(start, end)};
   const u32 used = this->used(start, end);
   if (used <= sizeof(FrameHeader)) return {Frame::none};
-  for_each_contiguous_part(start, used, [this](u32 place, u32, u32 length) { assume(place, length); });
+  for_each_contiguous_part(start, used, [this](u32 place, u32, u32 length) { acquire(place, length); });
 
   FrameHeader head;
   const u32 at = get(start, std::as_writable_bytes(std::span(&head, 1)));
-  if (head.magic != kMagic) return {Frame::invalid_magic, head.magic};
+  if (head.magic != kFrameMagic) return {Frame::invalid_magic, head.magic};
   if (!head.length) return {Frame::empty};
   if (head.length > to.size() || head.length > used - sizeof head) return {Frame::too_long, head.length};
   const u32 next = get(at, to.first(head.length));

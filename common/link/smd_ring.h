@@ -27,9 +27,9 @@ class SmdRing {
 
  protected:
   ~SmdRing() = default;
-  // `assume` is called before reading data of the other side, `release` after writing data for the other side.
+  // `acquire` is called before reading data of the other side, `release` after writing data for the other side.
   // Parameters: offset in the memory, size.
-  virtual void assume(u32, u32) {}
+  virtual void acquire(u32, u32) {}
   virtual void release(u32, u32) {}
   virtual void notify_reader() = 0;  // called when the ring was empty before a write
 

@@ -22,7 +22,7 @@ class TestRing final : public SmdRing {
   int rings = 0;  // number of notifications
 
  private:
-  void assume(u32 at, u32 size) override { std::copy_n(&memory_[at], size, &cache_[at]); }
+  void acquire(u32 at, u32 size) override { std::copy_n(&memory_[at], size, &cache_[at]); }
   void release(u32 at, u32 size) override { std::copy_n(&cache_[at], size, &memory_[at]); }
   void notify_reader() override { ++rings; }
 

@@ -108,7 +108,7 @@ TEST_F(BurnInBlockTest, RejectsASecondHistoryFromTheSameDriver) {
 TEST_F(BurnInBlockTest, AddsTheStatisticsToTheHistory) {
   burn_in.send_history({});
   show_for(100);
-  const auto [code, words] = burn_in.history();
+  const auto [code, words] = burn_in.read_history();
   ASSERT_EQ(code, HostCode());
   ASSERT_EQ(words.size(), 3 * kSamples + 2);
   const double weight = 100 * kUnit;
@@ -126,7 +126,7 @@ TEST_F(BurnInBlockTest, HistoryIncludesWearFromThePictureStillDisplayed) {
   frame();
   show();
   for (u32 i = 0; i < kHours; ++i) sleep_for(kHour * 1'000'000);
-  const auto words = burn_in.history().words;
+  const auto words = burn_in.read_history().words;
   ASSERT_EQ(words.size(), 3 * kSamples + 2);
   for (u32 i = 0; i < kSamples; i += 71)
     EXPECT_NEAR(words[i], kHours * kHour * kUnit * worn(i % kWidth, i / kWidth, 0), 1);
@@ -157,7 +157,7 @@ TEST_F(BurnInBlockTest, WearGrowsWithThePicturesDisplayTime) {
       }
       const double before = std::exchange(
           expected, expected + (is_look ? kTurns : kTurns / 2) * milliseconds / 1000.0 * kLight * kUnit);
-      EXPECT_NEAR(burn_in.history().words[5], expected, 0.02 * (expected - before))
+      EXPECT_NEAR(burn_in.read_history().words[5], expected, 0.02 * (expected - before))
           << milliseconds << is_look;
     }
 }
@@ -231,7 +231,7 @@ TEST_F(BurnInBlockTest, CompensatesForTheWearInTheHistory) {
   EXPECT_EQ(reg(kControl), 2u);
   make_tables();
   EXPECT_EQ(reg(kControl), 3u);
-  const auto words = burn_in.history().words;
+  const auto words = burn_in.read_history().words;
   double highest = 0;
   for (u32 c = 0; c < 3; ++c) {
     const auto entries = native_io_memory(reg(0x90140 + 4 * c)),
@@ -346,7 +346,7 @@ TEST_F(BurnInBlockTest, RestoresEverythingAfterPowerOff) {
   block.did_stop();
   EXPECT_EQ(reg(kControl), 0u);
   block.will_power_off();
-  EXPECT_EQ(burn_in.history().code, HostCode(GXV_UNSUPPORTED));
+  EXPECT_EQ(burn_in.read_history().code, HostCode(GXV_UNSUPPORTED));
   for (const u32 offset : {0x90140u, 0x9010Cu, 0x90830u}) pipe.registers.set(offset, 0);
   block.did_power_on();
   frame();
@@ -397,11 +397,11 @@ TEST_F(BurnInBlockTest, WritesTheTablesAgainIfAFrameWasNotApplied) {
 
 TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   burn_in.send_history({});
-  EXPECT_EQ(burn_in.compensation().code, HostCode(GXV_UNSUPPORTED));  // there are no maps yet
+  EXPECT_EQ(burn_in.read_compensation().code, HostCode(GXV_UNSUPPORTED));  // there are no maps yet
   show_for(120);
   make_tables();
   const u32 headroom = reg(0x9010C);
-  const auto [code, words] = burn_in.compensation();
+  const auto [code, words] = burn_in.read_compensation();
   ASSERT_EQ(code, HostCode());
   const auto damaged = [&](std::size_t word, u32 change) {
     auto other = words;
@@ -421,7 +421,7 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   frame();
   EXPECT_NE(reg(0x90140), before);
   EXPECT_EQ(reg(0x9010C), headroom);
-  EXPECT_EQ(burn_in.compensation().words, words);
+  EXPECT_EQ(burn_in.read_compensation().words, words);
 }
 
 TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
@@ -446,7 +446,7 @@ TEST_F(BurnInBlockTest, RefusesUnsupportedRequests) {
   bic_protocol::Chunk chunk{};
   EXPECT_EQ(burn_in.report(bic_protocol::kHistory, chunk, {bic_protocol::kMigrationFlag, 1, 1, 0}),
             HostCode(GXV_UNSUPPORTED));
-  EXPECT_EQ(burn_in.history().code, HostCode());
+  EXPECT_EQ(burn_in.read_history().code, HostCode());
   EXPECT_FALSE(block.set_processor(nullptr));
   EXPECT_EQ(burn_in.send_compensation({}), HostCode(GXV_NOT_READY));
 }
@@ -456,7 +456,7 @@ TEST_F(BurnInBlockTest, RejectsInvalidMapsWithACorrectChecksum) {
   burn_in.send_history({});
   show_for(120);
   make_tables();
-  const auto words = burn_in.compensation().words;
+  const auto words = burn_in.read_compensation().words;
   const struct {
     std::size_t word;
     u32 value;
@@ -477,7 +477,7 @@ TEST_F(BurnInBlockTest, UsesTheBootLoadersCompensation) {
   burn_in.send_history({});
   show_for(120);
   make_tables();
-  auto image = burn_in.compensation().words;
+  auto image = burn_in.read_compensation().words;
   image.insert(image.begin(), static_cast<u32>(image.size()));
   const u32 before = reg(0x90140);
   const auto deploy = [&](std::size_t word, u32 change) {
@@ -498,15 +498,16 @@ TEST_F(BurnInBlockTest, SendsCompensationAtALowerResolutionOnRequest) {
   burn_in.send_history({});
   show_for(120);
   make_tables();
-  const auto fine = burn_in.compensation().words;
-  const auto [code, coarse] = burn_in.compensation(2);
+  const auto fine = burn_in.read_compensation().words;
+  const auto [code, coarse] = burn_in.read_compensation(2);
   ASSERT_EQ(code, HostCode());
   EXPECT_LT(coarse.size(), fine.size());
   bic_protocol::CompensationHeader header;
   std::memcpy(&header, &coarse[1], sizeof header);
   EXPECT_EQ(header.samples[0].across, 71);
-  EXPECT_EQ(burn_in.compensation(3).code, HostCode(GXV_INVALID));
-  EXPECT_EQ(burn_in.compensation().words, fine);  // the transfer of coarse maps has not changed the fine ones
+  EXPECT_EQ(burn_in.read_compensation(3).code, HostCode(GXV_INVALID));
+  EXPECT_EQ(burn_in.read_compensation().words,
+            fine);  // the transfer of coarse maps has not changed the fine ones
 }
 
 TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
@@ -526,7 +527,7 @@ TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
   EXPECT_NE(chunk.key, key);
   EXPECT_EQ(burn_in.report(bic_protocol::kCompensation, chunk, {5, 1, 1, chunk.transfer}),
             HostCode(GXV_INVALID));
-  EXPECT_EQ(burn_in.compensation().code, HostCode());
+  EXPECT_EQ(burn_in.read_compensation().code, HostCode());
 }
 
 TEST_F(BurnInBlockTest, ReportsItsStateAndTheWear) {
@@ -611,7 +612,7 @@ TEST_F(BurnInBlockTest, CanUpdateTheHistoryAfterRandomOperations) {
       frame();
       settle();
     }
-    ASSERT_EQ(burn_in.history().code, HostCode());
+    ASSERT_EQ(burn_in.read_history().code, HostCode());
     const u32 before = reg(0x90140);
     ASSERT_EQ(block.request_update(), GXV_OK);
     settle();
@@ -619,7 +620,7 @@ TEST_F(BurnInBlockTest, CanUpdateTheHistoryAfterRandomOperations) {
     frame();
     ASSERT_NE(reg(0x90140), before) << round;
     ASSERT_EQ(reg(kControl) & 3, 3u);
-    ASSERT_EQ(burn_in.compensation().code, HostCode());
+    ASSERT_EQ(burn_in.read_compensation().code, HostCode());
   }
 }
 }  // namespace

@@ -238,7 +238,7 @@ TEST_F(PanelTest, AppliesABrightnessThatArrivesWhileSelfRefreshBegins) {
   for (u32 delay = 0; delay < 40; ++delay) {  // microseconds
     const u32 level = 100 + delay;
     const auto set_level = [&] { ignore(driver.setBrightnessLevel(level)); };
-    chip.after(delay * soc::kMicrosecond, [&] { ignore(requests->enqueue(set_level)); });
+    chip.schedule_after(delay * soc::kMicrosecond, [&] { ignore(requests->enqueue(set_level)); });
     EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
     chip.run_for(soc::kMillisecond);
     EXPECT_EQ(driver.exitPSR(), IoStatus::ok);

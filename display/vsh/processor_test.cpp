@@ -17,7 +17,7 @@ std::vector<u8> read_config_data(const char* key) { return configuration[key]; }
 
 namespace {
 using Processor = GXV::VSHProcessor;
-constexpr u32 kNits = 100, kDegrees = 25, kExpected = ::host::vsh_reading(kDegrees, kNits, 0);
+constexpr u32 kNits = 100, kDegrees = 25, kExpected = ::host::expected_vsh_reading(kDegrees, kNits, 0);
 
 TEST(VshCalibration, InterpolatesBetweenTheMeasurementsOfTheFactory) {
   const struct {

@@ -31,7 +31,7 @@ constexpr u32 kBackgroundPriority = 15;
 void kpqHALInitHardware() {
   KSQ_require(KSQ_dev_platform.start());
   // A core that keeps its state may sleep while it waits for events.
-  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());
+  KSQ_dev_cjq.set_sleep_allowed(_ksq_arch_has_retention());
   KSQ_require(_ksq_power_start(kPowerStackSize));
 }
 

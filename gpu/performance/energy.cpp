@@ -27,7 +27,7 @@ void add_counted_energy(GpuPowerRecord& record) {
   u32 counted;
   u64 time;
   {
-    const InterruptsOff guard;
+    const InterruptGuard guard;
     collect_energy(record);
     counted = record.energy_to_add;
     record.energy_to_add = 0;

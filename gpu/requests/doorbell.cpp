@@ -48,12 +48,12 @@ bool kpqHostMessageHandler(void*, u64 message) {
 }
 
 void hold_doorbells() {
-  const InterruptsOff guard;
+  const InterruptGuard guard;
   bells = {.are_held = true};
 }
 
 void release_doorbells() {
-  const InterruptsOff guard;
+  const InterruptGuard guard;
   bells.are_held = false;
   if (bells.events) kpqPostEvent(kpqBackground, bells.events);
   if (bells.recovery) request_recovery(GpuDoorbell{bells.recovery});

@@ -8,17 +8,18 @@
 
 namespace host {
 namespace {
-constexpr u32 kMemory = 0x8000, kEndpoint = 32, kLight = 9;
+constexpr u32 kLinkMemorySize = 0x8000, kEndpoint = 32, kLightReport = 9;
 }
 
 AlwaysOnPeer::AlwaysOnPeer(DisplayMachine& display)
     : session_(display.session),
-      memory_(session_.memory.allocate(kMemory)),
+      memory_(session_.memory.allocate(kLinkMemorySize)),
       mailbox_(display.chip.core, display.chip.link(chip::kAlwaysOnLink.index).peer),
-      link_(session_, mailbox_, kEndpoint, {.rings = {.reads = kMemory / 2, .writes = kMemory / 2}},
-            {.tag = kDisplayTag}, {memory_.address, memory_.bytes.first(kMemory)}) {
+      link_(session_, mailbox_, kEndpoint,
+            {.rings = {.reads = kLinkMemorySize / 2, .writes = kLinkMemorySize / 2}}, {.tag = kDisplayTag},
+            {memory_.address, memory_.bytes.first(kLinkMemorySize)}) {
   session_.image.patches().set('bevA', memory_.address);
-  session_.image.patches().set('bevS', kMemory);
+  session_.image.patches().set('bevS', kLinkMemorySize);
   link_.on_record = [this](const RingRecord& record) { receive(record); };
 }
 
@@ -59,11 +60,11 @@ void AlwaysOnPeer::publish_service(std::string_view name, u32 interface) {
 void AlwaysOnPeer::send_light(u16 lux) {
   constexpr u16 kSample = 0xC1;
   if (!std::exchange(has_light_, true)) {
-    publish_service("alsxtalk", kLight);
+    publish_service("alsxtalk", kLightReport);
     session_.run_for(soc::kMillisecond);
   }
   const LTQ::LightSample sample{.lux = lux};
-  send({.category = PacketCategory::report, .type = kSample, .payload = bytes_of(sample)}, kLight);
+  send({.category = PacketCategory::report, .type = kSample, .payload = bytes_of(sample)}, kLightReport);
 }
 
 }  // namespace host

@@ -40,7 +40,8 @@ Property AvSession::copy(u32 index) {
   const AVRecordHeader header{.flags = AVRecordHeader::kVariable, .index = index, .size = kFields + kRoom};
   std::memcpy(record.data(), &header, sizeof header);
   AVRecord(std::span(record).subspan(sizeof header)).set(0, u32{kRoom});
-  auto [status, data] = session_->long_command(kAvRecordPacket, record, static_cast<u32>(record.size()));
+  auto [status, data] =
+      session_->command_with_large_answer(kAvRecordPacket, record, static_cast<u32>(record.size()));
   data.erase(data.begin(), data.begin() + std::min(data.size(), sizeof header));
   const Answer answer(status, std::move(data));
   if (status != IoStatus::ok || answer.get<IoStatus>(1) != IoStatus::ok)

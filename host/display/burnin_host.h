@@ -28,9 +28,9 @@ class BurnInHost {
     std::vector<u32> words{};
   };
   HostCode send_history(std::span<const u32> words, u32 scale = 1);
-  ReadResult history(u32 scale = 1) { return read(bic_protocol::kHistory, scale); }
+  ReadResult read_history(u32 scale = 1) { return read(bic_protocol::kHistory, scale); }
   HostCode send_compensation(std::span<const u32> words);
-  ReadResult compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
+  ReadResult read_compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
 
   bool wait_until_idle();  // returns false if the firmware stays busy
 

@@ -155,12 +155,12 @@ void DisplayDriver::reset_connection() {
   due = 0;
 }
 
-void DisplayDriver::hand_over() {
+void DisplayDriver::restart_display() {
   link.call(host_calls::stop);
-  take_over();
+  connect_host_driver();
 }
 
-void DisplayDriver::take_over() {
+void DisplayDriver::connect_host_driver() {
   if (!link.call(host_calls::start_tarmac_gated))
     throw std::runtime_error("the display does not accept the host's driver again");
   enable(true);
@@ -170,7 +170,7 @@ void DisplayDriver::take_over() {
 void DisplayDriver::replace_crashed() {
   completions.clear();
   link.reopen();
-  take_over();
+  connect_host_driver();
 }
 
 HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std::span<u8> record) {

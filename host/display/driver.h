@@ -44,11 +44,11 @@ class DisplayDriver {
 
   DisplayDriver(Session& session, BootLoader& boot_loader);
 
-  void connect();           // starts the driver; the boot loader must have started the display
-  void reset_connection();  // discards the state of the connection, because the firmware has restarted
-  void hand_over();         // stops this driver and starts another one, while the firmware keeps running
-  void take_over();         // starts this driver after another one has stopped
-  void replace_crashed();   // starts this driver after another one has crashed
+  void connect();              // starts the driver; the boot loader must have started the display
+  void reset_connection();     // discards the state of the connection, because the firmware has restarted
+  void restart_display();      // stops this driver and starts another one, while the firmware keeps running
+  void connect_host_driver();  // starts this driver after another one has stopped
+  void replace_crashed();      // starts this driver after another one has crashed
   // Starts burn-in compensation with the history of the panel's wear from an earlier run.
   void start_burn_in(std::span<const u32> history = {});
   void recalculate_compensation();  // recalculates the burn-in compensation from the current wear
@@ -80,7 +80,8 @@ class DisplayDriver {
   }
   // Makes the firmware fill the buffer that the record refers to, without changing the record.
   template <typename Record>
-  HostCode get_buffer(u32 type, const Record& record, std::initializer_list<u64> parameters = {}) {
+  HostCode read_block_into_buffer(u32 type, const Record& record,
+                                  std::initializer_list<u64> parameters = {}) {
     return send_block(host_calls::get_buf_block, type, std::span(parameters.begin(), parameters.size()),
                       {reinterpret_cast<const u8*>(&record), sizeof record});
   }

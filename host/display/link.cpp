@@ -60,7 +60,7 @@ std::string describe_swap(const GXVSwap& swap) {
 
 std::string describe_input(u32 selector, std::span<const u8> input) {
   constexpr auto submit = host_calls::swap_submit_pyx;
-  std::string text = digits(std::as_bytes(input));
+  std::string text = hex_bytes(std::as_bytes(input));
   if (selector != submit.selector) return text;
   std::array<u8, submit.kOutput> unused;
   submit.serve(input, unused, [&](const GXVSwap* swap, const auto&...) {
@@ -77,15 +77,15 @@ std::string describe_input(u32 selector, std::span<const u8> input) {
 void DisplayLink::report_call(bool from_host, u32 selector, std::span<const u8> input,
                               std::optional<std::span<const u8>> output) const {
   if (!session_.on_statement) return;
-  session_.on_statement({session_.chip.core.now(), from_host, "call " + characters(selector, 4),
+  session_.on_statement({session_.chip.core.now(), from_host, "call " + unpack_characters(selector, 4),
                          print("%s(%s)%s", name_of(selector), describe_input(selector, input).c_str(),
-                               output ? (" =" + digits(std::as_bytes(*output))).c_str() : ", no answer")});
+                               output ? (" =" + hex_bytes(std::as_bytes(*output))).c_str() : ", no answer")});
 }
 
 DisplayLink::DisplayLink(Session& session) : session_(session) {
   for (const u32 side : {kHostSide, kFirmwareSide})
     for (u32 i = 0; i < link_region::kStreamCount; ++i) streams_[side][i] = {side, i};
-  session.languages[kDisplayLinkEndpoint] = {"gxv-link", describe_message, true};
+  session.protocols[kDisplayLinkEndpoint] = {"gxv-link", describe_message, true};
 }
 
 void DisplayLink::open() {
@@ -152,15 +152,15 @@ std::span<u8> DisplayLink::buffer(u32 side, const Stream& stream) const {
   return {reinterpret_cast<u8*>(bytes.data()), bytes.size()};
 }
 
-DisplayLink::Stream& DisplayLink::stream_to_use() {
+DisplayLink::Stream& DisplayLink::free_or_serving_stream() {
   if (!serving_.empty()) return *serving_.back();
   for (Stream& stream : streams_[kHostSide])
     if (stream.depth == 0) return stream;
   throw std::runtime_error("calls to the display are nested too deeply: all streams of its link are in use");
 }
 
-void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8> output) {
-  Stream& stream = stream_to_use();
+void DisplayLink::send_call(u32 selector, std::span<const u8> input, std::span<u8> output) {
+  Stream& stream = free_or_serving_stream();
   const LinkCallHeader header{selector, static_cast<u32>(input.size()), static_cast<u32>(output.size())};
   const u32 length = static_cast<u32>(sizeof header + input.size() + output.size());
   const u32 offset = stream.top;
@@ -197,7 +197,7 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   }
   end();
   if (!is_answered)
-    throw std::runtime_error("the display firmware does not answer call " + characters(selector, 4) +
+    throw std::runtime_error("the display firmware does not answer call " + unpack_characters(selector, 4) +
                              " within " + seconds(kTimeout) + " s");
   std::ranges::copy(answer, output.begin());
 }
@@ -224,7 +224,7 @@ void DisplayLink::serve(Stream& stream, LinkMessage message) {
   if (answer == answers_.end() ||
       !answer->second(place.subspan(sizeof header, header.input_length), place.last(header.output_length)))
     throw std::runtime_error("the simulated host does not implement the display's call " +
-                             characters(header.selector, 4) + ", or its arguments have a wrong size");
+                             unpack_characters(header.selector, 4) + ", or its arguments have a wrong size");
   report_call(false, header.selector, place.subspan(sizeof header, header.input_length),
               place.last(header.output_length));
   --stream.depth;

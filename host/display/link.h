@@ -25,11 +25,11 @@ class DisplayLink {
 
   template <u32 code, typename Result, typename... Arguments>
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
-    return call.invoke([this](auto input, auto output) { transmit(code, input, output); }, arguments...);
+    return call.invoke([this](auto input, auto output) { send_call(code, input, output); }, arguments...);
   }
   const link_region::State& state() const { return region_.at<link_region::State>(link_region::kState); }
   // Makes a call with any record, even an invalid one.
-  void transmit(u32 selector, std::span<const u8> input, std::span<u8> output);
+  void send_call(u32 selector, std::span<const u8> input, std::span<u8> output);
 
   template <typename Declared, typename Operation>
   void answer(Declared call, Operation operation) {
@@ -50,7 +50,7 @@ class DisplayLink {
   void discard_calls();
   void receive(LinkMessage message);
   void serve(Stream& stream, LinkMessage message);
-  Stream& stream_to_use();
+  Stream& free_or_serving_stream();
   void report_call(bool from_host, u32 selector, std::span<const u8> input,
                    std::optional<std::span<const u8>> output) const;
   std::span<u8> buffer(u32 side, const Stream& stream) const;

@@ -5,7 +5,7 @@
 
 namespace host {
 
-extern const MachineKind display_machine = machine_for<DisplayMachine>("dispfw");
+extern const MachineKind display_machine = machine_kind<DisplayMachine>("dispfw");
 
 DisplayMachine::DisplayMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, options, {.host_ram = chip::kDisplayHostRam}) {
@@ -52,7 +52,7 @@ DisplaySessions& DisplayMachine::sessions(u32 endpoint) {
   return sessions_.try_emplace(endpoint, session, endpoint).first->second;
 }
 
-u64 DisplayMachine::objects() {
+u64 DisplayMachine::object_count() {
   u64 count = 0;
   for (const auto& record : system["system"].property("ZLKDiagnostics").members)
     count += record["count"].number;

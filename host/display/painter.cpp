@@ -9,9 +9,9 @@
 
 namespace host {
 namespace {
-enum What : u8 { kRed, kGreen, kBlue, kAlpha, kLuma, kBlueDifference, kRedDifference };
+enum ColourChannel : u8 { kRed, kGreen, kBlue, kAlpha, kLuma, kBlueDifference, kRedDifference };
 struct Component {
-  What what;
+  ColourChannel channel;
   u8 shift, bits;
   u8 right = 0;  // number of the pixel that the component belongs to, if the element contains several pixels
 };
@@ -20,16 +20,16 @@ struct Element {  // the smallest unit of a plane; it contains one or more pixel
   u8 across = 1, down = 1;  // size in pixels
   std::vector<Component> components;
 };
-enum Range : u8 { kWhole, kStudio, kHalfFloats };
-struct Format {
+enum ValueRange : u8 { kFullRange, kStudioRange, kHalfFloatRange };
+struct PixelFormat {
   u32 code;
-  Range range;
+  ValueRange range;
   std::vector<Element> elements;
 };
 
-constexpr What Y = kLuma, Cb = kBlueDifference, Cr = kRedDifference;
+constexpr ColourChannel Y = kLuma, Cb = kBlueDifference, Cr = kRedDifference;
 
-Format video(u32 code, Range range, u8 bits, u8 container, u8 across, u8 down) {
+PixelFormat video_format(u32 code, ValueRange range, u8 bits, u8 container, u8 across, u8 down) {
   const u8 unused = container - bits;
   return {code,
           range,
@@ -37,42 +37,44 @@ Format video(u32 code, Range range, u8 bits, u8 container, u8 across, u8 down) {
            {1, u8(2 * container), across, down, {{Cb, unused, bits}, {Cr, u8(container + unused), bits}}}}};
 }
 
-const std::vector<Format> kFormats = {
-    {'BGRA', kWhole, {{0, 32, 1, 1, {{kBlue, 0, 8}, {kGreen, 8, 8}, {kRed, 16, 8}, {kAlpha, 24, 8}}}}},
-    {'RGBA', kWhole, {{0, 32, 1, 1, {{kRed, 0, 8}, {kGreen, 8, 8}, {kBlue, 16, 8}, {kAlpha, 24, 8}}}}},
-    {'L565', kWhole, {{0, 16, 1, 1, {{kBlue, 0, 5}, {kGreen, 5, 6}, {kRed, 11, 5}}}}},
-    {'w30r', kWhole, {{0, 32, 1, 1, {{kBlue, 0, 10}, {kGreen, 10, 10}, {kRed, 20, 10}}}}},
+const std::vector<PixelFormat> kFormats = {
+    {'BGRA', kFullRange, {{0, 32, 1, 1, {{kBlue, 0, 8}, {kGreen, 8, 8}, {kRed, 16, 8}, {kAlpha, 24, 8}}}}},
+    {'RGBA', kFullRange, {{0, 32, 1, 1, {{kRed, 0, 8}, {kGreen, 8, 8}, {kBlue, 16, 8}, {kAlpha, 24, 8}}}}},
+    {'L565', kFullRange, {{0, 16, 1, 1, {{kBlue, 0, 5}, {kGreen, 5, 6}, {kRed, 11, 5}}}}},
+    {'w30r', kFullRange, {{0, 32, 1, 1, {{kBlue, 0, 10}, {kGreen, 10, 10}, {kRed, 20, 10}}}}},
     {'b3a8',
-     kWhole,
+     kFullRange,
      {{0, 32, 1, 1, {{kBlue, 0, 10}, {kGreen, 10, 10}, {kRed, 20, 10}}}, {1, 8, 1, 1, {{kAlpha, 0, 8}}}}},
-    {'k62c', kWhole, {{0, 64, 1, 1, {{kBlue, 0, 16}, {kGreen, 16, 16}, {kRed, 32, 16}, {kAlpha, 48, 16}}}}},
+    {'k62c',
+     kFullRange,
+     {{0, 64, 1, 1, {{kBlue, 0, 16}, {kGreen, 16, 16}, {kRed, 32, 16}, {kAlpha, 48, 16}}}}},
     {'RGhA',
-     kHalfFloats,
+     kHalfFloatRange,
      {{0, 64, 1, 1, {{kRed, 0, 16}, {kGreen, 16, 16}, {kBlue, 32, 16}, {kAlpha, 48, 16}}}}},
-    {'yuvs', kStudio, {{0, 32, 2, 1, {{Y, 0, 8}, {Cb, 8, 8}, {Y, 16, 8, 1}, {Cr, 24, 8}}}}},
-    video('420v', kStudio, 8, 8, 2, 2),
-    video('420f', kWhole, 8, 8, 2, 2),
-    video('422v', kStudio, 8, 8, 2, 1),
-    video('444v', kStudio, 8, 8, 1, 1),
-    video('444f', kWhole, 8, 8, 1, 1),
-    video('x420', kStudio, 10, 16, 2, 2),
-    video('xf44', kWhole, 10, 16, 1, 1),
-    video('tv22', kStudio, 12, 16, 2, 1),
-    video('p420', kStudio, 10, 10, 2, 2),
-    video('ypv4', kStudio, 12, 12, 1, 1),
+    {'yuvs', kStudioRange, {{0, 32, 2, 1, {{Y, 0, 8}, {Cb, 8, 8}, {Y, 16, 8, 1}, {Cr, 24, 8}}}}},
+    video_format('420v', kStudioRange, 8, 8, 2, 2),
+    video_format('420f', kFullRange, 8, 8, 2, 2),
+    video_format('422v', kStudioRange, 8, 8, 2, 1),
+    video_format('444v', kStudioRange, 8, 8, 1, 1),
+    video_format('444f', kFullRange, 8, 8, 1, 1),
+    video_format('x420', kStudioRange, 10, 16, 2, 2),
+    video_format('xf44', kFullRange, 10, 16, 1, 1),
+    video_format('tv22', kStudioRange, 12, 16, 2, 1),
+    video_format('p420', kStudioRange, 10, 10, 2, 2),
+    video_format('ypv4', kStudioRange, 12, 12, 1, 1),
 };
 
-const Format& format_of(u32 code) {
-  const auto found = std::ranges::find(kFormats, code, &Format::code);
+const PixelFormat& find_pixel_format(u32 code) {
+  const auto found = std::ranges::find(kFormats, code, &PixelFormat::code);
   if (found == kFormats.end())
-    throw std::runtime_error("the painter does not support the pixel format " + characters(code, 4));
+    throw std::runtime_error("the painter does not support the pixel format " + unpack_characters(code, 4));
   return *found;
 }
 
 // Returns a component of the colour: from -0.5 to 0.5 for colour differences, otherwise from 0 to 1.
-float value_of(What what, const Colour& colour, u8 matrix) {
+float component_value(ColourChannel channel, const Colour& colour, u8 matrix) {
   const auto& [red, green, blue, alpha] = colour;
-  if (what < kLuma) return std::array{red, green, blue, alpha}[what];
+  if (channel < kLuma) return std::array{red, green, blue, alpha}[channel];
   float of_red = 0.299f, of_blue = 0.114f;
   if (matrix == Canvas::kRec709) {
     of_red = 0.2126f;
@@ -82,8 +84,8 @@ float value_of(What what, const Colour& colour, u8 matrix) {
     of_blue = 0.0593f;
   }
   const float luma = of_red * red + (1 - of_red - of_blue) * green + of_blue * blue;
-  if (what == Y) return luma;
-  return what == Cb ? (blue - luma) / 2 / (1 - of_blue) : (red - luma) / 2 / (1 - of_red);
+  if (channel == Y) return luma;
+  return channel == Cb ? (blue - luma) / 2 / (1 - of_blue) : (red - luma) / 2 / (1 - of_red);
 }
 
 // Formats with more than 8 bits can store values brighter than white, unless the colours are in the panel's colour
@@ -93,18 +95,18 @@ bool has_headroom(const Canvas& canvas) {
          (canvas.format == 'w30r' || canvas.format == 'k62c' || canvas.format == 'b3a8');
 }
 
-u64 code_of(const Component& component, Range range, float value, bool has_headroom) {
-  const auto& [what, shift, bits, right] = component;
-  if (range == kHalfFloats) return std::bit_cast<u16>(static_cast<_Float16>(value));
+u64 encode_component(const Component& component, ValueRange range, float value, bool has_headroom) {
+  const auto& [channel, shift, bits, right] = component;
+  if (range == kHalfFloatRange) return std::bit_cast<u16>(static_cast<_Float16>(value));
   const float max = static_cast<float>((1u << bits) - 1), step = static_cast<float>(1u << bits) / 256;
   float code = value * max;
-  if (range == kStudio) code = (what == Y ? 16 + 219 * value : 128 + 224 * value) * step;
-  if (range == kWhole && what > Y) code += 128 * step;
-  if (has_headroom && (what < kAlpha || bits == 16)) code = (384 + 510 * value) / 1023 * max;
+  if (range == kStudioRange) code = (channel == Y ? 16 + 219 * value : 128 + 224 * value) * step;
+  if (range == kFullRange && channel > Y) code += 128 * step;
+  if (has_headroom && (channel < kAlpha || bits == 16)) code = (384 + 510 * value) / 1023 * max;
   return static_cast<u64>(std::clamp(code + 0.5f, 0.0f, max));
 }
 
-u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
+u64 twiddled_index(u32 x, u32 y, u32 width_bits, u32 height_bits) {
   u64 place = 0;
   for (u32 bit = 0, to = 0; bit < 32; ++bit) {
     if (bit < width_bits) place |= u64{x >> bit & 1} << to++;
@@ -114,7 +116,7 @@ u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
 }
 
 // Returns the offset of an element in its plane, in bits.
-u64 place_of(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y) {
+u64 element_bit_offset(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y) {
   if (plane.tiling == SurfacePlane::kLinear) return 8 * u64{y} * plane.bytes_per_row + u64{x} * element_bits;
   if (plane.tiling == SurfacePlane::kCompressed) {
     constexpr u32 kSide = 8;
@@ -123,15 +125,15 @@ u64 place_of(const SurfacePlane& plane, u32 element_bits, u32 x, u32 y) {
   }
   const auto power = [](u32 size) { return static_cast<u32>(std::bit_width(size - 1)); };
   if (plane.tiling == SurfacePlane::kTwiddled)
-    return twiddled(x, y, power(plane.width), power(plane.height)) * element_bits;
+    return twiddled_index(x, y, power(plane.width), power(plane.height)) * element_bits;
   constexpr u32 kTileBits = 16384 * 8;
   const u32 elements = power(kTileBits / element_bits), across = elements / 2, down = elements - across;
   const u64 row_of_tiles = 8 * u64{plane.bytes_per_row} << down;
   return (y >> down) * row_of_tiles + u64{x >> across} * kTileBits +
-         twiddled(x, y, across, down) * element_bits;
+         twiddled_index(x, y, across, down) * element_bits;
 }
 
-SurfacePlane plane_of(const Canvas& canvas, const Element& element) {
+SurfacePlane create_plane(const Canvas& canvas, const Element& element) {
   constexpr u32 kAlignment = 128;
   const u32 width = canvas.width / element.across, height = canvas.height / element.down;
   const bool is_linear = canvas.tiling == SurfacePlane::kLinear;
@@ -172,7 +174,7 @@ SurfaceCompression compress(SurfacePlane& plane) {
 }  // namespace
 
 Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& painting) {
-  const Format& format = format_of(canvas.format);
+  const PixelFormat& format = find_pixel_format(canvas.format);
   Surface surface = driver.allocate(canvas.width, canvas.height);
   HostSurface& description = surface.description;
   description.format = canvas.format;
@@ -183,7 +185,7 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& 
   description.has_planes = 1;
   u32 size = 0;
   for (u32 i = 0; i < format.elements.size(); ++i) {
-    description.planes[i] = plane_of(canvas, format.elements[i]);
+    description.planes[i] = create_plane(canvas, format.elements[i]);
     description.planes[i].offset = size;
     if (canvas.is_compressed) {
       description.compression[i] = compress(description.planes[i]);
@@ -202,11 +204,12 @@ Surface paint(DisplayDriver& driver, const Canvas& canvas, const PixelFunction& 
       for (u32 x = 0; x < canvas.width; x += element.across) {
         u64 word = 0;
         for (const Component& component : element.components)
-          word |= code_of(component, format.range,
-                          value_of(component.what, painting(x + component.right, y), canvas.matrix),
-                          has_headroom(canvas))
+          word |= encode_component(
+                      component, format.range,
+                      component_value(component.channel, painting(x + component.right, y), canvas.matrix),
+                      has_headroom(canvas))
                   << component.shift;
-        const u64 place = place_of(plane, element.bits, x / element.across, y / element.down);
+        const u64 place = element_bit_offset(plane, element.bits, x / element.across, y / element.down);
         for (u64 bit = 0; bit < element.bits; bit += 8 - (place + bit) % 8) {
           const u64 at = place + bit;
           surface.memory.at<u8>(start + at / 8) |= static_cast<u8>(word >> bit << at % 8);

@@ -19,19 +19,26 @@ class PanelDriver {
   IoStatus start();  // starts the link with the timing that has the highest score
   IoStatus stop();
   // Selects a data rate of the link that does not disturb radios.
-  IoStatus choose_rate(u32 row);
+  IoStatus select_link_rate(u32 row);
   void sleep();  // stops the services of the panel's link until `wake` is called
   void wake();
 
   IoStatus ramp_brightness(double nits, double seconds);
-  double nits();
+  double current_nits();
 
  private:
-  enum Step : u32 { prepare = 14, start_ = 15, did_start = 16, will_stop = 17, stop_ = 18, complete = 19 };
+  enum PowerStep : u32 {
+    prepare_start = 14,
+    start_ = 15,
+    after_start = 16,
+    before_stop = 17,
+    stop_ = 18,
+    complete = 19
+  };
 
-  VideoLinkData choose_link();
-  IoStatus run(Step step);
-  IoStatus brightness(u16 command, s32 value);
+  VideoLinkData select_best_link();
+  IoStatus run(PowerStep step);
+  IoStatus send_brightness_command(u16 command, s32 value);
 
   DisplayMachine& machine_;
   std::optional<VideoLinkData> link_;

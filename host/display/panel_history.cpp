@@ -10,11 +10,11 @@
 namespace host {
 namespace {
 
-constexpr u32 kColumns = 3, kRows = 5;  // number of regions for which the wear is reported
-constexpr u32 kFailed = 1;
+constexpr u32 kRegionColumns = 3, kRegionRows = 5;  // number of regions for which the wear is reported
+constexpr u32 kFailedStatus = 1;
 constexpr std::size_t kSealWords = 8;
 
-u16 loss(u32 history, float life) {
+u16 brightness_loss(u32 history, float life) {
   const double lost = 1 - std::exp(-std::pow(history / 32.0 / life, 0.6));
   return static_cast<u16>(std::min(lost, 0.4) * 10'000 + 0.5);
 }
@@ -30,7 +30,7 @@ PanelHistory::PanelHistory(DisplayLink& link, FindBuffer find) : find_(std::move
     height_ = height;
     samples.resize(3 * width * height);
   });
-  link.answer(driver_calls::burn_in_regions, [] { return kColumns * kRows; });
+  link.answer(driver_calls::burn_in_regions, [] { return kRegionColumns * kRegionRows; });
   link.answer(driver_calls::burn_in_has_regions, [] { return 1u; });
   link.answer(driver_calls::burn_in_takes_coarse, [] { return 0u; });
   link.answer(driver_calls::burn_in_update, [this](u64 buffer, std::array<u32, 3> offsets, u32 is_wide,
@@ -45,7 +45,7 @@ PanelHistory::PanelHistory(DisplayLink& link, FindBuffer find) : find_(std::move
     std::vector<u32> sealed(samples.size() + kSealWords);
     std::memcpy(sealed.data(), find_(buffer).bytes.data(), 4 * sealed.size());
     const auto brought = std::span<const u32>(sealed).subspan(kSealWords);
-    if (seal(brought) != sealed) return kFailed;
+    if (seal(brought) != sealed) return kFailedStatus;
     samples.assign(brought.begin(), brought.end());
     return 0u;
   });
@@ -95,7 +95,7 @@ BicHostReply PanelHistory::gains(const BicHostRequest& request) const {
 BimStatistics PanelHistory::statistics() const {
   BimStatistics statistics{};
   for (u32 c = 0; c < 3; ++c) {
-    const auto loss_after = [&](u32 history) { return loss(history, soc::Oled::kLifetime[c]); };
+    const auto loss_after = [&](u32 history) { return brightness_loss(history, soc::Oled::kLifetime[c]); };
     const auto history = colour(c);
     std::vector<u32> sorted(history.begin(), history.end()), lowest(width_, ~0u), highest(width_);
     for (u32 i = 0; i < history.size(); ++i) {
@@ -118,15 +118,18 @@ BicHostRegions PanelHistory::regions() const {
   BicHostRegions regions{};
   constexpr float kCommonLife = 4.0e8f;
   for (u32 c = 0; c < 3; ++c)
-    for (u32 i = 0; i < kColumns * kRows; ++i) {
+    for (u32 i = 0; i < kRegionColumns * kRegionRows; ++i) {
       std::vector<u32> values;
-      for (u32 y = height_ * (i / kColumns) / kRows; y < height_ * (i / kColumns + 1) / kRows; ++y)
-        for (u32 x = width_ * (i % kColumns) / kColumns; x < width_ * (i % kColumns + 1) / kColumns; ++x)
+      for (u32 y = height_ * (i / kRegionColumns) / kRegionRows;
+           y < height_ * (i / kRegionColumns + 1) / kRegionRows; ++y)
+        for (u32 x = width_ * (i % kRegionColumns) / kRegionColumns;
+             x < width_ * (i % kRegionColumns + 1) / kRegionColumns; ++x)
           values.push_back(colour(c)[y * width_ + x]);
       std::ranges::sort(values);
-      regions.losses[BicHostRegions::kLowest][c][i] = loss(values.front(), kCommonLife);
-      regions.losses[BicHostRegions::kMedian][c][i] = loss(values[(values.size() - 1) / 2], kCommonLife);
-      regions.losses[BicHostRegions::kHighest][c][i] = loss(values.back(), kCommonLife);
+      regions.losses[BicHostRegions::kLowest][c][i] = brightness_loss(values.front(), kCommonLife);
+      regions.losses[BicHostRegions::kMedian][c][i] =
+          brightness_loss(values[(values.size() - 1) / 2], kCommonLife);
+      regions.losses[BicHostRegions::kHighest][c][i] = brightness_loss(values.back(), kCommonLife);
     }
   return regions;
 }

@@ -33,11 +33,11 @@ Property read_object(Reader& reader) {
 }
 }  // namespace
 
-Property read_property(std::span<const std::byte> bytes, bool may_go_on) {
+Property read_property(std::span<const std::byte> bytes, bool allows_trailing_data) {
   Reader reader(bytes);
   if (reader.read<u32>() != kPropertySignature) throw std::runtime_error("an object lacks its signature");
   Property object = read_object(reader);
-  if (reader.failed() || (reader.remaining() && !may_go_on))
+  if (reader.failed() || (reader.remaining() && !allows_trailing_data))
     throw std::runtime_error(print("an object does not fit its record of %zu bytes", bytes.size()));
   return object;
 }

@@ -18,8 +18,8 @@ struct Property {
   const Property& operator[](std::string_view key) const;  // throws if the key is missing
 };
 
-// Throws if the object is malformed, or if `may_go_on` is false and more bytes follow.
-Property read_property(std::span<const std::byte> bytes, bool may_go_on = false);
+// Throws if the object is malformed, or if `allows_trailing_data` is false and more bytes follow.
+Property read_property(std::span<const std::byte> bytes, bool allows_trailing_data = false);
 std::string to_text(const Property& property);
 
 }  // namespace host

@@ -7,11 +7,12 @@
 
 namespace host {
 namespace {
-Property read_compact(Reader& reader) {
+Property read_compact_property(Reader& reader) {
   Property object{};
   const auto read_members = [&](PropertyType type, u32 count) {
     object.type = type;
-    for (u32 i = 0; i < count && !reader.failed(); ++i) object.members.push_back(read_compact(reader));
+    for (u32 i = 0; i < count && !reader.failed(); ++i)
+      object.members.push_back(read_compact_property(reader));
   };
   switch (reader.read<char>()) {
     case 'b':
@@ -35,10 +36,10 @@ Property read_compact(Reader& reader) {
   return object;
 }
 
-Property object_of(u64 number) { return {.type = kPropertyNumber, .number = number}; }
-Property object_of(u32 number) { return {.type = kPropertyBoolean, .number = number}; }
-Property object_of(const HostKey& text) { return {.type = kPropertyString, .text = text.data()}; }
-Property object_of(const auto& encoded) {
+Property to_property(u64 number) { return {.type = kPropertyNumber, .number = number}; }
+Property to_property(u32 number) { return {.type = kPropertyBoolean, .number = number}; }
+Property to_property(const HostKey& text) { return {.type = kPropertyString, .text = text.data()}; }
+Property to_property(const auto& encoded) {
   const auto bytes = std::as_bytes(std::span(encoded));
   const bool is_kits = Reader(bytes).read<u32>() == kPropertySignature;
   return is_kits ? read_property(bytes, true) : read_compact_object(bytes);
@@ -47,7 +48,7 @@ Property object_of(const auto& encoded) {
 
 Property read_compact_object(std::span<const std::byte> bytes) {
   Reader reader(bytes);
-  Property object = read_compact(reader);
+  Property object = read_compact_property(reader);
   if (reader.failed())
     throw std::runtime_error("a compact object is longer than its record of " + std::to_string(bytes.size()) +
                              " bytes");
@@ -55,12 +56,12 @@ Property read_compact_object(std::span<const std::byte> bytes) {
 }
 
 template <u32 code, typename Field>
-void DisplayRegistry::handle_objects(DisplayLink& link) {
+void DisplayRegistry::register_object_calls(DisplayLink& link) {
   const auto show = [this](const HostKey& key, const auto& field, bool is_missing) {
     if (is_missing)
       shown.erase(key.data());
     else
-      shown[key.data()] = object_of(field);
+      shown[key.data()] = to_property(field);
     return u32{1};
   };
   constexpr bool has_service = code < 'D500';
@@ -85,22 +86,23 @@ void DisplayRegistry::handle_objects(DisplayLink& link) {
 DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   // Registers answers for all calls that publish an object. In each list, the calls for properties of the display come
   // first, then the calls for properties of services.
-  const auto handle_all = [&]<u32... codes, typename Field>(std::integer_sequence<u32, codes...>, Field) {
-    (handle_objects<codes, Field>(link), ...);
+  const auto register_all = [&]<u32... codes, typename Field>(std::integer_sequence<u32, codes...>, Field) {
+    (register_object_calls<codes, Field>(link), ...);
   };
-  handle_all(std::integer_sequence<u32, 'D550', 'D559', 'D412', 'D417'>(), EncodedArray{});
-  handle_all(std::integer_sequence<u32, 'D551', 'D552', 'D553', 'D560', 'D561', 'D562', 'D413', 'D418'>(),
-             EncodedObject{});
-  handle_all(std::integer_sequence<u32, 'D554', 'D555', 'D563', 'D564', 'D414', 'D419'>(), u64{});
-  handle_all(std::integer_sequence<u32, 'D556', 'D565', 'D415', 'D420'>(), u32{});
-  handle_all(std::integer_sequence<u32, 'D557', 'D558', 'D566', 'D567', 'D568', 'D416', 'D421'>(), HostKey{});
+  register_all(std::integer_sequence<u32, 'D550', 'D559', 'D412', 'D417'>(), EncodedArray{});
+  register_all(std::integer_sequence<u32, 'D551', 'D552', 'D553', 'D560', 'D561', 'D562', 'D413', 'D418'>(),
+               EncodedObject{});
+  register_all(std::integer_sequence<u32, 'D554', 'D555', 'D563', 'D564', 'D414', 'D419'>(), u64{});
+  register_all(std::integer_sequence<u32, 'D556', 'D565', 'D415', 'D420'>(), u32{});
+  register_all(std::integer_sequence<u32, 'D557', 'D558', 'D566', 'D567', 'D568', 'D416', 'D421'>(),
+               HostKey{});
   link.answer(driver_calls::remove_object, [this](u32, const HostKey& key) { shown.erase(key.data()); });
   link.answer(driver_calls::publish_number, [this](const HostKey& key, u32 value) {
-    shown[key.data()] = object_of(u64{value});
+    shown[key.data()] = to_property(u64{value});
     return u32{1};
   });
-  handle_numbers(link);
-  handle_av_properties(link);
+  register_number_calls(link);
+  register_av_property_calls(link);
 
   link.answer(driver_calls::has_provider_service, [] { return true; });
   link.answer(driver_calls::has_product_service, [] { return true; });
@@ -119,7 +121,7 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
               });
 }
 
-void DisplayRegistry::handle_av_properties(DisplayLink& link) {
+void DisplayRegistry::register_av_property_calls(DisplayLink& link) {
   link.answer(driver_calls::start_av_property, [this](u32 length) {
     av_property_.assign(length, std::byte{});
     return true;
@@ -135,7 +137,7 @@ void DisplayRegistry::handle_av_properties(DisplayLink& link) {
   });
 }
 
-void DisplayRegistry::handle_numbers(DisplayLink& link) {
+void DisplayRegistry::register_number_calls(DisplayLink& link) {
   static constexpr u32 kMissing = 1;
   const auto read = [this](u32 service, const HostKey& key, auto value, u32) {
     const auto found = numbers.find({service, key.data()});
@@ -154,7 +156,7 @@ void DisplayRegistry::handle_numbers(DisplayLink& link) {
   link.answer(driver_calls::write_flag, write);
 }
 
-void DisplayRegistry::allow_normal_mode() {
+void DisplayRegistry::set_frame_timing() {
   node["frame-duration-nclks"] = {kFramePeriod};
   node["swmpr-t-nclks"] = {1000};  // delay of the panel's link, in ticks
 }

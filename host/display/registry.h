@@ -22,14 +22,14 @@ class DisplayRegistry {
   std::map<std::string, std::vector<u32>> node;  // the display's configuration
   // Adds the durations that the firmware needs for normal mode, in which the display's own controller shows the frames.
   // Without them, the firmware never selects this mode.
-  void allow_normal_mode();
+  void set_frame_timing();
   static constexpr u32 kFramePeriod = 400'000;  // in ticks; 60 frames per second
 
  private:
   template <u32 code, typename Field>
-  void handle_objects(DisplayLink& link);
-  void handle_numbers(DisplayLink& link);
-  void handle_av_properties(DisplayLink& link);
+  void register_object_calls(DisplayLink& link);
+  void register_number_calls(DisplayLink& link);
+  void register_av_property_calls(DisplayLink& link);
 
   std::vector<std::byte> av_property_;  // the property that is being received piece by piece
 };

@@ -10,7 +10,7 @@ namespace host {
 namespace {
 // Returns a description of the packet's type for logs, with the name of the property that a command gets or sets. A
 // command's payload begins with an unused word, which is skipped.
-std::string name_type(const Packet& packet) {
+std::string packet_type_name(const Packet& packet) {
   if (packet.category == PacketCategory::report) switch (packet.type) {
       case kPacketPublished: return "there is a session";
       case kPacketTerminated: return "the session is gone";
@@ -44,7 +44,7 @@ DisplaySessions::DisplaySessions(Session& session, u32 number)
     const std::string place = print("%u/%#x", link.number, interface);
     return known == sessions_.end() ? place : known->second.name + ' ' + place;
   };
-  link.name_type = name_type;
+  link.name_type = packet_type_name;
 }
 
 void DisplaySessions::connect() {
@@ -120,7 +120,7 @@ const DisplaySession* DisplaySessions::find(std::string_view name) const {
 }
 
 const DisplaySession& DisplaySessions::operator[](std::string_view name) {
-  if (!session.run_until([&] { return has(name); }))
+  if (!session.run_until([&] { return has_session(name); }))
     throw std::runtime_error(
         print("the display offers no session \"%s\" on endpoint %u", std::string(name).c_str(), link.number));
   return *find(name);
@@ -165,7 +165,8 @@ DisplayAnswer DisplaySession::command(u16 type, DisplayBytes data, u32 response_
   return sessions_.await_answer(begin_command(type, data, response_size));
 }
 
-DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 max_answer_size) const {
+DisplayAnswer DisplaySession::command_with_large_answer(u16 type, DisplayBytes data,
+                                                        u32 max_answer_size) const {
   SharedMemory& memory = sessions_.session.memory;
   const Buffer input = memory.allocate(std::max<u64>(data.size(), 1)),
                output = memory.allocate(max_answer_size);
@@ -186,7 +187,7 @@ DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 max_
 
 Property DisplaySession::get_object(u16 type, DisplayBytes data) const {
   constexpr u32 kRoom = 256 << 10;
-  const DisplayAnswer answer = long_command(type, data, kRoom);
+  const DisplayAnswer answer = command_with_large_answer(type, data, kRoom);
   if (answer.status != IoStatus::ok)
     throw std::runtime_error(
         print("%s refuses command %u with status %#x", name.c_str(), type, static_cast<u32>(answer.status)));

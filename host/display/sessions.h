@@ -38,8 +38,9 @@ class DisplaySession {
 
   // These functions run the machine until the answer has arrived.
   DisplayAnswer command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;
-  DisplayAnswer long_command(u16 type, DisplayBytes data,
-                             u32 max_answer_size) const;  // transfers data and answer through host memory
+  DisplayAnswer command_with_large_answer(
+      u16 type, DisplayBytes data,
+      u32 max_answer_size) const;                  // transfers data and answer through host memory
   Property property(std::string_view name) const;  // throws if there is no such property or it cannot be read
   Property get_object(u16 type, DisplayBytes data = {}) const;  // sends a command that returns an object
   IoStatus set(std::string_view name, DisplayBytes data) const;
@@ -65,7 +66,7 @@ class DisplaySessions {
   void disconnect();
   bool is_connected() const { return link.state() == LinkConversation::started; }
   const DisplaySession& operator[](std::string_view name);  // waits until the image offers the session
-  bool has(std::string_view name) const { return find(name); }
+  bool has_session(std::string_view name) const { return find(name); }
   const std::map<u32, DisplaySession>& all() const { return sessions_; }  // sessions by interface number
 
   u16 send(u32 interface, Packet packet);  // returns the number of the packet, for `await`

@@ -17,7 +17,7 @@ VshCalibration make_vsh_calibration() {
     for (u32 picture = 0; picture < VshCalibration::kPictures; ++picture) {
       calibration.scales[b][picture] = kPercent << 8;
       for (u32 t = 0; t < std::size(kDegrees); ++t)
-        calibration.readings[t][b][picture] = vsh_reading(kDegrees[t], kNits[b], picture);
+        calibration.readings[t][b][picture] = expected_vsh_reading(kDegrees[t], kNits[b], picture);
     }
   }
   return calibration;

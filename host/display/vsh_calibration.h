@@ -1,5 +1,5 @@
 // Creates calibration data of the factory for the supply voltage VSH of a simulated panel. They contain the measured
-// value for each temperature, brightness and picture, which is calculated by `vsh_reading`.
+// value for each temperature, brightness and picture, which is calculated by `expected_vsh_reading`.
 #pragma once
 #include <vector>
 
@@ -7,7 +7,7 @@
 
 namespace host {
 
-constexpr u32 vsh_reading(u32 degrees, u32 nits, u32 picture) {
+constexpr u32 expected_vsh_reading(u32 degrees, u32 nits, u32 picture) {
   return 20 * degrees + 2 * nits + 1000 * picture;
 }
 

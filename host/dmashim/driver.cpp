@@ -10,7 +10,7 @@ namespace {
 
 constexpr u64 kPage = 4096;
 
-const char* explain(u32 error) {
+const char* error_text(u32 error) {
   switch (error) {
     case kUnknownEndpoint: return "there is no such endpoint";
     case kUnsupported: return "the endpoint does not support the request";
@@ -23,7 +23,7 @@ const char* explain(u32 error) {
   }
 }
 
-const char* meaning(u32 opcode) {
+const char* opcode_text(u32 opcode) {
   switch (opcode) {
     case kPing: return "are you there?";
     case kGetValue: return "value";
@@ -49,19 +49,20 @@ std::string describe_message(bool, u64 word) {
   const HostMessage message{word};
   const u32 endpoint = message.endpoint, tag = message.tag, parameter = message.parameter,
             data = message.data;
-  return print("%u: %s, tag %u, parameter %u, %#x", endpoint, meaning(message.opcode), tag, parameter, data);
+  return print("%u: %s, tag %u, parameter %u, %#x", endpoint, opcode_text(message.opcode), tag, parameter,
+               data);
 }
 
 }  // namespace
 
 ShimError::ShimError(u32 error, u32 data)
-    : std::runtime_error(print("%s (error %u, data %#x)", explain(error), error, data)),
+    : std::runtime_error(print("%s (error %u, data %#x)", error_text(error), error, data)),
       error(error),
       data(data) {}
 
 ShimDriver::ShimDriver(Session& session) : session(session) {
   session.mailbox[kShimMailboxEndpoint].on_message([this](u64 word) { receive(HostMessage{word}); });
-  session.languages[kShimMailboxEndpoint] = {"fennix_msg", describe_message};
+  session.protocols[kShimMailboxEndpoint] = {"fennix_msg", describe_message};
 }
 
 void ShimDriver::receive(HostMessage message) {
@@ -83,7 +84,7 @@ HostMessage ShimDriver::execute(HostMessage message) {
   if (!answer)
     throw std::runtime_error(
         print("the firmware does not answer the request \"%s\" to endpoint %u within a second",
-              meaning(message.opcode), static_cast<u32>(message.endpoint)));
+              opcode_text(message.opcode), static_cast<u32>(message.endpoint)));
   if (answer->opcode == kError) throw ShimError(answer->parameter, answer->data);
   return *answer;
 }
@@ -99,9 +100,10 @@ void ShimDriver::set(u32 page_parameter, const Buffer& memory, u32 count, u32 en
 
 u32 ShimDriver::version() { return execute(host_message(kControlEndpoint, 0, kGetValue)).data; }
 
-ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceType, u32>> devices) {
+ShimDriver::Configuration ShimDriver::create_configuration(
+    std::initializer_list<std::pair<DeviceType, u32>> devices) {
   using Board = soc::ShimBoard;
-  Shims shims{};
+  Configuration shims{};
   for (u32 i = 0; i < kShimCount; ++i) {
     const auto lines = Board::lines(i);
     // The host sends the addresses of always-on shims in `windows` instead (see below).
@@ -125,7 +127,7 @@ ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceTyp
   return shims;
 }
 
-void ShimDriver::place(const Shims& shims) {
+void ShimDriver::send_configuration(const Configuration& shims) {
   const auto hand_over = [this]<typename Record>(u32 page_parameter, const Record& record) {
     const Buffer memory = session.memory.allocate(sizeof record);
     std::memcpy(memory.bytes.data(), &record, sizeof record);
@@ -227,7 +229,7 @@ const ShimCompletion& ShimStream::wait(u32 tag, soc::Time timeout) {
   return completions_.at(tag);
 }
 
-ShimStream::Position ShimStream::query() {
+ShimStream::Progress ShimStream::query_progress() {
   const HostMessage answer = driver_.execute(host_message(index, 0, kQuery));
   return {static_cast<u32>(answer.parameter), static_cast<u32>(answer.data)};
 }

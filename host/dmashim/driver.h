@@ -2,7 +2,7 @@
 //
 //   soc::ShimBoard board(chip);
 //   host::ShimDriver shims(session);
-//   shims.set_up(shims.describe({{kMca, 1}, {kUart, 1}}));
+//   shims.set_up(shims.create_configuration({{kMca, 1}, {kUart, 1}}));
 //   auto& tone = shims.endpoint(40);
 //   tone.configure({.address = codec, .size = 256, .trigger = 64, .limit = 128});
 //   const u32 tag = tone.enqueue({.ranges = {{samples.address, 4096}}});
@@ -51,11 +51,11 @@ class ShimStream {
   const ShimCompletion& wait(u32 tag, soc::Time timeout = soc::kSecond);
   bool is_complete(u32 tag) const { return completions_.contains(tag); }
 
-  struct Position {
+  struct Progress {
     u32 tag;  // 0: no buffer is in progress
     u32 bytes;
   };
-  Position query();
+  Progress query_progress();
   void pause();
   void resume();
   // Stops the stream. Returns the completion of every open buffer by its tag.
@@ -84,17 +84,17 @@ class ShimDriver {
   explicit ShimDriver(Session& session);
 
   // The configuration that the firmware needs before the first stream.
-  struct Shims {
+  struct Configuration {
     ShimSetup shims[kShimCount];
     MmioWindow windows[kMmioMapEntryCount];
     DeviceCount devices[kDeviceTypeCount];
   };
-  static Shims describe(std::initializer_list<std::pair<DeviceType, u32>> devices);
-  void set_up(const Shims& shims) {
-    place(shims);
+  static Configuration create_configuration(std::initializer_list<std::pair<DeviceType, u32>> devices);
+  void set_up(const Configuration& shims) {
+    send_configuration(shims);
     share_memory();
   }
-  void place(const Shims& shims);
+  void send_configuration(const Configuration& shims);
   void share_memory();
 
   void set(u32 page_parameter, const Buffer& memory, u32 count, u32 endpoint = kControlEndpoint);

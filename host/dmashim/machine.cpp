@@ -4,6 +4,6 @@
 
 namespace host {
 
-extern const MachineKind dmashim_machine = machine_for<ShimMachine>("dmashimfw");
+extern const MachineKind dmashim_machine = machine_kind<ShimMachine>("dmashimfw");
 
 }  // namespace host

@@ -17,7 +17,7 @@ class GpuAddressSpace {
 
   u32& at(u64 gpu_address);  // translates the address like the GPU
 
-  u64 root() const { return first_.address; }
+  u64 root_table() const { return first_.address; }
   static void describe(GpuInitData& data);
 
  private:

@@ -4,7 +4,7 @@
 
 namespace host {
 namespace {
-constexpr u32 kChunk = 32 << 10, kBlock = 128 << 10, kPageBits = 12;
+constexpr u32 kChunkSize = 32 << 10, kBlockSize = 128 << 10, kPageBits = 12;
 }  // namespace
 
 GpuBuffer::GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks)
@@ -23,7 +23,7 @@ GpuBuffer::GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 b
                     .blocks = kMaxBlocks,
                     .block_ring = ring_.gpu_address,
                     .block_control = control_,
-                    .chunk = kChunk,
+                    .chunk = kChunkSize,
                     .issued = issued};
   while (blocks--) add_block();
 }
@@ -32,10 +32,10 @@ void GpuBuffer::add_block() {
   const u32 index = control_->write;
   if (index + 1 == kMaxBlocks)
     throw std::length_error("a parameter buffer cannot have more than " + std::to_string(index) + " blocks");
-  const u64 memory = addresses_.add(kBlock).gpu_address;
+  const u64 memory = addresses_.add(kBlockSize).gpu_address;
   auto& block = ring_.at<GpuBufferBlock>(index * sizeof(GpuBufferBlock));
-  for (u32 i = 0; i < kBlock / kChunk; ++i)
-    block.chunks[i] = static_cast<u32>((memory + i * kChunk) >> kPageBits);
+  for (u32 i = 0; i < kBlockSize / kChunkSize; ++i)
+    block.chunks[i] = static_cast<u32>((memory + i * kChunkSize) >> kPageBits);
   control_->write = index + 1;
 }
 

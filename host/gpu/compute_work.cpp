@@ -3,7 +3,7 @@
 namespace host {
 
 void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
-                           const QueueParameters& parameters, SharedRecord<GpuComputeMasterState> block) {
+                           const WorkParameters& parameters, SharedRecord<GpuComputeMasterState> block) {
   ComputeWorkRecords& it = *records.record;
   const GpuPointer<GpuComputeInstance> instances{block.address_of(block->instance)};
   const GpuPointer<GpuStoredComputeWork> stored{records.address_of(it.stored)};
@@ -12,13 +12,13 @@ void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWo
   it.values[1] = work.identifier;
   it.stream = make_stream(
       parameters,
-      GpuComputeStart{.word = stream_word(KPQSKUCommandTypeComputeStart),
+      GpuComputeStart{.word = command_word(KPQSKUCommandTypeComputeStart),
                       .long_words = {records.address_of(it.values)},
                       .instances = instances,
                       .stored = stored},
       kComputeDone,
       GpuComputeEnd{
-          .word = stream_word(KPQSKUCommandTypeComputeEnd), .instances = instances, .stored = stored});
+          .word = command_word(KPQSKUCommandTypeComputeEnd), .instances = instances, .stored = stored});
   it.work = {.kind = kComputeWork, .target = target_of(work), .completion = parameters.completion};
   set_stream(it.work, work, parameters, records.part(it.stream));
 }

@@ -12,6 +12,6 @@ struct ComputeWorkRecords {
 };
 
 void describe_compute_work(SharedRecord<ComputeWorkRecords> records, const GpuWork& work,
-                           const QueueParameters& parameters, SharedRecord<GpuComputeMasterState> block);
+                           const WorkParameters& parameters, SharedRecord<GpuComputeMasterState> block);
 
 }  // namespace host

@@ -13,7 +13,7 @@ namespace {
 template <typename Record>
 std::string describe_record(const Record& record) {
   const auto bytes = std::as_bytes(std::span(&record, 1));
-  return print("kind %u:", Reader(bytes).read<u32>()) + digits(bytes.subspan(sizeof(u32)));
+  return print("kind %u:", Reader(bytes).read<u32>()) + hex_bytes(bytes.subspan(sizeof(u32)));
 }
 }  // namespace
 
@@ -55,16 +55,16 @@ GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, 
   table.selector_words = pool.add<u32>(kGpuTranslationContexts);
   state.selector_words = selector_words;
   state.page_tables = page_tables;
-  *page_tables.record = addresses.root();
+  *page_tables.record = addresses.root_table();
   state.reset_work = 1;
-  session.mailbox[kGpuMessageEndpoint].on_message([this](u64) { collect(); });
+  session.mailbox[kGpuMessageEndpoint].on_message([this](u64) { read_new_reports(); });
 }
 
 GpuQueue& GpuDriver::add_queue(GpuDataMaster data_master, u32 level) {
   return queues_.emplace_back(*this, static_cast<u32>(queues_.size()), data_master, level);
 }
 
-GpuQueue& GpuDriver::add_successor(const GpuQueue& queue) {
+GpuQueue& GpuDriver::add_queue_on_same_channel(const GpuQueue& queue) {
   return queues_.emplace_back(*this, queue.channel, queue.data_master, queue.level);
 }
 
@@ -117,32 +117,32 @@ void GpuDriver::apply_settings() {
   control(GpuDeviceControl::kSettingsChanged);
 }
 
-void GpuDriver::collect() {
-  collect(event_ring_, events);
+void GpuDriver::read_new_reports() {
+  read_reports(event_ring_, events);
   const u64 known = messages.size();
-  collect(message_ring_, messages);
+  read_reports(message_ring_, messages);
   for (u64 i = known; i < messages.size(); ++i)
     if (messages[i].words[0] == GpuRecoveryReport::kKind)
       on_recovery(std::bit_cast<GpuRecoveryReport>(messages[i]));
-  collect(statistics_ring_, statistics);
-  for (u32 context = 0; context < kGpuLogSourceCount; ++context) collect_log(context);
+  read_reports(statistics_ring_, statistics);
+  for (u32 context = 0; context < kGpuLogSourceCount; ++context) read_log(context);
 }
 
 // The firmware stores the time of events, since the host may read them much later.
-Statement GpuDriver::describe(const GpuEventRecord& event) const {
+TranscriptEntry GpuDriver::describe(const GpuEventRecord& event) const {
   constexpr u32 kCode = 0xFF'FFFF, kTicksPerMicrosecond = 24;
   const auto& [a, b, c, d] = event.arguments;
   return {event.time * soc::kMicrosecond / kTicksPerMicrosecond, false, "event",
           print("%#05x  %#lx %#lx %#lx %#lx", event.code_and_context & kCode, a, b, c, d)};
 }
-Statement GpuDriver::describe(const GpuMessage& message) const {
+TranscriptEntry GpuDriver::describe(const GpuMessage& message) const {
   return {session_.chip.core.now(), false, "message", describe_record(message)};
 }
-Statement GpuDriver::describe(const GpuStatisticRecord& statistic) const {
+TranscriptEntry GpuDriver::describe(const GpuStatisticRecord& statistic) const {
   return {session_.chip.core.now(), false, "statistic", describe_record(statistic)};
 }
 
-void GpuDriver::collect_log(u32 context) {
+void GpuDriver::read_log(u32 context) {
   const u32 first = context * kGpuLogRingEntries;
   for (GpuRing& ring = *log_controls_[context].record;
        ring.read % kGpuLogRingEntries != ring.write % kGpuLogRingEntries;

@@ -23,7 +23,8 @@ class GpuDriver {
   GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, GpuStateArea& state);
 
   GpuQueue& add_queue(GpuDataMaster data_master, u32 level = 0);
-  GpuQueue& add_successor(const GpuQueue& queue);  // adds a queue that takes over the channel of `queue`
+  GpuQueue& add_queue_on_same_channel(
+      const GpuQueue& queue);  // adds a queue that takes over the channel of `queue`
 
   // add_buffer() adds memory for the results of vertex work. add_geometry() adds the record of one such result.
   GpuBuffer& add_buffer(u32 blocks);
@@ -48,7 +49,7 @@ class GpuDriver {
   SharedRecord<GpuRing> control_ring() const { return work_rings_[kGpuDeviceControlRing].control; }
 
   // Reads everything that the firmware has written; called automatically when the firmware rings the host's doorbell.
-  void collect();
+  void read_new_reports();
   std::vector<GpuEventRecord> events;
   std::vector<std::string> log;
   std::vector<GpuMessage> messages;
@@ -81,18 +82,18 @@ class GpuDriver {
     return {pool.add<GpuRing>(), pool.add<Record>(size), size};
   }
   template <typename Record>
-  void collect(const Ring<Record>& ring, std::vector<Record>& to) const {
+  void read_reports(const Ring<Record>& ring, std::vector<Record>& to) const {
     for (GpuRing& control = *ring.control.record; control.read % ring.size != control.write % ring.size;
          control.read = (control.read + 1) % ring.size) {
       to.push_back(*ring.records[control.read % ring.size].record);
       if (session_.on_statement) session_.on_statement(describe(to.back()));
     }
   }
-  void collect_log(u32 context);
+  void read_log(u32 context);
   // Describe records for the transcript.
-  Statement describe(const GpuEventRecord& event) const;
-  Statement describe(const GpuMessage& message) const;
-  Statement describe(const GpuStatisticRecord& statistic) const;
+  TranscriptEntry describe(const GpuEventRecord& event) const;
+  TranscriptEntry describe(const GpuMessage& message) const;
+  TranscriptEntry describe(const GpuStatisticRecord& statistic) const;
   void append_entry(u32 ring, const GpuWorkEntry& entry);
   void send_doorbell(u32 data_master, u32 level);
 

@@ -8,7 +8,7 @@ namespace host {
 namespace {
 // Offsets of the ring for map requests and of the ring's entries. They follow the GpuMapRequests record in the same
 // pages.
-constexpr u64 kMapRing = 0x100, kMapEntries = 0x200;
+constexpr u64 kMapRequestRingOffset = 0x100, kMapRequestEntriesOffset = 0x200;
 
 soc::ChipOptions gpu_chip() {
   return {.wrapper = chip::kGpuWrapper, .control_block = chip::kGpuControlBlock, .links = {}, .windows = {}};
@@ -37,9 +37,9 @@ std::string describe_doorbell(bool, u64 word) {
 
 extern const MachineKind gpu_machine = {
     "gpufw", [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
-      refuse_choices(options);
+      reject_options(options);
       auto machine = std::make_unique<GpuMachine>(image, options);
-      machine->control_power();
+      machine->enable_power_control();
       return machine;
     }};
 
@@ -48,11 +48,11 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       next_address(kGpuWindowsEnd),
       init_data(session.memory.allocate(kGpuPageSize)),
       memory_list(session.memory.allocate(kGpuPageSize)),
-      shared_table(share(sizeof(GpuSharedTable))),
-      state_area(share(sizeof(GpuStateArea))),
-      map_requests(share(sizeof(GpuMapRequests))),
+      shared_table(allocate_shared_buffer(sizeof(GpuSharedTable))),
+      state_area(allocate_shared_buffer(sizeof(GpuStateArea))),
+      map_requests(allocate_shared_buffer(sizeof(GpuMapRequests))),
       pool([this](u64 size) {
-        const SharedBuffer memory = share(size, shares_cacheable_memory);
+        const SharedBuffer memory = allocate_shared_buffer(size, shares_cacheable_memory);
         return SharedPool::Range{memory.bytes, memory.firmware_address};
       }),
       configuration(pool.add<GpuConfiguration>()),
@@ -66,22 +66,22 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
   data.map_requests = {map_requests.firmware_address};
   data.memory_list = memory_list.address;
   GpuAddressSpace::describe(data);
-  map_requests.at<GpuMapRequests>() = {.ring = {map_requests.firmware_address + kMapRing},
-                                       .entries = {map_requests.firmware_address + kMapEntries}};
+  map_requests.at<GpuMapRequests>() = {.ring = {map_requests.firmware_address + kMapRequestRingOffset},
+                                       .entries = {map_requests.firmware_address + kMapRequestEntriesOffset}};
   state_area.at<GpuStateArea>().has_started = kNoStatus;
   driver.on_recovery = [this](const GpuRecoveryReport&) { recoveries.schedule_answer(); };
   describe_hardware();
   gpu.buffers.memory = [this](u64 gpu_address) -> u32& { return driver.addresses.at(gpu_address); };
   chip.on_power_down = [this] { power_controller.clear(); };
-  session.languages[kGpuMessageEndpoint] = {"gfx_msgs", describe_message};
-  session.languages[kGpuDoorbellEndpoint] = {"gfx_ints", describe_doorbell};
+  session.protocols[kGpuMessageEndpoint] = {"gfx_msgs", describe_message};
+  session.protocols[kGpuDoorbellEndpoint] = {"gfx_ints", describe_doorbell};
   session.management.on_up = [this] { send_init_data(); };
   session.is_up = [this] { return session.management.is_up() && started() == 1; };
 }
 
 GpuMachine::~GpuMachine() = default;
 
-GpuMachine::SharedBuffer GpuMachine::share(u64 size, bool cacheable) {
+GpuMachine::SharedBuffer GpuMachine::allocate_shared_buffer(u64 size, bool cacheable) {
   const SharedBuffer memory{session.memory.allocate(size), next_address};
   const u64 pages = memory.bytes.size() / kGpuPageSize;
   send_memory({.address = next_address,
@@ -97,8 +97,8 @@ void GpuMachine::send_memory(const GpuMemory& memory) {
     memory_list.at<GpuMemory>(init_data.at<GpuInitData>().memory_count++ * sizeof memory) = memory;
     return;
   }
-  auto& ring = map_requests.at<GpuMapRing>(kMapRing);
-  map_requests.at<GpuMemory>(kMapEntries + ring.write * sizeof memory) = memory;
+  auto& ring = map_requests.at<GpuMapRing>(kMapRequestRingOffset);
+  map_requests.at<GpuMemory>(kMapRequestEntriesOffset + ring.write * sizeof memory) = memory;
   ring.write = (ring.write + 1) % kGpuMapRingEntries;
   GpuDoorbell bell;
   bell.type = GpuDoorbell::kMemory;

@@ -19,8 +19,8 @@ class GpuMachine : public Machine {
   struct SharedBuffer : Buffer {
     u64 firmware_address;
   };
-  SharedBuffer share(u64 size, bool cacheable = false);
-  u64 next_address;                           // firmware address for the next share()
+  SharedBuffer allocate_shared_buffer(u64 size, bool cacheable = false);
+  u64 next_address;                           // firmware address for the next allocate_shared_buffer()
   void send_memory(const GpuMemory& memory);  // sends any GpuMemory record, also one that takes memory back
 
   Buffer init_data, memory_list;  // may be changed until the host sends them
@@ -32,7 +32,7 @@ class GpuMachine : public Machine {
   // Lets the firmware control the GPU's power and performance: the GPU is off at first and between work items, and its
   // speed follows its load. Call this before the firmware starts; otherwise the GPU is always on, and work that hangs
   // is not detected.
-  void control_power();
+  void enable_power_control();
 
   soc::Gpu gpu;
   soc::GpuPowerController power_controller;

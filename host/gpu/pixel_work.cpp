@@ -2,18 +2,18 @@
 
 namespace host {
 namespace {
-constexpr u64 kWithoutBuffer = 1 << 1;
+constexpr u64 kModeWithoutBuffer = 1 << 1;
 
 template <u64 count>
 void describe(const GpuWork& work, const u32 (&registers)[count], u64 (&values)[count]) {
   value_for(0x10008, registers, values) = work.duration;
   value_for(0x10018, registers, values) = work.identifier;
-  value_for(0x10038, registers, values) = work.geometry ? 0 : kWithoutBuffer;
+  value_for(0x10038, registers, values) = work.geometry ? 0 : kModeWithoutBuffer;
 }
 }  // namespace
 
 void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
-                         const QueueParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
+                         const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
   PixelWorkRecords& it = *records.record;
   const GpuBuffer& buffer = *work.geometry->buffer;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
@@ -26,7 +26,7 @@ void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& 
   describe(work, kPixelRegisters64, it.long_words);
   it.stream = make_stream(
       parameters,
-      GpuFragmentStart{.word = stream_word(KPQSKUCommandTypeFragmentStart),
+      GpuFragmentStart{.word = command_word(KPQSKUCommandTypeFragmentStart),
                        .words = {records.address_of(it.words)},
                        .long_words = {records.address_of(it.long_words)},
                        .geometry = work.geometry->state,
@@ -38,7 +38,7 @@ void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& 
                        .buffer_id = static_cast<u32>(buffer.id),
                        .stored = stored},
       kPixelDone,
-      GpuFragmentEnd{.word = stream_word(KPQSKUCommandTypeFragmentEnd),
+      GpuFragmentEnd{.word = command_word(KPQSKUCommandTypeFragmentEnd),
                      .geometry = work.geometry->state,
                      .buffer = buffer.record,
                      .instances = instances,
@@ -56,21 +56,21 @@ void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& 
 }
 
 void describe_plain_pixel_work(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
-                               const QueueParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
+                               const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block) {
   PlainPixelWorkRecords& it = *records.record;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredPixelWork> stored{records.address_of(it.stored)};
   it.stored = {};
   describe(work, kPlainPixelRegisters64, it.long_words);
   it.stream = make_stream(parameters,
-                          GpuFragmentStart2{.word = stream_word(KPQSKUCommandTypeFragmentStart2),
+                          GpuFragmentStart2{.word = command_word(KPQSKUCommandTypeFragmentStart2),
                                             .words = {records.address_of(it.words)},
                                             .long_words = {records.address_of(it.long_words)},
                                             .instances = instances,
                                             .is_skipped = work.is_skipped,
                                             .stored = stored},
                           kPixelDone,
-                          GpuFragmentEnd2{.word = stream_word(KPQSKUCommandTypeFragmentEnd2),
+                          GpuFragmentEnd2{.word = command_word(KPQSKUCommandTypeFragmentEnd2),
                                           .instances = instances,
                                           .is_finished = work.is_skipped,
                                           .stored = stored});

@@ -22,8 +22,8 @@ struct PlainPixelWorkRecords {
 };
 
 void describe_pixel_work(SharedRecord<PixelWorkRecords> records, const GpuWork& work,
-                         const QueueParameters& parameters, SharedRecord<GpuPixelMasterState> block);
+                         const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block);
 void describe_plain_pixel_work(SharedRecord<PlainPixelWorkRecords> records, const GpuWork& work,
-                               const QueueParameters& parameters, SharedRecord<GpuPixelMasterState> block);
+                               const WorkParameters& parameters, SharedRecord<GpuPixelMasterState> block);
 
 }  // namespace host

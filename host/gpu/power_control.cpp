@@ -3,16 +3,16 @@
 
 namespace host {
 namespace {
-constexpr u32 kStates = 6, kFull = kStates * 100;
+constexpr u32 kStateCount = 6, kMaxPerformance = kStateCount * 100;
 constexpr u32 kTicksPerMillisecond = 24'000;
 
 void describe_states(GpuConfiguration& it) {
-  it.states = kStates;
-  for (u32 state = 1; state <= kStates; ++state) {
+  it.states = kStateCount;
+  for (u32 state = 1; state <= kStateCount; ++state) {
     it.frequencies[state] = soc::GpuPowerController::kMegahertz * state;
     it.voltages[state][0] = it.second_voltages[state][0] = 600 + 50 * state;  // in mV
     it.leakage[state] = it.second_shares[state] = 1;
-    it.limits[state] = 100 * state / kStates;  // in percent of the highest power
+    it.limits[state] = 100 * state / kStateCount;  // in percent of the highest power
   }
 }
 
@@ -20,7 +20,7 @@ void describe_states(GpuConfiguration& it) {
 void describe_control(GpuPowerRecord& record) {
   record.period = 8 * kTicksPerMillisecond;
   record.default_load = 70;
-  record.power_limiter.level = record.power_limiter.base_level = kFull;
+  record.power_limiter.level = record.power_limiter.base_level = kMaxPerformance;
   record.load = {.max_steps = 1,
                  .old_weight = {0.5f, 0.5f},
                  .input_weight = {0.5f, 0.5f},
@@ -28,16 +28,16 @@ void describe_control(GpuPowerRecord& record) {
                  .upper_bound = 250,
                  .proportional_gain = {1, 1},
                  .scale = 2,
-                 .highest_level = kFull,
+                 .highest_level = kMaxPerformance,
                  .base_level = 100,
                  .target = record.default_load,
                  .level = 100};
-  for (u32 state = 1; state <= kStates; ++state)
+  for (u32 state = 1; state <= kStateCount; ++state)
     record.power_of_state[state] = static_cast<float>(state * state);
 }
 }  // namespace
 
-void GpuMachine::control_power() {
+void GpuMachine::enable_power_control() {
   configuration->has_power_controller = configuration->has_performance_control = 1;
   configuration->follows_host_power = 1;
   configuration->check_period = kTicksPerMillisecond;
@@ -45,7 +45,7 @@ void GpuMachine::control_power() {
   describe_states(*configuration.record);
   describe_control(*driver.power.record);
   auto& state = state_area.at<GpuStateArea>();
-  state.power_ceiling = state.level_caps[0] = state.level_caps[1] = state.absolute_cap = kFull;
+  state.power_ceiling = state.level_caps[0] = state.level_caps[1] = state.absolute_cap = kMaxPerformance;
   state.idle_passes = 2;
   driver.settings.powers_down_when_idle = 1;
   driver.settings.idle_delay = 2;

@@ -10,21 +10,22 @@
 
 namespace host {
 namespace {
-constexpr u64 kEntrySize = 72;  // size of the record that the firmware keeps for each entry of a queue
+constexpr u64 kFirmwareEntrySize =
+    72;  // size of the record that the firmware keeps for each entry of a queue
 
 // Returns a mask for the counters of all less urgent levels, which have higher numbers. The firmware keeps a 16-bit
 // counter for each of the four levels.
-constexpr u64 outranked_by(u32 level) {
+constexpr u64 lower_priority_mask(u32 level) {
   return level + 1 < kGpuPriorityLevels ? ~u64{0} << 16 * (level + 1) : 0;
 }
 }  // namespace
 
 // All records of a work item, stored at the index of its entry.
-struct GpuQueue::Slot {
+struct GpuQueue::WorkRecords {
   alignas(32) GpuBarrier barriers[kMaxBarriers];
   alignas(32) GpuStampOnly stamp_only;
   alignas(32) GpuGrowBuffer grow;
-  GpuTimes times;
+  GpuWorkPeriod times;
   GpuTimeRange range;
   union {
     VertexWorkRecords vertex;
@@ -46,15 +47,15 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
       targets_(driver.pool.add<GpuTargetList>()),
       context_(driver.pool.add<GpuChannelContext>()),
       usage_(driver.pool.add<u64>()),
-      slots_(driver.pool.add<Slot>(kGpuChannelEntries)) {
+      slots_(driver.pool.add<WorkRecords>(kGpuChannelEntries)) {
   ring_->size = kCommands;
   *time_slice_.record = {.group = GpuTimeSlice::kNone, .slot = GpuTimeSlice::kNone, .is_new = 1};
   context_->ring = ring_;
   context_->commands = commands_;
-  context_->entries = driver.pool.add<u8>(kEntrySize * kGpuChannelEntries).address;
+  context_->entries = driver.pool.add<u8>(kFirmwareEntrySize * kGpuChannelEntries).address;
   context_->channel = GpuChannelContext::kUnbound;
   context_->level = level;
-  context_->outranked = outranked_by(level);
+  context_->outranked = lower_priority_mask(level);
   context_->time_slice = time_slice_;
   context_->targets = targets_;
 }
@@ -68,7 +69,7 @@ GpuSharedTarget GpuQueue::add_target(u32 commands) {
   return target;
 }
 
-void GpuQueue::begin_after(u32 stamp) {
+void GpuQueue::set_first_stamp(u32 stamp) {
   submitted_ = stamp / kGpuStampStep;
   *stamp_.record = stamp;
 }
@@ -84,7 +85,7 @@ void GpuQueue::discard_work() {
   context_->accepted = context_->unacknowledged = 0;
 }
 
-GpuTimes GpuQueue::times_of(const GpuStamp& stamp) const {
+GpuWorkPeriod GpuQueue::times_of(const GpuStamp& stamp) const {
   return slots_[gpu_channel_entry(stamp.value)]->times;
 }
 
@@ -93,15 +94,15 @@ void GpuQueue::add_command(u64 address) {
   next_command_ = (next_command_ + 1) % kCommands;
 }
 
-u64 GpuQueue::describe(SharedRecord<Slot> slot, const GpuWork& work, const GpuCompletion& completion) {
-  Slot& it = *slot.record;
+u64 GpuQueue::describe(SharedRecord<WorkRecords> slot, const GpuWork& work, const GpuCompletion& completion) {
+  WorkRecords& it = *slot.record;
   if (work.duration == 0) {
     it.stamp_only = {.kind = kStampOnly, .data_master = data_master, .completion = completion};
     return slot.address_of(it.stamp_only);
   }
   it.times = {};
   it.range = {{slot.address_of(it.times.begin)}, {slot.address_of(it.times.end)}};
-  const QueueParameters parameters{completion, context_, driver_.pool, usage_, slot.part(it.range)};
+  const WorkParameters parameters{completion, context_, driver_.pool, usage_, slot.part(it.range)};
   if (data_master == kVertex) {
     describe_vertex_work(slot.part(it.vertex), work, parameters, driver_.vertex);
     return slot.address_of(it.vertex.work);
@@ -118,7 +119,7 @@ u64 GpuQueue::describe(SharedRecord<Slot> slot, const GpuWork& work, const GpuCo
   return slot.address_of(it.pixel.work);
 }
 
-void GpuQueue::grow_buffer(SharedRecord<Slot> slot, const GpuWork& work, u32 stamp) {
+void GpuQueue::grow_buffer(SharedRecord<WorkRecords> slot, const GpuWork& work, u32 stamp) {
   GpuBuffer& buffer = *work.geometry->buffer;
   if (buffer.blocks_announced != buffer.blocks()) {
     slot->grow = {.kind = kGrowBuffer,
@@ -137,7 +138,7 @@ void GpuQueue::add_barriers(const GpuWork& work) {
     throw std::length_error("the queue is full, or the work has more than " + std::to_string(kMaxBarriers) +
                             " barriers");
   const u32 stamp = (submitted_ + 1) * kGpuStampStep;
-  const SharedRecord<Slot> slot = slots_[gpu_channel_entry(stamp)];
+  const SharedRecord<WorkRecords> slot = slots_[gpu_channel_entry(stamp)];
   for (u32 i = 0; i < work.after.size(); ++i) {
     const GpuStamp& awaited = work.after[i];
     GpuBarrier& barrier = slot->barriers[i];
@@ -160,7 +161,7 @@ void GpuQueue::submit_barriers(const GpuWork& work) {
 GpuStamp GpuQueue::submit(const GpuWork& work) {
   if (!std::exchange(has_barriers_, false)) add_barriers(work);
   const GpuStamp stamp{stamp_, ++submitted_ * kGpuStampStep, channel};
-  const SharedRecord<Slot> slot = slots_[gpu_channel_entry(stamp.value)];
+  const SharedRecord<WorkRecords> slot = slots_[gpu_channel_entry(stamp.value)];
   if (data_master == kVertex && work.geometry) grow_buffer(slot, work, stamp.value);
   add_command(describe(
       slot, work,

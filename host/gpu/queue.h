@@ -46,7 +46,7 @@ struct GpuWork {
 };
 
 // When the GPU first started the work and when it finally completed it, in ticks of the coprocessor's timebase.
-struct GpuTimes {
+struct GpuWorkPeriod {
   u64 begin, end;
 };
 
@@ -56,7 +56,7 @@ class GpuQueue {
  public:
   GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u32 level);
 
-  void begin_after(u32 stamp);  // call before the first work: continues as if this stamp had been reached
+  void set_first_stamp(u32 stamp);  // call before the first work: continues as if this stamp had been reached
 
   static constexpr u32 kMaxBarriers = 4;
   bool has_space() const;  // returns whether there is space for a work item of any kind
@@ -68,8 +68,8 @@ class GpuQueue {
   GpuSharedTarget add_target(u32 commands);
   void discard_work();  // marks all stamps as reached
 
-  GpuTimes times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntries work items
-  u64 busy() const { return *usage_.record; }      // in units of soc::GpuJob::kBusyUnit
+  GpuWorkPeriod times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntries work items
+  u64 busy() const { return *usage_.record; }           // in units of soc::GpuJob::kBusyUnit
 
   const u32 channel;
   const GpuDataMaster data_master;
@@ -79,14 +79,14 @@ class GpuQueue {
   u32 next_entry() const { return gpu_channel_entry((submitted_ + 1) * kGpuStampStep); }
 
  private:
-  struct Slot;
+  struct WorkRecords;
   static constexpr u32 kCommands = 1024;
 
   void add_command(u64 address);
   void add_barriers(const GpuWork& work);
   void push_commands();
-  void grow_buffer(SharedRecord<Slot> slot, const GpuWork& work, u32 stamp);
-  u64 describe(SharedRecord<Slot> slot, const GpuWork& work,
+  void grow_buffer(SharedRecord<WorkRecords> slot, const GpuWork& work, u32 stamp);
+  u64 describe(SharedRecord<WorkRecords> slot, const GpuWork& work,
                const GpuCompletion& completion);  // returns the command's address
 
   GpuDriver& driver_;
@@ -99,7 +99,7 @@ class GpuQueue {
   SharedRecord<GpuTargetList> targets_;
   SharedRecord<GpuChannelContext> context_;
   SharedRecord<u64> usage_;
-  SharedRecord<Slot> slots_;
+  SharedRecord<WorkRecords> slots_;
 };
 
 }  // namespace host

@@ -11,7 +11,7 @@ void GpuRecoveries::request() {
 }
 
 void GpuRecoveries::schedule_answer() {
-  session_.chip.core.after(answer_delay, [this] {
+  session_.chip.core.schedule_after(answer_delay, [this] {
     if (!requests_.recovery_pending) {
       schedule_answer();
       return;

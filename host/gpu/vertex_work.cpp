@@ -5,7 +5,7 @@
 namespace host {
 
 void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
-                          const QueueParameters& parameters, SharedRecord<GpuVertexMasterState> block) {
+                          const WorkParameters& parameters, SharedRecord<GpuVertexMasterState> block) {
   if (!work.geometry || !work.rendered_by)
     throw std::invalid_argument("vertex work needs both `geometry` and `rendered_by`");
   VertexWorkRecords& it = *records.record;
@@ -17,7 +17,7 @@ void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork
   value_for(0x14820, kVertexRegisters64, it.long_words) = work.identifier;
   value_for(0x14C98, kVertexRegisters64, it.long_words) = work.pages;
   it.stream = make_stream(parameters,
-                          GpuVertexStart{.word = stream_word(KPQSKUCommandTypeVertexStart),
+                          GpuVertexStart{.word = command_word(KPQSKUCommandTypeVertexStart),
                                          .words = {records.address_of(it.words)},
                                          .long_words = {records.address_of(it.long_words)},
                                          .buffer = buffer.record,
@@ -27,7 +27,7 @@ void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork
                                          .is_skipped = work.is_skipped,
                                          .stored = stored},
                           kVertexDone,
-                          GpuVertexEnd{.word = stream_word(KPQSKUCommandTypeVertexEnd),
+                          GpuVertexEnd{.word = command_word(KPQSKUCommandTypeVertexEnd),
                                        .geometry = work.geometry->state,
                                        .buffer = buffer.record,
                                        .instances = instances,

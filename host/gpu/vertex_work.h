@@ -13,6 +13,6 @@ struct VertexWorkRecords {
 };
 
 void describe_vertex_work(SharedRecord<VertexWorkRecords> records, const GpuWork& work,
-                          const QueueParameters& parameters, SharedRecord<GpuVertexMasterState> block);
+                          const WorkParameters& parameters, SharedRecord<GpuVertexMasterState> block);
 
 }  // namespace host

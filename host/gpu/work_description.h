@@ -8,7 +8,7 @@
 namespace host {
 
 // The parameters that a work item gets from its queue.
-struct QueueParameters {
+struct WorkParameters {
   GpuCompletion completion;
   SharedRecord<GpuChannelContext> context;
   SharedPool& pool;
@@ -16,7 +16,7 @@ struct QueueParameters {
   GpuPointer<GpuTimeRange> times;
 };
 
-inline GpuTimestampCommand timestamp_command(const QueueParameters& parameters, bool is_start) {
+inline GpuTimestampCommand timestamp_command(const WorkParameters& parameters, bool is_start) {
   GpuStreamWord word;
   word.type = KPQSKUCommandTypeTimestamp;
   word.is_start = is_start;
@@ -31,7 +31,7 @@ inline GpuPointer<GpuTarget> target_of(const GpuWork& work) {
   return work.target ? GpuPointer<GpuTarget>{work.target->record.address} : GpuPointer<GpuTarget>{};
 }
 
-inline u32 stream_word(KPQSKUCommandType type) {  // for commands without operands
+inline u32 command_word(KPQSKUCommandType type) {  // for commands without operands
   GpuStreamWord word;
   word.type = type;
   return word.word;
@@ -51,7 +51,7 @@ struct [[gnu::packed]] WorkStream {
 
 // Fills the fields that the start and end commands of all kinds of work share.
 template <typename Start, typename End>
-WorkStream<Start, End> make_stream(const QueueParameters& parameters, Start start, u32 interrupts, End end) {
+WorkStream<Start, End> make_stream(const WorkParameters& parameters, Start start, u32 interrupts, End end) {
   using Stream = WorkStream<Start, End>;
   const GpuCompletion& completion = parameters.completion;
   start.context = parameters.context;
@@ -61,15 +61,15 @@ WorkStream<Start, End> make_stream(const QueueParameters& parameters, Start star
   end.resume = -static_cast<s32>(offsetof(Stream, end));
   return {.begins = timestamp_command(parameters, true),
           .start = start,
-          .wait = stream_word(KPQSKUCommandTypeWaitEvent) | interrupts << 6,
+          .wait = command_word(KPQSKUCommandTypeWaitEvent) | interrupts << 6,
           .ends = timestamp_command(parameters, false),
           .end = end,
-          .retire = stream_word(KPQSKUCommandTypeRetire)};
+          .retire = command_word(KPQSKUCommandTypeRetire)};
 }
 
 // Sets the stream of a work item: its own commands first, then the common ones.
 template <typename Record, typename Stream>
-void set_stream(Record& record, const GpuWork& work, const QueueParameters& parameters,
+void set_stream(Record& record, const GpuWork& work, const WorkParameters& parameters,
                 SharedRecord<Stream> stream) {
   record.stream = {stream.address};
   record.stream_size = sizeof(Stream);

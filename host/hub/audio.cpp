@@ -7,7 +7,7 @@
 namespace host {
 
 namespace {
-std::vector<s16> samples_of(std::span<const std::byte> bytes) {
+std::vector<s16> to_samples(std::span<const std::byte> bytes) {
   std::vector<s16> samples(bytes.size() / sizeof(s16));
   std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(s16));
   return samples;
@@ -32,7 +32,7 @@ void HubAudio::handle_report(const HubReport& report) {
   const bool has_packet = rest.size() >= sizeof packet && packet.length <= rest.size() &&
                           (report.type == kAudioHistoryReport || packet.kind == AudioPacketKind::samples);
   if (!has_packet) packet = {.kind = AudioPacketKind::history};
-  HubSound sound{stream, packet, samples_of(has_packet ? rest.subspan(sizeof packet) : rest)};
+  HubSound sound{stream, packet, to_samples(has_packet ? rest.subspan(sizeof packet) : rest)};
   if (on_sound)
     on_sound(sound);
   else if (packet.kind == AudioPacketKind::history)

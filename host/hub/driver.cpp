@@ -28,7 +28,7 @@ std::string name_type(const Packet& packet) {
   }
 }
 
-std::string name_motion_type(const Packet& packet) {
+std::string motion_packet_name(const Packet& packet) {
   const bool is_report = packet.category == PacketCategory::report && packet.type == kSensorData;
   return is_report ? describe_motion_report(packet.payload) : name_type(packet);
 }
@@ -52,14 +52,16 @@ u16 HubService::send(u32 code, std::span<const std::byte> data) {
   return send(PacketCategory::command, code, join(bytes_of(kNoMeaning), data));
 }
 
-HubAnswer HubService::await(u16 tag) {
+HubAnswer HubService::wait_for_answer(u16 tag) {
   if (!session_.run_until([&] { return answers.contains(tag); }))
     throw std::runtime_error(
         print("%s does not answer the command with tag %u within a second", name.c_str(), tag));
   return answers.extract(tag).mapped();
 }
 
-HubAnswer HubService::command(u32 code, std::span<const std::byte> data) { return await(send(code, data)); }
+HubAnswer HubService::command(u32 code, std::span<const std::byte> data) {
+  return wait_for_answer(send(code, data));
+}
 HubAnswer HubService::get(u32 key) { return command(kGetProperty, bytes_of(key)); }
 IoStatus HubService::set(u32 key, std::span<const std::byte> data) {
   return command(kSetProperty, join(bytes_of(key), data)).status;
@@ -74,7 +76,7 @@ HubAnswer HubService::command(u32 code, std::span<const std::byte> data, u32 max
                                .request = request.address,
                                .reply_size = max_answer_size,
                                .request_size = static_cast<u32>(data.size())};
-  HubAnswer answer = await(send(PacketCategory::command_with_buffers, code, bytes_of(buffers)));
+  HubAnswer answer = wait_for_answer(send(PacketCategory::command_with_buffers, code, bytes_of(buffers)));
   const u32 size = Reader(answer.data).read<BufferAnswer>().size;
   if (size > max_answer_size)
     throw std::runtime_error(
@@ -126,14 +128,14 @@ void HubDriver::receive(LinkEndpoint& link, u32 connection, const Packet& packet
   if (packet.type == kServiceDescriptor && packet.category == PacketCategory::report) {
     const auto service = Reader(packet.payload).read<ServiceDescriptor>();
     const std::string name = text_of(service.name);
-    if (name == "qvra") link.name_type = name_motion_type;
+    if (name == "qvra") link.name_type = motion_packet_name;
     services_.try_emplace(place, session_, link, connection, name, +service.id);
     return;
   }
   services_.at(place).receive(packet);
 }
 
-bool HubDriver::has(std::string_view name) const {
+bool HubDriver::has_service(std::string_view name) const {
   return std::ranges::any_of(services_, [name](auto& entry) { return entry.second.name == name; });
 }
 
@@ -144,7 +146,7 @@ HubService& HubDriver::service(std::string_view name) {
   return found->second;
 }
 
-u32 HubDriver::open_links() const {
+u32 HubDriver::open_link_count() const {
   return static_cast<u32>(std::ranges::count_if(links_, &LinkEndpoint::is_open));
 }
 void HubDriver::start() {

@@ -74,7 +74,7 @@ class HubService {
 
  private:
   u16 send(PacketCategory category, u32 code, std::span<const std::byte> payload);
-  HubAnswer await(u16 tag);
+  HubAnswer wait_for_answer(u16 tag);
 
   Session& session_;
   LinkEndpoint& link_;
@@ -88,10 +88,10 @@ class HubDriver {
   HubDriver(const HubDriver&) = delete;
 
   HubService& service(std::string_view name);  // throws if the image has no such service
-  bool has(std::string_view name) const;
+  bool has_service(std::string_view name) const;
   const auto& services() const { return services_; }
   LinkEndpoint& link(u32 endpoint) { return links_[endpoint - kFirstEndpoint]; }
-  u32 open_links() const;
+  u32 open_link_count() const;
 
   // These functions notify the services that their host is awake or goes to sleep, without waiting for their answers.
   // While the host sleeps, the services store or drop their reports. The host receives the stored reports when it

@@ -8,7 +8,7 @@
 namespace host {
 
 namespace {
-HubBytes packet_of(std::span<const std::byte> asset) {
+HubBytes asset_packet(std::span<const std::byte> asset) {
   const AssetHeader packet{.checksum = asset_checksum(asset), .size = asset.size()};
   return join(bytes_of(packet), asset);
 }
@@ -19,11 +19,11 @@ HubBytes waveform_packet(u16 id, std::span<const s16> samples) {
                               .rate = 48'000,
                               .sample_bits = 16,
                               .size = static_cast<u16>(samples.size_bytes())};
-  return packet_of(join(bytes_of(header), std::as_bytes(samples)));
+  return asset_packet(join(bytes_of(header), std::as_bytes(samples)));
 }
 
 IoStatus HubHaptics::load(u32 node, std::span<const std::byte> asset) {
-  return audio_.set(node, kLoadAsset, packet_of(asset));
+  return audio_.set(node, kLoadAsset, asset_packet(asset));
 }
 
 IoStatus HubHaptics::load_waveform(u16 id, std::span<const s16> samples, u32 node) {

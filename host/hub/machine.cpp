@@ -33,13 +33,13 @@ HubMachine::HubMachine(std::string_view image, const MachineOptions& options,
                        const soc::HubBoardOptions& board_options)
     : Machine(image, options, always_on_chip()),
       board(chip, board_options),
-      overlay_code(place(kCodeSegment, 'EC0p')),
-      overlay_data(place(kDataSegment, 'ED0p')) {
+      overlay_code(load_segment_into_dram(kCodeSegment, 'EC0p')),
+      overlay_data(load_segment_into_dram(kDataSegment, 'ED0p')) {
   constexpr u32 kAmplifierReset = 'gP23';
   controller.keys[kAmplifierReset] = {};
   controller.on_write = [this](u32 key) {
     if (key == kAmplifierReset)
-      board.amplifier.release_reset(std::to_integer<u32>(controller.keys[key].at(0)) & 1);
+      board.amplifier.set_reset_released(std::to_integer<u32>(controller.keys[key].at(0)) & 1);
   };
   session.is_up = [this] {
     return session.management.is_up() && session.syslog.has_line("===( BEV IS READY )===");
@@ -48,17 +48,17 @@ HubMachine::HubMachine(std::string_view image, const MachineOptions& options,
 
 HubMachine::~HubMachine() = default;
 
-Buffer HubMachine::place(std::string_view name, u32 patch) {
+Buffer HubMachine::load_segment_into_dram(std::string_view name, u32 patch) {
   const auto segments = session.image.segments();
   const auto segment = std::ranges::find(segments, name, &Image::Segment::name);
   if (segment == segments.end()) return {};
   const Buffer memory = session.memory.allocate(segment->size);
-  fill(memory, *segment);
+  copy_segment(memory, *segment);
   session.image.patches().set(patch, memory.address);
   return memory;
 }
 
-void HubMachine::fill(const Buffer& memory, const Image::Segment& segment) {
+void HubMachine::copy_segment(const Buffer& memory, const Image::Segment& segment) {
   std::ranges::fill(memory.bytes, std::byte{});
   std::ranges::copy(segment.content, memory.bytes.begin());
   for (const auto& section : segment.sections)
@@ -68,8 +68,8 @@ void HubMachine::fill(const Buffer& memory, const Image::Segment& segment) {
 
 void HubMachine::restart() {
   for (const Image::Segment& segment : session.image.segments()) {
-    if (segment.name == kCodeSegment) fill(overlay_code, segment);
-    if (segment.name == kDataSegment) fill(overlay_data, segment);
+    if (segment.name == kCodeSegment) copy_segment(overlay_code, segment);
+    if (segment.name == kDataSegment) copy_segment(overlay_data, segment);
   }
   session.syslog.lines.clear();
   session.start();

@@ -24,8 +24,8 @@ class HubMachine : public Machine {
   SystemController controller{session, driver};  // does not respond before it is connected
 
  private:
-  Buffer place(std::string_view segment, u32 patch);
-  void fill(const Buffer& memory, const Image::Segment& segment);
+  Buffer load_segment_into_dram(std::string_view segment, u32 patch);
+  void copy_segment(const Buffer& memory, const Image::Segment& segment);
 };
 
 }  // namespace host

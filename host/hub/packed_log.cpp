@@ -10,28 +10,28 @@
 namespace host {
 namespace {
 constexpr u32 kEndpoint = 8;
-constexpr std::string_view kWithFraction = "feg";
+constexpr std::string_view kFloatConversions = "feg";
 
-struct Argument {
+struct LogArgument {
   LogItem kind;
   u64 number;
   std::string text;
 };
 
-std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
+std::vector<LogArgument> read_arguments(std::span<const std::byte> bytes) {
   Reader reader(bytes);
   reader.read<u8>();  // whether the record contains strings, which is not needed here
-  struct Place {
+  struct StringLocation {
     u16 offset, size;
   };
-  std::vector<Argument> arguments(reader.read<u8>());
-  std::vector<Place> places;
-  for (Argument& argument : arguments) {
+  std::vector<LogArgument> arguments(reader.read<u8>());
+  std::vector<StringLocation> places;
+  for (LogArgument& argument : arguments) {
     argument.kind = reader.read<LogItem>();
     const u8 size = reader.read<u8>();
     const auto value = reader.read_bytes(size);
     if (argument.kind == kLogString)
-      places.push_back(Reader(value).read<Place>());
+      places.push_back(Reader(value).read<StringLocation>());
     else if (argument.kind == kLogBytes)
       for (const std::byte byte : value) argument.text += print("%02x", static_cast<u32>(byte));
     else
@@ -40,7 +40,7 @@ std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
   }
   const auto strings = reader.read_bytes(reader.remaining());
   auto place = places.begin();
-  for (Argument& argument : arguments) {
+  for (LogArgument& argument : arguments) {
     if (argument.kind != kLogString) continue;
     const auto [offset, size] = *place++;
     if (offset + size > strings.size())
@@ -52,14 +52,14 @@ std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
 }
 
 // Formats a value according to a printf directive.
-std::string expand(std::string directive, const Argument& argument) {
+std::string format_argument(std::string directive, const LogArgument& argument) {
   const char conversion = directive.back();
   if (argument.kind != kLogScalar) return argument.text;
   directive.pop_back();
   std::erase_if(directive,
                 [](char c) { return std::string_view("hlzjt").find(c) != std::string_view::npos; });
   const bool is_signed = conversion == 'd' || conversion == 'i';
-  const bool has_fraction = kWithFraction.find(conversion) != std::string_view::npos;
+  const bool has_fraction = kFloatConversions.find(conversion) != std::string_view::npos;
   if (conversion == 'c' || conversion == 's') return print("%#lx", argument.number);
   if (conversion == 'p')
     directive += "#lx";
@@ -81,7 +81,7 @@ std::string expand(std::string directive, const Argument& argument) {
 }
 }  // namespace
 
-std::string expand_record(const std::string& format, std::span<const std::byte> bytes) {
+std::string format_record(const std::string& format, std::span<const std::byte> bytes) {
   const auto arguments = read_arguments(bytes);
   auto argument = arguments.begin();
   std::string text;
@@ -98,7 +98,7 @@ std::string expand_record(const std::string& format, std::span<const std::byte> 
     else if (argument == arguments.end())
       throw std::runtime_error("a log record has too few arguments for its format: " + format);
     else
-      text += expand(format.substr(at, end + 1 - at), *argument++);
+      text += format_argument(format.substr(at, end + 1 - at), *argument++);
     at = end;
   }
   return text;
@@ -106,7 +106,7 @@ std::string expand_record(const std::string& format, std::span<const std::byte> 
 
 PackedLog::PackedLog(Session& session) : session_(session), endpoint_(session.mailbox[kEndpoint]) {
   endpoint_.on_message([this](u64 word) { receive(word); });
-  session.languages[kEndpoint] = {"oslog", [](bool from_host, u64 message) -> std::string {
+  session.protocols[kEndpoint] = {"oslog", [](bool from_host, u64 message) -> std::string {
                                     const PackedLogWord word{message};
                                     if (word.request == kLogIsWritten)
                                       return print("written up to %#lx", +word.index);
@@ -130,7 +130,7 @@ bool PackedLog::has_line(std::string_view text) const {
   return std::ranges::any_of(lines, [&](auto& line) { return line.text.find(text) != std::string::npos; });
 }
 
-void PackedLog::fetch() {
+void PackedLog::request_new_lines() {
   PackedLogWord word;
   word.request = kLogFetch;
   endpoint_.send(word.word);
@@ -182,7 +182,7 @@ void PackedLog::handle_record(u8 type, const PackedLogEntry& entry, std::span<co
         print("a log record refers to a format at offset %#x, but the image has only %#zx bytes of them",
               offset, texts.size()));
   lines.push_back({entry.time, static_cast<u8>(entry.level),
-                   expand_record(text_of(texts.subspan(offset)), reader.read_bytes(reader.remaining()))});
+                   format_record(text_of(texts.subspan(offset)), reader.read_bytes(reader.remaining()))});
 }
 
 }  // namespace host

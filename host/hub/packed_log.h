@@ -7,7 +7,7 @@
 
 namespace host {
 
-struct PackedLine {
+struct PackedLogLine {
   u64 time;  // in ticks
   u8 level;  // 4: important, 5: error, 7: everything else
   std::string text;
@@ -17,11 +17,12 @@ class PackedLog {
  public:
   explicit PackedLog(Session& session);
 
-  std::vector<PackedLine> lines;
+  std::vector<PackedLogLine> lines;
   std::vector<std::vector<std::byte>> trace;   // records of the thread trace
   bool has_line(std::string_view text) const;  // searches for a part of a line
 
-  void fetch();  // requests all records now, even if they are still too few for the image to announce them
+  void
+  request_new_lines();  // requests all records now, even if they are still too few for the image to announce them
   void set_reading(bool on);
 
  private:

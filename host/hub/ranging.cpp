@@ -25,7 +25,7 @@ void Ranging::open() {
     throw std::runtime_error("the ranging radio does not start with its firmware");
 }
 
-ServiceRequest Ranging::request_for(u16 ticket, const Kind& kind) {
+ServiceRequest Ranging::initiator_request(u16 ticket, const SessionKind& kind) {
   const u32 command = radio_message(kRadioCommand, kind.range_enable);
   ServiceRequest request{};
   request.ticket = request.request_ticket = ticket;
@@ -41,15 +41,15 @@ ServiceRequest Ranging::request_for(u16 ticket, const Kind& kind) {
   return request;
 }
 
-ServiceRequest Ranging::answer_for(u16 ticket, const Kind& kind) {
+ServiceRequest Ranging::responder_request(u16 ticket, const SessionKind& kind) {
   constexpr u32 kRole = 6;
-  ServiceRequest request = request_for(ticket, kind);
+  ServiceRequest request = initiator_request(ticket, kind);
   request.trigger = request.range_enable[kRole] = 1;
   return request;
 }
 
-IoStatus Ranging::request(u16 ticket, const Kind& kind, bool outlives_sleep) {
-  ServiceRequest wanted = request_for(ticket, kind);
+IoStatus Ranging::request(u16 ticket, const SessionKind& kind, bool outlives_sleep) {
+  ServiceRequest wanted = initiator_request(ticket, kind);
   wanted.outlives_host_sleep = outlives_sleep;
   return request(wanted);
 }

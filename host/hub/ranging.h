@@ -17,20 +17,20 @@ class Ranging {
   void open();
 
   // The kinds of sessions. The host identifies a session by a ticket, a number of its choice.
-  struct Kind {
+  struct SessionKind {
     u8 kind;
     u32 session_type, range_enable;
   };
-  static constexpr Kind kFira{ServiceRequest::fira, kFiraSession, kRangeEnableFira},
+  static constexpr SessionKind kFira{ServiceRequest::fira, kFiraSession, kRangeEnableFira},
       kPeerToPeer{ServiceRequest::peer_to_peer, kPeerToPeerSession, kRangeEnablePeerToPeer},
       kKeyBased{ServiceRequest::key_based, kKeyBasedSession, kRangeEnableKeyBased},
       kGeneralized{0, kGeneralizedSession, kRangeEnableGeneralized},
       kShared{ServiceRequest::shared, kSharedSession, kRangeEnablePointToShare};
-  IoStatus request(u16 ticket, const Kind& kind = kFira, bool outlives_sleep = false);
+  IoStatus request(u16 ticket, const SessionKind& kind = kFira, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }
-  static ServiceRequest request_for(u16 ticket, const Kind& kind);
+  static ServiceRequest initiator_request(u16 ticket, const SessionKind& kind);
   // Returns a request for sessions that the other device starts.
-  static ServiceRequest answer_for(u16 ticket, const Kind& kind);
+  static ServiceRequest responder_request(u16 ticket, const SessionKind& kind);
   IoStatus request(const ServiceRequest& request) { return send_command(kNewServiceRequest, request); }
   IoStatus start(u16 ticket, u64 microseconds);  // `microseconds`: delay from now
   IoStatus stop(u16 ticket);
@@ -40,7 +40,7 @@ class Ranging {
   // Simulates that the Bluetooth controller has received or sent an advertisement.
   IoStatus advertise(bool is_received, u64 address, u8 type);
 
-  struct Range {
+  struct Distance {
     u16 ticket;
     u64 time;  // in microseconds
     double metres;
@@ -50,7 +50,7 @@ class Ranging {
     u8 event, reason;
     bool operator==(const Event&) const = default;
   };
-  std::vector<Range> ranges;
+  std::vector<Distance> ranges;
   std::vector<Event> events;
   std::vector<RhuneErrorRecord> errors;
   u32 resets = 0;  // number of completed resets

@@ -8,10 +8,10 @@
 
 namespace host {
 namespace {
-constexpr u32 kRing = 4096, kInterrupt = 0x70, kLine = 0x1'0000 | kInterrupt;
-constexpr u32 kBellOffset = 0x20, kBellValue = 1;
+constexpr u32 kRingSize = 4096, kInterruptNumber = 0x70, kInterruptLine = 0x1'0000 | kInterruptNumber;
+constexpr u32 kDoorbellOffset = 0x20, kDoorbellValue = 1;
 
-const iop_ringbuffer_callbacks kCallbacks = {
+const iop_ringbuffer_callbacks kRingCallbacks = {
     .invalidate = [](void*, u32, u32) {},
     .clean = [](void*, u32, u32) {},
     .abort =
@@ -27,19 +27,19 @@ SystemController::SystemController(Session& session, HubDriver& driver) : sessio
 }
 
 IoStatus SystemController::connect() {
-  const Buffer memory = session_.memory.allocate(2 * kRing);
+  const Buffer memory = session_.memory.allocate(2 * kRingSize);
   ControllerLinkDescriptor descriptor{};
-  descriptor.doorbell = chip::kControllerDoorbells + kBellOffset;
-  descriptor.doorbell_value = kBellValue;
+  descriptor.doorbell = chip::kControllerDoorbells + kDoorbellOffset;
+  descriptor.doorbell_value = kDoorbellValue;
   descriptor.transmit = memory.address;
-  descriptor.receive = memory.address + kRing;
-  descriptor.transmit_size = descriptor.receive_size = kRing;
-  descriptor.interrupt = kInterrupt;
+  descriptor.receive = memory.address + kRingSize;
+  descriptor.transmit_size = descriptor.receive_size = kRingSize;
+  descriptor.interrupt = kInterruptNumber;
 
   HubService& control = driver_.service("smc-control");
   if (const IoStatus status = control.set(kControllerLink, descriptor); status != IoStatus::ok) return status;
-  iop_ringbuffer_init(&receive_, this, memory.bytes.data(), kRing, &kCallbacks, false);
-  iop_ringbuffer_init(&transmit_, this, memory.bytes.data() + kRing, kRing, &kCallbacks, false);
+  iop_ringbuffer_init(&receive_, this, memory.bytes.data(), kRingSize, &kRingCallbacks, false);
+  iop_ringbuffer_init(&transmit_, this, memory.bytes.data() + kRingSize, kRingSize, &kRingCallbacks, false);
   if (const IoStatus status = control.set(kControllerEnable, u8{1}); status != IoStatus::ok) return status;
   report(kControllerReady);
   return IoStatus::ok;
@@ -48,8 +48,8 @@ IoStatus SystemController::connect() {
 void SystemController::Doorbell::write(u64 offset, int width, u64 value) {
   constexpr soc::Time kLatency = 5 * soc::kMicrosecond;
   Storage::write(offset, width, value);
-  if (offset == kBellOffset && value == kBellValue)
-    controller.session_.chip.after(kLatency, [this] { controller.serve(); });
+  if (offset == kDoorbellOffset && value == kDoorbellValue)
+    controller.session_.chip.schedule_after(kLatency, [this] { controller.serve(); });
 }
 
 void SystemController::serve() {
@@ -84,7 +84,7 @@ void SystemController::handle_packet(const Packet& packet) {
   payload.insert(payload.begin(), header.begin(), header.end());
   const Packet response{
       .category = PacketCategory::response, .type = packet.type, .sequence = packet.sequence};
-  session_.chip.after(delay, [this, response, payload] { send(response, payload); });
+  session_.chip.schedule_after(delay, [this, response, payload] { send(response, payload); });
 }
 
 void SystemController::report(ControllerPacket type, std::span<const std::byte> payload) {
@@ -98,7 +98,7 @@ void SystemController::send(const Packet& packet, std::span<const std::byte> pay
   if (iop_ringbuffer_write(&transmit_, std::array{headers.bytes(), payload}, interface_, 0) !=
       RingStatus::written)
     throw std::runtime_error("the image does not read the system controller's ring, which is full");
-  session_.chip.interrupts.raise(kLine);
+  session_.chip.interrupts.raise(kInterruptLine);
 }
 
 }  // namespace host

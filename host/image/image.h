@@ -11,7 +11,7 @@
 
 namespace host {
 
-std::string image_file(std::string_view name);  // returns the path in the build folder
+std::string image_path(std::string_view name);  // returns the path in the build folder
 
 class Image {
  public:
@@ -51,8 +51,8 @@ class Image {
   void read_segment(std::span<const std::byte> command);
   void read_symbols(std::span<const std::byte> command);
   std::span<std::byte> find_patches();
-  std::span<std::byte> part(u64 offset, u64 size, const char* what);      // returns a part of the file
-  std::span<std::byte> content(u64 address, u64 size, const char* what);  // returns a part of a segment
+  std::span<std::byte> file_range(u64 offset, u64 size, const char* what);   // returns a part of the file
+  std::span<std::byte> content_at(u64 address, u64 size, const char* what);  // returns a part of a segment
 
   std::vector<std::byte> file_;
   std::vector<Segment> segments_;

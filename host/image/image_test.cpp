@@ -13,7 +13,7 @@
 
 namespace {
 std::vector<std::byte> minimal_file() {
-  std::ifstream file(host::image_file("minimal"), std::ios::binary);
+  std::ifstream file(host::image_path("minimal"), std::ios::binary);
   const std::string text(std::istreambuf_iterator<char>(file), {});
   const auto bytes = std::as_bytes(std::span(text));
   return {bytes.begin(), bytes.end()};

@@ -6,15 +6,15 @@ using namespace neural_debug;
 
 namespace host {
 namespace {
-constexpr u32 kRoom = 64 << 10;  // size of the buffer for the text in an answer
+constexpr u32 kTextBufferSize = 64 << 10;  // size of the buffer for the text in an answer
 
-NeuralDebugger::Object described(const neural_debug::Object& object) {
+NeuralDebugger::Object to_object(const neural_debug::Object& object) {
   return {object.handle, object.name, object.level, object.children};
 }
 }  // namespace
 
 Status NeuralDebugger::send_command(std::span<std::byte> record, std::string* text) {
-  const Buffer buffer = session_.memory.allocate(record.size() + (text ? kRoom : 0));
+  const Buffer buffer = session_.memory.allocate(record.size() + (text ? kTextBufferSize : 0));
   std::ranges::copy(record, buffer.bytes.begin());
   buffer.at<Header>().verbose = is_verbose;
   host_.send_debug_request({buffer.address, buffer.bytes.size(), 0});
@@ -31,7 +31,7 @@ Status NeuralDebugger::send_command(std::span<std::byte> record, std::string* te
 NeuralDebugger::Object NeuralDebugger::object(Query id) {
   ObjectRecord record{};
   send_command(id, record);
-  return described(record.object);
+  return to_object(record.object);
 }
 
 std::optional<NeuralDebugger::Object> NeuralDebugger::find(std::string_view name) {
@@ -46,7 +46,7 @@ std::optional<NeuralDebugger::Object> NeuralDebugger::child(u64 of, u32 index) {
   record.handle = of;
   record.index = index;
   if (send_command(kChild, record) != kSuccess) return {};
-  return described(record.child);
+  return to_object(record.child);
 }
 
 std::optional<u32> NeuralDebugger::set_level(u64 handle, u32 level, bool recursively) {
@@ -58,14 +58,14 @@ std::optional<u32> NeuralDebugger::set_level(u64 handle, u32 level, bool recursi
 }
 
 std::string NeuralDebugger::text(Query id) {
-  TextRecord record{{}, kRoom};
+  TextRecord record{{}, kTextBufferSize};
   std::string text;
   send_command(id, record, &text);
   return text;
 }
 
 std::string NeuralDebugger::text(Query id, u64 handle) {
-  ObjectText record{{}, 0, handle, kRoom};
+  ObjectText record{{}, 0, handle, kTextBufferSize};
   std::string text;
   send_command(id, record, &text);
   return text;

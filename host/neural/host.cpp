@@ -50,13 +50,13 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
     : session_(session), platform_(platform) {
   platform_.on_scratch = [this](u32 index, u32 value) { on_register_written(index, value); };
   for (u32 i = 0; i < soc::NeuralPlatform::kScratchRegisters; ++i)
-    session_.languages[kScratchEndpoint + i] = {
+    session_.protocols[kScratchEndpoint + i] = {
         "scratch " + std::to_string(i), [i](bool from_host, u64 word) {
           return describe_scratch_word(i, from_host, static_cast<u32>(word));
         }};
   describe_channels();
   platform_.on_doorbells = [this](u32) {
-    session_.chip.core.after(Mailbox::kLatency, [this] {
+    session_.chip.core.schedule_after(Mailbox::kLatency, [this] {
       read_texts();
       read_events();
       read_buffers();
@@ -66,9 +66,9 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
 }
 
 void NeuralHost::describe_channels() {
-  session_.languages[kChannelEndpoint + kTerminalChannel] = {
+  session_.protocols[kChannelEndpoint + kTerminalChannel] = {
       "text", [this](bool, u64 word) { return lines_.at(word - 1); }};
-  session_.languages[kChannelEndpoint + kMemoryChannel] = {
+  session_.protocols[kChannelEndpoint + kMemoryChannel] = {
       "memory", [](bool from_host, u64 word) {
         if (from_host)
           return word ? print("at %#llx", static_cast<unsigned long long>(word)) : std::string("none");
@@ -77,33 +77,33 @@ void NeuralHost::describe_channels() {
           if (const char letter = static_cast<char>(word >> shift)) tag += letter;
         return tag.empty() ? "has some back" : print("%u bytes for %s", static_cast<u32>(word), tag.c_str());
       }};
-  session_.languages[kChannelEndpoint + kDebugChannel] = {
+  session_.protocols[kChannelEndpoint + kDebugChannel] = {
       "query", [](bool from_host, u64 word) {
         return describe_header(from_host, word, {"answered", "not found", "unknown query"});
       }};
-  session_.languages[kChannelEndpoint + kCommandChannel] = {
+  session_.protocols[kChannelEndpoint + kCommandChannel] = {
       "command", [](bool from_host, u64 word) {
         return describe_header(from_host, word, {"done", "failed", "refused"});
       }};
-  session_.languages[kChannelEndpoint + kEventChannel] = {
+  session_.protocols[kChannelEndpoint + kEventChannel] = {
       "event", [](bool, u64) { return std::string("message returned"); }};
 }
 
 void NeuralHost::on_register_written(u32 index, u32 value) {
   session_.mailbox.record_word(false, kScratchEndpoint + index, value);
-  if (index == kScratchGo && value == 0 && stage_ == sent_go) stage_ = running;
+  if (index == kScratchGo && value == 0 && stage_ == go_sent) stage_ = running;
   if (value != kHandshake) return;
   if (index == kScratchAsleep) stage_ = asleep;
   if (index == kScratchStep && stage_ == asleep)
     stage_ = running;
   else if (index == kScratchStep)
-    session_.chip.core.after(Mailbox::kLatency, [this] { answer(); });
+    session_.chip.core.schedule_after(Mailbox::kLatency, [this] { answer(); });
 }
 
 void NeuralHost::wake() { session_.chip.start(chip::kNeuralImage); }
 
 void NeuralHost::answer() {
-  if (stage_ == sent_record) return read_channels();
+  if (stage_ == boot_record_sent) return read_channels();
   send_boot_record();
 }
 
@@ -136,7 +136,7 @@ void NeuralHost::send_boot_record() {
   content.argument_count = static_cast<u32>(arguments.size());
   std::ranges::copy(std::as_bytes(std::span(arguments)),
                     record.bytes.begin() + offsetof(BootRecord, arguments));
-  stage_ = sent_record;
+  stage_ = boot_record_sent;
   write_register(kScratchChannels, static_cast<u32>(record.address));
   write_register(kScratchStep, ~kHandshake);
 }
@@ -151,7 +151,7 @@ void NeuralHost::read_channels() {
     rings_.emplace_back(std::span(&entries.at<ChannelEntry>(), channel.entry_count), channel.direction,
                         Ring::kHost);
   }
-  stage_ = sent_go;
+  stage_ = go_sent;
   write_register(kScratchGo, kHandshake);
 }
 
@@ -188,7 +188,7 @@ void NeuralHost::read_events() {
 void NeuralHost::return_messages() {
   for (const Message& message : std::exchange(kept_, {})) send(kEventChannel, message, 0);
 }
-void NeuralHost::set_keeps_messages(bool on) {
+void NeuralHost::set_event_reading_suspended(bool on) {
   keeps_messages_ = on;
   if (on) return;
   return_messages();

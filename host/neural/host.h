@@ -59,7 +59,7 @@ class NeuralHost {
   std::map<std::string, std::vector<std::byte>> files;  // files that the firmware may read and write, by name
 
   // Sends a command and waits for the reply.
-  template <typename Record = NoRecord>
+  template <typename Record = EmptyRecord>
   CommandAnswer<Record> send_command(u16 id, const Record& record = {}) {
     constexpr u64 kSize = sizeof(CommandHeader) + (std::is_empty_v<Record> ? 0 : sizeof(Record));
     const Buffer buffer = allocate(kSize);
@@ -99,10 +99,10 @@ class NeuralHost {
 
   // While on, the host does not return the firmware's event messages, so that the firmware runs out of them and has to
   // wait. The host also leaves messages about returned buffers unread.
-  void set_keeps_messages(bool on);
+  void set_event_reading_suspended(bool on);
 
  private:
-  enum Stage { waits_for_firmware, sent_record, sent_go, running, asleep };
+  enum BootStage { waiting_for_firmware, boot_record_sent, go_sent, running, asleep };
 
   void on_register_written(u32 index, u32 value);
   void answer();
@@ -129,7 +129,7 @@ class NeuralHost {
 
   Session& session_;
   soc::NeuralPlatform& platform_;
-  Stage stage_ = waits_for_firmware;
+  BootStage stage_ = waiting_for_firmware;
   u64 channel_count_ = 0, channel_table_ = 0;
   std::span<ChannelRow> channels_;
   std::vector<Ring> rings_;

@@ -25,7 +25,7 @@ soc::ChipOptions neural_chip() {
 }
 }  // namespace
 
-extern const MachineKind neural_machine = machine_for<NeuralMachine>("neuralfw");
+extern const MachineKind neural_machine = machine_kind<NeuralMachine>("neuralfw");
 
 NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& options)
     : Machine(image, with_load_address(options), neural_chip()),
@@ -45,7 +45,7 @@ NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& optio
 NeuralMachine::~NeuralMachine() = default;
 
 void NeuralMachine::wake() {
-  power_domains.restart();
+  power_domains.reset();
   host.wake();
 }
 

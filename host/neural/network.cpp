@@ -12,16 +12,16 @@ void append(NeuralBytes& section, const auto& record) {
 void append(NeuralBytes& section, const NeuralBytes& bytes) {
   section.insert(section.end(), bytes.begin(), bytes.end());
 }
-u32 count_of(const auto& list) { return static_cast<u32>(list.size()); }
+u32 size_of(const auto& list) { return static_cast<u32>(list.size()); }
 
 // Pads the section and returns the offset at which the next record begins.
-u64 align(NeuralBytes& section) {
+u64 pad_section(NeuralBytes& section) {
   constexpr u64 kAlignment = 8;
   section.resize((section.size() + kAlignment - 1) / kAlignment * kAlignment);
   return section.size();
 }
 
-NeuralBytes content_of(const NeuralProcedure& procedure) {
+NeuralBytes encode_procedure(const NeuralProcedure& procedure) {
   NeuralBytes content;
   if (procedure.actions.empty()) {
     append(content, ProcedureContent{.unused = 0,
@@ -39,9 +39,9 @@ NeuralBytes content_of(const NeuralProcedure& procedure) {
       content,
       ProcedureContent{
           .unused = 0, .type = ProcedureContent::kActions, .event_masks = 0, .unused2 = {}, .event_mask = 0});
-  content.resize(kActionCount);
-  append(content, count_of(procedure.actions));
-  u64 at = kActionTable + procedure.actions.size() * sizeof(ActionEntry);
+  content.resize(kActionCountOffset);
+  append(content, size_of(procedure.actions));
+  u64 at = kActionTableOffset + procedure.actions.size() * sizeof(ActionEntry);
   for (const NeuralBytes& action : procedure.actions) {
     append(content, ActionEntry{static_cast<u32>(at), 0});
     at += action.size();
@@ -61,7 +61,7 @@ NeuralFile::NeuralFile(const NeuralNetwork& network) {
 void NeuralFile::write_buffers(const NeuralNetwork& network) {
   GenericSection head{};
   head.engines = head.cores[0] = 1;
-  head.count = 2 + count_of(network.more_buffers);
+  head.count = 2 + size_of(network.more_buffers);
   append(generic, head);
   append(generic, describe_buffer(kNeuralInput, 0, 0, kNeuralBufferSize));
   append(generic, describe_buffer(kNeuralOutput, kOutputBuffer, 0, kNeuralBufferSize));
@@ -70,7 +70,7 @@ void NeuralFile::write_buffers(const NeuralNetwork& network) {
 }
 
 void NeuralFile::write_operations(const NeuralNetwork& network) {
-  append(operations, OperationSection{count_of(network.operations)});
+  append(operations, OperationSection{size_of(network.operations)});
   append(descriptors, DescriptorSection{0});
   for (const NeuralOperation& wanted : network.operations) {
     const u32 first = at<DescriptorSection>(descriptors, 0).count;
@@ -80,7 +80,7 @@ void NeuralFile::write_operations(const NeuralNetwork& network) {
     operation.first_descriptor = static_cast<u16>(first);
     operation.last_descriptor = static_cast<u16>(first + wanted.tasks.size() - 1);
     operation.cores = 1;
-    operation.bar_count = count_of(wanted.bars);
+    operation.bar_count = size_of(wanted.bars);
     std::ranges::copy(wanted.bars, operation.bars);
     append(operations, operation);
   }
@@ -88,7 +88,7 @@ void NeuralFile::write_operations(const NeuralNetwork& network) {
 
 // Each task's header contains the position of the next task.
 void NeuralFile::write_task(const NeuralTask& task, u32 number) {
-  const u32 offset = static_cast<u32>(align(text));
+  const u32 offset = static_cast<u32>(pad_section(text));
   qtx_TD_HEADER_t head{};
   head.identity.task = number;
   head.flags.is_long = task.has_long_header;
@@ -125,12 +125,12 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
 }
 
 void NeuralFile::write_procedures(const NeuralNetwork& network) {
-  const u32 count = count_of(network.procedures);
+  const u32 count = size_of(network.procedures);
   append(procedures, ProcedureSection{count, 0});
   procedures.resize(procedures.size() + count * sizeof(Procedure));
   for (u32 i = 0; i < count; ++i) {
-    const NeuralBytes content = content_of(network.procedures[i]);
-    procedure(i) = {align(procedures), content.size()};
+    const NeuralBytes content = encode_procedure(network.procedures[i]);
+    procedure(i) = {pad_section(procedures), content.size()};
     append(procedures, content);
   }
 }
@@ -138,11 +138,11 @@ void NeuralFile::write_procedures(const NeuralNetwork& network) {
 void NeuralFile::write_kernel(const NeuralNetwork& network) {
   kernel = network.kernel;
   if (network.kernel_properties.empty()) return;
-  const u32 count = count_of(network.kernel_properties);
+  const u32 count = size_of(network.kernel_properties);
   append(kernel_properties, KernelPropertySection{count, 0});
   kernel_properties.resize(kernel_properties.size() + count * sizeof(KernelProperty));
   for (u32 i = 0; i < count; ++i) {
-    kernel_property(i) = {0, align(kernel_properties), network.kernel_properties[i].size()};
+    kernel_property(i) = {0, pad_section(kernel_properties), network.kernel_properties[i].size()};
     append(kernel_properties, network.kernel_properties[i]);
   }
 }

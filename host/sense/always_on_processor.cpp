@@ -20,9 +20,14 @@ constexpr struct {
               {"comm", 33, 0x483, {.reads = 2048, .writes = 2048}},
               {"detent", 34, 0x482, {.reads = 2048, .writes = 512}}};
 
-enum MotionMessage : u16 { kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kActivity = 0xC4 };
+enum MotionMessage : u16 {
+  kSetPropertyCommand = 4,
+  kAcknowledgement = 0x84,
+  kSampleReport = 0xC2,
+  kActivityReport = 0xC4
+};
 constexpr u32 kMotionLink = 0, kPowerLink = 1;
-enum MotionProperty : u32 { kReportInterval = 0, kSendsActivity = 208 };
+enum MotionProperty : u32 { kSampleInterval = 0, kActivityReportsEnabled = 208 };
 constexpr soc::Time kActivityPeriod = 2560 * soc::kMillisecond;
 }  // namespace
 
@@ -35,7 +40,7 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
   for (const auto& [name, endpoint, interface, rings] : kLinks) {
     links.emplace_back(session, endpoint, LinkConfig{LinkOpening::awaits_go, LinkFlow::always, rings},
                        RingFormat{}, LinkMemory{memory.address, memory.bytes.first(kMemorySize), offset});
-    session.languages[endpoint].endpoint = name;
+    session.protocols[endpoint].endpoint = name;
     offset += rings.total();
   }
   links[0].on_record = [this](const RingRecord& record) { handle_motion_command(record); };
@@ -51,7 +56,7 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
 void AlwaysOnProcessor::end_requests(u32 link) {
   if (link == kMotionLink) {
     set_sample_period(0);
-    stream_activity(false);
+    set_activity_reports(false);
   }
   if (link == kPowerLink) switch_dma(false);
 }
@@ -69,7 +74,7 @@ void AlwaysOnProcessor::set_sample_period(u32 period) {
     next_sample_.cancel();
 }
 
-void AlwaysOnProcessor::stream_activity(bool on) {
+void AlwaysOnProcessor::set_activity_reports(bool on) {
   if (on)
     next_activity_.set(kActivityPeriod);
   else
@@ -81,16 +86,17 @@ bool AlwaysOnProcessor::is_up() const { return std::ranges::all_of(links, &LinkE
 void AlwaysOnProcessor::handle_motion_command(const RingRecord& record) {
   PacketReader packets(record.payload);
   const auto command = packets.next();
-  if (!command || command->category != PacketCategory::command || command->type != kSetProperty) return;
+  if (!command || command->category != PacketCategory::command || command->type != kSetPropertyCommand)
+    return;
   u32 words[3];  // the second word is the property's number
   if (command->payload.size() != sizeof words)
     throw std::runtime_error("a motion command has " + std::to_string(command->payload.size()) +
                              " bytes instead of " + std::to_string(sizeof words));
   std::memcpy(words, command->payload.data(), sizeof words);
-  answer(kMotionLink, kAcknowledged);
+  answer(kMotionLink, kAcknowledgement);
   if (refusal) return;
-  if (words[1] == kReportInterval) set_sample_period(words[2]);
-  if (words[1] == kSendsActivity) stream_activity(words[2] != 0);
+  if (words[1] == kSampleInterval) set_sample_period(words[2]);
+  if (words[1] == kActivityReportsEnabled) set_activity_reports(words[2] != 0);
 }
 
 void AlwaysOnProcessor::handle_detent_message(const RingRecord& record) {
@@ -124,7 +130,7 @@ void AlwaysOnProcessor::handle_power_request(const RingRecord& record) {
   answer(kPowerLink, kDmaPowerAnswer);
 }
 
-u64 AlwaysOnProcessor::microseconds() const {
+u64 AlwaysOnProcessor::now_in_microseconds() const {
   constexpr u64 kTicks = 24;  // per microsecond
   return session_.chip.ticks() / kTicks;
 }
@@ -136,11 +142,11 @@ void AlwaysOnProcessor::answer(u32 link, u16 type) {
 
 void AlwaysOnProcessor::send(u32 link, PacketCategory category, u16 type,
                              std::span<const std::byte> payload) {
-  Sequences& sequences = sequences_[link];
+  SequenceNumbers& sequences = sequences_[link];
   u16& sequence = category == PacketCategory::report ? sequences.reports : sequences.answers;
   const PacketHeaders headers(
-      {.category = category, .type = type, .sequence = sequence++, .time = microseconds()}, payload.size(),
-      sequences.messages++, 0, PacketVersion::hub);
+      {.category = category, .type = type, .sequence = sequence++, .time = now_in_microseconds()},
+      payload.size(), sequences.messages++, 0, PacketVersion::hub);
   links[link].send(std::array{headers.bytes(), payload}, kLinks[link].interface);
 }
 
@@ -155,12 +161,12 @@ void AlwaysOnProcessor::send_sample() {
   } sample;
   const Acceleration now = acceleration(static_cast<double>(session_.chip.now()) / soc::kSecond);
   for (std::size_t i = 0; i < now.size(); ++i) sample.axes[i] = static_cast<s32>(std::lround(now[i] * 65536));
-  send(kMotionLink, PacketCategory::report, kSample, std::as_bytes(std::span(&sample, 1)));
+  send(kMotionLink, PacketCategory::report, kSampleReport, std::as_bytes(std::span(&sample, 1)));
 }
 
 void AlwaysOnProcessor::send_activity() {
   next_activity_.set(kActivityPeriod);
-  const u64 time = microseconds();
+  const u64 time = now_in_microseconds();
   const Activity now = activity(static_cast<double>(session_.chip.now()) / soc::kSecond);
   const struct [[gnu::packed]] {
     u8 kind = 0;
@@ -172,8 +178,8 @@ void AlwaysOnProcessor::send_activity() {
     u64 time;
     u32 steps;
   } counter{.time = time, .steps = now.steps};
-  send(kMotionLink, PacketCategory::report, kActivity, std::as_bytes(std::span(&state, 1)));
-  send(kMotionLink, PacketCategory::report, kActivity, std::as_bytes(std::span(&counter, 1)));
+  send(kMotionLink, PacketCategory::report, kActivityReport, std::as_bytes(std::span(&state, 1)));
+  send(kMotionLink, PacketCategory::report, kActivityReport, std::as_bytes(std::span(&counter, 1)));
 }
 
 }  // namespace host

@@ -51,23 +51,23 @@ class AlwaysOnProcessor {
   void handle_motion_command(const RingRecord& record);
   void handle_power_request(const RingRecord& record);
   void handle_detent_message(const RingRecord& record);
-  struct Sequences {
+  struct SequenceNumbers {
     u16 messages = 0, answers = 0, reports = 0;
   };
-  u64 microseconds() const;  // the shared counter's time
+  u64 now_in_microseconds() const;  // the shared counter's time
   void answer(u32 link, u16 type);
   void send(u32 link, PacketCategory category, u16 type, std::span<const std::byte> payload);
   void send_sample();
   void send_activity();
   void set_sample_period(u32 period);
-  void stream_activity(bool on);
+  void set_activity_reports(bool on);
   void end_requests(u32 link);
   void switch_dma(bool on);
 
   Session& session_;
   soc::Alarm next_sample_, next_activity_;
   u32 period_ = 0;
-  Sequences sequences_[3];
+  SequenceNumbers sequences_[3];
 };
 
 }  // namespace host

@@ -15,10 +15,10 @@ std::optional<CrownOrientation> parse_crown_orientation(const SensingReport& rep
   return CrownOrientation{orientation->steps, orientation->duration / 1e3};
 }
 
-IoStatus use_crown(SensingHost& host, CrownUse use) {
+IoStatus set_crown_mode(SensingHost& host, CrownMode mode) {
   constexpr u8 kRunState = 0;
   if (const IoStatus status = host.trigger(kMerva); status != IoStatus::ok) return status;
-  return host.set(kMerva, kRunState, {static_cast<u8>(use)}).status;
+  return host.set(kMerva, kRunState, {static_cast<u8>(mode)}).status;
 }
 
 }  // namespace host

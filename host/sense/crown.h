@@ -23,7 +23,7 @@ struct CrownOrientation {
 std::optional<CrownOrientation> parse_crown_orientation(const SensingReport& report);
 
 // Starts the crown's device and selects what it does. Set the device's properties first.
-enum class CrownUse : u8 { none, turns, orientation, registers };
-IoStatus use_crown(SensingHost& host, CrownUse use);
+enum class CrownMode : u8 { none, turns, orientation, registers };
+IoStatus set_crown_mode(SensingHost& host, CrownMode mode);
 
 }  // namespace host

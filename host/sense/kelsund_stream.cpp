@@ -10,7 +10,7 @@ constexpr soc::Time kTransferTime = 50 * soc::kMicrosecond;
 }  // namespace
 
 KelsundStream::KelsundStream(SecondCoprocessor& coprocessor, soc::ChipInterface& chip, soc::Kelsund& kelsund)
-    : coprocessor_(coprocessor), chip_(chip), kelsund_(kelsund), fetches_(chip, [this] { fetch(); }) {
+    : coprocessor_(coprocessor), chip_(chip), kelsund_(kelsund), fetches_(chip, [this] { read_frame(); }) {
   coprocessor.on_device_message = [this](u8 opcode, SecondCoprocessor::Payload payload) {
     handle_message(opcode, payload);
   };
@@ -49,7 +49,7 @@ std::vector<u16> KelsundStream::exchange(std::span<const u16> commands) {
   return answers;
 }
 
-void KelsundStream::fetch() {
+void KelsundStream::read_frame() {
   if (!streams_) return;
   KelsundFrame frame{.time = chip_.ticks()};
   const std::vector<u16> answers = exchange(frame_commands_);

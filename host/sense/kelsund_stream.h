@@ -17,7 +17,7 @@ class KelsundStream {
  private:
   void handle_message(u8 opcode, SecondCoprocessor::Payload payload);
   std::vector<u16> exchange(std::span<const u16> commands);
-  void fetch();
+  void read_frame();
 
   SecondCoprocessor& coprocessor_;
   soc::ChipInterface& chip_;

@@ -13,20 +13,21 @@
 
 namespace host {
 namespace {
-constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 1;
+constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchTriggerLine = 1;
 constexpr u32 kOpticalCommands = 3,
               kOpticalFrames = 4;  // sequencer channels
 constexpr u32 kAuxiliaryCommands = 0, kAuxiliaryFrames = 5;
 // These pins switch the optical front end: kOpticalPower in the first generation, kOpticalReset in the second one,
 // where it also switches the kelsund chip.
 constexpr u32 kOpticalPower = 71, kOpticalReset = 44;
-constexpr u32 kDrivenPins[] = {41, 44, 45, 52, 57, 71, 103, 112};  // already outputs when the firmware starts
+constexpr u32 kPinsDrivenAtStart[] = {41, 44, 45,  52,
+                                      57, 71, 103, 112};  // already outputs when the firmware starts
 constexpr u32 kManagementEndpoint = 34;
 
 bool is_second_generation(std::string_view image) {
   return image != "sensefw_wx72" && image != "sensefw_wx73";
 }
-const chip::SensingMap& map_for(std::string_view image) {
+const chip::SensingMap& sensing_memory_map(std::string_view image) {
   return chip::kSensingMaps[is_second_generation(image)];
 }
 
@@ -39,15 +40,15 @@ soc::ChipOptions sensing_chip(const chip::SensingMap& map) {
           .links = {chip::kSensingManagementLink},
           .windows = {map.settings}};
 }
-std::unique_ptr<soc::TouchController> touch_controller(SensingMachine& machine, std::string_view image) {
+std::unique_ptr<soc::TouchController> make_touch_controller(SensingMachine& machine, std::string_view image) {
   const auto call = [&sequencer = machine.sequencer](bool calls) {
-    sequencer.set_trigger(kTouchLine, calls);
+    sequencer.set_trigger(kTouchTriggerLine, calls);
   };
   return image == "sensefw_wx72" ? soc::make_raw_touch_controller(machine.chip, call)
                                  : soc::make_clean_touch_controller(machine.chip, call);
 }
-std::unique_ptr<soc::FrontEndChip> front_end(soc::ChipInterface& chip, soc::Skin& skin,
-                                             std::string_view image) {
+std::unique_ptr<soc::FrontEndChip> make_front_end(soc::ChipInterface& chip, soc::Skin& skin,
+                                                  std::string_view image) {
   if (is_second_generation(image)) return std::make_unique<soc::Bexite>(chip, skin);
   return std::make_unique<soc::OrvanePrimary>(chip, skin);
 }
@@ -63,21 +64,21 @@ u8 activity_code(soc::Wrist::Movement movement) {
 }
 }  // namespace
 
-extern const MachineKind sense_machine = machine_for<SensingMachine>("sensefw_");
+extern const MachineKind sense_machine = machine_kind<SensingMachine>("sensefw_");
 
 SensingMachine::SensingMachine(std::string_view image, const MachineOptions& options)
-    : Machine(image, options, sensing_chip(map_for(image))),
-      dma(chip, map_for(image).dma_line),
+    : Machine(image, options, sensing_chip(sensing_memory_map(image))),
+      dma(chip, sensing_memory_map(image).dma_line),
       sequencer(chip,
-                {map_for(image).sequencer_line, map_for(image).sequencer_line + 2,
-                 map_for(image).sequencer_line + 4},
+                {sensing_memory_map(image).sequencer_line, sensing_memory_map(image).sequencer_line + 2,
+                 sensing_memory_map(image).sequencer_line + 4},
                 &serial_interface),
-      watchdog(chip, map_for(image).watchdog_line),
-      optical_front_end(front_end(chip, skin, image)),
-      touch(touch_controller(*this, image)),
+      watchdog(chip, sensing_memory_map(image).watchdog_line),
+      optical_front_end(make_front_end(chip, skin, image)),
+      touch(make_touch_controller(*this, image)),
       crown(is_second_generation(image) ? std::make_unique<soc::Crown>(chip, pins) : nullptr),
       always_on(session),
-      coprocessor_mailbox(chip, map_for(image).coprocessor_interrupt_line),
+      coprocessor_mailbox(chip, sensing_memory_map(image).coprocessor_interrupt_line),
       second_coprocessor(session, coprocessor_mailbox),
       bridged_device(is_second_generation(image) ? nullptr
                                                  : std::make_unique<BridgedDevice>(second_coprocessor)),
@@ -86,7 +87,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
                          : nullptr),
       host(session, dock),
       management_(chip.core, chip.link(chip::kSensingManagementLink.index).peer) {
-  const chip::SensingMap& map = map_for(image);
+  const chip::SensingMap& map = sensing_memory_map(image);
   chip.core.add_device(map.power_gates, chip::kPowerGatesSize, gates);
   chip.core.add_device(chip::kPoweredDomainsRegister, 4, gates.powered);
   chip.core.add_device(map.dock, chip::kDockSize, dock.event_registers);
@@ -114,7 +115,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
       sequencer.set_trigger(kAuxiliaryFrames, level);
     };
   }
-  for (const u32 pin : kDrivenPins) pins.set(sizeof(u32) * pin, soc::Pins::kDriven);
+  for (const u32 pin : kPinsDrivenAtStart) pins.set(sizeof(u32) * pin, soc::Pins::kDriven);
   pins.names[kOpticalPower] = "optical_power";
   pins.names[kOpticalReset] = "optical_reset";
   pins.output(is_second_generation(image) ? kOpticalReset : kOpticalPower) = [this](bool on) {
@@ -141,7 +142,7 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
     touch->reset(kStartTime);
   };
   session.is_up = [this] { return always_on.is_up(); };
-  session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);
+  session.protocols[KSQ_EP_PEER_CRASHLOG] = kKernelProtocols.at(KSQ_EP_CRASHLOG);
 }
 
 SensingMachine::~SensingMachine() = default;
@@ -158,7 +159,7 @@ void SensingMachine::start_movements(std::vector<soc::Wrist::Phase> phases) {
   skin.acceleration = always_on.acceleration;
   always_on.activity = [this, steps_before](double seconds) {
     return AlwaysOnProcessor::Activity{activity_code(wrist_.movement(seconds)),
-                                       steps_before + wrist_.steps(seconds)};
+                                       steps_before + wrist_.step_count(seconds)};
   };
 }
 

@@ -15,9 +15,11 @@ std::vector<u8> to_vector(std::span<const std::byte> bytes) {
   const u8* const first = reinterpret_cast<const u8*>(bytes.data());
   return {first, first + bytes.size()};
 }
-std::string name_in(const auto& characters) { return {characters, strnlen(characters, sizeof characters)}; }
+std::string string_in_field(const auto& characters) {
+  return {characters, strnlen(characters, sizeof characters)};
+}
 
-std::string kind_of(bool from_host, const HidHeader& header) {
+std::string describe_message_type(bool from_host, const HidHeader& header) {
   if (header.type == kHidReport) return "report";
   const bool is_set = header.type == kHidSet;
   if (from_host) return is_set ? "set" : "get";
@@ -27,7 +29,7 @@ std::string kind_of(bool from_host, const HidHeader& header) {
 }  // namespace
 
 SensingHost::SensingHost(Session& session, soc::Dock& dock) : session_(session), dock_(dock) {
-  dock.on_data = [this] { session_.chip.core.after(Mailbox::kLatency, [this] { receive(); }); };
+  dock.on_data = [this] { session_.chip.core.schedule_after(Mailbox::kLatency, [this] { receive(); }); };
 }
 
 void SensingHost::send_packet(u8 type, u8 interface, u8 tag, const Bytes& payload, u32 damage) {
@@ -51,7 +53,7 @@ void SensingHost::continue_sending() {
   constexpr soc::Time kPause = 100 * soc::kMicrosecond;
   const std::size_t sent = dock_.send(outgoing_);
   outgoing_.erase(outgoing_.begin(), outgoing_.begin() + static_cast<std::ptrdiff_t>(sent));
-  if (!outgoing_.empty()) session_.chip.core.after(kPause, [this] { continue_sending(); });
+  if (!outgoing_.empty()) session_.chip.core.schedule_after(kPause, [this] { continue_sending(); });
 }
 
 SensingHost::Answer SensingHost::set(CommInterface interface, u8 report, Bytes data) {
@@ -93,7 +95,7 @@ IoStatus SensingHost::set_property(CommInterface interface, const std::string& n
 
 void SensingHost::sleep_for(soc::Time duration) {
   is_asleep_ = true;
-  session_.chip.core.after(duration, [this] {
+  session_.chip.core.schedule_after(duration, [this] {
     is_asleep_ = false;
     receive();
   });
@@ -176,8 +178,8 @@ void SensingHost::describe(bool from_host, u8 interface, const HidHeader& header
   const std::string place = device == devices.end() ? print("interface %u", interface) : device->second.name;
   const auto data = std::as_bytes(report.subspan(1));
   session_.on_statement({session_.chip.core.now(), from_host, place,
-                         print("%s 0x%02x", kind_of(from_host, header).c_str(), report[0]) +
-                             (data.empty() ? "" : ":" + digits(data))});
+                         print("%s 0x%02x", describe_message_type(from_host, header).c_str(), report[0]) +
+                             (data.empty() ? "" : ":" + hex_bytes(data))});
 }
 
 void SensingHost::handle_report(SensingReport report) {
@@ -195,7 +197,7 @@ void SensingHost::handle_report(SensingReport report) {
 void SensingHost::add_device(Bytes announcement) {
   Reader reader(std::as_bytes(std::span(announcement)));
   const auto head = reader.read<AnnouncedDevice>();
-  SensingDevice& device = devices[CommInterface{head.interface}] = {.name = name_in(head.name)};
+  SensingDevice& device = devices[CommInterface{head.interface}] = {.name = string_in_field(head.name)};
   while (reader.remaining()) {
     const auto block = reader.read<AnnouncedBlock>();
     const auto bytes = reader.read_bytes(block.length);
@@ -203,7 +205,7 @@ void SensingHost::add_device(Bytes announcement) {
     if (block.kind != AnnouncedBlock::properties) continue;
     for (Reader properties(bytes); properties.remaining() && !properties.failed();) {
       const auto property = properties.read<hid_prop>();
-      device.properties[name_in(property.name)] = property.id;
+      device.properties[string_in_field(property.name)] = property.id;
     }
   }
   if (reader.failed())

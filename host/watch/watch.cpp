@@ -20,11 +20,12 @@ namespace host {
 namespace {
 // Load address of the always-on image. The sensing coprocessor accesses a part of this image's memory at the same
 // physical address, so the two images must not overlap.
-constexpr u64 kOwnRam = chip::kRam + (32 << 20);
+constexpr u64 kAlwaysOnImageAddress = chip::kRam + (32 << 20);
 constexpr u64 kSensingMemory = 12'288, kDisplayMemory = 32'768;
 
 template <typename Kind>
-std::unique_ptr<Kind> make(const std::vector<std::string>& images, std::string_view prefix) {
+std::unique_ptr<Kind> make_machine_with_prefix(const std::vector<std::string>& images,
+                                               std::string_view prefix) {
   const auto image =
       std::ranges::find_if(images, [&](const std::string& name) { return name.starts_with(prefix); });
   return image == images.end() ? nullptr : std::make_unique<Kind>(*image);
@@ -38,18 +39,18 @@ void require(IoStatus status, const char* request) {
 }  // namespace
 
 Watch::Watch(const std::vector<std::string>& images)
-    : hub("hubfw", {.address = kOwnRam}),
-      sensing(make<SensingMachine>(images, "sensefw_")),
-      display(make<DisplayMachine>(images, "dispfw")) {
-  if (sensing) join_sensing();
-  if (display) join_display();
+    : hub("hubfw", {.address = kAlwaysOnImageAddress}),
+      sensing(make_machine_with_prefix<SensingMachine>(images, "sensefw_")),
+      display(make_machine_with_prefix<DisplayMachine>(images, "dispfw")) {
+  if (sensing) connect_sensing();
+  if (display) connect_display();
   set_light(300);
 }
 
-void Watch::join_sensing() {
+void Watch::connect_sensing() {
   soc::ChipCoupling& wires = simulation.to(sensing->session);
   wires.connect(hub.chip.link(1).peer, sensing->chip.host);
-  wires.share(hub.session.variable("HMX_sensing_region", kSensingMemory).address, kSensingMemory);
+  wires.share_memory(hub.session.variable("HMX_sensing_region", kSensingMemory).address, kSensingMemory);
   sensing->dma.set_power(true);  // the model lacks the step in which the hub grants power
   sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
   sensing->skin.pulse = [this](double) { return pulse; };
@@ -73,14 +74,14 @@ void Watch::handle_report(const SensingReport& report) {
 
 // Connects the display's coprocessor with the always-on processor. The memory for their link belongs to the display's
 // host.
-void Watch::join_display() {
+void Watch::connect_display() {
   soc::ChipCoupling& wires = simulation.to(display->session);
   wires.connect(hub.chip.link(3).peer, display->chip.link(3).peer);
   display_memory_ = display->session.memory.allocate(kDisplayMemory);
-  wires.share(display_memory_.address, kDisplayMemory);
+  wires.share_memory(display_memory_.address, kDisplayMemory);
   display->session.image.patches().set('bevA', display_memory_.address);
   display->session.image.patches().set('bevS', kDisplayMemory);
-  display->driver.registry.allow_normal_mode();
+  display->driver.registry.set_frame_timing();
 }
 
 void Watch::boot() {
@@ -145,7 +146,7 @@ void Watch::start_sensing() {
   require(host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, "wake the host by notices");
   require(host.trigger(kOptical), "start the optical device");
   if (sensing->crown) {
-    use_crown(CrownUse::turns);
+    set_crown_mode(CrownMode::turns);
     require(host.set(kMerva, kDetents, {1}).status, "report detents");
   }
   run_for(50 * soc::kMillisecond);
@@ -157,8 +158,8 @@ void Watch::start_sensing() {
   require(host.trigger(kTouch), "start the touch device");
 }
 
-void Watch::use_crown(CrownUse use) {
-  require(host::use_crown(sensing->host, use), "change the use of the crown");
+void Watch::set_crown_mode(CrownMode mode) {
+  require(host::set_crown_mode(sensing->host, mode), "change the use of the crown");
 }
 
 void Watch::start_light_sensor() {
@@ -196,7 +197,7 @@ void Watch::start_display_features() {
 }
 
 void Watch::simulate_idle() {
-  if (sensing && sensing->crown) use_crown(CrownUse::none);
+  if (sensing && sensing->crown) set_crown_mode(CrownMode::none);
   if (display) put_host_to_sleep(*display);
   put_host_to_sleep(hub);
 }
@@ -204,7 +205,7 @@ void Watch::simulate_idle() {
 void Watch::simulate_use() {
   wake_host(hub);
   if (display) wake_host(*display);
-  if (sensing && sensing->crown) use_crown(CrownUse::turns);
+  if (sensing && sensing->crown) set_crown_mode(CrownMode::turns);
 }
 
 void Watch::put_host_to_sleep(Machine& machine) {
@@ -227,17 +228,17 @@ HubAnswer Watch::command_hub(u32 service, u32 operation, u32 key, std::span<cons
 }
 
 template <typename Value>
-Value Watch::get_detents(u32 key) {
+Value Watch::get_detent_property(u32 key) {
   constexpr u32 kDetents = 0x482;
   return Reader(command_hub(kDetents, static_cast<u32>(ServiceOperation::get), key).data).read<Value>();
 }
 u32 Watch::detent_count() {
   constexpr u32 kCount = 209;
-  return get_detents<u32>(kCount);
+  return get_detent_property<u32>(kCount);
 }
-double Watch::last_detent() {
+double Watch::last_detent_time() {
   constexpr u32 kLast = 210;
-  return 1e-6 * static_cast<double>(get_detents<DetentEvent>(kLast).time);
+  return 1e-6 * static_cast<double>(get_detent_property<DetentEvent>(kLast).time);
 }
 
 double Watch::brightness() {

@@ -38,7 +38,7 @@ class Watch {
   void put_host_to_sleep(Machine& machine);  // only for the always-on image and the display
   void wake_host(Machine& machine);
 
-  void use_crown(CrownUse use);
+  void set_crown_mode(CrownMode mode);
   void set_light(double lux);
   void turn_crown(double degrees, double seconds);  // returns at the end of the turn
   void touch(soc::Finger finger, double seconds);   // returns when the finger is lifted
@@ -46,11 +46,11 @@ class Watch {
   void put_on() { sensing->skin.reflectance = soc::Skin{}.reflectance; }
   double pulse = 60;  // in beats per minute
 
-  u32 detent_count();    // number of detents since the start of the always-on image
-  double last_detent();  // time of the last detent, in seconds of the sensing image's clock
-  double brightness();   // in nits
+  u32 detent_count();         // number of detents since the start of the always-on image
+  double last_detent_time();  // time of the last detent, in seconds of the sensing image's clock
+  double brightness();        // in nits
   // The latest values that the images have reported to their hosts.
-  struct Reported {
+  struct ReportedValues {
     HeartRate heart_rate{};
     std::optional<bool> is_worn;
     u32 touches = 0;  // total number of touches
@@ -65,8 +65,8 @@ class Watch {
   CoSimulation simulation{hub.session};
 
  private:
-  void join_sensing();
-  void join_display();
+  void connect_sensing();
+  void connect_display();
   void start_sensing();
   void start_display_features();
   void start_light_sensor();
@@ -74,7 +74,7 @@ class Watch {
   void handle_report(const SensingReport& report);
   HubAnswer command_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data = {});
   template <typename Value>
-  Value get_detents(u32 key);
+  Value get_detent_property(u32 key);
 
   Buffer display_memory_;
   double crown_ = 0;  // angle of the crown in degrees

@@ -36,7 +36,7 @@ void LoadSpinner::stop() {
 
 void LoadSpinner::spin() {
   if (!masks_interrupts_) return busy_wait(duration_);
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   busy_wait(duration_);
 }
 
@@ -79,7 +79,7 @@ u64 HMX_measure_core_clock() {
 #ifdef __aarch64__
   // `kCounts` and `kCounts2` enable the counter of clock cycles; `kLength` is in microseconds.
   constexpr u64 kCounts = 1 << 0, kCounts2 = 1 << 16, kLength = 1000;
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   const u64 control = KSQ_READ_REGISTER(S3_1_C15_C0_0), selection = KSQ_READ_REGISTER(S3_1_C15_C1_0);
   KSQ_WRITE_REGISTER(S3_1_C15_C0_0, control | kCounts);
   KSQ_WRITE_REGISTER(S3_1_C15_C1_0, selection | kCounts2);

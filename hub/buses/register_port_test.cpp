@@ -19,7 +19,7 @@
 namespace {
 using Item = HMXSequenceItem;
 constexpr u64 kWindow = 0x1000'0000, kBusWindow = 0x2000'0000;
-constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
+constexpr soc::Sequencer::InterruptLines kLines{0x1'0019, 0x1'001B, 0x1'001D};
 constexpr u32 kBusLine = 0x1'0020, kAddress = 0x48;
 constexpr u16 kAccess = 3, kStream = 5;
 

@@ -28,7 +28,7 @@ void start_kernel_devices() {
 }
 
 void configure(u32 device, u32 value) {
-  KSQ_require(KSQ_dev_pmgr.change(device, &PowerDevice::configuration, 0xFF, value));
+  KSQ_require(KSQ_dev_pmgr.modify_field(device, &PowerDevice::configuration, 0xFF, value));
 }
 void set_states(std::initializer_list<u32> devices, KSQ_device_state state) {
   for (const u32 device : devices) KSQ_require(_ksq_pmgr_set_target_state(device, state));
@@ -95,7 +95,7 @@ void HMX_platform_start() {
   open_routes();
   KSQ_require(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT));
   // The core may only sleep during a wait if it keeps its state.
-  KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());
+  KSQ_dev_cjq.set_sleep_allowed(_ksq_arch_has_retention());
   set_clocks();
   static u32 trace[kTraceBufferWords];
   KSQ_pulvo_trace_buffer_enable(trace, kTraceBufferWords);

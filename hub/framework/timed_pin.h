@@ -6,7 +6,7 @@
 #include "kernel/core/interrupts.h"
 
 inline KSQ_status HMX_gpio_pin_write_timed(u32 pin, u32 level, u64* time) {
-  const InterruptsOff off;
+  const InterruptGuard off;
   const KSQ_status status = pins.set_level(pin, level);
   *time = HMX_get_time();
   return status;

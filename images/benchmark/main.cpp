@@ -72,7 +72,7 @@ void count_operations_on_free_objects() {
 // Two threads alternate: each thread ends the measured round that the other thread has started.
 void count_switches_at_equal_priority() {
   stopwatch->measure("save a thread's registers and restore them", [] {
-    const InterruptsBrieflyOff guard;
+    const BriefInterruptGuard guard;
     _ksq_arch_switch_to(_ksq_current_threads[0]->context, _ksq_get_masks());
   });
   _ksq_thread* const equal = create(
@@ -182,7 +182,7 @@ void count_messages() {
       KSQ_EP_KDEBUG;  // the host ignores these messages if it has not requested them
   stopwatch->measure("send a message to the host", [] { ignore(KSQ_mbi_endpoint_send_msg(endpoint, 0, 0)); });
   const auto log = [] {
-    ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "%u of %u buffers are in use", 3, 16));
+    ignore(KSQ_syslog(kKernelLogLevel, __FILE__, __LINE__, "%u of %u buffers are in use", 3, 16));
   };
   const auto let_host_read = [] { KSQ_scheduler_pause(20); };
   stopwatch->measure("log a line with two numbers", log, let_host_read);

@@ -37,6 +37,6 @@ inline void _ksq_arch_call_on_handler_stack(void (*function)(void*), void* argum
 
 // Runs the action on the interrupt handlers' stack, since a thread's stack may be too small.
 template <typename Action>
-void run_as_handler(Action action) {
+void run_on_handler_stack(Action action) {
   _ksq_arch_call_on_handler_stack([](void* self) { (*static_cast<Action*>(self))(); }, &action);
 }

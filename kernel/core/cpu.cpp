@@ -11,10 +11,10 @@
 #include "kernel/options.h"
 
 namespace {
-constexpr u32 kFirstType = 2, kLastType = 14;
+constexpr u32 kFirstCoreType = 2, kLastCoreType = 14;
 // The core of emulators that do not simulate the chip. It has no implementation-defined settings.
-constexpr u32 kStockCore = 0x410F'D0C0;
-static_assert(chip::core_identification(kLastType) == KSQ_CORE_IDENTIFICATION(kLastType));
+constexpr u32 kEmulatorCoreId = 0x410F'D0C0;
+static_assert(chip::core_identification(kLastCoreType) == KSQ_CORE_IDENTIFICATION(kLastCoreType));
 
 // Implementation-defined registers.
 union ExecutionControl {
@@ -31,7 +31,7 @@ union PageControl {
   Bit64<0> has_small_pages;
 };
 
-void set_execution(u32 type) {
+void set_execution_control(u32 type) {
   ExecutionControl control{KSQ_READ_REGISTER(s3_0_c15_c0_0)};
   control.orders_device_reads = 1;
   control.drains_stores_before_waits = 1;
@@ -54,15 +54,15 @@ void set_page_size() {
 u32 _ksq_arch_get_core_type() {
   const u64 identification = KSQ_READ_REGISTER(midr_el1);
   const u32 model = identification & ~KSQ_CORE_REVISION;
-  if (model == kStockCore) return kLastType;
-  for (u32 type = kFirstType; type <= kLastType; ++type)
+  if (model == kEmulatorCoreId) return kLastCoreType;
+  for (u32 type = kFirstCoreType; type <= kLastCoreType; ++type)
     if (model == chip::core_identification(type)) return type;
   KSQ_abort("!MIDR: 0x%llx", static_cast<unsigned long long>(identification));
 }
 
 void _ksq_arch_configure_cpu() {
   const u32 type = _ksq_arch_get_core_type();
-  if (type == 2 || type == 9 || type == 10) set_execution(type);
+  if (type == 2 || type == 9 || type == 10) set_execution_control(type);
   if (type <= 12 && type != 7 && type != 8) set_page_size();
   if (const u32 frequency = __ksq_patch_armv8_timer_frequency.read())
     KSQ_WRITE_REGISTER(cntfrq_el0, frequency);

@@ -77,24 +77,24 @@ inline void KSQ_enable_all_interrupts() { _ksq_unmask_irq(); }
 
 // Masks IRQ in its scope. There, a thread must neither block nor wake a thread of higher priority: this stops the image
 // with the message "ThIntr".
-class InterruptsOff {
+class InterruptGuard {
  public:
-  InterruptsOff() : token_(KSQ_disable_interrupts()) {}
-  ~InterruptsOff() { KSQ_restore_interrupts(token_); }
-  InterruptsOff(const InterruptsOff&) = delete;
+  InterruptGuard() : token_(KSQ_disable_interrupts()) {}
+  ~InterruptGuard() { KSQ_restore_interrupts(token_); }
+  InterruptGuard(const InterruptGuard&) = delete;
 
  private:
   // Mutable, since the compiler would keep the token of a constant object in memory instead of a register.
   mutable u32 token_;
 };
 
-// Masks interrupts during a few dozen instructions. Unlike InterruptsOff, it does not measure how long interrupts are
+// Masks interrupts during a few dozen instructions. Unlike InterruptGuard, it does not measure how long interrupts are
 // masked.
-class InterruptsBrieflyOff {
+class BriefInterruptGuard {
  public:
-  InterruptsBrieflyOff() { _ksq_mask_events(); }
-  ~InterruptsBrieflyOff() { _ksq_restore_masks(masks_); }
-  InterruptsBrieflyOff(const InterruptsBrieflyOff&) = delete;
+  BriefInterruptGuard() { _ksq_mask_events(); }
+  ~BriefInterruptGuard() { _ksq_restore_masks(masks_); }
+  BriefInterruptGuard(const BriefInterruptGuard&) = delete;
 
   bool were_masked() const { return _ksq_masks_irq(masks_); }
 

@@ -5,18 +5,18 @@
 
 struct _ksq_thread;
 
-struct Accounting {
+struct TimeAndCount {
   u64 ticks = 0, count = 0;
 };
-struct AccountingBlock {
-  Accounting cpu;
-  Accounting masked;  // time with interrupts masked
-  u32 context = 0;    // id of a thread, or a PulvoContext
+struct ContextTimes {
+  TimeAndCount cpu;
+  TimeAndCount masked;  // time with interrupts masked
+  u32 context = 0;      // id of a thread, or a PulvoContext
 };
 
 // The users of the trace. Nothing is recorded while _ksq_pulvo_active is 0.
-enum PulvoReader : u8 { kReadsAccounts = 1, kReadsTrace = 2 };
-extern u8 _ksq_pulvo_active;  // a combination of PulvoReader bits
+enum PulvoActivity : u8 { kAccountingActive = 1, kTracingActive = 2 };
+extern u8 _ksq_pulvo_active;  // a combination of PulvoActivity bits
 
 extern u8 _ksq_pulvo_times_interrupts;  // set while the time with masked interrupts is measured
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled);
@@ -30,6 +30,6 @@ void _ksq_pulvo_trace_and_switch(const _ksq_thread* next, u64 masks);
 // _ksq_pulvo_active is set. Interrupts must be masked.
 void _ksq_pulvo_begin_wait();
 
-AccountingBlock* _ksq_pulvo_thread_init();
+ContextTimes* _ksq_pulvo_thread_init();
 void _ksq_pulvo_start_up_adopted();  // called when the start-up context has become the current thread
-void _ksq_pulvo_thread_ended(const AccountingBlock* block);  // must be called before the block is freed
+void _ksq_pulvo_thread_ended(const ContextTimes* block);  // must be called before the block is freed

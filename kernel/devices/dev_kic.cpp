@@ -10,24 +10,24 @@
 
 // The number behind a method is its position in the table.
 KSQ_METHODS kInterruptControllerMethods[18] = {
-    method<&InterruptController::control>,      // 0
-    _ksq_dev_bad_method,                        //
-    _ksq_dev_bad_method,                        //
-    method<&InterruptController::dispatch>,     // 3
-    method<&InterruptController::current>,      // 4
-    method<&InterruptController::set_enabled>,  // 5
-    method<&InterruptController::raise>,        // 6
-    method<&InterruptController::attach>,       // 7
-    _ksq_dev_bad_method,                        //
-    method<&InterruptController::configure>,    // 9
-    _ksq_dev_bad_method,                        //
-    _ksq_dev_bad_method,                        //
-    _ksq_dev_bad_method,                        //
-    _ksq_dev_bad_method,                        //
-    _ksq_dev_bad_method,                        //
-    _ksq_dev_bad_method,                        //
-    _ksq_dev_bad_method,                        //
-    method<&InterruptController::is_current>,   // 17
+    method<&InterruptController::control>,           // 0
+    _ksq_dev_bad_method,                             //
+    _ksq_dev_bad_method,                             //
+    method<&InterruptController::dispatch>,          // 3
+    method<&InterruptController::current>,           // 4
+    method<&InterruptController::set_enabled>,       // 5
+    method<&InterruptController::raise>,             // 6
+    method<&InterruptController::attach>,            // 7
+    _ksq_dev_bad_method,                             //
+    method<&InterruptController::configure>,         // 9
+    _ksq_dev_bad_method,                             //
+    _ksq_dev_bad_method,                             //
+    _ksq_dev_bad_method,                             //
+    _ksq_dev_bad_method,                             //
+    _ksq_dev_bad_method,                             //
+    _ksq_dev_bad_method,                             //
+    _ksq_dev_bad_method,                             //
+    method<&InterruptController::is_being_handled>,  // 17
 };
 
 namespace {
@@ -42,12 +42,12 @@ using FastPending = WordRegister<0xC0C>;
 using GroupMaskSet = WordRegister<0xC10>;
 using GroupMaskClear = WordRegister<0xC18>;
 
-constexpr u32 kConfiguration = 10, kGroupBit = 2, kExternalWords = 4, kBuckets = 19;
+constexpr u32 kDefaultConfiguration = 10, kGroupMaskBit = 2, kExternalMaskWords = 4, kHandlerBuckets = 19;
 constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // number of lines of each type
 
 // Reduces a line's specifier to its type and number, as used in the controller's tables. A line of a group gets the
 // number of the group's first line. Returns 0 if the controller does not have the line.
-u32 known_line(u32 specifier) {
+u32 normalized_line(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;
   if (line >= kLineCount[type]) return 0;
@@ -60,7 +60,7 @@ u32 known_line(u32 specifier) {
 
 // Each external line has a bit in several groups of registers. Returns the offset of the word with this bit, which is
 // the same in each group.
-u64 word_of(InterruptSpecifier line) { return line.line / 32 * 4; }
+u64 mask_word_offset(InterruptSpecifier line) { return line.line / 32 * 4; }
 
 // The offsets of the registers that mask and unmask a line, and the line's bit in them. 0: the controller cannot mask
 // the line.
@@ -68,14 +68,14 @@ struct LineMask {
   u64 set = 0, clear = 0;
   u32 bit = 0;
 };
-LineMask mask_of(InterruptSpecifier line) {
-  const u64 row = word_of(line);
+LineMask mask_bit_of(InterruptSpecifier line) {
+  const u64 row = mask_word_offset(line);
   const u64 group = line.line / InterruptSpecifier::kGroupSize * 4;
   switch (line.type) {
     case InterruptSpecifier::external:
       return {MaskSet::offset + row, MaskClear::offset + row, 1u << line.line % 32};
     case InterruptSpecifier::group:
-      return {GroupMaskSet::offset + group, GroupMaskClear::offset + group, kGroupBit};
+      return {GroupMaskSet::offset + group, GroupMaskClear::offset + group, kGroupMaskBit};
     default: return {};
   }
 }
@@ -84,7 +84,7 @@ LineMask mask_of(InterruptSpecifier line) {
 KSQ_status InterruptController::start(u32 state) {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   if (!handlers_.buckets)
-    if (const KSQ_status status = _ksq_hash_table_init(&handlers_, kBuckets, nullptr)) return status;
+    if (const KSQ_status status = _ksq_hash_table_init(&handlers_, kHandlerBuckets, nullptr)) return status;
   current_ = nullptr;
   for (u32& mask : saved_masks_) mask = ~0u;
   resume(state);
@@ -102,10 +102,10 @@ KSQ_status InterruptController::reset() {
 
 void InterruptController::suspend(u32 state) {
   const Registers registers(*this);
-  for (u32 i = 0; i < kExternalWords; ++i) saved_masks_[i] = read<MaskSet>(registers, 4 * i).word;
+  for (u32 i = 0; i < kExternalMaskWords; ++i) saved_masks_[i] = read<MaskSet>(registers, 4 * i).word;
   if (state >= 9 || _ksq_power_state_being_entered() == KSQ_POWER_NAP) return;
-  for (u32 i = 0; i < kExternalWords; ++i) write(registers, MaskSet{~0u}, 4 * i);
-  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupBit}, 4 * i);
+  for (u32 i = 0; i < kExternalMaskWords; ++i) write(registers, MaskSet{~0u}, 4 * i);
+  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupMaskBit}, 4 * i);
   // Reads all pending interrupts, so that none of them is left. The loop must end at the mailbox's line, which cannot
   // be masked and stays pending until its message is read.
   while (const u32 pending = read<PendingLine>(registers).word)
@@ -114,14 +114,14 @@ void InterruptController::suspend(u32 state) {
 
 void InterruptController::resume(u32 state) {
   const Registers registers(*this);
-  for (u32 i = 0; i < kExternalWords; ++i) {
+  for (u32 i = 0; i < kExternalMaskWords; ++i) {
     write(registers, MaskSet{saved_masks_[i]}, 4 * i);
     write(registers, MaskClear{~saved_masks_[i]}, 4 * i);
   }
-  write(registers, FirstConfiguration{kConfiguration});
-  write(registers, SecondConfiguration{kConfiguration});
+  write(registers, FirstConfiguration{kDefaultConfiguration});
+  write(registers, SecondConfiguration{kDefaultConfiguration});
   if (state > 8) return;
-  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskClear{kGroupBit}, 4 * i);
+  for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskClear{kGroupMaskBit}, 4 * i);
 }
 
 KSQ_status InterruptController::control(u32 selector, u64 argument, void* result) {
@@ -144,13 +144,13 @@ void InterruptController::dispatch(u32 kind) {
 }
 
 u32 InterruptController::current() const { return current_ ? current_->line : kNoLine; }
-bool InterruptController::is_current(u32 specifier) const {
-  return current_ && current_->line == known_line(specifier);
+bool InterruptController::is_being_handled(u32 specifier) const {
+  return current_ && current_->line == normalized_line(specifier);
 }
 
 bool InterruptController::set_enabled(u32 specifier, bool on) {
-  const u32 line = known_line(specifier);
-  const LineMask mask = mask_of({line});
+  const u32 line = normalized_line(specifier);
+  const LineMask mask = mask_bit_of({line});
   if (!mask.bit) return false;
   if (line == current()) return std::exchange(unmasked_after_, on ? mask.bit : 0);
   const Registers registers(*this);
@@ -160,18 +160,18 @@ bool InterruptController::set_enabled(u32 specifier, bool on) {
 }
 
 KSQ_status InterruptController::raise(u32 specifier) {
-  const InterruptSpecifier line{known_line(specifier)};
+  const InterruptSpecifier line{normalized_line(specifier)};
   if (line.type != InterruptSpecifier::external) return KSQ_ST_INVALID;
   const Handler* handler = find(line.word);
   if (!handler || !handler->function || !handler->clear_register) return KSQ_ST_BAD_STATE;
-  write(*this, Raise{handler->bit}, word_of(line));
+  write(*this, Raise{handler->bit}, mask_word_offset(line));
   return KSQ_ST_OK;
 }
 
 KSQ_status InterruptController::attach(u32 specifier, KSQ_interrupt_handler function, void* context) {
   Handler* handler;
-  if (const KSQ_status status = find_or_create(specifier, &handler)) return status;
-  const InterruptsOff off;
+  if (const KSQ_status status = find_or_create_handler(specifier, &handler)) return status;
+  const InterruptGuard off;
   handler->function = function;
   handler->context = context;
   return KSQ_ST_OK;
@@ -179,32 +179,32 @@ KSQ_status InterruptController::attach(u32 specifier, KSQ_interrupt_handler func
 
 KSQ_status InterruptController::configure(u32 specifier, u32 flags) {
   constexpr u32 kSupportedFlags = 0xF00, kUnsupportedFlags = 0xFF;
-  const u32 line = known_line(specifier);
+  const u32 line = normalized_line(specifier);
   if (!line) return KSQ_ST_INVALID;
   if (flags & kSupportedFlags) {
     Handler* handler = find(line);
     if (!handler && flags & kSoftwareRaised)
-      if (const KSQ_status status = find_or_create(line, &handler)) return status;
+      if (const KSQ_status status = find_or_create_handler(line, &handler)) return status;
     const bool is_external = InterruptSpecifier{line}.type == InterruptSpecifier::external;
     const bool is_raised = is_external && flags & kSoftwareRaised;
-    if (handler) handler->clear_register = is_raised ? ClearRaised::offset + word_of({line}) : 0;
+    if (handler) handler->clear_register = is_raised ? ClearRaised::offset + mask_word_offset({line}) : 0;
   }
   return flags & kUnsupportedFlags ? KSQ_ST_BAD_STATE : KSQ_ST_OK;
 }
 
-InterruptController::Handler* InterruptController::find_unmanaged(u32 line) {
+InterruptController::Handler* InterruptController::find_unmanaged_handler(u32 line) {
   const auto* node = _ksq_hash_table_find(&handlers_, line);
   return node ? reinterpret_cast<Handler*>(node->value) : nullptr;
 }
 
-KSQ_status InterruptController::find_or_create(u32 specifier, Handler** handler) {
-  const u32 line = known_line(specifier);
+KSQ_status InterruptController::find_or_create_handler(u32 specifier, Handler** handler) {
+  const u32 line = normalized_line(specifier);
   if (!line) return KSQ_ST_INVALID;
   *handler = find(line);
   if (*handler) return KSQ_ST_OK;
   void* const memory = malloc(sizeof(Handler));
   if (!memory) return KSQ_ST_NO_MEMORY;
-  const LineMask mask = mask_of({line});
+  const LineMask mask = mask_bit_of({line});
   *handler = new (memory) Handler{.unmask = mask.clear, .bit = mask.bit, .line = line};
   if (Handler** const place = entry_of(line)) {
     *place = *handler;

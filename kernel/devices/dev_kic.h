@@ -29,7 +29,7 @@ struct InterruptController : KSQ_dev_handle {
   void dispatch(u32 kind);  // handles all pending interrupts
   void handle_next();       // handles the first pending interrupt; defined in interrupt_dispatch.h
   u32 current() const;      // the line being handled, or kNoLine
-  bool is_current(u32 specifier) const;
+  bool is_being_handled(u32 specifier) const;
 
   // Returns whether the line was enabled before. If the line's own handler calls this function, the new state applies
   // after the handler has returned.
@@ -46,7 +46,7 @@ struct InterruptController : KSQ_dev_handle {
     static constexpr DeviceMethod<7, KSQ_status(u32 specifier, KSQ_interrupt_handler, void* context)>
         attach{};
     static constexpr DeviceMethod<9, KSQ_status(u32 specifier, u32 flags)> configure{};
-    static constexpr DeviceMethod<17, bool(u32 specifier)> is_current{};
+    static constexpr DeviceMethod<17, bool(u32 specifier)> is_being_handled{};
   };
 
  private:
@@ -55,8 +55,8 @@ struct InterruptController : KSQ_dev_handle {
   // Returns the line's entry in one of the arrays below, or null if the line's handler is in `handlers_`.
   Handler** entry_of(u32 line);
   Handler* find(u32 line);
-  Handler* find_unmanaged(u32 line);
-  KSQ_status find_or_create(u32 specifier, Handler** handler);
+  Handler* find_unmanaged_handler(u32 line);
+  KSQ_status find_or_create_handler(u32 specifier, Handler** handler);
 
   Handler* external_[128]{};  // indexed by line
   Handler* mailboxes_[16]{};

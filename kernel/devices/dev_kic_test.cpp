@@ -84,19 +84,19 @@ TEST_F(InterruptControllerTest, HandlesAllPendingLinesAndEnablesThemAgain) {
   EXPECT_FALSE(enable(kLine, true));
   EXPECT_TRUE(enable(kLine, true));
   line.action = [&] {
-    EXPECT_TRUE(Methods::is_current(&device, kLine));
+    EXPECT_TRUE(Methods::is_being_handled(&device, kLine));
     EXPECT_EQ(Methods::current(&device), kLine);
     model.set_line(kLine, false);
   };
   mailbox.action = [&] { model.set_line(kMailbox, false); };
   group.action = [&] {
-    EXPECT_TRUE(Methods::is_current(&device, 0x7'000A));
+    EXPECT_TRUE(Methods::is_being_handled(&device, 0x7'000A));
     model.set_line(kGroup, false);
   };
 
   for (const u32 raised : {kLine, kOther, kMailbox, kGroup}) model.set_line(raised, true);
   dispatch();
-  EXPECT_FALSE(Methods::is_current(&device, InterruptController::kNoLine));
+  EXPECT_FALSE(Methods::is_being_handled(&device, InterruptController::kNoLine));
   EXPECT_EQ(std::vector({line.runs, other.runs, mailbox.runs, group.runs}), std::vector({1, 0, 1, 1}));
   EXPECT_FALSE(model.is_masked(kLine) || model.is_masked(kGroup));
   EXPECT_FALSE(irq_level);
@@ -162,7 +162,7 @@ TEST_F(InterruptControllerTest, EntersLowPowerDespiteAPendingMailboxInterrupt) {
 
 TEST_F(InterruptControllerTest, StopsTheImageIfAnFiqIsPending) {
   dispatch(InterruptController::kFast);
-  model.set_fast(1);
+  model.set_fast_pending(1);
   EXPECT_THROW(dispatch(InterruptController::kFast), Stopped);
   native_interrupts_enabled = true;
 }

@@ -39,7 +39,7 @@ inline InterruptController::Handler** InterruptController::entry_of(u32 line) {
 // Returns the handler of a line. Needs no lock, since handlers are only added, at the end of their list.
 inline InterruptController::Handler* InterruptController::find(u32 line) {
   Handler** const place = entry_of(line);
-  return place ? *place : find_unmanaged(line);
+  return place ? *place : find_unmanaged_handler(line);
 }
 
 // A line without a handler stays masked, and so does a line that its handler has disabled.

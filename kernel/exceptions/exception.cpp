@@ -10,14 +10,14 @@
 #include "kernel/time/armv8_decrementer.h"
 
 namespace {
-struct Node {
+struct HandlerNode {
   KSQ_exception_handler handler;
   KSQ_exception_scope scope;
-  Node* next;
+  HandlerNode* next;
 };
 // Protects changes of the list; readers need no lock, since entries are only added.
 constinit _ksq_lock handlers_lock;
-constinit Node* first_node = nullptr;
+constinit HandlerNode* first_node = nullptr;
 u32 nesting_depth = 0;
 
 // The processor's exception classes. Aborts from EL0 have classes of their own.
@@ -34,7 +34,7 @@ enum class ExceptionClass : u32 {
   serror = 0x2F,
 };
 
-ExceptionType type_of(ExceptionClass exception_class) {
+ExceptionType exception_type_of(ExceptionClass exception_class) {
   switch (exception_class) {
     case ExceptionClass::unknown: return kUndefinedInstruction;
     case ExceptionClass::supervisor_call: return kSupervisorCall;
@@ -63,9 +63,9 @@ bool is_handled(u32 result) {
   return (result & kKind) == (KSQ_EXCEPTION_RETRY & kKind);
 }
 
-bool is_claimed(_ksq_thread_context* frame, u32 type) {
+bool call_handlers(_ksq_thread_context* frame, u32 type) {
   const bool is_abort = type == kDataAbort || type == kAsynchronousAbort;
-  for (const Node* node = first_node; node; node = node->next) {
+  for (const HandlerNode* node = first_node; node; node = node->next) {
     if (!is_abort && node->scope == KSQ_ABORTS) continue;
     const u32 result = node->handler(frame, type);
     if (!is_handled(result)) continue;
@@ -77,7 +77,7 @@ bool is_claimed(_ksq_thread_context* frame, u32 type) {
 
 // Returns the thread that continues instead of the thread that caused the exception. A thread that has masked
 // interrupts cannot be switched, so the timer triggers the switch as soon as the thread enables them.
-ThreadFrame* next_thread(const _ksq_thread_context* frame) {
+ThreadFrame* next_thread_frame(const _ksq_thread_context* frame) {
   if (!_ksq_masks_irq(frame->status)) return _ksq_arch_svc_handler();
   if (_ksq_scheduler.switch_pending) KSQ_dev_decrementer.arm_step(1);
   return nullptr;
@@ -85,24 +85,24 @@ ThreadFrame* next_thread(const _ksq_thread_context* frame) {
 }  // namespace
 
 KSQ_status _ksq_exception_append_handler(KSQ_exception_handler handler, KSQ_exception_scope scope) {
-  Node* const node = static_cast<Node*>(malloc(sizeof(Node)));
+  HandlerNode* const node = static_cast<HandlerNode*>(malloc(sizeof(HandlerNode)));
   if (!node) return KSQ_ST_NO_MEMORY;
   *node = {handler, scope, nullptr};
   const LockGuard lock(handlers_lock);
-  Node** end = &first_node;
+  HandlerNode** end = &first_node;
   while (*end) end = &(*end)->next;
   *end = node;
   return KSQ_ST_OK;
 }
 
 ThreadFrame* _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class) {
-  const ExceptionType type = type_of(static_cast<ExceptionClass>(exception_class));
+  const ExceptionType type = exception_type_of(static_cast<ExceptionClass>(exception_class));
   const bool is_nested = nesting_depth++;
   record_fault(frame);
   if (!is_nested) {
-    if (is_claimed(frame, type)) {
+    if (call_handlers(frame, type)) {
       --nesting_depth;
-      return next_thread(frame);
+      return next_thread_frame(frame);
     }
     asm volatile("msr daifclr, #4");  // another asynchronous abort may provide more information
   }

@@ -1,4 +1,4 @@
-#include "common/in_register.h"
+#include "common/keep_address_in_register.h"
 #include "kernel/assert.h"
 #include "kernel/devices/interrupt_dispatch.h"
 #include "kernel/exceptions/exception.h"
@@ -9,15 +9,15 @@
 u64 __ksq_arch_interrupted_pc;
 
 namespace {
-inline void handle_all() {
-  auto& controller = in_register(KSQ_dev_wrapper_icu);
+inline void handle_pending_interrupts() {
+  auto& controller = keep_address_in_register(KSQ_dev_wrapper_icu);
   do controller.handle_next();
   while (_ksq_is_irq_pending());
 }
 
 // Switches to a more urgent thread that has become ready and returns it. Returns null if there is none.
-inline _ksq_thread* switch_if_wanted() {
-  Scheduler& scheduler = in_register(_ksq_scheduler);
+inline _ksq_thread* switch_if_pending() {
+  Scheduler& scheduler = keep_address_in_register(_ksq_scheduler);
   if (!scheduler.switch_pending || scheduler.hold != Scheduler::none) return nullptr;
   scheduler.switch_pending = false;
   _ksq_thread* const current = _ksq_current_threads[0];
@@ -30,20 +30,20 @@ inline _ksq_thread* switch_if_wanted() {
 inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->context : nullptr; }
 
 [[gnu::noinline]] ThreadFrame* handle() {
-  handle_all();
-  return frame_of(switch_if_wanted());
+  handle_pending_interrupts();
+  return frame_of(switch_if_pending());
 }
 
 // Like handle(), but also records how much time interrupts and threads use. Reads the clock only once for both the end
 // of the handler and the thread switch.
-[[gnu::noinline]] ThreadFrame* handle_and_account() {
-  Accounts& accounts = cached_accounts();
+[[gnu::noinline]] ThreadFrame* handle_with_accounting() {
+  CpuTimeAccounts& accounts = cached_accounts();
   accounts.enter(&accounts.interrupt, read_counter());
-  handle_all();
-  const _ksq_thread* const next = switch_if_wanted();
+  handle_pending_interrupts();
+  const _ksq_thread* const next = switch_if_pending();
   const u64 now = read_counter();
   if (next)
-    accounts.enter_thread(next, now);
+    accounts.begin_thread_period(next, now);
   else
     accounts.return_to_thread(now);
   return frame_of(next);
@@ -51,11 +51,11 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
 
 // Handles interrupts while a trace is active. The trace's reader is notified first, since that may make a more urgent
 // thread runnable.
-[[gnu::noinline]] ThreadFrame* handle_and_trace() {
+[[gnu::noinline]] ThreadFrame* handle_with_trace() {
   _ksq_pulvo_interrupt_began();
-  handle_all();
+  handle_pending_interrupts();
   _ksq_pulvo_interrupt_ended();
-  const _ksq_thread* const next = switch_if_wanted();
+  const _ksq_thread* const next = switch_if_pending();
   if (next) _ksq_pulvo_switched(next);
   return frame_of(next);
 }
@@ -63,15 +63,15 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
 
 ThreadFrame* _ksq_arch_interrupt() {
   const u8 readers = _ksq_pulvo_active;
-  if (readers & kReadsTrace) [[unlikely]]
-    return handle_and_trace();
-  return readers ? handle_and_account() : handle();
+  if (readers & kTracingActive) [[unlikely]]
+    return handle_with_trace();
+  return readers ? handle_with_accounting() : handle();
 }
 
 void _ksq_arch_fast_interrupt() { KSQ_dev_wrapper_icu.dispatch(InterruptController::kFast); }
 
 ThreadFrame* _ksq_arch_svc_handler() {
-  const _ksq_thread* const next = switch_if_wanted();
+  const _ksq_thread* const next = switch_if_pending();
   if (next && _ksq_pulvo_active) [[unlikely]]
     _ksq_pulvo_switched(next);
   return frame_of(next);

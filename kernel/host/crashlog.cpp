@@ -15,37 +15,37 @@
 #include "kernel/scheduler/lock.h"
 
 namespace {
-struct Handler {
+struct SectionHandler {
   u32 tag;
   u32 flags;
   KSQ_crashlog_writer writer;
   void* context;
-  Handler* next;
+  SectionHandler* next;
 };
 
-constexpr u32 kDeepestCrash = 5;  // after this many nested crashes, another one stops the image silently
-constexpr u32 kDeepestWritingCrash = 3;
+constexpr u32 kMaxCrashDepth = 5;  // after this many nested crashes, another one stops the image silently
+constexpr u32 kMaxWritingCrashDepth = 3;
 
 struct State {
   u32 depth = 0;  // number of nested crashes
   u8* buffer = nullptr;
   u64 size = 0;
   CrashReason primary, secondary;
-  u32 written = 0;          // size of header and sections in bytes
-  Handler* next = nullptr;  // the next section; a nested crash continues here
+  u32 written = 0;                 // size of header and sections in bytes
+  SectionHandler* next = nullptr;  // the next section; a nested crash continues here
   bool truncated = false;
   void (*hook)(void*) = nullptr;
   void* hook_argument = nullptr;
   bool hook_called = false, completed = false;
   _ksq_lock lock;  // protects the list; a crash reads it without the lock
-  Handler* first = nullptr;
-  Handler** end = &first;
+  SectionHandler* first = nullptr;
+  SectionHandler** end = &first;
 } state;
 
 CrashLogHeader& header() { return *reinterpret_cast<CrashLogHeader*>(state.buffer); }
 
 template <typename Change>
-void change_kind(Change change) {
+void modify_log_kind(Change change) {
   CrashLogKind kind{header().kind};
   change(kind);
   header().kind = kind.word;
@@ -58,7 +58,7 @@ void call_platform_hook(u32 type) {
 }
 
 // Adds a section after the existing ones. The room for the trailer always stays free.
-bool write_section(const Handler& handler) {
+bool write_section(const SectionHandler& handler) {
   constexpr u32 unit = CrashLogSection::kAlignment;
   const u64 end = state.size - sizeof(CrashLogHeader);
   if (state.written + sizeof(CrashLogSection) > end) return false;
@@ -83,7 +83,7 @@ bool write_section(const Handler& handler) {
 }
 
 void write_sections() {
-  while (const Handler* handler = state.next) {
+  while (const SectionHandler* handler = state.next) {
     state.next = handler->next;  // before the call, so that a writer that crashes is not called again
     if (!write_section(*handler)) {
       state.truncated = true;
@@ -94,7 +94,7 @@ void write_sections() {
 
 // Completes the log. Another crash can interrupt this at any time, and then repeats all steps.
 void finish_log() {
-  change_kind([](CrashLogKind& kind) {
+  modify_log_kind([](CrashLogKind& kind) {
     kind.being_written = 0;
     kind.truncated = state.truncated;
   });
@@ -126,7 +126,7 @@ void write_log(u32 type) {
 // Continues the log of an earlier crash if this crash occurred while a section of that log was written. The log goes on
 // with the next section.
 void continue_log(u32 type, const _ksq_thread_context* frame) {
-  change_kind([](CrashLogKind& kind) { kind.nested = 1; });
+  modify_log_kind([](CrashLogKind& kind) { kind.nested = 1; });
   if (state.depth == 2) {
     header().nested_type = type;
     header().nested_pc = frame ? frame->pc : 0;
@@ -135,17 +135,18 @@ void continue_log(u32 type, const _ksq_thread_context* frame) {
   finish_log();
 }
 
-KSQ_status write_nested(u32 type, _ksq_thread_context* frame, const char* message) {
+KSQ_status write_nested_crash(u32 type, _ksq_thread_context* frame, const char* message) {
   state.secondary = {type, frame, message, nullptr};
   if (!state.buffer) return KSQ_ST_OK;
   call_platform_hook(type);
   if (header().magic != CrashLogHeader::kMagic) return KSQ_ST_OK;
-  if (state.depth <= kDeepestWritingCrash) continue_log(type, frame);
+  if (state.depth <= kMaxWritingCrashDepth) continue_log(type, frame);
   _ksq_crashlog_mbi_notify(state.buffer, state.size);  // lets the host read the incomplete log
   return KSQ_ST_OK;
 }
 
-KSQ_status write_first(u32 type, _ksq_thread_context* frame, const char* message, std::va_list* arguments) {
+KSQ_status write_first_crash(u32 type, _ksq_thread_context* frame, const char* message,
+                             std::va_list* arguments) {
   state.primary = {type, frame, message, arguments};
   KSQ_status status = KSQ_ST_NO_DEVICE;
   if (state.buffer) {
@@ -168,13 +169,13 @@ const CrashReason& _ksq_crash_reason() { return state.primary; }
 
 KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char* message,
                                std::va_list* arguments) {
-  const InterruptsOff masked;
-  if (state.depth >= kDeepestCrash) _ksq_arch_dead_loop();
+  const InterruptGuard masked;
+  if (state.depth >= kMaxCrashDepth) _ksq_arch_dead_loop();
   KSQ_status status;
-  run_as_handler([&] {
+  run_on_handler_stack([&] {
     ++state.depth;
-    status =
-        state.depth == 1 ? write_first(type, frame, message, arguments) : write_nested(type, frame, message);
+    status = state.depth == 1 ? write_first_crash(type, frame, message, arguments)
+                              : write_nested_crash(type, frame, message);
   });
   if (crash_stops_image(type) && !std::exchange(state.completed, true)) KSQ_platform_crashlog_complete();
   return status;
@@ -185,8 +186,8 @@ KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char*
 KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size) {
   if (!buffer && size) return KSQ_ST_INVALID;
   if (buffer && size < kMinCrashBufferSize) return KSQ_ST_TOO_SMALL;
-  if (buffer) std::memset(buffer, kCrashBufferFill, size);
-  const InterruptsOff masked;
+  if (buffer) std::memset(buffer, kCrashBufferFillByte, size);
+  const InterruptGuard masked;
   state.buffer = static_cast<u8*>(buffer);
   state.size = size;
   return KSQ_ST_OK;
@@ -221,7 +222,7 @@ _ksq_thread_context* crashlog_get_exception_frame(void*) {
 
 namespace {
 KSQ_status append(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context) {
-  auto* handler = static_cast<Handler*>(std::malloc(sizeof(Handler)));
+  auto* handler = static_cast<SectionHandler*>(std::malloc(sizeof(SectionHandler)));
   if (!handler) return KSQ_ST_NO_MEMORY;
   *handler = {tag, flags, writer, context, nullptr};
   const LockGuard guard(state.lock);
@@ -249,13 +250,13 @@ KSQ_status KSQ_crashlog_register_handler(u32 tag, u32 flags, KSQ_crashlog_writer
 }
 
 void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer writer, void* context) {
-  Handler* found = nullptr;
+  SectionHandler* found = nullptr;
   {
     const LockGuard guard(state.lock);
-    for (Handler** link = &state.first; *link; link = &(*link)->next) {
-      Handler* const at = *link;
+    for (SectionHandler** link = &state.first; *link; link = &(*link)->next) {
+      SectionHandler* const at = *link;
       if (at->tag != tag || at->flags != flags || at->writer != writer || at->context != context) continue;
-      const InterruptsOff masked;  // a crash in an interrupt handler reads the list without the lock
+      const InterruptGuard masked;  // a crash in an interrupt handler reads the list without the lock
       *link = at->next;
       if (!at->next) state.end = link;
       found = at;

@@ -77,9 +77,9 @@ void return_host_buffer() {
   state.buffer = nullptr;
 }
 
-void power_changed(void*, const KSQ_power_change& change) {
+void on_power_changed(void*, const KSQ_power_change& change) {
   if (!change.resets_session) return;
-  if (change.reaches_on()) {
+  if (change.enters_on()) {
     if (KSQ_crashlog_settings.host_provides_buffer) return request_host_buffer();
     const KSQ_status status = KSQ_mbi_endpoint_send_msg(
         state.endpoint, encode_buffer({state.physical, state.size}), KSQ_WAIT_FOREVER);
@@ -144,7 +144,7 @@ KSQ_status _ksq_crashlog_mbi_init(u32 endpoint_handle) {
   const u64 size = endpoint == KSQ_EP_CRASHLOG ? KSQ_crashlog_settings.size : kPeerBufferSize;
   if (!KSQ_crashlog_settings.host_provides_buffer) status = make_local_buffer(round_up(size, kPageSize));
   if (status == KSQ_ST_OK) status = KSQ_mbi_endpoint_attach(endpoint_handle, receive, nullptr);
-  if (status == KSQ_ST_OK) status = _ksq_power_register_sleep_callback(power_changed, nullptr);
+  if (status == KSQ_ST_OK) status = _ksq_power_register_sleep_callback(on_power_changed, nullptr);
   state.started = status == KSQ_ST_OK;
   return status;
 }

@@ -32,12 +32,12 @@ struct SyslogDevice : KSQ_dev_handle {
   void free_slot(SyslogRing& ring, u32 slot);
   void receive(SyslogRequest request);
   void use_host_buffer(u64 address);
-  void power_changed(const KSQ_power_change& change, bool other_side_is_on);
-  void host_wakes();
+  void on_power_changed(const KSQ_power_change& change, bool other_side_is_on);
+  void on_host_wakeup();
   void announce();
   void send(u64 message) const;
   void copy_early_entries();
-  void host_sleeps();
+  void on_host_sleep();
   void disconnect_host();
 
   SyslogRing& active() { return KSQ_syslog_settings.shared_mode ? local : host; }
@@ -119,10 +119,10 @@ KSQ_status SyslogDevice::start(u32 route, KSQ_workloop* workloop) {
   status = KSQ_mbi_endpoint_attach(endpoint, wake_server, this);
   if (status != KSQ_ST_OK) return status;
   const auto own_change = [](void* context, const KSQ_power_change& change) {
-    static_cast<SyslogDevice*>(context)->power_changed(change, KSQ_power_remote_state() == KSQ_POWER_ON);
+    static_cast<SyslogDevice*>(context)->on_power_changed(change, KSQ_power_remote_state() == KSQ_POWER_ON);
   };
   const auto change_of_host = [](void* context, const KSQ_power_change& change) {
-    static_cast<SyslogDevice*>(context)->power_changed(change, _ksq_power_local_state() == KSQ_POWER_ON);
+    static_cast<SyslogDevice*>(context)->on_power_changed(change, _ksq_power_local_state() == KSQ_POWER_ON);
   };
   status = _ksq_power_register_sleep_callback(own_change, this);
   return status != KSQ_ST_OK ? status : _ksq_power_register_ap_callback(change_of_host, this);
@@ -165,7 +165,7 @@ KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
     });
   }
   if (!slot) return KSQ_ST_FULL;
-  ring.fill(*slot, line);
+  ring.write_slot(*slot, line);
   KSQ_cache_clean(&ring[*slot], ring.entry_size());
   if (!is_remote_awake) return KSQ_ST_OK;
 
@@ -176,7 +176,7 @@ KSQ_status SyslogDevice::write_entry(const SyslogLine& line) {
 }
 
 KSQ_status SyslogDevice::announce_entry(u32 slot, u32 timeout) const {
-  SyslogNotice notice;
+  SyslogNotification notice;
   notice.type = kSyslogEntryReady;
   notice.index = slot;
   return KSQ_mbi_endpoint_send_msg(endpoint, notice.word, timeout);
@@ -195,7 +195,7 @@ void SyslogDevice::receive(SyslogRequest request) {
       parameters[1] = request.second_parameter;
       return;
     default:
-      ignore(KSQ_syslog(kKernelLog, "dev_syslog_mbi", 513, "syslogd: Unknown command received: %u",
+      ignore(KSQ_syslog(kKernelLogLevel, "dev_syslog_mbi", 513, "syslogd: Unknown command received: %u",
                         static_cast<u32>(request.command)));
   }
 }
@@ -220,11 +220,11 @@ void SyslogDevice::use_host_buffer(u64 address) {
 // Called when the power state of one side, the host or the coprocessor, changes. `other_side_is_on` describes the other
 // side, since the host reads the log only while both are on. A host that wakes up while the coprocessor is still
 // quiesced has not started the log's endpoint yet.
-void SyslogDevice::power_changed(const KSQ_power_change& change, bool other_side_is_on) {
+void SyslogDevice::on_power_changed(const KSQ_power_change& change, bool other_side_is_on) {
   if (change.is_idle) return;
-  if (change.reaches_on() && other_side_is_on && !is_remote_awake) host_wakes();
+  if (change.enters_on() && other_side_is_on && !is_remote_awake) on_host_wakeup();
   if (change.to > change.from) return;
-  if (is_remote_awake) host_sleeps();
+  if (is_remote_awake) on_host_sleep();
   if (change.resets_session) disconnect_host();
 }
 
@@ -235,7 +235,7 @@ void SyslogDevice::send(u64 message) const {
 // Sends the ring's layout to the host, and provides or requests shared memory.
 void SyslogDevice::announce() {
   const bool shared_mode = KSQ_syslog_settings.shared_mode;
-  SyslogNotice geometry;
+  SyslogNotification geometry;
   geometry.type = kSyslogGeometry;
   geometry.entry_count = shared_mode ? KSQ_syslog_settings.local_entries : KSQ_syslog_settings.host_entries;
   geometry.text_size = KSQ_syslog_settings.text_size;
@@ -260,12 +260,12 @@ void SyslogDevice::copy_early_entries() {
   const u32 count = local.write_index();
   std::memcpy(host_buffer, local_buffer, count * local.entry_size());
   KSQ_cache_clean(host_buffer, count * local.entry_size());
-  local.restart();
-  host.restart(count);
+  local.reset();
+  host.reset(count);
 }
 
-void SyslogDevice::host_wakes() {
-  if (!KSQ_syslog_settings.shared_mode && host_buffer) host.restart();
+void SyslogDevice::on_host_wakeup() {
+  if (!KSQ_syslog_settings.shared_mode && host_buffer) host.reset();
   if (!announced) announce();
   const LockGuard guard(lock);
   if (!KSQ_syslog_settings.shared_mode) copy_early_entries();
@@ -277,7 +277,7 @@ void SyslogDevice::host_wakes() {
 }
 
 // Waits until the host has read the last lines. Lines written meanwhile stay in the local ring until the host returns.
-void SyslogDevice::host_sleeps() {
+void SyslogDevice::on_host_sleep() {
   u32 written;
   {
     const LockGuard guard(lock);

@@ -19,7 +19,7 @@ KSQ_status find(_ksq_endpoint_handle handle, Endpoint*& endpoint) {
   return endpoint ? KSQ_ST_OK : KSQ_ST_NOT_FOUND;
 }
 
-KSQ_status find_for_messages(_ksq_endpoint_handle handle, EndpointRoute*& route, Endpoint*& endpoint) {
+KSQ_status find_connected_endpoint(_ksq_endpoint_handle handle, EndpointRoute*& route, Endpoint*& endpoint) {
   const KSQ_status status = _ksq_mbi_find_route(endpoint_route(handle), route);
   if (status != KSQ_ST_OK) return status;
   if (!route->up) return KSQ_ST_NOT_READY;
@@ -52,7 +52,7 @@ KSQ_status _ksq_mbi_endpoint_watch_start(_ksq_endpoint_handle handle, KSQ_endpoi
   Endpoint* endpoint;
   const KSQ_status status = find(handle, endpoint);
   if (status != KSQ_ST_OK) return status;
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   endpoint->start_callback = callback;
   endpoint->start_context = context;
   return KSQ_ST_OK;
@@ -63,7 +63,7 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_cal
   Endpoint* endpoint;
   const KSQ_status status = find(handle, endpoint);
   if (status != KSQ_ST_OK) return status;
-  const InterruptsOff masked;  // the inbox's interrupt handler must see callback and context together
+  const InterruptGuard masked;  // the inbox's interrupt handler must see callback and context together
   endpoint->callback = callback;
   endpoint->context = context;
   return KSQ_ST_OK;
@@ -72,7 +72,7 @@ KSQ_status KSQ_mbi_endpoint_attach(_ksq_endpoint_handle handle, KSQ_endpoint_cal
 KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u32 timeout) {
   EndpointRoute* route;
   Endpoint* endpoint;
-  const KSQ_status status = find_for_messages(handle, route, endpoint);
+  const KSQ_status status = find_connected_endpoint(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;
   if (timeout && !KSQ_arch_in_thread_context()) return KSQ_ST_INVALID;
   return _ksq_mbi_post(*route, endpoint_number(handle), *endpoint, message, timeout);
@@ -81,7 +81,7 @@ KSQ_status KSQ_mbi_endpoint_send_msg(_ksq_endpoint_handle handle, u64 message, u
 KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message) {
   EndpointRoute* route;
   Endpoint* endpoint;
-  const KSQ_status status = find_for_messages(handle, route, endpoint);
+  const KSQ_status status = find_connected_endpoint(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;
   return _ksq_mbi_post_if_started(*route, endpoint_number(handle), *endpoint, message, KSQ_WAIT_FOREVER);
 }
@@ -89,7 +89,7 @@ KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle handle, u64 message) {
 KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle handle, u64* message, u32 timeout) {
   EndpointRoute* route;
   Endpoint* endpoint;
-  const KSQ_status status = find_for_messages(handle, route, endpoint);
+  const KSQ_status status = find_connected_endpoint(handle, route, endpoint);
   if (status != KSQ_ST_OK) return status;
   if (timeout == 0 || !KSQ_arch_in_thread_context()) return KSQ_queue_try_remove(&endpoint->queue, message);
   if (timeout == KSQ_WAIT_FOREVER) return KSQ_queue_remove(&endpoint->queue, message);

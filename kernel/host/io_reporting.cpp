@@ -50,9 +50,10 @@ struct {
 
 IoReportHeader& header() { return *reinterpret_cast<IoReportHeader*>(state.buffer); }
 
-class Record {
+class ChannelRecord {
  public:
-  explicit Record(const Channel& channel) : at_(state.buffer + channel.offset), kind_(channel.head.kind) {}
+  explicit ChannelRecord(const Channel& channel)
+      : at_(state.buffer + channel.offset), kind_(channel.head.kind) {}
   IoReportChannel& head() const { return *reinterpret_cast<IoReportChannel*>(at_); }
   u64& value() const { return *reinterpret_cast<u64*>(values()); }
   IoReportState& state_value(u32 index) const { return reinterpret_cast<IoReportState*>(values())[index]; }
@@ -68,7 +69,7 @@ class Record {
 };
 
 void sample(const Channel& channel) {
-  const Record record(channel);
+  const ChannelRecord record(channel);
   const u32 count = channel.head.count;
   switch (channel.head.kind) {
     case kIoReportSimple: record.value() = channel.read.simple(channel.context); break;
@@ -139,13 +140,13 @@ Channel* make_channel(const KSQ_ioreport_channel& from) {
 }
 
 // Places the channel behind the existing ones in the host's buffer.
-KSQ_status place(Channel& channel) {
+KSQ_status append_to_buffer(Channel& channel) {
   const u64 length = sizeof(IoReportChannel) + ioreport_values_size(channel.head.kind, channel.head.count);
   channel.offset = 0;
   if (length > state.size - state.used) return KSQ_ST_NO_MEMORY;
   channel.offset = state.used;
   state.used += length;
-  const Record record(channel);
+  const ChannelRecord record(channel);
   record.head() = channel.head;
   if (has_named_elements(channel))
     for (u32 i = 0; i < channel.head.count; ++i) {
@@ -163,10 +164,10 @@ KSQ_status append(const KSQ_ioreport_channel& description) {
   if (!state.buffer) return KSQ_ST_NOT_READY;
   Channel* const channel = make_channel(description);
   if (!channel) return KSQ_ST_NO_MEMORY;
-  // The channel must be in the list before place() calls the provider, since the provider may name elements of the
-  // channel. It stays there even if the buffer is full, since a later buffer can be larger.
+  // The channel must be in the list before append_to_buffer() calls the provider, since the provider may name elements
+  // of the channel. It stays there even if the buffer is full, since a later buffer can be larger.
   *std::exchange(state.end, &channel->next) = channel;
-  return place(*channel);
+  return append_to_buffer(*channel);
 }
 
 KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {
@@ -210,12 +211,12 @@ u32 serve_requests(void*) {
 }
 
 // Adds the next channel that is missing in the new buffer, starting at `at`. Returns false if there is none.
-bool place_next(Channel**& at) {
+bool append_next_channel(Channel**& at) {
   const GateGuard gate(*state.workloop);
   const LockGuard guard(state.lock);
   while (Channel* const channel = *at) {
     at = &channel->next;
-    if (!channel->offset && place(*channel) == KSQ_ST_OK) return true;
+    if (!channel->offset && append_to_buffer(*channel) == KSQ_ST_OK) return true;
   }
   return false;
 }
@@ -242,7 +243,7 @@ void request_buffer() {
     flush();
   }
   send(kIoReportFormatted);
-  for (Channel** at = &state.channels; place_next(at);) announce_channel();
+  for (Channel** at = &state.channels; append_next_channel(at);) announce_channel();
 }
 
 void release_buffer() {
@@ -253,10 +254,10 @@ void release_buffer() {
   state.buffer = nullptr;
 }
 
-void power_changed(void*, const KSQ_power_change& change) {
+void on_power_changed(void*, const KSQ_power_change& change) {
   if (change.leaves_on() && !change.is_idle) cancel_waits();
   if (!change.resets_session) return;
-  if (change.reaches_on()) request_buffer();
+  if (change.enters_on()) request_buffer();
   if (change.leaves_on()) release_buffer();
 }
 }  // namespace
@@ -269,12 +270,12 @@ KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop) {
   if (status != KSQ_ST_OK) return status;
   state.workloop = workloop;
   status = KSQ_mbi_endpoint_attach(state.endpoint, receive, nullptr);
-  return status != KSQ_ST_OK ? status : _ksq_power_register_sleep_callback(power_changed, nullptr);
+  return status != KSQ_ST_OK ? status : _ksq_power_register_sleep_callback(on_power_changed, nullptr);
 }
 
 namespace {
-KSQ_status add_as(IoReportKind kind, KSQ_ioreport_channel channel, KSQ_ioreport_channel::Provider provider,
-                  void* context) {
+KSQ_status add_channel_of_kind(IoReportKind kind, KSQ_ioreport_channel channel,
+                               KSQ_ioreport_channel::Provider provider, void* context) {
   u32 fewest_elements = 1;
   switch (kind) {
     case kIoReportSimple: channel.count = 1; break;
@@ -292,21 +293,21 @@ KSQ_status add_as(IoReportKind kind, KSQ_ioreport_channel channel, KSQ_ioreport_
 
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
                                     void* context) {
-  return add_as(kIoReportSimple, *channel, {.simple = read}, context);
+  return add_channel_of_kind(kIoReportSimple, *channel, {.simple = read}, context);
 }
 
 KSQ_status _ksq_ioreport_add_state(const KSQ_ioreport_channel* channel, KSQ_ioreport_state_value read,
                                    void* context) {
-  return add_as(kIoReportState, *channel, {.state = read}, context);
+  return add_channel_of_kind(kIoReportState, *channel, {.state = read}, context);
 }
 
 KSQ_status _ksq_ioreport_add_array(const KSQ_ioreport_channel* channel, KSQ_ioreport_array_value read,
                                    void* context) {
-  return add_as(kIoReportArray, *channel, {.array = read}, context);
+  return add_channel_of_kind(kIoReportArray, *channel, {.array = read}, context);
 }
 
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel) {
-  return add_as(channel->kind, *channel, channel->provider, channel->context);
+  return add_channel_of_kind(channel->kind, *channel, channel->provider, channel->context);
 }
 
 KSQ_status _ksq_state_report_register(const KSQ_state_report* report, KSQ_ioreport_value read, void* value) {
@@ -322,7 +323,7 @@ void name_element(Channel& channel, u32 index, const char* text) {
   if (channel.element_names[index] == name) return;
   channel.element_names[index] = name;
   if (!channel.offset) return;
-  const Record record(channel);
+  const ChannelRecord record(channel);
   record.element_name(index) = name;
   record.head().flags |= IoReportChannel::kNamesChanged;
 }

@@ -19,8 +19,8 @@
 KdebugSettings KSQ_kdebug_settings;
 
 namespace {
-constexpr u32 kNotifyBelow = 400;  // the host is notified when fewer slots are free
-constexpr u32 kNotify = 12;        // selector of the control operation that notifies the host
+constexpr u32 kNotificationThreshold = 400;  // the host is notified when fewer slots are free
+constexpr u32 kNotifyHostSelector = 12;      // selector of the control operation that notifies the host
 constexpr u32 kHostMemoryFlags = KSQ_MC_CACHED | KSQ_MC_TRANSIENT;
 
 struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
@@ -34,8 +34,8 @@ struct KdebugDevice : KSQ_dev_handle, KdebugRecorder {
   void suspend();
   void resume();
   void restore_notification();
-  bool serve_one();
-  void serve(KdebugWord request);
+  bool serve_next_request();
+  void handle_request(KdebugWord request);
   void notify_host();
   void answer_query();
   void use_host_ring(u64 address);
@@ -62,7 +62,7 @@ KSQ_status KdebugDevice::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_RESET: return KSQ_ST_OK;
     case KSQ_DEV_IDLE: suspend(); return KSQ_ST_OK;
     case KSQ_DEV_WAKE: resume(); return KSQ_ST_OK;
-    case kNotify: return request_notification();
+    case kNotifyHostSelector: return request_notification();
     default: return _ksq_dev_common_control(kKdebugMethods, selector, argument, result);
   }
 }
@@ -102,7 +102,7 @@ KSQ_status KdebugDevice::start() {
   workloop = settings.workloop ? settings.workloop : &ksq_ep_work;
   KSQ_status status = settings.own_ring ? make_own_ring() : KSQ_ST_OK;
   if (status != KSQ_ST_OK) return status;
-  _ksq_event_source_init<&KdebugDevice::serve_one>(&source, this);
+  _ksq_event_source_init<&KdebugDevice::serve_next_request>(&source, this);
   status = _ksq_workloop_add_event_source(workloop, &source);
   if (status != KSQ_ST_OK) return status;
   const auto wake_server = [](void* context, u64) {
@@ -142,16 +142,16 @@ void KdebugDevice::notify_host() {
 
 // Notifies the host of new events if necessary, then handles one of its requests. Returns false if there was no
 // request. While the host has stopped the endpoint, notifications are dropped; the next event requests a new one.
-bool KdebugDevice::serve_one() {
+bool KdebugDevice::serve_next_request() {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) is_notification_requested = false;
   if (is_notification_requested && ring.events && !suspended && !notification_in_flight) notify_host();
   KdebugWord request;
   if (KSQ_mbi_endpoint_receive_msg(endpoint, &request.word, 0) != KSQ_ST_OK) return false;
-  serve(request);
+  handle_request(request);
   return true;
 }
 
-void KdebugDevice::serve(KdebugWord request) {
+void KdebugDevice::handle_request(KdebugWord request) {
   switch (request.type) {
     case kKdebugSetRing: return use_host_ring(request.value);
     case kKdebugSetFilter: return use_host_filter(request.value);
@@ -187,7 +187,7 @@ struct HostMemory {
 void KdebugDevice::use_host_ring(u64 address) {
   const HostMemory memory(address, ring_size());
   {
-    const InterruptsOff whole;
+    const InterruptGuard whole;
     ring.events = static_cast<KdebugEvent*>(memory.address);
     ring.read = ring.write = 0;
     _ksq_kdebug_is_recording = true;
@@ -210,12 +210,12 @@ void KdebugDevice::consume(u64 index) {
 void KdebugDevice::reset_notifications() { notification_in_flight = is_notification_requested = false; }
 
 void KdebugDevice::answer_query() {
-  if (!KSQ_kdebug_settings.own_ring) return ignore(send(kKdebugCapacityIs, ring.capacity));
+  if (!KSQ_kdebug_settings.own_ring) return ignore(send(kKdebugRequiredCapacity, ring.capacity));
   KdebugWord geometry;
   geometry.capacity = ring.capacity;
   geometry.ring_page = _ksq_mc_get_remote_address(ring_mapping) >> 12;
-  ignore(send(kKdebugRingIs, geometry.value));
-  ignore(send(kKdebugFilterIs, _ksq_mc_get_remote_address(filter_mapping)));
+  ignore(send(kKdebugRingAddress, geometry.value));
+  ignore(send(kKdebugFilterAddress, _ksq_mc_get_remote_address(filter_mapping)));
 }
 
 // The host's memory is accessed uncached while the host sleeps, so the ring must not remain in the cache.
@@ -237,11 +237,11 @@ void KdebugDevice::restore_notification() {
   ignore(_ksq_event_source_signal(&source));
 }
 
-void own_power_changed(void*, const KSQ_power_change& change) {
-  if (change.reaches_on() && !change.is_idle) device.restore_notification();
+void on_own_power_changed(void*, const KSQ_power_change& change) {
+  if (change.enters_on() && !change.is_idle) device.restore_notification();
 }
 
-void host_power_changed(void*, const KSQ_power_change& change) {
+void on_host_power_changed(void*, const KSQ_power_change& change) {
   if (change.begins_sleep) device.suspend();
   if (change.ends_sleep) device.resume();
 }
@@ -250,8 +250,8 @@ void host_power_changed(void*, const KSQ_power_change& change) {
 KSQ_dev_handle& KSQ_dev_kdebug_mbi = device;
 
 void KSQ_kdebug_init() {
-  KSQ_status status = _ksq_power_register_sleep_callback(own_power_changed, nullptr);
-  if (status == KSQ_ST_OK) status = _ksq_power_register_ap_callback(host_power_changed, nullptr);
+  KSQ_status status = _ksq_power_register_sleep_callback(on_own_power_changed, nullptr);
+  if (status == KSQ_ST_OK) status = _ksq_power_register_ap_callback(on_host_power_changed, nullptr);
   KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
   ignore(device.start());
 }
@@ -273,13 +273,13 @@ const KdebugEvent* _ksq_kdebug_record(u32 debug_id, u32 count, u64 first, u64 se
                     .thread = static_cast<u32>(reinterpret_cast<u64>(_ksq_current_threads[0]))};
   for (u32 i = 0; i < count && i < std::size(given); ++i) event.arguments[i] = static_cast<u32>(given[i]);
   const auto record = [&] {
-    const InterruptsBrieflyOff whole;
+    const BriefInterruptGuard whole;
     const KdebugEvent* const slot = device.record(event);
     if (slot && device.suspended) KSQ_cache_clean_invalidate(slot, sizeof *slot);
     return slot;
   };
   const KdebugEvent* const recorded = record();
-  if (device.ring.events && device.enabled && device.ring.free() < kNotifyBelow)
+  if (device.ring.events && device.enabled && device.ring.free() < kNotificationThreshold)
     ignore(device.request_notification());
   return recorded;
 }

@@ -34,7 +34,7 @@ void send_hello(ManagementRecord& record) {
   wait_until(&record, [&] { return record.state == kManagementRunning; });
 }
 
-void services_are_ready(ManagementRecord& record) {
+void set_services_ready(ManagementRecord& record) {
   record.services_ready = true;
   ignore(_ksq_thread_wakeup_all(&record));
 }
@@ -46,7 +46,7 @@ void handle_power_up(ManagementRecord& record, const KSQ_power_change& change) {
   restart_route();
   if (record.state == kManagementRunning) return;  // the connection has survived an idle period
   send_hello(record);
-  if (KSQ_power_remote_state(ManagementRecord::kRoute) == KSQ_POWER_ON) services_are_ready(record);
+  if (KSQ_power_remote_state(ManagementRecord::kRoute) == KSQ_POWER_ON) set_services_ready(record);
 }
 
 void handle_power_down(ManagementRecord& record, const KSQ_power_change& change) {
@@ -60,9 +60,9 @@ void handle_power_down(ManagementRecord& record, const KSQ_power_change& change)
     ignore(_ksq_mbi_endpoint_start(endpoint_handle(ManagementRecord::kRoute, KSQ_EP_CRASHLOG)));
 }
 
-void power_changed(void* context, const KSQ_power_change& change) {
+void on_power_changed(void* context, const KSQ_power_change& change) {
   auto& record = *static_cast<ManagementRecord*>(context);
-  if (change.reaches_on()) handle_power_up(record, change);
+  if (change.enters_on()) handle_power_up(record, change);
   if (change.leaves_on()) handle_power_down(record, change);
 }
 
@@ -84,7 +84,7 @@ KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
   KSQ_status status = _ksq_workloop_add_event_source(workloop, &management.source);
   if (status == KSQ_ST_OK)
     status = KSQ_mbi_endpoint_attach(ManagementRecord::kEndpoint, _ksq_mgmt_receive, &management);
-  if (status == KSQ_ST_OK) status = _ksq_power_register_sleep_callback(power_changed, &management);
+  if (status == KSQ_ST_OK) status = _ksq_power_register_sleep_callback(on_power_changed, &management);
   has_management = status == KSQ_ST_OK;
   return status;
 }
@@ -109,7 +109,7 @@ KSQ_status KSQ_platform_ack_local_power_state(u32 state) {
 KSQ_status KSQ_platform_ack_remote_power_state(u32 state, ManagementRecord* record) {
   if (!record) return KSQ_ST_INVALID;
   const KSQ_status status = acknowledge(kHostPower, state, KSQ_WAIT_FOREVER);
-  if (state == KSQ_POWER_ON) services_are_ready(*record);
+  if (state == KSQ_POWER_ON) set_services_ready(*record);
   return status;
 }
 

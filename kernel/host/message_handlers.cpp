@@ -10,7 +10,7 @@ namespace {
   KSQ_abort("MGMT msg=0x%llx st=%x", static_cast<unsigned long long>(word.word), status);
 }
 
-void run_endpoint(const ManagementWord& word) {
+void start_or_stop_endpoint(const ManagementWord& word) {
   const _ksq_endpoint_handle endpoint = endpoint_handle(ManagementRecord::kRoute, word.endpoint);
   switch (word.value) {
     case kStartEndpoint: ignore(_ksq_mbi_endpoint_start(endpoint)); break;
@@ -73,7 +73,7 @@ void answer_echo(const ManagementWord& request) {
   if (status != KSQ_ST_OK) stop(request, status);
 }
 
-void serve(ManagementRecord& record, const ManagementWord& word) {
+void handle_message(ManagementRecord& record, const ManagementWord& word) {
   switch (word.type) {
     case kHello: return _ksq_power_request_local_state(KSQ_POWER_ON);
     case kHelloReply: return handle_hello_reply(record, word);
@@ -89,7 +89,7 @@ bool _ksq_mgmt_receive(void* context, u64 message) {
   auto& record = *static_cast<ManagementRecord*>(context);
   const ManagementWord word{message};
   switch (word.type) {
-    case kEndpointRun: run_endpoint(word); return true;
+    case kEndpointRun: start_or_stop_endpoint(word); return true;
     case kLocalPower: _ksq_power_request_local_state(power_state_from_wire(word.power)); return true;
     case kPowerHold: _ksq_power_hold_update(!word.release); return true;
     case kHostPower:
@@ -108,7 +108,7 @@ u32 _ksq_mgmt_serve(void* context) {
     const KSQ_status status = KSQ_mbi_endpoint_receive_msg(ManagementRecord::kEndpoint, &word.word, 0);
     if (status == KSQ_ST_EMPTY) return 0;
     if (status != KSQ_ST_OK) KSQ_abort("MGMT st=%x", status);
-    serve(*static_cast<ManagementRecord*>(context), word);
+    handle_message(*static_cast<ManagementRecord*>(context), word);
   }
 }
 

@@ -19,7 +19,7 @@ MessageLog* _ksq_mbi_log_allocate(u32 capacity) {
 void _ksq_mbi_log_append(MessageLog& log, u32 direction, u64 payload, u32 endpoint) {
   const u32 number = std::atomic_ref(log.total).fetch_add(1, std::memory_order_relaxed);
   log.entries[number % log.capacity] = {endpoint, payload,
-                                        (_ksq_timebase_now() & ~kDirectionBits) | direction};
+                                        (_ksq_timebase_now() & ~kMessageDirectionMask) | direction};
 }
 
 namespace {
@@ -27,7 +27,7 @@ KSQ_status read(KSQ_dev_handle* mailbox, u32 which, u32* value) {
   return _ksq_dev_control(mailbox, KSQ_MAILBOX_READ_REGISTER, which, value);
 }
 
-CrashMailbox describe(const EndpointRoute& route, u32 index) {
+CrashMailbox describe_mailbox(const EndpointRoute& route, u32 index) {
   CrashMailbox state{};
   const bool inbox_off = read(route.inbox, KSQ_MAILBOX_CONTROL, &state.inbox_status) == KSQ_ST_NOT_READY;
   ignore(read(route.inbox, KSQ_MAILBOX_MASK, &state.inbox_mask));
@@ -59,7 +59,7 @@ u32 _ksq_mbi_crashlog_handler(void* route_index, u8* output, u32 capacity) {
   EndpointRoute* route;
   if (_ksq_mbi_find_route(index, route) != KSQ_ST_OK) return 0;
   Writer writer({output, capacity});
-  bool complete = writer.write(describe(*route, index));
+  bool complete = writer.write(describe_mailbox(*route, index));
   if (complete && route->log) complete = write_messages(*route->log, writer);
   if (!complete) _ksq_crashlog_truncated();
   return writer.used();

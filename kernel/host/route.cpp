@@ -9,7 +9,7 @@
 #include "kernel/threads/wait.h"
 
 namespace {
-constexpr u32 kBatch = 8;  // maximum number of messages per interrupt
+constexpr u32 kMaxMessagesPerInterrupt = 8;  // maximum number of messages per interrupt
 
 union PackedMessage {
   u64 word = 0;
@@ -47,8 +47,8 @@ void deliver(EndpointRoute& route, u32 number, u64 payload) {
 // Handles the inbox's interrupt.
 void receive(void* context) {
   EndpointRoute& route = *static_cast<EndpointRoute*>(context);
-  MailboxMessage messages[kBatch];
-  u32 count = route.format == MessageFormat::unknown ? 0 : kBatch;
+  MailboxMessage messages[kMaxMessagesPerInterrupt];
+  u32 count = route.format == MessageFormat::unknown ? 0 : kMaxMessagesPerInterrupt;
   if (count) _ksq_mailbox_receive_several(route.inbox, messages, &count);
   for (u32 i = 0; i < count; ++i) {
     const MailboxMessage& message = messages[i];
@@ -62,11 +62,11 @@ void receive(void* context) {
   ignore(_ksq_dev_control(route.inbox, KSQ_MAILBOX_RECEIVE_INTERRUPT, true));
 }
 
-struct Size {
+struct EndpointCounts {
   u32 endpoints, highest;
 };
-Size measure(const KSQ_endpoint_record* table) {
-  Size size{};
+EndpointCounts count_endpoints(const KSQ_endpoint_record* table) {
+  EndpointCounts size{};
   for (; table->queue_depth; ++table) {
     if (!is_endpoint(table->number)) continue;
     ++size.endpoints;
@@ -96,7 +96,7 @@ T* allocate(u32 count) {
 
 KSQ_status _ksq_mbi_build_route(EndpointRoute** result, const KSQ_endpoint_record* table,
                                 KSQ_dev_handle* outbox, KSQ_dev_handle* inbox) {
-  const Size size = measure(table);
+  const EndpointCounts size = count_endpoints(table);
   EndpointRoute* const route = allocate<EndpointRoute>(1);
   if (!route) return KSQ_ST_NO_MEMORY;
   route->outbox = outbox;

@@ -6,20 +6,22 @@
 
 #include "kernel/crash.h"
 
-EndpointRoute* _ksq_mbi_routes[kMailboxRoutes];
+EndpointRoute* _ksq_mbi_routes[kMaxMailboxRoutes];
 
 namespace {
 constexpr u32 kCrashSectionFlags = 0x300;
 
-u32 first_free() { return static_cast<u32>(std::ranges::find(_ksq_mbi_routes, nullptr) - _ksq_mbi_routes); }
+u32 first_free_route() {
+  return static_cast<u32>(std::ranges::find(_ksq_mbi_routes, nullptr) - _ksq_mbi_routes);
+}
 void* section_context(u32 index) { return reinterpret_cast<void*>(u64{index}); }
 }  // namespace
 
 KSQ_status _ksq_mbi_route_create(u32* index, const KSQ_endpoint_record* table, KSQ_dev_handle* outbox,
                                  KSQ_dev_handle* inbox) {
   if (!index || !table || !outbox || !inbox) return KSQ_ST_INVALID;
-  const u32 number = *index == KSQ_ANY_ROUTE ? first_free() : *index;
-  if (number >= kMailboxRoutes) return KSQ_ST_NO_MEMORY;
+  const u32 number = *index == KSQ_ANY_ROUTE ? first_free_route() : *index;
+  if (number >= kMaxMailboxRoutes) return KSQ_ST_NO_MEMORY;
   if (_ksq_mbi_routes[number]) return KSQ_ST_IN_USE;
 
   EndpointRoute* route;

@@ -2,11 +2,11 @@
 #pragma once
 #include "kernel/host/route.h"
 
-extern EndpointRoute* _ksq_mbi_routes[kMailboxRoutes];
+extern EndpointRoute* _ksq_mbi_routes[kMaxMailboxRoutes];
 
 // Returns KSQ_ST_NOT_FOUND for an invalid index, and KSQ_ST_NO_DEVICE if there is no route with this index.
 inline KSQ_status _ksq_mbi_find_route(u32 index, EndpointRoute*& route) {
-  if (index >= kMailboxRoutes) return KSQ_ST_NOT_FOUND;
+  if (index >= kMaxMailboxRoutes) return KSQ_ST_NOT_FOUND;
   route = _ksq_mbi_routes[index];
   return route ? KSQ_ST_OK : KSQ_ST_NO_DEVICE;
 }

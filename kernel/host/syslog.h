@@ -5,7 +5,7 @@
 #include "kernel/status.h"
 
 constexpr u32 KSQ_SYSLOG_DO_NOT_WAIT = 1u << 30;  // flag in `level`: drops the line if the ring is full
-constexpr u32 kKernelLog = 22;
+constexpr u32 kKernelLogLevel = 22;
 
 // Writes a line. `level` contains the severity in bits 0-2 (0 writes a crash log and stops the image), the facility
 // from bit 3 on, and optionally KSQ_SYSLOG_DO_NOT_WAIT.

@@ -39,7 +39,7 @@ bool SyslogRing::format(void* entries, u32 count, u32 text_size) {
   entries_ = static_cast<u8*>(entries);
   count_ = count;
   text_size_ = text_size;
-  restart();
+  reset();
   for (u32 slot = 0; slot < count; ++slot) (*this)[slot].level = SyslogLevel::kUnused;
   return true;
 }
@@ -49,8 +49,8 @@ void SyslogRing::invalidate() {
   std::free(std::exchange(slot_states_, nullptr));
 }
 
-void SyslogRing::restart(u32 entries) {
-  const InterruptsBrieflyOff whole;
+void SyslogRing::reset(u32 entries) {
+  const BriefInterruptGuard whole;
   read_ = 0;
   write_ = entries;
   written_ += entries;
@@ -58,7 +58,7 @@ void SyslogRing::restart(u32 entries) {
   std::fill_n(slot_states_, entries, readable);
 }
 
-void SyslogRing::fill(u32 slot, const SyslogLine& line) {
+void SyslogRing::write_slot(u32 slot, const SyslogLine& line) {
   SyslogEntry& entry = (*this)[slot];
   SyslogLevel stored{line.level};
   write_syslog_source(entry.source, line.file, line.line);
@@ -70,7 +70,7 @@ void SyslogRing::fill(u32 slot, const SyslogLine& line) {
 }
 
 bool SyslogRing::release(u32 slot) {
-  const InterruptsBrieflyOff whole;
+  const BriefInterruptGuard whole;
   if (!entries_ || slot >= count_ || slot_states_[slot] != readable) return false;
   slot_states_[slot] = unused;
   (*this)[slot].level = SyslogLevel::kUnused;

@@ -20,12 +20,12 @@ class SyslogRing {
  public:
   // Marks all slots as unused. Returns false if the ring's own table of slots cannot be allocated.
   bool format(void* entries, u32 count, u32 text_size);
-  void invalidate();              // the ring cannot be used until it is formatted again
-  void restart(u32 entries = 0);  // `entries`: number of entries that are already in the first slots
+  void invalidate();            // the ring cannot be used until it is formatted again
+  void reset(u32 entries = 0);  // `entries`: number of entries that are already in the first slots
 
   bool is_full() const { return next(write_) == read_; }
   std::optional<u32> reserve_slot() {  // reserves a slot; empty if the ring is full
-    const InterruptsBrieflyOff whole;
+    const BriefInterruptGuard whole;
     const u32 slot = write_, after = next(slot);
     if (after == read_) return std::nullopt;
     slot_states_[slot] = being_written;
@@ -33,7 +33,7 @@ class SyslogRing {
     ++written_;
     return slot;
   }
-  void fill(u32 slot, const SyslogLine& line);
+  void write_slot(u32 slot, const SyslogLine& line);
   bool release(u32 slot);  // false: the slot does not exist or is not in use
 
   u32 written() const { return written_; }  // total number of entries reserved so far

@@ -17,7 +17,7 @@ struct RingTest : testing::Test {
     std::va_list arguments;
     va_start(arguments, text);
     const u32 slot = ring.reserve_slot().value();
-    ring.fill(slot, {22, "a.cpp", 7, text, &arguments});
+    ring.write_slot(slot, {22, "a.cpp", 7, text, &arguments});
     va_end(arguments);
     return slot;
   }

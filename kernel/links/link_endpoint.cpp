@@ -10,7 +10,7 @@
 
 namespace {
 bool is_doorbell(LinkWord word) {
-  return word.command == kLinkOwnerHasWritten || word.command == kLinkClientHasWritten;
+  return word.command == kLinkNotifyClient || word.command == kLinkNotifyOwner;
 }
 }  // namespace
 
@@ -34,15 +34,15 @@ KSQ_status LinkEndpoint::attach(_ksq_endpoint_handle handle, KSQ_workloop& workl
   if (const KSQ_status status = KSQ_mbi_endpoint_attach(handle, on_message, this)) return status;
   const auto on_start = [](void* endpoint) { static_cast<LinkEndpoint*>(endpoint)->on_started(); };
   if (const KSQ_status status = _ksq_mbi_endpoint_watch_start(handle, on_start, this)) return status;
-  if (const KSQ_status status = _ksq_power_register_sleep_callback(power_changed, this)) return status;
+  if (const KSQ_status status = _ksq_power_register_sleep_callback(on_power_changed, this)) return status;
   begin();
   return _ksq_event_source_signal(&words_);  // the other side may already have sent words
 }
 
 // Checks the rings after a sleep: when the image wakes up, it discards waiting messages, but the records in the rings
 // remain.
-void LinkEndpoint::power_changed(void* endpoint, const KSQ_power_change& change) {
-  if (change.reaches_on()) static_cast<LinkEndpoint*>(endpoint)->retry_reading();
+void LinkEndpoint::on_power_changed(void* endpoint, const KSQ_power_change& change) {
+  if (change.enters_on()) static_cast<LinkEndpoint*>(endpoint)->retry_reading();
 }
 
 void LinkEndpoint::retry_reading() {
@@ -66,9 +66,9 @@ bool LinkEndpoint::on_message(void* context, u64 message) {
 // Handles the endpoint's events. deliver() may let the workloop handle other events before it returns; events for this
 // endpoint are then handled after deliver() has returned.
 void LinkEndpoint::serve() {
-  if (std::exchange(serving_, Serving::running_again) != Serving::idle) return;
+  if (std::exchange(serving_, ServeState::running_again) != ServeState::idle) return;
   send_pending_words();
-  while (std::exchange(serving_, Serving::running) == Serving::running_again) {
+  while (std::exchange(serving_, ServeState::running) == ServeState::running_again) {
     for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
       if (is_doorbell(word)) {  // on_message() consumes all doorbells that arrive after it was attached
         has_records_ = true;
@@ -78,7 +78,7 @@ void LinkEndpoint::serve() {
       }
     read_new_records();
   }
-  serving_ = Serving::idle;
+  serving_ = ServeState::idle;
 }
 
 void LinkEndpoint::read_new_records() {
@@ -131,8 +131,8 @@ void LinkEndpoint::flush() {
 }
 
 void LinkEndpoint::send_doorbell(RingDoorbell::Reasons reasons) {
-  if (reasons.new_records) send_word(link_word(doorbell(), kNewRecords));
-  if (reasons.fills_up) send_word(link_word(doorbell(), kRingFillsUp));
+  if (reasons.new_records) send_word(link_word(doorbell_command(), kLinkNewRecords));
+  if (reasons.fills_up) send_word(link_word(doorbell_command(), kLinkRingFillsUp));
 }
 
 void LinkEndpoint::on_ring_corrupted(const char* source, u32 line) {
@@ -204,9 +204,9 @@ void LinkEndpoint::drop_memory() {
 }
 
 void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
-  const bool is_kept = which == kLinkOwnerKeeps;
+  const bool is_kept = which == kLinkHistoryRing;
   if (is_kept && !config.is_owner()) return;
-  const bool owner_writes = which == kLinkOwnerWrites || is_kept;
+  const bool owner_writes = which == kLinkOwnerWriteRing || is_kept;
   const bool transmits = owner_writes == config.is_owner();
   const LockGuard lock(transmits ? sending_ : receiving_);
   Ring& written = is_kept ? deferred_ : transmit_;

@@ -54,8 +54,8 @@ class LinkEndpoint : public LinkConversation {
   void retry_reading();  // may be called in any context
   // Called in interrupt context, before the workloop handles the word.
   virtual void on_word_received(LinkWord) {}
-  virtual LinkCommand doorbell() const {
-    return config.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
+  virtual LinkCommand doorbell_command() const {
+    return config.is_owner() ? kLinkNotifyClient : kLinkNotifyOwner;
   }
   // Handles words other than doorbells. An image may pass some of them to another thread, which then calls `receive`.
   virtual void handle_word(LinkWord word) { (void)receive(word); }
@@ -82,7 +82,7 @@ class LinkEndpoint : public LinkConversation {
   void on_started();                   // called in any context when the endpoint is started
   void store_pending_word(LinkWord word);
   void send_pending_words();
-  static void power_changed(void* endpoint, const KSQ_power_change& change);
+  static void on_power_changed(void* endpoint, const KSQ_power_change& change);
   static const iop_ringbuffer_callbacks kRingCallbacks;
   void serve();
   void read_new_records();
@@ -97,7 +97,7 @@ class LinkEndpoint : public LinkConversation {
 
   bool has_records_ = false;  // set by the interrupt handler
   // Whether serve() runs, and whether it was called again meanwhile.
-  enum class Serving : u8 { idle, running, running_again } serving_ = Serving::idle;
+  enum class ServeState : u8 { idle, running, running_again } serving_ = ServeState::idle;
 
   _ksq_lock words_lock_;  // protects the next two members; must be taken after the other locks
   u64 pending_words_[8]{};

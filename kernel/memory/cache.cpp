@@ -39,7 +39,7 @@ union SmallestLines {
   Field64<16, 19> data;
 };
 
-void read_level(u32 level, u32 type) {
+void read_cache_level(u32 level, u32 type) {
   if (type == kData || type == kSeparate || type == kUnified) {
     const CacheSize data{read_cache_size(level, false)};
     caches.whole_cache_threshold = std::max(caches.whole_cache_threshold, data.size());
@@ -50,9 +50,9 @@ void read_level(u32 level, u32 type) {
 }
 
 template <CacheOperation operation>
-void operate_on_lines(u64 start, u64 end) {
+void maintain_lines(u64 start, u64 end) {
   const u64 line = caches.data_line;
-  for (u64 at = start & -line; at < end; at += line) operate_on_line<operation>(at);
+  for (u64 at = start & -line; at < end; at += line) maintain_line<operation>(at);
 }
 
 // Invalidates a range of the caches. Its first and last line may also contain other data, so these lines are cleaned
@@ -63,17 +63,17 @@ void invalidate_lines(u64 start, u64 end) {
   const u64 first_whole = (start + line - 1) & -line;
   const u64 behind_whole = end & -line;
   memory_barrier();
-  if (first_whole >= behind_whole) return operate_on_lines<CacheOperation::clean_invalidate>(start, end);
-  operate_on_lines<CacheOperation::clean_invalidate>(start, first_whole);
-  operate_on_lines<CacheOperation::invalidate>(first_whole, behind_whole);
-  operate_on_lines<CacheOperation::clean_invalidate>(behind_whole, end);
+  if (first_whole >= behind_whole) return maintain_lines<CacheOperation::clean_invalidate>(start, end);
+  maintain_lines<CacheOperation::clean_invalidate>(start, first_whole);
+  maintain_lines<CacheOperation::invalidate>(first_whole, behind_whole);
+  maintain_lines<CacheOperation::clean_invalidate>(behind_whole, end);
 }
 }  // namespace
 
 void _ksq_arch_cache_init() {
   caches = {.largest_line = 1};
   const CacheLevels levels{read_cache_levels()};
-  for (u32 level = 0; level < 3; ++level) read_level(level, levels.type(level));
+  for (u32 level = 0; level < 3; ++level) read_cache_level(level, levels.type(level));
   const SmallestLines lines{read_cache_lines()};
   caches.data_line = 4u << +lines.data;
   caches.instruction_line = 4u << +lines.instruction;
@@ -85,9 +85,9 @@ void _ksq_cache_op_range(const void* address, u64 size, bool clean, bool invalid
   if (!clean)
     invalidate_lines(start, end);
   else if (invalidate)
-    operate_on_lines<CacheOperation::clean_invalidate>(start, end);
+    maintain_lines<CacheOperation::clean_invalidate>(start, end);
   else
-    operate_on_lines<CacheOperation::clean>(start, end);
+    maintain_lines<CacheOperation::clean>(start, end);
   finish_cache_operations();
 }
 
@@ -118,7 +118,7 @@ void arm_do_whole_dcache(u32 operation, u32 flag) {
 
 void _ksq_icache_sync(const void* address, u64 size) {
   const u64 start = reinterpret_cast<u64>(address);
-  operate_on_lines<CacheOperation::clean_for_instructions>(start, start + size);
+  maintain_lines<CacheOperation::clean_for_instructions>(start, start + size);
   finish_cache_operations();
   invalidate_instruction_cache();
 }

@@ -16,7 +16,7 @@ inline u64 read_cache_size(u32 level, bool instruction) {
 }
 
 template <CacheOperation operation>
-void operate_on_line(u64 address) {
+void maintain_line(u64 address) {
   switch (operation) {
     case CacheOperation::clean: asm volatile("dc cvac, %0" ::"r"(address) : "memory"); break;
     case CacheOperation::invalidate: asm volatile("dc ivac, %0" ::"r"(address) : "memory"); break;
@@ -30,10 +30,10 @@ inline void invalidate_instruction_cache() { asm volatile("ic ialluis\n dsb sy\n
 u64 read_cache_levels();
 u64 read_cache_lines();
 u64 read_cache_size(u32 level, bool instruction);
-void operate_on_line(CacheOperation operation, u64 address);
+void maintain_line(CacheOperation operation, u64 address);
 template <CacheOperation operation>
-void operate_on_line(u64 address) {
-  operate_on_line(operation, address);
+void maintain_line(u64 address) {
+  maintain_line(operation, address);
 }
 void finish_cache_operations();
 void invalidate_instruction_cache();

@@ -34,7 +34,7 @@ u64 read_cache_size(u32 level, bool instruction) {
   if (level == 1) return size_of(7, 8, 256);
   return instruction ? size_of(5, 2, 512) : size_of(6, 4, 128);
 }
-void operate_on_line(CacheOperation operation, u64 address) {
+void maintain_line(CacheOperation operation, u64 address) {
   finished = false;
   steps.push_back({operation, address});
 }

@@ -24,17 +24,17 @@ constexpr Permission kPermissions[] = {{1, kReadOnly, true, true},        {3, kR
                                        {5, kReadOnly, false, false},      {9, kReadOnlyAtEl0, true, true},
                                        {11, kReadOnlyAtEl0, true, false}, {27, kReadWriteAtEl0, true, true},
                                        {45, kReadOnlyAtEl0, false, false}};
-constexpr u32 kCodeOfAccess[] = {3, 27, 1, 9};
+constexpr u32 kPermissionCodes[] = {3, 27, 1, 9};
 // _ksq_mmu_descriptor_to_attrs adds these bits to the permission code of executable memory.
 constexpr u32 kExecutable = 4, kExecutableAtEl0 = 32;
 
 // For each memory attribute index, the value of bits 8-15 of the attribute word.
-constexpr u32 kTypes[] = {0x01, 0x02, 0x04, 0x20, 0x08, 0x40};
+constexpr u32 kMemoryTypes[] = {0x01, 0x02, 0x04, 0x20, 0x08, 0x40};
 
 enum Shareability : u64 { kNonShareable = 0, kOuterShareable = 2, kInnerShareable = 3 };
 
 Shareability shareability_of(AttributeWord attributes, const Permission& permission) {
-  if (attributes.type != kTypes[0]) return kNonShareable;
+  if (attributes.type != kMemoryTypes[0]) return kNonShareable;
   switch (attributes.shareability) {
     case 0: return permission.never_executable_at_el1 ? kOuterShareable : kNonShareable;
     case 1: return kNonShareable;
@@ -59,13 +59,13 @@ std::optional<u64> _ksq_mmu_attrs_to_descriptor(u32 word) {
       std::ranges::find(kPermissions, static_cast<u32>(attributes.permission), &Permission::code);
   if (permission == std::end(kPermissions)) return {};
   if (attributes.type == 0) return 0;
-  const auto type = std::ranges::find(kTypes, static_cast<u32>(attributes.type));
-  if (type == std::end(kTypes)) return {};
+  const auto type = std::ranges::find(kMemoryTypes, static_cast<u32>(attributes.type));
+  if (type == std::end(kMemoryTypes)) return {};
 
   Descriptor descriptor;
   descriptor.valid = 1;
   descriptor.accessed = 1;
-  descriptor.memory_type = type - kTypes;
+  descriptor.memory_type = type - kMemoryTypes;
   descriptor.access = permission->access;
   descriptor.shareability = shareability_of(attributes, *permission);
   descriptor.never_executable_at_el1 = permission->never_executable_at_el1;
@@ -75,13 +75,13 @@ std::optional<u64> _ksq_mmu_attrs_to_descriptor(u32 word) {
 }
 
 u32 _ksq_mmu_descriptor_to_attrs(Descriptor descriptor) {
-  if (!descriptor.valid || descriptor.memory_type >= std::size(kTypes)) return 0;
+  if (!descriptor.valid || descriptor.memory_type >= std::size(kMemoryTypes)) return 0;
   AttributeWord attributes;
-  attributes.permission = kCodeOfAccess[descriptor.access] |
+  attributes.permission = kPermissionCodes[descriptor.access] |
                           (descriptor.never_executable_at_el1 ? 0 : kExecutable) |
                           (descriptor.never_executable_at_el0 ? 0 : kExecutableAtEl0);
   attributes.shareability = shareability_code(descriptor);
-  attributes.type = kTypes[descriptor.memory_type];
+  attributes.type = kMemoryTypes[descriptor.memory_type];
   attributes.software = static_cast<u32>(descriptor.software);
   return attributes.word;
 }

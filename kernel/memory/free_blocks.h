@@ -40,7 +40,7 @@ class FreeBlocks {
     HeapBlock* const smaller = block->smaller;
     HeapBlock* const larger = block->larger;
     if (!has_valid_links(block)) [[unlikely]]
-      stop_at_fault(block);
+      stop_on_corrupt_links(block);
     const u64 bin = bin_of(block->size());
     if (larger)
       larger->smaller = smaller;
@@ -65,7 +65,7 @@ class FreeBlocks {
 
   // Returns whether a large free block can grow from `old_size` to `size` without changing its place in the list. This
   // is possible if the block is the largest one of its bin and stays in this bin.
-  static bool is_last_with(const HeapBlock* block, u64 old_size, u64 size) {
+  static bool stays_last_in_bin(const HeapBlock* block, u64 old_size, u64 size) {
     return have_same_bin(old_size, size) && !block->larger;
   }
 
@@ -88,7 +88,7 @@ class FreeBlocks {
     return true;
   }
 
-  u64 bytes() const;
+  u64 total_bytes() const;
 
  private:
   void set_occupied(u64 bin) { occupied_ |= u64{1} << bin; }
@@ -113,7 +113,7 @@ class FreeBlocks {
     return block->is_valid() && (!larger || (larger->is_valid() && larger->smaller == block)) &&
            (!smaller || (smaller->is_valid() && smaller->larger == block));
   }
-  [[noreturn, gnu::cold, gnu::noinline]] static void stop_at_fault(const HeapBlock* block);
+  [[noreturn, gnu::cold, gnu::noinline]] static void stop_on_corrupt_links(const HeapBlock* block);
 
   u64 occupied_ = 0;  // a bit for each bin
   HeapBlock* first_[64]{};

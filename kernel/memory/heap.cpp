@@ -23,7 +23,7 @@ u64 previous_free_flag(const HeapBlock* header) {
   return header->isPreviousFree() ? HeapBlock::kPreviousFree : 0;
 }
 
-void* hand_out(HeapBlock* block, u64 size, u64 flags) {
+void* mark_allocated(HeapBlock* block, u64 size, u64 flags) {
   block->set(size, flags);
   block->getNext()->set_previous_free(false);
   return block->data();
@@ -38,7 +38,7 @@ void* KSQHeap::allocateBlock(u64 size) {
 
   const u64 newFreeSize = header->size() - needed;
   if (!free_.resize_in_place(header, newFreeSize)) return allocate_from(header, needed);
-  return hand_out(header->block_after(newFreeSize), needed, HeapBlock::kPreviousFree);
+  return mark_allocated(header->block_after(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
 // Allocates `needed` bytes at the end of a free block. The rest of the block remains free if it is large enough;
@@ -47,9 +47,9 @@ void* KSQHeap::allocateBlock(u64 size) {
   const u64 old_size = header->size();
   const u64 newFreeSize = old_size - needed;
   free_.remove(header);
-  if (newFreeSize < kMinBlockSize) return hand_out(header, old_size, 0);
+  if (newFreeSize < kMinBlockSize) return mark_allocated(header, old_size, 0);
   free_.insert(header, newFreeSize);
-  return hand_out(header->block_after(newFreeSize), needed, HeapBlock::kPreviousFree);
+  return mark_allocated(header->block_after(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
 // Misuse that would corrupt the heap stops the image in the debug and in the release configuration.
@@ -127,7 +127,7 @@ void* KSQHeap::allocate_pages(u64 size) {
 }
 
 void* KSQHeap::resize_block(void* address, u64 size) {
-  void* const original = original_block(address);
+  void* const original = enclosing_block(address);
   HeapBlock* const header = allocated_block(original);
   if (size > kSizeLimit) return nullptr;
   const u64 needed = block_size(size);

@@ -24,12 +24,12 @@ class KSQHeap {
 
   // Returns the block that contains an address from allocate_aligned_block, since only whole blocks can be released.
   // Returns all other addresses unchanged.
-  static void* original_block(void* address) {
+  static void* enclosing_block(void* address) {
     const AlignedPrefix& prefix = AlignedPrefix::of(address);
     return prefix.mark == AlignedPrefix::kMagic ? prefix.block : address;
   }
 
-  u64 freePoolBytes() const { return free_.bytes(); }
+  u64 freePoolBytes() const { return free_.total_bytes(); }
   u64 total_bytes() const { return total_; }
 
  private:
@@ -70,8 +70,8 @@ inline bool KSQHeap::release_quickly(void* block) {
   if (header->isPreviousFree()) {
     const u64 previous_size = header->previous_size();
     HeapBlock* const previous = header->block_after(-previous_size);
-    if (!previous->is_free_with(previous_size) ||
-        !FreeBlocks::is_last_with(previous, previous_size, previous_size + size))
+    if (!previous->is_free_block_of_size(previous_size) ||
+        !FreeBlocks::stays_last_in_bin(previous, previous_size, previous_size + size))
       return false;
     next->set_previous_free(true);
     previous->set_free(previous_size + size);

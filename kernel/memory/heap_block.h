@@ -29,7 +29,7 @@ class HeapBlock {
     const u64 refused_bits = kImplausibleSizeBits | without;
     return !((header | misalignment) & refused_bits);
   }
-  bool is_free_with(u64 size) const { return word_ == (size | kFree); }
+  bool is_free_block_of_size(u64 size) const { return word_ == (size | kFree); }
 
   void set(u64 size, u64 flags) { word_ = size | flags; }
   void set_previous_free(bool free) { word_ = free ? word_ | kPreviousFree : word_ & ~kPreviousFree; }

@@ -106,7 +106,7 @@ class HeapTest : public testing::Test {
     ASSERT_EQ(address != nullptr, best.has_value());
     if (!address) return;
     ASSERT_EQ(reinterpret_cast<u64>(address) % alignment, 0u);
-    const u64 block = reinterpret_cast<u64>(KSQHeap::original_block(address)) - 8;
+    const u64 block = reinterpret_cast<u64>(KSQHeap::enclosing_block(address)) - 8;
     EXPECT_EQ(block, best->size < needed + 32 ? best->header : best->header + best->size - needed);
     ASSERT_LE(reinterpret_cast<u64>(address) + size, block + Block{block}.size);
     adopt(address, size);
@@ -124,7 +124,7 @@ class HeapTest : public testing::Test {
 
   void release(char* address) {
     live.erase(address);
-    if (!heap.release_quickly(address)) heap.releaseBlock(KSQHeap::original_block(address));
+    if (!heap.release_quickly(address)) heap.releaseBlock(KSQHeap::enclosing_block(address));
   }
 
   alignas(kPage) std::array<u8, 64 * kPage> memory{};

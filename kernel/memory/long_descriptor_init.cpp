@@ -17,20 +17,25 @@ union TranslationControl {
   Field64<32, 34> physical_size;
 };
 
-enum Spaces : u64 { kLowerOnly = 1, kUpperOnly = 2, kBoth = 3 };
+enum AddressSpaces : u64 { kLowerOnly = 1, kUpperOnly = 2, kBoth = 3 };
 
-u32 size_log2() { return static_cast<u32>(link_symbol_value(__ksq_crt_mmu_addr_space_size_log2)); }
+u32 address_space_size_log2() {
+  return static_cast<u32>(link_symbol_value(__ksq_crt_mmu_addr_space_size_log2));
+}
 
-[[noreturn]] void refuse_sizes(TranslationControl control) {
-  KSQ_abort("MMU VA sz %u 0=%zu 1=%zu", size_log2(), std::size_t{control.lower_size},
+[[noreturn]] void abort_on_size_mismatch(TranslationControl control) {
+  KSQ_abort("MMU VA sz %u 0=%zu 1=%zu", address_space_size_log2(), std::size_t{control.lower_size},
             std::size_t{control.upper_size});
 }
 
-constexpr u64 base_of_upper_space(u32 size_log2) { return -(u64{1} << size_log2); }
+constexpr u64 base_of_upper_space(u32 address_space_size_log2) {
+  return -(u64{1} << address_space_size_log2);
+}
 
 void create_upper_space(TranslationControl control) {
-  _ksq_mmu_init_space(&_ksq_upper_space, base_of_upper_space(size_log2()), size_log2());
-  control.upper_size = 64 - size_log2();
+  _ksq_mmu_init_space(&_ksq_upper_space, base_of_upper_space(address_space_size_log2()),
+                      address_space_size_log2());
+  control.upper_size = 64 - address_space_size_log2();
   control.no_upper_walks = 0;
   KSQ_WRITE_REGISTER(ttbr1_el1, _ksq_mmu_tables.physical(_ksq_upper_space.top_table));
   asm volatile("dsb ish\n isb" ::: "memory");
@@ -38,7 +43,7 @@ void create_upper_space(TranslationControl control) {
   asm volatile("isb" ::: "memory");
 }
 
-void refuse_private_space(TranslationControl control) {
+void abort_if_private_space(TranslationControl control) {
   const u64 base = __ksq_patch_page_table_virt_base.read();
   const u64 size = __ksq_patch_mmu_ttbr1_private_space_size.read();
   if (!base || !size) return;
@@ -47,16 +52,16 @@ void refuse_private_space(TranslationControl control) {
             static_cast<unsigned long long>(base_of_upper_space(own)), static_cast<unsigned long long>(base));
 }
 
-void adopt_spaces(TranslationControl control) {
+void adopt_boot_address_spaces(TranslationControl control) {
   const u64 spaces = link_symbol_value(__ksq_crt_mmu_ttbr_select_bitmap);
   const bool in_upper = spaces == kUpperOnly;
   const u32 size_field = static_cast<u32>(in_upper ? control.upper_size : control.lower_size);
-  if (size_field == 0 || size_log2() >= 40) refuse_sizes(control);
+  if (size_field == 0 || address_space_size_log2() >= 40) abort_on_size_mismatch(control);
   const u32 size = 64 - size_field;
   if (in_upper) {
     _ksq_upper_space =
         space_of(_ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr1_el1)), base_of_upper_space(size), size);
-    refuse_private_space(control);
+    abort_if_private_space(control);
   } else {
     _ksq_lower_space = space_of(_ksq_mmu_tables.table(KSQ_READ_REGISTER(ttbr0_el1)), 0, size);
   }
@@ -68,7 +73,7 @@ void _ksq_mmu_init(u64 data_slide) {
   _ksq_mmu_tables = {.base = link_symbol_value(__ksq_crt_mmu_tables) + data_slide,
                      .pages = link_symbol_value(__ksq_crt_mmu_num_tables),
                      .virtual_offset = data_slide};
-  adopt_spaces({KSQ_READ_REGISTER(tcr_el1)});
+  adopt_boot_address_spaces({KSQ_READ_REGISTER(tcr_el1)});
 }
 
 void _ksq_mmu_set_mair_device_attr(bool write_back) {

@@ -23,14 +23,14 @@ class HeapLock {
   HeapLock() {
     if constexpr (kDebug) check_may_block();
     u64 word = 0;
-    if (KSQ_arch_in_thread_context() && state.lock.exchange(word, self_)) [[likely]]
+    if (KSQ_arch_in_thread_context() && state.lock.compare_exchange(word, self_)) [[likely]]
       return;
     lock_status_ = KSQ_lock_lock(&state.lock);
     KSQ_CHECK(!KSQ_ST_IS_ERROR(lock_status_), "!KSQ_ST_IS_ERROR(lock_status)", lock_status_, 0);
   }
   ~HeapLock() {
     u64 word = self_;
-    if (lock_status_ != KSQ_ST_OK || state.lock.exchange(word, 0)) [[likely]]
+    if (lock_status_ != KSQ_ST_OK || state.lock.compare_exchange(word, 0)) [[likely]]
       return;
     ignore(KSQ_lock_unlock(&state.lock));
   }
@@ -88,13 +88,13 @@ void* _ksq_allocate_pages(u64 size) {
 namespace {
 // Releases the block if the lock is free and this takes few steps. Masks interrupts instead of taking the lock.
 inline bool release_quickly(void* block) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   return !guard.were_masked() && state.lock.word == 0 && state.heap.release_quickly(block);
 }
 
 [[gnu::noinline]] void release(void* address) {
   const HeapLock lock;
-  state.heap.releaseBlock(KSQHeap::original_block(address));
+  state.heap.releaseBlock(KSQHeap::enclosing_block(address));
 }
 }  // namespace
 

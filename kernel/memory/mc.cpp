@@ -43,7 +43,7 @@ void remove_from_cache(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
 // Makes the memory accessible again after the host has used it, and removes it from the cache. KSQ_mc_release has
 // already removed it once. However, the core could still prefetch lines until KSQ_mc_release revoked the access, and
 // these lines are outdated now.
-void reclaim(const _ksq_mc_mapping& mapping) {
+void reclaim_memory(const _ksq_mc_mapping& mapping) {
   const u32 type = mapping.flags.type;
   mc_grant_access(mapping, mapping.attributes);
   if (mapping.flags.assumed || !mapping.attributes || type == KSQ_MC_ATTRIBUTES) return;
@@ -60,7 +60,7 @@ KSQ_status KSQ_mc_register_remote(u64 physical, u64 size, void** address, KSQ_mc
   *cookie = KSQ_MC_INVALID_COOKIE;
   KSQ_CHECK(KSQ_arch_in_thread_context(), "KSQ_arch_in_thread_context()");
   if (physical == 0 || !is_page_aligned(physical) || !is_page_aligned(size)) return KSQ_ST_MISALIGNED;
-  if (physical_page(physical) + size / kPageSize > PhysicalPage{kPhysicalPages}) return KSQ_ST_INVALID;
+  if (physical_page(physical) + size / kPageSize > PhysicalPage{kPhysicalPageLimit}) return KSQ_ST_INVALID;
 
   _ksq_mc_mapping mapping{
       .pages = size / kPageSize, .remote_address = physical, .psize = size, .flags = {flags}};
@@ -130,7 +130,7 @@ KSQ_status KSQ_mc_assume(KSQ_mc_cookie cookie) {
     case KSQ_MC_CACHED: remove_from_cache(mapping, 0, mapping.psize); break;
     case KSQ_MC_OWNED:
     case KSQ_MC_ATTRIBUTES:
-    case KSQ_MC_CODE: reclaim(mapping); break;
+    case KSQ_MC_CODE: reclaim_memory(mapping); break;
     default: return KSQ_ST_BAD_STATE;
   }
   mapping.flags.assumed = 1;

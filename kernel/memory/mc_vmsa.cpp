@@ -35,12 +35,12 @@ void mc_revoke_access(const _ksq_mc_mapping& mapping) {
 namespace {
 constinit _ksq_spinlock transient_lock;  // protects the next two variables
 u32 transient_users = 1;                 // users of the transient window; an awake host counts as one
-bool closed_for_host = false;
+bool host_access_closed = false;
 
-void set_open_for_host(bool open) {
+void set_host_access(bool open) {
   const SpinlockGuard lock(transient_lock);
-  if (open != closed_for_host) return;
-  closed_for_host = !open;
+  if (open != host_access_closed) return;
+  host_access_closed = !open;
   if (open)
     _ksq_mc_transient_begin();
   else
@@ -53,8 +53,8 @@ void set_open_for_host(bool open) {
 // second call makes it uncacheable.
 void host_power_changed(void*, const KSQ_power_change& change) {
   constexpr u32 kFirstAwakeState = 9;
-  if (change.from == change.to && change.to < kFirstAwakeState) set_open_for_host(false);
-  if (change.reaches_on()) set_open_for_host(true);
+  if (change.from == change.to && change.to < kFirstAwakeState) set_host_access(false);
+  if (change.enters_on()) set_host_access(true);
 }
 }  // namespace
 

@@ -28,8 +28,8 @@ bool _ksq_vm_is_executable(u64 address) {
 namespace {
 // The address range around a stack. The pages on both sides of the stack are unmapped, so that an overflow causes a
 // fault.
-struct StackWindow {
-  explicit constexpr StackWindow(u64 stack_size)
+struct GuardedStackRange {
+  explicit constexpr GuardedStackRange(u64 stack_size)
       : size(std::max<u64>(128 << 10, stack_size + 2 * kPageSize)),
         offset((size - stack_size) / 2 / kPageSize * kPageSize) {}
   u64 size, offset;
@@ -38,7 +38,7 @@ struct StackWindow {
 
 u64 _ksq_stack_guard_remap(u64 stack_base, u64 size) {
   if (stack_base % kPageSize || size % kPageSize) return stack_base;
-  const StackWindow window(size);
+  const GuardedStackRange window(size);
   const u64 start = KSQ_vm_allocate_virtual_space(KSQ_VM_GENERAL, window.size);
   if (!start) return stack_base;
   const VirtualPage from = virtual_page(stack_base);
@@ -52,6 +52,6 @@ u64 _ksq_stack_guard_remap(u64 stack_base, u64 size) {
 }
 
 void _ksq_stack_guard_release(u64 stack_base, u64 size) {
-  const StackWindow window(size);
+  const GuardedStackRange window(size);
   _ksq_vm_unmap_memory(stack_base - window.offset, window.size);
 }

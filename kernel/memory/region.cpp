@@ -12,7 +12,7 @@ RegionBlock* spare_blocks;
 constinit std::array<RegionBlock, 48> first_blocks{};
 std::size_t first_blocks_used;
 
-RegionBlock* make_block(const RegionBlock& content) {
+RegionBlock* create_block(const RegionBlock& content) {
   RegionBlock* block = spare_blocks;
   if (block)
     spare_blocks = block->next;
@@ -24,7 +24,7 @@ RegionBlock* make_block(const RegionBlock& content) {
   return block;
 }
 
-void drop_block(RegionBlock* block) {
+void recycle_block(RegionBlock* block) {
   block->next = spare_blocks;
   spare_blocks = block;
 }
@@ -45,7 +45,7 @@ bool Region::overlaps(VirtualPage page, u64 count) const {
 
 KSQ_status Region::add(VirtualPage page, u64 count, u32 users) {
   RegionBlock* const block =
-      make_block({.base = page, .pages = count, .users = users, .used_pages = count * users});
+      create_block({.base = page, .pages = count, .users = users, .used_pages = count * users});
   if (!block) return KSQ_ST_NO_MEMORY;
   RegionBlock* before = nullptr;
   RegionBlock* behind = first;
@@ -102,7 +102,7 @@ bool Region::split(RegionBlock* block, u64 count) {
   rest.physical = block->physical + count;
   rest.pages = block->pages - count;
   rest.used_pages = rest.pages;
-  RegionBlock* const behind = make_block(rest);
+  RegionBlock* const behind = create_block(rest);
   if (!behind) return false;
   block->pages = count;
   block->used_pages = count;
@@ -116,5 +116,5 @@ void Region::merge_with_next(RegionBlock* block) {
   block->pages += next->pages;
   block->next = next->next;
   if (next->next) next->next->previous = block;
-  drop_block(next);
+  recycle_block(next);
 }

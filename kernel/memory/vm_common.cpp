@@ -20,16 +20,16 @@ Region& region_to_allocate_from(u32 id) {
 }
 
 // Returns the number of pages that contain the range; 0 if the range wraps around.
-u64 pages_of(u64 address, u64 size) {
+u64 page_count(u64 address, u64 size) {
   return address + size < address ? 0 : KSQ_mmu_pages_for_size(address % kPageSize + size);
 }
 
-u64 address_in(const RegionBlock& block, u64 physical) {
+u64 virtual_address_in(const RegionBlock& block, u64 physical) {
   return address_of(block.base) + physical - address_of(block.physical);
 }
 
 // Returns how many pages from `page` on are mapped to contiguous physical pages.
-u64 mapped_pages(VirtualPage page, VirtualPage end) {
+u64 mapped_page_count(VirtualPage page, VirtualPage end) {
   const u64 physical = KSQ_mmu_virt_to_phys(page);
   u64 count = 0;
   while (physical != kNotMapped && page + count < end &&
@@ -42,13 +42,13 @@ u64 mapped_pages(VirtualPage page, VirtualPage end) {
 u64 _ksq_vm_map_in_region(u32 id, u64 physical, u64 size, u32 attributes) {
   Region& region = region_to_allocate_from(id);
   const PhysicalPage page = physical_page(physical);
-  const u64 count = pages_of(physical, size);
+  const u64 count = page_count(physical, size);
   if (count == 0) return 0;
   const LockGuard lock(vm_lock);
   if (RegionBlock* const shared = region.find_mapping(page, count, attributes)) {
     ++shared->users;
     shared->used_pages += count;
-    return address_in(*shared, physical);
+    return virtual_address_in(*shared, physical);
   }
   RegionBlock* const block = region.allocate(count);
   if (!block) return 0;
@@ -59,7 +59,7 @@ u64 _ksq_vm_map_in_region(u32 id, u64 physical, u64 size, u32 attributes) {
   }
   block->physical = page;
   block->attributes = attributes;
-  return address_in(*block, physical);
+  return virtual_address_in(*block, physical);
 }
 
 u64 _ksq_vm_map_device_memory(u64 physical, u64 size) {
@@ -74,13 +74,13 @@ u64 KSQ_vm_map_memory(u64 physical, u64 size) {
 u64 KSQ_vm_allocate_virtual_space(u32 id, u64 size) {
   Region& region = region_to_allocate_from(id);
   const LockGuard lock(vm_lock);
-  const RegionBlock* const block = region.allocate(pages_of(0, size));
+  const RegionBlock* const block = region.allocate(page_count(0, size));
   return block ? address_of(block->base) : 0;
 }
 
 u32 _ksq_vm_unmap_memory(u64 address, u64 size) {
   const VirtualPage page = virtual_page(address);
-  const u64 count = pages_of(address, size);
+  const u64 count = page_count(address, size);
   const auto region =
       std::ranges::find_if(regions, [&](const Region& one) { return one.contains(page, count); });
   if (region == regions.end()) return KSQ_ST_INVALID;
@@ -110,7 +110,7 @@ void _ksq_vm_for_each_mapping(void (*visit)(void* context, u32 region, u64 addre
     for (const RegionBlock* block = regions[id].first; block; block = block->next) {
       if (block->is_free() || is_static(id)) continue;
       for (VirtualPage page = block->base; page < block->end();) {
-        const u64 count = mapped_pages(page, block->end());
+        const u64 count = mapped_page_count(page, block->end());
         if (count) visit(context, id, address_of(page), count);
         page = page + std::max<u64>(count, 1);
       }

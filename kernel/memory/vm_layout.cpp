@@ -27,11 +27,11 @@ std::array<RegionRange, 6> divide_address_space(u64 image_end, PageRange own, Pa
 
   u64 start = other.count() ? other.start : (own.end - total) / pages(2) * pages(2);
   std::array<RegionRange, 6> places{{{KSQ_VM_GENERAL, {behind_guard_page, other.count() ? own.end : start}}}};
-  RegionRange* place = &places[1];
+  RegionRange* range = &places[1];
   for (const auto& [region, count] : wanted) {
-    *place = {region, {start, start + count}};
+    *range = {region, {start, start + count}};
     start += count;
-    ++place;
+    ++range;
   }
   return places;
 }
@@ -42,10 +42,10 @@ PageRange pages_of(const TranslationSpace& space) {
   return {start, start + space.pages};
 }
 
-void set_up(const RegionRange& place, bool in_use = false) {
-  if (place.pages.count() == 0) return;
+void set_up_region(const RegionRange& range, bool in_use = false) {
+  if (range.pages.count() == 0) return;
   const KSQ_status status =
-      _ksq_vm_setup_region(place.region, VirtualPage{place.pages.start}, place.pages.count(), in_use);
+      _ksq_vm_setup_region(range.region, VirtualPage{range.pages.start}, range.pages.count(), in_use);
   if (status == KSQ_ST_EXISTS) KSQ_abort("bd vm");
   KSQ_CHECK(status == KSQ_ST_OK, "KSQ_ST_OK == status");
 }
@@ -53,18 +53,18 @@ void set_up(const RegionRange& place, bool in_use = false) {
 void set_up_default_regions(u64 image_end) {
   const PageRange lower = pages_of(_ksq_lower_space), upper = pages_of(_ksq_upper_space);
   const bool image_is_low = lower.start < image_end && image_end <= lower.end;
-  for (const RegionRange& place :
+  for (const RegionRange& range :
        divide_address_space(image_end, image_is_low ? lower : upper, image_is_low ? upper : lower))
-    set_up(place);
+    set_up_region(range);
 }
 }  // namespace
 
 void _ksq_vm_init() {
   const auto page = [](const char* symbol) { return link_symbol_value(symbol) / kPageSize; };
   const u64 image_end = page(__ksq_data_end);
-  set_up({KSQ_VM_CODE, {page(__ksq_image_start), page(__ksq_text_end)}}, true);
-  set_up({KSQ_VM_DATA, {page(__ksq_data_start), image_end}}, true);
+  set_up_region({KSQ_VM_CODE, {page(__ksq_image_start), page(__ksq_text_end)}}, true);
+  set_up_region({KSQ_VM_DATA, {page(__ksq_data_start), image_end}}, true);
   if (_ksq_vm_configuration.empty()) set_up_default_regions(image_end);
   for (const auto& [region, start, end] : _ksq_vm_configuration)
-    set_up({region, {start / kPageSize, end / kPageSize}});
+    set_up_region({region, {start / kPageSize, end / kPageSize}});
 }

@@ -13,23 +13,25 @@ TableArea _ksq_mmu_tables;
 namespace {
 constinit _ksq_spinlock mmu_lock;  // protects the tables and the memory for new tables
 
-constexpr u64 pages_of_entry(u32 shift) { return u64{1} << (shift - kPageShift); }
+constexpr u64 pages_per_entry(u32 shift) { return u64{1} << (shift - kPageShift); }
 
 // Returns whether table entries of this size can map memory directly instead of referring to a table of the next level.
 // Entries one level above the pages can do so. With 4 KB pages, entries two levels above can do so, too.
-constexpr bool has_leaves(u32 shift) { return kPageSize == 4096 || shift <= kPageShift + kIndexBits; }
+constexpr bool supports_leaf_entries(u32 shift) {
+  return kPageSize == 4096 || shift <= kPageShift + kTableIndexBits;
+}
 
 // The remaining part of a change to a range of pages.
-struct Change {
+struct MappingChange {
   VirtualPage page;
   u64 count;
   Descriptor leaf;  // contains the first page's physical address, unless the entries keep theirs
   bool keeps_output;
 
   bool fills_entry(u32 shift) const {
-    const u64 pages = pages_of_entry(shift);
+    const u64 pages = pages_per_entry(shift);
     const u64 physical = leaf.valid && !keeps_output ? leaf.output() / kPageSize : 0;
-    return has_leaves(shift) && count >= pages && (static_cast<u64>(page) | physical) % pages == 0;
+    return supports_leaf_entries(shift) && count >= pages && (static_cast<u64>(page) | physical) % pages == 0;
   }
   void advance(u64 pages) {
     page = page + pages;
@@ -56,10 +58,10 @@ void replace(u64& entry, Descriptor now, VirtualPage page) {
 }
 
 // Replaces a block entry by an equivalent table of the next lower level.
-void split(u64& entry, u32 shift, VirtualPage page) {
+void split_block_entry(u64& entry, u32 shift, VirtualPage page) {
   Descriptor part{entry};
   u64* const table = _ksq_mmu_alloc_table();
-  const u32 finer = shift - kIndexBits;
+  const u32 finer = shift - kTableIndexBits;
   if (part.valid && finer == kPageShift) part.is_table = 1;
   const u64 step = part.has_output() ? u64{1} << finer : 0;
   for (u64& entry_of_part : std::span(table, kTableEntries)) {
@@ -77,16 +79,16 @@ bool is_table(u64 entry, u32 shift) {
   return shift > kPageShift && descriptor.valid && descriptor.is_table;
 }
 
-void change_entry(u64& entry, u32 shift, Change& change) {
+void change_entry(u64& entry, u32 shift, MappingChange& change) {
   Descriptor now = change.leaf;
   now.is_table = now.valid && shift == kPageShift;
   if (change.keeps_output) now.set_output(Descriptor{entry}.output());
   replace(entry, now, change.page);
-  change.advance(pages_of_entry(shift));
+  change.advance(pages_per_entry(shift));
 }
 
 // Changes entries of the last level. Optimised, since pages are numerous.
-void change_pages(std::span<u64> entries, Change& change) {
+void change_pages(std::span<u64> entries, MappingChange& change) {
   Descriptor now = change.leaf;
   now.is_table = now.valid;
   const bool keeps_output = change.keeps_output, is_new = now.valid && !keeps_output;
@@ -103,7 +105,7 @@ void change_pages(std::span<u64> entries, Change& change) {
 }
 
 // Applies the change to the part of the range that the table covers.
-void change_table(u64* table, u64 index, u64 entries, u32 shift, Change& change) {
+void change_table(u64* table, u64 index, u64 entries, u32 shift, MappingChange& change) {
   if (shift == kPageShift)
     return change_pages(std::span(table + index, std::min(entries - index, change.count)), change);
   for (; index < entries && change.count; ++index) {
@@ -111,7 +113,7 @@ void change_table(u64* table, u64 index, u64 entries, u32 shift, Change& change)
     if (!is_table(entry, shift)) {
       if (!Descriptor{entry}.has_output() &&
           (!change.leaf.valid || change.keeps_output)) {  // nothing to change
-        const u64 pages = pages_of_entry(shift);
+        const u64 pages = pages_per_entry(shift);
         change.advance(std::min(change.count, pages - static_cast<u64>(change.page) % pages));
         continue;
       }
@@ -119,19 +121,19 @@ void change_table(u64* table, u64 index, u64 entries, u32 shift, Change& change)
         change_entry(entry, shift, change);
         continue;
       }
-      split(entry, shift, change.page);
+      split_block_entry(entry, shift, change.page);
     }
-    const u32 finer = shift - kIndexBits;
-    const u64 first = static_cast<u64>(change.page) / pages_of_entry(finer) % kTableEntries;
+    const u32 finer = shift - kTableIndexBits;
+    const u64 first = static_cast<u64>(change.page) / pages_per_entry(finer) % kTableEntries;
     change_table(_ksq_mmu_tables.table(Descriptor{entry}.output()), first, kTableEntries, finer, change);
   }
 }
 
-KSQ_status change_range(Change change) {
+KSQ_status change_range(MappingChange change) {
   const SpinlockGuard lock(mmu_lock);
   const TranslationSpace* const space = _ksq_mmu_space_for_range(change.page, change.count);
   if (!space) return KSQ_ST_BAD_STATE;
-  const u64 pages = pages_of_entry(space->top_shift);
+  const u64 pages = pages_per_entry(space->top_shift);
   change_table(space->top_table, space->offset(change.page) / pages, round_up(space->pages, pages) / pages,
                space->top_shift, change);
   finish_translation_changes();
@@ -146,7 +148,7 @@ KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 a
 
 KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf) {
   if (leaf.valid) {
-    if (physical + count > PhysicalPage{kPhysicalPages}) return KSQ_ST_INVALID;
+    if (physical + count > PhysicalPage{kPhysicalPageLimit}) return KSQ_ST_INVALID;
     leaf.set_output(address_of(physical));
   }
   return change_range({page, count, leaf, false});
@@ -175,11 +177,11 @@ struct Entry {
 };
 Entry find_entry(const TranslationSpace& space, VirtualPage page) {
   u32 shift = space.top_shift;
-  const u64* entry = space.top_table + space.offset(page) / pages_of_entry(shift);
+  const u64* entry = space.top_table + space.offset(page) / pages_per_entry(shift);
   while (is_table(*entry, shift)) {
-    shift -= kIndexBits;
+    shift -= kTableIndexBits;
     entry = _ksq_mmu_tables.table(Descriptor{*entry}.output()) +
-            static_cast<u64>(page) / pages_of_entry(shift) % kTableEntries;
+            static_cast<u64>(page) / pages_per_entry(shift) % kTableEntries;
   }
   return {{*entry}, shift};
 }

@@ -13,8 +13,8 @@
 
 namespace {
 // Offsets of the interrupt controller's registers.
-constexpr u64 kEvent = 0x81C, kMaskSet = 0xA00, kMaskClear = 0xA80;
-constexpr u32 kMaxRounds = 10'000;  // limit for handlers that do not clear their interrupt
+constexpr u64 kEventRegister = 0x81C, kMaskSetRegister = 0xA00, kMaskClearRegister = 0xA80;
+constexpr u32 kMaxHandlerCalls = 10'000;  // limit for handlers that do not clear their interrupt
 
 NativeChip* the_chip;
 
@@ -28,7 +28,8 @@ std::map<u32, Handler> handlers;
 KSQ_status set_enabled(u32 line, bool on) {
   const bool was_enabled = std::exchange(handlers[line].enabled, on);
   if (the_chip)
-    the_chip->interrupts.write((on ? kMaskClear : kMaskSet) + line % 1024 / 32 * 4, 4, 1u << line % 32);
+    the_chip->interrupts.write((on ? kMaskClearRegister : kMaskSetRegister) + line % 1024 / 32 * 4, 4,
+                               1u << line % 32);
   return static_cast<KSQ_status>(was_enabled);
 }
 }  // namespace
@@ -45,7 +46,7 @@ NativeChip::NativeChip() {
   the_chip = this;
   handlers.clear();
   interrupts.irq = [this](bool level) { line_ = level; };
-  native_pass_time = [](u64 ticks) { the_chip->run_to(native_ticks + ticks); };
+  native_pass_time = [](u64 ticks) { the_chip->run_until(native_ticks + ticks); };
   native_when_unmasked = [] { the_chip->handle_interrupts(); };
   native_await_interrupt = await_interrupt;
 }
@@ -59,7 +60,7 @@ NativeChip::~NativeChip() {
 
 soc::Time NativeChip::now() const { return native_ticks * 125 / 3; }
 u64 NativeChip::ticks() const { return native_ticks; }
-void NativeChip::after(soc::Time delay, std::function<void()> event) {
+void NativeChip::schedule_after(soc::Time delay, std::function<void()> event) {
   events_.emplace(native_ticks + (delay * 3 + 124) / 125, std::move(event));
 }
 
@@ -70,20 +71,20 @@ void NativeChip::write_memory(u64 address, std::span<const std::byte> from) {
   std::memcpy(reinterpret_cast<void*>(address), from.data(), from.size());
 }
 
-void NativeChip::run_for(soc::Time duration) { run_to(native_ticks + (duration * 3 + 124) / 125); }
+void NativeChip::run_for(soc::Time duration) { run_until(native_ticks + (duration * 3 + 124) / 125); }
 
 // Runs the models' events and interrupts in the order of their times.
-void NativeChip::run_to(u64 end) {
+void NativeChip::run_until(u64 end) {
   for (;;) {
     run_events();
     handle_interrupts();
     if (native_ticks >= end) return;
     // Other threads may have run in handle_interrupts() and advanced the time beyond the next step.
-    native_ticks = std::max(native_ticks, std::min(end, next_step()));
+    native_ticks = std::max(native_ticks, std::min(end, next_event_time()));
   }
 }
 
-u64 NativeChip::next_step() const {
+u64 NativeChip::next_event_time() const {
   const u64 event = events_.empty() ? ~u64{0} : events_.begin()->first, call = native_next_timer_call();
   return std::min(event, call > native_ticks ? call : ~u64{0});
 }
@@ -97,14 +98,14 @@ bool NativeChip::is_interrupted() const { return line_ || native_next_timer_call
 
 void NativeChip::handle_interrupts() {
   for (u32 round = 0; native_thread_context && native_interrupts_enabled && is_interrupted(); ++round) {
-    if (round == kMaxRounds) throw Stopped("an interrupt that its handler does not end");
-    native_run_handler([this] { serve_lines(); });
+    if (round == kMaxHandlerCalls) throw Stopped("an interrupt that its handler does not end");
+    native_run_handler([this] { handle_next_interrupt(); });
   }
 }
 
-void NativeChip::serve_lines() {
+void NativeChip::handle_next_interrupt() {
   if (native_next_timer_call() <= native_ticks) native_expire_next_call();
-  const u32 line = static_cast<u32>(interrupts.read(kEvent, 4));  // reading also masks the line
+  const u32 line = static_cast<u32>(interrupts.read(kEventRegister, 4));  // reading also masks the line
   if (!line) return;
   const Handler handler = handlers[line];
   if (!handler.function) throw Stopped("an interrupt without a handler");
@@ -115,11 +116,11 @@ void NativeChip::serve_lines() {
 bool NativeChip::await_interrupt() {
   NativeChip& chip = *the_chip;
   while (!chip.is_interrupted()) {
-    const u64 next = chip.next_step();
+    const u64 next = chip.next_event_time();
     if (next == ~u64{0}) return false;
     native_ticks = std::max(native_ticks, next);
     chip.run_events();
   }
-  native_run_handler([&chip] { chip.serve_lines(); });
+  native_run_handler([&chip] { chip.handle_next_interrupt(); });
   return true;
 }

@@ -24,7 +24,7 @@ class NativeChip : public soc::ChipInterface {
 
   soc::Time now() const override;
   u64 ticks() const override;
-  void after(soc::Time delay, std::function<void()> event) override;
+  void schedule_after(soc::Time delay, std::function<void()> event) override;
   void read_memory(u64 address, std::span<std::byte> to) const override;
   void write_memory(u64 address, std::span<const std::byte> from) override;
   void set_line(u32 specifier, bool level) override { interrupts.set_line(specifier, level); }
@@ -33,12 +33,12 @@ class NativeChip : public soc::ChipInterface {
 
  private:
   static bool await_interrupt();
-  void run_to(u64 end);  // in ticks
+  void run_until(u64 end);  // in ticks
   void run_events();
   void handle_interrupts();
-  void serve_lines();
+  void handle_next_interrupt();
   bool is_interrupted() const;
-  u64 next_step() const;
+  u64 next_event_time() const;
 
   std::multimap<u64, std::function<void()>> events_;  // ordered by time in ticks
   bool line_ = false;                                 // level of the interrupt controller's line to the core

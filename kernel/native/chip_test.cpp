@@ -77,7 +77,7 @@ TEST_F(ChipTest, DeliversInterruptsOnlyWhileTheyAreUnmasked) {
   answer = 0;
   begin();
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     _ksq_delay_ticks(100);
     EXPECT_EQ(answer, 0u);
   }

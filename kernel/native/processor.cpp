@@ -59,7 +59,7 @@ Fiber& fiber_of(const ThreadFrame* thread) {
   return fiber;
 }
 
-void switch_if_requested() {
+void switch_if_pending() {
   if (_ksq_scheduler.hold == Scheduler::none && std::exchange(_ksq_scheduler.switch_pending, false))
     switch_to(_ksq_scheduler_choose(_ksq_current_threads[0]), _ksq_get_masks());
 }
@@ -106,7 +106,7 @@ void native_start_threads() {
   if (_ksq_current_threads[0] != KSQ_THREAD_INIT_THREAD) return;
   _ksq_thread* const test = KSQ_thread_create("test", nullptr, nullptr, nullptr, 0, kTestPriority);
   if (!test || KSQ_terminator_thread_init() != KSQ_ST_OK) fail("no threads");
-  native_after_handler = switch_if_requested;
+  native_after_handler = switch_if_pending;
   _ksq_thread_reclaim_hook = [](_ksq_thread* thread) { fibers.erase(thread->context); };
 }
 

@@ -12,7 +12,7 @@
 unsigned native_register_accesses;
 
 namespace {
-constexpr u64 kAccessTime = 1;  // in ticks, including the driver's code between two accesses
+constexpr u64 kAccessTicks = 1;  // in ticks, including the driver's code between two accesses
 
 std::vector<NativeWindow*> windows;
 
@@ -27,14 +27,14 @@ template <typename Word>
 Word read_register(u64 address) {
   NativeWindow& window = window_at(address);
   const Word value = static_cast<Word>(window.device.read(address - window.base, sizeof(Word)));
-  if (native_pass_time) native_pass_time(kAccessTime);
+  if (native_pass_time) native_pass_time(kAccessTicks);
   return value;
 }
 template <typename Word>
 void write_register(u64 address, Word value) {
   NativeWindow& window = window_at(address);
   window.device.write(address - window.base, sizeof(Word), value);
-  if (native_pass_time) native_pass_time(kAccessTime);
+  if (native_pass_time) native_pass_time(kAccessTicks);
 }
 }  // namespace
 

@@ -10,7 +10,7 @@
 namespace {
 std::vector<_ksq_timer_call*> calls;  // in the order of their deadlines
 
-void insert(_ksq_timer_call* call) {
+void insert_timer_call(_ksq_timer_call* call) {
   const auto later = std::ranges::upper_bound(calls, call->deadline, {}, &_ksq_timer_call::deadline);
   calls.insert(later, call);
   call->next = call;
@@ -25,7 +25,7 @@ void arm(_ksq_timer_call* call, u64 ticks, u64 period) {
   KSQ_timer_cancel(call);
   call->deadline = native_ticks + ticks;
   call->period = period;
-  insert(call);
+  insert_timer_call(call);
 }
 }  // namespace
 
@@ -53,7 +53,7 @@ void native_expire_next_call() {
   native_ticks = std::max(native_ticks, call->deadline);
   if (call->period) {
     call->deadline += call->period;
-    insert(call);
+    insert_timer_call(call);
   }
   if (call->callback) call->callback(call->argument);
 }

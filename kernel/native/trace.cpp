@@ -5,7 +5,7 @@
 #include "kernel/host/kdebug.h"
 #include "kernel/trace/accounts.h"
 
-Accounts _ksq_accounts;
+CpuTimeAccounts _ksq_accounts;
 u8 _ksq_pulvo_active = 0;
 u8 _ksq_pulvo_times_interrupts = 0;
 void _ksq_pulvo_switched(const _ksq_thread*) {}
@@ -15,10 +15,10 @@ void _ksq_pulvo_begin_wait() {}
 void _ksq_pulvo_interrupt_timing_start(u32) {}
 void _ksq_pulvo_interrupt_timing_stop(u32) {}
 
-AccountingBlock* _ksq_pulvo_thread_init() {
-  return static_cast<AccountingBlock*>(std::calloc(1, sizeof(AccountingBlock)));
+ContextTimes* _ksq_pulvo_thread_init() {
+  return static_cast<ContextTimes*>(std::calloc(1, sizeof(ContextTimes)));
 }
 void _ksq_pulvo_start_up_adopted() {}
-void _ksq_pulvo_thread_ended(const AccountingBlock*) {}
+void _ksq_pulvo_thread_ended(const ContextTimes*) {}
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8>) {}
 const KdebugEvent* _ksq_kdebug_record(u32, u32, u64, u64, u64, u64, u64) { return nullptr; }

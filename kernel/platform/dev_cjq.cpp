@@ -10,12 +10,12 @@ union ErrorStatus {  // the core's register for bus errors
   Bit64<2> bus_error;
   Bit64<4> fatal;
 };
-constexpr u32 kSError = 0x2F;
+constexpr u32 kSErrorClass = 0x2F;
 }  // namespace
 
 // Ignores asynchronous bus errors that are not fatal, unless the host has enabled debugging.
 u32 _ksq_cjq_serror_filter(_ksq_thread_context* frame, u32) {
-  if (frame->syndrome >> 26 != kSError) return KSQ_EXCEPTION_NOT_MINE;
+  if (frame->syndrome >> 26 != kSErrorClass) return KSQ_EXCEPTION_NOT_MINE;
   ErrorStatus status{KSQ_READ_REGISTER(s3_3_c15_c8_0)};
   u32 host_options = 0;
   _ksq_mgmt_get_host_options(&host_options);

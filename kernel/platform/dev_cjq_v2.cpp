@@ -14,7 +14,7 @@ KSQ_METHODS kControlBlockMethods[14] = {
     method<&ControlBlock::control>,             // 0
     _ksq_dev_bad_method,                        //
     _ksq_dev_bad_method,                        //
-    method<&ControlBlock::set_may_sleep>,       // 3
+    method<&ControlBlock::set_sleep_allowed>,   // 3
     method<&ControlBlock::may_sleep>,           // 4
     method<&ControlBlock::set_first_setting>,   // 5
     method<&ControlBlock::first_setting>,       // 6
@@ -52,7 +52,7 @@ CoreRegisters core_registers() {
 }
 
 // This core type loses its registers during a normal wait, although it does not report this.
-constexpr u32 kCoreLosingRegisters = 13;
+constexpr u32 kCoreTypeLosingRegisters = 13;
 void wait_with_registers_saved() {
   if (_ksq_arch_wait_for_interrupt_retention()) _ksq_arch_configure_cpu();
 }
@@ -82,9 +82,9 @@ KSQ_status ControlBlock::start() {
   first_setting_ = first_setting();
   second_setting_ = second_setting();
   core_option_ = core_option();
-  set_may_sleep(may_sleep_);
+  set_sleep_allowed(may_sleep_);
   enable_core(true);
-  if (_ksq_arch_get_core_type() == kCoreLosingRegisters)
+  if (_ksq_arch_get_core_type() == kCoreTypeLosingRegisters)
     _ksq_platform_wait_for_interrupt = wait_with_registers_saved;
   return KSQ_ST_OK;
 }
@@ -96,7 +96,7 @@ void ControlBlock::suspend(u32 state) {
   const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
                      (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == KSQ_DEEP_IDLE_WAITS);
   if (!waits) {
-    write_may_sleep(false);
+    write_sleep_bit(false);
     enable_core(false);
   } else if (_ksq_arch_has_retention() || _ksq_power_get_platform_mode() != KSQ_PLATFORM_WAITS) {
     begin_wait();
@@ -109,7 +109,7 @@ void ControlBlock::resume(u32 state) {
     return;
   }
   _ksq_arch_configure_cpu();
-  set_may_sleep(may_sleep_);
+  set_sleep_allowed(may_sleep_);
   set_first_setting(first_setting_);
   set_second_setting(second_setting_);
   set_core_option(core_option_);
@@ -128,18 +128,18 @@ KSQ_status ControlBlock::control(u32 selector, u64 argument, void* result) {
 }
 
 void ControlBlock::enable_core(bool on) {
-  const InterruptsBrieflyOff whole;
+  const BriefInterruptGuard whole;
   modify<Control>(*this, [&](Control& control) { control.disabled = !on; });
 }
 
-void ControlBlock::write_may_sleep(bool on) {
-  const InterruptsBrieflyOff whole;
-  change_may_sleep(on);
+void ControlBlock::write_sleep_bit(bool on) {
+  const BriefInterruptGuard whole;
+  modify_sleep_bit(on);
 }
 
-void ControlBlock::set_may_sleep(u32 on) {
+void ControlBlock::set_sleep_allowed(u32 on) {
   may_sleep_ = on != ~0u && on & 1;
-  write_may_sleep(may_sleep_);
+  write_sleep_bit(may_sleep_);
 }
 bool ControlBlock::may_sleep() const { return read<Control>(*this).may_sleep; }
 

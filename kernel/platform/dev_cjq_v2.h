@@ -18,17 +18,17 @@ struct ControlBlock : KSQ_dev_handle {
   // Shorter forms of suspend and resume, for a core with retention: they let it sleep during a wait, but save nothing,
   // since it keeps its registers. Interrupts must be masked.
   void begin_wait() {
-    if (!may_sleep_) change_may_sleep(true);
+    if (!may_sleep_) modify_sleep_bit(true);
   }
   void end_wait() {
-    if (!may_sleep_) change_may_sleep(false);
+    if (!may_sleep_) modify_sleep_bit(false);
   }
   KSQ_status control(u32 selector, u64 argument, void* result);
 
   void enable_core(bool on);  // off: the core is powered down at its next wait
   // 1: the core may sleep while it waits, and then loses its state unless it has retention; 0 or all bits set: it stays
   // awake.
-  void set_may_sleep(u32 on);
+  void set_sleep_allowed(u32 on);
   bool may_sleep() const;
   void set_first_setting(u32 value);
   u32 first_setting() const;
@@ -41,8 +41,8 @@ struct ControlBlock : KSQ_dev_handle {
   void read_status(u64* words) const;
 
  private:
-  void write_may_sleep(bool on);
-  void change_may_sleep(bool on) {
+  void write_sleep_bit(bool on);
+  void modify_sleep_bit(bool on) {
     modify<Control>(*this, [&](Control& control) { control.may_sleep = on; });
   }
 
@@ -54,6 +54,6 @@ struct ControlBlock : KSQ_dev_handle {
 void _ksq_cjq_enable_core(bool on);
 u32 _ksq_cjq_serror_filter(_ksq_thread_context* frame, u32 type);
 
-// Platform::place_devices() assigns these methods to KSQ_dev_cjq.
+// Platform::configure_devices() assigns these methods to KSQ_dev_cjq.
 extern const KSQ_dev_method kControlBlockMethods[14];
 extern ControlBlock KSQ_dev_cjq;

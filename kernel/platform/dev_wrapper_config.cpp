@@ -6,24 +6,24 @@ KSQ_METHODS kWrapperConfigurationMethods[4] = {method<&WrapperConfiguration::con
                                                _ksq_dev_bad_method, _ksq_dev_bad_method};
 
 namespace {
-union Clocking {
+union ClockControl {
   static constexpr u64 offset = 0x40;
   u32 word = 0;
   Bit32<0> enabled;
   Field32<8, 15> idle_delay;
   Field32<16, 19> divider;
 };
-union SecondClocking {
+union SecondClockControl {
   static constexpr u64 offset = 0x80;
   u32 word = 0;
   Bit32<0> enabled;
 };
-union Gating {
+union ClockGating {
   static constexpr u64 offset = 0x1000;
   u32 word = 0;
   Bit32<10> automatic;
 };
-union Bus {
+union BusControl {
   static constexpr u64 offset = 0x2030;
   u32 word = 0;
   Bit32<0> enabled;
@@ -33,20 +33,20 @@ union Bus {
 
 void WrapperConfiguration::apply() {
   const Registers registers(*this);
-  modify<Clocking>(registers, [&](Clocking& clocking) {
+  modify<ClockControl>(registers, [&](ClockControl& clocking) {
     clocking.enabled = settings.enabled;
     clocking.idle_delay = settings.idle_delay;
     clocking.divider = settings.divider;
   });
-  modify<Gating>(registers, [&](Gating& gating) { gating.automatic = settings.automatic_gating; });
-  modify<Bus>(registers, [](Bus& bus) {
+  modify<ClockGating>(registers, [&](ClockGating& gating) { gating.automatic = settings.automatic_gating; });
+  modify<BusControl>(registers, [](BusControl& bus) {
     bus.enabled = 1;
     bus.requests = 3;
   });
 }
 
 void WrapperConfiguration::save() {
-  const auto clocking = read<Clocking>(*this);
+  const auto clocking = read<ClockControl>(*this);
   settings.enabled = clocking.enabled;
   settings.idle_delay = clocking.idle_delay;
   settings.divider = clocking.divider;
@@ -54,9 +54,9 @@ void WrapperConfiguration::save() {
 
 void WrapperConfiguration::enable(bool on, bool second) {
   if (second)
-    modify<SecondClocking>(*this, [&](SecondClocking& clocking) { clocking.enabled = on; });
+    modify<SecondClockControl>(*this, [&](SecondClockControl& clocking) { clocking.enabled = on; });
   else
-    modify<Clocking>(*this, [&](Clocking& clocking) { clocking.enabled = on; });
+    modify<ClockControl>(*this, [&](ClockControl& clocking) { clocking.enabled = on; });
 }
 
 KSQ_status WrapperConfiguration::control(u32 selector, u64 argument, void* result) {
@@ -72,8 +72,12 @@ KSQ_status WrapperConfiguration::control(u32 selector, u64 argument, void* resul
     case KSQ_DEV_IDLE: save(); break;
     case KSQ_DEV_WAKE: apply(); break;
     case KSQ_WRAPPER_ENABLE: enable(argument, reinterpret_cast<u64>(result) & 1); break;
-    case KSQ_WRAPPER_IDLE_DELAY: modify<Clocking>(*this, [&](Clocking& to) { to.idle_delay = value; }); break;
-    case KSQ_WRAPPER_DIVIDER: modify<Clocking>(*this, [&](Clocking& to) { to.divider = value; }); break;
+    case KSQ_WRAPPER_IDLE_DELAY:
+      modify<ClockControl>(*this, [&](ClockControl& to) { to.idle_delay = value; });
+      break;
+    case KSQ_WRAPPER_DIVIDER:
+      modify<ClockControl>(*this, [&](ClockControl& to) { to.divider = value; });
+      break;
     default: return _ksq_dev_common_control(kWrapperConfigurationMethods, selector, argument, result);
   }
   return KSQ_ST_OK;

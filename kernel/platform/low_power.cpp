@@ -15,15 +15,15 @@
 namespace {
 // Masks all interrupts before the core waits. An interrupt that arrives later still ends the wait, and is handled when
 // the mask is removed.
-class AllInterruptsOff {
+class AllInterruptsGuard {
  public:
-  AllInterruptsOff() { KSQ_enable_fiq(false); }
+  AllInterruptsGuard() { KSQ_enable_fiq(false); }
 
  private:
-  InterruptsOff irq_;
-  // Masks asynchronous aborts. Also saves the mask of fast interrupts, before AllInterruptsOff() changes it, and
+  InterruptGuard irq_;
+  // Masks asynchronous aborts. Also saves the mask of fast interrupts, before AllInterruptsGuard() changes it, and
   // restores it in the destructor.
-  InterruptsBrieflyOff others_;
+  BriefInterruptGuard others_;
 };
 
 bool is_idle(const PowerMachine& power) {
@@ -34,11 +34,11 @@ void wait_with_saved_state() {
   if (_ksq_arch_hibernate()) _ksq_arch_wait_for_interrupt();
 }
 
-inline void wait_in_idle() {
-  const bool in_platforms_way = _ksq_power.platform_mode == KSQ_PLATFORM_WAITS;
-  KSQ_platform_set_minimum_power_state(in_platforms_way ? KSQ_MINIMUM_WAITING : KSQ_MINIMUM_IDLE);
+inline void wait_while_idle() {
+  const bool uses_platform_wait = _ksq_power.platform_mode == KSQ_PLATFORM_WAITS;
+  KSQ_platform_set_minimum_power_state(uses_platform_wait ? KSQ_MINIMUM_WAITING : KSQ_MINIMUM_IDLE);
   _ksq_timer_fall_asleep();
-  if (in_platforms_way)
+  if (uses_platform_wait)
     _ksq_platform_wait_for_interrupt();
   else if (_ksq_arch_has_retention()) [[likely]]
     _ksq_arch_wait_for_interrupt();
@@ -67,28 +67,28 @@ void power_down(u32 state) {
 }  // namespace
 
 bool _ksq_power_idle(u32 state) {
-  const AllInterruptsOff masked;
+  const AllInterruptsGuard masked;
   if (!is_idle(_ksq_power)) return false;
   const u32 entering = std::exchange(_ksq_power.entering, u32{KSQ_POWER_NAP});
   KSQ_platform_hibernate(state);
-  wait_in_idle();
+  wait_while_idle();
   KSQ_platform_resume(state);
   _ksq_power.entering = entering;
   return true;
 }
 
 void _ksq_power_nap() {
-  PowerMachine& power = in_register(_ksq_power);
-  while (power.has_simple_naps()) {
+  PowerMachine& power = keep_address_in_register(_ksq_power);
+  while (power.can_nap_without_callbacks()) {
     const u64 masks = _ksq_get_masks();
     _ksq_mask_all();
     if (!is_idle(power)) return _ksq_restore_masks(masks);
-    const bool is_traced = _ksq_pulvo_active & kReadsTrace;
+    const bool is_traced = _ksq_pulvo_active & kTracingActive;
     if (is_traced) [[unlikely]]
       _ksq_pulvo_interrupt_timing_start(true);
     power.entering = KSQ_POWER_NAP;
     _ksq_platform_begin_nap();
-    wait_in_idle();
+    wait_while_idle();
     _ksq_platform_end_nap();
     power.entering = power.state;
     if (is_traced) [[unlikely]]
@@ -98,7 +98,7 @@ void _ksq_power_nap() {
 }
 
 void _ksq_power_sleep(u32 state) {
-  const AllInterruptsOff masked;
+  const AllInterruptsGuard masked;
   KSQ_platform_hibernate(state);
   if (state == KSQ_POWER_OFF || _ksq_arch_hibernate()) power_down(state);
   KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);

@@ -51,7 +51,7 @@ void Platform::read_patches() {
   if (thread_report_size < 1 || thread_report_size > 256) thread_report_size = 32;
 }
 
-void Platform::place_devices() {
+void Platform::configure_devices() {
   KSQ_dev_cjq_config.methods = kWrapperConfigurationMethods;
   KSQ_dev_cjq_config.settings = wrapper;
   KSQ_dev_cjq.methods = kControlBlockMethods;
@@ -74,7 +74,7 @@ KSQ_status Platform::map_windows() {
 
 KSQ_status Platform::start() {
   read_patches();
-  place_devices();
+  configure_devices();
   KSQ_status status = map_windows();
   if (status == KSQ_ST_OK) status = start_devices();
   if (status == KSQ_ST_OK) status = open_host_route();

@@ -26,7 +26,7 @@ struct Platform : KSQ_dev_handle {
 
  private:
   void read_patches();
-  void place_devices();
+  void configure_devices();
   KSQ_status map_windows();
 };
 

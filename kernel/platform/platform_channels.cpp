@@ -11,10 +11,10 @@
 #include "kernel/trace/pulvo.h"
 
 namespace {
-constexpr u64 kUsedStack = pack_name("KQSTKU"), kTotalStack = pack_name("KQSTKA"),
-              kThreadTime = pack_name("KQThExTt"), kMaskedTime = pack_name("KQThPDTt");
+constexpr u64 kUsedStackId = pack_name("KQSTKU"), kTotalStackId = pack_name("KQSTKA"),
+              kThreadTimeId = pack_name("KQThExTt"), kMaskedTimeId = pack_name("KQThPDTt");
 
-u32 thread_elements() { return KSQ_dev_platform.thread_report_size; }
+u32 thread_element_count() { return KSQ_dev_platform.thread_report_size; }
 
 u64 power_state_time(void*, u32 index, u64* count) {
   const KSQ_power_times times = _ksq_power_get_times();
@@ -26,8 +26,8 @@ u64 power_state_time(void*, u32 index, u64* count) {
 // Calls `read` with the stack that the channel's element `index` describes: the stack of the thread with this number
 // or, for the last element, the stack of the interrupt handlers.
 template <typename Read>
-u64 with_stack(u64 channel, u32 index, Read read) {
-  if (index + 1 == thread_elements()) {
+u64 call_with_stack(u64 channel, u32 index, Read read) {
+  if (index + 1 == thread_element_count()) {
     const u64 base = link_symbol_value(__ksq_irq_stack);
     return read(base, link_symbol_value(__ksq_crt_irq_stack_top) - base);
   }
@@ -38,15 +38,15 @@ u64 with_stack(u64 channel, u32 index, Read read) {
   return read(thread->stack_base, thread->stack_size);
 }
 
-u64 used_stack(void*, u32 index) { return with_stack(kUsedStack, index, _ksq_stack_unused_bytes); }
+u64 used_stack(void*, u32 index) { return call_with_stack(kUsedStackId, index, _ksq_stack_unused_bytes); }
 u64 total_stack(void*, u32 index) {
-  return with_stack(kTotalStack, index, [](u64, u64 size) { return size; });
+  return call_with_stack(kTotalStackId, index, [](u64, u64 size) { return size; });
 }
 
 // Returns the context that an element of a time channel describes: a thread, or, for the last three elements,
 // interrupts, exceptions or sleep.
-u32 accounted_context(u32 index) {
-  switch (thread_elements() - index) {
+u32 context_of_element(u32 index) {
+  switch (thread_element_count() - index) {
     case 1: return kInterruptContext;
     case 2: return kExceptionContext;
     case 3: return kSleepContext;
@@ -55,7 +55,7 @@ u32 accounted_context(u32 index) {
 }
 
 u64 context_time(u64 channel, u32 index, bool masked, u64* count) {
-  const u32 context = accounted_context(index);
+  const u32 context = context_of_element(index);
   u64 ticks = 0;
   const LockGuard guard(_ksq_thread_list_lock);
   if (context == index) {
@@ -66,33 +66,43 @@ u64 context_time(u64 channel, u32 index, bool masked, u64* count) {
   if (!_ksq_pulvo_read_accounting(context, masked, &ticks, count)) return 0;
   return _ksq_timer_ticks_to_us(ticks);
 }
-u64 thread_time(void*, u32 index, u64* count) { return context_time(kThreadTime, index, false, count); }
-u64 masked_time(void*, u32 index, u64* count) { return context_time(kMaskedTime, index, true, count); }
+u64 thread_time(void*, u32 index, u64* count) { return context_time(kThreadTimeId, index, false, count); }
+u64 masked_time(void*, u32 index, u64* count) { return context_time(kMaskedTimeId, index, true, count); }
 
-const char* const kPowerStates[] = {"OFF", "ON"};
+const char* const kPowerStateNames[] = {"OFF", "ON"};
 
 // A channel with this number of elements gets Platform::thread_report_size elements instead, one for each thread.
-constexpr u32 kPerThread = 0;
+constexpr u32 kOneElementPerThread = 0;
 
-constexpr KSQ_ioreport_channel simple(const char* id, const char* name, u32 category, u64 unit,
-                                      KSQ_ioreport_value read) {
+constexpr KSQ_ioreport_channel simple_channel(const char* id, const char* name, u32 category, u64 unit,
+                                              KSQ_ioreport_value read) {
   return {pack_name(id), name, "Power", category, unit, 1, kIoReportSimple, {.simple = read}, nullptr};
 }
-constexpr KSQ_ioreport_channel stacks(u64 id, const char* name, KSQ_ioreport_array_value read) {
-  return {id, name, name, 8, kUnitBytes, kPerThread, kIoReportArray, {.array = read}, nullptr};
+constexpr KSQ_ioreport_channel stack_channel(u64 id, const char* name, KSQ_ioreport_array_value read) {
+  return {id, name, name, 8, kUnitBytes, kOneElementPerThread, kIoReportArray, {.array = read}, nullptr};
 }
-constexpr KSQ_ioreport_channel times(u64 id, const char* name, KSQ_ioreport_state_value read) {
-  return {id,         name,           "Performance",   8,      kUnitMicroseconds,
-          kPerThread, kIoReportState, {.state = read}, nullptr};
+constexpr KSQ_ioreport_channel time_channel(u64 id, const char* name, KSQ_ioreport_state_value read) {
+  return {id,
+          name,
+          "Performance",
+          8,
+          kUnitMicroseconds,
+          kOneElementPerThread,
+          kIoReportState,
+          {.state = read},
+          nullptr};
 }
 
 // "Sleep count" is the number of waits for interrupts in which the core can keep its state, and "Wake count" is the
 // number of those in which it has lost the state nevertheless. Other sleeps are not counted: power-downs, and waits of
 // cores without retention. "Power state" has the same counts, but its times include these sleeps.
 constexpr KSQ_ioreport_channel kChannels[] = {
-    simple("KQDutyCl", "Duty cycle", 2, kUnitNone, [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
-    simple("KQSlpCnt", "Sleep count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_sleep_count(); }),
-    simple("KQWakCnt", "Wake count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_wake_count(); }),
+    simple_channel("KQDutyCl", "Duty cycle", 2, kUnitNone,
+                   [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
+    simple_channel("KQSlpCnt", "Sleep count", 2, kUnitCount,
+                   [](void*) -> u64 { return _ksq_power_sleep_count(); }),
+    simple_channel("KQWakCnt", "Wake count", 2, kUnitCount,
+                   [](void*) -> u64 { return _ksq_power_wake_count(); }),
     {pack_name("KQOnOfft"),
      "Power state",
      "Power",
@@ -102,28 +112,28 @@ constexpr KSQ_ioreport_channel kChannels[] = {
      kIoReportState,
      {.state = power_state_time},
      nullptr,
-     kPowerStates,
+     kPowerStateNames,
      2},
-    simple("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
-    simple("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
-    stacks(kUsedStack, "Used stack", used_stack),
-    stacks(kTotalStack, "Total stack", total_stack),
-    simple("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
-    times(kThreadTime, "Thread time", thread_time),
-    times(kMaskedTime, "IRQ disabled time", masked_time),
+    simple_channel("KQHPFREE", "Free heap", 8, kUnitBytes, [](void*) { return KSQ_heap_free(); }),
+    simple_channel("KQHPALL", "Total heap", 8, kUnitBytes, [](void*) { return KSQ_heap_size(); }),
+    stack_channel(kUsedStackId, "Used stack", used_stack),
+    stack_channel(kTotalStackId, "Total stack", total_stack),
+    simple_channel("KQNumCPU", "CPU count", 2, kUnitCount, [](void*) -> u64 { return 1; }),
+    time_channel(kThreadTimeId, "Thread time", thread_time),
+    time_channel(kMaskedTimeId, "IRQ disabled time", masked_time),
 };
 
 // Registers all channels, even those that do not fit into the host's current buffer. Returns false if there is no
 // buffer.
 bool register_channels() {
-  const u32 count = thread_elements();
+  const u32 count = thread_element_count();
   for (KSQ_ioreport_channel channel : kChannels) {
-    if (channel.count == kPerThread) channel.count = count;
+    if (channel.count == kOneElementPerThread) channel.count = count;
     if (_ksq_ioreport_register_channel(&channel) == KSQ_ST_NOT_READY) return false;
   }
-  for (const u64 stack : {kUsedStack, kTotalStack})
+  for (const u64 stack : {kUsedStackId, kTotalStackId})
     ignore(_ksq_ioreport_set_element_name(stack, count - 1, "IRQ"));
-  for (const u64 time : {kThreadTime, kMaskedTime}) {
+  for (const u64 time : {kThreadTimeId, kMaskedTimeId}) {
     ignore(_ksq_ioreport_set_element_name(time, count - 1, "IRQ"));
     ignore(_ksq_ioreport_set_element_name(time, count - 2, "SVC"));
   }
@@ -140,7 +150,7 @@ u32 write_power_counters(void*, u8* output, u32 capacity) {
 }  // namespace
 
 void _ksq_ioreport_platform_power_changed(void*, const KSQ_power_change& change) {
-  if (!change.reaches_on() || !change.resets_session) return;
+  if (!change.enters_on() || !change.resets_session) return;
   static bool has_crash_section = false, has_channels = false;
   if (!has_crash_section) {
     const KSQ_status status =

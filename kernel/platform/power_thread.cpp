@@ -14,21 +14,21 @@
 #include "kernel/threads/wait.h"
 
 namespace {
-class HighestPriority {
+class PriorityBoost {
  public:
-  HighestPriority() { _ksq_thread_set_base_priority(nullptr, kPowerPriority); }
-  ~HighestPriority() {
-    const InterruptsBrieflyOff guard;  // so that no request arrives between the check and the change
+  PriorityBoost() { _ksq_thread_set_base_priority(nullptr, kPowerPriority); }
+  ~PriorityBoost() {
+    const BriefInterruptGuard guard;  // so that no request arrives between the check and the change
     if (!_ksq_power.has_request()) set_base_priority(_ksq_power.thread, kIdlePriority, guard);
   }
-  HighestPriority(const HighestPriority&) = delete;
+  PriorityBoost(const PriorityBoost&) = delete;
 
  private:
   static constexpr u32 kIdlePriority = 0;  // below all other threads
 };
 
-KSQ_power_change apply_host_change(RoutePower& host, u32 route) {
-  const InterruptsOff masked;  // the host must not announce a new state between the next two lines
+KSQ_power_change apply_host_power_change(RoutePowerState& host, u32 route) {
+  const InterruptGuard masked;  // the host must not announce a new state between the next two lines
   _ksq_power.changed_hosts &= ~(1u << route);
   const u32 from = std::exchange(host.state, host.requested);
   return host.sleep.update({.from = from,
@@ -37,12 +37,12 @@ KSQ_power_change apply_host_change(RoutePower& host, u32 route) {
                             .route = route});
 }
 
-void handle_host_change(u32 route) {
-  const HighestPriority priority;
-  RoutePower& host = _ksq_power.hosts[route];
+void handle_host_power_change(u32 route) {
+  const PriorityBoost priority;
+  RoutePowerState& host = _ksq_power.hosts[route];
   {
     const LockGuard guard(_ksq_power.lock);
-    KSQ_power_change change = apply_host_change(host, route);
+    KSQ_power_change change = apply_host_power_change(host, route);
     // If the states are equal, the host has reverted the change before any callback was called.
     if (change.from != change.to) {
       host.primary.call(change);
@@ -63,7 +63,7 @@ void sleep_and_return(u32 state) {
 }
 
 void enter_state(u32 state) {
-  const HighestPriority priority;
+  const PriorityBoost priority;
   {
     const LockGuard guard(_ksq_power.lock);
     _ksq_power.entering = state;
@@ -92,7 +92,7 @@ const PowerCallbacks& idle_callbacks(u32 state) {
 }
 
 void idle() {
-  const HighestPriority priority;
+  const PriorityBoost priority;
   const LockGuard guard(_ksq_power.lock);
   const u32 state = idle_state();
   const PowerCallbacks& callbacks = idle_callbacks(state);
@@ -138,7 +138,7 @@ KSQ_status _ksq_power_start(u64 stack_size) {
 [[gnu::noinline]] void _ksq_power_do_next() {
   const auto has_request = [] { return _ksq_power.has_request(); };
   if (const u32 hosts = _ksq_power.changed_hosts)
-    handle_host_change(std::countr_zero(hosts));
+    handle_host_power_change(std::countr_zero(hosts));
   else if (const u32 requested = _ksq_power.requested; requested != _ksq_power.state)
     enter_state(requested);
   else if (_ksq_power.holds)

@@ -14,7 +14,7 @@ u32 KSQ_power_get_duty_cycle() {
 }
 
 KSQ_power_times _ksq_power_get_times() {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   const u64 asleep = _ksq_duty_cycle.asleep;
   return {read_counter() - _ksq_duty_cycle.started_at - asleep, asleep};
 }

@@ -28,7 +28,7 @@ class SleepTracker {
 };
 
 // The host's power state on one mailbox route.
-struct RoutePower {
+struct RoutePowerState {
   u32 state = KSQ_POWER_OFF;
   SleepTracker sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
@@ -54,7 +54,7 @@ struct PowerMachine {
   _ksq_lock lock;  // held during complete transitions; protects the callbacks
   PowerCallbacks callbacks;
   PowerCallbacks nap_callbacks;  // the callbacks that are also called for every nap
-  RoutePower hosts[kMailboxRoutes];
+  RoutePowerState hosts[kMaxMailboxRoutes];
   u32 host_count = 1;
 
   u32 idle_timeout = 0;  // in microseconds
@@ -74,7 +74,7 @@ struct PowerMachine {
     return in_state >= KSQ_POWER_NAP && platform_mode == KSQ_PLATFORM_WAITS;
   }
   // Returns whether a nap needs no callbacks, no check of timer calls, and no saved state.
-  bool has_simple_naps() const {
+  bool can_nap_without_callbacks() const {
     return platform_mode != KSQ_PLATFORM_IDLE_AS_SLEEP && !idle_timeout && nap_callbacks.is_empty() &&
            _ksq_arch_has_retention();
   }

@@ -62,7 +62,7 @@ KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback functio
   if (route >= _ksq_power.host_count) return KSQ_ST_NOT_FOUND;
   // Does not take `lock`, which is held during complete transitions: a transition may be waiting for messages of the
   // host that the calling thread has to handle.
-  const InterruptsOff whole;
+  const InterruptGuard whole;
   _ksq_power.hosts[route].primary = {function, context};
   return KSQ_ST_OK;
 }
@@ -77,7 +77,7 @@ KSQ_status _ksq_power_unregister_callback(KSQ_power_callback function) {
 }
 
 KSQ_status _ksq_power_grow_routes(u32 count) {
-  if (count > kMailboxRoutes) return KSQ_ST_NO_MEMORY;
+  if (count > kMaxMailboxRoutes) return KSQ_ST_NO_MEMORY;
   _ksq_power.host_count = std::max(_ksq_power.host_count, count);
   return KSQ_ST_OK;
 }
@@ -99,7 +99,7 @@ void _ksq_power_hold_update(bool take) {
 
 void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* record) {
   if (route >= _ksq_power.host_count) return;
-  RoutePower& host = _ksq_power.hosts[route];
+  RoutePowerState& host = _ksq_power.hosts[route];
   if (host.requested == state) KSQ_abort("Invalid AP power: %d\n", state);
   host.requested = state;
   host.record = record;

@@ -19,7 +19,7 @@ struct KSQ_power_change {
   bool begins_sleep = false, ends_sleep = false;
   u32 route = 0;  // for a change of the host's state: the route that reported it
 
-  bool reaches_on() const { return to == KSQ_POWER_ON && from != to; }
+  bool enters_on() const { return to == KSQ_POWER_ON && from != to; }
   bool leaves_on() const { return from == KSQ_POWER_ON && from != to; }
 };
 using KSQ_power_callback = void (*)(void* context, const KSQ_power_change& change);
@@ -34,7 +34,7 @@ KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function, void* co
 KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_unregister_callback(KSQ_power_callback function);
-constexpr u32 kMailboxRoutes = 8;
+constexpr u32 kMaxMailboxRoutes = 8;
 // Tracks the host's power state on the routes 0 to `count` - 1. Initially, only route 0 is tracked.
 KSQ_status _ksq_power_grow_routes(u32 count);
 

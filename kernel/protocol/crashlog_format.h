@@ -34,7 +34,7 @@ struct CrashLogSection {
 };
 static_assert(sizeof(CrashLogSection) == 16);
 
-constexpr u8 kCrashBufferFill = 0xEF;
+constexpr u8 kCrashBufferFillByte = 0xEF;
 constexpr u32 kMinCrashBufferSize = 1024;
 
 // The cause of a crash: an unhandled exception (ExceptionType), or another cause (KSQ_crash_type).
@@ -126,7 +126,7 @@ struct [[gnu::packed, gnu::aligned(4)]] MessageLogEntry {
 };
 static_assert(sizeof(MessageLogEntry) == 24);
 enum MessageDirection : u32 { kMessageSent = 0, kMessageReceived = 1 };
-constexpr u64 kDirectionBits = 3;
+constexpr u64 kMessageDirectionMask = 3;
 
 struct [[gnu::packed, gnu::aligned(4)]] CrashMapping {
   u64 virtual_address;

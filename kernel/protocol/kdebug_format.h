@@ -27,7 +27,7 @@ union KdebugWord {
   u64 word = 0;
   Field64<48, 55> type;
   Field64<0, 47> value;
-  Field64<0, 23> capacity;  // for kKdebugRingIs
+  Field64<0, 23> capacity;  // for kKdebugRingAddress
   Field64<24, 47> ring_page;
 };
 
@@ -45,10 +45,10 @@ enum KdebugRequest : u32 {
 };
 
 // Messages from the coprocessor.
-enum KdebugNotice : u32 {
-  kKdebugCapacityIs = 1,  // value: capacity of the ring that the host must provide, in events
-  kKdebugRingIs = 2,
-  kKdebugFilterIs = 3,  // value: physical address of the filter
-  kKdebugReady = 4,     // value: the write index
+enum KdebugNotification : u32 {
+  kKdebugRequiredCapacity = 1,  // value: capacity of the ring that the host must provide, in events
+  kKdebugRingAddress = 2,
+  kKdebugFilterAddress = 3,  // value: physical address of the filter
+  kKdebugReady = 4,          // value: the write index
   kKdebugTimeType = 6,
 };

@@ -32,7 +32,9 @@ union PulvoWord {
   Field32<8, 31> bytes;  // the first byte is in the lowest bits
 
   static constexpr u32 kMaxBytes = (1 << 18) - 1;
-  static constexpr u32 continuations(u32 bits) { return (bits + kContinuationBits - 1) / kContinuationBits; }
+  static constexpr u32 continuation_count(u32 bits) {
+    return (bits + kContinuationBits - 1) / kContinuationBits;
+  }
 };
 
 // Contexts other than threads.

@@ -21,7 +21,7 @@ static_assert(sizeof(_ksq_thread_context) == 828);
 constexpr u64 kEndOfCallChain = 0x7777777777777700;
 
 // The last entry of an incomplete call chain.
-enum CallChainCut : u32 {
+enum CallChainError : u32 {
   kChainTooLong = 0xFFFF'FF01,
   kChainHasNullFrame = 0xFFFF'FF02,
   kChainHasBadFrame = 0xFFFF'FF03,    // the frame pointer is not in readable memory

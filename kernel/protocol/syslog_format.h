@@ -16,7 +16,7 @@ struct SyslogEntry {
   u32 level;
   u32 reserved;
   char source[24];  // end of the file name, ':' and line number
-  // followed by the text, whose size is SyslogNotice::text_size
+  // followed by the text, whose size is SyslogNotification::text_size
 };
 static_assert(sizeof(SyslogEntry) == 32);
 
@@ -26,7 +26,7 @@ constexpr u64 syslog_entry_size(u32 text_size) { return sizeof(SyslogEntry) + te
 // own buffer for the ring or requests one from the host.
 enum SyslogType : u32 { kSyslogEntryReady = 5, kSyslogGeometry = 8 };
 
-union SyslogNotice {
+union SyslogNotification {
   u64 word = 0;
   Field64<52, 55> type;
   Field64<0, 31> index;  // for kSyslogEntryReady: the entry that the host can read

@@ -12,7 +12,7 @@ bool wake(_ksq_thread* thread) {
   return is_blocked && _ksq_thread_unblock(thread);
 }
 
-bool is_before(const _ksq_thread& one, const _ksq_thread& other) {
+bool wakes_before(const _ksq_thread& one, const _ksq_thread& other) {
   if (one.priority != other.priority) return one.priority > other.priority;
   return one.kq_state == KSQ_THRSTATE_BLOCKED && other.kq_state != KSQ_THRSTATE_BLOCKED;
 }
@@ -20,7 +20,7 @@ bool is_before(const _ksq_thread& one, const _ksq_thread& other) {
 
 KSQ_status _ksq_thread_wakeup_all(const void* wait_object) {
   KSQ_ASSERT(wait_object != nullptr, "wait_obj != 0");
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   bool found = false, should_switch = false;
   for (_ksq_thread& thread : _ksq_scheduler.event_waiters)
     if (thread.kq_wait_obj == address_of(wait_object)) {
@@ -33,10 +33,11 @@ KSQ_status _ksq_thread_wakeup_all(const void* wait_object) {
 
 KSQ_status _ksq_thread_wakeup_one(const void* wait_object) {
   KSQ_ASSERT(wait_object != nullptr, "wait_obj != 0");
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   _ksq_thread* best = nullptr;
   for (_ksq_thread& thread : _ksq_scheduler.event_waiters)
-    if (thread.kq_wait_obj == address_of(wait_object) && (!best || is_before(thread, *best))) best = &thread;
+    if (thread.kq_wait_obj == address_of(wait_object) && (!best || wakes_before(thread, *best)))
+      best = &thread;
   if (!best) return KSQ_ST_NOTHING_TO_DO;
   if (wake(best)) preempt(best, guard);
   return KSQ_ST_OK;

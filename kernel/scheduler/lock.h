@@ -16,7 +16,7 @@ struct _ksq_lock {
   u64 word = 0;  // address of the owning thread, or 0 if free; plus the flags
 
   // Atomic compare-and-swap. Returns false and updates `expected` if the word has a different value.
-  bool exchange(u64& expected, u64 by) {
+  bool compare_exchange(u64& expected, u64 by) {
     return __atomic_compare_exchange_n(&word, &expected, by, false, __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE);
   }
 };

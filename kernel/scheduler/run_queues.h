@@ -35,7 +35,7 @@ class RunQueues {
     return queues_[thread->priority].first();
   }
 
-  bool is_only_ready(const _ksq_thread* thread) const {
+  bool is_only_ready_thread(const _ksq_thread* thread) const {
     return ready_ == u64{1} << thread->priority && Queue::is_only_element(thread);
   }
 

@@ -18,7 +18,7 @@ namespace {
 // Yields when switching threads is not allowed: only requests a switch, which follows at the end of the interrupt
 // handler or of Scheduler::hold.
 [[gnu::cold]] void yield_later() {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   if (_ksq_scheduler.hold == Scheduler::starting_up) return;
   _ksq_thread* const self = _ksq_current_threads[0];
   _ksq_thread* const next = _ksq_scheduler.runnable.next_with_same_priority(self);
@@ -27,21 +27,21 @@ namespace {
 }  // namespace
 
 void _ksq_reschedule() {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   reschedule(guard);
 }
 
 void switch_to(_ksq_thread* next, u64 masks) {
   _ksq_current_threads[0] = next;
   if (const u8 readers = _ksq_pulvo_active) [[unlikely]]
-    return readers & kReadsTrace ? _ksq_pulvo_trace_and_switch(next, masks)
-                                 : _ksq_pulvo_account_and_switch(next, masks);
+    return readers & kTracingActive ? _ksq_pulvo_trace_and_switch(next, masks)
+                                    : _ksq_pulvo_account_and_switch(next, masks);
   _ksq_arch_switch_to(next->context, masks);
 }
 
 void stop_on_invalid_switch() { stop_image(true, false); }
 
-void stop_on_invalid_block(bool masked) { stop_image(masked, true); }
+void stop_on_invalid_blocking(bool masked) { stop_image(masked, true); }
 
 // Idles until the thread is runnable. If an interrupt handler wakes other threads, they run before it returns.
 void idle_until_runnable(const _ksq_thread* self) {
@@ -65,7 +65,7 @@ void remove_from_lists(_ksq_thread* thread) {
   thread->kq_wait_obj = 0;
 }
 
-void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard) {
+void end_wait(_ksq_thread* thread, KSQ_status status, const BriefInterruptGuard& guard) {
   switch (thread->kq_state) {
     case KSQ_THRSTATE_RUNNABLE:
       if (cancel_event_wait(thread)) thread->wait_status = status;
@@ -95,14 +95,13 @@ void KSQ_thread_yield() {
 
 // Returns whether preemption was already disabled. Does nothing during start-up, when there is no preemption anyway.
 bool _ksq_scheduler_disable_preemption() {
-  const Scheduler::Hold previous = _ksq_scheduler.hold;
+  const Scheduler::HoldReason previous = _ksq_scheduler.hold;
   if (previous == Scheduler::none) _ksq_scheduler.hold = Scheduler::preemption_disabled;
   return previous == Scheduler::preemption_disabled;
 }
 
 void _ksq_scheduler_enable_preemption(bool previous) {
-  const InterruptsBrieflyOff
-      guard;  // interrupt handlers must see `hold` and `switch_pending` change together
+  const BriefInterruptGuard guard;  // interrupt handlers must see `hold` and `switch_pending` change together
   if (previous || _ksq_scheduler.hold != Scheduler::preemption_disabled) return;
   _ksq_scheduler.hold = Scheduler::none;
   if (std::exchange(_ksq_scheduler.switch_pending, false)) reschedule(guard);
@@ -110,7 +109,7 @@ void _ksq_scheduler_enable_preemption(bool previous) {
 
 bool _ksq_scheduler_preemption_enabled() { return _ksq_scheduler.hold != Scheduler::preemption_disabled; }
 bool _ksq_scheduler_has_only_caller() {
-  return _ksq_scheduler.runnable.is_only_ready(_ksq_current_threads[0]);
+  return _ksq_scheduler.runnable.is_only_ready_thread(_ksq_current_threads[0]);
 }
 
 u32 KSQ_thread_get_id_from_thread_pointer(const _ksq_thread* thread) {

@@ -1,15 +1,15 @@
 // The primitives from which all blocking and waking is built. They must run with interrupts masked, which is sufficient
 // mutual exclusion on a single core, and take the guard that masks them as proof.
 //
-//   const InterruptsBrieflyOff guard;
+//   const BriefInterruptGuard guard;
 //   _ksq_thread* const self = block_current_thread(state, object, guard);
 //   ...                                                            // record the waiting thread
 //   wait_until_scheduled(self);
 //
-//   const InterruptsBrieflyOff guard;
+//   const BriefInterruptGuard guard;
 //   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 //
-// Interrupt handlers run with interrupts masked already and pass InterruptsAlreadyOff, which generates no code.
+// Interrupt handlers run with interrupts masked already and pass InterruptsAlreadyMasked, which generates no code.
 #pragma once
 #include "kernel/assert.h"
 #include "kernel/core/interrupts.h"
@@ -18,10 +18,10 @@
 
 struct Scheduler {
   // The reason why the running thread is currently not preempted, even by a thread of higher priority.
-  enum Hold : u8 { none, preemption_disabled, starting_up };
+  enum HoldReason : u8 { none, preemption_disabled, starting_up };
 
   RunQueues runnable;
-  Hold hold = starting_up;
+  HoldReason hold = starting_up;
   bool switch_pending = false;  // switch threads when the interrupt handler or the hold ends
 
   // Threads that wait for events or have announced that they will, and threads that wait for locks, oldest first.
@@ -30,7 +30,7 @@ struct Scheduler {
 };
 extern Scheduler _ksq_scheduler;
 
-struct InterruptsAlreadyOff {
+struct InterruptsAlreadyMasked {
   static constexpr bool were_masked() { return true; }
 };
 
@@ -67,7 +67,7 @@ template <typename Guard>
 
 // Switches to the highest-priority runnable thread. Use this after making several threads runnable, or after lowering
 // the priority of the running thread.
-inline void reschedule(const InterruptsBrieflyOff& guard) {
+inline void reschedule(const BriefInterruptGuard& guard) {
   _ksq_thread* const current = _ksq_current_threads[0];
   _ksq_thread* const best = _ksq_scheduler_choose(current);
   if (best != current) preempt(best, guard);
@@ -81,21 +81,21 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
   return true;
 }
 
-[[noreturn, gnu::cold]] void stop_on_invalid_block(bool masked);
+[[noreturn, gnu::cold]] void stop_on_invalid_blocking(bool masked);
 // For operations that rarely block: stops the image if a thread calls them with interrupts masked, even if this call
 // would not block. Otherwise, such errors would be found late.
 inline void check_may_block() {
   if (_ksq_scheduler.hold != Scheduler::none || KSQ_are_interrupts_enabled()) return;
-  if (KSQ_arch_in_thread_context()) stop_on_invalid_block(true);
+  if (KSQ_arch_in_thread_context()) stop_on_invalid_blocking(true);
 }
 
 inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object); }
 
 // Removes the calling thread from the run queues. The caller must then call wait_until_scheduled.
 [[gnu::always_inline]] inline _ksq_thread* block_current_thread(KSQ_thread_state state, u64 object,
-                                                                const InterruptsBrieflyOff& guard) {
+                                                                const BriefInterruptGuard& guard) {
   if (guard.were_masked() || _ksq_scheduler.hold != Scheduler::none) [[unlikely]]
-    stop_on_invalid_block(guard.were_masked());
+    stop_on_invalid_blocking(guard.were_masked());
   _ksq_thread* const self = _ksq_current_threads[0];
   cancel_event_wait(self);
   self->kq_state = state;
@@ -113,7 +113,7 @@ inline u64 address_of(const void* object) { return reinterpret_cast<u64>(object)
     switch_to(_ksq_scheduler.runnable.best(), _ksq_get_masks());
 }
 
-inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {
+inline void wait_for_event(u64 object, const BriefInterruptGuard& guard) {
   _ksq_thread* const self = block_current_thread(KSQ_THRSTATE_BLOCKED, object, guard);
   _ksq_scheduler.event_waiters.append(self);
   wait_until_scheduled(self);
@@ -125,8 +125,8 @@ void stop_waiting_for_lock(_ksq_thread* waiter);
 
 // Ends a thread's wait, and sets its wait_status to `status`. If the thread has only announced with
 // KSQ_THREAD_WAIT_OBJECT that it will wait, and has not blocked yet, it will not block.
-void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard);
+void end_wait(_ksq_thread* thread, KSQ_status status, const BriefInterruptGuard& guard);
 
 // Recalculates a thread's priority from its base priority and the waiters for its locks. Call reschedule afterwards.
 void update_priority(_ksq_thread* thread);
-void set_base_priority(_ksq_thread* thread, u32 priority, const InterruptsBrieflyOff& guard);
+void set_base_priority(_ksq_thread* thread, u32 priority, const BriefInterruptGuard& guard);

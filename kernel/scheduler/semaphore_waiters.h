@@ -37,8 +37,7 @@ template <typename Guard>
   if (_ksq_thread_unblock(waiter)) preempt(waiter, guard);
 }
 
-[[gnu::always_inline]] inline KSQ_status signal(_ksq_semaphore* semaphore,
-                                                const InterruptsBrieflyOff& guard) {
+[[gnu::always_inline]] inline KSQ_status signal(_ksq_semaphore* semaphore, const BriefInterruptGuard& guard) {
   _ksq_semaphore_nub* const top = top_waiter(semaphore);
   if (!top) {
     semaphore->value = kSemaphoreSignalled;
@@ -48,7 +47,7 @@ template <typename Guard>
   return KSQ_ST_OK;
 }
 
-[[gnu::always_inline]] inline KSQ_status wait(_ksq_semaphore* semaphore, const InterruptsBrieflyOff& guard) {
+[[gnu::always_inline]] inline KSQ_status wait(_ksq_semaphore* semaphore, const BriefInterruptGuard& guard) {
   if (semaphore->value == kSemaphoreSignalled) {
     semaphore->value = kSemaphoreEmpty;
     return KSQ_ST_OK;

@@ -23,8 +23,8 @@ void update_owner_priority(const _ksq_thread& waiter) {
   if (_ksq_thread* const owner = KSQ_lock_owner(awaited_lock(waiter))) update_priority(owner);
 }
 
-struct BestWaiter {
-  explicit BestWaiter(const _ksq_lock* lock) {
+struct TopWaiter {
+  explicit TopWaiter(const _ksq_lock* lock) {
     for (_ksq_thread& waiter : _ksq_scheduler.lock_waiters) {
       if (awaited_lock(waiter) != lock) continue;
       has_others = thread != nullptr;
@@ -36,7 +36,7 @@ struct BestWaiter {
 };
 
 [[gnu::noinline]] KSQ_status wait_for_lock(_ksq_lock* lock, _ksq_thread* self) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   while (_ksq_thread* const owner = KSQ_lock_owner(lock)) {
     if (owner == self) return KSQ_ST_OK;  // the previous owner handed it over
     lock->word |= _ksq_lock::kContended;
@@ -51,16 +51,16 @@ struct BestWaiter {
   return KSQ_ST_OK;
 }
 
-[[noreturn, gnu::cold, gnu::noinline]] void refuse_to_lock(_ksq_lock* lock) {
+[[noreturn, gnu::cold, gnu::noinline]] void abort_invalid_lock(_ksq_lock* lock) {
   KSQ_ASSERT(false, "KSQ_arch_in_thread_context()");
   KSQ_abort("ThLock:%p", static_cast<void*>(lock));
 }
 
 [[gnu::noinline]] KSQ_status release(_ksq_lock* lock, _ksq_thread* self) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   if (KSQ_lock_owner(lock) != self) return KSQ_ST_BUSY;
   lock->word &= _ksq_lock::kNoHandOver;
-  const BestWaiter next(lock);
+  const TopWaiter next(lock);
   if (!next.thread) return KSQ_ST_OK;
   if (next.has_others) lock->word |= _ksq_lock::kContended;
   if (!(lock->word & _ksq_lock::kNoHandOver)) lock->word |= address_of(next.thread);
@@ -91,11 +91,11 @@ void update_priority(_ksq_thread* thread) {
 }
 
 void _ksq_thread_set_base_priority(_ksq_thread* thread, u32 priority) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   set_base_priority(thread ? thread : _ksq_current_threads[0], priority, guard);
 }
 
-void set_base_priority(_ksq_thread* thread, u32 priority, const InterruptsBrieflyOff& guard) {
+void set_base_priority(_ksq_thread* thread, u32 priority, const BriefInterruptGuard& guard) {
   thread->base_priority = static_cast<u8>(std::min(priority, RunQueues::kPriorities - 1));
   update_priority(thread);
   if (thread->kq_state == KSQ_THRSTATE_LOCK_WAIT) update_owner_priority(*thread);
@@ -106,7 +106,7 @@ void KSQ_lock_init(_ksq_lock* lock) { lock->word = 0; }
 
 KSQ_status KSQ_lock_lock(_ksq_lock* lock) {
   if (!KSQ_arch_in_thread_context()) [[unlikely]]
-    refuse_to_lock(lock);
+    abort_invalid_lock(lock);
   const KSQ_status status = KSQ_lock_try(lock);
   if (status != KSQ_ST_BUSY) [[likely]]
     return status;
@@ -116,7 +116,7 @@ KSQ_status KSQ_lock_lock(_ksq_lock* lock) {
 KSQ_status KSQ_lock_try(_ksq_lock* lock) {
   const u64 self = address_of(_ksq_current_threads[0]);
   u64 word = 0;
-  while (!lock->exchange(word, word | self)) {
+  while (!lock->compare_exchange(word, word | self)) {
     if ((word & ~_ksq_lock::kFlags) == self) return KSQ_ST_ALREADY_OWNED;
     if (word > _ksq_lock::kFlags) return KSQ_ST_BUSY;
   }
@@ -126,7 +126,7 @@ KSQ_status KSQ_lock_try(_ksq_lock* lock) {
 KSQ_status KSQ_lock_unlock(_ksq_lock* lock) {
   _ksq_thread* const self = _ksq_current_threads[0];
   u64 word = address_of(self);
-  if (lock->exchange(word, 0)) [[likely]]
+  if (lock->compare_exchange(word, 0)) [[likely]]
     return KSQ_ST_OK;
   return release(lock, self);
 }

@@ -16,7 +16,7 @@ bool is_readable(u64 frame) {
 }
 
 // Follows the chain of frames and stores the call sites. Returns 0, or the reason why the backtrace is incomplete.
-u32 walk(u64 frame, std::span<u64> output, u32& count) {
+u32 walk_frames(u64 frame, std::span<u64> output, u32& count) {
   while (!ends_chain(frame)) {
     if (frame == 0) return kChainHasNullFrame;
     if (!is_readable(frame)) return kChainHasBadFrame;
@@ -45,6 +45,6 @@ KSQ_status _ksq_arch_backtrace(const _ksq_thread_context* frame, u64* output, u3
   if (frame) output[(*count)++] = frame->pc;
   const auto own = static_cast<const FrameRecord*>(__builtin_frame_address(0));
   const u64 start = frame ? frame->x[29] : own->previous;
-  if (const u32 cut = walk(start, {output, capacity}, *count)) output[(*count)++] = cut;
+  if (const u32 cut = walk_frames(start, {output, capacity}, *count)) output[(*count)++] = cut;
   return KSQ_ST_OK;
 }

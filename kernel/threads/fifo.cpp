@@ -19,12 +19,12 @@ inline void copy_entry(const _ksq_queue* queue, void* to, const void* from) {
     std::memcpy(to, from, queue->entry_size);
 }
 
-inline void advance(const _ksq_queue* queue, u8*& slot) {
+inline void advance_slot(const _ksq_queue* queue, u8*& slot) {
   slot += queue->entry_size;
   if (slot == queue->end) slot = queue->storage;
 }
 
-inline KSQ_status add(_ksq_queue* queue, const void* entry, const InterruptsBrieflyOff& guard) {
+inline KSQ_status add(_ksq_queue* queue, const void* entry, const BriefInterruptGuard& guard) {
   _ksq_semaphore_nub* const receiver = top_waiter(&queue->entries);
   if (receiver && receiver->thread->entry_destination && is_empty(queue)) {  // hand the entry over directly
     copy_entry(queue, std::exchange(receiver->thread->entry_destination, nullptr), entry);
@@ -33,30 +33,30 @@ inline KSQ_status add(_ksq_queue* queue, const void* entry, const InterruptsBrie
   }
   if (is_full(queue)) return KSQ_ST_FULL;
   copy_entry(queue, queue->free, entry);
-  advance(queue, queue->free);
+  advance_slot(queue, queue->free);
   ++queue->tail;
   ignore(signal(&queue->entries, guard));
   return KSQ_ST_OK;
 }
 
-inline KSQ_status remove(_ksq_queue* queue, void* entry, const InterruptsBrieflyOff& guard) {
+inline KSQ_status remove(_ksq_queue* queue, void* entry, const BriefInterruptGuard& guard) {
   if (is_empty(queue)) return KSQ_ST_EMPTY;
   if (entry) copy_entry(queue, entry, queue->first);
-  advance(queue, queue->first);
+  advance_slot(queue, queue->first);
   ++queue->head;
   ignore(signal(&queue->space, guard));
   return KSQ_ST_OK;
 }
 
-struct NoLimit {
-  static constexpr bool is_over() { return false; }
+struct NoTimeLimit {
+  static constexpr bool has_expired() { return false; }
 };
 
 template <typename Limit>
-[[gnu::noinline]] KSQ_status add_within(const Limit& limit, _ksq_queue* queue, const void* entry) {
-  const InterruptsBrieflyOff guard;
+[[gnu::noinline]] KSQ_status add_or_time_out(const Limit& limit, _ksq_queue* queue, const void* entry) {
+  const BriefInterruptGuard guard;
   while (add(queue, entry, guard) != KSQ_ST_OK) {
-    if (limit.is_over()) return KSQ_ST_TIMED_OUT;
+    if (limit.has_expired()) return KSQ_ST_TIMED_OUT;
     if (const KSQ_status status = wait(&queue->space, guard); status != KSQ_ST_OK) return status;
   }
   if (!is_full(queue)) ignore(signal(&queue->space, guard));  // lets the next producer add an entry
@@ -64,10 +64,10 @@ template <typename Limit>
 }
 
 template <typename Limit>
-[[gnu::noinline]] KSQ_status remove_within(const Limit& limit, _ksq_queue* queue, void* entry) {
-  const InterruptsBrieflyOff guard;
+[[gnu::noinline]] KSQ_status remove_or_time_out(const Limit& limit, _ksq_queue* queue, void* entry) {
+  const BriefInterruptGuard guard;
   while (remove(queue, entry, guard) != KSQ_ST_OK) {
-    if (limit.is_over()) return KSQ_ST_TIMED_OUT;
+    if (limit.has_expired()) return KSQ_ST_TIMED_OUT;
     void*& entry_destination = _ksq_current_threads[0]->entry_destination;
     entry_destination = entry;
     const KSQ_status status = wait(&queue->entries, guard);
@@ -109,37 +109,39 @@ void KSQ_queue_destroy(_ksq_queue* queue) {
 }
 
 KSQ_status KSQ_queue_try_add(_ksq_queue* queue, const void* entry) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   return add(queue, entry, guard);
 }
 KSQ_status KSQ_queue_try_remove(_ksq_queue* queue, void* entry) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   return remove(queue, entry, guard);
 }
 
 KSQ_status KSQ_queue_add(_ksq_queue* queue, const void* entry) {
   const KSQ_status status = KSQ_queue_try_add(queue, entry);
-  return status == KSQ_ST_OK ? status : add_within(NoLimit(), queue, entry);
+  return status == KSQ_ST_OK ? status : add_or_time_out(NoTimeLimit(), queue, entry);
 }
-KSQ_status KSQ_queue_remove(_ksq_queue* queue, void* entry) { return remove_within(NoLimit(), queue, entry); }
+KSQ_status KSQ_queue_remove(_ksq_queue* queue, void* entry) {
+  return remove_or_time_out(NoTimeLimit(), queue, entry);
+}
 
 KSQ_status KSQ_queue_add_timeout(_ksq_queue* queue, const void* entry, s64 microseconds) {
   if (microseconds < 0) return KSQ_ST_INVALID;
-  return add_within(TimeLimit(static_cast<u64>(microseconds)), queue, entry);
+  return add_or_time_out(TimeLimit(static_cast<u64>(microseconds)), queue, entry);
 }
 KSQ_status _ksq_queue_remove_timeout(_ksq_queue* queue, void* entry, s64 microseconds) {
   if (microseconds < 0) return KSQ_ST_INVALID;
-  return remove_within(TimeLimit(static_cast<u64>(microseconds)), queue, entry);
+  return remove_or_time_out(TimeLimit(static_cast<u64>(microseconds)), queue, entry);
 }
 
 u32 KSQ_queue_count(const _ksq_queue* queue) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   return queue->tail - queue->head;
 }
 bool KSQ_queue_empty(const _ksq_queue* queue) { return KSQ_queue_count(queue) == 0; }
 
 void _ksq_queue_snapshot(const _ksq_queue* queue, u32* read, u32* write) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   *read = queue->head;
   *write = queue->tail;
 }

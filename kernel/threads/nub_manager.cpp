@@ -8,7 +8,7 @@ namespace {
 class Pool {
  public:
   bool allocate(u32 count, _ksq_semaphore_nub** chain) {
-    const InterruptsBrieflyOff guard;
+    const BriefInterruptGuard guard;
     if (count > free_) return false;
     _ksq_semaphore_nub** end = chain;
     *chain = first_;
@@ -20,7 +20,7 @@ class Pool {
   }
 
   void add(_ksq_semaphore_nub* first, _ksq_semaphore_nub* last, u32 count) {
-    const InterruptsBrieflyOff guard;
+    const BriefInterruptGuard guard;
     last->next_of_thread = first_;
     first_ = first;
     free_ += count;
@@ -32,9 +32,9 @@ class Pool {
 };
 Pool pool;
 
-constexpr u32 kNubsAtOnce = 8;
+constexpr u32 kNubsPerAllocation = 8;
 
-KSQ_status make_nubs(u32 count) {
+KSQ_status allocate_nubs(u32 count) {
   auto* const nubs = static_cast<_ksq_semaphore_nub*>(calloc(count, sizeof(_ksq_semaphore_nub)));
   if (!nubs) return KSQ_ST_NO_MEMORY;
   for (u32 i = 1; i < count; ++i) nubs[i - 1].next_of_thread = &nubs[i];
@@ -45,7 +45,7 @@ KSQ_status make_nubs(u32 count) {
 
 KSQ_status _ksq_nubs_allocate(u32 count, _ksq_semaphore_nub** chain) {
   while (!pool.allocate(count, chain))
-    if (const KSQ_status status = make_nubs(kNubsAtOnce); status != KSQ_ST_OK) return status;
+    if (const KSQ_status status = allocate_nubs(kNubsPerAllocation); status != KSQ_ST_OK) return status;
   return KSQ_ST_OK;
 }
 
@@ -57,4 +57,4 @@ void _ksq_nubs_release(_ksq_semaphore_nub* chain) {
   pool.add(chain, last, count);
 }
 
-KSQ_status KSQ_semaphore_preallocate(u32 count, u32) { return count ? make_nubs(count) : KSQ_ST_OK; }
+KSQ_status KSQ_semaphore_preallocate(u32 count, u32) { return count ? allocate_nubs(count) : KSQ_ST_OK; }

@@ -8,18 +8,18 @@
 
 namespace {
 // Atomic compare-and-swap. Returns false and updates `expected` if the semaphore has a different value.
-bool exchange(_ksq_semaphore* semaphore, u64& expected, u64 value) {
+bool compare_exchange(_ksq_semaphore* semaphore, u64& expected, u64 value) {
   return __atomic_compare_exchange_n(&semaphore->value, &expected, value, false, __ATOMIC_ACQ_REL,
                                      __ATOMIC_ACQUIRE);
 }
 
 bool take(_ksq_semaphore* semaphore) {
   u64 expected = kSemaphoreSignalled;
-  return exchange(semaphore, expected, kSemaphoreEmpty);
+  return compare_exchange(semaphore, expected, kSemaphoreEmpty);
 }
 
 // Takes the first signalled semaphore. Returns its index in the list, or the list's length if none is signalled.
-u32 take_first(_ksq_semaphore* const* list) {
+u32 take_first_signalled(_ksq_semaphore* const* list) {
   u32 index = 0;
   while (list[index] && !take(list[index])) ++index;
   return index;
@@ -27,7 +27,7 @@ u32 take_first(_ksq_semaphore* const* list) {
 
 // Waits with the thread's own nub on the first semaphore in the list, and with `nubs` on the others.
 KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* const* list,
-                                    _ksq_semaphore_nub* nubs, const InterruptsBrieflyOff& guard) {
+                                    _ksq_semaphore_nub* nubs, const BriefInterruptGuard& guard) {
   _ksq_thread* const self =
       block_current_thread(KSQ_THRSTATE_SEMAPHORE_WAIT, reinterpret_cast<u64>(list[0]), guard);
   self->nub.next_of_thread = nubs;
@@ -48,22 +48,22 @@ KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* 
   // In interrupt handlers, and wherever interrupts are masked, the semaphore cannot have changed since `value` was
   // read.
   if (!KSQ_are_interrupts_enabled()) {
-    wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsAlreadyOff());
+    wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsAlreadyMasked());
     return KSQ_ST_OK;
   }
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   return signal(semaphore, guard);
 }
 
 [[gnu::noinline]] KSQ_status wait_for_signal(_ksq_semaphore* semaphore) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   return wait(semaphore, guard);
 }
 }  // namespace
 
 KSQ_status KSQ_semaphore_signal(_ksq_semaphore* semaphore) {
   u64 value = kSemaphoreEmpty;
-  if (exchange(semaphore, value, kSemaphoreSignalled) || value == kSemaphoreSignalled)
+  if (compare_exchange(semaphore, value, kSemaphoreSignalled) || value == kSemaphoreSignalled)
     return KSQ_ST_NOTHING_TO_DO;
   return signal_waiters(semaphore, value);
 }
@@ -77,13 +77,13 @@ KSQ_status KSQ_semaphore_wait_timeout(_ksq_semaphore* semaphore, s64 duration) {
   if (take(semaphore)) return KSQ_ST_OK;
   if (duration == 0) return KSQ_ST_TIMED_OUT;
   const TimeLimit limit(static_cast<u64>(duration));
-  const InterruptsBrieflyOff guard;
-  return limit.is_over() ? KSQ_ST_TIMED_OUT : wait(semaphore, guard);
+  const BriefInterruptGuard guard;
+  return limit.has_expired() ? KSQ_ST_TIMED_OUT : wait(semaphore, guard);
 }
 
 KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphore* const* list) {
   if (!*list) return KSQ_ST_INVALID;
-  const u32 length = take_first(list);
+  const u32 length = take_first_signalled(list);
   *signalled = list[length];
   if (*signalled) return KSQ_ST_OK;
 
@@ -92,8 +92,8 @@ KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphor
 
   KSQ_status status = KSQ_ST_OK;
   {
-    const InterruptsBrieflyOff guard;
-    *signalled = list[take_first(list)];
+    const BriefInterruptGuard guard;
+    *signalled = list[take_first_signalled(list)];
     if (!*signalled) status = _ksq_semaphore_wait_list(signalled, list, nubs, guard);
   }
   _ksq_nubs_release(nubs);

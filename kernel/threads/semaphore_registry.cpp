@@ -8,7 +8,7 @@
 #include "kernel/scheduler/lock.h"
 
 namespace {
-constexpr u64 kMorePlaces = 8;
+constexpr u64 kRegistryGrowth = 8;
 constinit _ksq_lock lock;                             // protects `registry`
 constinit std::span<const _ksq_semaphore*> registry;  // null pointers are free slots
 
@@ -17,8 +17,8 @@ const _ksq_semaphore** find(const _ksq_semaphore* semaphore) {
   return place == registry.end() ? nullptr : &*place;
 }
 
-bool make_room() {
-  const u64 size = registry.size() + kMorePlaces;
+bool grow_registry() {
+  const u64 size = registry.size() + kRegistryGrowth;
   void* const places = realloc(registry.data(), size * sizeof(_ksq_semaphore*));
   if (!places) return false;
   const u64 old_size = registry.size();
@@ -31,7 +31,7 @@ bool make_room() {
 KSQ_status _ksq_semaphore_register(const _ksq_semaphore* semaphore) {
   const LockGuard guard(lock);
   KSQ_ASSERT(!find(semaphore), "KSQ_ST_NOT_FOUND == result");
-  if (!find(nullptr) && !make_room()) return KSQ_ST_NO_MEMORY;
+  if (!find(nullptr) && !grow_registry()) return KSQ_ST_NO_MEMORY;
   *find(nullptr) = semaphore;
   return KSQ_ST_OK;
 }

@@ -14,9 +14,9 @@
 namespace {
 constexpr u32 kLowestPriority = 1, kHighestPriority = 62;  // allowed at creation
 constexpr u64 kStackAlignment = 16, kMinStackSize = 128;
-constexpr u8 kDefaultMode = 1;
-constexpr u64 kThreadStatus = 4;         // EL1, thread stack pointer, interrupts enabled
-constexpr u64 kFloatingPoint = 3 << 20;  // floating-point instructions do not trap
+constexpr u8 kDefaultThreadMode = 1;
+constexpr u64 kInitialStatus = 4;               // EL1, thread stack pointer, interrupts enabled
+constexpr u64 kFloatingPointEnabled = 3 << 20;  // floating-point instructions do not trap
 
 struct Stack {
   u64 base, size;
@@ -34,7 +34,7 @@ Thread* make_record(const char* name, u8 priority) {
   if (!thread) return nullptr;
   thread->name = name;
   thread->priority = thread->base_priority = priority;
-  thread->mode = kDefaultMode;
+  thread->mode = kDefaultThreadMode;
   thread->nub.thread = thread;
   thread->values[0] = thread->inline_values;
   thread->context = &thread->registers;
@@ -82,12 +82,12 @@ void prepare_registers(_ksq_thread_context& registers, const Stack& stack, void 
   registers.x[29] = kEndOfCallChain;
   registers.sp = stack.base + stack.size;
   registers.pc = reinterpret_cast<u64>(&run_thread);
-  registers.status = kThreadStatus;
-  registers.access = kFloatingPoint;
+  registers.status = kInitialStatus;
+  registers.access = kFloatingPointEnabled;
 }
 
 void start(_ksq_thread* thread) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 }
 
@@ -108,8 +108,8 @@ bool set_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
 }
 
 // Turns the calling start-up context into the given thread.
-void adopt_start_up(_ksq_thread* thread) {
-  const InterruptsBrieflyOff guard;
+void adopt_start_up_context(_ksq_thread* thread) {
+  const BriefInterruptGuard guard;
   _ksq_thread_unblock(thread);
   _ksq_current_threads[0] = thread;
   _ksq_arch_set_context(thread->context);
@@ -150,7 +150,7 @@ _ksq_thread* KSQ_thread_create_with_attributes(const char* name, void (*entry)(v
   }
   _ksq_threads_add_crash_section();
   if (adopts)
-    adopt_start_up(thread);
+    adopt_start_up_context(thread);
   else
     start(thread);
   return thread;

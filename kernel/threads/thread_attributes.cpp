@@ -4,15 +4,15 @@
 #include "kernel/threads/thread.h"
 
 namespace {
-constexpr u64 kHighestMode = 2;
+constexpr u64 kMaxThreadMode = 2;
 
-_ksq_thread* or_caller(_ksq_thread* thread) {
+_ksq_thread* thread_or_caller(_ksq_thread* thread) {
   if (!thread) thread = _ksq_current_threads[0];
   KSQ_ASSERT(thread != KSQ_THREAD_INIT_THREAD, "thread != KSQ_THREAD_INIT_THREAD");
   return thread;
 }
 
-KSQ_status resume(_ksq_thread* thread, const InterruptsBrieflyOff& guard) {
+KSQ_status resume(_ksq_thread* thread, const BriefInterruptGuard& guard) {
   switch (thread->kq_state) {
     case KSQ_THRSTATE_RUNNABLE: return KSQ_ST_OK;
     case KSQ_THRSTATE_ENDED: return KSQ_ST_BAD_STATE;
@@ -25,7 +25,7 @@ KSQ_status resume(_ksq_thread* thread, const InterruptsBrieflyOff& guard) {
 
 // Suspends or ends the thread: `state` is the new state. A waiting thread cannot be suspended, since it would miss its
 // wake-up.
-KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const InterruptsBrieflyOff& guard) {
+KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const BriefInterruptGuard& guard) {
   if (thread == _ksq_current_threads[0]) {
     wait_until_scheduled(block_current_thread(state, 0, guard));
     return KSQ_ST_OK;
@@ -38,7 +38,7 @@ KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const InterruptsBri
 }
 
 KSQ_status set_state(_ksq_thread* thread, u64 state) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   switch (state) {
     case KSQ_THRSTATE_RUNNABLE: return resume(thread, guard);
     case KSQ_THRSTATE_SUSPENDED:
@@ -52,8 +52,8 @@ KSQ_status set_state(_ksq_thread* thread, u64 state) {
   }
 }
 
-KSQ_status announce_event(_ksq_thread* thread, u64 object) {
-  const InterruptsBrieflyOff guard;
+KSQ_status prepare_event_wait(_ksq_thread* thread, u64 object) {
+  const BriefInterruptGuard guard;
   if (thread->kq_state != KSQ_THRSTATE_RUNNABLE) return KSQ_ST_BAD_STATE;
   cancel_event_wait(thread);
   thread->wait_status = KSQ_ST_OK;
@@ -64,28 +64,28 @@ KSQ_status announce_event(_ksq_thread* thread, u64 object) {
 }
 
 KSQ_status set_mode(_ksq_thread* thread, u64 mode) {
-  if (mode == 0 || mode > kHighestMode) return KSQ_ST_INVALID;
+  if (mode == 0 || mode > kMaxThreadMode) return KSQ_ST_INVALID;
   thread->mode = static_cast<u8>(mode);
   return KSQ_ST_OK;
 }
 
-u64 value_of(const void* pointer) { return reinterpret_cast<u64>(pointer); }
+u64 to_u64(const void* pointer) { return reinterpret_cast<u64>(pointer); }
 }  // namespace
 
 KSQ_status KSQ_thread_set_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
-  thread = or_caller(thread);
+  thread = thread_or_caller(thread);
   switch (attribute) {
     case KSQ_THREAD_STATE: return set_state(thread, value);
-    case KSQ_THREAD_WAIT_OBJECT: return announce_event(thread, value);
+    case KSQ_THREAD_WAIT_OBJECT: return prepare_event_wait(thread, value);
     case KSQ_THREAD_MODE: return set_mode(thread, value);
     default: return KSQ_ST_INVALID;
   }
 }
 
 KSQ_status KSQ_thread_get_attribute(_ksq_thread* thread, u32 attribute, u64* value) {
-  thread = or_caller(thread);
+  thread = thread_or_caller(thread);
   switch (attribute) {
-    case KSQ_THREAD_IDENTITY: *value = value_of(thread); break;
+    case KSQ_THREAD_IDENTITY: *value = to_u64(thread); break;
     case KSQ_THREAD_STACK_BASE: *value = thread->stack_base; break;
     case KSQ_THREAD_STACK_SIZE: *value = thread->stack_size; break;
     case KSQ_THREAD_STACK_USED:
@@ -95,7 +95,7 @@ KSQ_status KSQ_thread_get_attribute(_ksq_thread* thread, u32 attribute, u64* val
     case KSQ_THREAD_PRIORITY: *value = thread->priority; break;
     case KSQ_THREAD_STATE: *value = thread->kq_state; break;
     case KSQ_THREAD_WAIT_OBJECT: *value = thread->kq_wait_obj; break;
-    case KSQ_THREAD_NAME: *value = value_of(thread->name); break;
+    case KSQ_THREAD_NAME: *value = to_u64(thread->name); break;
     default: return KSQ_ST_INVALID;
   }
   return KSQ_ST_OK;

@@ -6,7 +6,7 @@ KSQ_queue_event_source _ksq_terminator_source;
 void (*_ksq_thread_reclaim_hook)(_ksq_thread* thread) = nullptr;
 
 namespace {
-constexpr u32 kAboveAllOthers = 63;
+constexpr u32 kTerminatorPriority = 63;
 KSQ_workloop terminator;
 _ksq_thread* ended;  // the thread that is being freed
 
@@ -54,7 +54,7 @@ KSQ_status _ksq_thread_terminate_self() {
   _ksq_thread* const self = _ksq_current_threads[0];
   if (self == KSQ_THREAD_INIT_THREAD) return KSQ_ST_NO_DEVICE;
   // Lets this thread suspend itself before the terminator runs.
-  _ksq_thread_set_base_priority(self, kAboveAllOthers);
+  _ksq_thread_set_base_priority(self, kTerminatorPriority);
   const KSQ_status st = _ksq_terminator_enqueue(self);
   KSQ_ASSERT(KSQ_ST_OK == st, "KSQ_ST_OK == st", st, 0);
   return st == KSQ_ST_OK ? KSQ_thread_set_attribute(self, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED) : st;

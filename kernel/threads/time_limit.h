@@ -10,12 +10,12 @@ class TimeLimit {
   ~TimeLimit() { KSQ_timer_cancel(&end_); }
   TimeLimit(const TimeLimit&) = delete;
 
-  bool is_over() const { return is_over_; }
+  bool has_expired() const { return has_expired_; }
 
  private:
   static void expire(void* limit);
 
   _ksq_thread* const thread_ = _ksq_current_threads[0];
-  volatile bool is_over_ = false;
+  volatile bool has_expired_ = false;
   _ksq_timer_call end_;
 };

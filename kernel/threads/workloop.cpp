@@ -18,22 +18,22 @@ void record_run(KSQ_event_timing& timing, u64 start) {
   ++timing.runs;
 }
 
-enum class Outcome { done, wants_more, removed };
+enum class RunResult { done, run_again, removed };
 
 // Returns whether the source's action is running. An action may call _ksq_workloop_run(), which must not start the same
 // action again.
-inline bool is_under_way(const KSQ_workloop* workloop, const KSQ_event_source* source) {
-  for (const KSQ_workloop::Run* run = workloop->current; run; run = run->outer)
+inline bool is_running(const KSQ_workloop* workloop, const KSQ_event_source* source) {
+  for (const KSQ_workloop::RunningSource* run = workloop->current; run; run = run->outer)
     if (run->source == source) return true;
   return false;
 }
 
 // Removes the first pending source after position `order` from the list, and returns it. Returns null if there is none.
 inline KSQ_event_source* pop_pending(KSQ_workloop* workloop, u64 order) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   KSQ_event_source** link = &workloop->first_pending;
   while (KSQ_event_source* const source = *link) {
-    if (source->enabled && source->order > order && !is_under_way(workloop, source)) {
+    if (source->enabled && source->order > order && !is_running(workloop, source)) {
       *link = source->next_pending;
       source->pending = false;
       return source;
@@ -44,16 +44,16 @@ inline KSQ_event_source* pop_pending(KSQ_workloop* workloop, u64 order) {
 }
 
 // Runs the source's action, which may remove the source and even free it.
-Outcome run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
-  KSQ_workloop::Run run{source, workloop->current};
+RunResult run_source(KSQ_workloop* workloop, KSQ_event_source* source) {
+  KSQ_workloop::RunningSource run{source, workloop->current};
   workloop->current = &run;
   const u64 start = source->timing ? now() : 0;
-  const bool wants_more = source->action(source->context);
+  const bool run_again = source->action(source->context);
   workloop->current = run.outer;
-  if (!run.source) return Outcome::removed;
+  if (!run.source) return RunResult::removed;
   if (source->timing) record_run(*source->timing, start);
-  if (wants_more) _ksq_event_source_set_pending(source, true);
-  return source->pending ? Outcome::wants_more : Outcome::done;
+  if (run_again) _ksq_event_source_set_pending(source, true);
+  return source->pending ? RunResult::run_again : RunResult::done;
 }
 
 // Runs pending sources in order. Returns whether there may be more of them.
@@ -64,14 +64,14 @@ bool run_pending(KSQ_workloop* workloop) {
     KSQ_event_source* const source = pop_pending(workloop, order);
     if (!source) break;
     order = source->order;
-    const Outcome outcome = run_source(workloop, source);
-    if (outcome == Outcome::removed || workloop->in_priority_order) return true;
-    again |= outcome == Outcome::wants_more;
+    const RunResult outcome = run_source(workloop, source);
+    if (outcome == RunResult::removed || workloop->in_priority_order) return true;
+    again |= outcome == RunResult::run_again;
   }
   return again;
 }
 
-void retake_gate(KSQ_workloop* workloop, u32 depth) {
+void reacquire_gate(KSQ_workloop* workloop, u32 depth) {
   while (KSQ_ST_IS_ERROR(KSQ_lock_lock(&workloop->gate))) {
   }  // tries again if the wait was aborted
   workloop->depth = depth;
@@ -80,7 +80,7 @@ void retake_gate(KSQ_workloop* workloop, u32 depth) {
 void wait_for_wakeup(KSQ_workloop* workloop) {
   const u32 depth = KSQ_workloop_in_gate(workloop) ? _ksq_workloop_gate_release_all(workloop) : 0;
   ignore(KSQ_semaphore_wait(&workloop->wakeup));
-  if (depth) retake_gate(workloop, depth);
+  if (depth) reacquire_gate(workloop, depth);
 }
 
 void run_thread(void* argument) {
@@ -90,7 +90,7 @@ void run_thread(void* argument) {
 }
 
 // Returns the source's position. Higher priorities come first, then sources that were added earlier.
-u64 order_of(const KSQ_event_source* source, u64 number) {
+u64 sort_key(const KSQ_event_source* source, u64 number) {
   constexpr u32 kPriorityAt = 56;
   return u64{static_cast<u8>(~source->priority)} << kPriorityAt | number;
 }
@@ -138,10 +138,10 @@ KSQ_status _ksq_workloop_add_event_source(KSQ_workloop* workloop, KSQ_event_sour
   const GateGuard gate(*workloop);
   if (source->owner) return KSQ_ST_EXISTS;
   if (source->priority != kDefaultSourcePriority) workloop->in_priority_order = true;
-  source->order = order_of(source, ++workloop->added);
+  source->order = sort_key(source, ++workloop->added);
   workloop->sources.append(source);
   {
-    const InterruptsBrieflyOff guard;
+    const BriefInterruptGuard guard;
     const bool was_pending = source->pending;
     source->pending = false;
     source->owner = workloop;
@@ -156,13 +156,13 @@ void _ksq_workloop_remove_event_source(KSQ_workloop* workloop, KSQ_event_source*
   if (source->owner != workloop) return;
   workloop->sources.remove(source);
   {
-    const InterruptsBrieflyOff guard;
+    const BriefInterruptGuard guard;
     const bool was_pending = source->pending;
     _ksq_event_source_set_pending(source, false);
     source->owner = nullptr;
     source->pending = was_pending;
   }
-  for (KSQ_workloop::Run* run = workloop->current; run; run = run->outer)
+  for (KSQ_workloop::RunningSource* run = workloop->current; run; run = run->outer)
     if (run->source == source) run->source = nullptr;
 }
 
@@ -201,7 +201,7 @@ KSQ_status _ksq_workloop_sleep(KSQ_workloop* workloop, const void* event) {
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(event)));
   const u32 depth = _ksq_workloop_gate_release_all(workloop);
   ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
-  retake_gate(workloop, depth);
+  reacquire_gate(workloop, depth);
   return KSQ_ST_OK;
 }
 
@@ -215,7 +215,7 @@ KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event
     ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_STATE, KSQ_THRSTATE_BLOCKED));
     status = _ksq_current_threads[0]->wait_status;
   }
-  retake_gate(workloop, depth);
+  reacquire_gate(workloop, depth);
   return status;
 }
 

@@ -56,10 +56,10 @@ struct KSQ_queue_event_source : KSQ_event_source {
 };
 
 struct KSQ_workloop {
-  struct Run {
+  struct RunningSource {
     KSQ_event_source* source;  // null if it was removed during the run
     // The interrupted run, if its action has called a function that runs other sources of the workloop.
-    Run* outer;
+    RunningSource* outer;
   };
 
   _ksq_thread* thread = nullptr;
@@ -71,7 +71,7 @@ struct KSQ_workloop {
   // The gate protects the following fields.
   u8 in_priority_order = 0;
   u8 in_pass = 0;
-  Run* current = nullptr;
+  RunningSource* current = nullptr;
   u64 added = 0;  // total number of sources added so far
   List<KSQ_event_source, KSQ_event_source> sources;
 

@@ -58,14 +58,14 @@ void Decrementer::set_frequency(u32 freq) {
 }
 
 void Decrementer::set_callback(void (*function)(void*), void* argument) {
-  const InterruptsOff off;
+  const InterruptGuard off;
   callback_ = function;
   argument_ = argument;
 }
 
 void Decrementer::arm(u64 ticks) {
-  const InterruptsOff off;
-  arm_masked(ticks);
+  const InterruptGuard off;
+  arm_with_interrupts_masked(ticks);
 }
 
 void Decrementer::arm_first_step(u64 ticks) {
@@ -75,7 +75,7 @@ void Decrementer::arm_first_step(u64 ticks) {
 }
 
 KSQ_status Decrementer::remaining(u64* ticks) const {
-  const InterruptsOff off;
+  const InterruptGuard off;
   if (progress_ == kOff || progress_ == kExpired) return KSQ_ST_NOT_READY;
   const auto left = static_cast<s32>(read_timer_value());
   *ticks = progress_ - kLastStep + std::max(left, 0);

@@ -12,12 +12,12 @@ struct Decrementer : KSQ_dev_handle {
 
   void set_callback(void (*function)(void*), void* argument);  // called in interrupt context
   void arm(u64 ticks);
-  void arm_masked(u64 ticks);              // interrupts must be masked
-  void arm_step(u64 ticks);                // interrupts must be masked; `ticks` must be 1 to kMaxStep
-  void set_switch(bool on);                // false: stops the timer; true: has no effect
-  KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY: the timer is not armed
-  u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_up(ticks); }
-  u64 to_ticks(u64 microseconds) const { return rate.to_ticks_up(microseconds); }
+  void arm_with_interrupts_masked(u64 ticks);  // interrupts must be masked
+  void arm_step(u64 ticks);                    // interrupts must be masked; `ticks` must be 1 to kMaxStep
+  void set_switch(bool on);                    // false: stops the timer; true: has no effect
+  KSQ_status remaining(u64* ticks) const;      // KSQ_ST_NOT_READY: the timer is not armed
+  u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_rounded_up(ticks); }
+  u64 to_ticks(u64 microseconds) const { return rate.to_ticks_rounded_up(microseconds); }
 
   struct Methods {
     static constexpr DeviceMethod<4, KSQ_status(u64 ticks)> arm{};
@@ -59,7 +59,7 @@ inline void Decrementer::arm_step(u64 ticks) {
   progress_ = kLastStep;
 }
 
-inline void Decrementer::arm_masked(u64 ticks) {
+inline void Decrementer::arm_with_interrupts_masked(u64 ticks) {
   KSQ_ASSERT(rate.frequency() != 0, "instance->frequency != 0");
   if (ticks - 1 >= kMaxStep) [[unlikely]]
     return arm_first_step(ticks);

@@ -24,7 +24,7 @@ KSQ_status Timebase::start() {
 }
 
 void Timebase::set_time(u64 ticks) {
-  const InterruptsOff off;
+  const InterruptGuard off;
   offset = ticks - read_counter();
 }
 

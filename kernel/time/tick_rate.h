@@ -26,11 +26,11 @@ class TickRate {
   }
 
   // These conversions round up.
-  constexpr u64 to_microseconds_up(u64 ticks) const {
+  constexpr u64 to_microseconds_rounded_up(u64 ticks) const {
     const u64 microseconds = to_microseconds(ticks);
     return microseconds + (to_ticks(microseconds) < ticks);
   }
-  constexpr u64 to_ticks_up(u64 microseconds) const {
+  constexpr u64 to_ticks_rounded_up(u64 microseconds) const {
     const u64 ticks = to_ticks(microseconds);
     return ticks + (to_microseconds(ticks) < microseconds);
   }

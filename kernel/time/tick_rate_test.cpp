@@ -22,14 +22,15 @@ TEST(TickRate, RoundsDownUnlessRoundingUpIsRequested) {
         {32'768, 32'768, 1'000'000, 1'000'000}}) {
     const TickRate rate(c.frequency);
     EXPECT_EQ(rate.to_microseconds(c.ticks), c.microseconds) << c.frequency << " Hz, " << c.ticks;
-    EXPECT_EQ(rate.to_microseconds_up(c.ticks), c.microseconds_up) << c.frequency << " Hz, " << c.ticks;
+    EXPECT_EQ(rate.to_microseconds_rounded_up(c.ticks), c.microseconds_up)
+        << c.frequency << " Hz, " << c.ticks;
   }
 
   EXPECT_EQ(TickRate(24'000'000).to_ticks(3), 72u);
   EXPECT_EQ(TickRate(24'500'000).to_ticks(1), 24u);
-  EXPECT_EQ(TickRate(24'500'000).to_ticks_up(1), 25u);
-  EXPECT_EQ(TickRate(24'500'000).to_ticks_up(2), 49u);
-  EXPECT_EQ(TickRate(32'768).to_ticks_up(30), 1u);
+  EXPECT_EQ(TickRate(24'500'000).to_ticks_rounded_up(1), 25u);
+  EXPECT_EQ(TickRate(24'500'000).to_ticks_rounded_up(2), 49u);
+  EXPECT_EQ(TickRate(32'768).to_ticks_rounded_up(30), 1u);
 }
 
 TEST(TickRate, ReturnsZeroTicksPerMicrosecondIfNotAWholeNumber) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/in_register.h"
+#include "common/keep_address_in_register.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/time/armv8_decrementer.h"
 #include "kernel/time/generic_timebase.h"
@@ -16,7 +16,7 @@ constinit _ksq_timer_call timers{&timers, &timers, kNever};
 constexpr u64 kMaxDelay = u64{1} << 56;  // in microseconds; later deadlines would overflow
 
 bool is_armed(const _ksq_timer_call* call) { return call->next != nullptr; }
-bool is_first(const _ksq_timer_call* call) { return timers.next == call; }
+bool is_first_timer(const _ksq_timer_call* call) { return timers.next == call; }
 
 void unlink(_ksq_timer_call* call) {
   call->previous->next = call->next;
@@ -36,29 +36,29 @@ bool link(_ksq_timer_call* call) {
   return earlier == &timers;
 }
 
-void compare_rates() {
+void update_max_direct_delay() {
   KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
   const u64 ticks = KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
   if (ticks && ticks == KSQ_dev_decrementer.rate.ticks_per_microsecond())
     KSQ_DEV_TIMEBASE.max_direct_delay = Decrementer::kMaxStep / ticks;
 }
 
-[[gnu::cold]] void arm_at_other_rate(u64 ticks) {
-  compare_rates();
+[[gnu::cold]] void arm_with_converted_ticks(u64 ticks) {
+  update_max_direct_delay();
   if (!KSQ_DEV_TIMEBASE.max_direct_delay)
     ticks = KSQ_dev_decrementer.to_ticks(KSQ_DEV_TIMEBASE.to_microseconds(ticks));
-  KSQ_dev_decrementer.arm_masked(ticks);
+  KSQ_dev_decrementer.arm_with_interrupts_masked(ticks);
 }
 
 void arm_hardware(const _ksq_timer_call* call, u64 now) {
   const u64 ticks = call->deadline > now ? call->deadline - now : 0;
   if (!KSQ_DEV_TIMEBASE.max_direct_delay) [[unlikely]]
-    return arm_at_other_rate(ticks);
-  KSQ_dev_decrementer.arm_masked(ticks);
+    return arm_with_converted_ticks(ticks);
+  KSQ_dev_decrementer.arm_with_interrupts_masked(ticks);
 }
 
 [[gnu::noinline]] void arm(_ksq_timer_call* call, u64 ticks, u64 period) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   const u64 now = KSQ_DEV_TIMEBASE.now();
   if (is_armed(call)) unlink(call);
   call->deadline = now + ticks;
@@ -72,7 +72,7 @@ u64 delay_ticks(u64 microseconds) { return KSQ_DEV_TIMEBASE.to_ticks(std::min(mi
 void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now) { arm_hardware(call, now); }
 
 void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   if (is_armed(call)) unlink(call);
   call->deadline = std::min(call->deadline, kNever - 1);
   if (link(call) && reprogram) arm_hardware(call, KSQ_DEV_TIMEBASE.now());
@@ -80,11 +80,11 @@ void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
 
 // Optimised for the usual case: the delay is short, and KSQ_DEV_TIMEBASE counts at the same rate as the hardware timer.
 void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
-  const auto& timebase = in_register(KSQ_DEV_TIMEBASE);
+  const auto& timebase = keep_address_in_register(KSQ_DEV_TIMEBASE);
   if (microseconds - 1 >= timebase.max_direct_delay) [[unlikely]]
     return arm(call, delay_ticks(microseconds), 0);
   const u64 ticks = microseconds * timebase.rate.ticks_per_microsecond();
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   if (is_armed(call)) unlink(call);
   call->deadline = timebase.now() + ticks;
   call->period = 0;
@@ -110,12 +110,12 @@ void _ksq_timer_wake() {
 }
 
 void KSQ_timer_cancel(_ksq_timer_call* call) {
-  const InterruptsBrieflyOff guard;
+  const BriefInterruptGuard guard;
   if (!is_armed(call)) return;
-  const bool was_first = is_first(call);
+  const bool was_first = is_first_timer(call);
   unlink(call);
   if (!was_first) return;
-  if (is_first(&timers))
+  if (is_first_timer(&timers))
     _ksq_timer_hw_stop(false);
   else
     arm_hardware(timers.next, KSQ_DEV_TIMEBASE.now());
@@ -124,7 +124,7 @@ void KSQ_timer_cancel(_ksq_timer_call* call) {
 // Called by the timer's interrupt handler. Callbacks may arm and cancel calls, so each iteration starts again with the
 // first call.
 void _ksq_timer_expire(void*) {
-  while (!is_first(&timers)) {
+  while (!is_first_timer(&timers)) {
     _ksq_timer_call* const call = timers.next;
     const u64 now = KSQ_DEV_TIMEBASE.now();
     if (call->deadline > now) return arm_hardware(call, now);
@@ -137,7 +137,7 @@ void _ksq_timer_expire(void*) {
         call->deadline = now + call->period - since_last;
       }
       link(call);
-    } else if (is_first(&timers)) {
+    } else if (is_first_timer(&timers)) {
       _ksq_timer_hw_stop(false);
     }
     if (call->callback) call->callback(call->argument);
@@ -145,8 +145,8 @@ void _ksq_timer_expire(void*) {
 }
 
 KSQ_status _ksq_timer_next_deadline(u64* microseconds) {
-  const InterruptsBrieflyOff guard;
-  if (is_first(&timers)) return KSQ_ST_EMPTY;
+  const BriefInterruptGuard guard;
+  if (is_first_timer(&timers)) return KSQ_ST_EMPTY;
   *microseconds = KSQ_DEV_TIMEBASE.to_microseconds(timers.next->deadline);
   return KSQ_ST_OK;
 }

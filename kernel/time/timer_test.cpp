@@ -75,7 +75,7 @@ void interrupt(u32 line) {
 void run_until(soc::Time end) {
   while (true) {
     if (!hardware.output(now)) {
-      const auto rise = hardware.next_rise(now);
+      const auto rise = hardware.next_rising_edge(now);
       if (!rise || *rise > end) break;
       now = *rise;
     }
@@ -230,7 +230,7 @@ TEST_P(Timer, HardwareTimerStopsWhenTheOnlyCallIsCancelled) {
   KSQ_timer_cancel(&call);
   KSQ_timer_cancel(&call);
   EXPECT_EQ(Decrementer::Methods::remaining(&KSQ_dev_decrementer, &ticks), KSQ_ST_NOT_READY);
-  EXPECT_FALSE(hardware.next_rise(now));
+  EXPECT_FALSE(hardware.next_rising_edge(now));
 }
 
 TEST_P(Timer, DoesNotWakeTheCoreForDeferrableCalls) {
@@ -238,11 +238,11 @@ TEST_P(Timer, DoesNotWakeTheCoreForDeferrableCalls) {
   patient.is_deferrable = true;
   KSQ_timer_call_after(&patient, 100);
   _ksq_timer_fall_asleep();
-  EXPECT_FALSE(hardware.next_rise(now)) << "there is nothing else";
+  EXPECT_FALSE(hardware.next_rising_edge(now)) << "there is nothing else";
   _ksq_timer_wake();
   KSQ_timer_call_after(&other, 500);
   _ksq_timer_fall_asleep();
-  EXPECT_EQ(*hardware.next_rise(now), now + 500 * soc::kMicrosecond);
+  EXPECT_EQ(*hardware.next_rising_edge(now), now + 500 * soc::kMicrosecond);
   now += 500 * soc::kMicrosecond;
   _ksq_timer_wake();
   run_until(now + soc::kMillisecond);
@@ -263,7 +263,7 @@ TEST_P(Timer, RestoresTheHardwareTimerAfterPowerLoss) {
 }
 
 TEST_P(Timer, ArmsTimersForATimeOrADuration) {
-  const auto rises_after = [] { return hardware.next_rise(now).value_or(0) - now; };
+  const auto rises_after = [] { return hardware.next_rising_edge(now).value_or(0) - now; };
   _ksq_timer_arm_time(&KSQ_dev_decrementer, KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE) + 3);
   EXPECT_EQ(rises_after(), 3000u);
   _ksq_timer_arm_time(&KSQ_dev_decrementer, 0);  // in the past

@@ -11,22 +11,24 @@ KSQ_status TimeSynchronisation::start() {
   if (!timer) timer = &KSQ_dev_decrementer;
   if (!source_clock) return KSQ_ST_OK;
   const KSQ_status status = _ksq_dev_control(source_clock, KSQ_DEV_INIT);
-  if (status == KSQ_ST_OK) rearm();
+  if (status == KSQ_ST_OK) arm_next_deadline();
   return status;
 }
 
-void TimeSynchronisation::rearm() {
+void TimeSynchronisation::arm_next_deadline() {
   u64 deadline;
   if (_ksq_timer_next_deadline(&deadline) == KSQ_ST_OK) _ksq_timer_arm_time(timer, deadline);
 }
 
-void TimeSynchronisation::suspend_secondary() { ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_STOP)); }
+void TimeSynchronisation::suspend_secondary_timer() {
+  ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_STOP));
+}
 
 void TimeSynchronisation::resume_timers() {
   if (known_restarts_ != _arm_restart_count) {
     known_restarts_ = _arm_restart_count;
     ignore(_ksq_dev_control(timer, KSQ_DEV_WAKE));
-    rearm();
+    arm_next_deadline();
   }
   if (secondary_timer) ignore(_ksq_dev_control(secondary_timer, KSQ_DEV_INIT));
 }

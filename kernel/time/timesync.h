@@ -10,7 +10,7 @@ struct TimeSynchronisation : KSQ_dev_handle {
   KSQ_status start();
   void suspend() {
     if (secondary_timer) [[unlikely]]
-      suspend_secondary();
+      suspend_secondary_timer();
   }
   void resume() {
     if (known_restarts_ != _arm_restart_count || secondary_timer) [[unlikely]]
@@ -23,8 +23,8 @@ struct TimeSynchronisation : KSQ_dev_handle {
   KSQ_dev_handle* timer = nullptr;            // null: uses KSQ_dev_decrementer
 
  private:
-  void rearm();
-  void suspend_secondary();
+  void arm_next_deadline();
+  void suspend_secondary_timer();
   void resume_timers();
 
   u64 known_restarts_ = 0;  // value of _arm_restart_count when the timers were last restored

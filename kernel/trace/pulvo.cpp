@@ -16,11 +16,11 @@
 u8 _ksq_pulvo_active = 0;
 u8 _ksq_pulvo_times_interrupts = 0;
 
-constinit Accounts _ksq_accounts;
+constinit CpuTimeAccounts _ksq_accounts;
 
 namespace {
 constexpr u32 kTraceInterruptMasking = 0;  // index of a filter flag
-constexpr Accounts& accounts = _ksq_accounts;
+constexpr CpuTimeAccounts& accounts = _ksq_accounts;
 }  // namespace
 
 // Only accessed with interrupts masked. The name is unique, so that tools can find the ring.
@@ -35,10 +35,10 @@ constinit PulvoTrace _ksq_pulvo_trace;
 namespace {
 constexpr PulvoTrace& state = _ksq_pulvo_trace;
 
-u64 time_of(u64 counter) { return counter + KSQ_DEV_TIMEBASE.offset; }
+u64 to_timebase(u64 counter) { return counter + KSQ_DEV_TIMEBASE.offset; }
 bool traces_masking() { return state.flags >> kTraceInterruptMasking & 1; }
 
-AccountingBlock* block_of(u32 kind) {
+ContextTimes* times_of_transition(u32 kind) {
   switch (kind) {
     case kToException: return &accounts.exception;
     case kToInterrupt: return &accounts.interrupt;
@@ -48,14 +48,14 @@ AccountingBlock* block_of(u32 kind) {
   }
 }
 
-void trace_end_of_current(u64 now) {
+void trace_end_of_current_context(u64 now) {
   if (state.ring.is_on())
-    state.ring.add_switch(accounts.current->context, now - accounts.began, time_of(accounts.began));
+    state.ring.add_switch(accounts.current->context, now - accounts.began, to_timebase(accounts.began));
 }
 
-void switch_account(AccountingBlock* next, u64 now, bool count) {
-  trace_end_of_current(now);
-  accounts.end_masked(now);
+void switch_to_context(ContextTimes* next, u64 now, bool count) {
+  trace_end_of_current_context(now);
+  accounts.end_masked_period(now);
   accounts.switch_to_account(next, now);
   next->cpu.count += count;
 }
@@ -64,28 +64,28 @@ void switch_account(AccountingBlock* next, u64 now, bool count) {
 void update_activity() {
   const bool was_active = _ksq_pulvo_active;
   _ksq_pulvo_active = 0;
-  if (state.accounts) _ksq_pulvo_active |= kReadsAccounts;
-  if (state.ring.is_on()) _ksq_pulvo_active |= kReadsTrace;
+  if (state.accounts) _ksq_pulvo_active |= kAccountingActive;
+  if (state.ring.is_on()) _ksq_pulvo_active |= kTracingActive;
   _ksq_pulvo_times_interrupts = state.accounts || (state.ring.is_on() && traces_masking());
   if (was_active == (_ksq_pulvo_active != 0)) return;
-  switch_account(_ksq_pulvo_active ? accounts.running() : &accounts.unassigned, read_counter(), false);
+  switch_to_context(_ksq_pulvo_active ? accounts.running() : &accounts.unassigned, read_counter(), false);
 }
 
 // Records that interrupts were masked or unmasked, unless there is no current thread. Not inlined, so that the callers
 // need no stack frame while the trace is off.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
   if (accounts.current != &accounts.unassigned && traces_masking())
-    state.ring.add_masking(masked, now - accounts.began, time_of(accounts.began));
+    state.ring.add_masking(masked, now - accounts.began, to_timebase(accounts.began));
 }
 }  // namespace
 
 void _ksq_pulvo_interrupt_began() {
-  if (Accounts::thread()) switch_account(&accounts.interrupt, read_counter(), true);
+  if (CpuTimeAccounts::thread()) switch_to_context(&accounts.interrupt, read_counter(), true);
 }
 
 void _ksq_pulvo_interrupt_ended() {
-  if (!Accounts::thread()) return;
-  switch_account(accounts.running(), read_counter(), false);
+  if (!CpuTimeAccounts::thread()) return;
+  switch_to_context(accounts.running(), read_counter(), false);
   _ksq_pulvo_notify_listener();
 }
 
@@ -94,15 +94,15 @@ void _ksq_pulvo_interrupt_ended() {
 void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
   if (state.ring.is_on()) {
-    trace_end_of_current(now);
-    state.ring.add_switch(kExceptionContext, 0, time_of(now));
+    trace_end_of_current_context(now);
+    state.ring.add_switch(kExceptionContext, 0, to_timebase(now));
   }
-  accounts.end_masked(now);
-  accounts.enter_thread(next, now);
+  accounts.end_masked_period(now);
+  accounts.begin_thread_period(next, now);
 }
 
 void _ksq_pulvo_account_and_switch(const _ksq_thread* next, u64 masks) {
-  accounts.enter_thread(next, read_counter());
+  accounts.begin_thread_period(next, read_counter());
   _ksq_arch_switch_to(next->context, masks);
 }
 
@@ -112,19 +112,19 @@ void _ksq_pulvo_trace_and_switch(const _ksq_thread* next, u64 masks) {
 }
 
 void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
-  if (!Accounts::thread() || kind < kToThread || kind > kToLowPower) return;
+  if (!CpuTimeAccounts::thread() || kind < kToThread || kind > kToLowPower) return;
   const u64 now = read_counter();
-  switch_account(block_of(kind), now, count);
+  switch_to_context(times_of_transition(kind), now, count);
   if (is_masked) accounts.masked_since = now;
 }
 
-void _ksq_pulvo_trace_sleep(u64 now) { trace_end_of_current(now); }
+void _ksq_pulvo_trace_sleep(u64 now) { trace_end_of_current_context(now); }
 void _ksq_pulvo_begin_wait() { _ksq_pulvo_fall_asleep(read_counter()); }
 
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
   if (!was_enabled) return;
   const u64 now = read_counter();
-  accounts.begin_masked(now);
+  accounts.begin_masked_period(now);
   if (state.ring.is_on()) [[unlikely]]
     trace_masking(true, now);
 }
@@ -133,17 +133,17 @@ void _ksq_pulvo_interrupt_timing_stop(u32 enable) {
   if (!enable) return;
   if (state.ring.is_on()) [[unlikely]]
     trace_masking(false, read_counter());
-  if (accounts.masked_since) accounts.end_masked(read_counter());
+  if (accounts.masked_since) accounts.end_masked_period(read_counter());
 }
 
-AccountingBlock* _ksq_pulvo_thread_init() {
-  void* const time_capsule = std::calloc(1, sizeof(AccountingBlock));
+ContextTimes* _ksq_pulvo_thread_init() {
+  void* const time_capsule = std::calloc(1, sizeof(ContextTimes));
   KSQ_CHECK(time_capsule, "time_capsule");
-  return static_cast<AccountingBlock*>(time_capsule);
+  return static_cast<ContextTimes*>(time_capsule);
 }
 
 void _ksq_pulvo_start_up_adopted() {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   if (!_ksq_pulvo_active) return;
   accounts.current = accounts.running();
   ++accounts.current->cpu.count;
@@ -152,14 +152,14 @@ void _ksq_pulvo_start_up_adopted() {
   --accounts.exception.cpu.count;
 }
 
-void _ksq_pulvo_thread_ended(const AccountingBlock* block) {
-  const InterruptsOff masked;
+void _ksq_pulvo_thread_ended(const ContextTimes* block) {
+  const InterruptGuard masked;
   accounts.exception.cpu.count += block->cpu.count;
   if (accounts.current == block) accounts.current = &accounts.unassigned;
 }
 
 void _ksq_pulvo_account(bool on) {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   state.accounts = on;
   update_activity();
 }
@@ -181,13 +181,13 @@ void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words) {
 }
 
 void _ksq_pulvo_set_filter_flag(u32 index) {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   state.flags |= 1u << index;
   update_activity();
 }
 
 void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold) {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   state.listener = device;
   state.ring.flush_threshold = flush_threshold;
 }
@@ -201,7 +201,7 @@ void _ksq_pulvo_notify_listener() {
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes) {
   const u32 token = KSQ_disable_interrupts();
   if (state.ring.is_on())
-    state.ring.add_data(bytes, read_counter() - accounts.began, time_of(accounts.began));
+    state.ring.add_data(bytes, read_counter() - accounts.began, to_timebase(accounts.began));
   restore_interrupts(token);
 }
 
@@ -209,10 +209,10 @@ void KSQ_pulvo_trace_buffer_add_user_string(const char* text) {
   KSQ_pulvo_trace_buffer_add_bytes({reinterpret_cast<const u8*>(text), std::strlen(text)});
 }
 
-PulvoPiece _ksq_pulvo_read_words(std::span<u32> words) {
+PulvoChunk _ksq_pulvo_read_words(std::span<u32> words) {
   const u32 token = KSQ_disable_interrupts();
   const bool was_full = state.ring.is_full();
-  const PulvoPiece piece{state.ring.remove(words), was_full};
+  const PulvoChunk piece{state.ring.remove(words), was_full};
   restore_interrupts(token);
   return piece;
 }
@@ -229,8 +229,8 @@ u64 count_exceptions() {
 }  // namespace
 
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count) {
-  const InterruptsOff off;  // prevents changes during the calculation
-  const AccountingBlock* block = nullptr;
+  const InterruptGuard off;  // prevents changes during the calculation
+  const ContextTimes* block = nullptr;
   // Whether interrupts are always masked in the context, so that all of its time is masked time.
   bool runs_masked = false;
   switch (context) {
@@ -250,7 +250,7 @@ bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count
   }
   if (!block) return false;
   masked &= !runs_masked;
-  const Accounting& account = masked ? block->masked : block->cpu;
+  const TimeAndCount& account = masked ? block->masked : block->cpu;
   *ticks = account.ticks;
   if (block == accounts.current) {
     const u64 running_since = masked ? accounts.masked_since : accounts.began;  // 0: nothing is running

@@ -17,11 +17,11 @@ void KSQ_pulvo_trace_buffer_add_user_string(const char* text);
 
 // A part of the trace for forwarding: the number of words copied, and whether the buffer was full, so that earlier
 // words may be missing.
-struct PulvoPiece {
+struct PulvoChunk {
   u32 count;
   bool was_full;
 };
-PulvoPiece _ksq_pulvo_read_words(std::span<u32> words);
+PulvoChunk _ksq_pulvo_read_words(std::span<u32> words);
 // The device is notified (control selector 12) each time this number of words has been written. 0: never.
 void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold);
 

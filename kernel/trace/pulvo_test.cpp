@@ -14,7 +14,7 @@ bool interrupt_is_pending;
 bool _ksq_is_irq_pending() { return interrupt_is_pending; }
 
 namespace {
-AccountingBlock accounting[2];
+ContextTimes accounting[2];
 _ksq_thread threads[2];
 
 struct Listener : KSQ_dev_handle {
@@ -93,7 +93,7 @@ TEST_F(PulvoTest, MeasuresTheSameTimesWithAndWithoutTracing) {
     if (words)
       _ksq_pulvo_switched(&threads[1]);
     else
-      _ksq_accounts.enter_thread(&threads[1], native_ticks);
+      _ksq_accounts.begin_thread_period(&threads[1], native_ticks);
     pass(40);
 
     for (int i = 0; i < 4; ++i) {
@@ -159,14 +159,14 @@ TEST_F(PulvoTest, NotifiesTheReaderWhenTheTraceHasNewEntries) {
   KSQ_pulvo_trace_buffer_add_user_string("abcdef");  // writes a sync, a head, the time and two words of text
   EXPECT_EQ(listener.calls, 1);
   {
-    const InterruptsOff masked;
+    const InterruptGuard masked;
     KSQ_pulvo_trace_buffer_add_user_string("another text");
     EXPECT_EQ(listener.calls, 1) << "he could not be woken now";
   }
   _ksq_pulvo_notify_listener();  // the kernel also calls this after every interrupt
   EXPECT_EQ(listener.calls, 2);
 
-  const PulvoPiece piece = _ksq_pulvo_read_words(words);
+  const PulvoChunk piece = _ksq_pulvo_read_words(words);
   EXPECT_GT(piece.count, 8u);
   EXPECT_FALSE(piece.was_full);
   EXPECT_EQ(_ksq_pulvo_read_words(words).count, 0u);

@@ -59,7 +59,7 @@ void MailboxSharedMemoryEndpoint::read_ring() {
   if (!workloop_->onThread()) return retry_reading();
   if (activity() != LinkActivity::stopped &&
       __atomic_exchange_n(&has_pending_doorbell_, false, __ATOMIC_ACQ_REL)) {
-    send_word(link_word(doorbell(), kNewRecords));
+    send_word(link_word(doorbell_command(), kLinkNewRecords));
     const LockGuard lock(answers_lock_);
     if (requested_space_) request_space();
   }
@@ -97,8 +97,8 @@ bool MailboxSharedMemoryEndpoint::affects_clients(LinkWord word) const {
     case kLinkStop:
     case kLinkStopped:
     case kLinkShutDown:
-    case kLinkIsShutDown:
-    case kLinkHasSpace: return true;
+    case kLinkShutDownDone:
+    case kLinkSpaceAvailable: return true;
     case kLinkReady: return activity() != LinkActivity::shut_down;
     default: return false;
   }
@@ -195,7 +195,7 @@ void MailboxSharedMemoryEndpoint::schedule_retry(std::size_t length) {
 }
 
 void MailboxSharedMemoryEndpoint::request_space() {
-  LinkWord request = link_word(kLinkIsFull);
+  LinkWord request = link_word(kLinkRingFull);
   request.length = requested_space_;
   send_word(request);
 }

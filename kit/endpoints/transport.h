@@ -62,7 +62,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
 
   // The image sends the doorbell of the rings' owner even if the other side owns them. On the link to the always-on
   // processor, both sides therefore send the same doorbell.
-  LinkCommand doorbell() const override { return kLinkOwnerHasWritten; }
+  LinkCommand doorbell_command() const override { return kLinkNotifyClient; }
   void on_space_available() override;
   void schedule_retry(std::size_t length);
   void request_space();

@@ -30,7 +30,7 @@ class ZLKPlatformExpert : public ZLKService {
   u32 local_mask_ = 0;
   Ref<ZLKDictionary> remote_masks_;  // by route: the host's power states that are reported to the services
   // The last states that were reported to the services; 0: none
-  u32 reported_local_state_ = 0, reported_remote_states_[kMailboxRoutes] = {};
+  u32 reported_local_state_ = 0, reported_remote_states_[kMaxMailboxRoutes] = {};
 };
 
 // Returns the bit of a power state in "power_state_msg_mask" and "remote_power_msg_mask".

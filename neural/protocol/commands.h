@@ -81,7 +81,7 @@ struct CommandHeader {
 static_assert(sizeof(CommandHeader) == 8);
 
 // The records that follow the header. program.h contains those for programs and calls.
-struct NoRecord {};
+struct EmptyRecord {};
 struct Configuration {
   u32 timestamp_frequency;  // in Hz
   u32 streams;

@@ -26,12 +26,12 @@ enum Query : u16 {
   kSetLevel = 12,
   kSetLevelRecursive = 13,  // handle 0 is the root
 
-  kMachineCount = 14,     // uses MachineCount
-  kMachineByIndex = 15,   // uses IndexedMachine
-  kMachineByName = 16,    // uses NamedMachine
-  kMachineLevel = 17,     // uses LevelRecord, like the next one
-  kSetMachineLevel = 18,  // returns the previous level
-  kMachineLog = 19,       // uses ObjectText
+  kStateMachineCount = 14,     // uses StateMachineCount
+  kStateMachineByIndex = 15,   // uses IndexedStateMachine
+  kStateMachineByName = 16,    // uses NamedStateMachine
+  kStateMachineLevel = 17,     // uses LevelRecord, like the next one
+  kSetStateMachineLevel = 18,  // returns the previous level
+  kStateMachineLog = 19,       // uses ObjectText
 
   kUnitTests = 26,        // uses UnitTests
   kEnvironment = 27,      // uses ObjectRecord
@@ -119,17 +119,17 @@ struct LevelRecord {
   u32 level;
 };
 
-struct MachineCount {
+struct StateMachineCount {
   Header header;
   u32 count;
 };
-struct IndexedMachine {
+struct IndexedStateMachine {
   Header header;
   u32 index;
   u64 handle;
   char name[kNameSize];
 };
-struct NamedMachine {
+struct NamedStateMachine {
   Header header;
   char name[kNameSize];
   u32 unused;

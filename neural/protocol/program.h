@@ -120,7 +120,7 @@ struct EventMask {
 };
 static_assert(sizeof(EventMask) == 208);
 // Offsets of the number of actions and of their table, in the content of a list of actions.
-constexpr u64 kActionCount = 140, kActionTable = 144;
+constexpr u64 kActionCountOffset = 140, kActionTableOffset = 144;
 struct ActionEntry {
   u32 property;  // offset of the action's data from the start of the list's content
   u32 unused;

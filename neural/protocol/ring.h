@@ -42,7 +42,7 @@ class Ring {
     entry.argument = message.argument;
     __atomic_store_n(&entry.address, message.address | one_way_ | (own_ ^ 1), __ATOMIC_RELEASE);
     --free_;
-    advance(next_sent_);
+    advance_index(next_sent_);
     return true;
   }
 
@@ -54,7 +54,7 @@ class Ring {
     const u64 address = next_address();
     if ((address & kOwner) != own_) return {};
     ++free_;
-    advance(next_received_);
+    advance_index(next_received_);
     return Message{address & ~(kOwner | kOneWay), entry.length, entry.argument};
   }
 
@@ -69,7 +69,7 @@ class Ring {
 
   bool is_one_way_sender() const { return one_way_ && own_; }
   u64 next_address() const { return __atomic_load_n(&entries_[next_received_].address, __ATOMIC_ACQUIRE); }
-  void advance(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
+  void advance_index(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
 
   std::span<ChannelEntry> entries_;
   // Value of the flag kOwner in the entries that this side holds: 0 or 1. The flag has the opposite value in the

@@ -69,7 +69,7 @@ u32 wdg_register(const wdg_config* config) {
 
 void wdg_set_active(u32 id, u32 on) {
   if (id >= registered || records[id].is_armed == bool(on)) return;
-  const InterruptsOff guard;
+  const InterruptGuard guard;
   records[id].count = 0;
   records[id].is_armed = on;
   run_timer_if_needed();

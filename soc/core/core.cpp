@@ -64,7 +64,7 @@ void Core::start(u64 entry, u64 argument) {
   monitor_.restart = 1;
   // A core that was power-gated while it waited has lost its registers, but its cache keeps the lines. At any other
   // start, the cache is empty.
-  if (cache_) cache_->restart(state_ == State::power_gated);
+  if (cache_) cache_->reset(state_ == State::power_gated);
   timer_ = GenericTimer(monitor_.counter_frequency);  // its registers are lost, too
   for (const int setting : {0, 1, 2}) system_register(0, 15, 0, setting) = 0;
   state_ = State::running;
@@ -78,7 +78,7 @@ bool Core::run_until(Time end, const std::function<bool()>& done) {
     run_events();
     if (done && done()) return true;
     if (now_ >= end) return false;
-    const Time next = next_stop(run_limit ? std::min(end, run_limit()) : end);
+    const Time next = next_event_time(run_limit ? std::min(end, run_limit()) : end);
     if (is_off() || is_asleep()) {
       now_ = next;
       waited_ = next;
@@ -105,11 +105,11 @@ void Core::run_events() {
   }
 }
 
-Time Core::next_activity() const { return is_off() || is_asleep() ? next_stop(kNever) : now_; }
+Time Core::next_activity_time() const { return is_off() || is_asleep() ? next_event_time(kNever) : now_; }
 
-Time Core::next_stop(Time end) const {
+Time Core::next_event_time(Time end) const {
   if (!events_.empty()) end = std::min(end, events_.begin()->first);
-  return std::min(end, timer_.next_rise(now_).value_or(end));
+  return std::min(end, timer_.next_rising_edge(now_).value_or(end));
 }
 
 void Core::run_firmware(Time until) {
@@ -117,7 +117,8 @@ void Core::run_firmware(Time until) {
   if (!has_run_) emulator_->begin_core();
   has_run_ = true;
   state_ = State::running;
-  if (now_ >= waited_ + busy_limit) fail("no wait for an interrupt since " + std::to_string(waited_) + " ns");
+  if (now_ >= waited_ + busy_limit)
+    throw_failure("no wait for an interrupt since " + std::to_string(waited_) + " ns");
   monitor_.deadline = std::min(until, waited_ + busy_limit);
   monitor_.time = now_;
   run_emulator();
@@ -165,7 +166,7 @@ void Core::handle_exit() {
     case ExitKind::wait: handle_wait(); return;
     case ExitKind::system_register: access_system_register(); return;
     case ExitKind::fault: report_fault();
-    case ExitKind::doorbell: fail("the exception vectors cause exceptions themselves");
+    case ExitKind::doorbell: throw_failure("the exception vectors cause exceptions themselves");
     case ExitKind::read:
     case ExitKind::write: access_device(); return;
     case ExitKind::page:
@@ -194,7 +195,7 @@ void Core::access_device() {
     else
       device.write(offset, width, monitor_.value);
   } catch (const std::exception& error) {
-    fail(std::string(error.what()) + " (access to " + hex(monitor_.address) + ")");
+    throw_failure(std::string(error.what()) + " (access to " + hex(monitor_.address) + ")");
   }
 }
 
@@ -204,7 +205,7 @@ Device& Core::device_at(u64 address, u64& offset) {
     offset = address - start;
     if (offset < window.size) return *window.device;
   }
-  fail("no device at " + hex(address));
+  throw_failure("no device at " + hex(address));
 }
 
 void Core::access_system_register() {
@@ -223,16 +224,19 @@ void Core::update_timer() {
   if (timer_line) timer_line(level);
 }
 
-void Core::fail(const std::string& reason) { throw std::runtime_error(reason + "\n" + inspector.describe()); }
+void Core::throw_failure(const std::string& reason) {
+  throw std::runtime_error(reason + "\n" + inspector.describe());
+}
 
 void Core::report_fault() {
   constexpr u64 fetch = 0x20, access = 0x24, table_walk = 1 << 7;
   const u64 kind = monitor_.value >> 26;
-  if (kind != fetch && kind != access) fail("exception to the monitor, syndrome " + hex(monitor_.value));
+  if (kind != fetch && kind != access)
+    throw_failure("exception to the monitor, syndrome " + hex(monitor_.value));
   if (monitor_.value & table_walk)
-    fail("page table outside memory, at " + hex(monitor_.address & ~u64{0xFFF}));
-  if (kind == fetch) fail("instruction fetch outside memory, at " + hex(monitor_.address));
-  fail("not a single plain load or store, or outside memory: access to " + hex(monitor_.address));
+    throw_failure("page table outside memory, at " + hex(monitor_.address & ~u64{0xFFF}));
+  if (kind == fetch) throw_failure("instruction fetch outside memory, at " + hex(monitor_.address));
+  throw_failure("not a single plain load or store, or outside memory: access to " + hex(monitor_.address));
 }
 
 }  // namespace soc

@@ -59,7 +59,7 @@ class Core {
   }
   // Returns the memory as the firmware currently sees it. This differs from memory() if the core has a data cache.
   std::span<std::byte> own_memory(u64 address, u64 size) const {
-    return cache_ ? cache_->core_view(address, size) : memory(address, size);
+    return cache_ ? cache_->bytes_seen_by_core(address, size) : memory(address, size);
   }
   // Call this when a device reads memory: reports lines that the core has not cleaned.
   void check_clean(u64 address, u64 size) const;
@@ -70,8 +70,8 @@ class Core {
   // handles. Only pass code, since constants may look like such instructions.
   void prepare_code(std::span<std::byte> code);
   // Tells the data cache which memory the image's start-up code will fill with zeros.
-  void announce_zero_fill(std::span<const std::byte> bytes) {
-    if (cache_) cache_->announce_zero_fill(bytes);
+  void expect_zero_fill(std::span<const std::byte> bytes) {
+    if (cache_) cache_->expect_zero_fill(bytes);
   }
   u64& system_register(u32 op1, u32 crn, u32 crm, u32 op2);
 
@@ -85,14 +85,15 @@ class Core {
     return run_until(now_ + duration, done);
   }
   Time now() const { return now_; }
-  Time next_activity() const;  // the current time while the core runs, otherwise the time of its next event
+  Time next_activity_time()
+      const;  // the current time while the core runs, otherwise the time of its next event
   Time busy() const { return busy_; }  // time for which the firmware was running; an instruction takes 1 ns
   u64 ticks() const { return timer_.ticks(now_); }  // value of the counter that the firmware reads
 
   // Schedules a function, which is called between two instructions. Functions scheduled for the same time are called in
   // order.
   void at(Time when, std::function<void()> event);
-  void after(Time delay, std::function<void()> event) { at(now_ + delay, std::move(event)); }
+  void schedule_after(Time delay, std::function<void()> event) { at(now_ + delay, std::move(event)); }
 
   void set_irq(bool level) { monitor_.irq = level; }
   void set_fiq(bool level) { monitor_.fiq = level; }
@@ -111,7 +112,7 @@ class Core {
   Time busy_limit = 100 * kMillisecond;
 
  private:
-  [[noreturn]] void fail(const std::string& reason);
+  [[noreturn]] void throw_failure(const std::string& reason);
   [[noreturn]] void report_fault();
   void run_events();
   void run_firmware(Time until);
@@ -125,7 +126,7 @@ class Core {
   Device& device_at(u64 address, u64& offset);
   void access_system_register();
   void update_timer();
-  Time next_stop(Time end) const;
+  Time next_event_time(Time end) const;
 
   enum class State {
     off,          // until start() is called
@@ -133,14 +134,14 @@ class Core {
     waiting,      // for an interrupt
     power_gated,  // waiting for an interrupt, which restarts the core
   };
-  struct Window {
+  struct DeviceWindow {
     u64 size;
     Device* device;
   };
 
   GenericTimer timer_;
   bool timer_level_ = false;
-  std::map<u64, Window> devices_;
+  std::map<u64, DeviceWindow> devices_;
   std::map<u64, u64> system_registers_;
   std::multimap<Time, std::function<void()>> events_;
   Time now_ = 0, busy_ = 0, waited_ = 0;

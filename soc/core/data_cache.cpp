@@ -14,13 +14,13 @@
 namespace soc {
 namespace {
 
-constexpr u64 kPage = SharedMemory::kPage;
-constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, with the access flag set
+constexpr u64 kPageSize = SharedMemory::kPageSize;
+constexpr u64 kPageAttributes = 0x7FF;  // normal memory, readable and writable, with the access flag set
 
 // Lines that the start-up code fills with zeros must count as dirty until the core cleans them, although the simulated
 // memory already contained zeros. The cache therefore records this pattern as their previous content. No firmware
 // writes it.
-constexpr auto kNotZero = [] {
+constexpr auto kUnwrittenZeroPattern = [] {
   std::array<std::byte, DataCache::kLineSize> line;
   u32 word = 1;
   for (std::byte& byte : line) {
@@ -29,7 +29,7 @@ constexpr auto kNotZero = [] {
   }
   return line;
 }();
-constexpr std::array<std::byte, DataCache::kLineSize> kZero{};
+constexpr std::array<std::byte, DataCache::kLineSize> kZeroLine{};
 
 union Control {
   u64 word = 0;
@@ -53,7 +53,7 @@ union Descriptor {
   Bit64<7> is_read_only;
 };
 
-constexpr u64 instruction(u64 op1, u64 crn, u64 crm, u64 op2) {
+constexpr u64 system_instruction(u64 op1, u64 crn, u64 crm, u64 op2) {
   return system_operation(1, op1, crn, crm, op2);
 }
 
@@ -93,7 +93,7 @@ std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
   const u64 within = address & ((u64{1} << bits) - 1);
   for (u64 levels = (bits - shift + stride - 1) / stride; levels--;) {
     const u64 at = shift + stride * levels, place = table + (within >> at & ((u64{1} << stride) - 1)) * 8;
-    const auto bytes = core_view(place, 8);
+    const auto bytes = bytes_seen_by_core(place, 8);
     Descriptor descriptor;
     if (!bytes.empty()) std::memcpy(&descriptor.word, bytes.data(), 8);
     if (!descriptor.is_valid) return std::nullopt;
@@ -109,14 +109,14 @@ std::optional<DataCache::Mapping> DataCache::translate(u64 address) {
   return std::nullopt;
 }
 
-void DataCache::announce_zero_fill(std::span<const std::byte> bytes) {
+void DataCache::expect_zero_fill(std::span<const std::byte> bytes) {
   const u64 start = static_cast<u64>(bytes.data() - shared_.at(0));
   next_zero_fill_.emplace_back(start, start + bytes.size());
 }
 
 void DataCache::handle_page_access() {
   constexpr u64 kTableWalk = 1 << 7;
-  const u64 address = monitor_.address & -kPage;
+  const u64 address = monitor_.address & -kPageSize;
   const u64 offset = memory_.offset(address);
   Page& page = pages_[offset];
   page.entry = memory_.page_entry(address);
@@ -137,12 +137,12 @@ void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
     bypass_page(offset);
   if (page.is_mixed) is_cacheable = false;
   if (is_cacheable) {
-    fill(offset, !page.is_cached);
+    load_page(offset, !page.is_cached);
     if (!page.is_cached) cached_.push_back(offset);
     page.is_cached = true;
   }
-  page.view = is_cacheable ? View::own : View::shared;
-  *page.entry = (kMemory + offset + (is_cacheable ? kOwnOffset : 0)) | kPlainPage;
+  page.view = is_cacheable ? CoreView::own : CoreView::shared;
+  *page.entry = (kMemoryAddress + offset + (is_cacheable ? kOwnOffset : 0)) | kPageAttributes;
   if (virtual_address) mapped_at_.emplace(key(virtual_address), MappedAddress{offset, virtual_address});
 }
 
@@ -151,7 +151,7 @@ void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
 void DataCache::bypass_page(u64 offset) {
   Page& page = pages_[offset];
   bool was_dirty = false;
-  for (u64 at = offset; at < offset + kPage; at += kLineSize) {
+  for (u64 at = offset; at < offset + kPageSize; at += kLineSize) {
     was_dirty |= is_line_dirty(at);
     maintain_line(Operation::clean, at);
   }
@@ -163,35 +163,35 @@ void DataCache::bypass_page(u64 offset) {
 
 // Copies the shared memory to the page's lines, since devices and other cores may have changed it while the page was
 // unmapped. Dirty lines keep the core's own changes.
-void DataCache::fill(u64 page, bool is_new) {
+void DataCache::load_page(u64 page, bool is_new) {
   const auto is_filled = [this](u64 at) {
     return std::ranges::any_of(zero_fill_, [at](auto area) { return at >= area.first && at < area.second; });
   };
-  for (u64 at = page; at < page + kPage; at += kLineSize) {
+  for (u64 at = page; at < page + kPageSize; at += kLineSize) {
     if (!is_new && is_line_dirty(at)) continue;
     if (std::memcmp(own_bytes(at), shared_bytes(at), kLineSize) != 0)
       std::memcpy(own_bytes(at), shared_bytes(at), kLineSize);
-    std::memcpy(clean_bytes(at), shared_bytes(at), kLineSize);
-    if (is_new && is_filled(at)) std::memcpy(clean_bytes(at), kNotZero.data(), kLineSize);
+    std::memcpy(last_clean_bytes(at), shared_bytes(at), kLineSize);
+    if (is_new && is_filled(at)) std::memcpy(last_clean_bytes(at), kUnwrittenZeroPattern.data(), kLineSize);
   }
 }
 
 void DataCache::unmap(Page& page) {
-  if (page.view == View::none) return;
-  page.view = View::none;
+  if (page.view == CoreView::none) return;
+  page.view = CoreView::none;
   *page.entry = 0;
   monitor_.translation_is_stale = 1;
 }
 
-void DataCache::unmap_all(bool with_tables) {
+void DataCache::unmap_all_pages(bool with_tables) {
   for (auto& [offset, page] : pages_)
     if (with_tables || !page.holds_tables) unmap(page);
   mapped_at_.clear();
   monitor_.translation_is_stale = 1;
 }
 
-void DataCache::restart(bool keeps_lines) {
-  unmap_all(true);
+void DataCache::reset(bool keeps_lines) {
+  unmap_all_pages(true);
   if (keeps_lines) return;
   pages_.clear();
   cached_.clear();
@@ -199,34 +199,35 @@ void DataCache::restart(bool keeps_lines) {
 }
 
 bool DataCache::is_line_dirty(u64 offset) const {
-  return std::memcmp(own_bytes(offset), clean_bytes(offset), kLineSize) != 0;
+  return std::memcmp(own_bytes(offset), last_clean_bytes(offset), kLineSize) != 0;
 }
 
 void DataCache::maintain_line(Operation operation, u64 offset) {
   if (operation != Operation::invalidate && is_line_dirty(offset)) {
-    const bool was_zero = std::memcmp(clean_bytes(offset), kNotZero.data(), kLineSize) == 0;
-    if (std::memcmp(shared_bytes(offset), was_zero ? kZero.data() : clean_bytes(offset), kLineSize) != 0)
+    const bool was_zero = std::memcmp(last_clean_bytes(offset), kUnwrittenZeroPattern.data(), kLineSize) == 0;
+    if (std::memcmp(shared_bytes(offset), was_zero ? kZeroLine.data() : last_clean_bytes(offset),
+                    kLineSize) != 0)
       on_conflict("the core's line replaces what others wrote",
-                  pages_[offset & -kPage].address + offset % kPage);
+                  pages_[offset & -kPageSize].address + offset % kPageSize);
     std::memcpy(shared_bytes(offset), own_bytes(offset), kLineSize);
-    std::memcpy(clean_bytes(offset), own_bytes(offset), kLineSize);
+    std::memcpy(last_clean_bytes(offset), own_bytes(offset), kLineSize);
   }
   if (operation != Operation::clean) {
     std::memcpy(own_bytes(offset), shared_bytes(offset), kLineSize);
-    std::memcpy(clean_bytes(offset), shared_bytes(offset), kLineSize);
+    std::memcpy(last_clean_bytes(offset), shared_bytes(offset), kLineSize);
   }
 }
 
 void DataCache::maintain_all_lines(Operation operation) {
   for (const u64 page : cached_)
-    for (u64 at = page; at < page + kPage; at += kLineSize) maintain_line(operation, at);
+    for (u64 at = page; at < page + kPageSize; at += kLineSize) maintain_line(operation, at);
 }
 
 void DataCache::execute_maintenance() {
   constexpr u64 kRegister = 3 << 20, kTranslation = 8 << 10, kGroup = 15 << 10;
   const u64 what = monitor_.address;
   if ((what & kRegister) == kRegister) {  // instructions that affect all translations
-    unmap_all(true);
+    unmap_all_pages(true);
     return;
   }
   if ((what & kGroup) == kTranslation) {
@@ -235,7 +236,7 @@ void DataCache::execute_maintenance() {
     const u64 by_address = what >> 17 & 1;
     monitor_.translation_is_stale = 1;
     if (!by_address) {
-      unmap_all(false);
+      unmap_all_pages(false);
       return;
     }
     // The instruction names a single page. But if a translation entry maps a whole 2 MB block, the instruction affects
@@ -244,8 +245,8 @@ void DataCache::execute_maintenance() {
     while (at != end) {
       Page& page = pages_[at->second.offset];
       const auto mapping = translate(at->second.virtual_address);
-      const bool is_same = mapping && mapping->address / kPage == page.address / kPage &&
-                           mapping->is_cacheable == (page.view == View::own);
+      const bool is_same = mapping && mapping->address / kPageSize == page.address / kPageSize &&
+                           mapping->is_cacheable == (page.view == CoreView::own);
       if (is_same) {
         ++at;
         continue;
@@ -257,13 +258,15 @@ void DataCache::execute_maintenance() {
   }
   Operation operation;
   switch (what) {
-    case instruction(0, 7, 6, 2): maintain_all_lines(Operation::invalidate); return;  // dc isw
-    case instruction(0, 7, 10, 2): maintain_all_lines(Operation::clean); return;      // dc csw
-    case instruction(0, 7, 14, 2): maintain_all_lines(Operation::both); return;       // dc cisw
-    case instruction(0, 7, 6, 1): operation = Operation::invalidate; break;           // ivac
-    case instruction(3, 7, 10, 1): operation = Operation::clean; break;               // cvac
-    case instruction(3, 7, 14, 1):
-      operation = Operation::both;
+    case system_instruction(0, 7, 6, 2): maintain_all_lines(Operation::invalidate); return;  // dc isw
+    case system_instruction(0, 7, 10, 2): maintain_all_lines(Operation::clean); return;      // dc csw
+    case system_instruction(0, 7, 14, 2):
+      maintain_all_lines(Operation::clean_and_invalidate);
+      return;                                                                       // dc cisw
+    case system_instruction(0, 7, 6, 1): operation = Operation::invalidate; break;  // ivac
+    case system_instruction(3, 7, 10, 1): operation = Operation::clean; break;      // cvac
+    case system_instruction(3, 7, 14, 1):
+      operation = Operation::clean_and_invalidate;
       break;  // civac
     // Instruction cache maintenance has no effect: the core fetches code from the same memory that it writes.
     default: return;
@@ -274,7 +277,7 @@ void DataCache::execute_maintenance() {
     on_conflict("the core would not invalidate what it may only read", mapping->address);
   const u64 offset = memory_.offset(mapping->address);
   if (!offset) return;
-  const auto page = pages_.find(offset & -kPage);
+  const auto page = pages_.find(offset & -kPageSize);
   if (page != pages_.end() && page->second.is_cached) maintain_line(operation, offset & -kLineSize);
 }
 
@@ -286,26 +289,26 @@ void DataCache::clean_random_lines() {
   };
   if (next() % 8) return;
   const u64 page = cached_[next() % cached_.size()];
-  for (u64 at = page; at < page + kPage; at += kLineSize)
+  for (u64 at = page; at < page + kPageSize; at += kLineSize)
     if (next() % 2) maintain_line(Operation::clean, at);
 }
 
-std::span<std::byte> DataCache::core_view(u64 address, u64 size) const {
+std::span<std::byte> DataCache::bytes_seen_by_core(u64 address, u64 size) const {
   const auto bytes = memory_.find(address, size);
   if (bytes.empty()) return {};
   const u64 offset = memory_.offset(address);
-  const auto page = pages_.find(offset & -kPage);
-  const bool is_own = page != pages_.end() && page->second.is_cached && page->second.view != View::shared;
+  const auto page = pages_.find(offset & -kPageSize);
+  const bool is_own = page != pages_.end() && page->second.is_cached && page->second.view != CoreView::shared;
   return is_own ? std::span(own_bytes(offset), size) : bytes;
 }
 
 bool DataCache::is_dirty(u64 address, u64 size) const {
   const u64 start = memory_.offset(address);
   for (u64 at = start, end; at < start + size; at = end) {
-    end = std::min(start + size, (at & -kPage) + kPage);
-    const auto page = pages_.find(at & -kPage);
+    end = std::min(start + size, (at & -kPageSize) + kPageSize);
+    const auto page = pages_.find(at & -kPageSize);
     if (page != pages_.end() && page->second.is_cached &&
-        std::memcmp(own_bytes(at), clean_bytes(at), end - at) != 0)
+        std::memcmp(own_bytes(at), last_clean_bytes(at), end - at) != 0)
       return true;
   }
   return false;

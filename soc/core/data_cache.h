@@ -36,15 +36,15 @@ class DataCache {
   // Announces memory that the start-up code will fill with zeros. The simulated memory already contains zeros, so these
   // stores would not make its lines dirty (see the limitations above). The announced lines therefore count as dirty
   // until the core cleans them.
-  void announce_zero_fill(std::span<const std::byte> bytes);
+  void expect_zero_fill(std::span<const std::byte> bytes);
 
-  void handle_page_access();       // called when the core accesses an unmapped page
-  void execute_maintenance();      // executes an instruction for cache or translation maintenance
-  void restart(bool keeps_lines);  // called when the core starts at its entry point, without translation
-  void clean_random_lines();       // writes back some dirty lines at random, unless the seed is 1
+  void handle_page_access();     // called when the core accesses an unmapped page
+  void execute_maintenance();    // executes an instruction for cache or translation maintenance
+  void reset(bool keeps_lines);  // called when the core starts at its entry point, without translation
+  void clean_random_lines();     // writes back some dirty lines at random, unless the seed is 1
 
   // Returns the memory that the core currently sees.
-  std::span<std::byte> core_view(u64 address, u64 size) const;
+  std::span<std::byte> bytes_seen_by_core(u64 address, u64 size) const;
   // Returns whether the core has changes that it has not cleaned, so that others would read outdated memory.
   bool is_dirty(u64 address, u64 size) const;
 
@@ -57,13 +57,13 @@ class DataCache {
   // maintenance instructions do not contain them.
   static u64 key(u64 address) { return address << 8 >> 29; }
 
-  enum class Operation { clean, invalidate, both };
+  enum class Operation { clean, invalidate, clean_and_invalidate };
   // The memory that the core sees in a page: none (until the next access), the shared memory, or its own copy.
-  enum class View : u8 { none, shared, own };
+  enum class CoreView : u8 { none, shared, own };
   struct Page {
     u64* entry = nullptr;  // the page's entry in the emulated core's page tables
     u64 address = 0;
-    View view = View::none;
+    CoreView view = CoreView::none;
     bool is_cached = false, holds_tables = false;
     bool is_mixed = false;  // mapped both cached and uncached, so it bypasses the cache
   };
@@ -79,8 +79,8 @@ class DataCache {
   void map(u64 page, bool is_cacheable, u64 virtual_address);
   void bypass_page(u64 page);
   void unmap(Page& page);
-  void unmap_all(bool with_tables);
-  void fill(u64 page, bool is_new);
+  void unmap_all_pages(bool with_tables);
+  void load_page(u64 page, bool is_new);
   void maintain_line(Operation operation, u64 offset);
   void maintain_all_lines(Operation operation);
   bool is_line_dirty(u64 offset) const;
@@ -89,7 +89,7 @@ class DataCache {
   std::byte* own_bytes(u64 offset) const { return shared_.at(offset + kOwnOffset); }
   // The line's content when shared_bytes() and own_bytes() were last equal. The line is dirty if own_bytes() differs
   // from it.
-  std::byte* clean_bytes(u64 offset) const { return clean_copy_ + offset; }
+  std::byte* last_clean_bytes(u64 offset) const { return clean_copy_ + offset; }
 
   static constexpr u64 kOwnOffset = u64{3} << 30;
 

@@ -38,7 +38,7 @@ std::vector<std::string> command_line() {
       memory + " -object memory-backend-file,id=ram,share=on,mem-path=/proc/self/fd/3,size=" + memory +
       " -chardev socket,id=bell,fd=4 -serial chardev:bell -icount shift=0,sleep=on"
       " -device loader,cpu-num=0,addr=" +
-      std::to_string(kMemory + kMonitorOffset) + " " + (options ? options : ""));
+      std::to_string(kMemoryAddress + kMonitorOffset) + " " + (options ? options : ""));
   return {std::istream_iterator<std::string>(line), {}};
 }
 
@@ -75,12 +75,12 @@ Emulator::Emulator() {
 
 Emulator::~Emulator() {
   close(doorbell_);
-  if (has_ended()) return;
+  if (has_process_ended()) return;
   kill(process_, SIGKILL);
   waitpid(process_, nullptr, 0);
 }
 
-bool Emulator::has_ended() {
+bool Emulator::has_process_ended() {
   if (!has_ended_) has_ended_ = waitpid(process_, nullptr, WNOHANG) != 0;
   return has_ended_;
 }
@@ -111,8 +111,8 @@ void Emulator::run() {
   skip_doorbell_exits();
 }
 
-// If the core runs for long, sleep_until_exit() calls ring(), and the monitor stops the core to report its position.
-// This function resumes the core after such a stop, unless the firmware's exception vectors cause exceptions
+// If the core runs for long, sleep_until_firmware_stops() calls ring(), and the monitor stops the core to report its
+// position. This function resumes the core after such a stop, unless the firmware's exception vectors cause exceptions
 // themselves. Such exceptions never end, and the core's clock hardly advances, so the run would take much too long. The
 // core then stays stopped, and Core reports the fault.
 void Emulator::skip_doorbell_exits() {
@@ -138,17 +138,19 @@ void Emulator::ring() {
 // the other side needs to wake up; otherwise one side would always fall asleep while the other one wakes up.
 void Emulator::wait_for_exit() {
   constexpr int kPolls = 300'000;  // about 200 us
-  for (int polls = 0; !has_exited(); ++polls)
-    if (polls == kPolls) sleep_until_exit();
+  for (int polls = 0; !has_firmware_stopped(); ++polls)
+    if (polls == kPolls) sleep_until_firmware_stops();
   ++exits_;
 }
 
-bool Emulator::has_exited() const { return __atomic_load_n(&monitor_.exits, __ATOMIC_SEQ_CST) != exits_; }
+bool Emulator::has_firmware_stopped() const {
+  return __atomic_load_n(&monitor_.exits, __ATOMIC_SEQ_CST) != exits_;
+}
 
-void Emulator::sleep_until_exit() {
+void Emulator::sleep_until_firmware_stops() {
   constexpr int kTimeout = 500;  // in milliseconds
   __atomic_store_n(&monitor_.pc_sleeps, 1, __ATOMIC_SEQ_CST);
-  for (char byte; !has_exited();) {
+  for (char byte; !has_firmware_stopped();) {
     pollfd bell{doorbell_, POLLIN, 0};
     if (poll(&bell, 1, kTimeout) == 0)
       ring();
@@ -175,14 +177,14 @@ EmulatorLease lease_emulator() {
   while (!idle.emulators.empty()) {
     EmulatorLease emulator(idle.emulators.back().release());
     idle.emulators.pop_back();
-    if (!emulator->has_ended()) return emulator;
+    if (!emulator->has_process_ended()) return emulator;
   }
   return EmulatorLease(new Emulator);
 }
 
 void ReturnToPool::operator()(Emulator* emulator) const {
   std::unique_ptr<Emulator> owned(emulator);
-  if (thread_ends || owned->has_ended()) return;
+  if (thread_ends || owned->has_process_ended()) return;
   owned->end_core();
   idle.emulators.push_back(std::move(owned));
 }

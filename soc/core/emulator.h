@@ -19,7 +19,7 @@ class Emulator {
   void begin_core();  // call before the first start of the firmware
   void end_core();    // clears the memory
 
-  bool has_ended();  // also works in a process forked from the one that started the emulator
+  bool has_process_ended();  // also works in a process forked from the one that started the emulator
 
   // Resumes the core and returns when the monitor has stopped it again. Does not return when the monitor only reports
   // the core's position, unless the firmware is caught in endless exceptions (see skip_doorbell_exits()).
@@ -30,8 +30,8 @@ class Emulator {
   void ring();
   void skip_doorbell_exits();
   void wait_for_exit();
-  bool has_exited() const;
-  void sleep_until_exit();
+  bool has_firmware_stopped() const;
+  void sleep_until_firmware_stops();
 
   MonitorPage& monitor_ = memory.monitor_page();
   Translations translations_{memory};

@@ -15,7 +15,7 @@ u64 GenericTimer::ticks(Time now) const {
   return now / kSecond * frequency_ + now % kSecond * frequency_ / kSecond;
 }
 
-std::optional<Time> GenericTimer::next_rise(Time now) const {
+std::optional<Time> GenericTimer::next_rising_edge(Time now) const {
   if (control_ != kEnabled || output(now)) return {};
   const u64 seconds = compare_ / frequency_, rest = compare_ % frequency_;
   if (seconds >= ~Time{0} / kSecond) return {};

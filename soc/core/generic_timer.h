@@ -13,7 +13,7 @@ class GenericTimer {
   u64 ticks(Time now) const;
   bool output(Time now) const { return control_ == kEnabled && ticks(now) >= compare_; }
   // Returns the next time at which the output rises, if any.
-  std::optional<Time> next_rise(Time now) const;
+  std::optional<Time> next_rising_edge(Time now) const;
 
   // Access a register by its encoding in the syndrome. Return false if it does not belong to the timer.
   bool read(u64 reg, Time now, u64& result) const;

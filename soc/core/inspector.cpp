@@ -8,10 +8,10 @@
 namespace soc {
 namespace {
 
-constexpr u64 kPage = 4096, kInstruction = 4;
+constexpr u64 kPageSize = 4096, kInstructionSize = 4;
 constexpr std::size_t kMaxChainLength = 32;
 
-union Translation {
+union TranslationResult {
   u64 word = 0;
   Bit64<0> failed;
   Field64<12, 47> page;
@@ -33,11 +33,12 @@ u64 Inspector::pc() {
 
 std::span<std::byte> Inspector::at(u64 address) {
   request_state(address);
-  const Translation translation{monitor_.lookup_result};
+  const TranslationResult translation{monitor_.lookup_result};
   if (translation.failed) return {};
-  const u64 offset = address % kPage;
-  const u64 physical = translation.page * kPage + offset;
-  return cache_ ? cache_->core_view(physical, kPage - offset) : memory_.find(physical, kPage - offset);
+  const u64 offset = address % kPageSize;
+  const u64 physical = translation.page * kPageSize + offset;
+  return cache_ ? cache_->bytes_seen_by_core(physical, kPageSize - offset)
+                : memory_.find(physical, kPageSize - offset);
 }
 
 std::vector<u64> Inspector::call_chain() {
@@ -49,7 +50,7 @@ std::vector<u64> Inspector::call_chain() {
     std::memcpy(frame, memory.data(), sizeof frame);
     if (!frame[1]) break;  // a thread's first function has no caller
     // Not the return address itself: after a call that never returns, it may belong to the next function.
-    chain.push_back(frame[1] - kInstruction);
+    chain.push_back(frame[1] - kInstructionSize);
   }
   return chain;
 }

@@ -9,7 +9,7 @@ namespace soc {
 
 class SharedMemory {
  public:
-  static constexpr u64 kSize = u64{8} << 30, kPage = 4096;
+  static constexpr u64 kSize = u64{8} << 30, kPageSize = 4096;
 
   SharedMemory();
   ~SharedMemory();

@@ -19,12 +19,12 @@ class Translations {
   void end_core();  // call it before the memory is cleared
 
  private:
-  using Contents = std::vector<u64>;  // a digest for each page; 0 if it only contains zeros
+  using PageDigests = std::vector<u64>;  // a digest for each page; 0 if it only contains zeros
 
-  Contents read_contents() const;
+  PageDigests read_page_digests() const;
 
   const SharedMemory& memory_;
-  Contents contents_at_start_, contents_at_end_;
+  PageDigests digests_at_start_, digests_at_end_;
 };
 
 }  // namespace soc

@@ -2,24 +2,26 @@
 
 namespace soc {
 namespace {
-constexpr u64 kControl = 0x60004, kBlue = 0x60008, kFirstInput = 0x60014, kCurves = 0x6001C;
-constexpr u32 kBypassed = 1, kDecodes = 16;
-constexpr CurveKnot kKnots[] = {{0, 0}, {0x400, 1}, {0x401, 1.125}};
+constexpr u64 kControlRegister = 0x60004, kBackgroundRegisters = 0x60008, kInputRegisters = 0x60014,
+              kCurveRegisters = 0x6001C;
+constexpr u32 kBypassBit = 1, kDecodeBit = 16;
+constexpr CurveKnot kCurveKnots[] = {{0, 0}, {0x400, 1}, {0x401, 1.125}};
 }  // namespace
 
 Blender::Blender(const Storage& registers) {
   const auto at = [&](u64 offset) { return static_cast<u32>(registers.get(offset)); };
-  is_bypassed_ = at(kControl) & kBypassed;
-  decodes_ = at(kControl) & kDecodes;
-  for (u32 i = 0; i < kInputs; ++i) modes_[i] = static_cast<Mode>(at(kFirstInput + 4 * i) >> 4 & 3);
-  for (u32 i = 0; i < 3; ++i) background_[2 - i] = static_cast<float>(at(kBlue + 4 * i)) / 0xFF'FFFF;
-  if (decodes_) decoding_ = {registers, kCurves, kKnots, 0x1p24};
+  is_bypassed_ = at(kControlRegister) & kBypassBit;
+  decodes_ = at(kControlRegister) & kDecodeBit;
+  for (u32 i = 0; i < kInputs; ++i) modes_[i] = static_cast<Mode>(at(kInputRegisters + 4 * i) >> 4 & 3);
+  for (u32 i = 0; i < 3; ++i)
+    background_[2 - i] = static_cast<float>(at(kBackgroundRegisters + 4 * i)) / 0xFF'FFFF;
+  if (decodes_) decoding_ = {registers, kCurveRegisters, kCurveKnots, 0x1p24};
 }
 
 Image<Light> Blender::blend(u32 width, u32 height, std::span<const PositionedLayer, kInputs> layers) const {
   Image<Light> blended(width, height, decode(background_));
   for (u32 i = kInputs; i-- > 0;)
-    if (has(i) && !layers[i].image.pixels.empty())
+    if (has_input(i) && !layers[i].image.pixels.empty())
       blend_layer(layers[i], is_bypassed_ ? kOpaque : modes_[i], blended);
   return blended;
 }

@@ -18,7 +18,7 @@ class Blender {
 
   explicit Blender(const Storage& registers);
 
-  bool has(u32 input) const { return modes_[input] != kOff; }
+  bool has_input(u32 input) const { return modes_[input] != kOff; }
   // Returns whether the blender converts colours to linear light.
   bool outputs_linear_light() const { return decodes_; }
   // Blends the layers. Those without an image are skipped.

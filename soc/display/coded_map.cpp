@@ -6,11 +6,11 @@
 
 namespace soc {
 namespace {
-constexpr u32 kRun = 128;
+constexpr u32 kRunLength = 128;
 
-class Bits {
+class BitReader {
  public:
-  explicit Bits(std::span<const std::byte> bytes) : bytes_(bytes) {}
+  explicit BitReader(std::span<const std::byte> bytes) : bytes_(bytes) {}
   u32 next(u32 count) {
     u32 value = 0;
     for (; count > 0; --count, ++place_) {
@@ -25,16 +25,16 @@ class Bits {
   std::size_t place_ = 0;
 };
 
-void read_run(Bits bits, bool is_coded, u32 sample_bits, std::span<u32, kRun> values) {
+void read_run(BitReader bits, bool is_coded, u32 sample_bits, std::span<u32, kRunLength> values) {
   if (!is_coded) {
     for (u32& value : values) value = bits.next(sample_bits);
     return;
   }
   std::vector<u32> codes;
   bool is_count = false;
-  while (codes.size() < kRun) {
+  while (codes.size() < kRunLength) {
     const u32 width = bits.next(sample_bits <= 8 ? 3 : 4) + 2;
-    for (u32 i = 0; i < 4 && codes.size() < kRun; ++i) {
+    for (u32 i = 0; i < 4 && codes.size() < kRunLength; ++i) {
       const u32 token = bits.next(width);
       if (is_count)
         codes.resize(codes.size() + 6 + 4 * token);
@@ -45,7 +45,7 @@ void read_run(Bits bits, bool is_coded, u32 sample_bits, std::span<u32, kRun> va
   }
   u32 value = 1u << (sample_bits - 1);
   // A code is twice the difference from the previous value. Odd codes mean negative differences.
-  for (u32 i = 0; i < kRun; ++i) {
+  for (u32 i = 0; i < kRunLength; ++i) {
     const u32 difference = codes[i] / 2;
     value += codes[i] & 1 ? -difference : difference;
     values[i] = value;
@@ -55,13 +55,13 @@ void read_run(Bits bits, bool is_coded, u32 sample_bits, std::span<u32, kRun> va
 
 std::vector<u32> decode_map(const EncodedMap& map, u32 width, u32 height) {
   std::vector<u32> samples;
-  const u32 runs = (width + kRun - 1) / kRun;
+  const u32 runs = (width + kRunLength - 1) / kRunLength;
   for (u32 run = 0; run < runs * height; ++run) {
     u32 entry;
     std::memcpy(&entry, &map.entries[4 * run], sizeof entry);
-    std::array<u32, kRun> values;
-    read_run(Bits(map.data.subspan(entry & 0xFFF'FFFF)), entry >> 28, map.sample_bits, values);
-    const u32 count = run % runs == runs - 1 ? width - (runs - 1) * kRun : kRun;
+    std::array<u32, kRunLength> values;
+    read_run(BitReader(map.data.subspan(entry & 0xFFF'FFFF)), entry >> 28, map.sample_bits, values);
+    const u32 count = run % runs == runs - 1 ? width - (runs - 1) * kRunLength : kRunLength;
     samples.insert(samples.end(), values.begin(), values.begin() + count);
   }
   return samples;

@@ -14,9 +14,9 @@ class ColourStages {
   explicit ColourStages(const Storage& registers);
 
   // Returns which of its two curves each colour uses at this pixel; bit n belongs to colour n.
-  u32 polarities(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }
+  u32 curve_selection(u32 x, u32 y) const { return pattern_[y % 8 * 8 + x % 8]; }
   bool depends_on_position() const { return temperatures_ || !uniformity_.empty(); }
-  u32 show(const Light& light, u32 x, u32 y) const;  // returns the panel's pixel as 0x00RRGGBB
+  u32 panel_pixel(const Light& light, u32 x, u32 y) const;  // returns the panel's pixel as 0x00RRGGBB
 
  private:
   void read_colour_manager(const Storage& registers);
@@ -32,7 +32,7 @@ class ColourStages {
   std::optional<PanelGrid> temperatures_;  // gives the index into `temperature_gains_` at each position
   std::vector<PanelGrid> uniformity_;      // gains at each position, for each colour
   std::optional<CurveTables> encoding_;
-  // The panel's two sets of curves; polarities() selects one for each pixel and colour.
+  // The panel's two sets of curves; curve_selection() selects one for each pixel and colour.
   CurveTables panel_[2];
   std::array<u32, 64> pattern_{};
 };

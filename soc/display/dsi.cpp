@@ -30,22 +30,24 @@ enum PhyRegister : u64 { kLocked = 0x04, kRetune = 0x24, kStart = 0x34, kPll = 0
 enum QueueRegister : u64 {
   kInput = 0x14,
   kReplay = 0x18,
-  kLeave = 0x1C,
+  kExitReplay = 0x1C,
   kQueueStatus = 0x44,
   kQueueMask = 0x48
 };
 
-constexpr u32 kPhyOn = 0xF, kAnswerTimeout = 1 << 1;
+constexpr u32 kPhyPowered = 0xF, kAnswerTimeoutStatus = 1 << 1;
 constexpr Time kLockTime = 20 * kMicrosecond,
-               kTimeout = 10 * kMillisecond;  // time limit for the panel's answer
+               kAnswerTimeLimit = 10 * kMillisecond;  // time limit for the panel's answer
 
-constexpr bool is_long(u8 type) { return (type & 0xF) == 9; }
-constexpr bool is_read(u8 type) { return type == 0x04 || type == 0x06 || type == 0x14 || type == 0x24; }
+constexpr bool is_long_packet(u8 type) { return (type & 0xF) == 9; }
+constexpr bool is_read_packet(u8 type) {
+  return type == 0x04 || type == 0x06 || type == 0x14 || type == 0x24;
+}
 
 }  // namespace
 
 bool DsiLink::is_clock_locked() const {
-  return locks && host.get(kPhyPower) == kPhyOn && chip_.now() - clock_started_ >= kLockTime;
+  return locks && host.get(kPhyPower) == kPhyPowered && chip_.now() - clock_started_ >= kLockTime;
 }
 bool DsiLink::is_up() const { return host.get(kPower) & 1 && is_clock_locked(); }
 bool DsiLink::has_continuous_clock() const { return is_up() && host.get(kClockLane) & 1; }
@@ -59,7 +61,7 @@ double DsiLink::lane_rate() const {
          static_cast<double>(second_divider);
 }
 
-void DsiLink::Host::reset() {
+void DsiLink::HostRegisters::reset() {
   clear();
   set(kMode, 1);
 }
@@ -79,10 +81,10 @@ void DsiLink::power_off() {
   exited_.cancel();
   idle_ = 0;
   update_interrupt_lines();
-  raise_queue(0);
+  raise_queue_events(0);
 }
 
-u64 DsiLink::Host::read(u64 offset, int width) {
+u64 DsiLink::HostRegisters::read(u64 offset, int width) {
   switch (offset) {
     case kPacketPayload: {
       if (link.answer_.empty()) return 0;
@@ -106,12 +108,12 @@ u64 DsiLink::Host::read(u64 offset, int width) {
   }
 }
 
-void DsiLink::Host::write(u64 offset, int width, u64 value) {
+void DsiLink::HostRegisters::write(u64 offset, int width, u64 value) {
   const u32 word = static_cast<u32>(value);
   if (offset == kTestControl || offset == kTestData)
     return link.drive_test_pins(static_cast<u32>(offset), word);
   if (offset == kStatus1) value = get(kStatus1) & ~value;
-  if (offset == kPhyPower && value == kPhyOn && get(kPhyPower) != kPhyOn)
+  if (offset == kPhyPower && value == kPhyPowered && get(kPhyPower) != kPhyPowered)
     link.clock_started_ = link.chip_.now();
   if (offset == kPacketPayload) {
     for (u32 shift = 0; shift < 32; shift += 8) link.payload_.push_back(static_cast<u8>(word >> shift));
@@ -122,7 +124,7 @@ void DsiLink::Host::write(u64 offset, int width, u64 value) {
   if (offset == kPacketHeader) link.send(word);
 }
 
-u64 DsiLink::Phy::read(u64 offset, int width) {
+u64 DsiLink::PhyRegisters::read(u64 offset, int width) {
   const u64 value = Storage::read(offset, width);
   if (offset == kLocked) return value | (link.is_clock_locked() ? 1 << 4 : 0);
   // The hardware sets these bits while an operation runs. The model finishes operations immediately, so it clears them.
@@ -134,17 +136,17 @@ u64 DsiLink::Phy::read(u64 offset, int width) {
 void DsiLink::send(u32 header) {
   const u8 type = header & 0x3F, first = static_cast<u8>(header >> 8), second = static_cast<u8>(header >> 16);
   std::vector<u8> bytes = {first, second};
-  if (is_long(type)) {
+  if (is_long_packet(type)) {
     bytes = std::exchange(payload_, {});
     bytes.resize(std::min<std::size_t>(bytes.size(), second << 8 | first));
   }
   idle_ = std::max(idle_, chip_.now()) + (bytes.size() + 4) * byte;
   if (!is_up()) return;
-  chip_.after(idle_ - chip_.now(), [this, type, bytes] {
+  chip_.schedule_after(idle_ - chip_.now(), [this, type, bytes] {
     panel_.receive(type, bytes);
-    if (is_read(type)) read_panel(bytes[0]);
+    if (is_read_packet(type)) read_panel(bytes[0]);
   });
-  if (is_read(type)) answered_.set(idle_ - chip_.now() + kTimeout);
+  if (is_read_packet(type)) answered_.set(idle_ - chip_.now() + kAnswerTimeLimit);
 }
 
 void DsiLink::read_panel(u8 address) {
@@ -153,7 +155,7 @@ void DsiLink::read_panel(u8 address) {
 }
 
 void DsiLink::finish_read() {
-  if (arriving_.empty()) return raise(kStatus1, kAnswerTimeout);
+  if (arriving_.empty()) return raise(kStatus1, kAnswerTimeoutStatus);
   if (const u32 wrong = std::exchange(errors, 0)) raise(kStatus1, wrong);
   arriving_.resize((arriving_.size() + 3) / 4 * 4);
   for (std::size_t i = 0; i < arriving_.size(); i += 4) {
@@ -206,22 +208,22 @@ void DsiLink::drive_test_pins(u32 offset, u32 value) {
   }
 }
 
-void DsiLink::Queue::write(u64 offset, int width, u64 value) {
+void DsiLink::QueueRegisters::write(u64 offset, int width, u64 value) {
   if (offset == kInput) return link.queued_.push_back(static_cast<u32>(value));
   if (offset == kQueueStatus) value = get(kQueueStatus) & ~value;
   Storage::write(offset, width, value);
   if (offset == kReplay && value & 1) link.replayed_.set(kMicrosecond);
-  if (offset == kLeave && value & 1) link.exited_.set(kMicrosecond);
-  if (offset == kQueueStatus || offset == kQueueMask) link.raise_queue(0);
+  if (offset == kExitReplay && value & 1) link.exited_.set(kMicrosecond);
+  if (offset == kQueueStatus || offset == kQueueMask) link.raise_queue_events(0);
 }
 
 void DsiLink::replay() {
   for (; queued_.size() >= 2; queued_.erase(queued_.begin(), queued_.begin() + 2))
     host.write(queued_[0] - static_cast<u32>(chip::kDsiHost), 4, queued_[1]);
-  raise_queue(1);
+  raise_queue_events(1);
 }
 
-void DsiLink::raise_queue(u32 bits) {
+void DsiLink::raise_queue_events(u32 bits) {
   queue.set(kQueueStatus, queue.get(kQueueStatus) | bits);
   chip_.set_line(chip::kDsiQueueLine, queue.get(kQueueStatus) & queue.get(kQueueMask));
 }

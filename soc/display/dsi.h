@@ -27,20 +27,20 @@ class DsiLink {
   double lane_rate() const;           // in bits per second
 
  private:
-  struct Host : Storage {
-    explicit Host(DsiLink& link) : link(link) { reset(); }
+  struct HostRegisters : Storage {
+    explicit HostRegisters(DsiLink& link) : link(link) { reset(); }
     void reset();
     u64 read(u64 offset, int width) override;
     void write(u64 offset, int width, u64 value) override;
     DsiLink& link;
   };
-  struct Phy : Storage {
-    explicit Phy(DsiLink& link) : link(link) {}
+  struct PhyRegisters : Storage {
+    explicit PhyRegisters(DsiLink& link) : link(link) {}
     u64 read(u64 offset, int width) override;
     DsiLink& link;
   };
-  struct Queue : Storage {
-    explicit Queue(DsiLink& link) : link(link) {}
+  struct QueueRegisters : Storage {
+    explicit QueueRegisters(DsiLink& link) : link(link) {}
     void write(u64 offset, int width, u64 value) override;
     DsiLink& link;
   };
@@ -53,7 +53,7 @@ class DsiLink {
   void update_interrupt_lines();
   void drive_test_pins(u32 offset, u32 value);
   void replay();
-  void raise_queue(u32 bits);
+  void raise_queue_events(u32 bits);
   bool is_clock_locked() const;
 
   ChipInterface& chip_;
@@ -64,7 +64,7 @@ class DsiLink {
   std::deque<u32> answer_;   // words of the panel's answer that the firmware has not read yet
   std::vector<u8> arriving_;
   Alarm answered_{chip_, [this] { finish_read(); }};
-  Alarm replayed_{chip_, [this] { replay(); }}, exited_{chip_, [this] { raise_queue(1 << 6); }};
+  Alarm replayed_{chip_, [this] { replay(); }}, exited_{chip_, [this] { raise_queue_events(1 << 6); }};
   std::deque<u32> queued_;  // register writes in the queue, alternately an address and a value
   struct {
     u8 page = 0, address = 0;
@@ -72,9 +72,9 @@ class DsiLink {
   } test_;
 
  public:
-  Host host{*this};
-  Phy clocks{*this};
-  Queue queue{*this};
+  HostRegisters host{*this};
+  PhyRegisters clocks{*this};
+  QueueRegisters queue{*this};
 };
 
 }  // namespace soc

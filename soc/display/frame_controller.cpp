@@ -42,11 +42,12 @@ enum Register : u64 {
   kPipeInterrupts = 0x4'5828,
   kPanelSignal = 0x4'882C,
 };
-constexpr u32 kRuns = 1, kPanelSignalRuns = 0xF;
-constexpr u32 kHasRoom = 1, kNotEmpty = 1 << 3, kIsEmpty = 1 << 17;
-constexpr u32 kStopped = 1 << 3, kDone = 1 << 3, kEvent = 0, kShown = 1, kFrameInfo = 2, kLogLine = 3,
-              kFatal = 4;
-constexpr u32 kBurnIn = 3, kCounted = 15;  // kind and code of the event "the wear of a frame was counted"
+constexpr u32 kRunBit = 1, kPanelSignalOn = 0xF;
+constexpr u32 kInboxHasSpace = 1, kOutboxNotEmpty = 1 << 3, kMailboxEmpty = 1 << 17;
+constexpr u32 kStoppedStatus = 1 << 3, kSlotDone = 1 << 3, kEventMessage = 0, kFrameShownMessage = 1,
+              kFrameInfoMessage = 2, kLogLineMessage = 3, kFatalMessage = 4;
+constexpr u32 kBurnInEvent = 3,
+              kWearCountedCode = 15;  // kind and code of the event "the wear of a frame was counted"
 }  // namespace
 
 FrameController::FrameController(Chip& chip, Storage& registers, std::function<void(u64, u32)> write)
@@ -57,8 +58,8 @@ FrameController::FrameController(Chip& chip, Storage& registers, std::function<v
 void FrameController::reset_registers() {
   registers_.set(kVersion, 0x307);
   registers_.set(kEngineVersion, 0x4'0000);
-  registers_.set(kInbox, kHasRoom | kIsEmpty);
-  registers_.set(kOutbox, kIsEmpty);
+  registers_.set(kInbox, kInboxHasSpace | kMailboxEmpty);
+  registers_.set(kOutbox, kMailboxEmpty);
 }
 
 void FrameController::power_off() {
@@ -77,7 +78,7 @@ u64 FrameController::now() const {
   return ticks > kBehind ? ticks - kBehind : 0;
 }
 
-bool FrameController::owns(u64 offset) const {
+bool FrameController::has_register(u64 offset) const {
   switch (offset) {
     case kStopRequest:
     case kRunControl:
@@ -98,30 +99,30 @@ u64 FrameController::read(u64 offset) {
   if (outbox_.empty()) return 0;
   const u32 message = outbox_.front();
   outbox_.pop_front();
-  if (outbox_.empty()) registers_.set(kOutbox, kIsEmpty);
+  if (outbox_.empty()) registers_.set(kOutbox, kMailboxEmpty);
   update_interrupt_lines();
   return message;
 }
 
 void FrameController::write(u64 offset, u32 value) {
   switch (offset) {
-    case kStopRequest: return registers_.set(offset, value & 1 ? kStopped : 0);
+    case kStopRequest: return registers_.set(offset, value & 1 ? kStoppedStatus : 0);
     case kRunControl:
       registers_.set(offset, value);
-      if (value != kRuns) discard_frames();
+      if (value != kRunBit) discard_frames();
       return;
     case kInterruptEnable: registers_.set(offset, value); return update_interrupt_lines();
     case kInterrupts:
       return update_interrupt_lines();  // an interrupt stays active as long as its cause exists
     case kInboxWrite:                   // the firmware has handled the message in this slot
-      if (!(word(kSlots + 4 * value) & kDone))
+      if (!(word(kSlots + 4 * value) & kSlotDone))
         throw std::runtime_error("the firmware has returned a slot without handling it");
       return;
     case kQueueEntry: return schedule_frame(value);
     case kModeRequest:
       // The mode only changes between two frames. The request is ignored if the panel's signal is off, since there
       // are no frames then.
-      if (is_stuck || !(word(kPanelSignal) & kPanelSignalRuns)) return;
+      if (is_stuck || !(word(kPanelSignal) & kPanelSignalOn)) return;
       is_normal_ = !is_normal_;
       registers_.set(kMode, is_normal_);
       registers_.set(kPipeInterrupts, registers_.get(kPipeInterrupts) | 1);
@@ -138,7 +139,7 @@ void FrameController::schedule_frame(u32 entry) {
   const u32 frame = entry >> 16 & 0xF, is_counted = entry >> 22 & 1;
   counts_ |= is_counted << frame;
   const u64 ticks = due > now() ? due - now() : 0;
-  chip_.core.after(ticks * kMicrosecond / 24 + 1, [=, this, start = starts_] {
+  chip_.core.schedule_after(ticks * kMicrosecond / 24 + 1, [=, this, start = starts_] {
     if (start == starts_) run_command(address, words);
   });
 }
@@ -177,17 +178,17 @@ void FrameController::on_frame_shown(u32 frame) {
   registers_.set(kShownTimeHigh + 4 * entry, now() >> 32);
   registers_.set(kShownTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
   registers_.set(kShownFrames + 4 * entry, frame);
-  send_command(kShown | entry << 8);
+  send_command(kFrameShownMessage | entry << 8);
   if (counts_ >> frame & 1) {
     counts_ &= ~(1u << frame);
     ++counted_frames;
-    send_event(kBurnIn, kCounted, frame);
+    send_event(kBurnInEvent, kWearCountedCode, frame);
   }
   if (!reports_frame_info) return;
   registers_.set(kInfoTimeHigh + 4 * entry, now() >> 32);
   registers_.set(kInfoTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
   registers_.set(kInfoFrames + 4 * entry, frame << 16);
-  send_command(kFrameInfo | entry << 8);
+  send_command(kFrameInfoMessage | entry << 8);
 }
 
 void FrameController::send_event(u32 kind, u32 code, u32 value) {
@@ -196,14 +197,14 @@ void FrameController::send_event(u32 kind, u32 code, u32 value) {
   registers_.set(kEventTimeLow + 4 * entry, now() & 0xFFFF'FFFF);
   registers_.set(kEventKinds + 4 * entry, kind | code << 8);
   registers_.set(kEventValues + 4 * entry, value);
-  send_command(kEvent | entry << 8);
+  send_command(kEventMessage | entry << 8);
 }
 
 void FrameController::send_log_line(std::string_view text, bool is_fatal, u32 offset) {
   const u32 words = static_cast<u32>(text.size() / 4 + 1);
   for (u32 i = 0; i < 4 * words; ++i)
     registers_.set(kTexts + 4 * offset + i, i < text.size() ? static_cast<u8>(text[i]) : 0, 1);
-  send_command((is_fatal ? kFatal : kLogLine) | offset << 8 | words << 15);
+  send_command((is_fatal ? kFatalMessage : kLogLineMessage) | offset << 8 | words << 15);
 }
 
 void FrameController::send_command(u32 command) {
@@ -215,7 +216,7 @@ void FrameController::send_command(u32 command) {
 }
 
 void FrameController::update_interrupt_lines() {
-  const u32 raised = kHasRoom | (outbox_.empty() ? 0 : kNotEmpty);
+  const u32 raised = kInboxHasSpace | (outbox_.empty() ? 0 : kOutboxNotEmpty);
   registers_.set(kInterrupts, raised);
   chip_.interrupts.set_line(chip::kDisplayControllerLine, raised & word(kInterruptEnable));
 }

@@ -15,7 +15,7 @@ class FrameController {
   // is called to write a register of the pipe.
   explicit FrameController(Chip& chip, Storage& registers, std::function<void(u64 offset, u32 value)> write);
 
-  bool owns(u64 offset) const;
+  bool has_register(u64 offset) const;
   // Writes a register of this processor. Must be called for all offsets that `owns` accepts.
   void write(u64 offset, u32 value);
   u64 read(u64 offset);  // reads a register; must be called for all offsets that `counts` accepts
@@ -25,7 +25,7 @@ class FrameController {
 
   void power_off();  // clear the pipe's registers first, because this call sets some of them
 
-  bool is_normal() const { return is_normal_; }
+  bool is_in_normal_mode() const { return is_normal_; }
   void on_frame_shown(u32 frame);
   void send_event(u32 kind, u32 code, u32 value = 0);  // sends the firmware an event
   // Sends the firmware a log line or a fatal error. `place` is the offset of the text in the processor's memory, in

@@ -6,13 +6,13 @@
 
 namespace soc {
 namespace {
-constexpr u32 kSteps = 20, kPhases = 32, kTaps = 9, kMiddle = kTaps / 2;
+constexpr u32 kPositionFractionBits = 20, kFilterPhases = 32, kFilterTaps = 9, kMiddleTap = kFilterTaps / 2;
 constexpr float kAlphaOffset = 0.375f;
-constexpr u32 kLongHeaders = 2;  // mask in a plane's header control register: 8-byte tile headers
+constexpr u32 kLongHeadersBit = 2;  // mask in a plane's header control register: 8-byte tile headers
 
 // Bits in a layer's conversion control register
-constexpr u32 kBypassed = 1, kNoConversion = 1 << 4, kNotDecoded = 1 << 8, kSameGamut = 1 << 12,
-              kNotEncoded = 1 << 16;
+constexpr u32 kBypassBit = 1, kNoConversionBit = 1 << 4, kNoDecodingBit = 1 << 8, kNoGamutChangeBit = 1 << 12,
+              kNoEncodingBit = 1 << 16;
 
 constexpr CurveKnot kDecodingKnots[] = {{0, 0}, {0x200, 1}, {0x201, 1.125}};
 // The knots of the encoding curve are one octave apart. An input of 1.0 is in the middle of the curve, because light
@@ -43,12 +43,12 @@ std::span<const std::byte> existing_memory(const Core& core, u64 start, u64 size
 }
 }  // namespace
 
-LayerPipe::Area LayerPipe::area(const Storage& registers, u64 origin, u64 size) {
+LayerPipe::Area LayerPipe::read_area(const Storage& registers, u64 origin, u64 size) {
   const u32 first = word(registers, origin), second = word(registers, size);
   return {first >> 16, first & 0xFFFF, second >> 16, second & 0xFFFF};
 }
 
-LayerPipe::Weights LayerPipe::weights(const Storage& registers, u64 table, u32 plane) {
+LayerPipe::Weights LayerPipe::read_weights(const Storage& registers, u64 table, u32 plane) {
   constexpr float kOne = 4096;
   Weights weights;
   for (float& weight : weights) {
@@ -65,11 +65,11 @@ LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
   if (!is_on_) return;
   is_unscaled_ = control & 1;
   format_.word = at(0x1C);
-  destination_ = area(registers, base + 0x7C, base + 0x80);
+  destination_ = read_area(registers, base + 0x7C, base + 0x80);
   const bool expands_alpha = at(0x1B8) & 1;
   const auto axis = [&](u32 plane, u64 step, u64 table, bool expands) {
-    return Axis{at(step + 4 * plane), weights(registers, base + table, plane),
-                weights(registers, base + table, expands_alpha ? 1 : plane), expands};
+    return Axis{at(step + 4 * plane), read_weights(registers, base + table, plane),
+                read_weights(registers, base + table, expands_alpha ? 1 : plane), expands};
   };
   for (u32 i = 0; i < 2; ++i) {
     const u64 plane = base + 4 * i;
@@ -78,20 +78,20 @@ LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
                   .header_start = at(0x48 + 4 * i),
                   .header_end = at(0x58 + 4 * i),
                   .layout = {at(0x60 + 4 * i), at(0x24) & 15, at(0x24) >> 4 & 15,
-                             at(0x28 + 4 * i) & kLongHeaders ? 8u : 4u},
-                  .source = area(registers, plane + 0x68, plane + 0x70),
+                             at(0x28 + 4 * i) & kLongHeadersBit ? 8u : 4u},
+                  .source = read_area(registers, plane + 0x68, plane + 0x70),
                   .across = axis(i, 0xC0, 0x3818, false),
                   .down = axis(i, 0xD8, 0x3C98, expands_alpha)};
   }
   if (is_partial) select_part(registers, base);
   const u32 colours = at(0xE0);
-  if (colours & kBypassed) return;
+  if (colours & kBypassBit) return;
   constexpr u32 kOffsetFraction = 24;
   constexpr float kOne = 0x1p24;
-  colours_.converts = !(colours & kNoConversion);
-  colours_.decodes = !(colours & kNotDecoded);
-  colours_.changes_gamut = !(colours & kSameGamut);
-  colours_.encodes = !(colours & kNotEncoded);
+  colours_.converts = !(colours & kNoConversionBit);
+  colours_.decodes = !(colours & kNoDecodingBit);
+  colours_.changes_gamut = !(colours & kNoGamutChangeBit);
+  colours_.encodes = !(colours & kNoEncodingBit);
   if (colours_.converts)
     colours_.conversion = {registers, {base + 0xE4, base + 0xF0, base + 0x114}, kOffsetFraction};
   if (colours_.decodes) colours_.decoding = {registers, base + 0x2000, kDecodingKnots, kOne};
@@ -101,14 +101,16 @@ LayerPipe::LayerPipe(const Storage& registers, u64 base, bool is_partial) {
 }
 
 void LayerPipe::select_part(const Storage& registers, u64 base) {
-  destination_ = area(registers, base + 0x1A0, base + 0x1A4);
+  destination_ = read_area(registers, base + 0x1A0, base + 0x1A4);
   for (u32 i = 0; i < 2; ++i) {
     const u64 plane = base + 4 * i;
     Area& source = planes_[i].source;
     Axis &across = planes_[i].across, &down = planes_[i].down;
-    const Area crop = area(registers, plane + 0x190, plane + 0x198);
-    across.start = (s64{word(registers, plane + 0x1A8)} << 4) - (s64{crop.x - source.x} << kSteps);
-    down.start = (s64{word(registers, plane + 0x1B0)} << 4) - (s64{crop.y - source.y} << kSteps);
+    const Area crop = read_area(registers, plane + 0x190, plane + 0x198);
+    across.start =
+        (s64{word(registers, plane + 0x1A8)} << 4) - (s64{crop.x - source.x} << kPositionFractionBits);
+    down.start =
+        (s64{word(registers, plane + 0x1B0)} << 4) - (s64{crop.y - source.y} << kPositionFractionBits);
     source = crop;
   }
 }
@@ -142,9 +144,9 @@ Image<Pixel> LayerPipe::read(const Core& core, u32 index) const {
 }
 
 bool LayerPipe::Axis::is_identity() const {
-  if (step != 1 << kSteps || start || expands_alpha) return false;
-  for (u32 tap = 0; tap < kTaps; ++tap)
-    if (weights[tap * kPhases + kPhases / 2] != (tap == kMiddle)) return false;
+  if (step != 1 << kPositionFractionBits || start || expands_alpha) return false;
+  for (u32 tap = 0; tap < kFilterTaps; ++tap)
+    if (weights[tap * kFilterPhases + kFilterPhases / 2] != (tap == kMiddleTap)) return false;
   return true;
 }
 
@@ -157,16 +159,17 @@ Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) co
     Image<Pixel> to(is_down ? from.width : length, is_down ? length : from.height);
     const s64 last = s64{is_down ? from.height : from.width} - 1;
     for (u32 i = 0; i < length; ++i) {
-      constexpr u32 kRounding = (1 << (kSteps - 1)) + (1 << (kSteps - 6));
+      constexpr u32 kRounding = (1 << (kPositionFractionBits - 1)) + (1 << (kPositionFractionBits - 6));
       const s64 position = s64{axis.step} * i + axis.start + kRounding;
-      const u32 phase = static_cast<u32>(position >> (kSteps - 5)) & (kPhases - 1);
+      const u32 phase = static_cast<u32>(position >> (kPositionFractionBits - 5)) & (kFilterPhases - 1);
       for (u32 j = 0; j < (is_down ? to.width : to.height); ++j) {
         Pixel sum{};
-        for (u32 tap = 0; tap < kTaps; ++tap) {
-          const float weight = axis.weights[tap * kPhases + phase],
-                      of_alpha = axis.alpha[tap * kPhases + phase];
+        for (u32 tap = 0; tap < kFilterTaps; ++tap) {
+          const float weight = axis.weights[tap * kFilterPhases + phase],
+                      of_alpha = axis.alpha[tap * kFilterPhases + phase];
           if (weight == 0 && of_alpha == 0) continue;
-          const u32 k = static_cast<u32>(std::clamp<s64>((position >> kSteps) + tap - kMiddle, 0, last));
+          const u32 k = static_cast<u32>(
+              std::clamp<s64>((position >> kPositionFractionBits) + tap - kMiddleTap, 0, last));
           const Pixel& pixel = is_down ? from.at(j, k) : from.at(k, j);
           for (u32 c = 0; c < 3; ++c) sum.colour[c] += weight * pixel.colour[c];
           sum.alpha += of_alpha * (axis.expands_alpha && tap == 0 ? kAlphaOffset : pixel.alpha);
@@ -180,14 +183,14 @@ Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) co
                   true);
 }
 
-Light LayerPipe::convert(const Light& colour) const {
+Light LayerPipe::convert_colour(const Light& colour) const {
   Light converted = colours_.converts ? colours_.conversion(colour) : colour;
   if (colours_.decodes) converted = colours_.decoding(converted);
   if (colours_.changes_gamut) converted = colours_.gamut(converted);
   return colours_.encodes ? colours_.encoding(converted) : converted;
 }
 
-Image<Pixel> LayerPipe::fetch(const Core& core) const {
+Image<Pixel> LayerPipe::read_image(const Core& core) const {
   const auto plane = [&](u32 index) {
     Image<Pixel> image = read(core, index);
     if (!is_unscaled_) return scale(image, planes_[index]);
@@ -207,12 +210,12 @@ Image<Pixel> LayerPipe::fetch(const Core& core) const {
     }
   }
   if (!colours_.converts && !colours_.decodes && !colours_.changes_gamut && !colours_.encodes) return image;
-  Light before = image.pixels.at(0).colour, after = convert(before);
+  Light before = image.pixels.at(0).colour, after = convert_colour(before);
   // Conversion is skipped if the colour is that of the previous pixel, which is often the case.
   for (Pixel& pixel : image.pixels) {
     if (pixel.colour != before) {
       before = pixel.colour;
-      after = convert(before);
+      after = convert_colour(before);
     }
     pixel.colour = after;
   }

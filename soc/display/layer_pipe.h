@@ -18,7 +18,7 @@ class LayerPipe {
   u32 width() const { return destination_.width; }
   u32 height() const { return destination_.height; }
 
-  Image<Pixel> fetch(const Core& core) const;  // returns the layer as it appears on the panel
+  Image<Pixel> read_image(const Core& core) const;  // returns the layer as it appears on the panel
 
  private:
   struct Area {
@@ -42,12 +42,12 @@ class LayerPipe {
     Axis across, down;
   };
   void select_part(const Storage& registers, u64 base);
-  static Area area(const Storage& registers, u64 origin, u64 size);
-  static Weights weights(const Storage& registers, u64 table, u32 plane);
+  static Area read_area(const Storage& registers, u64 origin, u64 size);
+  static Weights read_weights(const Storage& registers, u64 table, u32 plane);
 
   Image<Pixel> read(const Core& core, u32 plane) const;
   Image<Pixel> scale(const Image<Pixel>& source, const Plane& plane) const;
-  Light convert(const Light& colour) const;
+  Light convert_colour(const Light& colour) const;
 
   bool is_on_ = false, is_unscaled_ = false;
   SurfaceFormat format_;

@@ -7,25 +7,25 @@
 namespace soc {
 namespace {
 // Commands of the standard MIPI display command set
-enum Code : u8 {
+enum PanelCommand : u8 {
   kEnterSleep = 0x10,
   kExitSleep = 0x11,
   kDisplayOff = 0x28,
   kDisplayOn = 0x29,
-  kColumns = 0x2A,
-  kRows = 0x2B,
-  kBrightness = 0x51,
-  kControl = 0x53,
-  kAccess = 0xB0,  // from here on, the panel's manufacturer has defined the commands
-  kIdentity = 0xB1,
-  kLowVoltage = 0xC4,
-  kMiddleVoltage = 0xC5,
-  kMeasurement = 0xD6,
-  kMoreIdentity = 0xE0,
-  kGlassSerial = 0xE4,
+  kSetColumns = 0x2A,
+  kSetRows = 0x2B,
+  kSetBrightness = 0x51,
+  kSetControl = 0x53,
+  kSetAccess = 0xB0,  // from here on, the panel's manufacturer has defined the commands
+  kReadIdentity = 0xB1,
+  kSetLowVoltage = 0xC4,
+  kSetMiddleVoltage = 0xC5,
+  kSetMeasurement = 0xD6,
+  kReadMoreIdentity = 0xE0,
+  kReadGlassSerial = 0xE4,
   kSupplyVoltage = 0xE5,
 };
-constexpr u8 kRead = 0x14, kSetMaxAnswerSize = 0x37;  // packet types
+constexpr u8 kReadPacket = 0x14, kSetMaxAnswerSizePacket = 0x37;  // packet types
 
 u32 pair(std::span<const u8> bytes, std::size_t index) { return bytes[index] << 8 | bytes[index + 1]; }
 }  // namespace
@@ -68,8 +68,8 @@ void MipiPanel::receive(u8 type, const std::vector<u8>& bytes) {
   }
   check_delay(reset_ended_, 5 * kMillisecond, "a packet was sent too soon after the reset");
   packets.push_back({chip_.now(), type, bytes});
-  if (bytes.empty() || type == kRead) return;
-  if (type == kSetMaxAnswerSize)
+  if (bytes.empty() || type == kReadPacket) return;
+  if (type == kSetMaxAnswerSizePacket)
     max_answer_size_ = bytes[0];
   else
     execute({bytes[0], std::span(bytes).subspan(1)});
@@ -94,26 +94,26 @@ void MipiPanel::execute(const Command& command) {
       if (is_on()) state_ = State::awake;
       return;
     default:
-      if (command.code >= kAccess || parameters.size() >= 2) return change_register(command);
-      if (command.code == kControl && !parameters.empty()) is_controlled_ = parameters[0] & 0x20;
+      if (command.code >= kSetAccess || parameters.size() >= 2) return change_register(command);
+      if (command.code == kSetControl && !parameters.empty()) is_controlled_ = parameters[0] & 0x20;
   }
 }
 
 void MipiPanel::change_register(const Command& command) {
   const auto& [code, parameters] = command;
-  if (code == kBrightness) level_ = parameters[0] << 2 | (parameters[1] & 3);
-  if (code == kControl) is_controlled_ = parameters[0] & 0x20;
-  if (code == kAccess && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelUnlock;
-  if (code > kAccess && !is_open_)
+  if (code == kSetBrightness) level_ = parameters[0] << 2 | (parameters[1] & 3);
+  if (code == kSetControl) is_controlled_ = parameters[0] & 0x20;
+  if (code == kSetAccess && !parameters.empty()) is_open_ = parameters[0] == chip::kPanelUnlock;
+  if (code > kSetAccess && !is_open_)
     protocol_errors.push_back("the manufacturer's registers were written while they were locked");
-  if (code == kMeasurement && !parameters.empty()) is_measurable_ = parameters[0] == 8;
+  if (code == kSetMeasurement && !parameters.empty()) is_measurable_ = parameters[0] == 8;
   if (code == kSupplyVoltage && parameters.size() == 3) supply_voltage_ = parameters[2];
   if (parameters.size() < 4) return;
-  if (code == kColumns) {
+  if (code == kSetColumns) {
     window.first_column = pair(parameters, 0);
     window.last_column = pair(parameters, 2);
   }
-  if (code == kRows) {
+  if (code == kSetRows) {
     window.first_row = pair(parameters, 0);
     window.last_row = pair(parameters, 2);
   }
@@ -123,11 +123,11 @@ std::vector<u8> MipiPanel::answer(u8 address) const {
   if (!is_listening() || is_silent) return {};
   const std::vector<u8> nothing(1);
   const std::vector<u8>* value = &nothing;
-  if (address == kIdentity) value = &identity;
-  if (address == kMoreIdentity) value = &more_identity;
-  if (address == kLowVoltage) value = &voltages[0];
-  if (address == kMiddleVoltage) value = &voltages[1];
-  if (address == kGlassSerial && is_open_) value = &glass_serial;
+  if (address == kReadIdentity) value = &identity;
+  if (address == kReadMoreIdentity) value = &more_identity;
+  if (address == kSetLowVoltage) value = &voltages[0];
+  if (address == kSetMiddleVoltage) value = &voltages[1];
+  if (address == kReadGlassSerial && is_open_) value = &glass_serial;
   return {value->begin(),
           value->begin() + static_cast<long>(std::min<std::size_t>(value->size(), max_answer_size_))};
 }

@@ -50,13 +50,13 @@ class MipiPanel {
   bool is_silent = false;
   Time answer_delay = 5 * kMicrosecond;
 
-  struct Switch {
+  struct LineChange {
     Time time;
     Line line;
     bool on;
   };
 
-  std::vector<Switch> switches;
+  std::vector<LineChange> switches;
   std::vector<Packet> packets;  // all packets that the panel has received
   std::vector<std::string> protocol_errors;
 

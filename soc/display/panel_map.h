@@ -9,7 +9,8 @@ namespace soc {
 
 class PanelMap {
  public:
-  struct Places {  // register offsets for the first colour; the registers for the other colours follow
+  struct
+      RegisterOffsets {  // register offsets for the first colour; the registers for the other colours follow
     u64 format, geometry, entries, entries_size, data, data_size, part;
   };
   struct Source {
@@ -18,7 +19,7 @@ class PanelMap {
     bool is_partial;
   };
 
-  PanelMap(const Source& source, const Places& places, u32 colour, u32 sample_bits);
+  PanelMap(const Source& source, const RegisterOffsets& places, u32 colour, u32 sample_bits);
 
   float at(u32 x, u32 y) const {
     const u32 column = x >> x_shift_, row = y >> y_shift_;

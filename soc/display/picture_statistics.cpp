@@ -4,16 +4,17 @@
 
 namespace soc {
 namespace {
-constexpr u64 kHistogramControl = 0x84004, kMeans = 0x84A70, kBins = 0x86000;
-constexpr u64 kLightControl = 0x94004, kWindowEnabled = 0x94008, kWindowStart = 0x94048,
-              kWindowSize = 0x94088, kCoefficients = 0x940C8, kLowSums = 0x942D8, kHighSums = 0x943D8,
-              kFrameCounter = 0x944D8;
-constexpr u32 kCounts = 2, kEnabled = 1, kLatches = 2;
+constexpr u64 kHistogramControlRegister = 0x84004, kMeanRegisters = 0x84A70, kHistogramRegisters = 0x86000;
+constexpr u64 kLightControlRegister = 0x94004, kWindowEnabledRegisters = 0x94008,
+              kWindowStartRegisters = 0x94048, kWindowSizeRegisters = 0x94088,
+              kCoefficientRegisters = 0x940C8, kLowSumRegisters = 0x942D8, kHighSumRegisters = 0x943D8,
+              kFrameCounterRegister = 0x944D8;
+constexpr u32 kCountBit = 2, kEnabledBit = 1, kLatchBit = 2;
 
 constexpr u32 channel(u32 pixel, u32 i) { return pixel >> (16 - 8 * i) & 0xFF; }  // 0: red, 1: green, 2: blue
 
 // Converts a colour value to linear light with 12 bits.
-const std::array<u32, 256> kLight = [] {
+const std::array<u32, 256> kLinearLight = [] {
   std::array<u32, 256> light;
   for (u32 i = 0; i < 256; ++i) {
     const double x = i / 255.0;
@@ -24,8 +25,8 @@ const std::array<u32, 256> kLight = [] {
 }  // namespace
 
 bool PictureStatistics::count(const Image<u32>& picture) {
-  if (registers_.get(kLightControl) & kEnabled) measure_light(picture);
-  const bool counts = registers_.get(kHistogramControl) & kCounts;
+  if (registers_.get(kLightControlRegister) & kEnabledBit) measure_light(picture);
+  const bool counts = registers_.get(kHistogramControlRegister) & kCountBit;
   if (counts) count_colours(picture);
   return counts;
 }
@@ -38,8 +39,9 @@ void PictureStatistics::count_colours(const Image<u32>& picture) {
       ++bins[channel(pixel, i)];
       sum += channel(pixel, i);
     }
-    for (u32 bin = 0; bin < bins.size(); ++bin) registers_.set(kBins + 0x400 * i + 4 * bin, bins[bin]);
-    registers_.set(kMeans + 4 * i, sum / picture.pixels.size());
+    for (u32 bin = 0; bin < bins.size(); ++bin)
+      registers_.set(kHistogramRegisters + 0x400 * i + 4 * bin, bins[bin]);
+    registers_.set(kMeanRegisters + 4 * i, sum / picture.pixels.size());
   }
 }
 
@@ -52,15 +54,15 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
   };
   std::array<u64, kChannels> sums{};
   for (u32 window = 0; window < kWindows; ++window) {
-    if (registers_.get(kWindowEnabled + 4 * window)) {
-      const auto [left, top] = pair(kWindowStart + 4 * window);
-      const auto [width, height] = pair(kWindowSize + 4 * window);
+    if (registers_.get(kWindowEnabledRegisters + 4 * window)) {
+      const auto [left, top] = pair(kWindowStartRegisters + 4 * window);
+      const auto [width, height] = pair(kWindowSizeRegisters + 4 * window);
       std::array<u64, 3> light{};
       for (u32 y = top; y < top + height; ++y)
         for (u32 x = left; x < left + width; ++x)
-          for (u32 i = 0; i < 3; ++i) light[i] += kLight[channel(picture.at(x, y), i)];
+          for (u32 i = 0; i < 3; ++i) light[i] += kLinearLight[channel(picture.at(x, y), i)];
       for (u32 i = 0; i < 3; ++i) {
-        sums[0] += light[i] * registers_.get(kCoefficients + 4 * i) / 256;
+        sums[0] += light[i] * registers_.get(kCoefficientRegisters + 4 * i) / 256;
         sums[1 + i] += light[i];
       }
     }
@@ -70,15 +72,15 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
 }
 
 void PictureStatistics::on_register_written(u64 offset) {
-  const u64 control = registers_.get(kLightControl);
-  if (offset != kLightControl || !(control & kLatches)) return;
+  const u64 control = registers_.get(kLightControlRegister);
+  if (offset != kLightControlRegister || !(control & kLatchBit)) return;
   for (u32 i = 0; i < kChannels; ++i)
     for (u32 window = 0; window < kWindows; ++window) {
-      registers_.set(kLowSums + 0x40 * i + 4 * window, sums_[i][window] & 0xFFFF'FFFF);
-      registers_.set(kHighSums + 0x40 * i + 4 * window, sums_[i][window] >> 32);
+      registers_.set(kLowSumRegisters + 0x40 * i + 4 * window, sums_[i][window] & 0xFFFF'FFFF);
+      registers_.set(kHighSumRegisters + 0x40 * i + 4 * window, sums_[i][window] >> 32);
     }
-  registers_.set(kFrameCounter, frames_ & 0xFFFF);
-  registers_.set(kLightControl, control & ~u64{kLatches});
+  registers_.set(kFrameCounterRegister, frames_ & 0xFFFF);
+  registers_.set(kLightControlRegister, control & ~u64{kLatchBit});
 }
 
 }  // namespace soc

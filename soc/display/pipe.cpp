@@ -8,22 +8,24 @@
 namespace soc {
 namespace {
 
-constexpr u64 kTrigger = 0x4602C, kHardwareFrame = 0x46030, kFrameOutput = 0x45888, kPanelSize = 0x4802C;
-constexpr u64 kPanelSignal = 0x4882C, kPanelSignalStatus = 0x48830;
-constexpr u64 kReset = 0x40000, kResetStatus = 0x45C08;
-constexpr u64 kPartEnabled = 0x45880, kPartOrigin = 0x458B4, kPartSize = 0x458B8;
-constexpr u64 kShownOrigin = 0x462BC, kShownSize = 0x462C0;
-constexpr u64 kInterrupts = 0x45828, kInterruptMask = 0x4582C;
-constexpr u32 kTriggered = 1 << 12, kFrameIndex = 0xF00;
-constexpr u32 kFrameDone = 1 << 10, kStatistics = 1 << 19, kFrameStarted = 1 << 20, kDimmed = 1 << 17;
+constexpr u64 kTriggerRegister = 0x4602C, kHardwareFrameRegister = 0x46030, kFrameOutputRegister = 0x45888,
+              kPanelSizeRegister = 0x4802C;
+constexpr u64 kPanelSignalRegister = 0x4882C, kPanelSignalStatusRegister = 0x48830;
+constexpr u64 kResetRegister = 0x40000, kResetStatusRegister = 0x45C08;
+constexpr u64 kPartEnabledRegister = 0x45880, kPartOriginRegister = 0x458B4, kPartSizeRegister = 0x458B8;
+constexpr u64 kShownOriginRegister = 0x462BC, kShownSizeRegister = 0x462C0;
+constexpr u64 kInterruptRegister = 0x45828, kInterruptMaskRegister = 0x4582C;
+constexpr u32 kTriggerBit = 1 << 12, kFrameIndexMask = 0xF00;
+constexpr u32 kFrameDoneInterrupt = 1 << 10, kStatisticsInterrupt = 1 << 19, kFrameStartedInterrupt = 1 << 20,
+              kDimmedInterrupt = 1 << 17;
 
 // Control registers of the blocks that can calculate a checksum of their output. The checksum is in the following
 // register.
-constexpr u64 kLayers[] = {0x5015C, 0x5815C}, kBlender = 0x63034,
-              kBehindBlender[] = {0x46130, 0x65424, 0x78418, 0x7C124, 0x80018};
+constexpr u64 kLayerChecksumRegisters[] = {0x5015C, 0x5815C}, kBlenderChecksumRegister = 0x63034,
+              kLaterChecksumRegisters[] = {0x46130, 0x65424, 0x78418, 0x7C124, 0x80018};
 
-constexpr u32 high(u32 pair) { return pair >> 16; }
-constexpr u32 low(u32 pair) { return pair & 0xFFFF; }
+constexpr u32 high_half(u32 pair) { return pair >> 16; }
+constexpr u32 low_half(u32 pair) { return pair & 0xFFFF; }
 
 }  // namespace
 
@@ -33,8 +35,8 @@ DisplayPipe::DisplayPipe(Chip& chip) : chip_(chip) {
 
 // Throws if the pipe has no power. The interrupt registers are accessible without power, because they wake the core.
 void DisplayPipe::check_power(u64 offset) const {
-  if (offset != kInterrupts && offset != kInterruptMask)
-    chip_.power_manager.expect_on(chip::kDisplayPipePower);
+  if (offset != kInterruptRegister && offset != kInterruptMaskRegister)
+    chip_.power_manager.check_power_on(chip::kDisplayPipePower);
 }
 
 u64 DisplayPipe::read(u64 offset, int width) {
@@ -46,18 +48,18 @@ u64 DisplayPipe::read(u64 offset, int width) {
 void DisplayPipe::write(u64 offset, int width, u64 value) {
   offset %= kRegisters;
   check_power(offset);
-  if (controller.owns(offset)) return controller.write(offset, static_cast<u32>(value));
-  if (offset == kInterrupts) value = get(kInterrupts) & ~value;
+  if (controller.has_register(offset)) return controller.write(offset, static_cast<u32>(value));
+  if (offset == kInterruptRegister) value = get(kInterruptRegister) & ~value;
   Storage::write(offset, width, value);
   statistics_.on_register_written(offset);
-  if (offset == kReset) {
+  if (offset == kResetRegister) {
     resets += value & 1;
-    set(kResetStatus, value & 1);
+    set(kResetStatusRegister, value & 1);
   }
   compensation.on_register_written(offset);
-  if (offset == kPanelSignal) set(kPanelSignalStatus, !(value & 0xF));
-  if (offset == kInterrupts || offset == kInterruptMask) update_interrupt_lines();
-  if (offset == kTrigger && value & kTriggered) {
+  if (offset == kPanelSignalRegister) set(kPanelSignalStatusRegister, !(value & 0xF));
+  if (offset == kInterruptRegister || offset == kInterruptMaskRegister) update_interrupt_lines();
+  if (offset == kTriggerRegister && value & kTriggerBit) {
     const Time now = chip_.core.now();
     chip_.core.at((now / kFramePeriod + 1) * kFramePeriod, [this, losses = power_losses_] {
       if (losses == power_losses_) start_frame();
@@ -67,42 +69,42 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
 
 void DisplayPipe::power_off() {
   ++power_losses_;
-  const u64 mask = get(kInterruptMask) & kWakeUp, raised = get(kInterrupts) & kWakeUp;
+  const u64 mask = get(kInterruptMaskRegister) & kWakeUp, raised = get(kInterruptRegister) & kWakeUp;
   clear();
-  set(kInterruptMask, mask);
-  set(kInterrupts, raised);
+  set(kInterruptMaskRegister, mask);
+  set(kInterruptRegister, raised);
   controller.power_off();
   update_interrupt_lines();
 }
 
 DisplayPipe::Frame DisplayPipe::frame() const {
-  const bool is_partial = word(kPartEnabled) & 1;
+  const bool is_partial = word(kPartEnabledRegister) & 1;
   const auto part = [&](u64 origin, u64 size) -> PanelRegion {
-    if (!is_partial) return {0, 0, low(word(kPanelSize)), high(word(kPanelSize))};
-    return {high(word(origin)), low(word(origin)), high(word(size)), low(word(size))};
+    if (!is_partial) return {0, 0, low_half(word(kPanelSizeRegister)), high_half(word(kPanelSizeRegister))};
+    return {high_half(word(origin)), low_half(word(origin)), high_half(word(size)), low_half(word(size))};
   };
   return {is_partial,
-          part(kPartOrigin, kPartSize),
-          part(kShownOrigin, kShownSize),
+          part(kPartOriginRegister, kPartSizeRegister),
+          part(kShownOriginRegister, kShownSizeRegister),
           Blender(*this),
           ColourStages(*this),
           {{*this, 0x5'0000, is_partial}, {*this, 0x5'8000, is_partial}}};
 }
 
 void DisplayPipe::start_frame() {
-  if (!(word(kFrameOutput) & 1)) return;
-  set(kHardwareFrame, word(kTrigger) & kFrameIndex);
-  raise(kFrameStarted);
+  if (!(word(kFrameOutputRegister) & 1)) return;
+  set(kHardwareFrameRegister, word(kTriggerRegister) & kFrameIndexMask);
+  raise(kFrameStartedInterrupt);
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
   // shows a wrong picture.
-  const u32 index = word(kHardwareFrame) >> 8 & 0xF;
-  chip_.core.after(kFramePeriod * 9 / 10, [this, frame = frame(), index, losses = power_losses_] {
+  const u32 index = word(kHardwareFrameRegister) >> 8 & 0xF;
+  chip_.core.schedule_after(kFramePeriod * 9 / 10, [this, frame = frame(), index, losses = power_losses_] {
     if (losses != power_losses_) return;
     show(frame);
     if (burn_in_.is_on() || panel.ages) update_panel_light(frame);
     if (on_picture) on_picture(picture);
-    raise(kFrameDone | (statistics_.count(picture) ? kStatistics : 0) |
-          (compensation.end_frame() ? kDimmed : 0));
+    raise(kFrameDoneInterrupt | (statistics_.count(picture) ? kStatisticsInterrupt : 0) |
+          (compensation.end_frame() ? kDimmedInterrupt : 0));
     controller.on_frame_shown(index);
   });
 }
@@ -121,33 +123,34 @@ void DisplayPipe::update_checksum(u64 block, const Image<Value>& image) {
 void DisplayPipe::show(const Frame& frame) {
   PositionedLayer layers[Blender::kInputs];
   for (u32 i = 0; i < Blender::kInputs; ++i)
-    if (const LayerPipe& layer = frame.layers[i]; layer.is_on() && frame.blender.has(i))
-      layers[i] = {layer.left(), layer.top(), layer.fetch(chip_.core)};
+    if (const LayerPipe& layer = frame.layers[i]; layer.is_on() && frame.blender.has_input(i))
+      layers[i] = {layer.left(), layer.top(), layer.read_image(chip_.core)};
   const auto& [is_partial, processed, shown, blender, colours, pipes] = frame;
   Image<Light> blended = blender.blend(processed.width, processed.height, layers);
   compensation.apply(blended, is_partial);
-  const u32 size = word(kPanelSize);
-  if (picture.width != low(size) || picture.height != high(size)) picture = {low(size), high(size)};
+  const u32 size = word(kPanelSizeRegister);
+  if (picture.width != low_half(size) || picture.height != high_half(size))
+    picture = {low_half(size), high_half(size)};
   std::optional<SubpixelCorrection> subpixels;
   if (SubpixelCorrection::is_on(*this)) subpixels.emplace(PanelMap::Source{*this, chip_.core, is_partial});
   Light before{};
-  u32 polarities = ~0u, pixel = 0;
+  u32 curve_selection = ~0u, pixel = 0;
   for (u32 y = shown.top; y < shown.top + shown.height; ++y)
     for (u32 x = shown.left; x < shown.left + shown.width; ++x) {
       const Light& light = blended.at(x - processed.left, y - processed.top);
-      const u32 here = colours.polarities(x, y);
+      const u32 here = colours.curve_selection(x, y);
       // Conversion is skipped if the result would be that of the previous pixel.
-      if (light != before || here != polarities || colours.depends_on_position()) {
-        pixel = colours.show(light, x, y);
+      if (light != before || here != curve_selection || colours.depends_on_position()) {
+        pixel = colours.panel_pixel(light, x, y);
         before = light;
-        polarities = here;
+        curve_selection = here;
       }
-      picture.at(x, y) = subpixels ? subpixels->correct(pixel, x, y) : pixel;
+      picture.at(x, y) = subpixels ? subpixels->correct_pixel(pixel, x, y) : pixel;
     }
   updated_pixels = u64{shown.width} * shown.height;
-  for (u32 i = 0; i < Blender::kInputs; ++i) update_checksum(kLayers[i], layers[i].image);
-  update_checksum(kBlender, blended);
-  for (const u64 block : kBehindBlender) update_checksum(block, picture);
+  for (u32 i = 0; i < Blender::kInputs; ++i) update_checksum(kLayerChecksumRegisters[i], layers[i].image);
+  update_checksum(kBlenderChecksumRegister, blended);
+  for (const u64 block : kLaterChecksumRegisters) update_checksum(block, picture);
 }
 
 void DisplayPipe::update_panel_light(const Frame& frame) {
@@ -174,12 +177,12 @@ void DisplayPipe::update_panel_light(const Frame& frame) {
 }
 
 void DisplayPipe::raise(u32 interrupts) {
-  set(kInterrupts, get(kInterrupts) | interrupts);
+  set(kInterruptRegister, get(kInterruptRegister) | interrupts);
   update_interrupt_lines();
 }
 
 void DisplayPipe::update_interrupt_lines() {
-  const u64 raised = get(kInterrupts) & get(kInterruptMask);
+  const u64 raised = get(kInterruptRegister) & get(kInterruptMaskRegister);
   chip_.interrupts.set_line(chip::kDisplayPipeLines[0], raised & ~u64{kWakeUp});
   chip_.interrupts.set_line(chip::kDisplayPipeLines[1], raised & u64{kWakeUp});
 }

@@ -16,12 +16,12 @@ enum Register : u64 {
   kReset = 0xB0118,
   kCurve = 0xB0400
 };
-constexpr float kGainOne = 0x1p12f, kCurveOne = 0x1p18f;
+constexpr float kGainUnit = 0x1p12f, kCurveUnit = 0x1p18f;
 constexpr u32 kCurveEntries = 225;
-constexpr CurveKnot kOctaves[] = {{0, 0},          {32, 1.0f / 64}, {64, 1.0f / 32}, {96, 1.0f / 16},
-                                  {128, 1.0f / 8}, {160, 1.0f / 4}, {192, 1.0f / 2}, {224, 1}};
+constexpr CurveKnot kCurveKnots[] = {{0, 0},          {32, 1.0f / 64}, {64, 1.0f / 32}, {96, 1.0f / 16},
+                                     {128, 1.0f / 8}, {160, 1.0f / 4}, {192, 1.0f / 2}, {224, 1}};
 
-float strongest(const Light& light) { return std::ranges::max(light); }
+float max_component(const Light& light) { return std::ranges::max(light); }
 }  // namespace
 
 void PixelCompensation::on_register_written(u64 offset) {
@@ -31,20 +31,20 @@ void PixelCompensation::on_register_written(u64 offset) {
 void PixelCompensation::apply(Image<Light>& picture, bool is_partial) {
   constexpr u32 kHasCurve = 1 << 3;
   if (!is_on()) return;
-  dim(picture, is_partial);
+  dim_backlight(picture, is_partial);
   if (registers_.get(kControl) & kHasCurve) apply_curve(picture);
 }
 
 // Reduces the backlight for dark pictures, and makes the pixels brighter by the same factor.
-void PixelCompensation::dim(Image<Light>& picture, bool is_partial) {
-  const float max = static_cast<float>(registers_.get(kMaxSaved)) / kGainOne;
+void PixelCompensation::dim_backlight(Image<Light>& picture, bool is_partial) {
+  const float max = static_cast<float>(registers_.get(kMaxSaved)) / kGainUnit;
   if (max <= 1) {
     saved_ = 1;
     return;
   }
   if (!is_partial) {
     float peak = 1 / max;
-    for (const Light& light : picture.pixels) peak = std::max(peak, strongest(light));
+    for (const Light& light : picture.pixels) peak = std::max(peak, max_component(light));
     saved_ = std::max(1 / peak, 1.0f);
   }
   for (Light& light : picture.pixels)
@@ -54,15 +54,15 @@ void PixelCompensation::dim(Image<Light>& picture, bool is_partial) {
 void PixelCompensation::apply_curve(Image<Light>& picture) const {
   std::vector<float> entries;
   for (u32 i = 0; i < 3 * kCurveEntries; ++i)  // all three colours use the same curve
-    entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntries))) / kCurveOne);
-  const CurveTables curve(std::move(entries), kOctaves);
+    entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntries))) / kCurveUnit);
+  const CurveTables curve(std::move(entries), kCurveKnots);
   Light before{};
   float gain = 1;
   for (Light& light : picture.pixels) {
     // Neighbouring pixels often have the same colour.
     if (light != before) {
       before = light;
-      const float peak = std::min(strongest(light), 1.0f);
+      const float peak = std::min(max_component(light), 1.0f);
       gain = peak > 0 ? curve({peak, peak, peak})[0] / peak : 1;
     }
     for (float& each : light) each *= gain;
@@ -80,7 +80,7 @@ bool PixelCompensation::end_frame() {
 }
 
 float pixel_gain(const Storage& registers) {
-  return registers.get(0xB0004) & 1 ? static_cast<float>(registers.get(kGain)) / kGainOne : 1;
+  return registers.get(0xB0004) & 1 ? static_cast<float>(registers.get(kGain)) / kGainUnit : 1;
 }
 
 }  // namespace soc

@@ -17,7 +17,7 @@ class PixelCompensation {
 
  private:
   bool is_on() const { return registers_.get(kControl) & 1; }
-  void dim(Image<Light>& picture, bool is_partial);
+  void dim_backlight(Image<Light>& picture, bool is_partial);
   void apply_curve(Image<Light>& picture) const;
 
   static constexpr u64 kControl = 0xB0004;

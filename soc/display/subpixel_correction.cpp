@@ -4,15 +4,15 @@
 
 namespace soc {
 namespace {
-constexpr float kFull = 0x3FFF, kGreys = 255;
-constexpr u32 kBrightnesses = 11;
-constexpr PanelMap::Places kMap{.format = 0x98068,
-                                .geometry = 0x98074,
-                                .entries = 0x980B0,
-                                .entries_size = 0x980BC,
-                                .data = 0x98080,
-                                .data_size = 0x9808C,
-                                .part = 0x98108};
+constexpr float kMaxLevel = 0x3FFF, kMaxGrey = 255;
+constexpr u32 kBrightnessLevels = 11;
+constexpr PanelMap::RegisterOffsets kMapRegisters{.format = 0x98068,
+                                                  .geometry = 0x98074,
+                                                  .entries = 0x980B0,
+                                                  .entries_size = 0x980BC,
+                                                  .data = 0x98080,
+                                                  .data_size = 0x9808C,
+                                                  .part = 0x98108};
 }  // namespace
 
 float SubpixelCorrection::Curve::operator()(float input) const {
@@ -32,7 +32,7 @@ SubpixelCorrection::Colour SubpixelCorrection::colour(const Storage& registers, 
   };
   const auto inner = [](std::array<float, kNodes>& nodes) { return std::span(nodes).subspan(1, kNodes - 2); };
   Curve drive{}, grey{};
-  drive.inputs.back() = grey.inputs.back() = kFull;  // the first input of both curves is 0
+  drive.inputs.back() = grey.inputs.back() = kMaxLevel;  // the first input of both curves is 0
   read(inner(drive.inputs), 0x9A000 + 60 * table);
   read(drive.slopes, 0x9B080 + 64 * table);
   read(std::span(drive.outputs).first(kNodes - 1), 0x9A7BC + 64 * table);
@@ -43,7 +43,7 @@ SubpixelCorrection::Colour SubpixelCorrection::colour(const Storage& registers, 
   read(std::span(grey.outputs).last(1), 0x9C8BC + 4 * table);
   Colour colour{.drive = {}, .grey = grey};
   for (u32 i = 0; i < colour.drive.size(); ++i)
-    colour.drive[i] = drive(static_cast<float>(i) * kFull / kGreys);
+    colour.drive[i] = drive(static_cast<float>(i) * kMaxLevel / kMaxGrey);
   return colour;
 }
 
@@ -52,28 +52,28 @@ SubpixelCorrection::SubpixelCorrection(const PanelMap::Source& source) {
   const auto code = [&](u32 i) { return static_cast<float>(source.registers.get(0x98014 + 4 * i)); };
   const float brightness = static_cast<float>(source.registers.get(0x98010));
   u32 dark = 0;
-  while (dark + 2 < kBrightnesses && code(dark + 1) <= brightness) ++dark;
+  while (dark + 2 < kBrightnessLevels && code(dark + 1) <= brightness) ++dark;
   if (const float width = code(dark + 1) - code(dark); width > 0)
     place_ = std::clamp((brightness - code(dark)) / width, 0.0f, 1.0f);
   for (u32 i = 0; i < 3; ++i) {
     dark_[i] = colour(source.registers, dark, i);
     bright_[i] = colour(source.registers, dark + 1, i);
-    deviations_.emplace_back(source, kMap, i, kSampleBits);
+    deviations_.emplace_back(source, kMapRegisters, i, kSampleBits);
   }
 }
 
-u32 SubpixelCorrection::correct(u32 pixel, u32 x, u32 y) const {
+u32 SubpixelCorrection::correct_pixel(u32 pixel, u32 x, u32 y) const {
   constexpr float kNone = 128;
   u32 corrected = 0;
   for (u32 i = 0; i < 3; ++i) {
     const u32 value = pixel >> (16 - 8 * i) & 0xFF;
     const float deviation = deviations_[i].at(x, y) - kNone;
     const auto grey = [&](const Colour& colour) {
-      return colour.grey(std::clamp(colour.drive[value] + deviation, 0.0f, kFull));
+      return colour.grey(std::clamp(colour.drive[value] + deviation, 0.0f, kMaxLevel));
     };
     const float dark = grey(dark_[i]);
     const float now = dark + (grey(bright_[i]) - dark) * place_;
-    corrected = corrected << 8 | static_cast<u32>(now / kFull * kGreys + 0.5f);
+    corrected = corrected << 8 | static_cast<u32>(now / kMaxLevel * kMaxGrey + 0.5f);
   }
   return corrected;
 }

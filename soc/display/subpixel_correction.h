@@ -14,7 +14,7 @@ class SubpixelCorrection {
   static bool is_on(const Storage& registers) { return registers.get(0x98004) & 1; }
   explicit SubpixelCorrection(const PanelMap::Source& source);
 
-  u32 correct(u32 pixel, u32 x, u32 y) const;  // pixels are 0x00RRGGBB
+  u32 correct_pixel(u32 pixel, u32 x, u32 y) const;  // pixels are 0x00RRGGBB
 
  private:
   static constexpr u32 kNodes = 17;

@@ -10,7 +10,7 @@ namespace soc {
 namespace {
 // Two fields of a surface's format identify an RGB format: the size of its elements (here shifted by 2), and the
 // variant of this size.
-enum Rgb : u32 {
+enum RgbFormat : u32 {
   k565 = 0 << 2 | 2,
   k10Bits = 1 << 2 | 0,
   k8Bits = 1 << 2 | 1,
@@ -18,10 +18,10 @@ enum Rgb : u32 {
   kHalfFloats = 2 << 2 | 2,
   k10BitsAndAlpha = 3 << 2 | 0,
 };
-enum YccDefinition : u32 { k444, k422, k420 };
-constexpr u32 kRowsOfTiles = 1, kTwiddled = 2, kTiled = 3, kTileBytes = 16384;
+enum YccSubsampling : u32 { k444, k422, k420 };
+constexpr u32 kTileRowsLayout = 1, kTwiddledLayout = 2, kTiledLayout = 3, kTileBytes = 16384;
 
-float half_float(u32 bits) {
+float half_to_float(u32 bits) {
   const int exponent = static_cast<int>(bits >> 10 & 31);
   const float fraction = static_cast<float>(bits & 0x3FF);
   const float value = exponent ? std::ldexp(1024 + fraction, exponent - 25) : std::ldexp(fraction, -24);
@@ -30,7 +30,7 @@ float half_float(u32 bits) {
 
 // Returns the position of an element in a twiddled surface. The bits of both coordinates alternate, beginning with x.
 // The remaining bits of the longer side are the highest.
-u64 twiddled(u32 x, u32 y, u32 width_bits, u32 height_bits) {
+u64 twiddled_index(u32 x, u32 y, u32 width_bits, u32 height_bits) {
   u64 index = 0;
   u32 to = 0;
   for (u32 bit = 0; bit < width_bits || bit < height_bits; ++bit) {
@@ -67,15 +67,15 @@ u64 SurfacePlaneReader::tiled_pixel_offset(u32 x, u32 y) const {
 }
 
 u64 SurfacePlaneReader::pixel_offset(u32 x, u32 y) const {
-  if (format_.tiling == kRowsOfTiles) return tiled_pixel_offset(x, y);
-  if (format_.tiling < kTwiddled) return u64{y} * layout_.bytes_per_row + u64{x} * element_bytes_;
-  if (format_.tiling == kTwiddled)
-    return twiddled(x, y, layout_.width_bits, layout_.height_bits) * element_bytes_;
+  if (format_.tiling == kTileRowsLayout) return tiled_pixel_offset(x, y);
+  if (format_.tiling < kTwiddledLayout) return u64{y} * layout_.bytes_per_row + u64{x} * element_bytes_;
+  if (format_.tiling == kTwiddledLayout)
+    return twiddled_index(x, y, layout_.width_bits, layout_.height_bits) * element_bytes_;
   const u32 bits = static_cast<u32>(std::bit_width(kTileBytes / element_bytes_ - 1)), width_bits = bits / 2,
             height_bits = bits - width_bits;
   // In a tiled surface, `bytes_per_row` is the size of a row of tiles.
   const u64 tile = u64{y >> height_bits} * layout_.bytes_per_row + u64{x >> width_bits} * kTileBytes;
-  return tile + twiddled(x, y, width_bits, height_bits) * element_bytes_;
+  return tile + twiddled_index(x, y, width_bits, height_bits) * element_bytes_;
 }
 
 Pixel SurfacePlaneReader::read(u32 x, u32 y) const {
@@ -110,7 +110,7 @@ Pixel SurfacePlaneReader::read_rgb(u64 place) const {
       for (u32 i = 0; i < 4; ++i) parts[i] = part(16 * i, 16);
       break;
     case kHalfFloats:
-      for (u32 i = 0; i < 4; ++i) parts[i] = half_float(word >> 16 * i & 0xFFFF);
+      for (u32 i = 0; i < 4; ++i) parts[i] = half_to_float(word >> 16 * i & 0xFFFF);
       break;
     default: throw std::runtime_error("the display pipe does not know this format");
   }

@@ -10,8 +10,8 @@ struct ShimBoard {
 
   // The host tells the firmware all addresses and interrupt lines, so they can be chosen freely.
   static constexpr u64 address(u32 shim) { return 0x2'3000'0000 + shim * Shim::kSize; }
-  static constexpr Shim::Lines lines(u32 shim) {
-    const u32 first = InterruptController::specifier(InterruptController::Kind::external, 3 * shim);
+  static constexpr Shim::InterruptLines lines(u32 shim) {
+    const u32 first = InterruptController::specifier(InterruptController::LineType::external, 3 * shim);
     return {first, first + 1, first + 2};
   }
   static constexpr u64 kFabric = 0x2'3100'0000, kAlwaysOnPower = 0x2'3200'0000, kPlainSize = 0x1000;

@@ -30,7 +30,7 @@ class GpuBufferManager : public Storage {
   void write(u64 offset, int width, u64 value) override;
 
  private:
-  u32& page_entry(u32 slot, u64 place) const;
+  u32& page_entry(u32 slot, u64 index) const;
 
   std::set<u32> held_;
   std::map<u32, std::deque<u32>> allocated_;  // allocated pages of each slot

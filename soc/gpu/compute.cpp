@@ -6,27 +6,30 @@
 
 namespace soc {
 namespace {
-constexpr u64 kKick = 0x10180, kResume = 0x10188, kStop = 0x14038, kStatus = 0x14040;
-constexpr u64 kSlice = 0x11F00, kIsOver = 1 << 5;  // writing kIsOver to kSlice ends work that ignores a stop
-constexpr u64 kDuration = 0x14020, kIdentifier = 0x14000;
-constexpr u32 kHasStopped = 2;  // bit in the status register
-constexpr u32 kDone = 1;        // interrupt for completed work
-constexpr u32 kNumber = 2;
+constexpr u64 kKickRegister = 0x10180, kResumeRegister = 0x10188, kStopRegister = 0x14038,
+              kStatusRegister = 0x14040;
+constexpr u64 kTimeSliceRegister = 0x11F00,
+              kTimeSliceOver =
+                  1 << 5;  // writing kTimeSliceOver to kTimeSliceRegister ends work that ignores a stop
+constexpr u64 kDurationRegister = 0x14020, kIdentifierRegister = 0x14000;
+constexpr u32 kStoppedStatus = 2;  // bit in the status register
+constexpr u32 kDoneInterrupt = 1;  // interrupt for completed work
+constexpr u32 kDataMaster = 2;
 }  // namespace
 
 GpuCompute::GpuCompute(Gpu& gpu)
-    : gpu_(gpu), job_(gpu, kNumber, 0, [this] { end(false); }), stop_(gpu.chip, [this] { end(true); }) {}
+    : gpu_(gpu), job_(gpu, kDataMaster, 0, [this] { end(false); }), stop_(gpu.chip, [this] { end(true); }) {}
 
 void GpuCompute::on_register_written(u64 offset, u64 value) {
-  if (offset == kSlice && value & kIsOver && job_.hangs() && can_be_ended) {
+  if (offset == kTimeSliceRegister && value & kTimeSliceOver && job_.hangs() && can_be_ended) {
     job_.halt();
     end(false);
     return;
   }
   if (!(value & 1)) return;
-  if (offset == kKick) start(false);
-  if (offset == kResume) start(true);
-  if (offset == kStop && job_.is_running() && !job_.hangs()) stop_.set(stopping_time);
+  if (offset == kKickRegister) start(false);
+  if (offset == kResumeRegister) start(true);
+  if (offset == kStopRegister && job_.is_running() && !job_.hangs()) stop_.set(stopping_time);
 }
 
 void GpuCompute::reset() {
@@ -35,14 +38,14 @@ void GpuCompute::reset() {
 }
 
 void GpuCompute::start(bool is_resumed) {
-  const u64 identifier = gpu_.get(kIdentifier, 8);
-  Time duration = gpu_.get(kDuration, 8);
+  const u64 identifier = gpu_.get(kIdentifierRegister, 8);
+  Time duration = gpu_.get(kDurationRegister, 8);
   if (is_resumed) {
     const auto remaining = remaining_times_.extract(identifier);
     if (!remaining) throw std::runtime_error("compute work is resumed that was never stopped");
     duration = remaining.mapped();
   } else if (gpu_.on_start) {
-    gpu_.on_start({kNumber, duration, identifier});
+    gpu_.on_start({kDataMaster, duration, identifier});
   }
   job_.run(identifier, duration);
 }
@@ -50,8 +53,8 @@ void GpuCompute::start(bool is_resumed) {
 void GpuCompute::end(bool is_stopped) {
   stop_.cancel();
   if (is_stopped) remaining_times_[job_.identifier()] = job_.halt();
-  gpu_.set(kStatus, is_stopped ? kHasStopped : 0);
-  gpu_.raise(kDone);
+  gpu_.set(kStatusRegister, is_stopped ? kStoppedStatus : 0);
+  gpu_.raise(kDoneInterrupt);
 }
 
 }  // namespace soc

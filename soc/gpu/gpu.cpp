@@ -6,11 +6,13 @@
 
 namespace soc {
 namespace {
-constexpr u64 kPort = 0x1EC00, kPortValue = 0x1EC08, kPageFault = 0x17040;
-constexpr u32 kFaulted = 1 << 30;
-constexpr u64 kInterruptEnable = 0x10A00, kInterruptStatus = 0x10A08, kInterruptClear = 0x10A10;
-constexpr u64 kHoldBuffer = 0x14448, kComputeBusy = 0x10928;
-constexpr u32 kCompute = 2;
+constexpr u64 kReadPortSelectorRegister = 0x1EC00, kReadPortValueRegister = 0x1EC08,
+              kPageFaultRegister = 0x17040;
+constexpr u32 kFaultInterrupt = 1 << 30;
+constexpr u64 kInterruptEnableRegister = 0x10A00, kInterruptStatusRegister = 0x10A08,
+              kInterruptClearRegister = 0x10A10;
+constexpr u64 kHoldBufferRegister = 0x14448, kComputeBusyRegister = 0x10928;
+constexpr u32 kComputeDataMaster = 2;
 }  // namespace
 
 Gpu::Gpu(ChipInterface& chip) : chip(chip), vertex(*this), pixel(*this), compute(*this) {
@@ -38,32 +40,32 @@ void Gpu::check_power(u64 offset) const {
 
 u64 Gpu::read(u64 offset, int width) {
   check_power(offset);
-  if (offset == kPortValue) return read_port();
-  if (offset == kComputeBusy) return jobs.at({kCompute, 0})->consume_busy_time();
-  return offset == kInterruptStatus ? status_ : GpuHandshakes::read(offset, width);
+  if (offset == kReadPortValueRegister) return read_selected_register();
+  if (offset == kComputeBusyRegister) return jobs.at({kComputeDataMaster, 0})->consume_busy_time();
+  return offset == kInterruptStatusRegister ? status_ : GpuHandshakes::read(offset, width);
 }
 
 void Gpu::write(u64 offset, int width, u64 value) {
   check_power(offset);
   GpuHandshakes::write(offset, width, value);
-  if (offset == kInterruptClear) status_ &= ~static_cast<u32>(value);
-  if (offset == kHoldBuffer) buffers.hold(static_cast<u32>(value >> 8), value & 1);
+  if (offset == kInterruptClearRegister) status_ &= ~static_cast<u32>(value);
+  if (offset == kHoldBufferRegister) buffers.hold(static_cast<u32>(value >> 8), value & 1);
   vertex.on_register_written(offset, value);
   pixel.on_register_written(offset, value);
   compute.on_register_written(offset, value);
   raise(0);
 }
 
-void Gpu::set_times(u32 data_master, Time begin, Time end) {
+void Gpu::store_work_times(u32 data_master, Time begin, Time end) {
   constexpr u64 kStamps[] = {0x10860, 0x10850, 0x10870};
   const auto ticks = [](Time time) { return time * 24 / kMicrosecond; };
   set(kStamps[data_master], ticks(begin), 8);
   set(kStamps[data_master] + 8, ticks(end), 8);
 }
 
-u64 Gpu::read_port() {
+u64 Gpu::read_selected_register() {
   constexpr u64 kProgress[] = {0x10B38, 0x10B10, 0x10B60}, kBusy[] = {0x10938, 0x10930};
-  const u64 selector = get(kPort, 8), offset = selector & 0xF'FFFF;
+  const u64 selector = get(kReadPortSelectorRegister, 8), offset = selector & 0xF'FFFF;
   for (u32 data_master = 0; data_master < std::size(kProgress); ++data_master)
     if (offset == kProgress[data_master]) return jobs.at({data_master, selector >> 48})->progress();
   for (u32 data_master = 0; data_master < std::size(kBusy); ++data_master)
@@ -78,13 +80,13 @@ void Gpu::fault(u32 data_master, u32 instance) {
   if (data_master == 1) context = pixel.context(instance);
   constexpr u64 kIsValid = 1;
   const u64 translation_context = context >> 8 & 0x3F;
-  set(kPageFault, kIsValid | kRequestors[data_master] << 8 | translation_context << 16, 8);
-  raise(kFaulted);
+  set(kPageFaultRegister, kIsValid | kRequestors[data_master] << 8 | translation_context << 16, 8);
+  raise(kFaultInterrupt);
 }
 
 void Gpu::raise(u32 interrupts) {
   status_ |= interrupts;
-  chip.set_line(chip::kGpuInterruptLine, status_ & get(kInterruptEnable));
+  chip.set_line(chip::kGpuInterruptLine, status_ & get(kInterruptEnableRegister));
 }
 
 }  // namespace soc

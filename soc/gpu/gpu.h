@@ -30,8 +30,8 @@ class Gpu : public GpuHandshakes {
     bool was_stopped;
   };
   // Decides how work ends. By default, it completes normally.
-  enum class Outcome { kEnds, kHangs, kFaults };
-  std::function<Outcome(u64 identifier)> outcome = [](u64) { return Outcome::kEnds; };
+  enum class Outcome { kCompletes, kHangs, kFaults };
+  std::function<Outcome(u64 identifier)> outcome = [](u64) { return Outcome::kCompletes; };
 
   std::vector<Run> runs;                           // in the order of their ends
   std::function<void(const Work& work)> on_start;  // not called when stopped work is resumed
@@ -42,7 +42,7 @@ class Gpu : public GpuHandshakes {
   void write(u64 offset, int width, u64 value) override;
 
   void raise(u32 interrupts);
-  void set_times(u32 data_master, Time begin, Time end);
+  void store_work_times(u32 data_master, Time begin, Time end);
   // Simulates that the work of this instance accesses unmapped memory.
   void fault(u32 data_master, u32 instance);
 
@@ -61,7 +61,7 @@ class Gpu : public GpuHandshakes {
 
  private:
   void check_power(u64 offset) const;
-  u64 read_port();
+  u64 read_selected_register();
 
   u32 status_ = 0;
   bool is_on_ = true;

@@ -38,9 +38,9 @@ void GpuJob::run(u64 identifier, Time duration) {
 }
 
 u64 GpuJob::progress() const {
-  constexpr Time kStep = 10 * kMicrosecond;
+  constexpr Time kProgressUnit = 10 * kMicrosecond;
   const Time last = end_.is_set() ? gpu_.chip.now() : std::max(begun_, gpu_.on_since);
-  return (last - gpu_.on_since) / kStep;
+  return (last - gpu_.on_since) / kProgressUnit;
 }
 
 Time GpuJob::remaining() const { return ends_ - gpu_.chip.now(); }
@@ -53,21 +53,21 @@ Time GpuJob::halt() {
 }
 
 u64 GpuJob::consume_busy_time() {
-  if (is_running()) count_busy();
+  if (is_running()) count_busy_time();
   const u64 units = busy_cycles_ / kBusyUnit;
   busy_cycles_ %= kBusyUnit;
   return units;
 }
 
-void GpuJob::count_busy() {
+void GpuJob::count_busy_time() {
   const Time now = gpu_.chip.now();
   busy_cycles_ += (now - busy_since_) * gpu_.megahertz / 1000;
   busy_since_ = now;
 }
 
 void GpuJob::record_run(bool was_stopped) {
-  count_busy();
-  gpu_.set_times(data_master_, begun_, gpu_.chip.now());
+  count_busy_time();
+  gpu_.store_work_times(data_master_, begun_, gpu_.chip.now());
   gpu_.runs.push_back({data_master_, instance_, identifier_, begun_, gpu_.chip.now(), was_stopped});
 }
 

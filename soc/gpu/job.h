@@ -25,7 +25,7 @@ class GpuJob {
  private:
   void end(const std::function<void()>& on_end);
   void record_run(bool was_stopped);
-  void count_busy();
+  void count_busy_time();
 
   Gpu& gpu_;
   const u32 data_master_, instance_;

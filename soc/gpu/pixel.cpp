@@ -4,44 +4,49 @@
 
 namespace soc {
 namespace {
-constexpr u64 kSelect = 0x100E0, kKick = 0x10040, kStop = 0x16020, kStatus = 0x16058, kBuffer = 0x14440;
-constexpr u64 kMode = 0x10038, kWithoutBuffer = 1 << 1, kResumes = 1 << 4;
-// The work's remaining time and identifier: the model stores them in kStored when the work ends, and reads them from
-// kRestored when the work continues.
-constexpr u64 kStored[] = {0x16300, 0x16308}, kRestored[] = {0x16100, 0x16108};
-constexpr u64 kGeometry = 0x14528;  // register in which the model stores the number of pages to return
+constexpr u64 kInstanceSelectRegister = 0x100E0, kKickRegister = 0x10040, kStopRegister = 0x16020,
+              kStatusRegister = 0x16058, kBufferRegister = 0x14440;
+constexpr u64 kModeRegister = 0x10038, kModeWithoutBuffer = 1 << 1, kModeResume = 1 << 4;
+// The work's remaining time and identifier: the model stores them in kStoredStateRegisters when the work ends, and
+// reads them from kRestoredStateRegisters when the work continues.
+constexpr u64 kStoredStateRegisters[] = {0x16300, 0x16308}, kRestoredStateRegisters[] = {0x16100, 0x16108};
+constexpr u64 kPageCountRegister =
+    0x14528;  // register in which the model stores the number of pages to return
 
 // Registers from which the model takes the description of the work.
-constexpr u64 kDuration = 0x10008, kIdentifier = 0x10018;
+constexpr u64 kDurationRegister = 0x10008, kIdentifierRegister = 0x10018;
 
-constexpr u32 kIsFinished = 1;
-constexpr u32 kDone = 1 << 4;  // interrupt of instance 0; those of the others follow
-constexpr u32 kNumber = 1;
+constexpr u32 kFinishedStatus = 1;
+constexpr u32 kDoneInterrupt = 1 << 4;  // interrupt of instance 0; those of the others follow
+constexpr u32 kDataMaster = 1;
 }  // namespace
 
 GpuPixel::Instance::Instance(GpuPixel& pixel, u32 number)
-    : begin(pixel.gpu_.chip, pixel.gpu_, kKick, kBuffer,
+    : begin(pixel.gpu_.chip, pixel.gpu_, kKickRegister, kBufferRegister,
             [&pixel, number] {
               Instance& it = *pixel.instances_[number];
               it.job.run(it.identifier, it.duration);
             }),
       retry(pixel.gpu_.chip, [&pixel, number] { pixel.return_pages(number); }),
-      job(pixel.gpu_, kNumber, number, [&pixel, number] { pixel.return_pages(number); }) {}
+      job(pixel.gpu_, kDataMaster, number, [&pixel, number] { pixel.return_pages(number); }) {}
 
 GpuPixel::GpuPixel(Gpu& gpu)
-    : gpu_(gpu), bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1], kContext}) {
+    : gpu_(gpu),
+      bank_(gpu, {kKickRegister, kStatusRegister, kBufferRegister, kStoredStateRegisters[0],
+                  kStoredStateRegisters[1], kContext}) {
   for (u32 i = 0; i < 3; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 
 void GpuPixel::on_register_written(u64 offset, u64 value) {
-  if (offset == kSelect) {
+  if (offset == kInstanceSelectRegister) {
     bank_.select_instance(static_cast<u32>(value % 3));
     return;
   }
   Instance& it = *instances_[bank_.selected()];
   if (it.begin.handle_write(offset, value)) return;
-  if (offset == kKick && value & 1) kick(it);
-  if (offset == kStop && value & 1 && it.job.is_running() && !it.job.hangs()) end(bank_.selected(), true);
+  if (offset == kKickRegister && value & 1) kick(it);
+  if (offset == kStopRegister && value & 1 && it.job.is_running() && !it.job.hangs())
+    end(bank_.selected(), true);
 }
 
 void GpuPixel::reset() {
@@ -53,13 +58,13 @@ void GpuPixel::reset() {
 }
 
 void GpuPixel::kick(Instance& it) {
-  const u64 mode = gpu_.get(kMode);
-  const bool is_resumed = mode & kResumes;
-  it.duration = gpu_.get(is_resumed ? kRestored[0] : kDuration, 8);
-  it.identifier = gpu_.get(is_resumed ? kRestored[1] : kIdentifier, 8);
-  it.slot = static_cast<u32>(gpu_.get(kBuffer) & 0xFF);
-  it.pages = mode & kWithoutBuffer ? 0 : static_cast<u32>(gpu_.get(kGeometry));
-  if (!is_resumed && gpu_.on_start) gpu_.on_start({kNumber, it.duration, it.identifier});
+  const u64 mode = gpu_.get(kModeRegister);
+  const bool is_resumed = mode & kModeResume;
+  it.duration = gpu_.get(is_resumed ? kRestoredStateRegisters[0] : kDurationRegister, 8);
+  it.identifier = gpu_.get(is_resumed ? kRestoredStateRegisters[1] : kIdentifierRegister, 8);
+  it.slot = static_cast<u32>(gpu_.get(kBufferRegister) & 0xFF);
+  it.pages = mode & kModeWithoutBuffer ? 0 : static_cast<u32>(gpu_.get(kPageCountRegister));
+  if (!is_resumed && gpu_.on_start) gpu_.on_start({kDataMaster, it.duration, it.identifier});
   it.begin.set(gpu_.start_up);
 }
 
@@ -76,10 +81,10 @@ void GpuPixel::return_pages(u32 number) {
 
 void GpuPixel::end(u32 number, bool is_stopped) {
   Instance& it = *instances_[number];
-  bank_.set(number, kStored[0], is_stopped ? it.job.halt() : 0);
-  bank_.set(number, kStored[1], it.identifier);
-  bank_.set(number, kStatus, is_stopped ? 0 : kIsFinished);
-  gpu_.raise(kDone << number);
+  bank_.set(number, kStoredStateRegisters[0], is_stopped ? it.job.halt() : 0);
+  bank_.set(number, kStoredStateRegisters[1], it.identifier);
+  bank_.set(number, kStatusRegister, is_stopped ? 0 : kFinishedStatus);
+  gpu_.raise(kDoneInterrupt << number);
 }
 
 }  // namespace soc

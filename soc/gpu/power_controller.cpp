@@ -2,21 +2,21 @@
 
 namespace soc {
 namespace {
-constexpr u64 kControl = 0x1000;
-constexpr u32 kRequest = 0x10, kState = 0xF;
+constexpr u64 kControlRegister = 0x1000;
+constexpr u32 kRequestBit = 0x10, kStateMask = 0xF;
 }  // namespace
 
 void GpuPowerController::write(u64 offset, int width, u64 value) {
   Storage::write(offset, width, value);
-  if (offset != kControl || !(value & kRequest)) return;
-  set(kControl, state() | kRequest);
-  next_ = static_cast<u32>(value) & kState;
+  if (offset != kControlRegister || !(value & kRequestBit)) return;
+  set(kControlRegister, state() | kRequestBit);
+  next_ = static_cast<u32>(value) & kStateMask;
   change_.set(latency);
 }
 
-void GpuPowerController::change() {
+void GpuPowerController::apply_requested_state() {
   changes.push_back({gpu_.chip.now(), next_});
-  set(kControl, next_);
+  set(kControlRegister, next_);
   gpu_.set_power(next_);
   gpu_.megahertz = kMegahertz * next_;
 }

@@ -8,20 +8,20 @@ class GpuPowerController : public Storage {
  public:
   static constexpr u32 kMegahertz = 200;  // frequency of the first state, and step to each further state
 
-  explicit GpuPowerController(Gpu& gpu) : gpu_(gpu), change_(gpu.chip, [this] { change(); }) {}
+  explicit GpuPowerController(Gpu& gpu) : gpu_(gpu), change_(gpu.chip, [this] { apply_requested_state(); }) {}
 
-  struct Change {
+  struct StateChange {
     Time at;
     u32 state;
   };
-  std::vector<Change> changes;
+  std::vector<StateChange> changes;
   Time latency = 20 * kMicrosecond;
 
   u32 state() const { return changes.empty() ? 0 : changes.back().state; }
   void write(u64 offset, int width, u64 value) override;
 
  private:
-  void change();
+  void apply_requested_state();
 
   Gpu& gpu_;
   Alarm change_;

@@ -4,57 +4,61 @@
 
 namespace soc {
 namespace {
-constexpr u64 kSelect = 0x100E8, kKick = 0x10100, kStop = 0x14C50, kStatus = 0x14C60, kBuffer = 0x14438;
-constexpr u64 kOutOfMemoryAcknowledge = 0x146B8, kResume = 0x14CE8, kResumeEmpty = 0x14CD8,
-              kRestore = 0x145E8;
+constexpr u64 kInstanceSelectRegister = 0x100E8, kKickRegister = 0x10100, kStopRegister = 0x14C50,
+              kStatusRegister = 0x14C60, kBufferRegister = 0x14438;
+constexpr u64 kOutOfMemoryAcknowledgeRegister = 0x146B8, kResumeRegister = 0x14CE8,
+              kResumeEmptyRegister = 0x14CD8, kRestoreRegister = 0x145E8;
 // Registers in which the model stores the remaining time, the remaining pages and the identifier of stopped work.
-constexpr u64 kStored[] = {0x173E0, 0x17360, 0x172E0};
-// Number of pages that the work has taken: the model writes `kGeometry` when work stops, and reads `kGeometryBefore`
-// when the work is restored.
-constexpr u64 kGeometry = 0x14530, kGeometryBefore = 0x14520;
+constexpr u64 kStoredStateRegisters[] = {0x173E0, 0x17360, 0x172E0};
+// Number of pages that the work has taken: the model writes `kPageCountRegister` when work stops, and reads
+// `kPreviousPageCountRegister` when the work is restored.
+constexpr u64 kPageCountRegister = 0x14530, kPreviousPageCountRegister = 0x14520;
 
 // Registers from which the model takes the description of the work.
-constexpr u64 kDuration = 0x10140, kIdentifier = 0x14820, kPages = 0x14C98;
+constexpr u64 kDurationRegister = 0x10140, kIdentifierRegister = 0x14820, kPagesRegister = 0x14C98;
 
-constexpr u32 kHasStopped = 2;
+constexpr u32 kStoppedStatus = 2;
 // Interrupt bits of instance 0. The next higher bit of each one belongs to instance 1.
-constexpr u32 kDone = 1 << 12, kPaused = 1 << 16, kOutOfMemory = 1 << 20;
+constexpr u32 kDoneInterrupt = 1 << 12, kPausedInterrupt = 1 << 16, kOutOfMemoryInterrupt = 1 << 20;
 constexpr Time kPauseTime = 200;
-constexpr u32 kNumber = 0;
+constexpr u32 kDataMaster = 0;
 }  // namespace
 
 GpuVertex::Instance::Instance(GpuVertex& vertex, u32 number)
-    : begin(vertex.gpu_.chip, vertex.gpu_, kKick, kBuffer, [&vertex, number] { vertex.begin(number); }),
+    : begin(vertex.gpu_.chip, vertex.gpu_, kKickRegister, kBufferRegister,
+            [&vertex, number] { vertex.begin(number); }),
       page(vertex.gpu_.chip, [&vertex, number] { vertex.allocate_next_page(number); }),
-      job(vertex.gpu_, kNumber, number, [&vertex, number] { vertex.end(number, false); }) {}
+      job(vertex.gpu_, kDataMaster, number, [&vertex, number] { vertex.end(number, false); }) {}
 
 GpuVertex::GpuVertex(Gpu& gpu)
     : gpu_(gpu),
-      bank_(gpu, {kKick, kStatus, kBuffer, kStored[0], kStored[1], kStored[2], kGeometry, kGeometryBefore,
-                  kContext}) {
+      bank_(gpu, {kKickRegister, kStatusRegister, kBufferRegister, kStoredStateRegisters[0],
+                  kStoredStateRegisters[1], kStoredStateRegisters[2], kPageCountRegister,
+                  kPreviousPageCountRegister, kContext}) {
   for (u32 i = 0; i < 2; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 
 void GpuVertex::on_register_written(u64 offset, u64 value) {
-  if (offset == kSelect) {
+  if (offset == kInstanceSelectRegister) {
     bank_.select_instance(static_cast<u32>(value & 1));
     return;
   }
   const u32 number = bank_.selected();
   Instance& it = *instances_[number];
   if (it.begin.handle_write(offset, value) || !(value & 1)) return;
-  if (offset == kKick) kick(it);
-  if (offset == kRestore) it.state = Instance::kRestored;
-  if (offset == kStop && it.has_begun() && !it.job.hangs()) {
+  if (offset == kKickRegister) kick(it);
+  if (offset == kRestoreRegister) it.state = Instance::kRestored;
+  if (offset == kStopRegister && it.has_begun() && !it.job.hangs()) {
     if (it.job.is_running())
       end(number, true);
     else
       it.state = Instance::kStopping;
   }
-  if (offset == kOutOfMemoryAcknowledge)
-    gpu_.chip.after(kPauseTime, [=, this] { gpu_.raise(kPaused << number); });
-  if (offset == kResumeEmpty) it.allocated_pages = 0;
-  if ((offset == kResume || offset == kResumeEmpty) && it.has_begun() && !it.job.is_running()) resume(number);
+  if (offset == kOutOfMemoryAcknowledgeRegister)
+    gpu_.chip.schedule_after(kPauseTime, [=, this] { gpu_.raise(kPausedInterrupt << number); });
+  if (offset == kResumeEmptyRegister) it.allocated_pages = 0;
+  if ((offset == kResumeRegister || offset == kResumeEmptyRegister) && it.has_begun() && !it.job.is_running())
+    resume(number);
 }
 
 void GpuVertex::reset() {
@@ -68,12 +72,12 @@ void GpuVertex::reset() {
 
 void GpuVertex::kick(Instance& it) {
   const bool is_restored = it.state == Instance::kRestored;
-  it.identifier = is_restored ? gpu_.get(kStored[2], 8) : gpu_.get(kIdentifier, 8);
-  it.remaining = gpu_.get(is_restored ? kStored[0] : kDuration, 8);
-  it.remaining_pages = static_cast<u32>(gpu_.get(is_restored ? kStored[1] : kPages, 8));
-  it.allocated_pages = is_restored ? static_cast<u32>(gpu_.get(kGeometryBefore)) : 0;
-  it.slot = static_cast<u32>(gpu_.get(kBuffer) & 0xFF);
-  if (!is_restored && gpu_.on_start) gpu_.on_start({kNumber, it.remaining, it.identifier});
+  it.identifier = is_restored ? gpu_.get(kStoredStateRegisters[2], 8) : gpu_.get(kIdentifierRegister, 8);
+  it.remaining = gpu_.get(is_restored ? kStoredStateRegisters[0] : kDurationRegister, 8);
+  it.remaining_pages = static_cast<u32>(gpu_.get(is_restored ? kStoredStateRegisters[1] : kPagesRegister, 8));
+  it.allocated_pages = is_restored ? static_cast<u32>(gpu_.get(kPreviousPageCountRegister)) : 0;
+  it.slot = static_cast<u32>(gpu_.get(kBufferRegister) & 0xFF);
+  if (!is_restored && gpu_.on_start) gpu_.on_start({kDataMaster, it.remaining, it.identifier});
   it.state = Instance::kIdle;
   it.begin.set(gpu_.start_up);
 }
@@ -105,8 +109,8 @@ void GpuVertex::allocate_next_page(u32 number) {
     return;
   }
   if (is_running) it.remaining = it.job.halt();
-  bank_.set(number, kGeometry, it.allocated_pages);
-  gpu_.raise(kOutOfMemory << number);
+  bank_.set(number, kPageCountRegister, it.allocated_pages);
+  gpu_.raise(kOutOfMemoryInterrupt << number);
 }
 
 void GpuVertex::resume(u32 number) {
@@ -127,12 +131,12 @@ void GpuVertex::end(u32 number, bool is_stopped) {
   it.page.cancel();
   it.state = Instance::kIdle;
   if (it.job.is_running()) it.remaining = it.job.halt();
-  bank_.set(number, kStatus, is_stopped ? kHasStopped : 0);
-  bank_.set(number, kGeometry, it.allocated_pages);
-  bank_.set(number, kStored[0], it.remaining);
-  bank_.set(number, kStored[1], it.remaining_pages);
-  bank_.set(number, kStored[2], it.identifier);
-  gpu_.raise(kDone << number);
+  bank_.set(number, kStatusRegister, is_stopped ? kStoppedStatus : 0);
+  bank_.set(number, kPageCountRegister, it.allocated_pages);
+  bank_.set(number, kStoredStateRegisters[0], it.remaining);
+  bank_.set(number, kStoredStateRegisters[1], it.remaining_pages);
+  bank_.set(number, kStoredStateRegisters[2], it.identifier);
+  gpu_.raise(kDoneInterrupt << number);
 }
 
 }  // namespace soc

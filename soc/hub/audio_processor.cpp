@@ -13,31 +13,31 @@ enum WrapperRegister : u64 {
   kStatus = 0x238 + 4 * 3,
   kDma = 0x348 + 4 * 3
 };
-struct Events {
+struct EventRegisters {
   u64 status, interrupts, count;
 
   bool has_status(u64 offset) const { return offset >= status && offset < status + 4 * count; }
 };
-constexpr Events kEvents[] = {{0x238, 0x26C, 12}, {0x2A4, 0x2D4, 12}, {0x308, 0x328, 8}};
-u64 status_of(AudioProcessor::Source source, u32 number) {
-  return kEvents[static_cast<u8>(source)].status + 4 * number;
+constexpr EventRegisters kEventRegisters[] = {{0x238, 0x26C, 12}, {0x2A4, 0x2D4, 12}, {0x308, 0x328, 8}};
+u64 status_register(AudioProcessor::Source source, u32 number) {
+  return kEventRegisters[static_cast<u8>(source)].status + 4 * number;
 }
-constexpr u64 kClock = 0x35004, kDomains[] = {0x88090, 0x880A8};
-u32 none(u64) { return 0; }
-u32 resets_of_fifo(u64 offset) { return offset % 0x4000 == 4 ? 3 : 0; }
-u32 reset_of_unit(u64 offset) { return offset % 0x100 == 0 && offset % 0x800 < 0x600 ? 2 : 0; }
+constexpr u64 kClockRegister = 0x35004, kPowerDomains[] = {0x88090, 0x880A8};
+u32 no_clearing_bits(u64) { return 0; }
+u32 fifo_reset_bits(u64 offset) { return offset % 0x4000 == 4 ? 3 : 0; }
+u32 unit_reset_bits(u64 offset) { return offset % 0x100 == 0 && offset % 0x800 < 0x600 ? 2 : 0; }
 
-constexpr u32 kRunDry = 1 << 3, kDmaEnabled = 1 << 22;
+constexpr u32 kUnderrun = 1 << 3, kDmaEnabled = 1 << 22;
 }  // namespace
 
 AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports)
     : chip_(chip),
       shim_(shim),
       serial_ports_(serial_ports),
-      memory_(*this, none),
-      wrapper_(*this, none),
-      fifos_(*this, resets_of_fifo),
-      serial_(*this, reset_of_unit) {
+      memory_(*this, no_clearing_bits),
+      wrapper_(*this, no_clearing_bits),
+      fifos_(*this, fifo_reset_bits),
+      serial_(*this, unit_reset_bits) {
   serial_ports.changed = [this] { update_output(); };
   chip.core.add_device(chip::kKrovMemory, chip::kKrovMemorySize, memory_);
   chip.core.add_device(chip::kKrovWrapper, chip::kKrovWrapperSize, wrapper_);
@@ -47,30 +47,30 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
 
 bool AudioProcessor::has_firmware() const { return wrapper_.get(kFirmwareInterrupts) == 7; }
 
-bool AudioProcessor::plays() const {
+bool AudioProcessor::is_playing() const {
   const auto power = [this](u64 offset) {
     return chip_.power_manager.get(chip::power_manager_offset(offset));
   };
-  for (const u64 domain : kDomains)
+  for (const u64 domain : kPowerDomains)
     if (PowerManager::PowerState{static_cast<u32>(power(domain))}.actual != 15) return false;
-  return power(kClock) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&
-         wrapper_.get(kDma) & kDmaEnabled && serial_ports_.reaches_pins(0) &&
+  return power(kClockRegister) >> 31 & 1 && has_firmware() && memory_.get(kDetentPort) & 1 &&
+         wrapper_.get(kDma) & kDmaEnabled && serial_ports_.is_connected_to_pins(0) &&
          serial_ports_.processor_outputs(0);
 }
 
 void AudioProcessor::raise(Source source, u32 number, u32 events) {
-  wrapper_.set(status_of(source, number), this->events(source, number) | events);
+  wrapper_.set(status_register(source, number), this->events(source, number) | events);
   update_line();
 }
 u32 AudioProcessor::events(Source source, u32 number) const {
-  return static_cast<u32>(wrapper_.get(status_of(source, number)));
+  return static_cast<u32>(wrapper_.get(status_register(source, number)));
 }
 
 void AudioProcessor::update_line() {
   bool level = false;
-  for (u64 source = 0; source < std::size(kEvents); ++source) {
+  for (u64 source = 0; source < std::size(kEventRegisters); ++source) {
     if (!(wrapper_.get(kFirmwareInterrupts) >> source & 1)) continue;
-    const auto& [status, interrupts, count] = kEvents[source];
+    const auto& [status, interrupts, count] = kEventRegisters[source];
     for (u64 i = 0; i < count; ++i)
       level |= (wrapper_.get(status + 4 * i) & wrapper_.get(interrupts + 4 * i)) != 0;
   }
@@ -82,20 +82,20 @@ u64 AudioProcessor::read(Registers& from, u64 offset, int width) {
   if (&from == &memory_ && offset == kCores) return has_cores;
   if (&from == &wrapper_ && offset == kStatus && is_open_ &&
       shim_.read(kChannel + kFreeSpace, 4) == chip::kHapticFifo)
-    raise(Source::dma, 3, kRunDry);
+    raise(Source::dma, 3, kUnderrun);
   return from.get(offset, width);
 }
 
 void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
-  const bool is_status = &to == &wrapper_ && std::ranges::any_of(kEvents, [&](const Events& it) {
-    return it.has_status(offset);
-  });
+  const bool is_status =
+      &to == &wrapper_ &&
+      std::ranges::any_of(kEventRegisters, [&](const EventRegisters& it) { return it.has_status(offset); });
   const bool is_stuck = (&to == &serial_ && has_stuck_units) || (&to == &fifos_ && has_stuck_fifos);
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &wrapper_) update_line();
   // The path on which the processor plays haptic samples is only open while many registers have the right values (see
-  // plays()). The only one of them in the processor's memory is kDetentPort.
+  // is_playing()). The only one of them in the processor's memory is kDetentPort.
   if (&to != &memory_ || offset == kDetentPort) update_output();
 }
 
@@ -105,7 +105,7 @@ void AudioProcessor::output_frame(std::span<const u8> bytes, Time time) {
 }
 
 void AudioProcessor::update_output() {
-  if (plays() == is_open_) return;
+  if (is_playing() == is_open_) return;
   is_open_ = !is_open_;
   shim_.transfer_until_now();
   if (is_open_)

@@ -20,7 +20,7 @@ class AudioProcessor {
   bool has_stuck_fifos = false;  // resets of the FIFOs never finish
 
   bool has_firmware() const;
-  bool plays() const;
+  bool is_playing() const;
 
   // Functions for pending errors, which are bits of status registers. The errors come from ports of the DMA, or from
   // connections to serial units and microphones.
@@ -30,13 +30,14 @@ class AudioProcessor {
 
  private:
   struct Registers : Storage {
-    using Clearing = u32(u64 offset);  // returns the bits that clear themselves
-    Registers(AudioProcessor& processor, Clearing& clearing) : processor(processor), clearing(clearing) {}
+    using SelfClearingBits = u32(u64 offset);  // returns the bits that clear themselves
+    Registers(AudioProcessor& processor, SelfClearingBits& clearing)
+        : processor(processor), clearing(clearing) {}
     u64 read(u64 offset, int width) override { return processor.read(*this, offset, width); }
     void write(u64 offset, int width, u64 value) override { processor.write(*this, offset, width, value); }
 
     AudioProcessor& processor;
-    Clearing& clearing;
+    SelfClearingBits& clearing;
   };
 
   void update_line();

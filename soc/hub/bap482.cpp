@@ -7,25 +7,25 @@
 namespace soc {
 using namespace bap482;
 namespace {
-constexpr u32 kSamples = 64;
-constexpr double kHertz[] = {0.012, 0.023, 0.047, 0.094, 1.88, 3.75,
-                             7.5,   15,    30,    60,    120,  240};  // for rate codes from 1 on
+constexpr u32 kFifoCapacity = 64;
+constexpr double kSampleRatesHz[] = {0.012, 0.023, 0.047, 0.094, 1.88, 3.75,
+                                     7.5,   15,    30,    60,    120,  240};  // for rate codes from 1 on
 
-std::vector<u32> bytes_of_number(double number) {
+std::vector<u32> encode_number(double number) {
   const u32 value = static_cast<u32>(std::lround(number));
   return {value & 0xFF, value >> 8 & 0xFF, value >> 16 & 0xFF};
 }
 }  // namespace
 
 Bap482::Bap482(ChipInterface& chip, const Wrist& wrist)
-    : FifoChip(chip, {}, kSamples * kSampleSize), wrist_(wrist), stop_(chip, [this] {
+    : FifoChip(chip, {}, kFifoCapacity * kSampleSize), wrist_(wrist), stop_(chip, [this] {
         set_period(0);
         registers_[kMeasurement] &= static_cast<u8>(~kRunningBit);
       }) {
-  restart();
+  reset();
 }
 
-void Bap482::restart() {
+void Bap482::reset() {
   registers_.fill(0);
   registers_[kChip] = kBap482ChipId;
   registers_[kVariant] = kVariantId;
@@ -57,8 +57,8 @@ void Bap482::write_register(u32 number, u32 value) {
       return enable_fifo(value & kFifoOn);
     case kMeasurement: {
       const u32 rate = registers_[kRate] - 1u;
-      if (value & kRunningBit && rate < std::size(kHertz))
-        set_period(static_cast<Time>(kSecond / kHertz[rate]));
+      if (value & kRunningBit && rate < std::size(kSampleRatesHz))
+        set_period(static_cast<Time>(kSecond / kSampleRatesHz[rate]));
       return;
     }
     default: return;
@@ -73,8 +73,8 @@ void Bap482::update_pin() {
 
 std::vector<u32> Bap482::measure(Time now) {
   const double pressure = wrist_.readings_at(static_cast<double>(now) / kSecond).pressure;
-  std::vector<u32> sample = bytes_of_number(temperature * 65536);
-  for (const u32 byte : bytes_of_number(pressure * 64)) sample.push_back(byte);
+  std::vector<u32> sample = encode_number(temperature * 65536);
+  for (const u32 byte : encode_number(pressure * 64)) sample.push_back(byte);
   return sample;
 }
 

@@ -14,7 +14,7 @@ class Bap482 : public FifoChip {
 
   Bap482(ChipInterface& chip, const Wrist& wrist);
 
-  void restart() override;
+  void reset() override;
   std::span<const std::byte> register_contents() const override {
     return std::as_bytes(std::span(registers_));
   }

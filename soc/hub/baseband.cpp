@@ -9,7 +9,7 @@
 
 namespace soc {
 namespace {
-u16 check_of(const Baseband::Payload& frame, u64 size) {
+u16 frame_checksum(const Baseband::Payload& frame, u64 size) {
   u16 check = 0xFFFF;
   HMX_crc16_update(reinterpret_cast<const std::byte*>(frame.data()), size, &check);
   return check;
@@ -75,7 +75,7 @@ void Baseband::send_frame(u8 type, const Payload& payload, u8 flags) {
   Payload frame(length);
   std::memcpy(frame.data(), &header, sizeof header);
   std::ranges::copy(payload, frame.begin() + sizeof header);
-  const u16 check = check_of(frame, length - sizeof check);
+  const u16 check = frame_checksum(frame, length - sizeof check);
   std::memcpy(frame.data() + length - sizeof check, &check, sizeof check);
   send(frame);
 }
@@ -92,7 +92,7 @@ void Baseband::receive_byte(u8 byte) {
   u16 check;
   std::memcpy(&check, received_.data() + received_.size() - sizeof check, sizeof check);
   const bool is_good = std::ranges::equal(header.sync, BasebandFrame::kSync) &&
-                       check == check_of(received_, received_.size() - sizeof check);
+                       check == frame_checksum(received_, received_.size() - sizeof check);
   const Payload frame = std::exchange(received_, {});
   if (is_good)
     handle_frame(frame);

@@ -4,9 +4,9 @@ namespace soc {
 using namespace bmi262;
 namespace {
 constexpr Time kBaseInterval = 1250 * kMicrosecond;
-constexpr u32 kRates = 5;
+constexpr u32 kRateCount = 5;
 
-union Header {
+union EntryHeader {
   u32 word = 0;
   Bit32<0> temperature;
   Bit32<1> acceleration;
@@ -31,7 +31,7 @@ void Bmi262::write_register(u32 number, u32 value) {
   if (number == kPower || number == kDecimation) update_power();
 }
 
-void Bmi262::restart() {
+void Bmi262::reset() {
   registers_.fill(0);
   set_watermark_register(0);
   update_power();
@@ -39,7 +39,7 @@ void Bmi262::restart() {
 
 void Bmi262::update_power() {
   const ImuPower power{registers_[kPower]};
-  const u32 rate = power.rate < kRates ? +power.rate : 0;
+  const u32 rate = power.rate < kRateCount ? +power.rate : 0;
   set_power(power, {registers_[kDecimation]}, kBaseInterval << rate);
 }
 
@@ -57,7 +57,7 @@ std::vector<u32> Bmi262::measure(Time now) {
   if (!has_acceleration && !has_rotation) return {};
   const Sample sample =
       sample_at(now, acceleration_range(), kRotationRange / (1u << (registers_[kGyroscopeRange] & 3)));
-  Header header;
+  EntryHeader header;
   header.temperature = 1;
   header.acceleration = has_acceleration;
   header.rotation = has_rotation;

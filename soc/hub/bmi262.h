@@ -10,7 +10,7 @@ class Bmi262 : public InertialChip {
   Bmi262(ChipInterface& chip, const Wrist& wrist)
       : InertialChip(chip, wrist, {.address_bytes = 1, .value_bytes = 1}, kEntryBytes) {}
 
-  void restart() override;
+  void reset() override;
   std::span<const std::byte> register_contents() const override {
     return std::as_bytes(std::span(registers_));
   }

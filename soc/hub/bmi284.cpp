@@ -10,9 +10,9 @@ using namespace bmi284;
 namespace {
 constexpr u32 kEntryWords = 10;
 constexpr Time kBaseInterval = 1250 * kMicrosecond, kGyroscopeTestTime = 30 * kMillisecond;
-constexpr u32 kRates = 5;
+constexpr u32 kRateCount = 5;
 
-union Header {
+union EntryHeader {
   u32 word = 0;
   Bit32<8> temperature;
   Bit32<9> acceleration;
@@ -56,7 +56,7 @@ u32 Bmi284::read_register(u32 number) {
 
 void Bmi284::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
-  if (number == kRestart) return restart();
+  if (number == kRestart) return reset();
   if (number == kTrimStrobe) return;
   registers_[number / 2 % registers_.size()] = static_cast<u16>(value);
   switch (number) {
@@ -70,7 +70,7 @@ void Bmi284::write_register(u32 number, u32 value) {
   }
 }
 
-void Bmi284::restart() {
+void Bmi284::reset() {
   registers_.fill(0);
   set_watermark_register(0);
   update_power();
@@ -83,7 +83,7 @@ void Bmi284::unlock(u16 key) {
 
 void Bmi284::update_power() {
   const ImuPower power{registers_[kPower / 2]};
-  const u32 rate = power.rate < kRates ? +power.rate : 0;
+  const u32 rate = power.rate < kRateCount ? +power.rate : 0;
   set_power(power, {registers_[kDecimation / 2]}, kBaseInterval << rate);
 }
 
@@ -115,7 +115,7 @@ std::vector<u32> Bmi284::measure(Time now) {
   const u32 acceleration_range = registers_[kAccelerometer / 2] & 0x100 ? 16 : 32;
   const u32 rotation_range = 2000u >> (registers_[kGyroscope / 2] >> 8 & 3);
   const Sample sample = sample_at(now, acceleration_range, rotation_range);
-  Header header;
+  EntryHeader header;
   header.temperature = 1;
   header.acceleration = has_acceleration;
   header.rotation = has_rotation;

@@ -9,7 +9,7 @@ class Bmi284 : public InertialChip {
  public:
   Bmi284(ChipInterface& chip, const Wrist& wrist);
 
-  void restart() override;
+  void reset() override;
   std::span<const std::byte> register_contents() const override {
     return std::as_bytes(std::span(registers_));
   }

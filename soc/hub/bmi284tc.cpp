@@ -10,11 +10,11 @@ using namespace bmi284tc;
 namespace {
 constexpr u32 kEntryWords = 12;
 constexpr Time kMinInterval = 625 * kMicrosecond;
-constexpr u32 kRates = 6;
+constexpr u32 kRateCount = 6;
 // Registers of the temperature calibration.
 constexpr u32 kFirstCoefficient = 0x122, kLastCoefficient = 0x198;
 
-union Header {
+union EntryHeader {
   u32 word = 0;
   Bit32<8> temperature;
   Bit32<9> rotation;
@@ -27,7 +27,7 @@ Bmi284tc::Bmi284tc(ChipInterface& chip, const Wrist& wrist)
     : InertialChip(chip, wrist, {.address_bytes = 2, .value_bytes = 2}, kEntryWords) {
   for (u32 i = 0; i < trim.size(); ++i) trim[i] = static_cast<u16>(0x4321 + 0x0517 * i);
   trim_checksum = ::trim_checksum(trim);
-  restart();
+  reset();
 }
 
 void Bmi284tc::select() {
@@ -36,12 +36,12 @@ void Bmi284tc::select() {
 }
 
 u32 Bmi284tc::next_register(u32 number) const {
-  const bool waits = is_open() && !has_answered_;
+  const bool waits = is_unlocked() && !has_answered_;
   return waits || number == kFifo ? number : number + 2;
 }
 
 u32 Bmi284tc::read_register(u32 number) {
-  if (!std::exchange(has_answered_, true) && is_open()) return 0;
+  if (!std::exchange(has_answered_, true) && is_unlocked()) return 0;
   switch (number) {
     case kManufacturer: return kManufacturerId;
     case kChip: return kBmi284tcChipId;
@@ -55,14 +55,14 @@ u32 Bmi284tc::read_register(u32 number) {
 // Writes a register. The page register can only be written after the keys have been written to kUnlock.
 void Bmi284tc::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
-  if (number == kRestart && value == 1) return restart();
+  if (number == kRestart && value == 1) return reset();
   if (number == kPage && !std::ranges::equal(last_keys_, kUnlockKeys)) return;
   at(number) = static_cast<u16>(value);
   if (number == kWatermark) set_watermark_register(value);
   if (number == kPower || number == kDecimation) update_power();
 }
 
-void Bmi284tc::restart() {
+void Bmi284tc::reset() {
   registers_.fill(0);
   for (u32 word = 0; word < trim.size(); ++word) at(trim_register(word)) = trim[word];
   for (u32 number = kFirstCoefficient; number <= kLastCoefficient; number += 2)
@@ -78,7 +78,7 @@ void Bmi284tc::unlock(u16 key) {
 
 void Bmi284tc::update_power() {
   const ImuPower power{at(kPower)};
-  const u32 rate = power.rate < kRates ? +power.rate : 0;
+  const u32 rate = power.rate < kRateCount ? +power.rate : 0;
   set_power(power, {at(kDecimation)}, kMinInterval << rate);
 }
 
@@ -88,7 +88,7 @@ std::vector<u32> Bmi284tc::measure(Time now) {
   const u32 acceleration_range = at(bmi284tc::kAccelerometer) & 0x100 ? 16 : 32;
   const u32 rotation_range = 2000u >> (at(bmi284tc::kGyroscope) >> 8 & 3);
   const Sample sample = sample_at(now, acceleration_range, rotation_range);
-  Header header;
+  EntryHeader header;
   header.temperature = 1;
   header.acceleration = has_acceleration;
   header.rotation = has_rotation;

@@ -2,10 +2,10 @@
 
 namespace soc {
 namespace {
-struct EmptySocket : SpiChip {
+struct UnconnectedSpiChip : SpiChip {
   void select() override {}
   u32 exchange(u32, u32) override { return ~0u; }
-} empty_socket;
+} unconnected_chip;
 }  // namespace
 
 HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
@@ -49,28 +49,28 @@ HubBoard::HubBoard(Chip& chip, const HubBoardOptions& options)
     connect_trigger(pin, 3, channel);
   connect_trigger(78, 4, 1);
 
-  using Inertial = HubBoardOptions::Inertial;
-  connect(empty_socket, 0, {1, 5});
-  connect(empty_socket, 2, {2, 1});
+  using InertialSensor = HubBoardOptions::InertialSensor;
+  connect(unconnected_chip, 0, {1, 5});
+  connect(unconnected_chip, 2, {2, 1});
   connect(ranging_radio.frames, 1, {1});
   connect(ranging_radio.commands, 1, {2});
   connect(ranging_radio.data, 1, {3});
-  bmi284.is_bmi286 = options.inertial == Inertial::bmi286;
-  bmi262.is_bmi282 = options.inertial == Inertial::bmi282;
+  bmi284.is_bmi286 = options.inertial == InertialSensor::bmi286;
+  bmi262.is_bmi282 = options.inertial == InertialSensor::bmi282;
   switch (options.inertial) {
-    case Inertial::none: break;
-    case Inertial::bmi284:
-    case Inertial::bmi286: attach_chip(bmi284, 0, {1, 5}, 31); break;
-    case Inertial::bmi284tc: attach_chip(bmi284tc, 0, {1, 5}, 31); break;
-    case Inertial::bmi262:
-    case Inertial::bmi282: attach_chip(bmi262, 2, {2, 1}, 122); break;
+    case InertialSensor::none: break;
+    case InertialSensor::bmi284:
+    case InertialSensor::bmi286: attach_chip(bmi284, 0, {1, 5}, 31); break;
+    case InertialSensor::bmi284tc: attach_chip(bmi284tc, 0, {1, 5}, 31); break;
+    case InertialSensor::bmi262:
+    case InertialSensor::bmi282: attach_chip(bmi262, 2, {2, 1}, 122); break;
   }
 }
 
 void HubBoard::play(const AudioProcessor::Frame& frame, Time time) {
   Transducer* const driven[] = {&speaker, &motor};
   for (u32 channel = 0; channel < std::size(driven); ++channel)
-    if (amplifier.plays(channel)) driven[channel]->drive(time, frame[channel] / 32768.0);
+    if (amplifier.is_playing(channel)) driven[channel]->drive(time, frame[channel] / 32768.0);
 }
 
 void HubBoard::start_movements(std::vector<Wrist::Phase> phases, WatchPlacement worn) {
@@ -100,7 +100,7 @@ void HubBoard::add_sequencer(u32 number) {
   const bool has_spi = number < chip::kSpiCount;
   Storage* interface = has_spi ? &serial_interfaces[number] : nullptr;
   Sequencer& sequencer =
-      sequencers.emplace_back(chip_, Sequencer::Lines{line, line + 1, line + 2}, interface);
+      sequencers.emplace_back(chip_, Sequencer::InterruptLines{line, line + 1, line + 2}, interface);
   if (!has_spi) {
     TwoWireBus& bus = buses[number - chip::kSpiCount];
     interface = &bus_interfaces.emplace_back(chip_, bus, chip::serial_interface_line(number));

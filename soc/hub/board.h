@@ -20,13 +20,13 @@ namespace soc {
 
 // Selects the chips on the board. There are variants of the board with other chips, or without some of the chips.
 struct HubBoardOptions {
-  enum class Inertial { none, bmi284, bmi286, bmi284tc, bmi262, bmi282 };
+  enum class InertialSensor { none, bmi284, bmi286, bmi284tc, bmi262, bmi282 };
 
   // Selects a chip, a movement or a sound by its name. For an unknown name, throws std::invalid_argument with a list of
   // all names.
   void choose(std::string_view name);
 
-  Inertial inertial = Inertial::bmi284;
+  InertialSensor inertial = InertialSensor::bmi284;
   Environment::Options environment = {};
   // Movement and sound that the sensors measure when an image is demonstrated.
   Wrist::Movement movement = Wrist::still;

@@ -6,20 +6,20 @@
 
 namespace soc {
 namespace {
-using Inertial = HubBoardOptions::Inertial;
+using InertialSensor = HubBoardOptions::InertialSensor;
 using Compass = Environment::Options::Compass;
 using Pressure = Environment::Options::Pressure;
 
 constexpr struct {
   std::string_view name;
   void (*apply)(HubBoardOptions& options);
-} kChoices[] = {
-    {"no-imu", [](auto& options) { options.inertial = Inertial::none; }},
-    {"bmi284", [](auto& options) { options.inertial = Inertial::bmi284; }},
-    {"bmi286", [](auto& options) { options.inertial = Inertial::bmi286; }},
-    {"bmi284tc", [](auto& options) { options.inertial = Inertial::bmi284tc; }},
-    {"bmi262", [](auto& options) { options.inertial = Inertial::bmi262; }},
-    {"bmi282", [](auto& options) { options.inertial = Inertial::bmi282; }},
+} kOptionNames[] = {
+    {"no-imu", [](auto& options) { options.inertial = InertialSensor::none; }},
+    {"bmi284", [](auto& options) { options.inertial = InertialSensor::bmi284; }},
+    {"bmi286", [](auto& options) { options.inertial = InertialSensor::bmi286; }},
+    {"bmi284tc", [](auto& options) { options.inertial = InertialSensor::bmi284tc; }},
+    {"bmi262", [](auto& options) { options.inertial = InertialSensor::bmi262; }},
+    {"bmi282", [](auto& options) { options.inertial = InertialSensor::bmi282; }},
 
     {"no-compass", [](auto& options) { options.environment.compass = Compass::none; }},
     {"hscdtd602a", [](auto& options) { options.environment.compass = Compass::hscdtd602a; }},
@@ -53,10 +53,10 @@ constexpr struct {
 }  // namespace
 
 void HubBoardOptions::choose(std::string_view name) {
-  const auto found = std::ranges::find(kChoices, name, [](auto& setup) { return setup.name; });
-  if (found != std::end(kChoices)) return found->apply(*this);
+  const auto found = std::ranges::find(kOptionNames, name, [](auto& setup) { return setup.name; });
+  if (found != std::end(kOptionNames)) return found->apply(*this);
   std::string names;
-  for (const auto& setup : kChoices) names += " " + std::string(setup.name);
+  for (const auto& setup : kOptionNames) names += " " + std::string(setup.name);
   throw std::invalid_argument(std::string(name) +
                               " is neither an image nor one of the machine's choices:" + names);
 }

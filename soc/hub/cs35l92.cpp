@@ -11,26 +11,26 @@ enum Register : u32 {
   kBypass = 0x2000,
   kChannels = 0x4400
 };
-constexpr u32 kTopAndBoost = 0x1F, kRunsSequence = 1 << 5, kSequenceDone = 1 << 6;
-constexpr u32 kPort = 0x4101, kChannelBits[] = {0x02, 0xC4};
-constexpr u32 kClock = 3 << 4, kBoostGivesUp = 1 << 21;
+constexpr u32 kTopAndBoostEnabled = 0x1F, kRunSequenceBit = 1 << 5, kSequenceDoneStatus = 1 << 6;
+constexpr u32 kAudioPortBits = 0x4101, kChannelBits[] = {0x02, 0xC4};
+constexpr u32 kClockEvents = 3 << 4, kBoostFailureEvent = 1 << 21;
 }  // namespace
 
 Cs35l92::Cs35l92(ChipInterface& chip) : RegisterChip({.address_bytes = 4, .value_bytes = 4}), chip_(chip) {
-  restart();
+  reset();
 }
 
-void Cs35l92::restart() {
+void Cs35l92::reset() {
   before_change();
   registers_ = {{kIdentity, 0x0035'A920}, {kGlobalEnable, 0x1D}, {kInterruptMask, ~0u}};
   events_ = sequences_ = 0;
   has_boost_fault_ = false;
 }
 
-void Cs35l92::release_reset(bool released) {
+void Cs35l92::set_reset_released(bool released) {
   if (released == is_released_) return;
   before_change();
-  if (released) restart();
+  if (released) reset();
   is_released_ = released;
   released_ = chip_.now();
 }
@@ -48,30 +48,31 @@ u32 Cs35l92::get(u32 number) const {
   return found == registers_.end() ? 0 : found->second;
 }
 
-bool Cs35l92::plays(u32 channel) const {
-  const u32 wanted = kPort | kChannelBits[channel];
-  return is_released_ && !has_boost_fault_ && (get(kGlobalEnable) & kTopAndBoost) == kTopAndBoost &&
+bool Cs35l92::is_playing(u32 channel) const {
+  const u32 wanted = kAudioPortBits | kChannelBits[channel];
+  return is_released_ && !has_boost_fault_ &&
+         (get(kGlobalEnable) & kTopAndBoostEnabled) == kTopAndBoostEnabled &&
          (get(kChannels) & wanted) == wanted;
 }
 
 void Cs35l92::raise(u32 events) {
   before_change();
   events_ |= events;
-  has_boost_fault_ |= (events & kBoostGivesUp) != 0;
+  has_boost_fault_ |= (events & kBoostFailureEvent) != 0;
   interrupt(events_ & ~get(kInterruptMask));
 }
 
 u32 Cs35l92::read_register(u32 number) {
-  if (number == kInterrupts) return events_ | (has_clock ? kClock : 0);
+  if (number == kInterrupts) return events_ | (has_clock ? kClockEvents : 0);
   if (number == kSequenceStatus)
-    return get(kGlobalEnable) & kRunsSequence && !is_sequence_stuck ? kSequenceDone : 0;
+    return get(kGlobalEnable) & kRunSequenceBit && !is_sequence_stuck ? kSequenceDoneStatus : 0;
   return get(number);
 }
 
 void Cs35l92::write_register(u32 number, u32 value) {
   if (number == kGlobalEnable || number == kChannels || number == kBypass) before_change();
   has_boost_fault_ &= number != kBypass || value & 1;
-  if (number == kGlobalEnable) sequences_ += (value & ~get(number) & kRunsSequence) != 0;
+  if (number == kGlobalEnable) sequences_ += (value & ~get(number) & kRunSequenceBit) != 0;
   if (number != kInterrupts) registers_[number] = value;
   if (number == kInterrupts) events_ &= ~value;
   interrupt(events_ & ~get(kInterruptMask));

@@ -12,9 +12,9 @@ class Cs35l92 : public RegisterChip {
  public:
   explicit Cs35l92(ChipInterface& chip);
 
-  void release_reset(bool released);
-  void restart() override;
-  bool plays(u32 channel) const;
+  void set_reset_released(bool released);
+  void reset() override;
+  bool is_playing(u32 channel) const;
 
   bool is_stuck = false;  // the chip acknowledges no more accesses
   // A write to the global enable register starts a sequence of the chip. If this is set, the sequence never ends.
@@ -22,16 +22,16 @@ class Cs35l92 : public RegisterChip {
   bool has_clock = true;
 
   // After the next `after` accesses, the chip refuses to acknowledge `count` accesses.
-  void refuse(u32 after, u32 count) {
+  void refuse_accesses(u32 after, u32 count) {
     first_refused_ = accesses_ + after;
     refused_ = count;
   }
-  u32 accesses() const { return accesses_; }
+  u32 access_count() const { return accesses_; }
 
   // Signals faults by their event bits. After some of them, the boost converter stays off until it is restarted.
   void raise(u32 events);
   u32 events() const { return events_; }
-  u32 sequences() const { return sequences_; }  // number of sequences that were run since the reset
+  u32 sequence_count() const { return sequences_; }  // number of sequences that were run since the reset
 
   std::function<void(bool level)> interrupt = [](bool) {};
   std::function<void()> before_change = [] {};  // called before the output changes

@@ -14,10 +14,10 @@ constexpr u32 kGainSwitchedFlag = 0x8000, kLowestGain = 3;
 
 Ct836::Ct836(ChipInterface& chip) : FifoChip(chip, {}, kSampleSize) {
   set_watermark(kSampleSize);
-  restart();
+  reset();
 }
 
-void Ct836::restart() {
+void Ct836::reset() {
   registers_.fill(0);
   registers_[kChip] = kCt836ChipId;
   set_period(0);

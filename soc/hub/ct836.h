@@ -17,7 +17,7 @@ class Ct836 : public FifoChip {
 
   explicit Ct836(ChipInterface& chip);
 
-  void restart() override;
+  void reset() override;
   std::span<const std::byte> register_contents() const override {
     return std::as_bytes(std::span(registers_));
   }

@@ -6,8 +6,8 @@
 namespace soc {
 namespace {
 enum Register : u64 { kLengths = 0x00, kInput = 0x08, kRate = 0x14, kCoefficients = 0x800 };
-constexpr u32 kIsNegative = 1;
-constexpr double kOne = 1 << 23;
+constexpr u32 kNegateBit = 1;
+constexpr double kCoefficientUnit = 1 << 23;
 }  // namespace
 
 u32 Decimator::ratio() const { return (get(kRate) & 0x3FF) + 1; }
@@ -19,7 +19,7 @@ void Decimator::load_coefficients() {
     stage.ratio = get(kRate) >> (10 + 6 * i) & 0x3F;
     stage.taps.resize(get(kLengths) >> 8 * i & 0x7F);
     for (double& tap : stage.taps) {
-      tap = static_cast<s32>(get(coefficient)) / kOne;
+      tap = static_cast<s32>(get(coefficient)) / kCoefficientUnit;
       coefficient += sizeof(u32);
     }
     stage.latest.assign(stage.taps.size(), 0);
@@ -28,7 +28,7 @@ void Decimator::load_coefficients() {
 
 double Decimator::next(const Input& input) {
   const double sample = next(stages_.size(), input);
-  return get(kInput) & kIsNegative ? -sample : sample;
+  return get(kInput) & kNegateBit ? -sample : sample;
 }
 
 double Decimator::next(u32 stages, const Input& input) {

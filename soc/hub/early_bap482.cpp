@@ -8,15 +8,15 @@ namespace soc {
 using namespace early_bap482;
 namespace {
 constexpr Time kMinPeriod = 40 * kMillisecond;
-constexpr u32 kCodeOfShortest = 3, kCodes = 32;
+constexpr u32 kShortestPeriodCode = 3, kPeriodCodeCount = 32;
 }  // namespace
 
 EarlyBap482::EarlyBap482(ChipInterface& chip, const Wrist& wrist)
     : FifoChip(chip, {}, kSampleSize), wrist_(wrist) {
-  restart();
+  reset();
 }
 
-void EarlyBap482::restart() {
+void EarlyBap482::reset() {
   registers_.fill(0);
   registers_[kChip] = kEarlyBap482ChipIds[0];
   set_watermark(0);
@@ -33,10 +33,10 @@ void EarlyBap482::write_register(u32 number, u32 value) {
   if (number == kChip) return;
   registers_[number % registers_.size()] = static_cast<u8>(value);
   if (number != kMeasurement) return;
-  const u32 code = registers_[kFilter] % kCodes;
-  const bool runs = value & kRunningMask && code >= kCodeOfShortest;
+  const u32 code = registers_[kFilter] % kPeriodCodeCount;
+  const bool runs = value & kRunningMask && code >= kShortestPeriodCode;
   set_watermark(registers_[kInterrupt] ? kSampleSize : 0);
-  set_period(runs ? kMinPeriod << (code - kCodeOfShortest) : 0);
+  set_period(runs ? kMinPeriod << (code - kShortestPeriodCode) : 0);
 }
 
 std::vector<u32> EarlyBap482::measure(Time now) {

@@ -11,7 +11,7 @@ class EarlyBap482 : public FifoChip {
  public:
   EarlyBap482(ChipInterface& chip, const Wrist& wrist);
 
-  void restart() override;
+  void reset() override;
   std::span<const std::byte> register_contents() const override {
     return std::as_bytes(std::span(registers_));
   }

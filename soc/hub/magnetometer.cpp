@@ -8,23 +8,24 @@
 namespace soc {
 using namespace compass;
 namespace {
-constexpr u32 kFrames = 32;
-constexpr double kSensitivity = 0.075;  // microtesla a count
-constexpr Time kPeriods[] = {5 * kMillisecond, 10 * kMillisecond, 20 * kMillisecond, 100 * kMillisecond};
-constexpr Time kCoilTime = 100 * kMicrosecond;
+constexpr u32 kFifoFrames = 32;
+constexpr double kMicroteslaPerCount = 0.075;
+constexpr Time kSamplePeriods[] = {5 * kMillisecond, 10 * kMillisecond, 20 * kMillisecond,
+                                   100 * kMillisecond};
+constexpr Time kCoilTestTime = 100 * kMicrosecond;
 
 s16 counts(double value) { return static_cast<s16>(std::lround(value)); }
 }  // namespace
 
 Magnetometer::Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind)
-    : FifoChip(chip, {}, kFrames * sizeof(Frame)), wrist_(wrist), kind_(kind), coils_(chip, [this] {
+    : FifoChip(chip, {}, kFifoFrames * sizeof(Frame)), wrist_(wrist), kind_(kind), coils_(chip, [this] {
         registers_[kCoilResult] = coils_are_sound ? registers_[kCoils] >> 5 : 0;
         registers_[kCoils] &= 0x1F;
       }) {
-  restart();
+  reset();
 }
 
-void Magnetometer::restart() {
+void Magnetometer::reset() {
   registers_.fill(0);
   registers_[kIdentity] = kind_ == Kind::hscdtd602a ? 0x40 : 0x44;
   registers_[compass::kRevision] = 0x4C;
@@ -48,7 +49,7 @@ void Magnetometer::write_register(u32 number, u32 value) {
   registers_[number % registers_.size()] = static_cast<u8>(value);
   switch (number) {
     case kCoils:
-      if (value >> 5) coils_.set(kCoilTime);
+      if (value >> 5) coils_.set(kCoilTestTime);
       return;
     case kFifoControl:
       if (value & kFifoReset || !(value & kFifoOn)) flush();
@@ -57,13 +58,13 @@ void Magnetometer::write_register(u32 number, u32 value) {
     case kControl: {
       const Control control{static_cast<u8>(value)};
       if (control.tests_coils) flush();
-      return set_period(control.mode ? kPeriods[control.rate] : 0);
+      return set_period(control.mode ? kSamplePeriods[control.rate] : 0);
     }
     default: return;
   }
 }
 
-Vector Magnetometer::skewed(Vector field) const {
+Vector Magnetometer::add_cross_axis_errors(Vector field) const {
   constexpr double kStep = 0.0005;
   std::array<double, 6> a{};
   for (u32 i = 0; i < a.size(); ++i) a[i] = cross_axis[i] * kStep;
@@ -73,7 +74,8 @@ Vector Magnetometer::skewed(Vector field) const {
 
 std::vector<u32> Magnetometer::measure(Time now) {
   const bool is_first_kind = kind_ == Kind::hscdtd602a;
-  const Vector field = skewed(wrist_.readings_at(static_cast<double>(now) / kSecond).field) + disturbance;
+  const Vector field =
+      add_cross_axis_errors(wrist_.readings_at(static_cast<double>(now) / kSecond).field) + disturbance;
   FrameStatus status;
   status.has_temperature = 1;
   status.has_field = 1;
@@ -84,8 +86,8 @@ std::vector<u32> Magnetometer::measure(Time now) {
                     .ones = kAllOnesPattern,
                     .pattern = bad_frames ? u16{0x1234} : kAlternatingPattern,
                     .temperature = counts(is_first_kind ? temperature * 32 : (temperature - 25) * 160),
-                    .field = {counts(field.x / kSensitivity), counts(field.y / kSensitivity),
-                              counts(field.z / kSensitivity)}};
+                    .field = {counts(field.x / kMicroteslaPerCount), counts(field.y / kMicroteslaPerCount),
+                              counts(field.z / kMicroteslaPerCount)}};
   if (bad_frames) --bad_frames;
   std::array<u8, sizeof frame> bytes;
   std::memcpy(bytes.data(), &frame, sizeof frame);

@@ -14,7 +14,7 @@ class Magnetometer : public FifoChip {
 
   Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind);
 
-  void restart() override;
+  void reset() override;
   std::span<const std::byte> register_contents() const override {
     return std::as_bytes(std::span(registers_));
   }
@@ -31,7 +31,7 @@ class Magnetometer : public FifoChip {
   void write_register(u32 number, u32 value) override;
   u32 next_register(u32 number) const override;
   std::vector<u32> measure(Time now) override;
-  Vector skewed(Vector field) const;
+  Vector add_cross_axis_errors(Vector field) const;
 
   const Wrist& wrist_;
   const Kind kind_;

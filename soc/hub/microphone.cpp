@@ -10,12 +10,14 @@ namespace soc {
 namespace {
 
 enum ClockRegister : u64 { kReference = 0x35020, kDouble = 0x3502C, kDivider = 0x3980C, kSource = 0x39810 };
-constexpr u64 kOutputs[] = {0x39824, 0x39828, 0x39834}, kDomains[] = {0x88040, 0x88088}, kGate = 0x500;
+constexpr u64 kOutputClockRegisters[] = {0x39824, 0x39828, 0x39834}, kPowerDomains[] = {0x88040, 0x88088},
+              kClockGateOffset = 0x500;
 // Field that selects the source of an output's clock. 0 selects the divider as the source of the first two outputs, and
 // the second output as the source of the third one.
-constexpr u64 kOutputSource = 3 << 24;
-constexpr u64 kClockOn = 1u << 31, kDividerOn = 1 << 19;
-constexpr u64 kCrystal = 24'000'000, kReferences[16] = {48'000'000, 168'000'000, 84'000'000, 24'000'000};
+constexpr u64 kOutputSourceMask = 3 << 24;
+constexpr u64 kClockEnabledBit = 1u << 31, kDividerEnabledBit = 1 << 19;
+constexpr u64 kCrystalFrequency = 24'000'000,
+              kReferenceFrequencies[16] = {48'000'000, 168'000'000, 84'000'000, 24'000'000};
 
 enum InterfaceRegister : u64 {
   kShift = 0x08,
@@ -27,9 +29,9 @@ enum InterfaceRegister : u64 {
   kReceive = 0x80
 };
 constexpr u32 kFlushBit = 1 << 1, kResetBit = 1 << 0, kStartBit = 1 << 0, kRunningBit = 1 << 28;
-constexpr u32 kFirstChannel = 1 << 4, kHandsOver = 1 << 5;
-constexpr u32 kPins[] = {41, 42};  // clock and data
-constexpr u64 kTwoBytes = 1;
+constexpr u32 kFirstChannel = 1 << 4, kForwardToShimBit = 1 << 5;
+constexpr u32 kMicrophonePins[] = {41, 42};  // clock and data
+constexpr u64 kTwoByteWidth = 1;
 
 }  // namespace
 
@@ -52,30 +54,31 @@ u64 Microphone::power(u64 offset) const {
   return chip_.power_manager.get(chip::power_manager_offset(offset));
 }
 
-u64 Microphone::clock() const {
+u64 Microphone::clock_frequency() const {
   const auto is_on = [this](u64 offset) {
-    return power(offset) & kClockOn && !(power(offset) & kOutputSource);
+    return power(offset) & kClockEnabledBit && !(power(offset) & kOutputSourceMask);
   };
   const auto is_powered = [this](u64 offset) {
     return PowerManager::PowerState{static_cast<u32>(power(offset))}.actual == 15;
   };
-  if (!std::ranges::all_of(kOutputs, is_on) || !std::ranges::all_of(kDomains, is_powered)) return 0;
-  if (!(chip_.window("always-on control").get(kGate) & 1)) return 0;
+  if (!std::ranges::all_of(kOutputClockRegisters, is_on) || !std::ranges::all_of(kPowerDomains, is_powered))
+    return 0;
+  if (!(chip_.window("always-on control").get(kClockGateOffset) & 1)) return 0;
   const u64 divider = power(kDivider) & 0x3FF;
-  if (!divider || !(power(kDivider) & kDividerOn)) return 0;
-  const bool source_runs = uses_crystal() ? has_crystal : (power(kReference) & kClockOn) != 0;
-  if (!source_runs || !(power(kDouble) & kClockOn)) return 0;
-  const u64 source = uses_crystal() ? kCrystal : kReferences[power(kReference) >> 24 & 15];
+  if (!divider || !(power(kDivider) & kDividerEnabledBit)) return 0;
+  const bool source_runs = uses_crystal() ? has_crystal : (power(kReference) & kClockEnabledBit) != 0;
+  if (!source_runs || !(power(kDouble) & kClockEnabledBit)) return 0;
+  const u64 source = uses_crystal() ? kCrystalFrequency : kReferenceFrequencies[power(kReference) >> 24 & 15];
   return 2 * source / divider;
 }
 
-u64 Microphone::sample_rate() const { return clock() / decimator_.ratio(); }
+u64 Microphone::sample_rate() const { return clock_frequency() / decimator_.ratio(); }
 bool Microphone::uses_crystal() const { return !(power(kSource) >> 24 & 1); }
 
 bool Microphone::is_connected() const {
-  return std::ranges::all_of(kPins, [this](u32 pin) { return pins_.function_of(pin) == 1; }) &&
-         interface_.get(kControl) & kFirstChannel && interface_.get(kReceive) & kHandsOver &&
-         shim_.transfer(Shim::receive, chip::kMicrophoneShimChannel).width == kTwoBytes;
+  return std::ranges::all_of(kMicrophonePins, [this](u32 pin) { return pins_.function_of(pin) == 1; }) &&
+         interface_.get(kControl) & kFirstChannel && interface_.get(kReceive) & kForwardToShimBit &&
+         shim_.transfer(Shim::receive, chip::kMicrophoneShimChannel).width == kTwoByteWidth;
 }
 
 // Returns the next sample of the interface. The decimator's samples have 32 bits; the interface shifts them and uses
@@ -92,7 +95,7 @@ s16 Microphone::next_sample() {
 }
 
 bool Microphone::write_sample(std::span<u8> unit) {
-  if (!(interface_.get(kStatus) & kRunningBit) || !clock() || !is_connected()) return false;
+  if (!(interface_.get(kStatus) & kRunningBit) || !clock_frequency() || !is_connected()) return false;
   const s16 sample = next_sample();
   recorded_samples.push_back(sample);
   unit[0] = static_cast<u8>(sample);

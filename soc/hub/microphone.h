@@ -29,7 +29,7 @@ class Microphone {
   bool is_stuck = false;                      // the interface cannot be started anymore
   Device& interface() { return interface_; }  // for tests that intercept accesses to it
 
-  u64 clock() const;  // in Hz; 0 while it is off
+  u64 clock_frequency() const;  // in Hz; 0 while it is off
   u64 sample_rate() const;
   bool uses_crystal() const;
   bool has_crystal = true;  // whether the crystal runs; it stops while the host sleeps

@@ -11,44 +11,46 @@ using Phase = Wrist::Phase;
 constexpr double kPi = std::numbers::pi;
 
 // Returns a smooth transition from 0 to 1 without acceleration at its ends.
-double ease(double part) {
+double smooth_step(double part) {
   const double u = std::clamp(part, 0.0, 1.0);
   return u * u * u * (10 - 15 * u + 6 * u * u);
 }
-constexpr double kFade = 0.5;  // duration of a movement's gradual start and of its gradual end, in seconds
+constexpr double kFadeTime =
+    0.5;  // duration of a movement's gradual start and of its gradual end, in seconds
 // Returns the strength of a periodic movement, which starts and ends gradually.
-double strength_at(double time, double seconds) {
-  return ease(time / kFade) * ease((seconds - time) / kFade);
+double fade_factor(double time, double seconds) {
+  return smooth_step(time / kFadeTime) * smooth_step((seconds - time) / kFadeTime);
 }
 // Returns the distance covered until `time` at a speed of 1, including the gradual start and end.
-double way_until(double time, double seconds) {
+double distance_until(double time, double seconds) {
   const auto after_start = [](double t) {
-    const double u = std::min(t / kFade, 1.0);
-    return kFade * u * u * u * u * (2.5 - 3 * u + u * u) + std::max(t - kFade, 0.0);
+    const double u = std::min(t / kFadeTime, 1.0);
+    return kFadeTime * u * u * u * u * (2.5 - 3 * u + u * u) + std::max(t - kFadeTime, 0.0);
   };
-  return time < seconds / 2 ? after_start(time) : seconds - kFade - after_start(seconds - time);
+  return time < seconds / 2 ? after_start(time) : seconds - kFadeTime - after_start(seconds - time);
 }
 
-Pose move_to(const Pose& from, const Pose& to, double part) {
-  const double done = ease(part);
+Pose interpolate_pose(const Pose& from, const Pose& to, double part) {
+  const double done = smooth_step(part);
   return {from.position + done * (to.position - from.position),
-          from.orientation * turn(done * rotation_of(inverse(from.orientation) * to.orientation))};
+          from.orientation * turn(done * rotation_vector(inverse(from.orientation) * to.orientation))};
 }
 
 Pose fall(const Pose& from, double time) {
   constexpr double kFall = 0.35, kStop = 0.05, kSpeed = kGravity * kFall;
   const double falls = std::min(time, kFall), stops = std::clamp(time - kFall, 0.0, kStop);
   const double depth = kGravity * falls * falls / 2 + kSpeed * (stops - stops * stops / (2 * kStop));
-  return {from.position - Vector{0, 0, depth}, from.orientation * turn({ease(time / (kFall + kStop)), 0, 0})};
+  return {from.position - Vector{0, 0, depth},
+          from.orientation * turn({smooth_step(time / (kFall + kStop)), 0, 0})};
 }
 
 // Returns the pose of a falling wrist. The ground acts as a hard spring.
-Pose tumble(const Pose& from, double time) {
+Pose pose_while_falling(const Pose& from, double time) {
   constexpr double kFall = 0.4, kPulsation = 2 * kPi * 35, kRest = 0.06, kBreath = 2 * kPi * 0.25;
   constexpr Vector kPull{5, 4, -kGravity};
   const double falls = std::min(time, kFall), lies = std::max(time - kFall, 0.0);
   const double bounces = std::exp(-lies / kRest) * std::sin(kPulsation * lies) / kPulsation;
-  const double turned = 1.6 * ease(time / kFall) - 0.8 * ease(lies / 0.5);
+  const double turned = 1.6 * smooth_step(time / kFall) - 0.8 * smooth_step(lies / 0.5);
   const double breath = 0.01 * std::sin(kBreath * lies);
   return {from.position + (falls * falls / 2 + kFall * bounces) * kPull,
           from.orientation * turn({0.3 * turned, 0, -turned}) * turn({breath, 8 * bounces, 5 * bounces})};
@@ -61,45 +63,47 @@ struct Gait {
   double bob, strike;  // metres; vertical movement at the rate of the steps and at twice this rate
   double rise;         // metres climbed with each step
 };
-constexpr Gait kWalk = {1.9, 0.3, 0.048, 0.004, 0}, kRun = {2.7, 0.4, 0.1, 0.01, 0};
-constexpr Gait kUpstairs = {1.6, 0.2, 0.045, 0.005, 0.17}, kDownstairs = {1.8, 0.2, 0.05, 0.006, -0.17};
+constexpr Gait kWalkingGait = {1.9, 0.3, 0.048, 0.004, 0}, kRunningGait = {2.7, 0.4, 0.1, 0.01, 0};
+constexpr Gait kUpstairsGait = {1.6, 0.2, 0.045, 0.005, 0.17},
+               kDownstairsGait = {1.8, 0.2, 0.05, 0.006, -0.17};
 
 const Gait* gait_of(Wrist::Movement movement) {
   switch (movement) {
-    case Wrist::walking: return &kWalk;
-    case Wrist::running: return &kRun;
-    case Wrist::climbing: return &kUpstairs;
-    case Wrist::descending: return &kDownstairs;
+    case Wrist::walking: return &kWalkingGait;
+    case Wrist::running: return &kRunningGait;
+    case Wrist::climbing: return &kUpstairsGait;
+    case Wrist::descending: return &kDownstairsGait;
     default: return nullptr;
   }
 }
 
-Pose go(const Gait& gait, const Phase& phase, const Pose& from, double time) {
+Pose pose_while_walking(const Gait& gait, const Phase& phase, const Pose& from, double time) {
   constexpr double kArm = 0.6;
   const double rate = phase.pace * gait.steps_per_second;
-  const double strength = phase.strength * strength_at(time, phase.seconds);
+  const double strength = phase.strength * fade_factor(time, phase.seconds);
   const double step = 2 * kPi * rate * time;
   const double swing = strength * gait.swing * std::sin(step / 2);
   const double height = strength * (gait.bob * std::cos(step) + gait.strike * std::cos(2 * step + 1)) +
-                        gait.rise * rate * way_until(time, phase.seconds);
+                        gait.rise * rate * distance_until(time, phase.seconds);
   const Vector arm{kArm, 0, 0};  // vector from the shoulder to the watch, in the device's frame
   const Quaternion swung = from.orientation * turn({0, 0, swing});
   return {from.position + rotate(swung, arm) - rotate(from.orientation, arm) + Vector{0, 0, height}, swung};
 }
 
 // Parameters of a movement without steps: a regular movement of the arm, and a vibration on many frequencies.
-struct Handling {
+struct ArmMovement {
   double beat;             // Hz
   double push, rock;       // g; mainly along x (push) and along y (rock), at the frequency of the beat
   double lowest, highest;  // Hz; range of the vibration
   double shaking;          // g; strength of the whole vibration
 };
-constexpr Handling kCycle = {1.3, 0.02, 0.03, 5, 22, 0.22}, kExercise = {1.7, 0.6, 0.1, 3, 12, 0.12};
-constexpr Handling kFidget = {0.7, 0.01, 0.01, 2, 9, 0.06};
+constexpr ArmMovement kCyclingMovement = {1.3, 0.02, 0.03, 5, 22, 0.22},
+                      kExerciseMovement = {1.7, 0.6, 0.1, 3, 12, 0.12};
+constexpr ArmMovement kFidgetingMovement = {0.7, 0.01, 0.01, 2, 9, 0.06};
 
-Pose handle(const Handling& handling, const Phase& phase, const Pose& from, double time) {
+Pose handle(const ArmMovement& handling, const Phase& phase, const Pose& from, double time) {
   constexpr int kShakes = 16;
-  const double strength = phase.strength * strength_at(time, phase.seconds);
+  const double strength = phase.strength * fade_factor(time, phase.seconds);
   const auto swing = [&](double hz, double g, double start) {  // returns metres
     const double pulsation = 2 * kPi * phase.pace * hz;
     return strength * g * kGravity / (pulsation * pulsation) * std::sin(pulsation * time + start);
@@ -117,7 +121,7 @@ Pose handle(const Handling& handling, const Phase& phase, const Pose& from, doub
 }
 }  // namespace
 
-Pose move(const Phase& phase, const Pose& from, double time) {
+Pose pose_during(const Phase& phase, const Pose& from, double time) {
   constexpr double kTilt = 0.3;  // tilt of the display towards the wearer's face, in radians
   const Vector raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
   // The device is worn on the right arm with the crown on the left. While the arm hangs down, the display faces right;
@@ -125,27 +129,27 @@ Pose move(const Phase& phase, const Pose& from, double time) {
   const Quaternion arm_down = turn({0, 0, -kPi / 2}) * turn({0, kPi / 2, 0});
   const Quaternion face_up = turn({0, 0, 1.1}) * turn({-kTilt, 0, 0}),
                    on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
-  if (const Gait* gait = gait_of(phase.movement)) return go(*gait, phase, from, time);
+  if (const Gait* gait = gait_of(phase.movement)) return pose_while_walking(*gait, phase, from, time);
   switch (phase.movement) {
     case Wrist::raised: {
-      const auto [position, q] = move_to(from, {raised, face_up}, time / phase.seconds);
-      return {position, q * turn({kTilt * (1 - phase.strength) * ease(time / phase.seconds), 0, 0})};
+      const auto [position, q] = interpolate_pose(from, {raised, face_up}, time / phase.seconds);
+      return {position, q * turn({kTilt * (1 - phase.strength) * smooth_step(time / phase.seconds), 0, 0})};
     }
     case Wrist::lowered: {
       // If the display of a raised wrist was tilted, the forearm turns back. Without this, it would take the shorter
       // way and turn on, which an arm cannot do.
-      const Vector turned = rotation_of(inverse(face_up) * from.orientation);
+      const Vector turned = rotation_vector(inverse(face_up) * from.orientation);
       const double tilt = std::hypot(turned.y, turned.z) < 1e-6 ? turned.x : 0;
-      const auto [position, q] = move_to({from.position, from.orientation * turn({-tilt, 0, 0})},
-                                         {hanging, arm_down}, time / phase.seconds);
-      return {position, q * turn({tilt * (1 - ease(time / phase.seconds)), 0, 0})};
+      const auto [position, q] = interpolate_pose({from.position, from.orientation * turn({-tilt, 0, 0})},
+                                                  {hanging, arm_down}, time / phase.seconds);
+      return {position, q * turn({tilt * (1 - smooth_step(time / phase.seconds)), 0, 0})};
     }
-    case Wrist::forward: return move_to(from, {ahead, on_bar}, time / phase.seconds);
+    case Wrist::forward: return interpolate_pose(from, {ahead, on_bar}, time / phase.seconds);
     case Wrist::falling: return fall(from, time);
-    case Wrist::tumbling: return tumble(from, time);
-    case Wrist::cycling: return handle(kCycle, phase, from, time);
-    case Wrist::exercising: return handle(kExercise, phase, from, time);
-    case Wrist::fidgeting: return handle(kFidget, phase, from, time);
+    case Wrist::tumbling: return pose_while_falling(from, time);
+    case Wrist::cycling: return handle(kCyclingMovement, phase, from, time);
+    case Wrist::exercising: return handle(kExerciseMovement, phase, from, time);
+    case Wrist::fidgeting: return handle(kFidgetingMovement, phase, from, time);
     default: return from;
   }
 }

@@ -9,31 +9,31 @@
 
 namespace soc {
 namespace {
-constexpr Time kInterval = 100 * kMillisecond;  // time between the measurements of a session
+constexpr Time kMeasurementInterval = 100 * kMillisecond;  // time between the measurements of a session
 constexpr Time kReactionTime = 150 * kMicrosecond, kFrameGap = 5 * kMicrosecond, kTimeout = kMillisecond;
 constexpr u32 kHostWakePin = 117, kTimeSyncPin = 80;
-constexpr u64 kStartTicks = 1'000'000;  // the radio's clock at time 0; it was switched on before the hub
-constexpr u16 kRefusal = 5;             // a general error status
+constexpr u64 kInitialTicks = 1'000'000;  // the radio's clock at time 0; it was switched on before the hub
+constexpr u16 kRefusedStatus = 5;         // a general error status
 
 // Values of the status register while the firmware is loaded
 enum Status : u32 {
   kReady = 0x001,
-  kWantsData = 0x009,
-  kHasReceived = 0x011,
-  kProven = 0x021,
+  kAwaitsData = 0x009,
+  kDataReceived = 0x011,
+  kSignatureVerified = 0x021,
   kChecked = 0x025,
   kStarted = 0x082,
-  kWantsLast = 0x182,
-  kWorks = 0x202,
-  kHasReset = 0x005,
+  kAwaitsLastData = 0x182,
+  kRunning = 0x202,
+  kResetDone = 0x005,
 };
 
-struct Kind {
+struct SessionCommand {
   RadioSessionType session_type;
   u32 start;  // offset of the start time in the command that starts a session
   u32 peer;   // offset of the peer's address in the command; 0 if the model reads no address
 };
-const std::map<u32, Kind> kKinds = {
+const std::map<u32, SessionCommand> kSessionCommands = {
     {kRangeEnablePeerToPeer, {kPeerToPeerSession, 26, 40}},
     {kRangeEnablePointToShare, {kSharedSession, 26, 40}},
     {kRangeEnableKeyBased, {kKeyBasedSession, 40, 0}},
@@ -44,7 +44,8 @@ const std::map<u32, Kind> kKinds = {
 
 // Returns the minimum size of a command. Shorter commands are refused.
 u64 min_size(u32 id) {
-  if (const auto kind = kKinds.find(id); kind != kKinds.end()) return kind->second.start + sizeof(u64);
+  if (const auto kind = kSessionCommands.find(id); kind != kSessionCommands.end())
+    return kind->second.start + sizeof(u64);
   if (id == kRangeDisable) return sizeof(RangeDisable);
   return id == kRadioSleep ? sizeof(u32) + 1 : 0;
 }
@@ -53,7 +54,7 @@ u64 min_size(u32 id) {
 RangingRadio::RangingRadio(ChipInterface& chip, Pins& pins)
     : chip_(chip),
       pins_(pins),
-      commands_(*this, &RangingRadio::exchange_command, &RangingRadio::end_command),
+      commands_(*this, &RangingRadio::exchange_command, &RangingRadio::finish_command),
       frames_(*this, &RangingRadio::exchange_frame, &RangingRadio::end_frame),
       data_(*this, &RangingRadio::exchange_data),
       wake_(chip,
@@ -61,22 +62,22 @@ RangingRadio::RangingRadio(ChipInterface& chip, Pins& pins)
               wake_.set(kTimeout);
               pulse();
             }),
-      next_frame_(chip, [this] { offer_frame(); }) {
+      next_frame_(chip, [this] { request_frame_transfer(); }) {
   pins.names[kHostWakePin] = "radio_wake";
   pins.names[kTimeSyncPin] = "radio_time_sync";
   pins.output(kTimeSyncPin) = [this](bool level) {
-    if (level) synchronise();
+    if (level) send_time_sync();
   };
 }
 
 u64 RangingRadio::ticks() const {
-  return kStartTicks + static_cast<u64>(static_cast<double>(chip_.now()) * speed());
+  return kInitialTicks + static_cast<u64>(static_cast<double>(chip_.now()) * speed());
 }
 double RangingRadio::speed() const { return kRadioTicksPerMicrosecond * (1 + drift / 1e6) / kMicrosecond; }
 
 void RangingRadio::power_on() { set_status(kReady); }
 
-void RangingRadio::restart() {
+void RangingRadio::reset() {
   sessions_.clear();
   unfinished_.clear();
   may_sleep = true;
@@ -84,7 +85,7 @@ void RangingRadio::restart() {
   next_frame_.cancel();
   sent_ = 0;
   ++restarts_;
-  set_status(kHasReset);
+  set_status(kResetDone);
 }
 
 void RangingRadio::set_status(u32 status) {
@@ -107,7 +108,7 @@ u32 RangingRadio::exchange_command(u32 word) {
   return status_;
 }
 
-void RangingRadio::end_command() {
+void RangingRadio::finish_command() {
   if (std::exchange(has_signalled_status_, false)) wake_.cancel();
   const RadioAccessHeader header = Reader(bytes_of(words_.at(0))).read<RadioAccessHeader>();
   const std::span content = std::span(words_).subspan(1);
@@ -118,7 +119,7 @@ void RangingRadio::end_command() {
   if (header.access != RadioAccess::packet) return;
   KessaOSPacket packet;
   std::memcpy(static_cast<void*>(&packet), content.data(), std::min(content.size_bytes(), sizeof packet));
-  chip_.after(kReactionTime, [this, packet, life = restarts_] {
+  chip_.schedule_after(kReactionTime, [this, packet, life = restarts_] {
     if (life == restarts_) receive_packet(packet);
   });
 }
@@ -133,10 +134,10 @@ void RangingRadio::boot(RadioBootCommand command) {
   };
   switch (RadioBoot{+command.command}) {
     case RadioBoot::begin: return set_status(kReady | 1 << 6);
-    case RadioBoot::first_segment: return await(0, kWantsData);
-    case RadioBoot::second_segment: return await(1, kWantsData);
+    case RadioBoot::first_segment: return await(0, kAwaitsData);
+    case RadioBoot::second_segment: return await(1, kAwaitsData);
     case RadioBoot::start: return set_status(kStarted);
-    case RadioBoot::third_segment: return await(2, kWantsLast);
+    case RadioBoot::third_segment: return await(2, kAwaitsLastData);
   }
 }
 
@@ -144,15 +145,15 @@ u32 RangingRadio::exchange_data(u32 word) {
   std::vector<u8>& received = firmware[segment_];
   for (int i = 0; i < 4; ++i) received.push_back(static_cast<u8>(word >> 8 * i));
   if (received.size() == segment_size_) {
-    constexpr u32 kNext[] = {kHasReceived, kProven, kWorks};
+    constexpr u32 kNext[] = {kDataReceived, kSignatureVerified, kRunning};
     set_status(kNext[segment_]);
-    if (segment_ == 1) chip_.after(2 * kReactionTime, [this] { set_status(kChecked); });
+    if (segment_ == 1) chip_.schedule_after(2 * kReactionTime, [this] { set_status(kChecked); });
   }
   return 0;
 }
 
 // Raises the host-wake line to request the transfer of a frame. This is repeated until the hub has read the frame.
-void RangingRadio::offer_frame() {
+void RangingRadio::request_frame_transfer() {
   if (to_send_.empty()) return;
   next_frame_.set(kTimeout);
   pulse();
@@ -182,7 +183,7 @@ void RangingRadio::receive_packet(const KessaOSPacket& packet) {
   unfinished_.insert(unfinished_.end(), content.begin(), content.end());
   if (header.is_last_fragment()) return handle_message(unfinished_, packet.sequence);
   const Fault fault = this->fault ? this->fault(header.id) : Fault::none;
-  const u16 status = fault == Fault::refused ? kRefusal : u16{kRadioOk};
+  const u16 status = fault == Fault::refused ? kRefusedStatus : u16{kRadioOk};
   const RadioTransportMessage answer{.header = 0x9000 | kFragmentAck, .status = status, .about = header.word};
   this->answer(fault, bytes_of(answer), packet.sequence);
 }
@@ -192,9 +193,9 @@ void RangingRadio::handle_message(Message message, u16 sequence) {
   const u32 id = RhuneRadioMessageHeader{reader.read<u32>()}.id;
   if (id == kRadioSessionData) reader.read<u8>();  // this command has a byte before the session
   const Fault fault = this->fault ? this->fault(id) : Fault::none;
-  const bool is_start = kKinds.contains(id);
+  const bool is_start = kSessionCommands.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};
-  if (fault == Fault::refused || message.size() < min_size(id)) status = kRefusal;
+  if (fault == Fault::refused || message.size() < min_size(id)) status = kRefusedStatus;
   const struct [[gnu::packed]] {
     u32 header;
     u16 status, session;
@@ -218,15 +219,15 @@ void RangingRadio::answer(Fault fault, Message message, u16 sequence) {
     if (fault == Fault::doubled) send_packet(RadioPacketType::response, message, sequence);
     return;
   }
-  chip_.after(lateness,
-              [this, late = std::vector(message.begin(), message.end()), sequence, life = restarts_] {
-                if (life == restarts_) send_packet(RadioPacketType::response, late, sequence);
-              });
+  chip_.schedule_after(
+      lateness, [this, late = std::vector(message.begin(), message.end()), sequence, life = restarts_] {
+        if (life == restarts_) send_packet(RadioPacketType::response, late, sequence);
+      });
 }
 
 void RangingRadio::start(u32 id, Message message) {
   constexpr u32 kRole = 6, kNumber = 12;
-  const auto& [type, start, peer] = kKinds.at(id);
+  const auto& [type, start, peer] = kSessionCommands.at(id);
   Reader reader(message);
   reader.read<u32>();
   const u16 session = reader.read<u16>();
@@ -237,8 +238,8 @@ void RangingRadio::start(u32 id, Message message) {
                         .answers = message[kRole] == std::byte{1},
                         .peer = peer ? Reader(message.subspan(peer)).read<u64>() : 0,
                         .uwb_session = Reader(message.subspan(kNumber)).read<u32>()};
-  chip_.after(when > now ? static_cast<Time>(static_cast<double>(when - now) / speed()) : 0,
-              [=, this] { measure(session, run); });
+  chip_.schedule_after(when > now ? static_cast<Time>(static_cast<double>(when - now) / speed()) : 0,
+                       [=, this] { measure(session, run); });
 }
 
 void RangingRadio::stop(u16 session) {
@@ -261,7 +262,7 @@ void RangingRadio::measure(u16 session, u32 run) {
   if (found == sessions_.end() || found->second.run != run) return;
   Session& it = found->second;
   if (it.subrate != it.next_subrate) change_rate(session, it);
-  chip_.after(kInterval * (1 + it.subrate), [=, this] { measure(session, run); });
+  chip_.schedule_after(kMeasurementInterval * (1 + it.subrate), [=, this] { measure(session, run); });
   if (it.type == kKeyBasedSession) return finish_block(session, it);
   const RangeResultEvent event{.session = session,
                                .session_type = it.type,
@@ -274,7 +275,7 @@ void RangingRadio::measure(u16 session, u32 run) {
 
 // Sends the event at the end of a ranging cycle. The responder's event also contains the peer's address.
 void RangingRadio::finish_cycle(u16 number, const Session& session) {
-  constexpr u16 kMilliseconds = kInterval / kMillisecond;
+  constexpr u16 kMilliseconds = kMeasurementInterval / kMillisecond;
   if (!session.answers) {
     const struct [[gnu::packed]] {
       u32 header = radio_message(kRadioEvent, kMSFComplete);
@@ -331,10 +332,10 @@ void RangingRadio::finish_block(u16 number, Session& session) {
 }
 
 // Called when the hub raises the time-sync line, which connects hub and radio.
-void RangingRadio::synchronise() {
+void RangingRadio::send_time_sync() {
   constexpr u8 kEndpoint = 3;
   const u64 event[] = {0, ticks()};
-  if (status_ == kWorks) send_packet(RadioPacketType::event, bytes_of(event), 0, kEndpoint);
+  if (status_ == kRunning) send_packet(RadioPacketType::event, bytes_of(event), 0, kEndpoint);
 }
 
 void RangingRadio::send_packet(RadioPacketType type, Message message, u16 answers, u8 endpoint) {

@@ -38,11 +38,11 @@ class RangingRadio {
   u32 updates = 0;        // number of commands received that update a running session
   u64 ticks() const;      // time of the radio's own clock
   void power_on();        // afterwards, the radio requests its firmware
-  void restart();         // the radio loses its state
+  void reset();           // the radio loses its state
   void end_sessions();    // ends all sessions, as if the radio had ended them itself
   void write_log(std::string_view text);
-  u32 sessions() const { return static_cast<u32>(sessions_.size()); }
-  std::multiset<u32> numbers() const {  // the session numbers that were assigned by the host
+  u32 session_count() const { return static_cast<u32>(sessions_.size()); }
+  std::multiset<u32> session_numbers() const {  // the session numbers that were assigned by the host
     std::multiset<u32> numbers;
     for (const auto& [id, session] : sessions_) numbers.insert(session.uwb_session);
     return numbers;
@@ -63,8 +63,9 @@ class RangingRadio {
     u16 blocks = 0;
     u8 subrate = 0, next_subrate = 0;  // number of intervals that are skipped between two measurements
   };
-  struct Link : SpiChip {
-    Link(RangingRadio& radio, u32 (RangingRadio::*exchange)(u32 word), void (RangingRadio::*end)() = nullptr)
+  struct SpiPort : SpiChip {
+    SpiPort(RangingRadio& radio, u32 (RangingRadio::*exchange)(u32 word),
+            void (RangingRadio::*end)() = nullptr)
         : radio(radio), answer(exchange), end(end) {}
     void select() override { radio.words_.clear(); }
     u32 exchange(u32 word, u32) override { return (radio.*answer)(word); }
@@ -77,7 +78,7 @@ class RangingRadio {
   };
 
   u32 exchange_command(u32 word);
-  void end_command();
+  void finish_command();
   u32 exchange_frame(u32 word);
   void end_frame();
   u32 exchange_data(u32 word);
@@ -94,14 +95,14 @@ class RangingRadio {
   void finish_block(u16 number, Session& session);
   void finish_cycle(u16 number, const Session& session);
   void change_rate(u16 number, Session& session);
-  void synchronise();
+  void send_time_sync();
   void answer(Fault fault, Message message, u16 sequence);
   void send_packet(RadioPacketType type, Message message, u16 answers = 0, u8 endpoint = 0);
-  void offer_frame();
+  void request_frame_transfer();
 
   ChipInterface& chip_;
   Pins& pins_;
-  Link commands_, frames_, data_;
+  SpiPort commands_, frames_, data_;
   std::vector<u32> words_;  // words received in the current transfer
 
   u32 status_ = 0;

@@ -4,7 +4,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kStep = 0x4000;  // distance between the registers of two ports, and of two FIFOs
+constexpr u64 kRegisterStride = 0x4000;  // distance between the registers of two ports, and of two FIFOs
 enum PortRegister : u64 {
   kClockGenerator = 0x000,
   kClockSource = 0x004,
@@ -17,19 +17,19 @@ enum PortRegister : u64 {
   kOutputs = 0x608,
   kProcessorOutputs = 0x60C,
 };
-constexpr u32 kOn = 1, kReset = 2, kDataPin = 1 << 3, kClockPins = 3 << 1;
-constexpr u32 kMasterClock = 0;  // the other clock sources are pins that are not driven on this board
+constexpr u32 kEnabledBit = 1, kResetBit = 2, kDataPinBit = 1 << 3, kClockPinBits = 3 << 1;
+constexpr u32 kMasterClockSource = 0;  // the other clock sources are pins that are not driven on this board
 enum FifoRegister : u64 { kConfiguration = 0, kResets = 4, kLevels = 8, kSent = 0xC, kReceived = 0x10 };
 
-constexpr u64 kMasterClocks = 0x35008;
+constexpr u64 kMasterClockRegisters = 0x35008;
 constexpr u64 kMasterFrequencies[16] = {24'000'000, 24'000'000, 24'000'000, 12'000'000,
                                         12'000'000, 12'000'000, 6'000'000};
 
-struct Format {
+struct UnitFormat {
   u32 channels, bits;
   u32 frames;  // number of the frame generator that the unit uses, counted from 1
 };
-constexpr Format format_of(u32 configuration) {
+constexpr UnitFormat unit_format(u32 configuration) {
   constexpr u32 kBits[8] = {8, 16, 20, 24, 32, 32, 32, 32};
   return {(configuration & 0x3F) + 1, kBits[configuration >> 6 & 7], configuration >> 16 & 7};
 }
@@ -41,53 +41,55 @@ SerialPorts::SerialPorts(Chip& chip) : chip_(chip) {
 }
 
 u64 SerialPorts::frame_rate(u32 port) const {
-  const auto get = [&](u64 offset) { return ports_.get(kStep * port + offset); };
+  const auto get = [&](u64 offset) { return ports_.get(kRegisterStride * port + offset); };
   // `clock` is the number of the port whose clock generator times this port's frames.
   const u64 clock = (get(kFrameGenerator + 4) & 15) - 1;
-  if (clock >= frames_.size() || !(get(kFrameGenerator) & kOn)) return 0;
-  const u64 master = chip_.power_manager.get(chip::power_manager_offset(kMasterClocks + 4 * clock));
-  const u64 selection = ports_.get(kStep * clock + kClockSource), divisor = selection >> 8 & 0x1F;
+  if (clock >= frames_.size() || !(get(kFrameGenerator) & kEnabledBit)) return 0;
+  const u64 master = chip_.power_manager.get(chip::power_manager_offset(kMasterClockRegisters + 4 * clock));
+  const u64 selection = ports_.get(kRegisterStride * clock + kClockSource), divisor = selection >> 8 & 0x1F;
   const bool master_runs = master >> 31 & 1,
-             generator_runs = ports_.get(kStep * clock + kClockGenerator) & kOn;
-  if (!master_runs || !generator_runs || (selection & 7) != kMasterClock || !divisor) return 0;
+             generator_runs = ports_.get(kRegisterStride * clock + kClockGenerator) & kEnabledBit;
+  if (!master_runs || !generator_runs || (selection & 7) != kMasterClockSource || !divisor) return 0;
   const u64 bits_per_frame = (get(kPhases) + 1) + (get(kPhases + 4) + 1);
   return kMasterFrequencies[master >> 24 & 15] / divisor / bits_per_frame;
 }
 
-bool SerialPorts::reaches_pins(u32 port) const {
-  constexpr u32 kAll = kDataPin | kClockPins;
-  const u64 frames = (ports_.get(kStep * port + kPinClocks) >> 8 & 15) - 1;
-  return (ports_.get(kStep * port + kPins) & kAll) == kAll && frames < frames_.size() && frame_rate(frames);
+bool SerialPorts::is_connected_to_pins(u32 port) const {
+  constexpr u32 kAll = kDataPinBit | kClockPinBits;
+  const u64 frames = (ports_.get(kRegisterStride * port + kPinClocks) >> 8 & 15) - 1;
+  return (ports_.get(kRegisterStride * port + kPins) & kAll) == kAll && frames < frames_.size() &&
+         frame_rate(frames);
 }
 
 u32 SerialPorts::processor_outputs(u32 port) const {
-  if (!(ports_.get(kStep * port + kPins) & kDataPin)) return 0;
-  return ports_.get(kStep * port + kProcessorOutputs) & 0xFFF;
+  if (!(ports_.get(kRegisterStride * port + kPins) & kDataPinBit)) return 0;
+  return ports_.get(kRegisterStride * port + kProcessorOutputs) & 0xFFF;
 }
 
 u32 SerialPorts::unit_register(u32 unit, u64 offset) const {
-  return static_cast<u32>(ports_.get(kStep * (unit / 2) + 0x200 * (unit % 2) + offset));
+  return static_cast<u32>(ports_.get(kRegisterStride * (unit / 2) + 0x200 * (unit % 2) + offset));
 }
 
-void SerialPorts::catch_up() {
+void SerialPorts::transfer_until_now() {
   for (u32 generator = 0; generator < frames_.size(); ++generator) {
-    Frames& frames = frames_[generator];
+    FrameGenerator& frames = frames_[generator];
     const u64 due = (chip_.now() - frames.started) * frames.rate / kSecond;
     for (; frames.count < due; ++frames.count)
       for (u32 unit = 0; unit < kUnits; ++unit) {
-        if (format_of(unit_register(unit, kSenders + 4)).frames == generator + 1) send_frame(unit);
-        if (format_of(unit_register(unit, kReceivers + 8)).frames == generator + 1) receive_frame(unit);
+        if (unit_format(unit_register(unit, kSenders + 4)).frames == generator + 1) send_frame(unit);
+        if (unit_format(unit_register(unit, kReceivers + 8)).frames == generator + 1) receive_frame(unit);
       }
   }
 }
 
 void SerialPorts::send_frame(u32 number) {
-  if (!(unit_register(number, kSenders) & kOn)) return;
+  if (!(unit_register(number, kSenders) & kEnabledBit)) return;
   Unit& unit = units_[number];
-  const u32 shift = fifos_.get(kStep * number) & 0x1F;
-  const auto [channels, bits, _] = format_of(unit_register(number, kSenders + 4));
+  const u32 shift = fifos_.get(kRegisterStride * number) & 0x1F;
+  const auto [channels, bits, _] = unit_format(unit_register(number, kSenders + 4));
   const auto reaches_port = [&](u32 port) {
-    return ports_.get(kStep * port + kOutputs) >> number & 1 && ports_.get(kStep * port + kPins) & kDataPin;
+    return ports_.get(kRegisterStride * port + kOutputs) >> number & 1 &&
+           ports_.get(kRegisterStride * port + kPins) & kDataPinBit;
   };
   for (u32 i = 0; i < channels && !unit.to_send.empty(); ++i) {
     const u32 sample = unit.to_send.front() << shift >> (32 - bits);
@@ -100,31 +102,31 @@ void SerialPorts::send_frame(u32 number) {
 // Receives a frame from the pins or units to which the receiver is connected. Without a connection, it receives
 // silence.
 void SerialPorts::receive_frame(u32 number) {
-  if (!(unit_register(number, kReceivers) & kOn)) return;
+  if (!(unit_register(number, kReceivers) & kEnabledBit)) return;
   Unit& unit = units_[number];
-  const u32 shift = fifos_.get(kStep * number) >> 8 & 0x1F;
+  const u32 shift = fifos_.get(kRegisterStride * number) >> 8 & 0x1F;
   const bool is_connected = unit_register(number, kReceivers + 4);
-  const auto [channels, bits, _] = format_of(unit_register(number, kReceivers + 8));
+  const auto [channels, bits, _] = unit_format(unit_register(number, kReceivers + 8));
   for (u32 i = 0; i < channels && unit.received.size() < kDepth; ++i) {
     const u32 sample = is_connected ? input(number, unit.received_samples++) : 0;
     unit.received.push_back(sample << (32 - bits) >> shift);
   }
 }
 
-void SerialPorts::Ports::write(u64 offset, int width, u64 value) {
-  all.catch_up();
-  const bool has_reset = offset % 0x100 == 0 && offset % kStep < kPins;
-  set(offset, has_reset ? value & ~u64{kReset} : value, width);
+void SerialPorts::PortRegisters::write(u64 offset, int width, u64 value) {
+  all.transfer_until_now();
+  const bool has_reset = offset % 0x100 == 0 && offset % kRegisterStride < kPins;
+  set(offset, has_reset ? value & ~u64{kResetBit} : value, width);
   for (u32 port = 0; port < all.frames_.size(); ++port)
     if (const u64 rate = all.frame_rate(port); rate != all.frames_[port].rate)
       all.frames_[port] = {.rate = rate, .started = all.chip_.now()};
   if (all.changed) all.changed();
 }
 
-u64 SerialPorts::Fifos::read(u64 offset, int width) {
-  all.catch_up();
-  Unit& unit = all.units_[offset / kStep];
-  switch (offset % kStep) {
+u64 SerialPorts::FifoRegisters::read(u64 offset, int width) {
+  all.transfer_until_now();
+  Unit& unit = all.units_[offset / kRegisterStride];
+  switch (offset % kRegisterStride) {
     case kConfiguration: return get(offset, width) | kDepth << 24;
     case kLevels: return unit.to_send.size() | unit.received.size() << 16;
     case kReceived: {
@@ -137,10 +139,10 @@ u64 SerialPorts::Fifos::read(u64 offset, int width) {
   }
 }
 
-void SerialPorts::Fifos::write(u64 offset, int width, u64 value) {
-  all.catch_up();
-  Unit& unit = all.units_[offset / kStep];
-  switch (offset % kStep) {
+void SerialPorts::FifoRegisters::write(u64 offset, int width, u64 value) {
+  all.transfer_until_now();
+  Unit& unit = all.units_[offset / kRegisterStride];
+  switch (offset % kRegisterStride) {
     case kResets:
       if (value & 1) unit.to_send.clear();
       if (value & 2) unit.received.clear();

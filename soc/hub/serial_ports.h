@@ -22,8 +22,9 @@ class SerialPorts {
   std::vector<u32> sent[2];  // samples that were sent through the data pin of each port
   std::function<u32(u32 unit, u64 number)> input = [](u32, u64) { return 0; };
 
-  u64 frame_rate(u32 port) const;     // rate of the port's frame generator in hertz; 0 while it has no clock
-  bool reaches_pins(u32 port) const;  // whether the port's data and both its clocks are connected to pins
+  u64 frame_rate(u32 port) const;  // rate of the port's frame generator in hertz; 0 while it has no clock
+  bool is_connected_to_pins(
+      u32 port) const;  // whether the port's data and both its clocks are connected to pins
   // Returns the transmitters of the audio processor that are connected to the port's pin, one bit each.
   u32 processor_outputs(u32 port) const;
   std::function<void()> changed;  // called when one of these values may have changed
@@ -31,13 +32,13 @@ class SerialPorts {
  private:
   static constexpr u32 kUnits = 4, kDepth = 64;
 
-  struct Ports : Storage {
-    explicit Ports(SerialPorts& all) : all(all) {}
+  struct PortRegisters : Storage {
+    explicit PortRegisters(SerialPorts& all) : all(all) {}
     void write(u64 offset, int width, u64 value) override;
     SerialPorts& all;
   };
-  struct Fifos : Storage {
-    explicit Fifos(SerialPorts& all) : all(all) {}
+  struct FifoRegisters : Storage {
+    explicit FifoRegisters(SerialPorts& all) : all(all) {}
     u64 read(u64 offset, int width) override;
     void write(u64 offset, int width, u64 value) override;
     SerialPorts& all;
@@ -46,22 +47,22 @@ class SerialPorts {
     std::deque<u32> to_send, received;
     u64 received_samples = 0;  // number of received samples
   };
-  struct Frames {
+  struct FrameGenerator {
     u64 rate = 0;
     Time started = 0;
     u64 count = 0;  // frames since `started`
   };
 
-  void catch_up();
+  void transfer_until_now();
   void send_frame(u32 unit);
   void receive_frame(u32 unit);
   u32 unit_register(u32 unit, u64 offset) const;
 
   Chip& chip_;
-  Ports ports_{*this};
-  Fifos fifos_{*this};
+  PortRegisters ports_{*this};
+  FifoRegisters fifos_{*this};
   std::array<Unit, kUnits> units_;
-  std::array<Frames, 2> frames_;
+  std::array<FrameGenerator, 2> frames_;
 };
 
 }  // namespace soc

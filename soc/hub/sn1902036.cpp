@@ -8,13 +8,13 @@
 namespace soc {
 using namespace sn1902036;
 namespace {
-constexpr double kFullScales[] = {6144, 4096, 2048, 1024, 512, 256, 256, 256};  // millivolts
-constexpr u32 kHertz[] = {8, 16, 32, 64, 128, 250, 475, 860};
+constexpr double kFullScaleMillivolts[] = {6144, 4096, 2048, 1024, 512, 256, 256, 256};
+constexpr u32 kSampleRatesHz[] = {8, 16, 32, 64, 128, 250, 475, 860};
 }  // namespace
 
-Sn1902036::Sn1902036(ChipInterface& chip) : FifoChip(chip, {.value_bytes = 2}, 1) { restart(); }
+Sn1902036::Sn1902036(ChipInterface& chip) : FifoChip(chip, {.value_bytes = 2}, 1) { reset(); }
 
-void Sn1902036::restart() {
+void Sn1902036::reset() {
   registers_ = {0, Configuration::kAfterReset, 0x8000, 0x7FFF};
   set_watermark(0);
   set_period(0);
@@ -32,13 +32,14 @@ void Sn1902036::write_register(u32 number, u32 value) {
   registers_[number % registers_.size()] = static_cast<u16>(value);
   const Configuration configuration{registers_[kConfiguration]};
   set_watermark(configuration.comparator != 3 && registers_[kHighThreshold] & 0x8000);
-  set_period(configuration.single_shot ? 0 : kSecond / kHertz[configuration.rate]);
+  set_period(configuration.single_shot ? 0 : kSecond / kSampleRatesHz[configuration.rate]);
 }
 
 std::vector<u32> Sn1902036::measure(Time) {
   flush();  // drops the previous result if it was not read
   const Configuration configuration{registers_[kConfiguration]};
-  const double part = std::clamp(inputs[configuration.input] / kFullScales[configuration.gain], -1.0, 1.0);
+  const double part =
+      std::clamp(inputs[configuration.input] / kFullScaleMillivolts[configuration.gain], -1.0, 1.0);
   return {static_cast<u16>(std::lround(part * 32767))};
 }
 

@@ -10,7 +10,7 @@ class Sn1902036 : public FifoChip {
  public:
   explicit Sn1902036(ChipInterface& chip);
 
-  void restart() override;
+  void reset() override;
   std::span<const std::byte> register_contents() const override {
     return std::as_bytes(std::span(registers_));
   }

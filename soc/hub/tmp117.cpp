@@ -10,17 +10,18 @@ enum Register : u32 {
   kConfiguration = 0x1,
   kOffset = 0x7,
   kIdentity = 0xF,
-  kRegisters = 0x10
+  kRegisterCount = 0x10
 };
 constexpr Time kResetTime = 2 * kMillisecond;
-constexpr double kStep = 0.0078125;
-constexpr u32 kConversionsOf[] = {1, 8, 32, 64};  // number of conversions that are averaged for a result
-constexpr Time kCycles[] = {
+constexpr double kDegreesPerStep = 0.0078125;
+constexpr u32 kAveragedConversions[] = {1, 8, 32,
+                                        64};  // number of conversions that are averaged for a result
+constexpr Time kCyclePeriods[] = {
     15'500 * kMicrosecond, 125 * kMillisecond, 250 * kMillisecond, 500 * kMillisecond, kSecond,
     4 * kSecond,           8 * kSecond,        16 * kSecond};
 }  // namespace
 
-void Tmp117::restart() {
+void Tmp117::reset() {
   configuration_.word = Configuration().word;
   std::ranges::fill(registers_, 0);
   registers_[kResult] = 0x8000;  // no result yet
@@ -30,20 +31,21 @@ void Tmp117::restart() {
 
 void Tmp117::start_conversion() {
   if (configuration_.mode == kShutdown) return conversion_.cancel();
-  const Time time = kConversion * kConversionsOf[configuration_.averaging];
-  conversion_.set(configuration_.mode == kOneShot ? time : std::max(time, kCycles[configuration_.cycle]));
+  const Time time = kConversion * kAveragedConversions[configuration_.averaging];
+  conversion_.set(configuration_.mode == kOneShot ? time
+                                                  : std::max(time, kCyclePeriods[configuration_.cycle]));
 }
 
 void Tmp117::finish_conversion() {
   const auto offset = static_cast<s16>(registers_[kOffset]);
-  registers_[kResult] = static_cast<u16>(std::lround(temperature / kStep) + offset);
+  registers_[kResult] = static_cast<u16>(std::lround(temperature / kDegreesPerStep) + offset);
   if (configuration_.mode == kOneShot) configuration_.mode = kShutdown;
   configuration_.ready = 1;
   start_conversion();
 }
 
 u32 Tmp117::read_register(u32 number) {
-  if (number >= kRegisters) return 0;
+  if (number >= kRegisterCount) return 0;
   if (number != kConfiguration && number != kResult) return registers_[number];
   const u32 word = configuration_.word;
   configuration_.ready = 0;  // Reading either register clears the flag.

@@ -12,13 +12,13 @@ class Tmp117 : public RegisterChip {
   explicit Tmp117(ChipInterface& chip)
       : RegisterChip({.value_bytes = 2}),
         conversion_(chip, [this] { finish_conversion(); }),
-        reset_(chip, [this] { restart(); }) {
-    restart();
+        reset_(chip, [this] { reset(); }) {
+    reset();
   }
 
   double temperature = 25;  // ambient temperature in degrees Celsius
 
-  void restart() override;
+  void reset() override;
   std::span<const std::byte> register_contents() const override {
     return std::as_bytes(std::span(registers_));
   }

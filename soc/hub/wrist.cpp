@@ -21,7 +21,7 @@ Quaternion turn(Vector rotation) {
   const double angle = norm(rotation), s = angle > 0 ? std::sin(angle / 2) / angle : 0.5;
   return {s * rotation.x, s * rotation.y, s * rotation.z, std::cos(angle / 2)};
 }
-Vector rotation_of(Quaternion q) {
+Vector rotation_vector(Quaternion q) {
   const Vector axis{q.x, q.y, q.z};
   const double sine = norm(axis);
   if (sine <= 0) return 2 * axis;
@@ -34,7 +34,7 @@ Vector rotate(Quaternion q, Vector v) {
 }
 
 namespace {
-constexpr Vector kField{20, 0, -44};
+constexpr Vector kMagneticField{20, 0, -44};
 
 double pressure_at(double height) {
   constexpr double kSeaLevel = 101'325, kScale = 44'330.77, kExponent = 0.19026324;
@@ -54,7 +54,7 @@ Wrist::Pose Wrist::pose(double time) const {
   Pose pose{{0, 0, 1}, {}};
   for (const Phase& phase : phases_) {
     if (time <= 0) break;
-    pose = move(phase, pose, std::min(time, phase.seconds));
+    pose = pose_during(phase, pose, std::min(time, phase.seconds));
     time -= phase.seconds;
   }
   // The calculated pose is that of a watch on the right arm with the crown on the left.
@@ -70,8 +70,8 @@ Wrist::Readings Wrist::readings_at(double time) const {
       1 / (kStep * kStep) * ((after.position - now.position) - (now.position - before.position));
   const Quaternion to_device = inverse(now.orientation);
   return {1 / kGravity * rotate(to_device, Vector{0, 0, -kGravity} - acceleration),
-          1 / (2 * kStep) * rotation_of(inverse(before.orientation) * after.orientation),
-          rotate(to_device, kField), pressure_at(now.position.z)};
+          1 / (2 * kStep) * rotation_vector(inverse(before.orientation) * after.orientation),
+          rotate(to_device, kMagneticField), pressure_at(now.position.z)};
 }
 
 Wrist::Movement Wrist::movement(double time) const {
@@ -84,7 +84,7 @@ Wrist::Movement Wrist::movement(double time) const {
   return still;
 }
 
-u32 Wrist::steps(double time) const {
+u32 Wrist::step_count(double time) const {
   time -= start_;
   u32 steps = 0;
   for (const Phase& phase : phases_) {

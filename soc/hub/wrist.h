@@ -65,7 +65,7 @@ class Wrist {
   Pose pose(double time) const;
   Readings readings_at(double time) const;
   Movement movement(double time) const;
-  u32 steps(double time) const;  // number of steps since the start
+  u32 step_count(double time) const;  // number of steps since the start
 
  private:
   std::vector<Phase> phases_;
@@ -81,7 +81,7 @@ Quaternion operator*(Quaternion a, Quaternion b);
 Quaternion inverse(Quaternion q);
 // Returns the rotation around the vector's direction; its length is the angle in radians.
 Quaternion turn(Vector rotation);
-Vector rotation_of(Quaternion q);  // inverse of `turn`
+Vector rotation_vector(Quaternion q);  // inverse of `turn`
 Vector rotate(Quaternion q, Vector v);
 
 }  // namespace soc

@@ -29,7 +29,7 @@ TEST(SimulatedWrist, MeasurementsIntegrateToThePose) {
   }
   const Wrist::Pose end = wrist.pose(12);
   EXPECT_LT(norm(reckoned.position - end.position), 0.01);
-  EXPECT_LT(norm(rotation_of(inverse(reckoned.orientation) * end.orientation)), 0.001);
+  EXPECT_LT(norm(rotation_vector(inverse(reckoned.orientation) * end.orientation)), 0.001);
 }
 
 TEST(SimulatedWrist, AccelerometerMeasuresGravityExceptInFreeFall) {
@@ -50,7 +50,7 @@ TEST(SimulatedWrist, PressureDropsWithHeight) {
 TEST(SimulatedWrist, ClimbingStairsChangesTheHeight) {
   const Wrist wrist({{Wrist::climbing, 10}, {Wrist::descending, 5}});
   const double way = (wrist.pose(10).position.z - wrist.pose(0).position.z) / 0.17;
-  EXPECT_NEAR(way, wrist.steps(10), 1);
-  EXPECT_EQ(wrist.steps(15), 25u);
+  EXPECT_NEAR(way, wrist.step_count(10), 1);
+  EXPECT_EQ(wrist.step_count(15), 25u);
 }
 }  // namespace

@@ -10,18 +10,22 @@
 
 namespace soc {
 namespace {
-constexpr u64 kTaskManager = 0x1'D000;  // the registers below this offset belong to the engine's core
-constexpr u64 kListAddress = 0x1'D000, kListSize = 0x1'D004, kEnqueue = 0x1'D008, kControl = 0x1'D00C;
-// Upper bits of the register kEventCount, which are always set and not part of the number.
+constexpr u64 kTaskManagerRegisters =
+    0x1'D000;  // the registers below this offset belong to the engine's core
+constexpr u64 kListAddressRegister = 0x1'D000, kListSizeRegister = 0x1'D004, kEnqueueRegister = 0x1'D008,
+              kControlRegister = 0x1'D00C;
+// Upper bits of the register kEventCountRegister, which are always set and not part of the number.
 constexpr u64 kReservedBits = 0xFF80;
-constexpr u64 kEventCount = 0x1'D014, kEvent = 0x1'D018;
-constexpr u64 kDebugCount = 0x1'D024, kDebugEvent = 0x1'D028, kDebugTime = 0x1'D02C,
-              kDebugTimeHigh = 0x1'D030;
-constexpr u64 kLastCommitted = 0x1'D03C, kManagerStatus = 0x1'D054, kStatus = 0x1'D068, kAbort = 0x1'D0F0;
-constexpr u64 kQueue = 0x1'E000, kQueueSize = 0xC0, kPending = 0x0C, kPriority = 0x10;
+constexpr u64 kEventCountRegister = 0x1'D014, kEventRegister = 0x1'D018;
+constexpr u64 kDebugCountRegister = 0x1'D024, kDebugEventRegister = 0x1'D028, kDebugTimeRegister = 0x1'D02C,
+              kDebugTimeHighRegister = 0x1'D030;
+constexpr u64 kLastCommittedRegister = 0x1'D03C, kManagerStatusRegister = 0x1'D054,
+              kStatusRegister = 0x1'D068, kAbortRegister = 0x1'D0F0;
+constexpr u64 kQueueRegisters = 0x1'E000, kQueueRegistersSize = 0xC0, kPendingOffset = 0x0C,
+              kPriorityOffset = 0x10;
 constexpr struct { u64 bars, network, address; } kSlotRegisters[] = {{0x20, 0x40, 0x74}, {0x4C, 0x6C, 0x48}};
-constexpr u32 kEnabled = 1 << 13, kAborting = 1 << 4;
-constexpr u32 kHasEvents = 2, kHasDebugEvents = 4;
+constexpr u32 kEnabledBit = 1 << 13, kAbortingBit = 1 << 4;
+constexpr u32 kEventsStatus = 2, kDebugEventsStatus = 4;
 constexpr Time kAcceptTime = 100, kAbortTime = 2 * kMicrosecond;
 
 u32 event_word(u32 type, u32 network, u32 task, u32 previous_queue = 0) {
@@ -34,58 +38,58 @@ u32 event_word(u32 type, u32 network, u32 task, u32 previous_queue = 0) {
 }
 }  // namespace
 
-NeuralEngine::NeuralEngine(ChipInterface& chip) : chip_(chip) { set(kControl, kEnabled); }
+NeuralEngine::NeuralEngine(ChipInterface& chip) : chip_(chip) { set(kControlRegister, kEnabledBit); }
 
 u64 NeuralEngine::read(u64 offset, int width) {
-  if (offset < kTaskManager) {
+  if (offset < kTaskManagerRegisters) {
     if (!has_power_) throw std::runtime_error("the neural engine is read without power");
     return core_.read(offset, width);
   }
-  if (offset >= kQueue && (offset - kQueue) % kQueueSize == kPending)
-    return pending(static_cast<u32>((offset - kQueue) / kQueueSize));
+  if (offset >= kQueueRegisters && (offset - kQueueRegisters) % kQueueRegistersSize == kPendingOffset)
+    return pending(static_cast<u32>((offset - kQueueRegisters) / kQueueRegistersSize));
   switch (offset) {
-    case kEventCount: return kReservedBits | events_.size();
-    case kEvent: return read_event();
-    case kDebugCount: return debug_events_.size();
-    case kDebugEvent:
-    case kDebugTime:
-    case kDebugTimeHigh: return read_debug_event(offset);
-    case kManagerStatus: return !is_running_;
-    case kStatus: return status_;
-    case kAbort: return is_aborting_ ? kAborting : 0;
+    case kEventCountRegister: return kReservedBits | events_.size();
+    case kEventRegister: return read_event();
+    case kDebugCountRegister: return debug_events_.size();
+    case kDebugEventRegister:
+    case kDebugTimeRegister:
+    case kDebugTimeHighRegister: return read_debug_event(offset);
+    case kManagerStatusRegister: return !is_running_;
+    case kStatusRegister: return status_;
+    case kAbortRegister: return is_aborting_ ? kAbortingBit : 0;
     default: return Storage::read(offset, width);
   }
 }
 
 void NeuralEngine::write(u64 offset, int width, u64 value) {
-  if (offset < kTaskManager) {
+  if (offset < kTaskManagerRegisters) {
     if (!has_power_) throw std::runtime_error("the neural engine is written without power");
     core_.write(offset, width, value);
     return;
   }
-  if (offset == kStatus) {
+  if (offset == kStatusRegister) {
     set_status(status_ & ~static_cast<u32>(value));
     return;
   }
   Storage::write(offset, width, value);
-  if (offset == kEnqueue) enqueue(value >> 8 & 7);
-  if (offset == kAbort && value & kAborting) abort(value & 7);
-  if (offset == kControl) run_next_task();
+  if (offset == kEnqueueRegister) enqueue(value >> 8 & 7);
+  if (offset == kAbortRegister && value & kAbortingBit) abort(value & 7);
+  if (offset == kControlRegister) run_next_task();
 }
 
 void NeuralEngine::enqueue(u32 queue) {
   if (!has_power_) throw std::runtime_error("the neural engine is given a network without power");
-  const u64 block = kQueue + queue * kQueueSize;
+  const u64 block = kQueueRegisters + queue * kQueueRegistersSize;
   // The firmware writes the network's address to one of the queue's two slots, and 0 to the other one.
   const u32 slot = get(block + kSlotRegisters[0].address) == 0;
   for (const Network& network : queues_[queue])
     if (network.run.slot == slot) throw std::runtime_error("a slot of the neural engine is taken twice");
   const auto& registers = kSlotRegisters[slot];
-  const u64 size = get(kListSize);
+  const u64 size = get(kListSizeRegister);
   EngineRun run{.queue = queue,
                 .slot = slot,
                 .network = static_cast<u32>(get(block + registers.network) >> 8 & 0xFF),
-                .descriptor = static_cast<u32>(get(kListAddress)),
+                .descriptor = static_cast<u32>(get(kListAddressRegister)),
                 .first_size = static_cast<u32>((size >> 16 & 0xFF) + 1) * 4,
                 .descriptor_count = static_cast<u32>(size & 0xFFFF),
                 .bars = {},
@@ -107,7 +111,7 @@ u32 NeuralEngine::pending(u32 queue) const {
 void NeuralEngine::abort(u32 queue) {
   if (is_running_ && current_ == queue) throw std::runtime_error("a queue is aborted while its task runs");
   is_aborting_ = true;
-  chip_.after(kAbortTime, [this, queue] {
+  chip_.schedule_after(kAbortTime, [this, queue] {
     is_aborting_ = false;
     aborted += static_cast<u32>(queues_[queue].size());
     queues_[queue].clear();
@@ -116,11 +120,11 @@ void NeuralEngine::abort(u32 queue) {
   });
 }
 
-u32 NeuralEngine::most_urgent_queue() const {
+u32 NeuralEngine::highest_priority_queue() const {
   u32 found = kQueues;
   u64 priority = 0;
   for (u32 queue = 0; queue < kQueues; ++queue) {
-    const u64 own = get(kQueue + queue * kQueueSize + kPriority);
+    const u64 own = get(kQueueRegisters + queue * kQueueRegistersSize + kPriorityOffset);
     if (queues_[queue].empty() || (found < kQueues && own <= priority)) continue;
     found = queue;
     priority = own;
@@ -130,14 +134,14 @@ u32 NeuralEngine::most_urgent_queue() const {
 
 void NeuralEngine::run_next_task() {
   while (!is_running_) {
-    const bool is_enabled = get(kControl) & kEnabled;
+    const bool is_enabled = get(kControlRegister) & kEnabledBit;
     const u32 previous = current_;
     const Network* const last =
         previous < kQueues && !queues_[previous].empty() ? &queues_[previous].front() : nullptr;
     const bool has_begun = last && last->tasks;
     if (!is_enabled && !(ends_networks && has_begun)) return;
     const bool must_continue = has_begun && (!last->task.flags.may_switch || !is_enabled);
-    if (!must_continue) current_ = most_urgent_queue();
+    if (!must_continue) current_ = highest_priority_queue();
     if (current_ == kQueues) return;
     Network& network = queues_[current_].front();
     if (!begin_task(network)) {
@@ -184,7 +188,7 @@ bool NeuralEngine::begin_task(Network& network) {
     push_event(kAddressError, network.run.network, task);
     return false;
   }
-  set(kLastCommitted, network.run.network << 16 | task);
+  set(kLastCommittedRegister, network.run.network << 16 | task);
   if (network.task.events.log_events >> kCommitted & 1) push_event(kCommitted, network.run.network, task);
   network.next = network.task.next;
   network.next_size = (network.task.chain.next_size + 1) * 4;
@@ -199,7 +203,7 @@ void NeuralEngine::load_registers(Network& network, std::span<const u32> words) 
       for (u32 number = 0; number < EngineTransfer::kMax; ++number) {
         EngineTransfer& to = network.transfers[number];
         u32* const values[] = {&to.control, &to.offset, &to.size};
-        const u32 word = group.first + i - EngineTransfer::registers(number) / 4;
+        const u32 word = group.first + i - EngineTransfer::register_offset(number) / 4;
         if (word < std::size(values)) *values[word] = words.front();
       }
     }
@@ -245,13 +249,13 @@ void NeuralEngine::end_network(u32 queue) {
 
 void NeuralEngine::push_event(Event type, u32 network, u32 task) {
   if (events_.size() < kMaxEvents) events_.push_back(event_word(type, network, task));
-  set_status(status_ | kHasEvents);
+  set_status(status_ | kEventsStatus);
 }
 
 void NeuralEngine::push_debug_event(u32 type, u32 network, u32 task, u32 previous_queue) {
   debug_events_.push_back(
       {event_word(type, network, task, previous_queue), NeuralTimer::ticks_at(chip_.now())});
-  set_status(status_ | kHasDebugEvents);
+  set_status(status_ | kDebugEventsStatus);
 }
 
 u64 NeuralEngine::read_event() {
@@ -265,8 +269,8 @@ u64 NeuralEngine::read_event() {
 u64 NeuralEngine::read_debug_event(u64 offset) {
   if (debug_events_.empty()) return 0;
   const DebugEvent event = debug_events_.front();
-  if (offset == kDebugEvent) return event.word;
-  if (offset == kDebugTime) return static_cast<u32>(event.time);
+  if (offset == kDebugEventRegister) return event.word;
+  if (offset == kDebugTimeRegister) return static_cast<u32>(event.time);
   debug_events_.pop_front();
   return event.time >> 32;
 }
@@ -274,8 +278,8 @@ u64 NeuralEngine::read_debug_event(u64 offset) {
 // Clearing a status bit acknowledges all events so far, including those that were not read.
 void NeuralEngine::set_status(u32 status) {
   status_ = status;
-  chip_.set_line(chip::kNeuralEngineLine, status & kHasEvents);
-  chip_.set_line(chip::kNeuralDebugLine, status & kHasDebugEvents);
+  chip_.set_line(chip::kNeuralEngineLine, status & kEventsStatus);
+  chip_.set_line(chip::kNeuralDebugLine, status & kDebugEventsStatus);
 }
 
 void NeuralEngine::reset_core() {

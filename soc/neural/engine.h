@@ -72,7 +72,7 @@ class NeuralEngine : public Storage {
   void enqueue(u32 queue);
   void abort(u32 queue);
   void run_next_task();
-  u32 most_urgent_queue() const;
+  u32 highest_priority_queue() const;
   // Returns false if the base address of a descriptor or of its data is missing.
   bool begin_task(Network& network);
   void load_registers(Network& network, std::span<const u32> words);
@@ -88,8 +88,8 @@ class NeuralEngine : public Storage {
   Storage core_;
   bool has_power_ = true;
   std::deque<Network> queues_[kQueues];
-  // The time when the engine takes over the network that was enqueued last. Until then, the register kPending contains
-  // the size of this network.
+  // The time when the engine takes over the network that was enqueued last. Until then, the register at kPendingOffset
+  // contains the size of this network.
   Time accept_time_[kQueues] = {};
   u32 current_ = kQueues;  // the queue whose task is running or ran last
   bool is_running_ = false, is_aborting_ = false;

@@ -4,32 +4,35 @@
 
 namespace soc {
 namespace {
-constexpr u64 kCoreReset = 0x4, kScratch = 0x50, kInbound = 0x8000, kOutbound = 0xC000;
+constexpr u64 kCoreResetRegister = 0x4, kScratchRegistersOffset = 0x50, kInboundDoorbellRegister = 0x8000,
+              kOutboundDoorbellRegister = 0xC000;
 }
 
 u64 NeuralPlatform::read(u64 offset, int width) {
-  return offset == kInbound ? inbound_ : Storage::read(offset, width);
+  return offset == kInboundDoorbellRegister ? inbound_ : Storage::read(offset, width);
 }
 
 void NeuralPlatform::write(u64 offset, int width, u64 value) {
   const auto word = static_cast<u32>(value);
-  if (offset == kInbound) {
+  if (offset == kInboundDoorbellRegister) {
     set_inbound(inbound_ & ~word);
     return;
   }
-  if (offset == kOutbound) {
+  if (offset == kOutboundDoorbellRegister) {
     if (on_doorbells) on_doorbells(word);
     return;
   }
   if (offset == 0) return;  // the identification is read-only
   Storage::write(offset, width, value);
-  if (offset == kCoreReset && word && on_core_reset) on_core_reset();
-  const u64 index = (offset - kScratch) / 4;
+  if (offset == kCoreResetRegister && word && on_core_reset) on_core_reset();
+  const u64 index = (offset - kScratchRegistersOffset) / 4;
   if (index < kScratchRegisters && on_scratch) on_scratch(static_cast<u32>(index), word);
 }
 
-u32 NeuralPlatform::scratch(u32 index) const { return static_cast<u32>(get(kScratch + 4 * index)); }
-void NeuralPlatform::set_scratch(u32 index, u32 value) { set(kScratch + 4 * index, value); }
+u32 NeuralPlatform::scratch(u32 index) const {
+  return static_cast<u32>(get(kScratchRegistersOffset + 4 * index));
+}
+void NeuralPlatform::set_scratch(u32 index, u32 value) { set(kScratchRegistersOffset + 4 * index, value); }
 void NeuralPlatform::ring(u32 doorbell) { set_inbound(inbound_ | 1u << doorbell); }
 
 void NeuralPlatform::set_inbound(u32 doorbells) {

@@ -23,12 +23,12 @@ class NeuralPowerDomains : public Storage {
     is_on_[domain] = on;
     ++switches;
     engine_.set_power(std::ranges::all_of(is_on_, [](bool each) { return each; }));
-    chip_.after(kSwitchTime, [this, domain, on] { set_status(domain, on); });
+    chip_.schedule_after(kSwitchTime, [this, domain, on] { set_status(domain, on); });
   }
 
   // Sets the state that the hardware has when the chip is switched on again: all domains have power, and the engine's
   // core has lost its registers.
-  void restart() {
+  void reset() {
     engine_.set_power(false);
     for (u32 domain = 0; domain < kDomains; ++domain) {
       is_on_[domain] = true;

@@ -11,7 +11,7 @@ namespace soc {
 struct EngineTransfer {
   // The first eight transfers read kernels.
   static constexpr u32 kTileSource = 8, kTileDestination = 9, kMax = 10;
-  static constexpr u32 registers(u32 number) {
+  static constexpr u32 register_offset(u32 number) {
     switch (number) {
       case kTileSource: return 0xC800;
       case kTileDestination: return 0x1'0800;
@@ -25,7 +25,7 @@ struct EngineTransfer {
 
 inline std::array<u32, 4> transfer_group(u32 number, const EngineTransfer& transfer) {
   RegisterGroup group;
-  group.first = EngineTransfer::registers(number) / 4;
+  group.first = EngineTransfer::register_offset(number) / 4;
   group.others = 2;
   return {group.word, transfer.control, transfer.offset, transfer.size};
 }

@@ -13,7 +13,7 @@ enum Register : u32 {
   kStatus = 0x2C,
   kStart = 0x2D,
   kErrors = 0x2E,
-  kMarks = 0xA6,
+  kExternalSelectors = 0xA6,
   kPeriod = 0xB0,
   kSelectors = 0xB4,
   kRun = 0xBD,
@@ -23,14 +23,14 @@ enum Register : u32 {
 constexpr struct {
   u32 settings, levels;  // register numbers
 } kResources[] = {{0xAF, 0xB7}, {0xCF, 0xBB}};
-constexpr u32 kCountMask[] = {15, 7}, kBothHalves = 2;
+constexpr u32 kSlotCountMasks[] = {15, 7}, kMeasureBothHalves = 2;
 
-constexpr u16 kTakeSteps = 1 << 3, kTakeNext = 1 << 1, kRuns = 1 << 15;
+constexpr u16 kStartStepsBit = 1 << 3, kNextStepBit = 1 << 1, kRunBit = 1 << 15;
 constexpr Time kStepTime = 100 * kMicrosecond;
-constexpr u32 kSecondUnits = 32768, kPeriodMask = 0x7FFF, kMinPeriod = 128;
+constexpr u32 kPeriodUnitsPerSecond = 32768, kPeriodMask = 0x7FFF, kMinPeriod = 128;
 constexpr s64 kMaxValue = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
-constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
+constexpr double kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of its LEDs. It then measures only this share of the light.
 constexpr double kModulatedShare = 0.25;
 }  // namespace
@@ -41,7 +41,7 @@ FrontEndChip::Registers Bexite::reset_values() { return {{kStatus, kBexiteReady}
 
 void Bexite::confirm_start(u16 step) {
   registers_[kStart] |= step;
-  signal_after(kStepTime);
+  signal_firmware_after(kStepTime);
 }
 
 void Bexite::write(u16& stored, u32 number, u16 value) {
@@ -51,45 +51,45 @@ void Bexite::write(u16& stored, u32 number, u16 value) {
   }
   const u32 changed = stored ^ value;
   stored = value;
-  if (number == kStartSteps && changed & value & kTakeSteps) confirm_start(1 << 2);
-  // The firmware clears kTakeSteps when it has completed the chip's set-up. From then on, the monitor register has its
-  // final value.
-  if (number == kStartSteps && changed & ~value & kTakeSteps) registers_[kMonitor] = 100 << 4;
-  if (number == kNextStep && changed & kTakeNext && get(0, kStartSteps) & kTakeSteps)
-    confirm_start(value & kTakeNext ? 1 << 3 : 1 << 4);
+  if (number == kStartSteps && changed & value & kStartStepsBit) confirm_start(1 << 2);
+  // The firmware clears kStartStepsBit when it has completed the chip's set-up. From then on, the monitor register has
+  // its final value.
+  if (number == kStartSteps && changed & ~value & kStartStepsBit) registers_[kMonitor] = 100 << 4;
+  if (number == kNextStep && changed & kNextStepBit && get(0, kStartSteps) & kStartStepsBit)
+    confirm_start(value & kNextStepBit ? 1 << 3 : 1 << 4);
 }
 
-bool Bexite::is_setting(u32 number) const { return number > kErrors; }
-bool Bexite::is_run_requested() const { return get(0, kRun) & kRuns; }
+bool Bexite::applies_to_next_frame(u32 number) const { return number > kErrors; }
+bool Bexite::is_run_requested() const { return get(0, kRun) & kRunBit; }
 
 // Returns the time between two successive measurements. Each of the chip's two resources has its own period, and the
 // first resource's period is the shorter one. So the second period only applies if the first resource is off.
 Time Bexite::period() const {
-  const bool is_first_idle = !(get(0, kResources[0].settings) & kCountMask[0]);
+  const bool is_first_idle = !(get(0, kResources[0].settings) & kSlotCountMasks[0]);
   const u32 period = get(0, kPeriod + is_first_idle) & kPeriodMask;
-  return kSecond * std::max(period, kMinPeriod) / kSecondUnits;
+  return kSecond * std::max(period, kMinPeriod) / kPeriodUnitsPerSecond;
 }
-bool Bexite::is_due(u32 resource) const {
+bool Bexite::is_measured_now(u32 resource) const {
   const u32 first = get(0, kPeriod) & kPeriodMask, second = get(0, kPeriod + 1) & kPeriodMask;
-  const bool is_alone = !(get(0, kResources[0].settings) & kCountMask[0]) || !first;
+  const bool is_alone = !(get(0, kResources[0].settings) & kSlotCountMasks[0]) || !first;
   return !resource || is_alone || frames_ % std::max(second / first, 1u) == 0;
 }
 
-void Bexite::on_measured() { ++frames_; }
+void Bexite::on_frame_measured() { ++frames_; }
 
 // Measures with the chip's LEDs on and then off, for each half of the photodiodes. Modulated light does not need the
 // second measurement.
 void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples) {
   const u32 settings = get(0, kResources[resource].settings);
-  const u32 halves = (settings >> 12 & 3) == kBothHalves ? 2 : 1;
+  const u32 halves = (settings >> 12 & 3) == kMeasureBothHalves ? 2 : 1;
   const bool is_modulated = resource && !(settings >> 8 & 1);
   const u32 level = get(0, kResources[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
             selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;
-  const bool is_external = !resource && get(0, kMarks) >> selector / 2 & 1;
+  const bool is_external = !resource && get(0, kExternalSelectors) >> selector / 2 & 1;
   const bool is_infrared = resource == 1;
   for (u32 half = 0; half < halves; ++half) {
     const Light light = this->light(level / 255.0, half, is_infrared);
-    const double gain = kFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
+    const double gain = kGainFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
     const double shares[] = {is_modulated ? kModulatedShare * (light.lit - light.dark) : light.lit,
                              light.dark};
     for (u32 i = 0; i < (is_modulated ? 1 : 2); ++i) {
@@ -113,9 +113,9 @@ std::vector<u16> Bexite::measure(bool is_configured) {
   std::vector<u64> samples;
   u32 channel = 0;
   for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
-    const u32 slots = get(0, kResources[resource].settings) & kCountMask[resource];
+    const u32 slots = get(0, kResources[resource].settings) & kSlotCountMasks[resource];
     for (u32 slot = 0; slot < slots; ++slot, ++channel)
-      if (is_due(resource)) measure_slot(resource, slot, channel, samples);
+      if (is_measured_now(resource)) measure_slot(resource, slot, channel, samples);
   }
   samples.resize(kBexiteSampleCount);
   BexiteSampleWord first{samples[0]};

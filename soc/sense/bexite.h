@@ -14,15 +14,15 @@ class Bexite : public FrontEndChip {
   u32 status_register() const override;
   Registers reset_values() override;
   void write(u16& stored, u32 number, u16 value) override;
-  bool is_setting(u32 number) const override;
+  bool applies_to_next_frame(u32 number) const override;
   bool is_run_requested() const override;
   Time period() const override;
-  void on_measured() override;
+  void on_frame_measured() override;
   std::vector<u16> measure(bool is_configured) override;
   bool accepts_commands_while_answering() const override { return false; }
 
   void confirm_start(u16 step);
-  bool is_due(u32 resource) const;
+  bool is_measured_now(u32 resource) const;
   void measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>& samples);
   u32 frames_ = 0;  // number of frames since the last change of the settings
 };

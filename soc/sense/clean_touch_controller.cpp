@@ -50,7 +50,7 @@ class CleanTouchController : public TouchController {
     }
   }
 
-  Bytes outgoing(std::span<const u8> header) override {
+  Bytes answer_transfer(std::span<const u8> header) override {
     Bytes bytes;
     if (header[1])
       append(bytes, header[0] == CleanPacket::read ? next_event() : CleanPacket{reply_});
@@ -71,7 +71,7 @@ class CleanTouchController : public TouchController {
     }
     const auto payload = TouchController::answer(packet.is_get, packet.content());
     packet.status = payload ? 0 : kUnknown;
-    packet.fill(payload.value_or(Bytes{packet.payload[0]}));
+    packet.set_content(payload.value_or(Bytes{packet.payload[0]}));
     reply_ = packet;
   }
 
@@ -85,7 +85,7 @@ class CleanTouchController : public TouchController {
                       .type = is_frame ? CleanPacket::event : CleanPacket::event_to_acknowledge,
                       .length = 0,
                       .sequence = is_frame ? sequence_++ : report_sequence_++};
-    event.fill(payload);
+    event.set_content(payload);
     signal_after_pause();
     return event;
   }

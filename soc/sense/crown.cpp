@@ -5,7 +5,7 @@
 namespace soc {
 namespace {
 constexpr u32 kPowerPin = 69, kReleasedPin = 87, kResetPin = 104;
-constexpr u32 kFrameLine = 0;  // number of the sequencer's trigger line for frames
+constexpr u32 kFrameTriggerLine = 0;  // number of the sequencer's trigger line for frames
 }  // namespace
 
 Crown::Crown(Chip& chip, Pins& pins)
@@ -20,7 +20,7 @@ Crown::Crown(Chip& chip, Pins& pins)
   chip.core.add_device(chip::kDisplaySync, chip::kDisplaySyncSize, display_sync);
   sequencer.connect(link_);
   sequencer.timer_rate = 32768;
-  sensor.frame_is_ready = [this](bool level) { sequencer.set_trigger(kFrameLine, level); };
+  sensor.frame_is_ready = [this](bool level) { sequencer.set_trigger(kFrameTriggerLine, level); };
   pins.names[kPowerPin] = "crown_power";
   pins.names[kReleasedPin] = "crown_released";
   pins.names[kResetPin] = "crown_reset";

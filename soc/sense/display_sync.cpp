@@ -2,7 +2,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kOn = 2, kAcknowledges = 8;
+constexpr u64 kEnabledBit = 2, kAcknowledgeBit = 8;
 }
 
 DisplaySync::DisplaySync(ChipInterface& chip, u32 line)
@@ -16,9 +16,9 @@ void DisplaySync::write(u64 offset, int width, u64 value) {
     Storage::write(offset, width, value);
     return;
   }
-  set(0, value & kOn);
-  if (value & kAcknowledges) chip_.set_line(line_, false);
-  if (!(value & kOn)) {
+  set(0, value & kEnabledBit);
+  if (value & kAcknowledgeBit) chip_.set_line(line_, false);
+  if (!(value & kEnabledBit)) {
     frame_.cancel();
     return;
   }

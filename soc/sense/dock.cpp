@@ -26,7 +26,7 @@ enum BlockRegister : u64 {
   kPendingNotifications = 0x1'000C,
 };
 constexpr u32 kThreeInstancesWithOneChannel = 0x13;
-constexpr u32 kHasSpace = 1, kHasData = 2, kIsNotified = 1;
+constexpr u32 kSpaceEvent = 1, kDataEvent = 2, kNotifiedEvent = 1;
 
 u64 bytes_moved(u64 offset, u64 first) {
   const u64 count = (offset - first) / sizeof(u32);
@@ -86,12 +86,12 @@ void Dock::notify() {
 }
 
 u32 Dock::events() const {
-  const u32 events =
-      (free_space() >= get(kMinSpace) ? kHasSpace : 0) | (from_host_.size() >= get(kMinData) ? kHasData : 0);
+  const u32 events = (free_space() >= get(kMinSpace) ? kSpaceEvent : 0) |
+                     (from_host_.size() >= get(kMinData) ? kDataEvent : 0);
   return events & static_cast<u32>(event_registers.get(kEventMask));
 }
 u32 Dock::pending_notifications() const {
-  return is_notified_ ? kIsNotified & static_cast<u32>(event_registers.get(kNotificationMask)) : 0;
+  return is_notified_ ? kNotifiedEvent & static_cast<u32>(event_registers.get(kNotificationMask)) : 0;
 }
 
 void Dock::update_interrupt_line() { chip_.set_line(line_, events() | pending_notifications()); }
@@ -106,7 +106,7 @@ u64 Dock::EventRegisters::read(u64 offset, int width) {
 }
 
 void Dock::EventRegisters::write(u64 offset, int width, u64 value) {
-  if (offset == kPendingNotifications && value & kIsNotified) dock_.is_notified_ = false;
+  if (offset == kPendingNotifications && value & kNotifiedEvent) dock_.is_notified_ = false;
   Storage::write(offset, width, value);
   dock_.update_interrupt_line();
 }

@@ -8,7 +8,7 @@
 namespace soc {
 namespace {
 constexpr Time kStartTime = kMillisecond;
-constexpr u32 kChecksumBehindEnd = 4;  // words between the end of the list and the checksum
+constexpr u32 kWordsBeforeChecksum = 4;  // words between the end of the list and the checksum
 }  // namespace
 
 std::vector<u16> words_of(std::span<const std::byte> bytes) {
@@ -20,7 +20,7 @@ std::vector<u16> words_of(std::span<const std::byte> bytes) {
 FrontEndChip::FrontEndChip(ChipInterface& chip, Skin& skin)
     : chip_(chip), skin_(skin), start_(chip, [this] { frame_is_ready(true); }), frame_(chip, [this] {
         registers_[status_register()] |= std::exchange(faults, u16{0});
-        on_measured();
+        on_frame_measured();
         if (!is_silent) frame_is_ready(true);
         if (is_measuring()) frame_.set(period());
       }) {}
@@ -78,11 +78,11 @@ u16 FrontEndChip::exchange_halfword(u16 sent) {
 }
 
 u16 FrontEndChip::next_answer_word() {
-  if (since_end_ == kChecksumBehindEnd) {
+  if (since_end_ == kWordsBeforeChecksum) {
     const bool is_wrong = wrong_answers && wrong_answers--;
     return static_cast<u16>(~sum_sent_ ^ is_wrong);
   }
-  if (since_end_ == kChecksumBehindEnd + 1) return static_cast<u16>(~sum_answered_);
+  if (since_end_ == kWordsBeforeChecksum + 1) return static_cast<u16>(~sum_answered_);
   if (answers_.empty()) return 0;
   const u16 next = answers_.front();
   answers_.pop_front();
@@ -95,7 +95,7 @@ void FrontEndChip::receive_word(u16 sent) {
   } else if (writes_left_) {
     const u32 number = page_ << 8 | address_++;
     --writes_left_;
-    has_new_settings_ |= is_setting(number);
+    has_new_settings_ |= applies_to_next_frame(number);
     write(registers_[number], number, sent);
   } else if (port_left_) {
     --port_left_;
@@ -149,7 +149,8 @@ void FrontEndChip::update_run_state() {
 
 FrontEndChip::Light FrontEndChip::light(double sent, u32 photodiode, bool is_infrared) {
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
-  const double returned = skin_.reflected_share(seconds, photodiode) * (is_infrared ? skin_.infrared : 1);
+  const double returned =
+      skin_.measure_reflected_share(seconds, photodiode) * (is_infrared ? skin_.infrared : 1);
   return {skin_.daylight, skin_.daylight + sent * returned};
 }
 

@@ -44,10 +44,10 @@ class FrontEndChip : public SpiChip {
   virtual Registers reset_values() = 0;
   virtual void write(u16& stored, u32 number, u16 value) = 0;
   // Returns whether a change of the register `number` takes effect with the next frame.
-  virtual bool is_setting(u32 number) const = 0;
+  virtual bool applies_to_next_frame(u32 number) const = 0;
   virtual bool is_run_requested() const = 0;
   virtual Time period() const = 0;
-  virtual void on_measured() {}
+  virtual void on_frame_measured() {}
   // `is_configured` is true for the first frame after a change of the settings.
   virtual std::vector<u16> measure(bool is_configured) = 0;
   virtual std::vector<u16> port(u32 number) const;  // content of ports that don't return measurements
@@ -61,7 +61,7 @@ class FrontEndChip : public SpiChip {
   };
   Light light(double sent, u32 photodiode = 0, bool is_infrared = false);
   // Signals the firmware after this delay, so that it reads the chip's state.
-  void signal_after(Time delay) { start_.set(delay); }
+  void signal_firmware_after(Time delay) { start_.set(delay); }
   Registers registers_;
   std::map<u32, std::vector<u16>> ports_;  // for each port: the words written to it
 

@@ -5,28 +5,29 @@
 
 namespace soc {
 namespace {
-constexpr u32 kStatus = 0x00, kRun = 0x02, kRate = 0x03;
+constexpr u32 kStatusRegister = 0x00, kRunRegister = 0x02, kRateRegister = 0x03;
 constexpr double kFullLight = 1 << 30;
 }  // namespace
 
 FrontEndChip::Registers Kelsund::reset_values() {
   KelsundStatus status;
   status.has_stopped = status.can_be_set_up = 1;
-  return {{kStatus, static_cast<u16>(status.word)}};
+  return {{kStatusRegister, static_cast<u16>(status.word)}};
 }
 
 void Kelsund::write(u16& stored, u32 number, u16 value) {
-  stored = number == kStatus ? static_cast<u16>(stored & ~value) : value;  // writing 1 clears a status bit
+  stored =
+      number == kStatusRegister ? static_cast<u16>(stored & ~value) : value;  // writing 1 clears a status bit
 }
 
-bool Kelsund::is_setting(u32 number) const { return number != kStatus; }
-bool Kelsund::is_run_requested() const { return get(0, kRun) >> 15; }
-Time Kelsund::period() const { return kSecond / (get(0, kRate) & 1 ? 64 : 32); }
+bool Kelsund::applies_to_next_frame(u32 number) const { return number != kStatusRegister; }
+bool Kelsund::is_run_requested() const { return get(0, kRunRegister) >> 15; }
+Time Kelsund::period() const { return kSecond / (get(0, kRateRegister) & 1 ? 64 : 32); }
 
-void Kelsund::on_measured() {
-  KelsundStatus status{registers_[kStatus]};
+void Kelsund::on_frame_measured() {
+  KelsundStatus status{registers_[kStatusRegister]};
   status.is_ready = 1;
-  registers_[kStatus] = static_cast<u16>(status.word);
+  registers_[kStatusRegister] = static_cast<u16>(status.word);
 }
 
 std::vector<u16> Kelsund::measure(bool) {

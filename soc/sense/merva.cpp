@@ -12,11 +12,11 @@ namespace {
 enum Register : u32 { kIdentity = 0, kStatus = 1, kExposure = 6, kRate = 7 };
 constexpr u16 kSlowestRate = 0x7FFF;      // kRate contains a period; a larger value switches the chip off
 constexpr u16 kHasLostSettings = 1 << 5;  // status bit that a reset sets
-constexpr u16 kDark = 40, kBrightest = 4095;
-constexpr double kContrast = 0.7;  // measured brightness for each unit of exposure
+constexpr u16 kDarkValue = 40, kMaxValue = 4095;
+constexpr double kBrightnessPerExposure = 0.7;  // measured brightness for each unit of exposure
 
 // Returns the exposure for a value of its register, whose upper bits select one of three ranges.
-double exposure(u16 code) {
+double exposure_of_code(u16 code) {
   constexpr u32 kMaxCode = 2046;
   double range = code & 0x800 ? 2730 : 4095;
   if (code & 0x1000) range = 1365;
@@ -57,15 +57,15 @@ void Merva::write(u32 address, u16 value) {
 
 void Merva::update_frame_timer() {
   const double periods = angle(static_cast<double>(chip_.now()) / kSecond) / 360 * kMervaStepsPerTurn / 4;
-  const double brightness = reflectance * kContrast * exposure(registers_[kExposure]);
+  const double brightness = reflectance * kBrightnessPerExposure * exposure_of_code(registers_[kExposure]);
   answers_ = {registers_[kRate]};
-  answers_.insert(answers_.end(), kMervaPixelCount, kDark);
+  answers_.insert(answers_.end(), kMervaPixelCount, kDarkValue);
   for (u32 i = 0; i < kMervaPixelCount; ++i) {
     const double pattern =
         0.5 + 0.5 * std::cos(2 * std::numbers::pi * (periods - i / double{kMervaPixelCount}));
     const u32 noise = (frames + i) % 2;
     answers_.push_back(
-        static_cast<u16>(std::min<long>(std::lround(kDark + noise + brightness * pattern), kBrightest)));
+        static_cast<u16>(std::min<long>(std::lround(kDarkValue + noise + brightness * pattern), kMaxValue)));
   }
   ++frames;
 }

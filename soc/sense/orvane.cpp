@@ -29,7 +29,7 @@ enum Register : u32 {
   kSlotPhotodiodes = 4,
 };
 constexpr u32 kSlotSize = 12, kSubMeasurements = 4, kNoPhotodiode = 15;
-constexpr u16 kIndirectDone = 4, kHealthy = 1, kRoomTemperature = 1850;
+constexpr u16 kIndirectDoneResult = 4, kHealthyValue = 1, kRoomTemperatureValue = 1850;
 constexpr u64 kPeriodUnit = 32768;  // number of units in a second
 constexpr s32 kMaxValue = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
@@ -44,9 +44,9 @@ u64 counts(double share, double gain) {
 
 FrontEndChip::Registers OrvanePrimary::reset_values() {
   return {{kRevision, revision},
-          {kTemperature, kRoomTemperature},
-          {kMonitor, kHealthy},
-          {kSecondMonitor, kHealthy},
+          {kTemperature, kRoomTemperatureValue},
+          {kMonitor, kHealthyValue},
+          {kSecondMonitor, kHealthyValue},
           {kStatus, kOrvaneStarted}};
 }
 
@@ -57,10 +57,10 @@ void OrvanePrimary::write(u16& stored, u32 number, u16 value) {
   }
   if (number == kFrameCounterRegister || (number >= kTemperature && number <= kSecondMonitor)) return;
   stored = number == kIndirectResult ? u16{0} : value;
-  if (number == kIndirectData) registers_[kIndirectResult] = kIndirectDone;
+  if (number == kIndirectData) registers_[kIndirectResult] = kIndirectDoneResult;
 }
 
-bool OrvanePrimary::is_setting(u32 number) const {
+bool OrvanePrimary::applies_to_next_frame(u32 number) const {
   return number > kStatus + 1 && number != kFrameCounterRegister &&
          (number < kBringUp || number > kIndirectResult);
 }
@@ -68,7 +68,7 @@ bool OrvanePrimary::is_setting(u32 number) const {
 bool OrvanePrimary::is_run_requested() const { return get(0, kRun) & 1; }
 Time OrvanePrimary::period() const { return kSecond * (get(0, kPeriod) + u64{1}) / kPeriodUnit; }
 
-void OrvanePrimary::on_measured() {
+void OrvanePrimary::on_frame_measured() {
   ++registers_[kFrameCounterRegister];
   position_ = (position_ + 1) % ((get(0, kSequenceLength) & 31) + 1);
 }

@@ -7,12 +7,13 @@
 
 namespace soc {
 namespace {
-constexpr u32 kStatus = 0x00, kSecondStatus = 0x01, kPeriod = 0x12, kTailPort = 0xF1;
+constexpr u32 kStatusRegister = 0x00, kSecondStatusRegister = 0x01, kPeriodRegister = 0x12,
+              kTailPortNumber = 0xF1;
 constexpr double kFullLight = 1 << 22;
 constexpr u64 kLevelMask = 0xFF'FFFF;
 
 // Returns a sample, which contains the measurements with the chip's LEDs on and off.
-u64 value_of(double lit, double dark) {
+u64 sample_word(double lit, double dark) {
   const auto counts = [](double share) { return static_cast<u64>(share * kFullLight) & kLevelMask; };
   return counts(lit) | counts(dark) << 24;
 }
@@ -23,26 +24,26 @@ FrontEndChip::Registers OrvaneAuxiliary::reset_values() {
   is_last_ = false;
   AuxStatus status;
   status.started = status.can_start = 1;
-  return {{kStatus, static_cast<u16>(status.word)}};
+  return {{kStatusRegister, static_cast<u16>(status.word)}};
 }
 
 void OrvaneAuxiliary::write(u16& stored, u32 number, u16 value) {
   // Writing 1 clears a status bit.
-  stored = number <= kSecondStatus ? static_cast<u16>(stored & ~value) : value;
+  stored = number <= kSecondStatusRegister ? static_cast<u16>(stored & ~value) : value;
 }
 
-bool OrvaneAuxiliary::is_setting(u32 number) const { return number > kSecondStatus; }
+bool OrvaneAuxiliary::applies_to_next_frame(u32 number) const { return number > kSecondStatusRegister; }
 bool OrvaneAuxiliary::is_run_requested() const { return mode() != kAuxStopped; }
 
 Time OrvaneAuxiliary::period() const {
   constexpr u32 kUnits = 32768;     // in a second
   constexpr u32 kMinPeriod = 0x51;  // the time that the fastest measurement takes
   const bool is_single = measured_mode_ == kAuxSingle || mode() == kAuxSingle;
-  return is_single ? kSecond * std::max<u32>(get(0, kPeriod), kMinPeriod) / kUnits : kSecond / 32;
+  return is_single ? kSecond * std::max<u32>(get(0, kPeriodRegister), kMinPeriod) / kUnits : kSecond / 32;
 }
 
-void OrvaneAuxiliary::on_measured() {
-  AuxStatus status{registers_[kStatus]};
+void OrvaneAuxiliary::on_frame_measured() {
+  AuxStatus status{registers_[kStatusRegister]};
   const u32 mode = this->mode();
   is_last_ = mode == kAuxStopped;
   if (mode == kAuxStream) {
@@ -51,7 +52,7 @@ void OrvaneAuxiliary::on_measured() {
   }
   status.is_single = mode == kAuxSingle;
   if (!is_last_) measured_mode_ = mode;
-  registers_[kStatus] = static_cast<u16>(status.word);
+  registers_[kStatusRegister] = static_cast<u16>(status.word);
 }
 
 std::vector<u16> OrvaneAuxiliary::measure(bool) {
@@ -63,7 +64,7 @@ std::vector<u16> OrvaneAuxiliary::measure(bool) {
     AuxTag tag;
     tag.is_valid = !is_empty;
     tag.is_last = is_last_ && &sample == &samples[kAuxSampleCount - 1];
-    sample.value = value_of(light.lit, light.dark);
+    sample.value = sample_word(light.lit, light.dark);
     sample.set_tag(tag);
   }
   if (is_last_) measured_mode_ = kAuxStopped;
@@ -71,11 +72,11 @@ std::vector<u16> OrvaneAuxiliary::measure(bool) {
 }
 
 std::vector<u16> OrvaneAuxiliary::port(u32 number) const {
-  if (number != kTailPort) return FrontEndChip::port(number);
+  if (number != kTailPortNumber) return FrontEndChip::port(number);
   AuxTailTag tag;
   tag.is_valid = measured_mode_ == kAuxSingle && !empty_frames;
   tag.is_last = is_last_;
-  return words_of(bytes_of(AuxTail{value_of(0.5, 0.25), tag.word}));
+  return words_of(bytes_of(AuxTail{sample_word(0.5, 0.25), tag.word}));
 }
 
 }  // namespace soc

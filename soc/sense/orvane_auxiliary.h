@@ -12,10 +12,10 @@ class OrvaneAuxiliary : public FrontEndChip {
  private:
   Registers reset_values() override;
   void write(u16& stored, u32 number, u16 value) override;
-  bool is_setting(u32 number) const override;
+  bool applies_to_next_frame(u32 number) const override;
   bool is_run_requested() const override;
   Time period() const override;
-  void on_measured() override;
+  void on_frame_measured() override;
   std::vector<u16> measure(bool is_configured) override;
   std::vector<u16> port(u32 number) const override;
 

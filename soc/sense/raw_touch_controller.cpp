@@ -11,10 +11,10 @@
 namespace soc {
 namespace {
 // The node at which each channel measures noise
-constexpr u8 kNodesOfChannels[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
-constexpr u8 kFirstLine = 100;  // the line number that the controller reports for node 0
-// Types of packets: kPlain for frames, kToAcknowledge for reports.
-constexpr u8 kPlain = 1, kToAcknowledge = 3;
+constexpr u8 kNoiseNodes[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
+constexpr u8 kFirstLineNumber = 100;  // the line number that the controller reports for node 0
+// Types of packets: kPlainPacket for frames, kAcknowledgedPacket for reports.
+constexpr u8 kPlainPacket = 1, kAcknowledgedPacket = 3;
 
 ZemblaTransfer transfer_of(std::span<const u8> bytes) {
   ZemblaTransfer transfer;
@@ -66,19 +66,19 @@ class RawTouchController : public TouchController {
   }
 
   std::optional<Bytes> answer(u8 report) override {
-    enum : u8 { kDataMode = 0x4F, kLines = 0x46, kPlaces = 0x4C, kGlass = 0xDE };
+    enum : u8 { kDataMode = 0x4F, kLineNumbers = 0x46, kNodeNumbers = 0x4C, kGlass = 0xDE };
     if (report == kGlass) return description();
-    if (report != kLines && report != kPlaces) return std::nullopt;
+    if (report != kLineNumbers && report != kNodeNumbers) return std::nullopt;
     const bool is_for_channels = !set[kDataMode].empty() && set[kDataMode][0] == 2;
     Bytes bytes;
-    for (u8 i = 0; i < (is_for_channels ? std::size(kNodesOfChannels) : glass.rows * glass.columns); ++i) {
-      const u8 node = is_for_channels ? kNodesOfChannels[i] : i;
-      bytes.push_back(report == kLines ? static_cast<u8>(kFirstLine + node) : i);
+    for (u8 i = 0; i < (is_for_channels ? std::size(kNoiseNodes) : glass.rows * glass.columns); ++i) {
+      const u8 node = is_for_channels ? kNoiseNodes[i] : i;
+      bytes.push_back(report == kLineNumbers ? static_cast<u8>(kFirstLineNumber + node) : i);
     }
     return bytes;
   }
 
-  Bytes outgoing(std::span<const u8> header) override {
+  Bytes answer_transfer(std::span<const u8> header) override {
     const Bytes message = message_for(transfer_of(header));
     Bytes bytes(header.begin(), header.end());
     bytes.insert(bytes.end(), message.begin(), message.end());
@@ -93,7 +93,7 @@ class RawTouchController : public TouchController {
     ZemblaPacket packet;
     std::memcpy(&packet, message.data(), sizeof packet);
     if (packet.status & kAcknowledgement) {
-      acknowledged += packet.type == kToAcknowledge;
+      acknowledged += packet.type == kAcknowledgedPacket;
       return;
     }
     const auto report = message.subspan(sizeof packet, packet.length);
@@ -110,7 +110,7 @@ class RawTouchController : public TouchController {
     if (transfer.operation != ZemblaTransfer::read) return {};
     if (transfer.target == ZemblaTransfer::control) return reply_;
     if (transfer.target == ZemblaTransfer::flipboard) {
-      if (block_.empty()) gather();
+      if (block_.empty()) collect_packets();
       return {static_cast<u8>(block_.size()), static_cast<u8>(block_.size() >> 8)};
     }
     const auto end = block_.begin() + std::min<std::ptrdiff_t>(transfer.length, std::ssize(block_));
@@ -121,13 +121,13 @@ class RawTouchController : public TouchController {
 
   // Collects all waiting data in one block. The checksum at the end of each packet covers the whole block up to there,
   // including the earlier packets.
-  void gather() {
+  void collect_packets() {
     while (has_data()) {
       const Bytes payload = next();
       const bool is_frame = payload[0] == kRawFramePacket;
       Bytes packet(zembla_packet_size(static_cast<u32>(payload.size())));
       write_packet(packet,
-                   {.type = is_frame ? kPlain : kToAcknowledge,
+                   {.type = is_frame ? kPlainPacket : kAcknowledgedPacket,
                     .length = static_cast<u16>(payload.size()),
                     .sequence = is_frame ? u8{0} : report_number_++},
                    payload);

@@ -31,7 +31,7 @@ void Skin::advance(double seconds) {
   last_ = seconds;
 }
 
-double Skin::reflected_share(double seconds, u32 photodiode) {
+double Skin::measure_reflected_share(double seconds, u32 photodiode) {
   advance(seconds);
   const u32 place = photodiode % kPhotodiodes;
   // The pulse reaches the photodiodes one after the other.

@@ -67,8 +67,8 @@ std::optional<TouchController::Bytes> TouchController::answer(bool is_get, std::
 }
 
 // Takes a word from the sequencer, and appends the controller's answer, which is also one word, to `received`.
-SequencerLink::Outcome TouchController::execute(u32 word, const SerialSettings& settings,
-                                                std::vector<u32>& received) {
+SequencerLink::Result TouchController::execute(u32 word, const SerialSettings& settings,
+                                               std::vector<u32>& received) {
   u32 answer = word;
   if (sent_.size() >= header_words_) {
     const std::size_t at = sent_.size() * sizeof(u32);
@@ -78,7 +78,7 @@ SequencerLink::Outcome TouchController::execute(u32 word, const SerialSettings& 
   }
   sent_.push_back(word);
   if (sent_.size() == header_words_)
-    outgoing_ = outgoing({reinterpret_cast<const u8*>(sent_.data()), sent_.size() * sizeof(u32)});
+    outgoing_ = answer_transfer({reinterpret_cast<const u8*>(sent_.data()), sent_.size() * sizeof(u32)});
   received.push_back(answer);
   return {true, settings.bits * settings.bit};
 }

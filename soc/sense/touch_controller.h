@@ -29,7 +29,7 @@ class TouchController : public SequencerLink {
   virtual Bytes description() const = 0;  // returns the description of the glass that the firmware reads
 
   void begin() override { sent_.clear(); }
-  Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;
+  Result execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) override;
   void end() override;
 
   TouchGlass glass;
@@ -48,7 +48,7 @@ class TouchController : public SequencerLink {
   // reports absolute values must return false, because the firmware tracks the values of the untouched glass.
   virtual bool may_sleep() const = 0;
   virtual Bytes frame(double seconds, const std::vector<Finger>& fingers) = 0;
-  virtual Bytes outgoing(std::span<const u8> header) = 0;  // all data that this transfer returns
+  virtual Bytes answer_transfer(std::span<const u8> header) = 0;  // all data that this transfer returns
   virtual void receive_transfer(std::span<const u8> transfer) = 0;
   // Returns the content of a report, or nothing if it is unknown.
   virtual std::optional<Bytes> answer(u8 report) = 0;

@@ -7,7 +7,7 @@ namespace soc {
 namespace {
 // Adds the interference to the values of all nodes. The sensor measures one row after the other, so the charger's noise
 // differs between rows.
-void disturb(TouchGlass& glass, std::vector<s16>& values) {
+void add_interference(TouchGlass& glass, std::vector<s16>& values) {
   constexpr double kSpikes = 1 / 50.0;
   std::bernoulli_distribution is_spike(kSpikes);
   std::normal_distribution<double> normal;
@@ -48,7 +48,7 @@ std::vector<s16> TouchGlass::measure(const std::vector<Finger>& fingers, double 
       }
       values.push_back(static_cast<s16>(std::lround(value)));
     }
-  if (interference != Interference{}) disturb(*this, values);
+  if (interference != Interference{}) add_interference(*this, values);
   return values;
 }
 

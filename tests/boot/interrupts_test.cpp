@@ -35,7 +35,7 @@ struct Interrupted : Machine {
   soc::Time disturb(soc::Time delay, const std::function<void()>& event) {
     EXPECT_TRUE(run_until_next(kGoing));
     const soc::Time start = chip.core.now();
-    chip.core.after(delay, event);
+    chip.core.schedule_after(delay, event);
     EXPECT_TRUE(run_until_next(kPreserved));
     EXPECT_EQ(reported(kPreserved), std::vector<u64>{1}) << "after " << delay << " instructions";
     return chip.core.now() - start;
@@ -64,7 +64,7 @@ TEST(Interrupts, FastInterruptsPreserveAllRegisters) {
   for (soc::Time delay = 0; delay < kInstructions; ++delay) {
     const soc::Time disturbed = machine.disturb(delay, [&] {
       machine.chip.core.set_fiq(true);
-      machine.chip.core.after(10, [&] { machine.chip.core.set_fiq(false); });
+      machine.chip.core.schedule_after(10, [&] { machine.chip.core.set_fiq(false); });
     });
     EXPECT_GT(disturbed, undisturbed + 50) << "it was not interrupted";
   }

@@ -13,7 +13,7 @@ u32 power_down() {
 }  // namespace
 
 int main() {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   for (;;) {
     const Sleep how = scenario<Sleep>();
     u32 result;

@@ -35,7 +35,7 @@ void use_timers() {
   for (u64 i = 0; i < std::size(kDelays); ++i) {
     calls[i].callback = [](void* index) { report(kExpired, reinterpret_cast<u64>(index)); };
     calls[i].argument = reinterpret_cast<void*>(i);
-    const InterruptsOff off;  // no interrupt between reading the time and reporting it
+    const InterruptGuard off;  // no interrupt between reading the time and reporting it
     report(kArmed, i);
     KSQ_timer_call_after(&calls[i], kDelays[i]);
   }

@@ -62,7 +62,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
   display.boot();
   peer.begin();
   display.session.run_until([&] { return display.panel.is_on(); });
-  display.driver.registry.allow_normal_mode();
+  display.driver.registry.set_frame_timing();
   display.driver.connect();
   display.sessions(42).connect();
   constexpr u32 kLooksAfterItself = 1;
@@ -110,7 +110,7 @@ TEST(SelfRefreshingPanel, ShowsNewFramesAfterTheHostRestartedThePanelsLink) {
   host::AvSession(display.sessions(38), "pyxav-sac-zorc").command(1, 0x10);
   constexpr double kSecondRate = 907.2e6;
   const auto has_rate = [&] { return display.link.lane_rate() == kSecondRate; };
-  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);
+  EXPECT_EQ(panel.select_link_rate(1), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until(has_rate));
   driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
   driver.enable(false);
@@ -139,7 +139,7 @@ TEST(SelfRefreshingPanel, ShowsFramesAgainAfterLosingItsPowerAsTheDisplayWakes) 
     driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
     driver.enable(false);
     display.session.run_for(soc::kSecond / 10);
-    display.chip.after(delay * soc::kMicrosecond, [&] { ignore(panel.set_power(false)); });
+    display.chip.schedule_after(delay * soc::kMicrosecond, [&] { ignore(panel.set_power(false)); });
     driver.enable(true);
     display.session.run_for(soc::kSecond / 5);
     EXPECT_EQ(panel.set_power(true), IoStatus::ok);

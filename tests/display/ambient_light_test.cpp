@@ -19,7 +19,7 @@ struct Watch : testing::Test {
   Watch() {
     simulation.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
     const host::Buffer memory = display.session.memory.allocate(kLinkMemory);
-    simulation.to(hub.session).share(memory.address, kLinkMemory);
+    simulation.to(hub.session).share_memory(memory.address, kLinkMemory);
     display.session.image.patches().set('bevA', memory.address);
     display.session.image.patches().set('bevS', kLinkMemory);
     hub.session.start();

@@ -41,7 +41,7 @@ TEST_F(PipeBlocks, AreProgrammedOneAfterAnother) {
   trace.events.clear();
   const u32 swap = driver.show({}, 1);
   driver.wait(swap);
-  trace.fetch();
+  trace.request_new_events();
   machine.session.run_for(soc::kMillisecond);
   constexpr u32 kBegins = 0x3180'01D5, kEnds = kBegins + 1;
   std::set<u64> blocks;

@@ -25,7 +25,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       machine.session.image.patches().set('bArg', GetParam());
       machine.session.boot();
       if (!first_compensation.empty()) provide_compensation(first_compensation);
-      if (controller_runs_frames) driver.registry.allow_normal_mode();
+      if (controller_runs_frames) driver.registry.set_frame_timing();
       driver.connect();
       driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
       machine.pipe.panel.ages = true;
@@ -108,7 +108,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
     EXPECT_TRUE(status.is_accessible && status.is_initialised);
     bic_protocol::ConfigurationReport configuration{};
     EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostCode());
-    EXPECT_EQ(burn_in.history(configuration.history_scale[0]).words.size(), configuration.history_words);
+    EXPECT_EQ(burn_in.read_history(configuration.history_scale[0]).words.size(), configuration.history_words);
   }
   // A history that the host stores begins with a seal of 8 words.
   static bool is_at_host() { return std::string_view(GetParam()).empty(); }
@@ -139,7 +139,7 @@ TEST_P(PanelAgeing, IsCompensatedAfterTheHistoryWasLoaded) {
   // If the firmware stores the history itself, the boot loader provides the last compensation after a restart. With it,
   // the firmware compensates the panel's wear from late_init_tarmac on, before it has loaded the history.
   if (is_at_host()) return;
-  const auto compensation = run.driver.burn_in.compensation().words;
+  const auto compensation = run.driver.burn_in.read_compensation().words;
   Run next(false, compensation);
   next.machine.pipe.panel.age = age;
   next.driver.wait(next.driver.show({}, 1));
@@ -157,11 +157,11 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
   {
     Run run(true);
     run.driver.start_burn_in();
-    EXPECT_TRUE(run.machine.pipe.controller.is_normal());
+    EXPECT_TRUE(run.machine.pipe.controller.is_in_normal_mode());
     EXPECT_EQ(run.driver.link.call(host_calls::set_boolean, kOwnSum, true), HostCode());
     const host::Surface picture = face(run.driver);
     show_an_hour(run, picture);
-    history = run.driver.burn_in.history().words;
+    history = run.driver.burn_in.read_history().words;
     const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
     // After the samples follow the record of the panel's supply voltage, and the panel's operating time.
     ASSERT_EQ(history.size(), first_sample() + age.size() + 4 + 2);
@@ -172,7 +172,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
   }
   Run next;  // the same panel after a restart
   next.driver.start_burn_in(history);
-  EXPECT_EQ(next.driver.burn_in.history().words, history);
+  EXPECT_EQ(next.driver.burn_in.read_history().words, history);
 }
 
 // At night, the host sleeps and the panel rarely changes its picture. By day, the wearer looks at it briefly.
@@ -186,7 +186,7 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
   std::vector<u32> counted(first_sample() + 3 * kSamples), lived(3 * kSamples);
   const auto expect_counted = [&](double tolerance) {
     panel.age_until(run.machine.chip.now());
-    const auto history = run.driver.burn_in.history().words;
+    const auto history = run.driver.burn_in.read_history().words;
     const std::vector<u32> age = history_of(panel.age);
     for (u32 i = 0; i < age.size(); i += 997) {
       const u32 place = first_sample() + i, expected = age[i] - lived[i];
@@ -242,12 +242,12 @@ TEST_P(PanelAgeing, ContinuesFromTheHistoryWhenTheDriverRestarts) {
   run.driver.start_burn_in();
   const host::Surface picture = face(run.driver);
   show_an_hour(run, picture);
-  const auto history = run.driver.burn_in.history().words;
-  run.driver.hand_over();
+  const auto history = run.driver.burn_in.read_history().words;
+  run.driver.restart_display();
   run.driver.panel_history.samples.clear();
   run.driver.start_burn_in(history);
   show_an_hour(run, picture);
-  const auto later = run.driver.burn_in.history().words;
+  const auto later = run.driver.burn_in.read_history().words;
   const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
   for (u32 i = 0; i < age.size(); i += 997)
     EXPECT_NEAR(later[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
@@ -266,7 +266,7 @@ TEST_P(PanelAgeing, IgnoresADamagedHistory) {
   } catch (const std::runtime_error&) {  // the driver may report the damaged history immediately
     run.driver.start_burn_in();
   }
-  const auto words = run.driver.burn_in.history().words;
+  const auto words = run.driver.burn_in.read_history().words;
   EXPECT_TRUE(
       std::all_of(words.begin() + first_sample(), words.end() - 2, [](u32 word) { return word == 0; }));
 }

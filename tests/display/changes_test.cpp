@@ -22,7 +22,7 @@ using enum GXV::RuntimeProperty;
 struct PictureChanges : testing::TestWithParam<bool> {
   PictureChanges() {
     machine.session.boot();
-    driver.registry.allow_normal_mode();
+    driver.registry.set_frame_timing();
     driver.connect();
     machine.session.run_until([&] { return machine.panel.is_on(); });
   }
@@ -181,7 +181,7 @@ struct Settings : testing::TestWithParam<Disturbance> {
   Settings() {
     machine.session.image.patches().set('bArg', "gxv_vistub=1 bics_mode=1");
     machine.session.boot();
-    driver.registry.allow_normal_mode();
+    driver.registry.set_frame_timing();
     driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');
     host::SubpixelData subpixels;
     subpixels.panel_id.fill('p');
@@ -358,7 +358,7 @@ constexpr Disturbance kDisturbances[] = {
        for (const bool is_normal : {false, true})
          machine.driver.link.call(host_calls::setProp, static_cast<u32>(enableNormalMode), is_normal);
      }},
-    {"WhenTheHostRestarts", [](auto& machine) { machine.driver.hand_over(); }}};
+    {"WhenTheHostRestarts", [](auto& machine) { machine.driver.restart_display(); }}};
 INSTANTIATE_TEST_SUITE_P(, Settings, testing::ValuesIn(kDisturbances),
                          [](const auto& info) { return std::string(info.param.name); });
 }  // namespace

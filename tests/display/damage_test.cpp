@@ -42,7 +42,7 @@ TEST(CorruptedData, AffectsOnlyTheConnectionWhoseMemoryIsCorrupted) {
       const std::size_t ring = random() % 2 * 4096, indices = random() % 3 * 16;
       words[ring + indices + random() % 2] = random() % 2 ? random() : random() % 20000;
     }
-    display.session.mailbox[40].send(link_word(kLinkClientHasWritten).word);
+    display.session.mailbox[40].send(link_word(kLinkNotifyOwner).word);
     display.session.run_for(100 * soc::kMicrosecond);
   }
   EXPECT_TRUE(display.session.syslog.has_line("broken ring"));

@@ -14,7 +14,7 @@ TEST(DisplayDriverCrash, NextDriverShowsPictures) {
   machine.boot();
   link.open();
   const auto crash_after = [&](soc::Time milliseconds) {
-    machine.chip.core.after(milliseconds * soc::kMillisecond, [] { throw Crash(); });
+    machine.chip.core.schedule_after(milliseconds * soc::kMillisecond, [] { throw Crash(); });
   };
   const struct {
     const char* description;

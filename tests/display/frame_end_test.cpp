@@ -26,7 +26,7 @@ TEST_P(FrameEnd, ToleratesAnyRequestOfTheHost) {
   host::DisplayDriver& driver = machine.driver;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
-  driver.registry.allow_normal_mode();
+  driver.registry.set_frame_timing();
   driver.connect();
   driver.wait(driver.show({}, 1));
   bool has_ended = false;

@@ -28,7 +28,7 @@ struct FrameReports : testing::Test {
     machine.session.image.patches().set('bArg', arguments);
     machine.boot();
     machine.session.run_until([&] { return machine.panel.is_on(); });
-    driver.registry.allow_normal_mode();
+    driver.registry.set_frame_timing();
     driver.connect();
     driver.link.answer(kSwapDone,
                        [this](const auto& record) { record_report(word(record, 0), Fate(record[4])); });

@@ -38,7 +38,7 @@ struct HostCalls : testing::Test {
     const auto found = std::ranges::find(kCalls, selector, &HostCall::selector);
     input.resize(found->input);
     std::vector<u8> output(found->output);
-    link.transmit(selector, input, output);
+    link.send_call(selector, input, output);
     return output;
   }
 
@@ -130,7 +130,7 @@ TEST_F(HostCalls, ChangeTheDisplaysBrightnessAndCompensations) {
 TEST_F(HostCalls, HostCanReturnResultsOf32Or64BitsToTheFirmware) {
   for (const std::size_t size : {16, 20}) {
     const std::vector<u8> record(size);
-    link.transmit('A301', record, {});
+    link.send_call('A301', record, {});
     EXPECT_EQ(link.call(host_calls::display_width), 396u);
   }
 }
@@ -166,7 +166,7 @@ TEST(PropertyChanges, ReachADriverThatStartsLater) {
 // The firmware notifies the host of every change of a property, including the host's own changes.
 TEST_F(HostCalls, ChangesOfAllPropertiesAreReportedToTheHost) {
   using Type = GXV::RuntimePropertyType;
-  driver.registry.allow_normal_mode();
+  driver.registry.set_frame_timing();
   EXPECT_TRUE(link.call(host_calls::late_init_tarmac));
   for (const auto& [id, reported] : driver.properties) {
     const Type type = GXV::getRuntimePropertyType(static_cast<GXV::RuntimeProperty>(id));
@@ -178,7 +178,7 @@ TEST_F(HostCalls, ChangesOfAllPropertiesAreReportedToTheHost) {
 }
 
 TEST_F(HostCalls, ReadTheFramePeriodOfTheDisplaysController) {
-  driver.registry.allow_normal_mode();
+  driver.registry.set_frame_timing();
   EXPECT_TRUE(link.call(host_calls::late_init_tarmac));
   FrameTiming timing{};
   EXPECT_TRUE(link.call(host_calls::fill_frame_periods, &timing));
@@ -192,7 +192,7 @@ TEST_F(HostCalls, RequestsForPipeBlockDataAppearInTheEventTrace) {
   BlockRecord record{};
   EXPECT_EQ(link.call(host_calls::get_traced_block, 0, kNobodys, 0, BlockHeader{}, 0, 0, record),
             HostCode(GXV_UNSUPPORTED));
-  machine.session.kdebug.fetch();
+  machine.session.kdebug.request_new_events();
   machine.session.run_for(soc::kMillisecond);
   const auto& events = machine.session.kdebug.events;
   const auto begin = std::ranges::find(events, 0x3180'0201u, &KdebugEvent::id);
@@ -346,7 +346,7 @@ TEST_F(HostCalls, NextDriverCanShowPicturesAfterTheFirstHasStopped) {
   for (const u32 selector : {u32{'A400'}, u32{'A402'}}) {
     transmit(selector, {});
     EXPECT_FALSE(link.state().has_timings);
-    driver.take_over();
+    driver.connect_host_driver();
     EXPECT_TRUE(driver.wait(driver.show({}, selector)).is_shown);
     EXPECT_EQ(machine.pipe.picture.at(0, 0), selector & 0xFF'FFFF);
   }
@@ -376,7 +376,7 @@ TEST_F(HostCalls, StoppingTheDriverCompletesAllSwaps) {
 // The next driver does not have the IDs of swaps that the previous driver has started, so it could never end them.
 TEST_F(HostCalls, SwapsStartedByAPreviousDriverAreDiscarded) {
   const u32 started = driver.start_swap();
-  driver.hand_over();
+  driver.restart_display();
   EXPECT_EQ(driver.submit(started, {}), HostCode(GXV_ERROR));
 }
 
@@ -400,7 +400,7 @@ TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
     EXPECT_EQ(frame_records, 0u);
     link.call(host_calls::benchmark_flags, kBenchmark);
     link.call(host_calls::enable_counters, std::array<u32, 11>{1});
-    driver.hand_over();
+    driver.restart_display();
   }
   // In a benchmark, the second swap would be dropped immediately, because the first one is still waiting.
   driver.show({{.surface = surface, .is_ready = false}});
@@ -526,7 +526,7 @@ TEST_F(HostCalls, ChangingASwapAfterTheFirmwareCheckedItHasNoEffect) {
   u32 accepted = 0, refused = 0;
   for (soc::Time delay = 1; delay < 20 * soc::kMicrosecond; delay += 397) {
     const u32 id = driver.start_swap();
-    machine.chip.core.after(delay, [=] { swap->source[0] = {0, 0, 0x7FFF'FFF0, 0x7FFF'FFF0}; });
+    machine.chip.core.schedule_after(delay, [=] { swap->source[0] = {0, 0, 0x7FFF'FFF0, 0x7FFF'FFF0}; });
     if (driver.submit(id, {{surface}}, id) != HostCode()) {
       ++refused;
       continue;
@@ -557,10 +557,10 @@ TEST(EarlyHostCalls, DoNotPreventTheDriverFromStarting) {
     for (const auto& [selector, input, output] : kCalls) {
       if (std::ranges::count(kLeftOut, selector)) continue;
       std::vector<u8> answer(output);
-      driver.link.transmit(selector, std::vector<u8>(input), answer);
+      driver.link.send_call(selector, std::vector<u8>(input), answer);
     }
   }
-  driver.take_over();
+  driver.connect_host_driver();
   EXPECT_TRUE(driver.wait(driver.show({}, 0x123456)).is_shown);
   driver.start_burn_in();
 }
@@ -568,7 +568,7 @@ TEST(EarlyHostCalls, DoNotPreventTheDriverFromStarting) {
 TEST_F(HostCalls, AreAcceptedInAnyOrder) {
   // These calls are not made: the answer to a request of the firmware, and the announcement of the host's sleep.
   constexpr u32 kLeftOut[] = {'A300', 'A500'};
-  driver.registry.allow_normal_mode();
+  driver.registry.set_frame_timing();
   for (u32 i = 0; i < 3000; ++i) {
     if (i % 8 == 0) driver.show({}, i);
     const HostCall& next = kCalls[random() % std::size(kCalls)];
@@ -578,10 +578,10 @@ TEST_F(HostCalls, AreAcceptedInAnyOrder) {
     for (u8& byte : input) byte = random() % 4 ? 0 : static_cast<u8>(random() % largest);
     // Sets the flag "do not wait", because nothing would end the wait.
     if (next.selector == 'A459') input[8] |= 0x80;
-    SCOPED_TRACE(host::characters(next.selector, 4));
+    SCOPED_TRACE(host::unpack_characters(next.selector, 4));
     transmit(next.selector, input);
   }
-  driver.take_over();
+  driver.connect_host_driver();
   EXPECT_TRUE(driver.wait(driver.show({}, 0x123456)).is_shown);
 }
 }  // namespace

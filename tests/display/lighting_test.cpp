@@ -179,7 +179,7 @@ TEST(DisplayStartup, SucceedsIfTheHostFirstForbidsAndThenAllowsIt) {
   EXPECT_THROW(display.driver.connect(), std::runtime_error);
   EXPECT_FALSE(display.driver.link.state().has_timings);
   display.driver.link.answer(driver_calls::may_start, [] { return true; });
-  display.driver.take_over();
+  display.driver.connect_host_driver();
   EXPECT_TRUE(display.driver.wait(display.driver.show({{display.white()}})).is_shown);
   EXPECT_TRUE(display.is_white());
 }

@@ -57,9 +57,9 @@ TEST(DisplayLink, LogsTheCallThatStoppedTheFirmware) {
   machine.session.boot();
   machine.driver.connect();
   std::string last;
-  machine.session.on_statement = [&](const host::Statement& statement) { last = statement.text; };
+  machine.session.on_statement = [&](const host::TranscriptEntry& statement) { last = statement.text; };
   const u8 too_short[4] = {7};
-  EXPECT_THROW(machine.driver.link.transmit(host_calls::swap_start.selector, too_short, {}),
+  EXPECT_THROW(machine.driver.link.send_call(host_calls::swap_start.selector, too_short, {}),
                host::ImageStopped);
   EXPECT_EQ(last, "swap_start( 07 00 00 00), no answer");
 }

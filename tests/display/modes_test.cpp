@@ -17,7 +17,7 @@ TEST(RunModes, CanBeSelectedInAnyOrder) {
   host::DisplayDriver& driver = machine.driver;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
-  driver.registry.allow_normal_mode();
+  driver.registry.set_frame_timing();
   driver.connect();
   driver.wait(driver.show({}, 0));
   // Waits until the frames that the firmware created at the start are complete.
@@ -37,7 +37,7 @@ TEST(RunModes, CanBeSelectedInAnyOrder) {
     surface.pixel(i, i) = 0xFF00'0000 | static_cast<u32>(random());
     EXPECT_TRUE(driver.wait(driver.show({{surface}})).is_shown);
     EXPECT_EQ(machine.pipe.controller.frames - before, uses_engine(mode));
-    EXPECT_EQ(machine.pipe.controller.is_normal(), mode == normal);
+    EXPECT_EQ(machine.pipe.controller.is_in_normal_mode(), mode == normal);
     EXPECT_EQ(machine.pipe.picture.at(i, i), surface.pixel(i, i) & 0xFF'FFFF);
   }
 }

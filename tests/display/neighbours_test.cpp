@@ -16,7 +16,7 @@ TEST(Coprocessors, ExchangePacketsOverTheirLink) {
   host::CoSimulation simulation{display.session, hub.session};
   simulation.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
   const host::Buffer memory = display.session.memory.allocate(kDisplayMemory);
-  simulation.to(hub.session).share(memory.address, kDisplayMemory);
+  simulation.to(hub.session).share_memory(memory.address, kDisplayMemory);
   display.session.image.patches().set('bevA', memory.address);
   display.session.image.patches().set('bevS', kDisplayMemory);
   hub.session.start();

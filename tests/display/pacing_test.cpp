@@ -14,7 +14,7 @@ struct Pacing : testing::Test {
   explicit Pacing(std::string_view boot_arguments = "", bool counts_wear = false) {
     machine.session.image.patches().set('bArg', boot_arguments);
     machine.session.boot();
-    driver.registry.allow_normal_mode();
+    driver.registry.set_frame_timing();
     driver.connect();
     machine.session.run_until([&] { return machine.panel.is_on(); });
     machine.session.run_for(3 * soc::DisplayPipe::kFramePeriod);

@@ -195,10 +195,10 @@ TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
             1);
 
   const u32 before = std::exchange(cell(0, 7), 0);
-  EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode());
+  EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record), HostCode());
   EXPECT_EQ(cell(0, 7), before);
   record->grid_size = 8;
-  EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode(GXV_INVALID));
+  EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record), HostCode(GXV_INVALID));
   EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode(GXV_INVALID));
 
   // Before the firmware reads the grid, it asks the host to prepare the grid's memory, which the host may refuse.
@@ -224,10 +224,10 @@ TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
   EXPECT_TRUE(prepared == 2 && completed == 1);
   refusal = 0;
   record->grid_size = 0xFFFF'FFFF;  // exceeds the address space
-  EXPECT_EQ(driver.get_buffer(kUniformity, *record).code, kNoResources);
+  EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record).code, kNoResources);
   record->grid_size = static_cast<u32>(grid.bytes.size());
   driver.link.answer(kLend, [](const auto&) { return std::array<u8, 20>{}; });
-  EXPECT_EQ(driver.get_buffer(kUniformity, *record).code, kNoResources);
+  EXPECT_EQ(driver.read_block_into_buffer(kUniformity, *record).code, kNoResources);
 }
 
 TEST_F(PanelLight, EachRegionHasItsOwnCorrection) {

@@ -228,18 +228,18 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   display.sessions(38).connect();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   // The host has not reported yet that its service for link rates has started.
-  EXPECT_EQ(panel.choose_rate(1), IoStatus::unsupported);
+  EXPECT_EQ(panel.select_link_rate(1), IoStatus::unsupported);
   EXPECT_EQ(host::AvSession(display.sessions(38), "pyxav-sac-zorc").command(1, 0x10).result(), IoStatus::ok);
   ASSERT_TRUE(display.session.run_until([&] { return rows.size() == 6; }));
   EXPECT_EQ(rows[1].aggressor, 113'400'000u);
   EXPECT_EQ(flags, std::vector<u16>{1});  // 1: the list of rates makes the record longer than usual
-  EXPECT_EQ(panel.choose_rate(6), IoStatus::bad_argument);
+  EXPECT_EQ(panel.select_link_rate(6), IoStatus::bad_argument);
 
   const auto has_rate = [&](double rate) {
     return display.session.run_until([&] { return display.link.lane_rate() == rate; });
   };
   // The panel wakes when it gets power, so the rate can be selected before the host starts the link.
-  EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);
+  EXPECT_EQ(panel.select_link_rate(1), IoStatus::ok);
   EXPECT_EQ(panel.start(), IoStatus::ok);
   EXPECT_TRUE(has_rate(907.2e6));
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);
@@ -366,7 +366,7 @@ TEST(Panel, LeaksNoMemoryWhenTheHostDisconnects) {
     for (const u32 endpoint : {37, 41}) display.sessions(endpoint).connect();
     EXPECT_EQ(panel.set_power(false), IoStatus::ok);
     display.session.run_for(100 * soc::kMillisecond);
-    return display.objects();
+    return display.object_count();
   };
   use(0);
   const u64 objects = use(0);

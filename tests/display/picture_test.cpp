@@ -36,7 +36,7 @@ struct DisplayOutput : testing::Test {
   // Makes a call that stops the image, and returns the image's last message.
   std::string reason_to_stop(u32 selector, u32 input_size) {
     try {
-      driver.link.transmit(selector, std::vector<u8>(input_size), {});
+      driver.link.send_call(selector, std::vector<u8>(input_size), {});
       return "it did not stop";
     } catch (const host::ImageStopped& stopped) {
       return stopped.what();

@@ -33,7 +33,7 @@ TEST(PowerReports, HostCanRequestAnotherPowerStateWhileHandlingThem) {
   const auto request_power = [&](bool on) {  // returns the power level that the display will reach
     const Bytes request{on, 0, 0, 0, 0, 0, 0, 0, 0, 0};
     Bytes answer(8, 0xFF);
-    driver.link.transmit(0x4134'3638, request, answer);
+    driver.link.send_call(0x4134'3638, request, answer);
     EXPECT_EQ(Bytes(answer.begin() + 1, answer.end()), Bytes(7));
     return answer[0];
   };

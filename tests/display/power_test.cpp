@@ -34,7 +34,7 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
-  driver.registry.allow_normal_mode();
+  driver.registry.set_frame_timing();
   driver.connect();
   machine.session.run_until([&] { return machine.panel.is_on(); });
   const auto set = [&](u32 id, u32 value) { return driver.link.call(host_calls::setProp, id, value); };
@@ -63,7 +63,7 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
                  machine.chip.power_manager.is_on(chip::kDsiPower));
     driver.switch_power(true);
     EXPECT_TRUE(show() == before);
-    EXPECT_EQ(machine.pipe.controller.is_normal(), GetParam());
+    EXPECT_EQ(machine.pipe.controller.is_in_normal_mode(), GetParam());
     for (const auto& [id, value] : some) static_cast<void>(set(id, value));
   }
 }
@@ -72,7 +72,7 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
 TEST(DisplayPower, TurnsOnThePowerDomainThatTheHostSelects) {
   host::DisplayMachine machine;
   machine.session.boot();
-  machine.driver.registry.allow_normal_mode();
+  machine.driver.registry.set_frame_timing();
   machine.driver.connect();
   machine.session.run_until([&] { return machine.panel.is_on(); });
   machine.sessions(35).connect();

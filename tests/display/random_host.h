@@ -33,7 +33,7 @@ class RandomHost : public DisplayMachine {
     for (const u32 endpoint : {34, 36}) sessions(endpoint).connect();
     if (options.protects_from_flash)
       ignore(sessions(34)["pyxexpert-service"].set("KSF_version", bytes_of(1u)));
-    driver.registry.allow_normal_mode();
+    driver.registry.set_frame_timing();
     driver.link.answer(driver_calls::swap_done, [this](const SwapCompletion& done) {
       if (is_active_ && chance(8)) show();
       driver.complete(done.swap_id, done.is_shown);
@@ -248,10 +248,10 @@ class RandomHost : public DisplayMachine {
   }
   void reset_pipe() {
     constexpr u32 kPipe = 20, kNeedsReset = 16;
-    if (pipe.controller.is_normal()) pipe.controller.send_event(kPipe, kNeedsReset);
+    if (pipe.controller.is_in_normal_mode()) pipe.controller.send_event(kPipe, kNeedsReset);
   }
   void lose_frame() {
-    if (!pipe.controller.is_normal()) return;
+    if (!pipe.controller.is_in_normal_mode()) return;
     pipe.controller.drops_next_frame = true;
     session.run_for(pick(40) * soc::kMillisecond);
     pipe.controller.drops_next_frame = false;
@@ -293,7 +293,7 @@ class RandomHost : public DisplayMachine {
     if (chance(2)) ignore(boot_loader.request(kBootSetPower, BootPower{true}));
     if (chance(2)) ignore(boot_loader.request(kBootSetSurface, boot_loader.describe(surfaces_[0])));
     session.run_for(pick(20) * soc::kMillisecond);
-    driver.take_over();
+    driver.connect_host_driver();
   }
 
   const bool is_external_;

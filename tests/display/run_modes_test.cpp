@@ -16,7 +16,7 @@ struct RunModes : testing::Test {
   explicit RunModes(std::string_view boot_arguments = "gxv_vistub=1") {
     machine.session.image.patches().set('bArg', boot_arguments);
     machine.session.boot();
-    driver.registry.allow_normal_mode();
+    driver.registry.set_frame_timing();
     driver.connect();
   }
   HostCode set_normal(bool on) {
@@ -48,7 +48,7 @@ TEST_F(RunModes, ShowIdenticalPictures) {
   std::vector<soc::Picture> pictures;
   for (const bool normal : {false, true, false}) {
     EXPECT_EQ(set_normal(normal), HostCode());
-    EXPECT_EQ(controller.is_normal(), normal);
+    EXPECT_EQ(controller.is_in_normal_mode(), normal);
     EXPECT_EQ(driver.numbers["NormalModeActive"], normal);
     EXPECT_TRUE(driver.wait(driver.show({{surface}}, normal)).is_shown);
     pictures.push_back(machine.pipe.picture);
@@ -116,12 +116,12 @@ struct RunModeSelection : RunModes, testing::WithParamInterface<Choice> {
 };
 TEST_P(RunModeSelection, DependsOnBootArgumentsAndRequestsOfTheHost) {
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
-  EXPECT_EQ(controller.is_normal(), GetParam().is_normal);
+  EXPECT_EQ(controller.is_in_normal_mode(), GetParam().is_normal);
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
   EXPECT_EQ(set_normal(false), HostCode());
-  EXPECT_FALSE(controller.is_normal());
+  EXPECT_FALSE(controller.is_in_normal_mode());
   EXPECT_EQ(set_normal(true), HostCode(GetParam().may_be_normal ? GXV_OK : GXV_UNSUPPORTED));
-  EXPECT_EQ(controller.is_normal(), GetParam().may_be_normal);
+  EXPECT_EQ(controller.is_in_normal_mode(), GetParam().may_be_normal);
   EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
 }
 INSTANTIATE_TEST_SUITE_P(
@@ -137,13 +137,13 @@ TEST(NormalMode, BeginsWhenTheDriverStartsIfTheBootLoaderRequestedIt) {
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
   host::DisplayDriver& driver = machine.driver;
-  driver.registry.allow_normal_mode();
+  driver.registry.set_frame_timing();
   const BootProperty normal{.id = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode), .value = true};
   EXPECT_EQ(machine.boot_loader.request(kBootSetProperty, normal), IoStatus::ok);
   driver.connect();
-  EXPECT_FALSE(machine.pipe.controller.is_normal());
+  EXPECT_FALSE(machine.pipe.controller.is_in_normal_mode());
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
-  EXPECT_TRUE(machine.pipe.controller.is_normal());
+  EXPECT_TRUE(machine.pipe.controller.is_in_normal_mode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
 }
 
@@ -172,7 +172,7 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
     EXPECT_FALSE(machine.panel.is_on());
     driver.switch_power(true);
     EXPECT_TRUE(driver.wait(driver.show({}, 3 + again)).is_shown);
-    EXPECT_TRUE(controller.is_normal());
+    EXPECT_TRUE(controller.is_in_normal_mode());
     EXPECT_EQ(set_normal(false), HostCode());
   }
   EXPECT_EQ(set_normal(true), HostCode());
@@ -241,7 +241,7 @@ TEST_F(RunModes, PipeIsResetWhenTheControllerRequestsIt) {
     machine.pipe.picture = {};
     EXPECT_TRUE(machine.session.run_until([&] { return machine.pipe.picture == before; }))
         << drops_next_frame;
-    EXPECT_TRUE(controller.is_normal());
+    EXPECT_TRUE(controller.is_in_normal_mode());
     EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
   }
 }
@@ -255,7 +255,7 @@ TEST_F(RunModes, CanChangeWhileNoFramesAreSentToThePanel) {
     EXPECT_TRUE(driver.link.call(host_calls::set_timing_enabled, false));
     EXPECT_TRUE(driver.wait(swap).is_shown);
     if (comes_back) EXPECT_TRUE(driver.link.call(host_calls::set_timing_enabled, true));
-    EXPECT_EQ(controller.is_normal(), comes_back);
+    EXPECT_EQ(controller.is_in_normal_mode(), comes_back);
   }
   driver.switch_power(false);
   driver.switch_power(true);
@@ -400,7 +400,7 @@ TEST_F(RunModes, CanLeaveNormalModeIfTheControllerHasLostAFrame) {
   for (u32 i = 0; i < kWaiting; ++i) driver.show({}, 5 + i);
   EXPECT_EQ(set_normal(false), HostCode());
   for (u32 i = 0; i <= kWaiting; ++i) EXPECT_FALSE(driver.wait(lost + i).is_shown);
-  EXPECT_FALSE(controller.is_normal());
+  EXPECT_FALSE(controller.is_in_normal_mode());
   EXPECT_TRUE(driver.wait(driver.show({}, 4)).is_shown);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 4u);
   EXPECT_EQ(set_normal(true), HostCode());

@@ -36,9 +36,9 @@ TEST(Services, CanBeCreatedAndEndedByTheHost) {
     // Ending "outer" also ends the service that is attached to it.
     EXPECT_EQ(display.test("outer", kTestTerminate), IoStatus::ok);
     EXPECT_TRUE(display.session.run_until(
-        [&] { return !display.system.has("outer") && !display.system.has("inner"); }));
+        [&] { return !display.system.has_session("outer") && !display.system.has_session("inner"); }));
     display.session.run_for(soc::kMillisecond);
-    return display.objects();
+    return display.object_count();
   };
   const u64 objects = create_and_end();
   for (int i = 0; i < 10; ++i) ASSERT_EQ(create_and_end(), objects);
@@ -54,7 +54,7 @@ TEST(Services, ReturnCompleteAnswersEvenIfTheHostExpectsFewerBytes) {
     EXPECT_EQ(echo.data.size(), 100u) << expected;
     EXPECT_EQ(echo.data[0], std::byte{7});
   }
-  EXPECT_EQ(service.long_command(kTestEcho, display_bytes(payload), 64).data.size(), 64u)
+  EXPECT_EQ(service.command_with_large_answer(kTestEcho, display_bytes(payload), 64).data.size(), 64u)
       << "which is all the room that the host's buffer has";
 }
 
@@ -73,7 +73,7 @@ TEST(Services, CannotBeNestedTooDeeply) {
   EXPECT_LT(depth, 20u);
   EXPECT_EQ(display.system["system"].get_object(kGetServices).type, kPropertyDictionary);
   EXPECT_EQ(display.test("s0", kTestTerminate), IoStatus::ok);
-  EXPECT_TRUE(display.session.run_until([&] { return !display.system.has(name); }));
+  EXPECT_TRUE(display.session.run_until([&] { return !display.system.has_session(name); }));
 }
 
 // The ring has space for about 250 answers. The host only starts to read them after the firmware has created a service
@@ -94,7 +94,7 @@ TEST(Services, AreAnnouncedEvenIfTheHostsRingWasFull) {
         {.category = PacketCategory::command, .type = kTestCreate, .payload = display_bytes(request)});
     display.session.run_for(20 * soc::kMillisecond);
     display.system.link.set_reading(true);
-    EXPECT_TRUE(display.session.run_until([&] { return display.system.has("late"); })) << answers;
+    EXPECT_TRUE(display.session.run_until([&] { return display.system.has_session("late"); })) << answers;
   }
 }
 
@@ -111,7 +111,7 @@ TEST(Services, CanEndWhileTheHostDisconnects) {
     display.system.disconnect();
     display.system.connect();
     display.session.run_for(soc::kMillisecond);
-    return display.objects();
+    return display.object_count();
   };
   const u64 objects = end_and_go(soc::kMillisecond);
   for (soc::Time delay = 0; delay < 150 * soc::kMicrosecond; delay += 3 * soc::kMicrosecond)
@@ -137,7 +137,7 @@ TEST(Services, WriteAPropertyToTheLogWhenTheHostRequestsIt) {
   EXPECT_TRUE(display.session.run_until(has_logged, soc::kMillisecond));
 
   EXPECT_EQ(display.test("late", kTestTerminate), IoStatus::ok);
-  EXPECT_TRUE(display.session.run_until([&] { return !display.system.has("late"); }));
+  EXPECT_TRUE(display.session.run_until([&] { return !display.system.has_session("late"); }));
   display.session.syslog.lines.clear();
   request_name();
   display.session.run_for(soc::kSecond / 2);

@@ -32,8 +32,9 @@ TEST(Sessions, ReturnThePropertiesOfTheirServices) {
   EXPECT_EQ(system.property("gain").text, "\1\2");
 
   // If an answer does not fit into the host's buffer, kGetNamedProperty cuts it off, and kGetServices returns an error.
-  EXPECT_EQ(host::text_of(system.long_command(kGetNamedProperty, display_bytes("name"), 3).data), "sys");
-  EXPECT_EQ(static_cast<u32>(system.long_command(kGetServices, {}, 1000).status), 0xE000'02BC);
+  EXPECT_EQ(host::text_of(system.command_with_large_answer(kGetNamedProperty, display_bytes("name"), 3).data),
+            "sys");
+  EXPECT_EQ(static_cast<u32>(system.command_with_large_answer(kGetServices, {}, 1000).status), 0xE000'02BC);
   const auto root = system.get_object(kGetServices);
   const auto& expert = root["children"].members.at(0);
   std::string names;
@@ -191,7 +192,7 @@ TEST(Sessions, CanBeReopenedWithoutLeaks) {
   const auto reconnect_and_count = [&](bool disconnects) {
     if (disconnects) display.system.disconnect();
     display.system.connect();
-    return display.objects();
+    return display.object_count();
   };
   const u64 objects = reconnect_and_count(true);
   for (int i = 0; i < 20; ++i) ASSERT_EQ(reconnect_and_count(i % 2), objects) << i;
@@ -227,11 +228,11 @@ TEST(Sessions, EndWhenTheHostWithdrawsTheirService) {
   };
   offer_and_withdraw();
   display.session.run_for(soc::kMillisecond);
-  const u64 objects = display.objects();
+  const u64 objects = display.object_count();
   offer_and_withdraw();
   offer_and_withdraw();  // this offer follows the previous withdrawal without a pause
   display.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(display.objects(), objects);
+  EXPECT_EQ(display.object_count(), objects);
 }
 
 // The host can use up the memory for properties, but this must not affect the memory that the image itself needs.
@@ -244,7 +245,7 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForAProperty) {
     const u32 length = static_cast<u32>(name.size());
     return static_cast<u32>(
         system
-            .long_command(
+            .command_with_large_answer(
                 type, display_bytes(std::string(reinterpret_cast<const char*>(&length), 4) + name + value),
                 64)
             .status);
@@ -276,7 +277,8 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForACommand) {
     display.sessions(endpoint).connect();
     ASSERT_TRUE(display.session.run_until([&] { return !display.sessions(endpoint).all().empty(); }));
     const DisplaySession& session = display.sessions(endpoint).all().begin()->second;
-    EXPECT_EQ(static_cast<u32>(session.long_command(0xC0, display_bytes(data), 64).status), 0xE000'02BD);
+    EXPECT_EQ(static_cast<u32>(session.command_with_large_answer(0xC0, display_bytes(data), 64).status),
+              0xE000'02BD);
     EXPECT_EQ(session.command(kGetNamedProperty, display_bytes("name")).status, IoStatus::ok) << endpoint;
   }
 }
@@ -382,7 +384,9 @@ void set_property(const DisplaySession& session, const std::string& name, std::s
   const u32 length = static_cast<u32>(name.size());
   const std::string setting = std::string(reinterpret_cast<const char*>(&length), 4) + name;
   EXPECT_EQ(
-      session.long_command(kSetNamedProperty, display_bytes(setting + std::string(size, 'x')), 64).status,
+      session
+          .command_with_large_answer(kSetNamedProperty, display_bytes(setting + std::string(size, 'x')), 64)
+          .status,
       IoStatus::ok);
 }
 

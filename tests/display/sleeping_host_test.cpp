@@ -16,7 +16,7 @@ struct SleepingHost : testing::Test {
     machine.boot();
     machine.session.run_until([&] { return machine.panel.is_on(); });
     driver.registry.node["temperature-feed"] = {1};
-    driver.registry.allow_normal_mode();
+    driver.registry.set_frame_timing();
     driver.connect();
     const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostCode());
@@ -117,7 +117,7 @@ TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {
   ASSERT_TRUE(
       machine.session.run_until([&] { return machine.pipe.picture.at(0, 0) == 2; }, 8 * soc::kSecond));
   EXPECT_NEAR(static_cast<double>(machine.chip.now() - start) / soc::kSecond, 10, 0.06);
-  machine.session.kdebug.fetch();
+  machine.session.kdebug.request_new_events();
   machine.session.run_for(soc::kMillisecond);
   const auto count = [&](u64 what) {
     return std::ranges::count_if(machine.session.kdebug.events, [&](const KdebugEvent& event) {

@@ -11,7 +11,7 @@ TEST(DisplaySpeed, FrameStaysWithinTheInstructionLimit) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
-  driver.registry.allow_normal_mode();
+  driver.registry.set_frame_timing();
   driver.connect();
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   const host::Surface surfaces[] = {driver.allocate(396, 484), driver.allocate(396, 484)};

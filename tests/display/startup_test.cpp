@@ -28,7 +28,7 @@ Memory memory_after_start(std::string_view boot_arguments, u32 added = 16 << 20)
 TEST(DisplayStart, ImageFileListsItsBootRecordsInTheExpectedOrder) {
   host::Image image("dispfw");
   std::string tags;
-  for (const auto& [tag, value] : image.patches().all()) tags += host::characters(tag, 4);
+  for (const auto& [tag, value] : image.patches().all()) tags += host::unpack_characters(tag, 4);
   EXPECT_EQ(tags,
             "STKGbArgnameRHB1RHS1"
             "SLIDCSSSv8FqDSRLDSVSDSCLKQSZPTPBIGNTSNeoPTVBT1PsWvxBWvxSKrzBPTPSDSZSDSZLTUNSTUNZKQTOMcRACpAdWrAd"

@@ -47,7 +47,7 @@ struct Display {
     for (const u32 pixel : machine.pipe.picture.pixels)
       sum += (pixel >> 16 & 0xFF) + (pixel >> 8 & 0xFF) + (pixel & 0xFF);
     const u64 white = u64{3} * 255 * machine.pipe.picture.pixels.size();
-    return static_cast<u32>(host::vsh_reading(kDegrees, kNits, 1) * sum / white +
+    return static_cast<u32>(host::expected_vsh_reading(kDegrees, kNits, 1) * sum / white +
                             100 * (kRightVoltage - machine.panel.supply_voltage()));
   }
   HostCode enter(u64 phase) {
@@ -83,7 +83,7 @@ TEST(Vsh, FindsTheRightVoltageByRepeatedCalibration) {
     EXPECT_EQ(display.machine.panel.supply_voltage(), kRightVoltage);
     EXPECT_EQ(display.driver.numbers["CurrentCode"], kRightVoltage);
     EXPECT_EQ(display.record().current, kRightVoltage);
-    history = display.driver.burn_in.history().words;
+    history = display.driver.burn_in.read_history().words;
     EXPECT_EQ(display.machine.panel.protocol_errors, std::vector<std::string>());
   }
   Display next(history);
@@ -119,7 +119,7 @@ TEST(Vsh, CalibrationEndsWhenTheHostsDriverStops) {
   EXPECT_EQ(display.enter(0), HostCode());
   EXPECT_EQ(display.enter(1), HostCode());
   EXPECT_NE(show(), white);
-  display.driver.hand_over();
+  display.driver.restart_display();
   EXPECT_FALSE(display.machine.panel.is_measurable());
   EXPECT_EQ(show(), white);
   EXPECT_EQ(display.enter(0), HostCode());

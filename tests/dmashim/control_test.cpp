@@ -29,7 +29,7 @@ TEST_F(Playing, ReportedPositionMatchesThePeripheralsProgress) {
   while (transmitted_bytes() < 3 * kLength - 200) {
     machine.session.run_for(machine.random() % soc::kMillisecond);
     const u64 before = transmitted_bytes();
-    const auto [tag, bytes] = stream.query();
+    const auto [tag, bytes] = stream.query_progress();
     if (tag) {
       EXPECT_GE(starts[tag] + bytes, before);
       EXPECT_LE(starts[tag] + bytes, transmitted_bytes());
@@ -51,7 +51,7 @@ TEST_F(Playing, CanBePausedAndResumed) {
     stream.pause();
     run(5);  // until the FIFO is empty
     const u64 held_at = transmitted_bytes();
-    const auto [playing, bytes] = stream.query();
+    const auto [playing, bytes] = stream.query_progress();
     run(20);
     EXPECT_EQ(transmitted_bytes(), held_at);
     EXPECT_EQ(playing, tag);
@@ -79,10 +79,10 @@ TEST(Recording, AQueryDoesNotResumeAPausedStream) {
   machine.session.run_for(soc::kMillisecond);
   stream.pause();
   machine.session.run_for(10 * soc::kMillisecond);
-  const u32 held_at = stream.query().bytes;
+  const u32 held_at = stream.query_progress().bytes;
   const u64 lost = microphone.lost;
   machine.session.run_for(10 * soc::kMillisecond);
-  EXPECT_EQ(stream.query().bytes, held_at + kFifo.size);
+  EXPECT_EQ(stream.query_progress().bytes, held_at + kFifo.size);
   EXPECT_GT(microphone.lost, lost);
 }
 

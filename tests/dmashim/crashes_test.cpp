@@ -95,7 +95,7 @@ TEST(Timeouts, LogAChannelNumberThatIsUniqueAmongAllShims) {
   for (const auto& [spi, mca, dpa, message] : cases) {
     host::ShimMachine machine;
     machine.session.boot();
-    auto shims = host::ShimDriver::describe({{kAlwaysOnKrov, 1}});
+    auto shims = host::ShimDriver::create_configuration({{kAlwaysOnKrov, 1}});
     shims.devices[kSpi] = spi;
     shims.devices[kMca] = mca;
     shims.devices[kDpa] = dpa;

@@ -44,7 +44,7 @@ using Devices = std::initializer_list<std::pair<DeviceType, u32>>;
 struct BareMachine : host::ShimMachine {
   explicit BareMachine(Devices devices) {
     session.boot();
-    driver.place(host::ShimDriver::describe(devices));
+    driver.send_configuration(host::ShimDriver::create_configuration(devices));
   }
 
   Random random;

@@ -106,7 +106,7 @@ TEST(FullOutbox, LosesNoAnswersWhileTheCoreNaps) {
     SCOPED_TRACE(retention);
     host::ShimMachine machine("dmashimfw", {.retention = retention});
     machine.session.boot();
-    machine.driver.place(host::ShimDriver::describe({{kMca, 1}}));
+    machine.driver.send_configuration(host::ShimDriver::create_configuration({{kMca, 1}}));
     machine.driver.share_memory();
     machine.session.mailbox.transcript.clear();
     host::Mailbox& mailbox = machine.session.mailbox;
@@ -121,7 +121,7 @@ TEST(FullOutbox, LosesNoAnswersWhileTheCoreNaps) {
     }
     mailbox.set_reading(true);
     machine.session.run_for(soc::kMillisecond);
-    const auto answers = std::ranges::count_if(mailbox.transcript, [](const host::Traffic& word) {
+    const auto answers = std::ranges::count_if(mailbox.transcript, [](const host::MailboxTransfer& word) {
       return !word.from_host && word.endpoint == kShimMailboxEndpoint;
     });
     EXPECT_EQ(answers, kPings);

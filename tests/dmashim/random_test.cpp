@@ -174,7 +174,7 @@ void corrupt(Random& random, Field& field, std::initializer_list<std::type_ident
   if (random() % 8 == 0) field = edges.begin()[random() % edges.size()];
 }
 
-host::ShimDriver::Shims corrupted(Random& random, host::ShimDriver::Shims shims) {
+host::ShimDriver::Configuration corrupted(Random& random, host::ShimDriver::Configuration shims) {
   for (ShimSetup& shim : shims.shims) {
     corrupt(random, shim.address, {0, 1, shim.address + 4, kNowhere, ~u64{0}});
     corrupt(random, shim.size, {0, 8, 0xFD000, u64{1} << 40, ~u64{0}});
@@ -201,9 +201,9 @@ TEST(AnyHost, CannotCrashTheFirmwareWithAWrongHardwareDescription) {
     host::ShimMachine machine;
     host::ShimDriver& driver = machine.driver;
     machine.session.boot();
-    const auto good =
-        host::ShimDriver::describe({{kSpi, 2}, {kUart, 2}, {kMca, 3}, {kDpa, 2}, {kAlwaysOnKrov, 2}});
-    driver.place(corrupted(random, good));
+    const auto good = host::ShimDriver::create_configuration(
+        {{kSpi, 2}, {kUart, 2}, {kMca, 3}, {kDpa, 2}, {kAlwaysOnKrov, 2}});
+    driver.send_configuration(corrupted(random, good));
     driver.share_memory();
     const host::Buffer memory = machine.session.memory.allocate(1000);
     for (u32 endpoint = 4; endpoint < kEndpointCount; ++endpoint) {

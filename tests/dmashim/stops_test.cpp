@@ -15,7 +15,7 @@ struct Reports {
 Reports reports_since(const host::Session& session, std::size_t start) {
   Reports reports;
   for (std::size_t i = start; i < session.mailbox.transcript.size(); ++i) {
-    const host::Traffic& traffic = session.mailbox.transcript[i];
+    const host::MailboxTransfer& traffic = session.mailbox.transcript[i];
     if (traffic.from_host || traffic.endpoint != kShimMailboxEndpoint) continue;
     const HostMessage message{traffic.word};
     if (message.opcode == kComplete) reports.bytes += message.data;
@@ -123,7 +123,7 @@ TEST(TransferPosition, CanBeQueriedDuringA4GigabyteTransfer) {
   u32 last = 0;
   for (u32 round = 0; round < 40; ++round) {
     machine.session.run_for(soc::kMillisecond);
-    const auto position = stream.query();
+    const auto position = stream.query_progress();
     if (position.tag == 0) continue;  // position unknown: the FIFO still holds bytes of the previous segment
     EXPECT_EQ(position.tag, tag);
     EXPECT_GT(position.bytes, last);

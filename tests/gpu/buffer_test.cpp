@@ -75,7 +75,7 @@ TEST_F(GpuBuffers, CausePartialRendersIfTooSmall) {
   EXPECT_EQ(buffer.use->resumed, 2u);
   ASSERT_TRUE(wait_for(draw(10).pixels));
   EXPECT_EQ(buffer.use->resumed, 2u);
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   ASSERT_EQ(machine.driver.statistics.size(), 1u);
   EXPECT_EQ(machine.driver.statistics[0].kind, kStatisticPartialRenders);
   EXPECT_EQ(std::bit_cast<GpuPartialRenderStatistic>(machine.driver.statistics[0]).count, 2u);
@@ -129,7 +129,7 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
 // While the GPU is turning off, the firmware only starts work that running vertex work is waiting for. Here, the vertex
 // work waits for a partial render, because the host has refused to add memory.
 TEST_F(GpuBuffers, FrameCompletesIfPartialRenderIsAllowedDuringGpuPowerOff) {
-  machine.control_power();
+  machine.enable_power_control();
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
   machine.session.boot();
   const Frame frame = draw(84, {.partial_render_needs_permission = true});

@@ -103,14 +103,14 @@ TEST_F(GpuControl, CountsEachPreemptionWithItsOwnDuration) {
 
 // The host requests the log of the shader cores' state by setting a word in shared memory, not by a command.
 TEST_F(GpuControl, LogsTheStateOfTheShaderCoresOnRequest) {
-  machine.control_power();
+  machine.enable_power_control();
   machine.configuration->pipes = 2;
   machine.session.boot();
   queue.submit({.duration = 10 * soc::kMillisecond});
   machine.session.run_for(2 * soc::kMillisecond);
   state.settings.dump_pipes = 1;
   EXPECT_TRUE(machine.session.run_until([&] { return !state.settings.dump_pipes; }));
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   for (const std::string_view line : {"   USC Pipe 0 State Overview", "   USC Pipe 1 State Overview"})
     EXPECT_EQ(std::ranges::count(machine.driver.log, line), 1) << line;
 }

@@ -163,7 +163,7 @@ TEST_F(GpuRegisterSamples, ContainTheCountersOfEachShaderCore) {
 }
 
 TEST_F(GpuRegisterSamples, PauseWhileTheGpuIsOff) {
-  machine.control_power();
+  machine.enable_power_control();
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kAllUnitsSelected)});
   start({.period = 24, .ring_mode = GpuSetSampleMode::kCircular, .groups = 1, .flags = 2});
@@ -186,7 +186,7 @@ TEST_F(GpuRegisterSamples, PauseWhileTheGpuIsOff) {
 TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
   constexpr u32 kTurns = 10;
   constexpr soc::Time kDuration = 500 * soc::kMicrosecond;
-  machine.control_power();
+  machine.enable_power_control();
   machine.session.boot();
   list({{.value = kComputeUsage}});
   start({.ring_mode = GpuSetSampleMode::kCircular, .groups = 2, .flags = 2});
@@ -209,11 +209,11 @@ TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
 // When a recovery begins, the sampler thread may be taking a sample, and another thread may be waiting for the end of
 // this sample.
 TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
-  machine.control_power();
+  machine.enable_power_control();
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
   machine.gpu.outcome = [](u64 identifier) {
-    return identifier ? soc::Gpu::Outcome::kFaults : soc::Gpu::Outcome::kEnds;
+    return identifier ? soc::Gpu::Outcome::kFaults : soc::Gpu::Outcome::kCompletes;
   };
   list({counter(0, GpuCounterDescriptor::kAllUnitsSelected)});
   std::vector<u32> program;
@@ -269,7 +269,7 @@ TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARecovery) {
   constexpr u64 kBase = 0x12'3456'0000, kNext = kBase + 0x500;
   const auto buffer = machine.pool.add<GpuCollectionBuffer>();
   *buffer.record = {.base = kBase, .size = 0x10000, .position = kBase, .second_position = kBase};
-  machine.control_power();
+  machine.enable_power_control();
   machine.session.boot();
   control(GpuDeviceControl::kSetSampleRing,
           GpuSetSampleRing{.ring = buffer.address, .ring_size = sizeof(GpuCollectionBuffer)});

@@ -74,7 +74,7 @@ TEST(GpuHost, CannotMakeTheFirmwareAccessInvalidMemory) {
   for (u64 seed = 0; seed < kSeeds; ++seed) {
     SCOPED_TRACE(seed);
     host::GpuMachine machine;
-    if (seed % 2) machine.control_power();
+    if (seed % 2) machine.enable_power_control();
     try {
       work(machine, seed);
     } catch (const host::ImageStopped& stop) {
@@ -97,7 +97,7 @@ TEST(GpuHost, RandomCommandsDoNotStopTheFirmware) {
     SCOPED_TRACE(seed);
     std::mt19937_64 random{seed};
     host::GpuMachine machine;
-    if (seed % 2) machine.control_power();
+    if (seed % 2) machine.enable_power_control();
     host::GpuQueue& queue = machine.driver.add_queue(kCompute, 1);
     machine.session.boot();
     const u64 first = machine.shared_table.address, size = machine.session.memory.allocate(1).address - first;

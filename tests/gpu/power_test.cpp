@@ -9,7 +9,7 @@
 
 namespace {
 struct GpuPower : testing::Test {
-  GpuPower() { machine.control_power(); }
+  GpuPower() { machine.enable_power_control(); }
 
   void run(soc::Time duration) {
     const host::GpuStamp stamp = queue.submit({.duration = duration});
@@ -20,7 +20,7 @@ struct GpuPower : testing::Test {
   // Returns the statistics of one kind that the firmware has sent since the last call of statistics.clear().
   template <typename Record = GpuStatisticRecord>
   std::vector<Record> statistics(GpuStatistic kind) {
-    machine.driver.collect();
+    machine.driver.read_new_reports();
     std::vector<Record> found;
     for (const GpuStatisticRecord& record : machine.driver.statistics)
       if (record.kind == kind) found.push_back(std::bit_cast<Record>(record));
@@ -112,7 +112,7 @@ TEST_F(GpuPower, IsNotReportedAsBusyAfterTheHostDiscardedTheWork) {
   session.run_for(10 * soc::kMillisecond);
   machine.recoveries.request();
   ASSERT_TRUE(session.run_until([&] { return machine.recoveries.count == 1; }));
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   machine.driver.statistics.clear();
   session.run_for(10 * soc::kMillisecond);
   const auto usages = statistics<GpuUsageStatistic>(kStatisticUsage);
@@ -155,7 +155,7 @@ TEST_F(GpuPower, StatisticsStayPlausibleIfTheHostSetsTheTimeBack) {
   session.boot();
   run(soc::kMillisecond);
   ASSERT_TRUE(session.run_until([&] { return is_off(); }));
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   machine.driver.statistics.clear();
   machine.configuration->time_offset = 9 * kTicksPerSecond;
   run(10 * soc::kMillisecond);
@@ -232,7 +232,7 @@ TEST_F(GpuPower, DoesNotPowerOffTheGpuTwiceBeforeTheCoprocessorSleeps) {
   ASSERT_TRUE(session.run_until([&] { return is_off(); }));
   session.management.request_power(KSQ_POWER_SLEEP);
   ASSERT_TRUE(session.run_until([&] { return session.management.power() == KSQ_POWER_SLEEP; }));
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   EXPECT_EQ(std::ranges::count(machine.driver.statistics, +kStatisticPoweredOff, &GpuStatisticRecord::kind),
             1);
 }
@@ -257,7 +257,7 @@ TEST_F(GpuPower, LetsTheIdleCoprocessorNap) {
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
   session.boot();
   const auto naps = [&] {
-    machine.driver.collect();
+    machine.driver.read_new_reports();
     return std::ranges::count_if(machine.driver.events, [](const GpuEventRecord& event) {
       return static_cast<GpuEvent>(event.code_and_context & 0xFF'FFFF) == GpuEvent::kCoprocessorPower &&
              !event.arguments[0] && event.arguments[1] == KSQ_POWER_NAP;
@@ -280,10 +280,10 @@ TEST_F(GpuPower, IdleTimerIsCancelledBeforeTheGpuPowersOn) {
   session.boot();
   run(soc::kMillisecond);
   ASSERT_TRUE(session.run_until([&] { return is_off(); }));
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   machine.driver.events.clear();
   run(soc::kMillisecond);
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   const auto place_of = [&](GpuEvent event) {
     return std::ranges::find_if(machine.driver.events, [=](const GpuEventRecord& record) {
       return static_cast<GpuEvent>(record.code_and_context & 0xFF'FFFF) == event;
@@ -297,7 +297,7 @@ TEST_F(GpuPower, LogsThatThePowerControllerIsSlow) {
   machine.power_controller.latency = 3500 * soc::kMicrosecond;
   session.boot();
   run(soc::kMillisecond);
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   const std::vector<std::string>& log = machine.driver.log;
   ASSERT_GE(log.size(), 2u);
   EXPECT_TRUE(

@@ -28,7 +28,7 @@ struct RandomGpuWork : testing::Test {
   // The queue's stamps wrap around after ten pieces of work.
   host::GpuQueue& add_queue(GpuDataMaster data_master, u32 level) {
     host::GpuQueue& queue = machine.driver.add_queue(data_master, level);
-    queue.begin_after(0 - 10 * kGpuStampStep);
+    queue.set_first_stamp(0 - 10 * kGpuStampStep);
     return queue;
   }
 
@@ -164,7 +164,7 @@ TEST_F(RandomGpuWork, StartsOnlyAfterItsDependenciesAreComplete) {
 // `absolute_cap` limits the use of the GPU: the firmware switches it off for a part of each control period. This pauses
 // all work, even work that waits for memory or for the host.
 TEST_F(RandomGpuWork, IsCompletedAlthoughTheGpuIsOffPartOfTheTime) {
-  machine.control_power();
+  machine.enable_power_control();
   machine.state_area.at<GpuStateArea>().absolute_cap = 50;
   machine.session.boot();
   run(500);

@@ -62,11 +62,11 @@ TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
     for (const u32 faulty : {kVertex, kPixel, kCompute}) {
       SCOPED_TRACE(testing::Message() << (outcome == Outcome::kHangs ? "hang " : "fault ") << faulty);
       host::GpuMachine machine;
-      machine.control_power();
+      machine.enable_power_control();
       Queues queues(machine);
       machine.session.boot();
       machine.gpu.outcome = [&](u64 identifier) {
-        return identifier == 10 + faulty ? outcome : Outcome::kEnds;
+        return identifier == 10 + faulty ? outcome : Outcome::kCompletes;
       };
       for (const u64 identifier : {0, 10, 20}) queues.submit(identifier, soc::kMillisecond, 10);
       ASSERT_TRUE(queues.run());
@@ -87,10 +87,10 @@ TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
 
 TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   Queues queues(machine);
   machine.session.boot();
-  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHangs : Outcome::kEnds; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHangs : Outcome::kCompletes; };
   const host::GpuGeometry geometry = machine.driver.add_geometry(queues.buffer);
   queues.vertices.submit({.duration = soc::kMillisecond,
                           .geometry = &geometry,
@@ -108,7 +108,7 @@ TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
 // report must include this work.
 TEST(GpuRecovery, ReportsAllLostWork) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   machine.driver.settings.recovery_holds_threads = machine.driver.settings.powers_down_when_idle = 0;
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -139,13 +139,13 @@ TEST(GpuRecovery, ReportsAllLostWork) {
 class RandomFaults {
  public:
   explicit RandomFaults(u32 seed) : random_(seed) {
-    machine_.control_power();
+    machine_.enable_power_control();
     machine_.driver.settings.recovery_holds_threads = seed % 2;
     machine_.driver.settings.event_classes = 0x7F;
     state_.settings = machine_.driver.settings;
     machine_.recoveries.answer_delay = (1 + below(500)) * soc::kMicrosecond;
     machine_.gpu.outcome = [this](u64) {
-      return one_in(20) ? one_in(2) ? Outcome::kHangs : Outcome::kFaults : Outcome::kEnds;
+      return one_in(20) ? one_in(2) ? Outcome::kHangs : Outcome::kFaults : Outcome::kCompletes;
     };
     for (Queues& queues : queues_) queues.fills_buffer = true;
     machine_.session.boot();
@@ -161,7 +161,7 @@ class RandomFaults {
   }
 
   bool all_work_ends() {
-    machine_.gpu.outcome = [](u64) { return Outcome::kEnds; };
+    machine_.gpu.outcome = [](u64) { return Outcome::kCompletes; };
     return std::ranges::all_of(queues_, [](Queues& queues) { return queues.run(); });
   }
 
@@ -216,7 +216,7 @@ TEST(GpuRecovery, CanBeRequestedByTheHost) {
     for (const u32 holds : {0, 1}) {
       SCOPED_TRACE(testing::Message() << is_idle << holds);
       host::GpuMachine machine;
-      machine.control_power();
+      machine.enable_power_control();
       machine.driver.settings.recovery_holds_threads = holds;
       machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
       Queues queues(machine);
@@ -225,7 +225,7 @@ TEST(GpuRecovery, CanBeRequestedByTheHost) {
         machine.gpu.outcome = [](u64) { return Outcome::kHangs; };
         if (!is_idle) queues.submit(0, soc::kMillisecond, 0);
         machine.session.run_for((is_idle ? 20 : 1) * soc::kMillisecond);
-        machine.gpu.outcome = [](u64) { return Outcome::kEnds; };
+        machine.gpu.outcome = [](u64) { return Outcome::kCompletes; };
         machine.recoveries.request();
         ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == round + 1; }));
         machine.session.run_for(soc::kMillisecond);
@@ -241,7 +241,7 @@ TEST(GpuRecovery, CanBeRequestedByTheHost) {
 // for something else.
 TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   Queues queues(machine);
   machine.session.boot();
   machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kHangs; };
@@ -264,7 +264,7 @@ TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
 // first recovery. This must not count as the answer in the second one.
 TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
   machine.gpu.outcome = [](u64) { return Outcome::kFaults; };
@@ -288,7 +288,7 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
 // The host can read the report as soon as it is in the ring, and may answer before the firmware starts to wait.
 TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
   machine.gpu.outcome = [](u64) { return Outcome::kFaults; };
@@ -298,7 +298,7 @@ TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
   const host::GpuStamp stamp = queue.submit({.duration = soc::kMillisecond});
   while (reports(machine).empty()) {
     machine.chip.core.run_for(10);
-    machine.driver.collect();
+    machine.driver.read_new_reports();
   }
   EXPECT_TRUE(machine.wait_for(stamp));
 }
@@ -306,10 +306,10 @@ TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
 // The work seemed to hang when it was checked, but ends before the recovery starts.
 TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kEnds : Outcome::kHangs; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kCompletes : Outcome::kHangs; };
   machine.gpu.compute.can_be_ended = true;
   const host::GpuStamp slow = queue.submit({.duration = soc::kMillisecond});
   while (machine.driver.compute->progress[0].state == GpuProgress::kProgressing)
@@ -323,7 +323,7 @@ TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
 // The GPU's progress counters begin at 0 again after a power-up, so the first check finds the same values as last time.
 TEST(GpuRecovery, IsNotCausedByEqualWorkAfterAPowerCycle) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   machine.configuration->check_period = 2 * 24'000;  // in ticks: 2 ms
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
@@ -337,13 +337,13 @@ TEST(GpuRecovery, IsNotCausedByEqualWorkAfterAPowerCycle) {
 // Even if the host has disabled the detection of hangs, compute work that ignores a stop request must not run forever.
 TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   machine.configuration->detects_hangs = 0;
   machine.driver.settings.compute_request_period = 4;
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kEnds : Outcome::kHangs; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kCompletes : Outcome::kHangs; };
   queue.submit({.duration = soc::kMillisecond});
   const host::GpuStamp next = queue.submit({.duration = soc::kMillisecond, .identifier = 1});
   ASSERT_TRUE(machine.wait_for(next));
@@ -362,7 +362,7 @@ TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
   for (const u64 size : {u64{3} * kGpuPageSize, u64{20} << 20}) {
     SCOPED_TRACE(size);
     host::GpuMachine machine;
-    machine.control_power();
+    machine.enable_power_control();
     host::GpuQueue &vertices = machine.driver.add_queue(kVertex), &pixels = machine.driver.add_queue(kPixel);
     const host::GpuGeometry geometry = machine.driver.add_geometry(machine.driver.add_buffer(2));
     const host::GpuAddressSpace::MappedBuffer scratch = machine.driver.addresses.add(size);
@@ -385,7 +385,7 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);
     host::GpuMachine machine;
-    machine.control_power();
+    machine.enable_power_control();
     GpuPowerRecord& record = *machine.driver.power.record;
     for (float& power : record.power_of_state) power = 1;  // in watts
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -393,7 +393,7 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
     ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 20 * soc::kMillisecond})));
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
 
-    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kEnds; };
+    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kCompletes; };
     queue.submit({.duration = 20 * soc::kMillisecond, .identifier = 1});
     if (host_asks) machine.session.run_for(15 * soc::kMillisecond);
     if (host_asks) machine.recoveries.request();
@@ -407,7 +407,7 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
       if (state && since) was_off += at - std::exchange(since, 0);
       if (!state) since = at;
     }
-    machine.driver.collect();
+    machine.driver.read_new_reports();
     u64 reported = 0;
     bool is_first = true;
     for (const GpuStatisticRecord& statistic : machine.driver.statistics)
@@ -425,7 +425,7 @@ TEST(GpuRecovery, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
     host::GpuMachine machine;
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
     machine.session.boot();
-    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kEnds; };
+    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kCompletes; };
     queue.submit({.duration = soc::kMillisecond, .identifier = 1});
     if (host_asks) machine.recoveries.request();
     ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
@@ -435,10 +435,10 @@ TEST(GpuRecovery, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
 
 TEST(GpuRecovery, ProgressCounterShowsWhetherWorkHangs) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHangs : Outcome::kEnds; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHangs : Outcome::kCompletes; };
   const auto progress_in = [&](soc::Time time) {
     const u32 before = machine.map_requests.at<GpuMapRequests>().progress;
     machine.session.run_for(time);

@@ -20,7 +20,7 @@ TEST(GpuSharing, ReportsWhenWorkRanAndForHowLong) {
   ASSERT_TRUE(machine.wait_for(last));
 
   const auto ticks = [&](soc::Time time) { return time * 24 / soc::kMicrosecond + 1'000'000; };
-  const host::GpuTimes times = less_urgent.times_of(last);
+  const host::GpuWorkPeriod times = less_urgent.times_of(last);
   EXPECT_EQ(times.begin, ticks(machine.gpu.runs.front().begin));
   EXPECT_EQ(times.end, ticks(machine.gpu.runs.back().end));
   constexpr u64 kCycles = 1100 * 800, kUrgentCycles = 100 * 800;
@@ -33,7 +33,7 @@ TEST(GpuSharing, ReportsWhenWorkRanAndForHowLong) {
 TEST(GpuSharing, MeasuresTheRunTimeOfEachContext) {
   for (const u32 period : {9'000, 24'000, 35'000}) {
     host::GpuMachine machine;
-    machine.control_power();
+    machine.enable_power_control();
     machine.configuration->check_period = period;  // in ticks
     host::GpuQueue &queue = machine.driver.add_queue(kCompute, 1);
     machine.session.boot();
@@ -46,13 +46,13 @@ TEST(GpuSharing, MeasuresTheRunTimeOfEachContext) {
 // firmware must abort it and notify the host.
 TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   machine.configuration->detects_hangs = 0;
   machine.state_area.at<GpuStateArea>().compute_passes = 3;
   host::GpuQueue &hanging = machine.driver.add_queue(kCompute, 3),
                  &urgent = machine.driver.add_queue(kCompute);
   machine.gpu.outcome = [](u64 identifier) {
-    return identifier == 1 ? soc::Gpu::Outcome::kHangs : soc::Gpu::Outcome::kEnds;
+    return identifier == 1 ? soc::Gpu::Outcome::kHangs : soc::Gpu::Outcome::kCompletes;
   };
   machine.gpu.compute.can_be_ended = true;
   machine.session.boot();
@@ -69,7 +69,7 @@ TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
 
 TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   host::GpuQueue &computing = machine.driver.add_queue(kCompute, 2),
                  &drawing = machine.driver.add_queue(kPixel);
   machine.driver.settings.event_classes = 1 << 5;
@@ -80,7 +80,7 @@ TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {
   // Submits more pixel work than can run simultaneously.
   for (u32 i = 0; i < 4; ++i) drawing.submit({.duration = 100 * soc::kMicrosecond});
   machine.session.run_for(100 * soc::kMicrosecond);
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   const auto preempted =
       std::ranges::find(machine.driver.events, static_cast<u32>(GpuEvent::kComputePreempted),
                         [](const GpuEventRecord &event) { return event.code_and_context & 0xFF'FFFF; });
@@ -93,7 +93,7 @@ TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {
 // Budgets are in cycles of the GPU, and each check period has more cycles in a faster performance state.
 TEST(GpuSharing, TimeBudgetFollowsTheGpusFrequency) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   host::GpuQueue &queue = machine.driver.add_queue(kCompute, 1);
   machine.session.boot();
   queue.submit({.duration = 300 * soc::kMillisecond});
@@ -110,7 +110,7 @@ TEST(GpuSharing, TimeBudgetFollowsTheGpusFrequency) {
 // Each context has more work than there is time for.
 TEST(GpuSharing, GivesEachContextItsShare) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   std::vector<host::GpuQueue *> queues;
   for (u32 i = 0; i < 4; ++i) queues.push_back(&machine.driver.add_queue(kCompute, 1));
   machine.session.boot();

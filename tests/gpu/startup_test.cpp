@@ -22,7 +22,7 @@ TEST_F(GpuStart, AcceptsMemoryAnywhereInItsWindows) {
   for (const bool cacheable : {false, true}) {
     host::GpuMachine machine;
     machine.next_address = kGpuWindowsStart;
-    const auto memory = machine.share(kGpuWindowsEnd - kGpuWindowsStart, cacheable);
+    const auto memory = machine.allocate_shared_buffer(kGpuWindowsEnd - kGpuWindowsStart, cacheable);
     machine.init_data.at<GpuInitData>().state_area = {kGpuWindowsEnd - sizeof(GpuStateArea)};
     auto& state = memory.at<GpuStateArea>(memory.bytes.size() - sizeof(GpuStateArea));
     state = machine.state_area.at<GpuStateArea>();
@@ -53,7 +53,7 @@ TEST_F(GpuStart, ReportsMemoryThatItCannotMap) {
     SCOPED_TRACE(address);
     host::GpuMachine machine;
     machine.next_address = address;
-    const auto memory = machine.share(2 * kGpuPageSize, true);
+    const auto memory = machine.allocate_shared_buffer(2 * kGpuPageSize, true);
     char text[100];
     std::snprintf(text, sizeof text, "Unable to map VA_%lX to PA_%lX num_pages:2 $:1, status:0x8000000B",
                   address, memory.address);
@@ -68,7 +68,7 @@ TEST_F(GpuStart, ReportsRegistersThatItCannotMap) {
     for (const u32 size : {0u, ~0u}) {
       SCOPED_TRACE(testing::Message() << index << ", " << size);
       host::GpuMachine machine;
-      machine.control_power();
+      machine.enable_power_control();
       GpuWindow& window = machine.configuration->windows[index];
       const u64 address = size ? +window.physical : 0;
       window = {.physical = address, .size = size, .is_written = 1};

@@ -27,7 +27,7 @@ TEST(GpuWork, ReportsEventsOnlyIfTheHostEnablesThem) {
     machine.driver.events.clear();
     const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond});
     EXPECT_TRUE(machine.wait_for(stamp));
-    machine.driver.collect();
+    machine.driver.read_new_reports();
     std::vector<u32> codes;
     for (const GpuEventRecord& event : machine.driver.events) codes.push_back(event.code_and_context);
     return codes;
@@ -74,7 +74,7 @@ TEST(GpuWork, UsesTheHostsPageTables) {
   };
   using Writes = std::vector<soc::Storage::Write>;
   EXPECT_EQ(run(), (Writes{{0x17030, 4, 0},
-                           {0x17038, 4, machine.driver.addresses.root() >> 12},
+                           {0x17038, 4, machine.driver.addresses.root_table() >> 12},
                            {0x17030, 4, 37},
                            {0x17038, 4, 0x81'2340}}));
   EXPECT_EQ(run(), Writes());
@@ -142,7 +142,7 @@ TEST(GpuWork, StartsEvenIfTheHostUnmapsMemoryOfCompletedWork) {
   host::GpuQueue &busy = machine.driver.add_queue(kCompute), &waiting = machine.driver.add_queue(kPixel);
   machine.session.boot();
   for (soc::Time delay = 0; delay < 3 * soc::kMicrosecond; delay += 100) {
-    const host::GpuMachine::SharedBuffer memory = machine.share(kGpuPageSize);
+    const host::GpuMachine::SharedBuffer memory = machine.allocate_shared_buffer(kGpuPageSize);
     const host::GpuStamp reached{{&memory.at<u32>(), memory.firmware_address}, 0, kGpuNoChannel};
     host::GpuStamp last = busy.submit({.duration = 50 * soc::kMicrosecond});
     last.value += kShortWork * kGpuStampStep;
@@ -168,7 +168,7 @@ TEST(GpuWork, ChannelCanBeReusedAfterTheHostRemovedItsQueue) {
   removed.submit_barriers({.after = {never}});
   machine.session.run_for(100 * soc::kMicrosecond);
   machine.send_memory({.address = begin, .pages = static_cast<u16>(pages)});
-  host::GpuQueue& next = machine.driver.add_successor(removed);
+  host::GpuQueue& next = machine.driver.add_queue_on_same_channel(removed);
   EXPECT_TRUE(machine.wait_for(next.submit({.duration = soc::kMicrosecond})));
 }
 
@@ -209,9 +209,9 @@ TEST(GpuWork, EventsLostInAFullRingAreCounted) {
     }
   };
   submit(kGpuEventRingEntries + 50);
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   submit(1);
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   for (const GpuEventRecord& event : machine.driver.events) {
     const bool reports_loss =
         static_cast<GpuEvent>(event.code_and_context & 0xFF'FFFF) == GpuEvent::kEventsLost;
@@ -313,9 +313,9 @@ TEST(GpuWork, CanUseAChannelThatAnotherContextJustReleased) {
   machine.session.boot();
   for (u32 i = 0; i < 40; ++i) {
     ASSERT_TRUE(machine.wait_for(contexts.back()->submit({.duration = 1 + i * 200})));
-    contexts.push_back(&machine.driver.add_successor(*contexts.back()));
+    contexts.push_back(&machine.driver.add_queue_on_same_channel(*contexts.back()));
   }
-  host::GpuQueue& last = machine.driver.add_successor(*contexts.back());
+  host::GpuQueue& last = machine.driver.add_queue_on_same_channel(*contexts.back());
   const host::GpuStamp before = contexts.back()->submit({.duration = 500 * soc::kMicrosecond}),
                        behind = last.submit({.duration = soc::kMicrosecond});
   EXPECT_TRUE(machine.wait_for(behind));
@@ -325,7 +325,7 @@ TEST(GpuWork, CanUseAChannelThatAnotherContextJustReleased) {
 TEST(GpuWork, WaitsForItsBarriersEvenIfAnotherQueueRunsInBetween) {
   host::GpuMachine machine;
   host::GpuQueue &slow = machine.driver.add_queue(kCompute), &queue = machine.driver.add_queue(kPixel),
-                 &other = machine.driver.add_successor(queue);
+                 &other = machine.driver.add_queue_on_same_channel(queue);
   machine.session.boot();
   const host::GpuStamp awaited = slow.submit({.duration = soc::kMillisecond});
   const host::GpuWork work{.duration = soc::kMicrosecond, .after = {awaited}};
@@ -359,7 +359,7 @@ TEST(GpuWork, PixelWorkReportsItsOwnStartAndEndTimes) {
   machine.driver.apply_settings();
   const host::GpuStamp stamp = pixels.submit({.duration = 100 * soc::kMicrosecond});
   ASSERT_TRUE(machine.wait_for(stamp));
-  machine.driver.collect();
+  machine.driver.read_new_reports();
   const auto times = std::ranges::find(machine.driver.events, 0x2Bu, [](const GpuEventRecord& event) {
     return event.code_and_context & 0xFF'FFFF;
   });
@@ -372,7 +372,7 @@ TEST(GpuWork, PixelWorkReportsItsOwnStartAndEndTimes) {
 // corrects this offset.
 TEST(GpuWork, ReportedTimesUseTheHostsLatestClockOffset) {
   host::GpuMachine machine;
-  machine.control_power();
+  machine.enable_power_control();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
   for (const u64 offset : {u64{0}, u64{7'000'000'000}}) {

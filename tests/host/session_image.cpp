@@ -83,7 +83,7 @@ int main() {
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
   if (KSQ_power_enable() != KSQ_ST_OK) return 1;
   KSQ_mgmt_wait_for_services();
-  for (int i = 0; i < 40; ++i) ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "line %d", i));
+  for (int i = 0; i < 40; ++i) ignore(KSQ_syslog(kKernelLogLevel, __FILE__, __LINE__, "line %d", i));
   end();
   report_beats();
   KSQ_pulvo_trace_buffer_enable(trace_words, std::size(trace_words));

@@ -97,7 +97,7 @@ TEST_F(Session, CollectsDebugEvents) {
   session.kdebug.start();
   session.kdebug.set_filter(0x21, 0x03, false);
   session.run_for(10 * soc::kMillisecond);
-  session.kdebug.fetch();
+  session.kdebug.request_new_events();
   session.run_for(soc::kMillisecond);
   const auto& events = session.kdebug.events;
   ASSERT_EQ(events.size(), 5u);
@@ -111,7 +111,7 @@ TEST_F(Session, CollectsDebugEvents) {
 TEST_F(Session, ReadsDebugEventsFromTheCoprocessorsRing) {
   session.image.patches().set('TEnd', 6);
   session.boot();
-  session.kdebug.query();
+  session.kdebug.request_ring_address();
   session.run_for(300 * soc::kMillisecond);
   EXPECT_EQ(session.kdebug.capacity(), 500u);
   const auto& events = session.kdebug.events;

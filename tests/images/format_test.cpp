@@ -11,7 +11,7 @@
 namespace {
 std::string all_images(const std::string& ending = "") {
   std::string images;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(host::image_file("")))
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(host::image_path("")))
     if (entry.is_regular_file() && entry.path().extension().empty())
       images += " '" + entry.path().string() + ending + "'";
   return images;
@@ -34,7 +34,7 @@ TEST(ImageFormat, IsReadByIndependentTools) {
 // The UUID is a digest of the whole program including its debugging information. Paths in there are relative: the build
 // folder is replaced by a dot.
 TEST(ImageFormat, DoesNotDependOnTheBuildFolder) {
-  const auto images = std::filesystem::path(host::image_file(""));
+  const auto images = std::filesystem::path(host::image_path(""));
   const auto folder = images.parent_path().parent_path().parent_path().string();
   const std::string paths = "'(?<!\\.)\\Q" + folder + "\\E/'";
   EXPECT_EQ(output_of("LC_ALL=C grep -lP " + paths + all_images(".elf") + " 2>&1 || true"), "");
@@ -64,7 +64,7 @@ TEST(ImageFormat, PlacesOverlaysOutsideTheMainMemory) {
 TEST(ImageFormat, StoresTaggedSettingsInTheRequiredOrder) {
   host::Image image("tests/images/patches");
   std::string tags;
-  for (const auto& [tag, value] : image.patches().all()) tags += host::characters(tag, 4);
+  for (const auto& [tag, value] : image.patches().all()) tags += host::unpack_characters(tag, 4);
   EXPECT_EQ(tags,
             "STKG"
             "2ND_"

@@ -54,7 +54,7 @@ const Greeting kOthers[] = {
 
 std::vector<u64> heard(const host::Mailbox& mailbox, const Greeting& greeting) {
   std::vector<u64> words;
-  for (const host::Traffic& said : mailbox.transcript)
+  for (const host::MailboxTransfer& said : mailbox.transcript)
     if (!said.from_host && said.endpoint >= greeting.first && said.endpoint <= greeting.last)
       words.push_back(said.word);
   return words;
@@ -91,7 +91,7 @@ TEST_P(ImagesWithPowerManagement, AnswerTheHostAfterEachSleepOfTheCore) {
     management.set_host_power(KSQ_POWER_ON);
     ASSERT_TRUE(machine->session.run_until(machine->session.is_up)) << round;
     management.echo(round);
-    EXPECT_TRUE(machine->session.run_until([&] { return management.echoed() == round; }));
+    EXPECT_TRUE(machine->session.run_until([&] { return management.last_echo() == round; }));
   }
 }
 }  // namespace

@@ -34,7 +34,7 @@ struct Exchange {
       : owner(chip::kRam, true, pause, retention), client(kSecondRam, false, pause, retention) {
     simulation.to(client.session).connect(owner.chip.link(3).peer, client.chip.link(3).peer);
     simulation.to(client.session)
-        .share(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
+        .share_memory(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
     owner.session.boot();
     client.session.boot();
   }

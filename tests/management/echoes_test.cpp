@@ -40,12 +40,12 @@ struct SentWord {
   bool operator==(const SentWord&) const = default;
 };
 void PrintTo(const SentWord& sent, std::ostream* out) {
-  *out << to_text(host::Traffic{0, sent.by_host, sent.endpoint, sent.word}) << std::hex << " [" << sent.word
-       << ']';
+  *out << to_text(host::MailboxTransfer{0, sent.by_host, sent.endpoint, sent.word}) << std::hex << " ["
+       << sent.word << ']';
 }
 
 // Removes the address from a word, because it depends on earlier allocations.
-SentWord without_address(const host::Traffic& traffic) {
+SentWord without_address(const host::MailboxTransfer& traffic) {
   BufferWord word{traffic.word};
   const bool has_address = traffic.endpoint != KSQ_EP_MANAGEMENT &&
                            (word.type == kBufferInPages || word.type == kBufferInMegabytes);
@@ -97,7 +97,7 @@ TEST(Management, AnswersEchoRequestsWithTheSameValue) {
   machine.session.boot();
   for (const u32 value : {0u, 0x1234'5678u, 0xFFFF'FFFFu}) {
     machine.management.echo(value);
-    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.echoed() == value; }));
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.last_echo() == value; }));
   }
 }
 
@@ -175,7 +175,7 @@ TEST(Management, StopsTheImageOnlyForInvalidMessages) {
       }
       machine->management.start(KSQ_EP_MANAGEMENT);  // the endpoint may have been stopped
       machine->management.echo(i);
-      ASSERT_TRUE(machine->session.run_until([&] { return machine->management.echoed() == i; }));
+      ASSERT_TRUE(machine->session.run_until([&] { return machine->management.last_echo() == i; }));
       EXPECT_EQ(reason, "");
     } catch (const host::ImageStopped& stopped) {
       ++stops;

@@ -42,7 +42,7 @@ TEST(MessageToAStoppedEndpoint, DoesNotReachARestartedImage) {
     ASSERT_TRUE(session.run_until(session.is_up));
     session.run_for(soc::kMillisecond);
     EXPECT_TRUE(session.is_up());
-    EXPECT_FALSE(session.management.echoed());
+    EXPECT_FALSE(session.management.last_echo());
   }
 }
 

@@ -49,7 +49,9 @@ TEST(Senders, WaitForTheBootHandshakeAfterDeepSleep) {
       transcript.clear();
       chip.start(chip::kRam);
       ASSERT_TRUE(session.run_until(session.is_up));
-      const auto is_map = [](const host::Traffic& word) { return word.from_host && word.word >> 52 == 8; };
+      const auto is_map = [](const host::MailboxTransfer& word) {
+        return word.from_host && word.word >> 52 == 8;
+      };
       const auto greeted = std::ranges::find_if(transcript, is_map);
       ASSERT_NE(greeted, transcript.end());
       for (auto word = transcript.begin(); word != greeted; ++word)

@@ -55,10 +55,10 @@ TEST_F(NeuralBuffers, AreReturnedImmediatelyIfInvalid) {
 // the host reads its messages.
 TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
   constexpr u32 kLent = 110;
-  host.set_keeps_messages(true);
+  host.set_event_reading_suspended(true);
   for (u32 tag = 0; tag < kLent; ++tag) provide_buffer(3, tag);
   EXPECT_TRUE(host.returned_buffers.empty());
-  host.set_keeps_messages(false);
+  host.set_event_reading_suspended(false);
   machine.session.run_for(100 * soc::kMillisecond);
   ASSERT_EQ(host.returned_buffers.size(), kLent);
   for (u32 tag = 0; tag < kLent; ++tag) EXPECT_EQ(host.returned_buffers[tag].message.buffers[0].tag, tag);

@@ -178,7 +178,7 @@ TEST_F(NeuralCommands, StatisticsRequestsOfWrongLengthAreLogged) {
 // The host must not reach the properties of CRPCClient (0x1601 and following). One of them makes the firmware wait for
 // the host, which may itself be waiting for the answer to its command.
 TEST_F(NeuralCommands, UnknownPropertiesAreOnlyLogged) {
-  host.set_keeps_messages(true);
+  host.set_event_reading_suspended(true);
   for (const u32 property : {3u, 0x1601u, 0x1602u, 0x1605u, 0x1102u, 0x1302u, 0x1001u, 0x1800u}) {
     SCOPED_TRACE(property);
     host.texts.clear();

@@ -27,7 +27,7 @@ struct DamagedPrograms : NeuralPrograms {
       ++ran;
     };
     for (const host::Buffer& section : sections()) {
-      const host::Buffer pages = machine.session.memory.at(section.address, host::SharedMemory::kPage);
+      const host::Buffer pages = machine.session.memory.at(section.address, host::SharedMemory::kPageSize);
       right.emplace_back(pages, std::vector(pages.bytes.begin(), pages.bytes.end()));
     }
   }
@@ -103,7 +103,8 @@ TEST_F(DamagedPrograms, OtherProgramsWorkEvenIfAProgramChangesWhileLoading) {
   for (u32 i = 0; i < kTries; ++i) {
     const std::span<std::byte> part = all[1 + random() % (all.size() - 1)];
     std::byte& byte = part[random() % part.size()];
-    machine.chip.core.after(random() % kLoading, [this, &byte] { byte ^= std::byte(1 + random() % 255); });
+    machine.chip.core.schedule_after(random() % kLoading,
+                                     [this, &byte] { byte ^= std::byte(1 + random() % 255); });
     run_program();
     restore();
   }
@@ -126,7 +127,7 @@ TEST_F(DamagedPrograms, AreRefusedIfTheyReferToTheFirmwaresOwnMemory) {
   const u64 lent = host.allocations.begin()->first;
   const u32 loaded = load(program), process = create_process(loaded);
   const auto of_process = std::ranges::find_if(host.allocations, [&](const auto& allocation) {
-    return allocation.second.bytes.size() == 2 * host::SharedMemory::kPage;
+    return allocation.second.bytes.size() == 2 * host::SharedMemory::kPageSize;
   });
   for (ProgramBuffer* const section :
        {&program.record.generic, &program.record.kernel, &program.record.text, &program.record.operations,

@@ -73,7 +73,7 @@ TEST_F(NeuralDebug, ChargesTimeToTheTaskThatUsedIt) {
   EXPECT_EQ(used(text, "power"), 0) << text;
   EXPECT_EQ(text.find("cobrinChMan02"), text.rfind("cobrinChMan02"));
 
-  machine.chip.core.after(soc::kSecond, [this] { machine.wake(); });
+  machine.chip.core.schedule_after(soc::kSecond, [this] { machine.wake(); });
   machine.host.send_command(CVRB_CMD_SUSPEND);
   const std::string later = debugger.text(kTaskTimes);
   EXPECT_GE(used(later, "IDLE"), 990'000) << later;
@@ -120,9 +120,9 @@ TEST_F(NeuralDebug, RefusesInvalidHandles) {
   const u64 good = debugger.environment().handle;
   for (const u64 handle :
        {u64{1}, u64{0x4000}, good + 8, good - 1, u64{0x3FFF'FFF8}, ~u64{0}, u64{1} << 40}) {
-    for (const u16 look :
-         {kChildCount, kChild, kObjectList, kObjectInfo, kObjectInfoRecursive, kLevel, kSetLevel,
-          kSetLevelRecursive, kMachineLevel, kSetMachineLevel, kMachineLog, kSpecialFunction}) {
+    for (const u16 look : {kChildCount, kChild, kObjectList, kObjectInfo, kObjectInfoRecursive, kLevel,
+                           kSetLevel, kSetLevelRecursive, kStateMachineLevel, kSetStateMachineLevel,
+                           kStateMachineLog, kSpecialFunction}) {
       SpecialFunction record{{}, 0, handle, {}};
       EXPECT_EQ(debugger.send_command(look, record), kNotFound) << look;
     }
@@ -132,17 +132,17 @@ TEST_F(NeuralDebug, RefusesInvalidHandles) {
 }
 
 TEST_F(NeuralDebug, DescribesTheStateMachines) {
-  MachineCount count{};
-  EXPECT_EQ(debugger.send_command(kMachineCount, count), kSuccess);
+  StateMachineCount count{};
+  EXPECT_EQ(debugger.send_command(kStateMachineCount, count), kSuccess);
   ASSERT_GT(count.count, 0u);
-  IndexedMachine last{{}, count.count - 1, 0, {}}, none{{}, count.count, 0, {}};
-  EXPECT_EQ(debugger.send_command(kMachineByIndex, none), kNotFound);
-  EXPECT_EQ(debugger.send_command(kMachineByIndex, last), kSuccess);
+  IndexedStateMachine last{{}, count.count - 1, 0, {}}, none{{}, count.count, 0, {}};
+  EXPECT_EQ(debugger.send_command(kStateMachineByIndex, none), kNotFound);
+  EXPECT_EQ(debugger.send_command(kStateMachineByIndex, last), kSuccess);
   EXPECT_STREQ(last.name, "QTXFSM");
   LevelRecord level{{}, 0, last.handle, 300};
-  EXPECT_EQ(debugger.send_command(kSetMachineLevel, level), kSuccess);
+  EXPECT_EQ(debugger.send_command(kSetStateMachineLevel, level), kSuccess);
   EXPECT_EQ(level.level, 10u);
-  EXPECT_EQ(debugger.send_command(kMachineLevel, level), kSuccess);
+  EXPECT_EQ(debugger.send_command(kStateMachineLevel, level), kSuccess);
   EXPECT_EQ(level.level, 255u);
 }
 

@@ -46,7 +46,7 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
   send_power_manager();
   for (u64 i = 1; i <= 3; ++i) {
     call(loaded, process, 2, i);
-    machine.chip.core.after(soc::kSecond / 2, [this] {
+    machine.chip.core.schedule_after(soc::kSecond / 2, [this] {
       EXPECT_TRUE(host.is_asleep());
       machine.wake();
     });
@@ -82,7 +82,7 @@ TEST_F(NeuralEngine, SettingsSurviveASuspendOfTheFirmware) {
   constexpr u64 kTunable = 0x14008;
   const u64 tunable = machine.engine.read(kTunable, 4);
   EXPECT_NE(tunable, 0u);
-  machine.chip.core.after(soc::kMillisecond, [this] { machine.wake(); });
+  machine.chip.core.schedule_after(soc::kMillisecond, [this] { machine.wake(); });
   EXPECT_EQ(host.send_command(CVRB_CMD_SUSPEND).acknowledgement, kDone);
   EXPECT_EQ(machine.engine.read(kTunable, 4), tunable);
 }

@@ -75,7 +75,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
       case 1: return set_property(4609, pick(2));  // how calls are aborted
       case 2: hangs = pick(4) == 0; return;
       case 3:
-        host.set_keeps_messages(true);
+        host.set_event_reading_suspended(true);
         timeout = 100;
         return;
       case 4: return machine.engine.push_event(soc::NeuralEngine::Event{pick(16)}, 64 + pick(192), pick(100));
@@ -94,10 +94,10 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   }
   void wake_if_asleep() {
     if (wakes && host.is_asleep()) machine.wake();
-    machine.chip.core.after(soc::kMillisecond, [this] { wake_if_asleep(); });
+    machine.chip.core.schedule_after(soc::kMillisecond, [this] { wake_if_asleep(); });
   }
   void act() {
-    if (timeout && !--timeout) host.set_keeps_messages(false);
+    if (timeout && !--timeout) host.set_event_reading_suspended(false);
     static constexpr struct {
       u32 weight;
       void (NeuralMix::*action)();
@@ -165,7 +165,7 @@ TEST_P(NeuralMix, EveryCallEndsOnceAndNothingLeaks) {
   for (int i = 0; i < 1500 && !HasFatalFailure(); ++i) act();
 
   hangs = false;
-  host.set_keeps_messages(false);
+  host.set_event_reading_suspended(false);
   while (!processes.empty() && !HasFatalFailure()) terminate();
   while (!programs.empty() && !HasFatalFailure()) unload();
   EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);

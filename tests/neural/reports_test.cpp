@@ -147,7 +147,7 @@ TEST_F(NeuralReports, AHungNetworkIsReported) {
   call(loaded, process, 2, 1);
   machine.session.run_for(1900 * soc::kMillisecond);
   EXPECT_TRUE(host.resets.empty());
-  host.set_keeps_messages(true);
+  host.set_event_reading_suspended(true);
   machine.session.run_for(200 * soc::kMillisecond);
   ASSERT_EQ(host.resets.size(), 1u);
   EXPECT_EQ(host.resets[0].flags, 3u);
@@ -160,13 +160,13 @@ TEST_F(NeuralReports, AHungNetworkIsReported) {
 // The firmware has seven messages, and can reuse each one only after the host has returned it.
 TEST_F(NeuralReports, MessagesWaitForASlowHost) {
   constexpr u64 kMax = 7, kCalls = 30;
-  host.set_keeps_messages(true);
+  host.set_event_reading_suspended(true);
   for (u64 i = 1; i <= kCalls; ++i) {
     call(loaded, process, 2, i);
     machine.session.run_for(soc::kMillisecond);
   }
   EXPECT_EQ(host.events.size(), kMax);
-  host.set_keeps_messages(false);
+  host.set_event_reading_suspended(false);
   machine.session.run_for(soc::kMillisecond);
   ASSERT_EQ(host.events.size(), 2 * kCalls);
   for (u64 i = 0; i < 2 * kCalls; ++i) {
@@ -177,14 +177,14 @@ TEST_F(NeuralReports, MessagesWaitForASlowHost) {
 
 TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
   host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
-  host.set_keeps_messages(true);
+  host.set_event_reading_suspended(true);
   call(loaded, process, 2, 1);
   machine.session.run_for(20 * soc::kMillisecond);  // twice the flush time
   const std::size_t first_group = host.trace_points.size();
   EXPECT_GT(first_group, 0u);
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);
-  host.set_keeps_messages(false);  // the host now returns the message with the first group
+  host.set_event_reading_suspended(false);  // the host now returns the message with the first group
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(host.trace_points.size(), first_group);
   machine.session.run_for(20 * soc::kMillisecond);
@@ -195,7 +195,7 @@ TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
 // trace point.
 TEST_F(NeuralReports, DoNotLogEachTracePointThatWaitsForTheHost) {
   host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
-  host.set_keeps_messages(true);
+  host.set_event_reading_suspended(true);
   host.texts.clear();
   for (u64 i = 1; i <= 25; ++i) {
     call(loaded, process, 2, i);
@@ -206,19 +206,19 @@ TEST_F(NeuralReports, DoNotLogEachTracePointThatWaitsForTheHost) {
   EXPECT_GE(reported, 1u);
   EXPECT_LE(reported, 8u);
 
-  host.set_keeps_messages(false);
+  host.set_event_reading_suspended(false);
   machine.session.run_for(100 * soc::kMillisecond);
   host.texts.clear();
-  host.set_keeps_messages(true);
+  host.set_event_reading_suspended(true);
   for (u64 i = 30; i < 36; ++i) call(loaded, process, 2, i);
   machine.session.run_for(2 * soc::kMillisecond);
   // So far, the host has kept the firmware's messages, so that further ones had to wait. It now returns them once, and
   // keeps the messages that the firmware sends next.
-  host.set_keeps_messages(false);
-  host.set_keeps_messages(true);
+  host.set_event_reading_suspended(false);
+  host.set_event_reading_suspended(true);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(host.texts.find("[Can't post]"), std::string::npos);
-  host.set_keeps_messages(false);
+  host.set_event_reading_suspended(false);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_GT(host.trace_points.size(), 4 * TraceGroup::kMax);
 }
@@ -236,8 +236,9 @@ TEST_F(NeuralReports, IncludeTheEndOfEachCallEvenIfTheHostReadsSlowly) {
   const std::size_t right = calls.size();
   for (u32 i = 0; i < kWrongCalls; ++i)
     calls.push_back(host::NeuralCall{loaded, 127, 2, calls.size(), input.address, output.address});
-  host.set_keeps_messages(true);
-  machine.chip.core.after(100 * soc::kMillisecond, [this] { host.set_keeps_messages(false); });
+  host.set_event_reading_suspended(true);
+  machine.chip.core.schedule_after(100 * soc::kMillisecond,
+                                   [this] { host.set_event_reading_suspended(false); });
   host.send_commands(CVRB_CMD_PROCEDURE_CALL, std::span<const ProcedureCall>(calls));
   machine.session.run_for(200 * soc::kMillisecond);
   std::vector<u32> ends(calls.size());

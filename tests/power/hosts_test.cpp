@@ -12,7 +12,7 @@ class RandomPowerHost {
  public:
   RandomPowerHost(const char* image, u32 seed)
       : random_(seed), machine_(host::make_machine(image, {.retention = seed % 2 == 0})) {
-    session_.mailbox.on_traffic = [this](const host::Traffic& traffic) { repeat_randomly(traffic); };
+    session_.mailbox.on_traffic = [this](const host::MailboxTransfer& traffic) { repeat_randomly(traffic); };
     read_in_bursts(true);
     session_.boot();
     management_.switches_on = false;  // the test switches the power itself
@@ -37,7 +37,7 @@ class RandomPowerHost {
   }
   bool is_answered() {
     management_.echo(++echoes_);
-    return session_.run_until([this] { return management_.is_up() && management_.echoed() == echoes_; });
+    return session_.run_until([this] { return management_.is_up() && management_.last_echo() == echoes_; });
   }
 
  private:
@@ -50,14 +50,14 @@ class RandomPowerHost {
   }
   void read_in_bursts(bool reads) {
     session_.mailbox.set_reading(reads);
-    machine_->chip.core.after(random_() % (reads ? 300 : 1500) * soc::kMicrosecond,
-                              [=, this] { read_in_bursts(!reads); });
+    machine_->chip.core.schedule_after(random_() % (reads ? 300 : 1500) * soc::kMicrosecond,
+                                       [=, this] { read_in_bursts(!reads); });
   }
   // Sometimes repeats the host's messages about the log, the debug events and the reports.
-  void repeat_randomly(const host::Traffic& traffic) {
+  void repeat_randomly(const host::MailboxTransfer& traffic) {
     if (!traffic.from_host || traffic.endpoint < 2 || traffic.endpoint > 4 || random_() % 8) return;
-    machine_->chip.core.after(random_() % 3000 * soc::kMicrosecond,
-                              [=, this] { session_.mailbox[traffic.endpoint].send(traffic.word); });
+    machine_->chip.core.schedule_after(random_() % 3000 * soc::kMicrosecond,
+                                       [=, this] { session_.mailbox[traffic.endpoint].send(traffic.word); });
   }
 
   std::mt19937 random_;

@@ -23,7 +23,7 @@ class Frames : public Work {
  public:
   Frames() {
     display_.boot();
-    driver_.registry.allow_normal_mode();
+    driver_.registry.set_frame_timing();
     driver_.connect();
   }
   host::Machine& machine() override { return display_; }
@@ -53,7 +53,7 @@ class Reports : public Work {
 class Commands : public Work {
  public:
   Commands() {
-    gpu_.control_power();
+    gpu_.enable_power_control();
     gpu_.session.boot();
   }
   host::Machine& machine() override { return gpu_; }
@@ -70,7 +70,7 @@ class Tone : public Work {
  public:
   Tone() {
     shims_.session.boot();
-    shims_.driver.set_up(host::ShimDriver::describe({{kMca, 1}}));
+    shims_.driver.set_up(host::ShimDriver::create_configuration({{kMca, 1}}));
     shims_.board.shims[2].connect(soc::Shim::transmit, 0, speaker_);
     stream_.configure({.address = 0x2'4000'0000, .size = 256, .trigger = 64, .limit = 128, .reserved = 0});
   }
@@ -103,7 +103,7 @@ class Sequences : public testing::TestWithParam<Image> {
   host::Management& management() { return session().management; }
   bool answers() {
     management().echo(++echoes_);
-    return session().run_until([&] { return management().echoed() == echoes_; });
+    return session().run_until([&] { return management().last_echo() == echoes_; });
   }
   void set_host_power(u32 state) {
     management().set_host_power(state);

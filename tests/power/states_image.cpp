@@ -29,7 +29,7 @@ void* context(Report what) { return reinterpret_cast<void*>(u64{what}); }
   for (u32 counted = 1;; ++counted) {
     report(kCount, counted);
     report(kDutyCycle, KSQ_power_get_duty_cycle());
-    if (counted % 8 == 0) ignore(KSQ_syslog(kKernelLog, __FILE__, __LINE__, "counted to %u", counted));
+    if (counted % 8 == 0) ignore(KSQ_syslog(kKernelLogLevel, __FILE__, __LINE__, "counted to %u", counted));
     KSQ_scheduler_pause(1000);
   }
 }

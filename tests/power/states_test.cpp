@@ -90,7 +90,7 @@ TEST(CoprocessorSleep, CanBeCancelledByTheHostAtAnyMoment) {
   for (soc::Time delay = 0; delay < 40 * soc::kMicrosecond; delay += 170) {
     SCOPED_TRACE(delay);
     machine.management.request_power(KSQ_POWER_SLEEP);
-    machine.chip.core.after(delay, [&] { machine.management.request_power(KSQ_POWER_ON); });
+    machine.chip.core.schedule_after(delay, [&] { machine.management.request_power(KSQ_POWER_ON); });
     machine.session.run_for(delay + soc::kMicrosecond);
     machine.count_to(machine.counted() + 2);
   }
@@ -135,7 +135,7 @@ TEST(Idle, CoreEntersAndLeavesTheConfiguredIdleState) {
     for (const Change& change : changes)
       EXPECT_TRUE(change == (Change{33, state}) || change == (Change{state, 33})) << change;
     machine.management.echo(7);  // the host's message wakes the core
-    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.echoed() == 7; }));
+    ASSERT_TRUE(machine.session.run_until([&] { return machine.management.last_echo() == 7; }));
   }
 }
 
@@ -170,13 +170,13 @@ TEST(Idle, AnswersMessagesThatArriveWhileTheCoreGoesIdle) {
          delay += delay < 2 * soc::kMicrosecond ? 29 : 230) {
       SCOPED_TRACE(delay);
       machine.count_to(machine.counted() + 1);
-      chip.core.after(delay, [&] {
+      chip.core.schedule_after(delay, [&] {
         management.hold_power();
         management.request_power(KSQ_POWER_QUIESCED);
         management.echo(++echoes);
       });
       ASSERT_TRUE(session.run_until(
-          [&] { return management.power() == KSQ_POWER_QUIESCED && management.echoed() == echoes; },
+          [&] { return management.power() == KSQ_POWER_QUIESCED && management.last_echo() == echoes; },
           soc::kMillisecond));
       management.release_power();
       management.request_power(KSQ_POWER_ON);
@@ -197,7 +197,7 @@ TEST(Idle, DoesNotDelayThreadsWokenByABusError) {
       SCOPED_TRACE(delay);
       machine.count_to(machine.counted() + 1);
       const std::size_t errors = machine.reported(kBusError).size();
-      machine.chip.core.after(delay, [&] { machine.chip.core.raise_serror(); });
+      machine.chip.core.schedule_after(delay, [&] { machine.chip.core.raise_serror(); });
       machine.session.run_for(delay + 20 * soc::kMicrosecond);
       ASSERT_EQ(machine.reported(kBusError).size(), errors + 1);
     }

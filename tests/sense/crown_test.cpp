@@ -49,7 +49,7 @@ struct CrownTest : testing::Test {
         orientations.push_back(*orientation);
     };
   }
-  void use(host::CrownUse use) { ASSERT_EQ(host::use_crown(host, use), IoStatus::ok); }
+  void use(host::CrownMode use) { ASSERT_EQ(host::set_crown_mode(host, use), IoStatus::ok); }
   void set(Request request, Bytes data) {
     ASSERT_EQ(host.set(kMerva, request, std::move(data)).status, IoStatus::ok) << int{request};
   }
@@ -79,7 +79,7 @@ struct CrownTest : testing::Test {
 };
 
 TEST_F(CrownTest, CountsStepsInBothDirectionsAtAnySpeed) {
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   set(kDeadBand, {0});
   rest(0.2);
   for (const bool by_timer : {false, true}) {
@@ -96,14 +96,14 @@ TEST_F(CrownTest, CountsStepsInBothDirectionsAtAnySpeed) {
       EXPECT_NEAR(seconds, 2 / turns_a_second + 0.2, 0.2)
           << "each report contains the time since the last one";
     }
-    use(host::CrownUse::none);
+    use(host::CrownMode::none);
     set(kTimerPacesSummaries, {!by_timer});
-    use(host::CrownUse::turns);
+    use(host::CrownMode::turns);
   }
 }
 
 TEST_F(CrownTest, IgnoresSmallAndAccidentalTurns) {
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   rest(0.1);
   turn_steps(50, 0.5);
   rest(0.1);
@@ -119,7 +119,7 @@ TEST_F(CrownTest, IgnoresSmallAndAccidentalTurns) {
 }
 
 TEST_F(CrownTest, SamplesFasterWhileItTurns) {
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   rest(0.5);
   EXPECT_NEAR(frames_in(0.5), 512, 2);
   turn(360 * 10, 0.5);
@@ -128,12 +128,12 @@ TEST_F(CrownTest, SamplesFasterWhileItTurns) {
   EXPECT_NEAR(frames_in(0.5), 512, 2);
   set(kRate, {1});
   EXPECT_NEAR(frames_in(0.5), 256, 2);
-  use(host::CrownUse::none);
+  use(host::CrownMode::none);
   EXPECT_EQ(frames_in(0.5), 0u);
 }
 
 TEST_F(CrownTest, ReportsDetentsToTheAlwaysOnProcessor) {
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   set(kDeadBand, {0});
   set(kDetents, {1});
   set(kDetentReports, {1});
@@ -164,9 +164,9 @@ TEST_F(CrownTest, ReportsDetentsToTheAlwaysOnProcessor) {
 TEST_F(CrownTest, ReportsTheWatchsOrientationWhenTheCrownIsTurned) {
   for (const bool saves_power : {false, true}) {
     SCOPED_TRACE(saves_power);
-    use(host::CrownUse::none);
+    use(host::CrownMode::none);
     set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, saves_power});
-    use(host::CrownUse::orientation);
+    use(host::CrownMode::orientation);
     rest(0.5);
     EXPECT_NEAR(frames_in(1), saves_power ? 16 : 32, 4);
     orientations.clear();
@@ -181,16 +181,16 @@ TEST_F(CrownTest, ReportsTheWatchsOrientationWhenTheCrownIsTurned) {
 
 TEST_F(CrownTest, ReportsTheOrientationAfterARequestedDelay) {
   const Bytes kDelay{100, 0, 0, 0};  // in milliseconds
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   set(kDelayedOrientation, kDelay);
   rest(0.05);
   EXPECT_EQ(orientations.size(), 0u);
   rest(0.1);
   EXPECT_EQ(orientations.size(), 1u);
   set(kDelayedOrientation, kDelay);
-  use(host::CrownUse::none);
+  use(host::CrownMode::none);
   rest(0.2);
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   rest(0.2);
   EXPECT_EQ(orientations.size(), 1u) << "switching the crown off cancels the report";
 }
@@ -208,7 +208,7 @@ TEST_F(CrownTest, OpticalSensorUsesTheExposureThatTheHostSets) {
     u16 limit, exposure, code;
   };
   const auto bytes = [](u16 value) { return Bytes{static_cast<u8>(value), static_cast<u8>(value >> 8)}; };
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   set(kProfile, {2});
   for (const auto& [limit, exposure, code] : {Case{4095, 4095, 2046},
                                               {4095, 5000, 2046},
@@ -226,9 +226,9 @@ TEST_F(CrownTest, ProcessorSleepsWhileWaitingForATurn) {
   const auto sleeps = [&] { return host::value_at<u32>(host.get(kMerva, kPowerStatistics).data, 5); };
   set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});
   set(kRate, {5});  // the fastest rate, which keeps the processor awake while turns are followed
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   rest(0.1);
-  use(host::CrownUse::orientation);
+  use(host::CrownMode::orientation);
   const u32 before = sleeps();
   rest(0.5);
   EXPECT_GT(sleeps(), before);
@@ -242,23 +242,23 @@ TEST_F(CrownTest, CountsTheSensorsFramesForEachFrameRate) {
   };
   constexpr u32 kTurnsAtSecondRate = 0, kWaitsAtTurningRate = 8;
   set(kRate, {1});
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   rest(0.5);
   sensor.faults = 1 << 3;
   rest(0.5);
   EXPECT_NEAR(frames_at(kTurnsAtSecondRate), 512, 4);
   set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});
-  use(host::CrownUse::orientation);
+  use(host::CrownMode::orientation);
   rest(1);
   EXPECT_EQ(frames_at(kWaitsAtTurningRate), 0u);
 }
 
 TEST_F(CrownTest, SendsSensorPicturesEvenDuringRegisterAccesses) {
   constexpr u16 kExposureNow = 1234, kMask = 0x1F;
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   set(kProfile, {2});
   set(kExposure, {kExposureNow & 0xFF, kExposureNow >> 8});
-  use(host::CrownUse::registers);
+  use(host::CrownMode::registers);
   set(kImages, {1});
   set(kRegisters, {7, 1, kMask, 0});
   std::vector<MervaImageReport> images;
@@ -287,9 +287,9 @@ TEST_F(CrownTest, ReportNumbersBeginAtZeroAfterEachStart) {
   };
   for (const char* const start : {"first start", "second start"}) {
     numbers.clear();
-    use(host::CrownUse::turns);
+    use(host::CrownMode::turns);
     turn(360, 0.3);
-    use(host::CrownUse::none);
+    use(host::CrownMode::none);
     for (const u8 type : {kMervaTurn, kMervaAngles, kMervaImages}) {
       ASSERT_GT(numbers[type].size(), 1u) << start << ", report type " << +type;
       EXPECT_EQ(numbers[type][0], 0) << start << ", report type " << +type;
@@ -303,7 +303,7 @@ TEST_F(CrownTest, EnablingAngleReportsDiscardsOlderAngles) {
     if (report.interface == kMerva && report.bytes.size() == sizeof(MervaAngleReport))
       reports.push_back(host::value_at<MervaAngleReport>(report.bytes, 0));
   };
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   for (const u8 on : {1, 0, 1, 0}) {  // the last report is incomplete when the host disables them
     set(kAngles, {on});
     rest(0.1);
@@ -314,7 +314,7 @@ TEST_F(CrownTest, EnablingAngleReportsDiscardsOlderAngles) {
 }
 
 TEST_F(CrownTest, AdjustsTheExposureToTheCrownsReflectance) {
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   for (const double reflectance : {0.5, 3.0, 0.3}) {
     sensor.reflectance = reflectance;
     rest(0.1);
@@ -325,13 +325,13 @@ TEST_F(CrownTest, AdjustsTheExposureToTheCrownsReflectance) {
 
 // The sensor's register has the same value for the exposures 0 and 1.
 TEST_F(CrownTest, AdjustsTheExposureAgainAfterTheHostHasLimitedItToZero) {
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   set(kExposureLimit, {0, 0});
   rest(0.1);
   EXPECT_EQ(sensor.get(6) & 0x7FF, 0);
-  use(host::CrownUse::none);
+  use(host::CrownMode::none);
   set(kExposureLimit, {0xFF, 0x0F});
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   rest(0.2);
   turn_steps(100, 0.5);
   rest(0.1);
@@ -339,7 +339,7 @@ TEST_F(CrownTest, AdjustsTheExposureAgainAfterTheHostHasLimitedItToZero) {
 }
 
 TEST_F(CrownTest, ResumesAfterSensorFailures) {
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   set(kDeadBand, {0});
   const auto measures = [&](const char* what) {
     SCOPED_TRACE(what);
@@ -366,9 +366,9 @@ TEST_F(CrownTest, ResumesAfterSensorFailures) {
 TEST_F(CrownTest, ReportsOrientationAfterAShortLossOfPower) {
   for (const bool saves_power : {false, true}) {
     SCOPED_TRACE(saves_power);
-    use(host::CrownUse::none);
+    use(host::CrownMode::none);
     set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, saves_power});
-    use(host::CrownUse::orientation);
+    use(host::CrownMode::orientation);
     rest(0.6);
     machine.crown->set_power(false);
     rest(0.1);
@@ -383,13 +383,13 @@ TEST_F(CrownTest, ReportsOrientationAfterAShortLossOfPower) {
 
 TEST_F(CrownTest, RestoresSettingsLostWhileTheSensorWasOff) {
   constexpr u32 kPixelOrder = 9;
-  use(host::CrownUse::none);
+  use(host::CrownMode::none);
   const u16 order = sensor.get(kPixelOrder);
   EXPECT_NE(order, 0);
   machine.crown->set_power(false);
   rest(0.1);
   machine.crown->set_power(true);
-  use(host::CrownUse::turns);
+  use(host::CrownMode::turns);
   rest(0.1);
   EXPECT_EQ(sensor.get(kPixelOrder), order);
 }

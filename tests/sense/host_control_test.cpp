@@ -159,7 +159,7 @@ TEST_F(HostControlTest, RepeatsRequestsForMotionDataUntilTheyAreAccepted) {
 
 TEST_F(HostControlTest, RepeatsPowerRequestsUntilGranted) {
   always_on.refusal = 5;
-  machine.chip.after(250 * soc::kMillisecond, [this] { always_on.refusal = 0; });
+  machine.chip.schedule_after(250 * soc::kMillisecond, [this] { always_on.refusal = 0; });
   host.receive_through_ring(4096);
   machine.session.run_for(soc::kSecond);
   EXPECT_GE(always_on.power_requests.size(), 3u);

@@ -65,7 +65,7 @@ class ObservedWatch {
   void rest(const std::string& name);
   void use_heart_rate();
   void use_skin_contact();
-  void use_crown();
+  void set_crown_mode();
   void use_touch();
 
   const std::string image_;
@@ -304,7 +304,7 @@ inline void ObservedWatch::use_skin_contact() {
   machine_.skin = {};
 }
 
-inline void ObservedWatch::use_crown() {
+inline void ObservedWatch::set_crown_mode() {
   constexpr u8 kTurns = 1, kOrientation = 2;
   if (!machine_.crown) return;
   int steps = 0;
@@ -352,7 +352,7 @@ inline ObservedWatch::Observations ObservedWatch::use_everything() {
   set(kTelurix, 0, {1});
   use("kelsund, heart rate and skin contact", kFerrane, 1, 4 * soc::kSecond, 6 * soc::kSecond);
   set(kOptical, kFrames, {0, 0, 0, 0});
-  use_crown();
+  set_crown_mode();
   use_touch();
   rest("rest at last");
   return std::exchange(observations_, {});

@@ -84,7 +84,7 @@ TEST_P(TouchTest, APalmIsLiftedWhereItWas) {
   host.on_report = [&](const host::SensingReport& report) {
     const auto touches = host::parse_touches(report);
     if (!touches || touches->contacts.empty()) return;
-    if (touches->contacts[0].contact_class == ContactClass::lifted) lifted.push_back(touches->contacts[0]);
+    if (touches->contacts[0].phase == ContactPhase::lifted) lifted.push_back(touches->contacts[0]);
   };
   machine.session.run_for(500 * soc::kMillisecond);
   ASSERT_EQ(lifted.size(), 1u);

@@ -39,7 +39,7 @@ void handle(void*) {
     _ksq_delay_ticks(kWorkTime);
     report(kWorker);
     {
-      const InterruptsOff masked;
+      const InterruptGuard masked;
       report(kMasked);
       _ksq_delay_ticks(kMaskedTime);
       report(kMasked);

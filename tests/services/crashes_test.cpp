@@ -74,7 +74,7 @@ soc::Time crash_with_bus_error(Machine& machine, soc::Time delay) {
   session.mailbox[32].send(kCrash);
   EXPECT_TRUE(session.run_until([&] { return !chip.probe.words.empty(); }));
   const soc::Time start = chip.probe.words[0].time;
-  chip.core.after(start + delay - chip.core.now(), [&] { chip.core.raise_serror(); });
+  chip.core.schedule_after(start + delay - chip.core.now(), [&] { chip.core.raise_serror(); });
   EXPECT_TRUE(session.run_until_stopped());
   const soc::Time end = session.mailbox.transcript.back().time;
   chip.core.run_for(soc::kMillisecond);
@@ -162,7 +162,7 @@ TEST(Crashes, AreLoggedIntoTheHostsBuffer) {
     SCOPED_TRACE(first_answer.value_or(0));
     Machine machine(0, true);
     auto& [chip, session] = machine;
-    session.mailbox.on_traffic = [&](const host::Traffic& traffic) {
+    session.mailbox.on_traffic = [&](const host::MailboxTransfer& traffic) {
       if (!traffic.from_host && traffic.endpoint == KSQ_EP_CRASHLOG && first_answer)
         session.mailbox[KSQ_EP_CRASHLOG].send(*first_answer);
     };
@@ -204,7 +204,7 @@ TEST(Crashes, LogsCanBeRequestedAndClearedInAnyOrder) {
     EXPECT_EQ(header.magic, clears ? 0 : CrashLogHeader::kMagic);
     ASSERT_EQ(logs.size(), before + !clears);
   }
-  session.crash_logs.request_and_stop();
+  session.crash_logs.request_log_and_stop_image();
   EXPECT_EQ(session.run_until_stopped(), KSQ_STOP_FATAL);
   EXPECT_EQ(logs.back().kind.type, KSQ_CRASH_MESSAGE_LOG_STOP);
   for (const auto& log : logs) {

@@ -41,7 +41,7 @@ int main() {
   for (;;) {
     record(kSlowThread);
     {
-      const InterruptsOff masked;
+      const InterruptGuard masked;
       record(kSlowThread);
     }
     KSQ_scheduler_pause(60);

@@ -13,7 +13,7 @@ struct Machine {
   explicit Machine(bool own_ring) {
     session.image.patches().set('TOwn', u32{own_ring});
     session.boot();
-    session.kdebug.query();
+    session.kdebug.request_ring_address();
     session.run_for(soc::kMillisecond);
     if (!own_ring) session.kdebug.start();
   }
@@ -44,7 +44,7 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
       session.kdebug.set_reading(random() % 3);
       session.run_for(random() % (20 * soc::kMillisecond));
       session.kdebug.set_reading(true);
-      session.kdebug.fetch();
+      session.kdebug.request_new_events();
       if (random() % 2) continue;
       session.management.set_host_power(KSQ_POWER_SLEEP);
       ASSERT_TRUE(session.run_until([&] { return session.management.host_power() == KSQ_POWER_SLEEP; }));
@@ -52,7 +52,7 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
       session.management.set_host_power(KSQ_POWER_ON);
     }
     session.run_for(soc::kMillisecond);
-    session.kdebug.fetch();
+    session.kdebug.request_new_events();
     session.run_for(soc::kMillisecond);
     u64 missing = 0;
     for (u32 writer = 0; writer < kWriters; ++writer) {
@@ -86,7 +86,7 @@ TEST(Events, DoNotDelayASleepOfTheHost) {
     session.boot();
     session.kdebug.set_reading(false);
     if (starts) session.kdebug.start();
-    session.kdebug.fetch();
+    session.kdebug.request_new_events();
     session.run_for(50 * soc::kMillisecond);
     if (resets) session.kdebug.reset();
     for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_ON}) {
@@ -129,7 +129,7 @@ TEST(Events, InvalidReadPositionsFromTheHostAreIgnored) {
   Machine machine(false);
   auto& session = machine.session;
   const auto notices = [&] {
-    return std::ranges::count_if(session.mailbox.transcript, [](const host::Traffic& traffic) {
+    return std::ranges::count_if(session.mailbox.transcript, [](const host::MailboxTransfer& traffic) {
       return !traffic.from_host && traffic.endpoint == KSQ_EP_KDEBUG &&
              KdebugWord{traffic.word}.type == kKdebugReady;
     });
@@ -139,11 +139,11 @@ TEST(Events, InvalidReadPositionsFromTheHostAreIgnored) {
     word.type = kKdebugConsumed;
     word.value = index;
     session.mailbox[KSQ_EP_KDEBUG].send(word.word);
-    session.kdebug.fetch();
+    session.kdebug.request_new_events();
     session.run_for(soc::kMillisecond);
   };
   session.kdebug.set_reading(false);
-  session.kdebug.fetch();
+  session.kdebug.request_new_events();
   session.run_for(soc::kMillisecond);
   const auto before = notices();
   ASSERT_GT(before, 0);
@@ -163,7 +163,7 @@ TEST(Events, AreNotLostAfterTheHostReplacesTheTraceBuffer) {
   }
   session.kdebug.events.clear();
   session.run_for(10 * soc::kMillisecond);
-  session.kdebug.fetch();
+  session.kdebug.request_new_events();
   session.run_for(soc::kMillisecond);
   const auto read = machine.read(kInterrupt),
              recorded = machine.chip.probe.values(recorded_offset(kInterrupt));

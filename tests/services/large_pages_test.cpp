@@ -11,7 +11,7 @@ TEST(LargePages, CanMapTheHostsBuffers) {
   EXPECT_TRUE(session.io_reports.channel("KQThExTt"));
   session.kdebug.start();
   session.run_for(10 * soc::kMillisecond);
-  session.kdebug.fetch();
+  session.kdebug.request_new_events();
   ASSERT_TRUE(session.run_until([&] { return session.kdebug.events.size() > 5; }));
 }
 }  // namespace

@@ -21,10 +21,10 @@ void write_line(Writer writer, u32 options) {
   static u32 numbers[kWriters];
   const u32 number = ++numbers[writer];
   const KSQ_status status =
-      KSQ_syslog(kKernelLog | options, "log", writer, "%u %.*s", number, static_cast<int>(number % 90),
+      KSQ_syslog(kKernelLogLevel | options, "log", writer, "%u %.*s", number, static_cast<int>(number % 90),
                  "abcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyzabcdefghijklmnopqrstuvwxyzabcdefghijklm"
                  "nopqrstuvwxyz");
-  const InterruptsBrieflyOff whole;
+  const BriefInterruptGuard whole;
   report(number_offset(writer), number);
   report(status_offset(writer), status);
 }
@@ -60,7 +60,7 @@ int main() {
   for (;;) {
     write_line(kSlowThread, 0);
     {
-      const InterruptsOff masked;
+      const InterruptGuard masked;
       write_line(kSlowThread, 0);
     }
     KSQ_scheduler_pause(30);

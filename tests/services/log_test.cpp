@@ -52,7 +52,8 @@ struct Machine {
     EXPECT_FALSE(in_use.contains(number))
         << "slot " << number << " is used before the host has given it back";
     in_use[number].assign(bytes.begin(), bytes.end());
-    if (reads) chip.core.after(random() % (400 * soc::kMicrosecond), [=, this] { acknowledge(number); });
+    if (reads)
+      chip.core.schedule_after(random() % (400 * soc::kMicrosecond), [=, this] { acknowledge(number); });
     u32 writer, count;
     if (std::sscanf(line.source.c_str(), "log:%u", &writer) == 1 &&
         std::sscanf(line.text.c_str(), "%u", &count) == 1)
@@ -127,9 +128,9 @@ TEST(Log, RequestsHostMemoryAgainAfterTheHostsDeepSleep) {
   machine.session.start();
   machine.run_until([&] { return machine.session.management.power() == KSQ_POWER_ON; });
   u64 announcements = 0;
-  const auto is_announcement = [](const host::Traffic& traffic) {
+  const auto is_announcement = [](const host::MailboxTransfer& traffic) {
     return !traffic.from_host && traffic.endpoint == KSQ_EP_SYSLOG &&
-           SyslogNotice{traffic.word}.type == kSyslogGeometry;
+           SyslogNotification{traffic.word}.type == kSyslogGeometry;
   };
   const std::initializer_list<u32> kSleeps[] = {
       {}, {KSQ_POWER_SLEEP}, {KSQ_POWER_SLEEP_UNREACHABLE}, {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}};
@@ -161,7 +162,7 @@ TEST(Log, IgnoresInvalidAnswersFromTheHost) {
   Machine machine({});
   machine.reads = false;
   auto& syslog = machine.session.mailbox[KSQ_EP_SYSLOG];
-  machine.session.mailbox.on_traffic = [&](const host::Traffic& traffic) {
+  machine.session.mailbox.on_traffic = [&](const host::MailboxTransfer& traffic) {
     const bool asks = !traffic.from_host && traffic.endpoint == KSQ_EP_SYSLOG && traffic.word >> 52 == 1;
     if (!asks) return;
     for (const u64 address : {u64{0}, chip::kHostRam + 8, (u64{1} << 44) - 4096}) syslog.send(address);

@@ -46,8 +46,8 @@ struct Machine {
       if (chip.core.is_off()) chip.start(chip::kRam);
       for (u32 endpoint = 0; endpoint <= KSQ_EP_REPORT; ++endpoint) session.management.start(endpoint);
       session.management.echo(question);
-      session.run_until([&] { return session.management.echoed() == question || chip.core.is_off(); });
-      if (session.management.echoed() == question) return true;
+      session.run_until([&] { return session.management.last_echo() == question || chip.core.is_off(); });
+      if (session.management.last_echo() == question) return true;
     }
     return false;
   }
@@ -67,7 +67,7 @@ struct Machine {
 // image, because only an image that runs for a while reaches unusual states.
 class RandomWords {
  public:
-  host::Traffic next() {
+  host::MailboxTransfer next() {
     const u32 endpoint = random_() % (KSQ_EP_REPORT + 1);
     u64 word = random_() >> random_() % 64;
     if (random_() % 2) word = u64{random_() % 16} << 52 | random_() % 64;
@@ -124,7 +124,7 @@ TEST(RandomMailboxMessages, StopTheImageOnlyForExpectedReasons) {
       words.host_power = KSQ_POWER_ON;
     }
     host::Session& session = machine->session;
-    const host::Traffic word = words.next();
+    const host::MailboxTransfer word = words.next();
     SCOPED_TRACE(testing::Message() << i << ": " << to_text(word));
     session.mailbox[word.endpoint].send(word.word);
     for (u32 change = 0; change < 20; ++change) machine->faults.corrupt_memory(session.memory);

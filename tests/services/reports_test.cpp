@@ -205,7 +205,7 @@ TEST(Reports, DoNotBlockTheFirmwareIfTheHostDoesNotAnswer) {
     session.mailbox[32].send(kAddChannel);
     session.run_for(soc::kMillisecond);
     session.management.echo(1);
-    ASSERT_TRUE(session.run_until([&] { return session.management.echoed() == 1; }));
+    ASSERT_TRUE(session.run_until([&] { return session.management.last_echo() == 1; }));
     EXPECT_FALSE(session.mailbox[32].has_message());
 
     answers = 12;  // from now on, the host answers when the image adds its channels again after the sleep

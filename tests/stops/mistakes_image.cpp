@@ -137,7 +137,7 @@ constexpr Mistake kMistakes[] = {
     {[] { ignore(_ksq_heap_add_physical_pool(chip::kRam, 64 << 20)); }, "malloc: heap != NULL", ""},
     {[] { free(unknown(malloc(8))); }, "threading: KSQ_arch_in_thread_context()", "ThLock:0x", in_handler},
     {[] {
-       const InterruptsOff off;
+       const InterruptGuard off;
        free(unknown(malloc(8)));
      },
      "ThIntr:2,1,0,1"},
@@ -158,7 +158,7 @@ constexpr Mistake kMistakes[] = {
     {[] { ignore(_ksq_thread_wakeup_all(nullptr)); }, "events: wait_obj != 0"},
     {[] { wait(nullptr); }, "ThIntr:4294967295,1,0,1", "ThIntr:4294967295,1,0,1", during_start},
     {[] {
-       const InterruptsOff off;
+       const InterruptGuard off;
        KSQ_scheduler_pause(10);
      },
      "ThIntr:2,1,0,1", "ThIntr:2,1,0,1"},
@@ -169,7 +169,7 @@ constexpr Mistake kMistakes[] = {
      "ThIntr:2,0,1,1", "ThIntr:2,0,1,1"},
     {[] {
        start_thread(wait, 20);
-       const InterruptsOff off;
+       const InterruptGuard off;
        ignore(KSQ_semaphore_signal(&semaphore));
      },
      "ThIntr:2,1,0,0", "ThIntr:2,1,0,0"},

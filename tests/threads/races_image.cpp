@@ -197,7 +197,7 @@ bool equal_runs_once_resumed() {
 // Threads that are woken while interrupts are masked run as soon as interrupts are unmasked.
 bool mask_interrupts() {
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     const u32 runs = higher_runs;
     for (u32 i = 0; i < 20; ++i)
       if (higher_runs != runs) return false;

@@ -42,7 +42,7 @@ class ThreadOperations : public testing::TestWithParam<Window>, private soc::Dev
   u64 read(u64, int) override { return 0; }
   void write(u64 offset, int, u64 value) override {
     switch (kBegin + offset) {
-      case kBegin: return chip_.core.after(delay_, [this] { raise_interrupt(); });
+      case kBegin: return chip_.core.schedule_after(delay_, [this] { raise_interrupt(); });
       case kServe: return chip_.interrupts.set_line(kLine, false);
       case kEnd: has_ended_ = true; outcome_ = value ? faulty : well;
     }
@@ -55,8 +55,8 @@ class ThreadOperations : public testing::TestWithParam<Window>, private soc::Dev
       case InterruptKind::bus_error: return chip_.core.raise_serror();
       case InterruptKind::fast_interrupt:  // a fast interrupt without a cause, and then the normal interrupt
         chip_.core.set_fiq(true);
-        chip_.core.after(10, [this] { chip_.core.set_fiq(false); });
-        chip_.core.after(soc::kMicrosecond, interrupt);
+        chip_.core.schedule_after(10, [this] { chip_.core.set_fiq(false); });
+        chip_.core.schedule_after(soc::kMicrosecond, interrupt);
     }
   }
 

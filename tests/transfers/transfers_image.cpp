@@ -122,8 +122,8 @@ void echo_on_dock() {
     static u8 bytes[kDockSize];
     u32 size = kDockSize;
     report(kBegin);
-    KSQ_require(dock_fifo.transfer_within(1, bytes, &size, DockFifo::kForever));
-    KSQ_require(dock_fifo.transfer_within(2, bytes, &size, DockFifo::kForever));
+    KSQ_require(dock_fifo.transfer_with_timeout(1, bytes, &size, DockFifo::kForever));
+    KSQ_require(dock_fifo.transfer_with_timeout(2, bytes, &size, DockFifo::kForever));
     report(kStatus, size);
   }
 }

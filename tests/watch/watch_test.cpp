@@ -157,12 +157,12 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
     for (host::Machine* const machine : sleepers) machine->session.mailbox.transcript.clear();
     watch.run_for(8 * soc::kSecond);
     for (host::Machine* const machine : sleepers)
-      for (const host::Traffic& traffic : machine->session.mailbox.transcript)
-        ADD_FAILURE() << "a host is woken: " << host::to_text(traffic, machine->session.languages);
+      for (const host::MailboxTransfer& traffic : machine->session.mailbox.transcript)
+        ADD_FAILURE() << "a host is woken: " << host::to_text(traffic, machine->session.protocols);
     watch.simulate_use();
     expect_crown_detents();
     const auto now = [&] { return static_cast<double>(watch.hub.chip.now()) / soc::kSecond; };
-    EXPECT_NEAR(watch.last_detent(), now(), 0.15) << "by the sensing image's clock";
+    EXPECT_NEAR(watch.last_detent_time(), now(), 0.15) << "by the sensing image's clock";
     ASSERT_EQ(watch.hub.driver.service("qvra").command(kMotionCommand, bytes_of(Ping{})).status,
               IoStatus::ok);
     watch.run_for(soc::kMillisecond);
@@ -211,9 +211,9 @@ TEST_F(WatchTest, WorksAfterARestartOfAnyCoprocessor) {
       ASSERT_NO_FATAL_FAILURE(reload(*machine, *other, pause));
       if (light_changes_later) change_light();
       expect_crown_detents();
-      watch.use_crown(host::CrownUse::none);  // the crown needs the most simulation time
+      watch.set_crown_mode(host::CrownMode::none);  // the crown needs the most simulation time
       expect_brightness_is_right();
-      watch.use_crown(host::CrownUse::turns);
+      watch.set_crown_mode(host::CrownMode::turns);
     }
     watch.simulate_idle();
     expect_pulse_is_right();

@@ -80,7 +80,7 @@ void print_benefit(const FrameKernelWeights& weights, double pitch, u32 seed) {
   constexpr u32 kFrames = 50'000;
   const GlassLength length{static_cast<s32>(std::lround(pitch * 100)), 100};
   const TouchGrid grid =
-      grid_of({.row = length, .column = length, .bottom = length, .top = length, .side = length});
+      grid_from_geometry({.row = length, .column = length, .bottom = length, .top = length, .side = length});
   FrameSource source(pitch, seed);
   Errors before(grid, pitch), after(grid, pitch);
   for (u32 i = 0; i < kFrames; ++i) {

@@ -11,12 +11,12 @@
 namespace {
 using host::print;
 
-struct Watch {
-  Watch() {
+struct DisplayWithLightSensor {
+  DisplayWithLightSensor() {
     machine.boot();
     processor.begin();
     machine.session.run_until([this] { return machine.panel.is_on(); });
-    machine.driver.registry.allow_normal_mode();
+    machine.driver.registry.set_frame_timing();
     machine.driver.connect();
     machine.sessions(42).connect();
     constexpr u32 kLooksAfterItself = 1;
@@ -27,7 +27,7 @@ struct Watch {
   const host::DisplaySession& brightness() { return machine.sessions(42)["ltqroot-service"]; }
 
   // Suspends the host; the panel continues to show the queued pictures by itself.
-  void lower_wrist() {
+  void suspend_host() {
     constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
     machine.driver.link.call(host_calls::set_boolean, kAlwaysOn, true);
     constexpr u64 kSecond = 24'000'000;  // in ticks
@@ -47,7 +47,7 @@ struct Watch {
 }  // namespace
 
 void show_automatic_brightness() {
-  Watch watch;
+  DisplayWithLightSensor watch;
   host::Rows rows{{"the light around the watch", "lux", "the panel's brightness", "its link", "awake"}};
   const auto set_light = [&](const char* where, u16 lux) {
     constexpr soc::Time kStay = 10 * soc::kSecond;
@@ -60,7 +60,7 @@ void show_automatic_brightness() {
   };
   set_light("outside, the wrist is up", 4290);
   set_light("at a window", 530);
-  watch.lower_wrist();
+  watch.suspend_host();
   set_light("the wrist goes down", 530);
   set_light("in the hall", 30);
   set_light("in bed", 1);

@@ -9,14 +9,14 @@
 
 namespace {
 template <const auto& image>
-void show() {
+void show_benchmark() {
   std::cout << to_text(host::run_benchmark(image)) << "bytes of code in an image of nothing but the kernel\n"
             << host::table({{"debug configuration", std::to_string(host::code_size("minimal"))},
                             {"release configuration", std::to_string(host::code_size("minimal_release"))}});
 }
 
-constexpr std::string_view kRelease = "benchmark", kChecked = "benchmark_checked";
-const Demonstration release({kRelease},
-                            {scene<show<kRelease>>("table"), scene<show_work_of_images>("images")});
-const Demonstration checked({kChecked}, {scene<show<kChecked>>("table")});
+constexpr std::string_view kReleaseImage = "benchmark", kCheckedImage = "benchmark_checked";
+const Demonstration release({kReleaseImage}, {scene<show_benchmark<kReleaseImage>>("table"),
+                                              scene<show_work_of_images>("images")});
+const Demonstration checked({kCheckedImage}, {scene<show_benchmark<kCheckedImage>>("table")});
 }  // namespace

@@ -11,7 +11,7 @@ namespace {
 using host::print;
 
 // Ages the upper half of the panel as if it had displayed a clock face for 5000 hours.
-void wear(soc::Image<soc::Light>& age) {
+void age_panel(soc::Image<soc::Light>& age) {
   constexpr float kHours = 5000;
   for (u32 y = 0; y < age.height / 2; ++y)
     for (u32 x = 0; x < age.width; ++x)
@@ -36,7 +36,7 @@ void show_burn_in() {
   driver.connect();
   panel.ages = true;
   driver.wait(driver.show({}, 1));
-  wear(panel.age);
+  age_panel(panel.age);
   std::vector<u32> history;
   for (u32 colour = 0; colour < 3; ++colour)
     for (const soc::Light& each : panel.age.pixels) history.push_back(static_cast<u32>(each[colour] * 32));

@@ -11,9 +11,9 @@
 
 namespace {
 using host::DisplayDriver;
-constexpr u32 kOne = 0x1'0000;
+constexpr u32 kFixedPointOne = 0x1'0000;
 constexpr u32 kColours[] = {0xFFFFFF, 0x808080, 0xFF0000, 0x00FF00, 0x0000FF, 0xE0AC80};
-constexpr u32 kStripe = 32;
+constexpr u32 kStripeWidth = 32;
 
 void set_white(DisplayDriver& driver, double green, double blue) {
   constexpr u32 kWhite = 9;
@@ -34,8 +34,8 @@ void warm_panel(DisplayDriver& driver, s32 degrees) {
   constexpr u32 kTemperatures = 0;
   TempCompRecord record{.version = 1, .parts = kHasTable | kHasTemperatures};
   record.plain.count = 2;
-  record.plain.entries[0] = {20 << 16, {kOne, kOne, kOne}};
-  record.plain.entries[1] = {60 << 16, {kOne / 2, kOne / 2, kOne}};
+  record.plain.entries[0] = {20 << 16, {kFixedPointOne, kFixedPointOne, kFixedPointOne}};
+  record.plain.entries[1] = {60 << 16, {kFixedPointOne / 2, kFixedPointOne / 2, kFixedPointOne}};
   for (s32& temperature : record.plain.temperatures) temperature = degrees << 16;
   driver.set_record(kTemperatures, record);
 }
@@ -49,11 +49,11 @@ constexpr struct {
     {"with a quarter of their light",
      [](DisplayDriver& driver) {
        set_white(driver, 1, 1);
-       set_property(driver, GXV::RuntimeProperty::brightnessCorrection, kOne / 4);
+       set_property(driver, GXV::RuntimeProperty::brightnessCorrection, kFixedPointOne / 4);
      }},
     {"on a panel of 40 degrees",
      [](DisplayDriver& driver) {
-       set_property(driver, GXV::RuntimeProperty::brightnessCorrection, kOne);
+       set_property(driver, GXV::RuntimeProperty::brightnessCorrection, kFixedPointOne);
        warm_panel(driver, 40);
      }},
     {"without their colours",
@@ -70,17 +70,18 @@ constexpr struct {
 
 void show_colours(host::DisplayMachine& machine) {
   DisplayDriver& driver = machine.driver;
-  const host::Surface stripes = driver.allocate(kStripe * std::size(kColours), kStripe);
-  for (u32 y = 0; y < kStripe; ++y)
-    for (u32 x = 0; x < kStripe * std::size(kColours); ++x)
-      stripes.pixel(x, y) = 0xFF00'0000 | kColours[x / kStripe];
+  const host::Surface stripes = driver.allocate(kStripeWidth * std::size(kColours), kStripeWidth);
+  for (u32 y = 0; y < kStripeWidth; ++y)
+    for (u32 x = 0; x < kStripeWidth * std::size(kColours); ++x)
+      stripes.pixel(x, y) = 0xFF00'0000 | kColours[x / kStripeWidth];
   host::Rows rows;
   for (const auto& [name, change] : kSettings) {
     change(driver);
     driver.wait(driver.show({{stripes}}, static_cast<u32>(rows.size())));
     std::vector<std::string> row{name};
     for (u32 i = 0; i < std::size(kColours); ++i)
-      row.push_back(host::print("%06x", machine.pipe.picture.at(i * kStripe + kStripe / 2, kStripe / 2)));
+      row.push_back(host::print(
+          "%06x", machine.pipe.picture.at(i * kStripeWidth + kStripeWidth / 2, kStripeWidth / 2)));
     rows.push_back(row);
   }
   set_property(driver, GXV::RuntimeProperty::blendOutCSCMethod, 0);

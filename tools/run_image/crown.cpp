@@ -10,22 +10,22 @@
 namespace {
 using host::print;
 
-struct Turn {
+struct CrownMovement {
   const char* name;
   double degrees, seconds;
 };
-constexpr Turn kTurns[] = {{"a turn ahead", 360, 1},
-                           {"and back, quickly", -360, 0.2},
-                           {"as slow as a clock's hand", 6, 1},
-                           {"a wobble", 0, 0.5},
-                           {"at rest", 0, 1}};
+constexpr CrownMovement kMovements[] = {{"a turn ahead", 360, 1},
+                                        {"and back, quickly", -360, 0.2},
+                                        {"as slow as a clock's hand", 6, 1},
+                                        {"a wobble", 0, 0.5},
+                                        {"at rest", 0, 1}};
 
 double seconds_of(const host::SensingMachine& machine) {
   return static_cast<double>(machine.chip.now()) / soc::kSecond;
 }
 
 // Turns the crown with a smooth beginning and end. Waits a little longer for the last report.
-void turn(host::SensingMachine& machine, const Turn& turn, double from) {
+void turn(host::SensingMachine& machine, const CrownMovement& turn, double from) {
   const double start = seconds_of(machine);
   const bool wobbles = std::string_view(turn.name) == "a wobble";
   machine.crown->sensor.angle = [=](double now) {
@@ -40,7 +40,7 @@ void turn(host::SensingMachine& machine, const Turn& turn, double from) {
 void show_crown(host::SensingMachine& machine) {
   constexpr u8 kDetents = 9;
   host::SensingHost& driver = machine.host;
-  if (host::use_crown(driver, host::CrownUse::turns) != IoStatus::ok) return;
+  if (host::set_crown_mode(driver, host::CrownMode::turns) != IoStatus::ok) return;
   ignore(driver.set(kMerva, kDetents, {1}).status);
   machine.session.run_for(100 * soc::kMillisecond);
 
@@ -51,7 +51,7 @@ void show_crown(host::SensingMachine& machine) {
   std::cout << "The crown is turned; 200 steps are a turn:\n";
   host::Rows rows{{"", "the crown", "steps", "felt", "frames", "the core is busy"}};
   double angle = 0;
-  for (const Turn& now : kTurns) {
+  for (const CrownMovement& now : kMovements) {
     const auto& detents = machine.always_on.detents;
     const std::size_t felt = detents.size();
     const soc::Time start = machine.chip.core.now(), busy = machine.chip.core.busy();
@@ -67,5 +67,5 @@ void show_crown(host::SensingMachine& machine) {
                     print("%.2f %%", 100 * share)});
   }
   std::cout << host::table(rows);
-  ignore(host::use_crown(driver, host::CrownUse::none));
+  ignore(host::set_crown_mode(driver, host::CrownMode::none));
 }

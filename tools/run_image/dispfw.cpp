@@ -26,7 +26,7 @@ void add_endpoints(const host::Property& service, Endpoints& nodes) {
   if (const auto* const children = service.find("children"))
     for (const auto& child : children->members) add_endpoints(child, nodes);
 }
-std::string value_of(const std::string& key, const host::Property& value, const Endpoints& endpoints) {
+std::string describe_value(const std::string& key, const host::Property& value, const Endpoints& endpoints) {
   const auto endpoint = endpoints.find(value.number);
   if (key != "endpoint" || endpoint == endpoints.end()) return to_text(value);
   return std::to_string(32 + std::distance(endpoints.begin(), endpoint));
@@ -41,7 +41,7 @@ void show(const host::Property& service, const std::string& indent, const Endpoi
     if (const auto& key = properties.members[i].text; key != "name" && key != "VLKO,phandle" &&
                                                       key != "ZLKDiagnostics" && key != "score" &&
                                                       key != "category")
-      others += key + " " + value_of(key, properties.members[i + 1], endpoints) + "  ";
+      others += key + " " + describe_value(key, properties.members[i + 1], endpoints) + "  ";
   if (others.size() > kMaxLength) others.replace(kMaxLength, others.npos, "...");
   rows.push_back({indent + properties["name"].text, service["class"].text, others});
   if (const auto* const children = service.find("children"))

@@ -13,10 +13,10 @@ namespace {
 using host::print;
 using Bytes = std::vector<u8>;
 
-constexpr u32 kAudioOut = 40, kFastOut = 42, kUartIn = 61;  // endpoints
+constexpr u32 kAudioOutputEndpoint = 40, kFastOutputEndpoint = 42, kUartInputEndpoint = 61;
 constexpr u32 kUartShim = 1, kAudioShim = 2;
 // The size of an audio frame in bytes, and the numbers of audio frames and UART characters in one second.
-constexpr u32 kFrame = 4, kFrames = 48'000, kCharacters = 11'520;
+constexpr u32 kFrameSize = 4, kFramesPerSecond = 48'000, kCharactersPerSecond = 11'520;
 
 // Data that is transferred to or from a device in ten buffers.
 class Stream {
@@ -37,7 +37,7 @@ class Stream {
     for (const u32 tag : tags_) completions_.push_back(stream_.wait(tag, 2 * soc::kSecond));
   }
 
-  void show(const Bytes& passed, u64 lost) const {
+  void print_result(const Bytes& passed, u64 lost) const {
     if (lost || passed.size() < size_ ||
         !std::ranges::equal(std::as_bytes(std::span(passed)).first(size_), memory.bytes.first(size_)))
       throw std::runtime_error(
@@ -63,24 +63,25 @@ class Stream {
 };
 
 void write_tone(const host::Buffer& sound) {
-  for (u32 i = 0; i < kFrames; ++i) {
-    const double phase = 2 * std::numbers::pi * 440 * i / kFrames;
+  for (u32 i = 0; i < kFramesPerSecond; ++i) {
+    const double phase = 2 * std::numbers::pi * 440 * i / kFramesPerSecond;
     const s16 value = static_cast<s16>(std::lround(20'000 * std::sin(phase)));
-    sound.at<s16>(i * kFrame) = value;  // left channel
-    sound.at<s16>(i * kFrame + 2) = value;
+    sound.at<s16>(i * kFrameSize) = value;  // left channel
+    sound.at<s16>(i * kFrameSize + 2) = value;
   }
 }
 
 // Draws a little more than one period of the left channel.
-void draw(const Bytes& sound) {
+void draw_sound(const Bytes& sound) {
   std::array<s16, 120> samples;
   for (u32 i = 0; i < samples.size(); ++i)
-    samples[i] = static_cast<s16>(sound[i * kFrame] | sound[i * kFrame + 1] << 8);
+    samples[i] = static_cast<s16>(sound[i * kFrameSize] | sound[i * kFrameSize + 1] << 8);
   draw_curve(samples, 8);
 }
 
 void play_and_record(host::ShimMachine& machine) {
-  soc::Peripheral speaker{.unit = kFrame, .rate = kFrames}, writer{.unit = 1, .rate = kCharacters};
+  soc::Peripheral speaker{.unit = kFrameSize, .rate = kFramesPerSecond},
+      writer{.unit = 1, .rate = kCharactersPerSecond};
   Bytes written;
   writer.next_unit = [&written](std::span<u8> character) {
     constexpr std::string_view kText = "The quick brown fox jumps over the lazy dog.\n";
@@ -88,7 +89,8 @@ void play_and_record(host::ShimMachine& machine) {
     written.push_back(character[0]);
     return true;
   };
-  Stream sound(machine, kAudioOut, kFrames * kFrame), text(machine, kUartIn, kCharacters);
+  Stream sound(machine, kAudioOutputEndpoint, kFramesPerSecond * kFrameSize),
+      text(machine, kUartInputEndpoint, kCharactersPerSecond);
   write_tone(sound.memory);
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, speaker);
   machine.board.shims[kUartShim].connect(soc::Shim::receive, 0, writer);
@@ -103,11 +105,11 @@ void play_and_record(host::ShimMachine& machine) {
       100.0 * static_cast<double>(core.busy() - busy) / static_cast<double>(core.now() - start);
 
   std::cout << "a tone goes out through the audio interface:\n";
-  draw(speaker.transmitted);
-  sound.show(speaker.transmitted, speaker.gaps);
+  draw_sound(speaker.transmitted);
+  sound.print_result(speaker.transmitted, speaker.gaps);
   std::cout << "meanwhile text comes in through the UART:\n    "
             << host::text_of(text.memory.bytes.first(45));
-  text.show(written, writer.lost);
+  text.print_result(written, writer.lost);
   std::cout << print("the core was busy for %.2f %% of the time\n", share);
   machine.board.shims[kAudioShim].disconnect(soc::Shim::transmit, 0);
   machine.board.shims[kUartShim].disconnect(soc::Shim::receive, 0);
@@ -117,7 +119,7 @@ void play_and_record(host::ShimMachine& machine) {
 void count_instructions(host::ShimMachine& machine) {
   soc::Peripheral sink{.unit = 4, .rate = 100'000'000};
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 1, sink);
-  auto& stream = machine.driver.endpoint(kFastOut);
+  auto& stream = machine.driver.endpoint(kFastOutputEndpoint);
   stream.configure({.address = 0, .size = 8192, .trigger = 2048, .limit = 8192, .reserved = 0});
   const host::Buffer memory = machine.session.memory.allocate(1 << 20);
   const auto count = [&](u32 size) {
@@ -136,7 +138,7 @@ void count_instructions(host::ShimMachine& machine) {
 }
 
 void show_streams(host::ShimMachine& machine) {
-  machine.driver.set_up(host::ShimDriver::describe({{kUart, 1}, {kMca, 2}}));
+  machine.driver.set_up(host::ShimDriver::create_configuration({{kUart, 1}, {kMca, 2}}));
   play_and_record(machine);
   count_instructions(machine);
 }

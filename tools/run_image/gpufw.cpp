@@ -12,7 +12,7 @@ namespace {
 using host::print;
 using soc::kMicrosecond;
 
-constexpr u64 kUrgent = 0;  // identifier of the urgent work; frames have the identifiers from 1 on
+constexpr u64 kUrgentWorkId = 0;  // identifier of the urgent work; frames have the identifiers from 1 on
 
 // Draws a row for each instance of a data master, with the work that it ran.
 void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time width) {
@@ -24,7 +24,7 @@ void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time 
       for (const soc::Gpu::Run& run : machine.gpu.runs) {
         if (run.data_master != data_master || run.instance != instance) continue;
         line.resize(std::max(line.size(), column(run.end) + 1), ' ');
-        const char mark = run.identifier == kUrgent ? 'u' : static_cast<char>('0' + run.identifier);
+        const char mark = run.identifier == kUrgentWorkId ? 'u' : static_cast<char>('0' + run.identifier);
         std::fill(line.begin() + static_cast<s64>(column(run.begin)), line.end(), mark);
         if (run.was_stopped) line.back() = '/';
       }
@@ -41,7 +41,7 @@ void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time 
 void wait_for_all(host::GpuMachine& machine, const std::vector<host::GpuStamp>& stamps) {
   for (const host::GpuStamp& stamp : stamps) {
     if (machine.wait_for(stamp)) continue;
-    machine.driver.collect();  // adds the last events to the transcript
+    machine.driver.read_new_reports();  // adds the last events to the transcript
     throw std::runtime_error("the GPU does not complete its work within a second");
   }
 }
@@ -70,7 +70,7 @@ void draw_frames(host::GpuMachine& machine) {
     ends.push_back(after.submit({.duration = 150 * kMicrosecond, .identifier = frame, .after = {picture}}));
   }
   session.run_for(700 * kMicrosecond);
-  ends.push_back(urgent.submit({.duration = 100 * kMicrosecond, .identifier = kUrgent}));
+  ends.push_back(urgent.submit({.duration = 100 * kMicrosecond, .identifier = kUrgentWorkId}));
   wait_for_all(machine, ends);
   std::cout
       << "four frames and urgent work (u), a column for 20 microseconds; / makes way, or waits for memory:\n";
@@ -82,7 +82,7 @@ void show_hang_recovery(host::GpuMachine& machine) {
   machine.session.run_until([&] { return !machine.power_controller.state(); });
   machine.gpu.runs.clear();
   machine.gpu.outcome = [](u64 identifier) {
-    return identifier == 2 ? soc::Gpu::Outcome::kHangs : soc::Gpu::Outcome::kEnds;
+    return identifier == 2 ? soc::Gpu::Outcome::kHangs : soc::Gpu::Outcome::kCompletes;
   };
   const soc::Time start = machine.chip.now();
   std::vector<host::GpuStamp> ends;
@@ -97,7 +97,7 @@ void show_hang_recovery(host::GpuMachine& machine) {
     if (message.words[0] == GpuRecoveryReport::kKind)
       std::cout << print("  the host is told that it was channel %u\n",
                          std::bit_cast<GpuRecoveryReport>(message).channel);
-  machine.gpu.outcome = [](u64) { return soc::Gpu::Outcome::kEnds; };
+  machine.gpu.outcome = [](u64) { return soc::Gpu::Outcome::kCompletes; };
 }
 
 void count_instructions(host::GpuMachine& machine) {

@@ -23,7 +23,7 @@ using soc::Wrist;
 constexpr struct {
   const char* name;
   Wrist::Phase phase;
-} kDay[] = {
+} kDayPhases[] = {
     {"lets the arm hang", {Wrist::lowered, 1}},
     {"rests", {Wrist::still, 9}},
     {"walks", {Wrist::walking, 25}},
@@ -42,7 +42,7 @@ double tilt(const soc::Quaternion& orientation) {
 }
 
 // The latest report of each kind since the previous call of take().
-struct Reported {
+struct LatestReports {
   std::string activity, steps, floors, tilt, gestures;
   std::vector<std::string> log;
 
@@ -85,20 +85,20 @@ void show_day(host::HubMachine& machine) {
   ignore(gestures.command(kGestureCommand, bytes_of(may_wake)).status);
 
   std::vector<Wrist::Phase> phases;
-  for (const auto& [name, phase] : kDay) phases.push_back(phase);
+  for (const auto& [name, phase] : kDayPhases) phases.push_back(phase);
   machine.board.start_movements(phases);
 
   std::cout << "\nits wearer's day, and what the watch says about it at the end of each part:\n";
   host::Rows rows{
       {"seconds", "the wearer", "activity", "gestures", "steps", "taken", "floors", "tilt", "really"}};
-  Reported reported;
+  LatestReports reported;
   host::MotionLogReader reader(machine.session.image);
-  for (const auto& [name, phase] : kDay) {
+  for (const auto& [name, phase] : kDayPhases) {
     machine.session.run_for(static_cast<soc::Time>(phase.seconds * soc::kSecond));
     reported.read(motion, attitude, gestures, reader);
     const double now = 1e-9 * static_cast<double>(machine.chip.now());
     rows.push_back({host::seconds(machine.chip.now()), name, reported.activity, reported.gestures,
-                    reported.steps, print("%u", machine.board.wrist.steps(now)), reported.floors,
+                    reported.steps, print("%u", machine.board.wrist.step_count(now)), reported.floors,
                     reported.tilt, print("%.0f", tilt(machine.board.wrist.pose(now).orientation))});
   }
   std::cout << host::table(rows) << "the motion algorithms' log ends like this:\n";

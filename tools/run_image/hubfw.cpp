@@ -21,7 +21,7 @@ using soc::Wrist;
 
 void show_services(host::HubMachine& machine) {
   host::HubDriver& driver = machine.driver;
-  std::cout << print("%u endpoints are open; these services are there:\n", driver.open_links());
+  std::cout << print("%u endpoints are open; these services are there:\n", driver.open_link_count());
   host::Rows rows;
   for (const auto& [place, service] : driver.services())
     rows.push_back({service.name, print("endpoint %u", place.first), print("connection %#x", place.second)});
@@ -46,7 +46,7 @@ void show_application(host::HubMachine& machine) {
                      host::text_of(std::span(report.data).subspan(1)).c_str());
 }
 
-std::string show_axes(Reader data) {
+std::string format_axes(Reader data) {
   const auto sample = data.read<HMX_motion_sample>();
   return print("%8.3f %8.3f %8.3f", from_q16(sample.x), from_q16(sample.y), from_q16(sample.z));
 }
@@ -55,9 +55,9 @@ constexpr struct {
   const char *service, *quantity;
   std::string (*show)(Reader data);
 } kSensors[] = {
-    {"accel", "acceleration (g)", show_axes},
-    {"gyro", "rotation (degrees/s)", show_axes},
-    {"compass", "magnetic field (uT)", show_axes},
+    {"accel", "acceleration (g)", format_axes},
+    {"gyro", "rotation (degrees/s)", format_axes},
+    {"compass", "magnetic field (uT)", format_axes},
     {"pressure", "pressure (kPa)",
      [](Reader data) { return print("%.3f", data.read<HMX_pressure_sample>().pressure / 65536.0); }},
     {"als", "light (lux)", [](Reader data) { return print("%u", data.read<HMX_light_sample>().lux); }},
@@ -80,7 +80,7 @@ void show_motion(host::HubMachine& machine) {
   host::Rows rows{{"seconds"}};
   std::cout << "\nits sensors, while their wearer's wrist moves:\n";
   for (const auto& [name, quantity, show] : kSensors) {
-    if (!machine.driver.has(name)) continue;
+    if (!machine.driver.has_service(name)) continue;
     auto& sensor = machine.driver.service(name);
     std::cout << print("  %s: %s %s\n", name, host::text_of(sensor.get(kVendor).data).c_str(),
                        host::text_of(sensor.get(kModel).data).c_str());
@@ -92,14 +92,14 @@ void show_motion(host::HubMachine& machine) {
     machine.session.run_for(120 * soc::kMillisecond);
     rows.push_back({host::seconds(machine.chip.now())});
     for (const auto& [name, quantity, show] : kSensors) {
-      if (!machine.driver.has(name)) continue;
+      if (!machine.driver.has_service(name)) continue;
       const auto& reports = machine.driver.service(name).reports;
       rows.back().push_back(reports.empty() ? "" : show(Reader(reports.back().data)));
     }
   }
   std::cout << host::table(rows);
   for (const auto& [name, quantity, show] : kSensors)
-    if (machine.driver.has(name)) ignore(machine.driver.service(name).set(kReportInterval, u32{0}));
+    if (machine.driver.has_service(name)) ignore(machine.driver.service(name).set(kReportInterval, u32{0}));
 }
 
 void show_ranging(host::HubMachine& machine) {

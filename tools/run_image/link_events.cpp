@@ -8,7 +8,7 @@
 
 namespace {
 // Describes the picture format of a link; returns an empty text for events without a picture format.
-std::string describe(const host::Property& event) {
+std::string describe_picture_format(const host::Property& event) {
   const host::Property* const link = event.find("Link");
   const host::Property* const timing = link ? (*link)["LinkData"].find("Timing") : nullptr;
   if (!timing) return "";
@@ -35,9 +35,10 @@ void show_link_events(host::DisplayMachine& machine) {
       const host::Property& what = event["EventPayload"];
       const auto text = [&](const char* key) { return what.find(key) ? what[key].text : ""; };
       const std::string status = text("CommandStatus");
-      events.emplace(event["EventTime"].number,
-                     std::vector<std::string>{name, event["EventClass"].text, text("Command") + text("Name"),
-                                              status == "0x00000000" ? describe(what) : status});
+      events.emplace(
+          event["EventTime"].number,
+          std::vector<std::string>{name, event["EventClass"].text, text("Command") + text("Name"),
+                                   status == "0x00000000" ? describe_picture_format(what) : status});
     }
   }
   host::Rows rows;

@@ -12,11 +12,11 @@
 namespace {
 using host::print;
 
-constexpr u32 kDescriptors = 12, kPatient = 7, kUrgent = 2;
+constexpr u32 kDescriptorCount = 12, kLowPriority = 7, kHighPriority = 2;
 
 struct Network {
   explicit Network(host::NeuralMachine& machine)
-      : machine(machine), content(machine.session.memory, kDescriptors) {
+      : machine(machine), content(machine.session.memory, kDescriptorCount) {
     const auto loaded = machine.host.send_command(CVRB_CMD_LOAD_PROGRAM, content.record);
     if (loaded.acknowledgement != kDone)
       throw std::runtime_error("the firmware refuses the program: " + machine.host.texts);
@@ -48,7 +48,7 @@ void show_texts(Network& network) {
   const u32 process = network.create_process();
   host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
   host.texts.clear();
-  network.call(process, kPatient, 1);
+  network.call(process, kLowPriority, 1);
   network.wait_for(1);
   std::cout << "what the firmware says of a call, if its host wants to know\n";
   for (std::size_t start = 0, end; (end = host.texts.find('\n', start)) != std::string::npos; start = end + 1)
@@ -61,7 +61,7 @@ void show_calls(Network& network) {
   auto& machine = network.machine;
   const soc::Core& core = machine.chip.core;
   const u32 processes[] = {network.create_process(), network.create_process()};
-  struct Way {
+  struct CallTiming {
     bool is_urgent;
     soc::Time called, accepted;
   } ways[kCalls];
@@ -74,7 +74,7 @@ void show_calls(Network& network) {
   for (u32 i = 0; i < kCalls; ++i) {
     const bool is_urgent = i % 4 == 3;
     ways[i] = {is_urgent, core.now(), 0};
-    network.call(processes[is_urgent], is_urgent ? kUrgent : kPatient, i);
+    network.call(processes[is_urgent], is_urgent ? kHighPriority : kLowPriority, i);
     ways[i].accepted = core.now();
   }
   network.wait_for(first + kCalls);
@@ -88,14 +88,14 @@ void show_calls(Network& network) {
   soc::Time gap = 0;
   for (u32 i = 0; i < kCalls; ++i) {
     const auto [number, reported] = ends.at(i);
-    const Way& way = ways[number];
+    const CallTiming& way = ways[number];
     const soc::EngineRun& run = machine.engine.runs[first + i];
     if (i) gap = std::max(gap, run.started - machine.engine.runs[first + i - 1].ended);
-    std::cout << print("  %4u  %7u  %8u  %6.1f  %8.1f  %13.1f  %7.1f  %6.1f  %6.1f\n",
-                       static_cast<u32>(number), processes[way.is_urgent], way.is_urgent ? kUrgent : kPatient,
-                       since_first_call(way.called), since_first_call(way.accepted),
-                       since_first_call(run.queued), since_first_call(run.started),
-                       since_first_call(run.ended), since_first_call(reported));
+    std::cout << print(
+        "  %4u  %7u  %8u  %6.1f  %8.1f  %13.1f  %7.1f  %6.1f  %6.1f\n", static_cast<u32>(number),
+        processes[way.is_urgent], way.is_urgent ? kHighPriority : kLowPriority, since_first_call(way.called),
+        since_first_call(way.accepted), since_first_call(run.queued), since_first_call(run.started),
+        since_first_call(run.ended), since_first_call(reported));
   }
   std::cout << print("  the engine's longest pause between them: %u ns\n", static_cast<u32>(gap));
 }
@@ -111,7 +111,7 @@ void count_instructions(Network& network) {
 
   const auto count_call = [&](const char* what) {
     const soc::Time rung = core.now();
-    network.call(process, kPatient, 1);
+    network.call(process, kLowPriority, 1);
     network.wait_for(machine.engine.runs.size() + 1);
     const soc::EngineRun& run = machine.engine.runs.back();
     std::cout << print("  %5u from a call's doorbell to the engine's start, %u from its end to the host%s\n",
@@ -130,10 +130,10 @@ void count_instructions(Network& network) {
 }
 
 // Memory used in the firmware's own heap, and memory lent by the host.
-struct Memory {
+struct MemoryUsage {
   u64 own, lent = 0;
 
-  explicit Memory(host::NeuralMachine& machine) {
+  explicit MemoryUsage(host::NeuralMachine& machine) {
     constexpr std::string_view kUsed = "Current extra heap allocated space : ";
     const std::string text =
         host::NeuralDebugger(machine.session, machine.host).text(neural_debug::kConfiguration);
@@ -143,12 +143,12 @@ struct Memory {
 };
 
 void count_memory(host::NeuralMachine& machine) {
-  const Memory before(machine);
+  const MemoryUsage before(machine);
   Network network(machine);
-  const Memory loaded(machine);
+  const MemoryUsage loaded(machine);
   network.create_process();
-  const Memory created(machine);
-  const auto print_memory = [](const char* what, const Memory& from, const Memory& to) {
+  const MemoryUsage created(machine);
+  const auto print_memory = [](const char* what, const MemoryUsage& from, const MemoryUsage& to) {
     std::cout << print("  %5u for a %s, and %u of the host's\n", static_cast<u32>(to.own - from.own), what,
                        static_cast<u32>(to.lent - from.lent));
   };

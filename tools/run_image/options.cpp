@@ -51,7 +51,7 @@ RunOptions parse_options(const std::vector<std::string>& arguments) {
       options.crash_log_file = value();
     else if (argument->starts_with('-'))
       throw std::invalid_argument("there is no option " + *argument + "; ./run --help lists the options");
-    else if (options.images.empty() || std::filesystem::exists(host::image_file(*argument)))
+    else if (options.images.empty() || std::filesystem::exists(host::image_path(*argument)))
       options.images.push_back(*argument);
     else
       options.choices.push_back(*argument);

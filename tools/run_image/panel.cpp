@@ -12,12 +12,12 @@
 namespace {
 using host::print;
 
-std::string name_of(const soc::MipiPanel::Switch& change) {
+std::string packet_name(const soc::MipiPanel::LineChange& change) {
   constexpr const char* kNames[] = {"supply VDD", "supply DVDD", "supply VCI", "clock", "reset"};
   return kNames[change.line] + std::string(change.on ? " on" : " off");
 }
 
-std::string name_of(const soc::MipiPanel::Packet& packet) {
+std::string packet_name(const soc::MipiPanel::Packet& packet) {
   static const std::map<u8, const char*> kCommands = {
       {0x10, "go to sleep"},       {0x11, "wake up"},
       {0x28, "display off"},       {0x29, "display on"},
@@ -36,8 +36,8 @@ std::string name_of(const soc::MipiPanel::Packet& packet) {
 // Prints all events since the previous call.
 void print_events(soc::MipiPanel& panel, soc::Time start) {
   std::multimap<soc::Time, std::string> events;
-  for (const auto& change : panel.switches) events.emplace(change.time, name_of(change));
-  for (const auto& packet : panel.packets) events.emplace(packet.time, name_of(packet));
+  for (const auto& change : panel.switches) events.emplace(change.time, packet_name(change));
+  for (const auto& packet : panel.packets) events.emplace(packet.time, packet_name(packet));
   for (const auto& [time, text] : events)
     std::cout << print("  %8.3f ms  %s\n", static_cast<double>(time - start) / soc::kMillisecond,
                        text.c_str());
@@ -76,8 +76,9 @@ void show_panel() {
       way += print(" %u", panel.brightness());
     }
     const u64 cost = (machine.chip.core.busy() - busy) / std::max<std::size_t>(panel.packets.size(), 1);
-    std::cout << print("  %4.0f nits after %.1f s: %s; %zu steps of %llu instructions\n", driver.nits(),
-                       seconds, way.c_str(), panel.packets.size(), static_cast<unsigned long long>(cost));
+    std::cout << print("  %4.0f nits after %.1f s: %s; %zu steps of %llu instructions\n",
+                       driver.current_nits(), seconds, way.c_str(), panel.packets.size(),
+                       static_cast<unsigned long long>(cost));
     panel.packets.clear();
   }
   show_link_events(machine);

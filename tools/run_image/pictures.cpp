@@ -11,11 +11,11 @@
 namespace {
 using host::Colour, host::print;
 
-constexpr u32 kSide = 396;
+constexpr u32 kPictureSide = 396;
 constexpr Colour kWhite{1, 1, 1}, kRed{1, 0.1f, 0.1f}, kBlack{0, 0, 0};
 
 // Paints a clock face whose hand points at the given second.
-host::PixelFunction face(u32 side, double second) {
+host::PixelFunction clock_face(u32 side, double second) {
   return [=](u32 x, u32 y) {
     const double radius = side / 2.0, angle = second * 2 * std::numbers::pi / 60;
     const double right = (x + 0.5 - radius) / radius, up = (radius - y - 0.5) / radius;
@@ -27,21 +27,22 @@ host::PixelFunction face(u32 side, double second) {
   };
 }
 
-struct Shown {
+struct CaptionedPicture {
   std::string caption;
   soc::Picture picture;
 };
 
 // Prints pictures side by side.
-void print_pictures(const std::vector<Shown>& all) {
+void print_pictures(const std::vector<CaptionedPicture>& all) {
   constexpr u32 kColumn = 14, kLine = 28;
   constexpr std::string_view kShades = " .:-=+*#%@";
   const auto& [width, height] = std::pair(all[0].picture.width, all[0].picture.height);
   const u32 columns = width / kColumn;
-  for (const Shown& each : all) std::cout << print("  %-*.*s", columns, columns, each.caption.c_str());
+  for (const CaptionedPicture& each : all)
+    std::cout << print("  %-*.*s", columns, columns, each.caption.c_str());
   std::cout << "\n";
   for (u32 y = kLine / 2; y < height; y += kLine) {
-    for (const Shown& each : all) {
+    for (const CaptionedPicture& each : all) {
       std::cout << "  ";
       for (u32 x = 0; x < columns; ++x) {
         const u32 pixel = each.picture.at(x * kColumn + kColumn / 2, y);
@@ -57,16 +58,17 @@ class Show {
  public:
   explicit Show(host::DisplayMachine& machine) : machine_(machine) {}
 
-  void move() {
+  void show_moving_layers() {
     std::vector<host::Surface> faces;
     for (const u32 second : {8, 10, 12, 14})
-      faces.push_back(paint(driver(), {.width = kSide, .height = kSide}, face(kSide, second)));
-    std::vector<Shown> frames;
+      faces.push_back(
+          paint(driver(), {.width = kPictureSide, .height = kPictureSide}, clock_face(kPictureSide, second)));
+    std::vector<CaptionedPicture> frames;
     machine_.pipe.logs = true;
     for (const host::Surface& surface : faces) {
       machine_.pipe.writes.clear();
       const soc::Time busy = machine_.chip.core.busy();
-      const soc::Time time = show({{surface, {}, kPlace}});
+      const soc::Time time = show_layers({{surface, {}, kPlace}});
       frames.push_back({print("%.1f ms", milliseconds(time - start_)), machine_.pipe.picture});
       cost_ = {machine_.chip.core.busy() - busy, machine_.pipe.writes.size()};
     }
@@ -78,20 +80,23 @@ class Show {
         static_cast<unsigned long long>(cost_.instructions), cost_.registers);
   }
 
-  void transform() {
-    const host::Surface plain = paint(driver(), {.width = kSide, .height = kSide}, face(kSide, 10)),
+  void show_transformed_layers() {
+    const host::Surface plain = paint(driver(), {.width = kPictureSide, .height = kPictureSide},
+                                      clock_face(kPictureSide, 10)),
                         turned = paint(driver(),
-                                       {.width = kSide, .height = kSide, .tiling = SurfacePlane::kTwiddled},
-                                       face(kSide, 10)),
-                        video =
-                            paint(driver(), {.format = '420v', .width = 200, .height = 200}, face(200, 10));
+                                       {.width = kPictureSide,
+                                        .height = kPictureSide,
+                                        .tiling = SurfacePlane::kTwiddled},
+                                       clock_face(kPictureSide, 10)),
+                        video = paint(driver(), {.format = '420v', .width = 200, .height = 200},
+                                      clock_face(200, 10));
     host::Surface glass = paint(driver(), {.width = 300, .height = 120}, [](u32, u32) {
       return Colour{1, 1, 1, 0.3f};
     });
     glass.description.alpha_mode = 1;
-    std::vector<Shown> pictures;
+    std::vector<CaptionedPicture> pictures;
     const auto add = [&](const char* caption, const std::vector<host::DisplayDriver::Layer>& layers) {
-      show(layers);
+      show_layers(layers);
       pictures.push_back({caption, machine_.pipe.picture});
     };
     add("a layer of glass on top", {{plain, {}, kPlace}, {}, {glass, {}, {48, 182, 300, 120}}});
@@ -103,12 +108,12 @@ class Show {
   }
 
  private:
-  static constexpr Rectangle kPlace{0, 44, kSide, kSide};
+  static constexpr Rectangle kPlace{0, 44, kPictureSide, kPictureSide};
 
   host::DisplayDriver& driver() { return machine_.driver; }
   static double milliseconds(soc::Time time) { return static_cast<double>(time) / soc::kMillisecond; }
 
-  soc::Time show(const std::vector<host::DisplayDriver::Layer>& layers) {
+  soc::Time show_layers(const std::vector<host::DisplayDriver::Layer>& layers) {
     const u32 swap = driver().show(layers);
     const auto& [is_shown, time] = driver().wait(swap);
     if (!is_shown) throw std::runtime_error(print("the display has dropped the frame of swap %u", swap));
@@ -129,6 +134,6 @@ class Show {
 void show_pictures(host::DisplayMachine& machine) {
   machine.driver.connect();
   Show show(machine);
-  show.move();
-  show.transform();
+  show.show_moving_layers();
+  show.show_transformed_layers();
 }

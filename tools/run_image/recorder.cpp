@@ -16,10 +16,10 @@ using host::print;
 double seconds(soc::Time time) { return static_cast<double>(time) / soc::kSecond; }
 
 // Writes a row of values a hundred times per second.
-class World {
+class CsvRecorder {
  public:
-  World(soc::Chip& chip, const std::filesystem::path& file, const char* columns,
-        std::function<std::string(double seconds)> row)
+  CsvRecorder(soc::Chip& chip, const std::filesystem::path& file, const char* columns,
+              std::function<std::string(double seconds)> row)
       : chip_(chip), output_(file), row_(std::move(row)) {
     output_ << "seconds," << columns << '\n';
     take_sample();
@@ -29,7 +29,7 @@ class World {
   void take_sample() {
     const double now = seconds(chip_.now());
     output_ << print("%.3f,", now) << row_(now) << '\n';
-    chip_.core.after(10 * soc::kMillisecond, [this] { take_sample(); });
+    chip_.core.schedule_after(10 * soc::kMillisecond, [this] { take_sample(); });
   }
 
   soc::Chip& chip_;
@@ -38,8 +38,9 @@ class World {
 };
 }  // namespace
 
-struct Recorder::Files {
-  Files(host::Machine& machine, const std::filesystem::path& folder) : machine(machine), folder(folder) {
+struct Recorder::OutputFiles {
+  OutputFiles(host::Machine& machine, const std::filesystem::path& folder)
+      : machine(machine), folder(folder) {
     if (auto* const hub = dynamic_cast<host::HubMachine*>(&machine)) record(*hub);
     if (auto* const sensing = dynamic_cast<host::SensingMachine*>(&machine)) record(*sensing);
     if (auto* const display = dynamic_cast<host::DisplayMachine*>(&machine)) record(*display);
@@ -59,7 +60,7 @@ struct Recorder::Files {
                     const auto& [acceleration, rotation, field, pressure] = board.wrist.readings_at(now);
                     return print("%.4f,%.4f,%.4f,%.4f,%.4f,%.4f,%.1f,%u,%.0f", acceleration.x, acceleration.y,
                                  acceleration.z, rotation.x, rotation.y, rotation.z, pressure,
-                                 board.wrist.steps(now), board.environment.light.lux);
+                                 board.wrist.step_count(now), board.environment.light.lux);
                   });
   }
   void record(host::SensingMachine& sensing) {
@@ -93,7 +94,7 @@ struct Recorder::Files {
 
   host::Machine& machine;
   const std::filesystem::path folder;
-  std::optional<World> world;
+  std::optional<CsvRecorder> world;
   ValueChanges signals;
   const soc::MipiPanel* panel = nullptr;
   u32 pictures = 0;
@@ -101,7 +102,7 @@ struct Recorder::Files {
 
 Recorder::Recorder(host::Machine& machine, const std::filesystem::path& folder) {
   std::filesystem::create_directories(folder);
-  files_ = std::make_unique<Files>(machine, folder);
+  files_ = std::make_unique<OutputFiles>(machine, folder);
 }
 Recorder::~Recorder() = default;
 void Recorder::finish(bool answers) { files_->finish(answers); }

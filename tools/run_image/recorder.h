@@ -21,6 +21,6 @@ class Recorder {
   void finish(bool answers);
 
  private:
-  struct Files;
-  std::unique_ptr<Files> files_;
+  struct OutputFiles;
+  std::unique_ptr<OutputFiles> files_;
 };

@@ -7,11 +7,11 @@
 namespace {
 // Returns whether a message need not be shown. Log entries are printed as lines of their own, and report channels
 // appear among the reports. Words with the value 0 carry no information.
-bool is_routine(const host::Traffic& traffic, const host::Languages& languages) {
+bool is_routine(const host::MailboxTransfer& traffic, const host::ProtocolDescriptions& protocols) {
   if (traffic.word == 0) return true;
-  const auto language = languages.find(traffic.endpoint);
-  if (language != languages.end() && language->second.is_about_records) return true;
-  if (traffic.endpoint == KSQ_EP_SYSLOG) return SyslogNotice{traffic.word}.type == kSyslogEntryReady;
+  const auto protocol = protocols.find(traffic.endpoint);
+  if (protocol != protocols.end() && protocol->second.announces_records) return true;
+  if (traffic.endpoint == KSQ_EP_SYSLOG) return SyslogNotification{traffic.word}.type == kSyslogEntryReady;
   return traffic.endpoint == KSQ_EP_REPORT && traffic.word == kIoReportChannelAdded;
 }
 }  // namespace
@@ -33,14 +33,14 @@ RunObserver::RunObserver(host::Machine& machine, const RunOptions& options, cons
 // the transcript. If several images run, this applies to all messages.
 void RunObserver::show_messages() {
   if (options_.transcript || !is_one_of_several())
-    session_.mailbox.on_traffic = [this](const host::Traffic& traffic) {
-      if (!options_.transcript && is_routine(traffic, session_.languages)) return;
-      std::cout << prefix_ << to_text(traffic, session_.languages);
+    session_.mailbox.on_traffic = [this](const host::MailboxTransfer& traffic) {
+      if (!options_.transcript && is_routine(traffic, session_.protocols)) return;
+      std::cout << prefix_ << to_text(traffic, session_.protocols);
       if (options_.transcript) std::cout << "  [" << std::hex << traffic.word << std::dec << ']';
       std::cout << '\n';
     };
   if (options_.transcript)
-    session_.on_statement = [this](const host::Statement& statement) {
+    session_.on_statement = [this](const host::TranscriptEntry& statement) {
       std::cout << prefix_ << to_text(statement) << '\n';
     };
   session_.syslog.on_line = [this](const host::LogLine& line) {
@@ -48,7 +48,7 @@ void RunObserver::show_messages() {
   };
 }
 
-void RunObserver::begin_scenes() {
+void RunObserver::prepare_for_scenes() {
   if (!options_.transcript) session_.mailbox.on_traffic = {};
   if (!options_.transcript && is_one_of_several()) session_.syslog.on_line = {};
   if (profiler_) profiler_->reset();
@@ -69,7 +69,7 @@ void RunObserver::show_requested_output() {
 
 bool RunObserver::still_answers() {
   try {
-    return answers(session_);
+    return responds_to_echo(session_);
   } catch (const std::exception&) {  // the image has stopped; run_observed() already has this error
     return false;
   }
@@ -77,7 +77,7 @@ bool RunObserver::still_answers() {
 
 void RunObserver::show_crash_log() {
   const auto* const log = session_.request_crash_log();
-  std::cout << (log ? to_text(*log, session_.image.symbols, session_.languages)
+  std::cout << (log ? to_text(*log, session_.image.symbols, session_.protocols)
                     : "the image has not answered the request for a crash log\n");
 }
 
@@ -92,7 +92,7 @@ void RunObserver::show_reports(bool answers) {
 
 void RunObserver::show_events(bool answers) {
   if (answers) {
-    session_.kdebug.fetch();
+    session_.kdebug.request_new_events();
     session_.run_for(soc::kMillisecond);
   } else {
     session_.kdebug.read_remaining();
@@ -102,12 +102,12 @@ void RunObserver::show_events(bool answers) {
 }
 
 // Returns whether the image answers, since an image can also hang without having crashed.
-bool answers(host::Session& session) {
+bool responds_to_echo(host::Session& session) {
   constexpr u32 kQuestion = 1;
   session.run_for(soc::kMicrosecond);            // throws if the image has stopped
   if (!session.management.is_up()) return true;  // cannot be checked: another protocol, or not ready yet
   session.management.echo(kQuestion);
-  return session.run_until([&] { return session.management.echoed() == kQuestion; });
+  return session.run_until([&] { return session.management.last_echo() == kQuestion; });
 }
 
 void run_observed(std::deque<RunObserver>& observers, const std::function<void()>& play) {

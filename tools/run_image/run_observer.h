@@ -19,7 +19,7 @@ class RunObserver {
 
   // Call this before the demonstration's scenes. Unless the options request the transcript, messages are no longer
   // shown from then on, and if several images run, neither are their logs. Also restarts the profile.
-  void begin_scenes();
+  void prepare_for_scenes();
   // Shows the statistics, traces and logs that the options request. If the machine no longer answers, uses only what
   // the host has already received.
   void show_requested_output();
@@ -39,7 +39,7 @@ class RunObserver {
   std::optional<host::Profiler> profiler_;
 };
 
-bool answers(host::Session& session);  // throws if the image has stopped
+bool responds_to_echo(host::Session& session);  // throws if the image has stopped
 
 // Runs `play`. Then each observer shows what it has not reported yet, even if `play` has failed. Throws the first
 // error.

@@ -25,13 +25,13 @@ void show_devices(host::SensingMachine& machine) {
   std::cout << host::table(rows);
 }
 
-struct Stretch {
+struct HeartRatePhase {
   const char* name;
   double pulse;     // in beats per minute
   double daylight;  // relative to the sensor's own light
 };
-constexpr soc::Time kSettling = 5 * soc::kSecond, kSceneLength = 7 * soc::kSecond;
-constexpr Stretch kBeatsAtRest[] = {
+constexpr soc::Time kSettlingTime = 5 * soc::kSecond, kSceneLength = 7 * soc::kSecond;
+constexpr HeartRatePhase kBeatsAtRest[] = {
     {"in the morning", 62, 0.02},
     {"after a run", 140, 0.02},
     {"after a run, with a loose band", 140, 0.6},
@@ -43,10 +43,10 @@ struct Activity {
   soc::Wrist::Movement movement;
   double pulse;  // that the heart approaches, in beats per minute
 };
-constexpr Activity kDay[] = {{"rests", soc::Wrist::still, 62},
-                             {"walks", soc::Wrist::walking, 98},
-                             {"runs", soc::Wrist::running, 148},
-                             {"rests", soc::Wrist::still, 80}};
+constexpr Activity kDayActivities[] = {{"rests", soc::Wrist::still, 62},
+                                       {"walks", soc::Wrist::walking, 98},
+                                       {"runs", soc::Wrist::running, 148},
+                                       {"rests", soc::Wrist::still, 80}};
 
 void start_light(host::SensingMachine& machine) {
   ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotice}).status);
@@ -84,7 +84,7 @@ void show_skin_contact(host::SensingMachine& machine) {
 class BusyTime {
  public:
   explicit BusyTime(const soc::Core& core) : core_(core), start_(core.now()), busy_(core.busy()) {}
-  std::string share() const {
+  std::string busy_percentage() const {
     return print("%.2f %%",
                  100 * static_cast<double>(core_.busy() - busy_) / static_cast<double>(core_.now() - start_));
   }
@@ -116,10 +116,10 @@ void show_heart_rate(host::SensingMachine& machine) {
 
   std::cout << "The Tachogram follows the heart:\n";
   host::Rows rows{{"", "the heart", "measured", "of the light", "confirmed beats", "the last one after"}};
-  for (const Stretch& scene : kBeatsAtRest) {
+  for (const HeartRatePhase& scene : kBeatsAtRest) {
     machine.skin.pulse = [&](double) { return scene.pulse; };
     machine.skin.daylight = scene.daylight;
-    machine.session.run_for(kSettling);
+    machine.session.run_for(kSettlingTime);
     confirmed = beats = 0;
     meter = {};
     const soc::Time begin = machine.chip.now();
@@ -132,7 +132,7 @@ void show_heart_rate(host::SensingMachine& machine) {
   }
   driver.on_report = {};
   std::cout << host::table(rows);
-  std::cout << "The core was busy for " << busy.share() << " of the time.\n";
+  std::cout << "The core was busy for " << busy.busy_percentage() << " of the time.\n";
 }
 
 // The algorithm for the continuous heart rate can run all day, since it needs only a fraction of the light that the
@@ -153,11 +153,11 @@ void show_heart_rate_all_day(host::SensingMachine& machine) {
   host::Rows rows{{"the wearer", "the heart", "measured", "confidence"}};
   const auto now = [&] { return static_cast<double>(machine.chip.now()) / soc::kSecond; };
   machine.skin.daylight = soc::Skin{}.daylight;
-  machine.skin.pulse = [](double) { return kDay[0].pulse; };
+  machine.skin.pulse = [](double) { return kDayActivities[0].pulse; };
   std::vector<soc::Wrist::Phase> phases{{soc::Wrist::lowered, 1}};
-  for (const Activity& activity : kDay) phases.push_back({activity.movement, kSeconds});
+  for (const Activity& activity : kDayActivities) phases.push_back({activity.movement, kSeconds});
   machine.start_movements(phases);
-  for (const Activity& activity : kDay) {
+  for (const Activity& activity : kDayActivities) {
     const double start = now(), before = machine.skin.pulse(start);
     machine.skin.pulse = [=, &activity](double seconds) {
       return activity.pulse + (before - activity.pulse) * std::exp((start - seconds) / kAdaptation);
@@ -170,7 +170,7 @@ void show_heart_rate_all_day(host::SensingMachine& machine) {
     }
   }
   machine.host.on_report = {};
-  std::cout << host::table(rows) << "The core was busy for " << busy.share() << " of the time.\n";
+  std::cout << host::table(rows) << "The core was busy for " << busy.busy_percentage() << " of the time.\n";
 }
 
 const std::vector<Scene> kFirstScenes = {scene<show_devices>("devices"), scene<show_touches>("touches"),

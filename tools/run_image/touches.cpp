@@ -14,7 +14,7 @@ using host::print;
 
 constexpr double kDuration = 0.6;  // in seconds
 
-soc::Finger finger_at(double way) { return {4 + 14 * way, 6 + 18 * way}; }
+soc::Finger finger_at(double progress) { return {4 + 14 * progress, 6 + 18 * progress}; }
 
 const char* name_of(ContactPhase contact) {
   switch (contact) {
@@ -33,7 +33,7 @@ double seconds_of(const host::SensingMachine& machine) {
   return static_cast<double>(machine.chip.core.now()) / soc::kSecond;
 }
 
-void prepare(host::SensingMachine& machine) {
+void start_touch_device(host::SensingMachine& machine) {
   host::SensingHost& driver = machine.host;
   const bool is_calibrated_by_host = driver.devices[kTouch].properties.contains("cal-MtCl");
   if (is_calibrated_by_host && host::calibrate_touch(driver) != IoStatus::ok)
@@ -46,8 +46,8 @@ void draw_finger(host::SensingMachine& machine) {
   host::SensingHost& driver = machine.host;
   const double start = seconds_of(machine) + 0.1;
   machine.touch->scan([start](double seconds) {
-    const double way = (seconds - start) / kDuration;
-    return way < 0 || way > 1 ? std::vector<soc::Finger>{} : std::vector{finger_at(way)};
+    const double progress = (seconds - start) / kDuration;
+    return progress < 0 || progress > 1 ? std::vector<soc::Finger>{} : std::vector{finger_at(progress)};
   });
 
   host::Rows rows{{"after", "the finger is at", "the host hears", ""}};
@@ -77,7 +77,7 @@ void draw_finger(host::SensingMachine& machine) {
 using Fingers = std::vector<soc::Finger>;
 struct Scene {
   const char* name;
-  Fingers (*at)(double way);  // `way`: progress from 0 to 1
+  Fingers (*at)(double progress);  // `progress`: progress from 0 to 1
 };
 const Scene kScenes[] = {
     {"nothing", [](double) { return Fingers{}; }},
@@ -90,12 +90,12 @@ const Scene kScenes[] = {
        return Fingers{{3, 4, 0.3}, {19, 4, 0.3}, {3, 27, 0.3}, {19, 27, 0.3}};
      }},
     {"two fingers that meet",
-     [](double way) {
-       return Fingers{{11, 4 + 11 * way}, {11, 28 - 11 * way}};
+     [](double progress) {
+       return Fingers{{11, 4 + 11 * progress}, {11, 28 - 11 * progress}};
      }},
     {"a swipe from the edge",
-     [](double way) {
-       return Fingers{{11, -6 + 24 * way}};
+     [](double progress) {
+       return Fingers{{11, -6 + 24 * progress}};
      }},
     {"a palm",
      [](double) {
@@ -184,7 +184,7 @@ void measure_accuracy(host::SensingMachine& machine) {
 }  // namespace
 
 void show_touches(host::SensingMachine& machine) {
-  prepare(machine);
+  start_touch_device(machine);
   draw_finger(machine);
   show_scenes(machine);
   measure_accuracy(machine);

@@ -34,7 +34,7 @@ void run_watch(const RunOptions& options) {
   run_observed(observers, [&] {
     watch.boot();
     watch.run_for(options.seconds * soc::kSecond);
-    for (RunObserver& observer : observers) observer.begin_scenes();
+    for (RunObserver& observer : observers) observer.prepare_for_scenes();
     watch.start_features();
     show_watch_day(watch);
   });

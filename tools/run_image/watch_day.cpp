@@ -11,7 +11,7 @@
 namespace {
 using host::print, soc::Wrist;
 
-struct Part {
+struct DayPart {
   const char *time, *what;
   Wrist::Movement movement;
   double seconds;
@@ -20,7 +20,7 @@ struct Part {
   u32 touches;
   bool is_worn = true;
 };
-constexpr Part kDay[] = {
+constexpr DayPart kDay[] = {
     {"07:10", "wakes up, and puts it on in the dark", Wrist::fidgeting, 9, 56, 5, 0, 1},
     {"08:35", "walks to work", Wrist::walking, 16, 95, 5000, 0, 0},
     {"12:50", "looks for a place to eat", Wrist::still, 14, 72, 530, 180, 2},
@@ -28,7 +28,7 @@ constexpr Part kDay[] = {
     {"23:05", "takes it off", Wrist::still, 6, 64, 30, 0, 0, false},
 };
 
-void print_beside(const std::vector<std::string>& left, const host::Rows& facts) {
+void print_side_by_side(const std::vector<std::string>& left, const host::Rows& facts) {
   std::vector<std::string> right;
   std::string text = host::table(facts, "");
   for (std::size_t end; (end = text.find('\n')) != std::string::npos; text.erase(0, end + 1))
@@ -45,7 +45,7 @@ class Wearer {
     if (watch_.display) show_face();
   }
 
-  void live(const Part& part);
+  void simulate_part(const DayPart& part);
   void reload(host::Machine* machine, const char* image, double lux);
 
  private:
@@ -58,7 +58,7 @@ class Wearer {
 
   void show_face();
   void tap(u32 times);
-  host::Rows compare(const Part& part, u32 steps_before);
+  host::Rows compare(const DayPart& part, u32 steps_before);
 
   host::Watch& watch_;
   const char* time_ = "00:00";
@@ -84,10 +84,10 @@ void Wearer::tap(u32 times) {
 }
 
 // Compares the wearer's activity with the images' measurements.
-host::Rows Wearer::compare(const Part& part, u32 steps_before) {
+host::Rows Wearer::compare(const DayPart& part, u32 steps_before) {
   const auto& reported = watch_.reported;
   host::Rows rows{{"", "he", "the watch"}};
-  if (const u32 steps = watch_.hub.board.wrist.steps(now()))
+  if (const u32 steps = watch_.hub.board.wrist.step_count(now()))
     rows.push_back({"steps", print("takes %u", steps), print("counts %u", reported.steps - steps_before)});
   if (watch_.sensing) {
     rows.push_back({"heart", print("beats %.0f times a minute", part.pulse),
@@ -115,7 +115,7 @@ host::Rows Wearer::compare(const Part& part, u32 steps_before) {
 }
 
 // The hosts sleep until the wearer looks at the watch.
-void Wearer::live(const Part& part) {
+void Wearer::simulate_part(const DayPart& part) {
   const u32 steps_before = watch_.reported.steps;
   time_ = part.time;
   watch_.set_light(part.lux);
@@ -135,7 +135,7 @@ void Wearer::live(const Part& part) {
   if (watch_.display) show_face();
   const host::Rows rows = compare(part, steps_before);
   std::cout << '\n' << part.time << "  he " << part.what << '\n';
-  print_beside(
+  print_side_by_side(
       watch_.display ? WatchFace::picture_as_text(watch_.display->pipe.picture) : std::vector<std::string>(),
       rows);
   std::cout << std::flush;
@@ -152,11 +152,11 @@ void Wearer::reload(host::Machine* machine, const char* image, double lux) {
   std::cout << print("  %-19s is up after %.1f ms", image, 1000 * (now() - start)) << std::flush;
   watch_.start_features(*machine);
 
-  struct Ability {
+  struct Feature {
     const char* name;
     std::function<bool()> is_back;
   };
-  std::vector<Ability> missing;
+  std::vector<Feature> missing;
   if (watch_.display) {
     show_face();
     std::cout << print(", the picture %.1f", now() - start);
@@ -176,13 +176,13 @@ void Wearer::reload(host::Machine* machine, const char* image, double lux) {
   }
   while (!missing.empty() && now() - start < kTimeout) {
     watch_.run_for(soc::kSecond / 10);
-    std::erase_if(missing, [&](const Ability& ability) {
+    std::erase_if(missing, [&](const Feature& ability) {
       const bool is_back = ability.is_back();
       if (is_back) std::cout << print(", %s %.1f", ability.name, now() - start) << std::flush;
       return is_back;
     });
   }
-  for (const Ability& ability : missing) std::cout << ", " << ability.name << " never";
+  for (const Feature& ability : missing) std::cout << ", " << ability.name << " never";
   std::cout << std::endl;
 }
 }  // namespace
@@ -190,7 +190,7 @@ void Wearer::reload(host::Machine* machine, const char* image, double lux) {
 void show_watch_day(host::Watch& watch) {
   Wearer wearer(watch);
   std::cout << "\na day of its wearer, whose watch sleeps until he looks at it:\n";
-  for (const Part& part : kDay) wearer.live(part);
+  for (const DayPart& part : kDay) wearer.simulate_part(part);
   std::cout << "\neach image is started again, alone; and all is there again, after so many seconds:\n";
   if (watch.sensing) watch.put_on();
   wearer.reload(watch.sensing.get(), "the sensing image", 530);

@@ -206,7 +206,7 @@ void SequencerController::recover(HMXBusChannel& channel) {
   SCMChannelState& state = *channel.state;
   // The channel's user may have stopped the channel after the failure.
   if (state.mode == SCMChannelState::kIdle) return;
-  const InterruptsOff off;
+  const InterruptGuard off;
   if (state.needs_recovery) {
     const u64 start = HMX_get_time();
     state.failures.count(KSQ_ST_CHANNEL_FAILED);

@@ -21,7 +21,7 @@ void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
 // in bits 16 to 31 (kWakeHost).
 void MailboxSharedMemoryEndpoint::notifyPeer(u32 reason) {
   const u32 reason_of_report = reason >> 16;
-  send_word(link_word(kLinkOwnerHasWritten, reason_of_report ? reason_of_report : reason));
+  send_word(link_word(kLinkNotifyClient, reason_of_report ? reason_of_report : reason));
 }
 
 void MailboxSharedMemoryEndpoint::wake_peer(u32 reason) {

@@ -10,7 +10,7 @@
 // Sets the sizes of the rings, which the host's loader can choose. The message that describes a ring limits its size to
 // a few megabytes.
 void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
-  if (LinkEndpoint::state() != waits_for_ready) return;
+  if (LinkEndpoint::state() != waiting_for_ready) return;
   set_sizes(sizes);
   const u64 unit = ring_unit();
   u64 left = decltype(LinkWord::ring_size)::mask * LinkWord::kUnit / unit * unit;

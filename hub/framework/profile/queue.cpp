@@ -12,18 +12,18 @@ u32 ProfileRecords::next_sequence() { return __atomic_add_fetch(&sequence, 1, __
 u32 ProfileRecords::last_sequence() { return __atomic_load_n(&sequence, __ATOMIC_RELAXED); }
 
 void ProfileRecords::push(const ProfileRecord& record) {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   records_.push(record);
 }
 
 u32 ProfileRecords::read_records(std::span<ProfileRecord> out) {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   u32 taken = 0;
   while (taken < out.size() && !records_.is_empty()) out[taken++] = records_.pop_oldest();
   return taken;
 }
 
 void ProfileRecords::keep_newest(u32 count) {
-  const InterruptsOff masked;
+  const InterruptGuard masked;
   while (records_.count() > count) records_.drop_oldest();
 }

@@ -20,10 +20,10 @@
 // in the packet header of a sample is that of the measurement.
 //
 // Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
-// are lost. Reports that should wake the host are stored, and kLinkOwnerHasWritten notifies the host of the first one;
+// are lost. Reports that should wake the host are stored, and kLinkNotifyClient notifies the host of the first one;
 // its value is then the argument of wake_host_flags() (reports.h), not a LinkReason. To receive the stored reports, the
 // host starts the link again. Some links have a further ring for reports that may wait, such as the number of steps
-// (kLinkOwnerKeeps). The host reads this ring after kLinkStarted, and when it is notified with kRingFillsUp.
+// (kLinkHistoryRing). The host reads this ring after kLinkStarted, and when it is notified with kLinkRingFillsUp.
 #pragma once
 #include "common/types.h"
 

@@ -82,7 +82,7 @@ KSQ_status HMX_trace_record_send(void* record, u32 length) {
 void HMX_trace_stream_drain() {
   for (TraceWords record; true; record = {}) {
     u32 words[TraceWords::kMax];
-    const PulvoPiece piece = _ksq_pulvo_read_words(words);
+    const PulvoChunk piece = _ksq_pulvo_read_words(words);
     const u32 taken = piece.count < TraceWords::kMax ? piece.count : TraceWords::kMax;
     record.was_full = piece.was_full;
     record.count = taken;

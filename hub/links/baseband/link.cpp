@@ -57,7 +57,7 @@ void UartBasebandLink::attach(UartBasebandPacket& received, UartBasebandPacket& 
 void UartBasebandLink::send(UartBasebandPacket& packet) {
   trace_bytes(BasebandLinkEvent::packet_queued, packet.frame());
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     queue_.append(packet);
   }
   queued_.signal();
@@ -65,7 +65,7 @@ void UartBasebandLink::send(UartBasebandPacket& packet) {
 void UartBasebandLink::cancel_packet(UartBasebandPacket& packet) {
   bool has_waited;
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     has_waited = queue_.remove(packet);
   }
   if (has_waited) packet.complete(IoStatus::aborted);
@@ -283,7 +283,7 @@ void UartBasebandLink::power_on() {
 // again.
 void UartBasebandLink::shut_down() {
   if (command_) {
-    const InterruptsOff off;
+    const InterruptGuard off;
     queue_.remove(*command_);
   }
   stream_.closeTransmit();
@@ -300,7 +300,7 @@ void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
       command == BasebandCommand::wake ? BasebandLinkEvent::wake_command : BasebandLinkEvent::sleep_command,
       command_->frame());
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     if (is_urgent)
       queue_.push_front(*command_);
     else
@@ -332,7 +332,7 @@ void UartBasebandLink::send_or_sleep() {
 
 void UartBasebandLink::start_next_packet() {
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     current_ = queue_.pop();
   }
   to_write_ = current_->frame();
@@ -347,7 +347,7 @@ void UartBasebandLink::cancel_first_packet() {
   retries_left_ = setting(kWakeRetries);
   UartBasebandPacket* packet;
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     packet = queue_.pop();
   }
   if (packet) packet->complete(IoStatus::aborted);

@@ -299,7 +299,7 @@ template <typename... Parts>
 IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacket::Completion completion,
                                    u8 type, bool allows_early_sleep, const Parts&... parts) {
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     ++statistics_.sent;
     ++statistics_.sent_by_type[baseband_type_group(type)];
     statistics_.last_sent = HMX_get_time();

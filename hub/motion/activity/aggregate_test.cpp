@@ -51,7 +51,7 @@ TEST_P(Activities, AreRecognisedAndTheirStepsCounted) {
   life.live(1 + phase.seconds);
   EXPECT_EQ(life.codes.back(), code);
   life.live(8);
-  const double taken = life.wearer.wrist.steps(100);
+  const double taken = life.wearer.wrist.step_count(100);
   EXPECT_NEAR(life.activity.stepCount(), taken, 0.05 * taken);
 }
 INSTANTIATE_TEST_SUITE_P(
@@ -85,7 +85,7 @@ TEST(Workouts, TypeDeterminesWhetherStepsAreCounted) {
     Life life(phases);
     life.activity.override_session(workout);
     life.live(70);
-    EXPECT_NEAR(life.activity.stepCount(), has_steps * life.wearer.wrist.steps(100), 3) << workout;
+    EXPECT_NEAR(life.activity.stepCount(), has_steps * life.wearer.wrist.step_count(100), 3) << workout;
     EXPECT_EQ(life.activity.last_record().sessionCode, 0u);
   }
 }
@@ -136,9 +136,9 @@ TEST(Steps, AreCountedInACalmWalkAfterARun) {
              {Wrist::still, 15}});
   life.live(61);
   const u32 run = life.activity.stepCount();
-  const double steps_run = life.wearer.wrist.steps(61);
+  const double steps_run = life.wearer.wrist.step_count(61);
   life.live(45);
-  const double walked = life.wearer.wrist.steps(106) - steps_run;
+  const double walked = life.wearer.wrist.step_count(106) - steps_run;
   EXPECT_NEAR(life.activity.stepCount() - run, walked, 0.15 * walked);
 }
 
@@ -148,7 +148,7 @@ TEST(Steps, AreCountedOnceAtAnyPace) {
     for (const double pace : {0.7, 0.75, 0.8, 1.0, 1.2}) {
       Life life({{Wrist::lowered, 1}, {movement, 60, pace}, {Wrist::still, 10}});
       life.live(70);
-      const double taken = life.wearer.wrist.steps(70);
+      const double taken = life.wearer.wrist.step_count(70);
       EXPECT_NEAR(life.activity.stepCount(), taken, 0.05 * taken)
           << movement << " at " << taken / 60 << " a second";
     }

@@ -18,7 +18,7 @@ MailboxLayout MailboxLayout::of(MailboxKind kind, u32 index, bool remote) {
   return {0x10C + 4 * index, 0x820 + 32 * index, 0x830 + 32 * index, not_full_bit, non_empty_bit};
 }
 
-u32 MailboxRegisters::masked() const { return read<Masked>(registers_).word; }
+u32 MailboxRegisters::masked_bits() const { return read<Masked>(registers_).word; }
 void MailboxRegisters::mask(u32 bits) const { write(registers_, Masked{bits}); }
 void MailboxRegisters::unmask(u32 bits) const { write(registers_, Unmasked{bits}); }
 
@@ -37,12 +37,12 @@ MailboxMessage MailboxRegisters::receive() const {
   return message;
 }
 
-void SavedMailbox::save(const MailboxRegisters& side) {
+void SavedMailboxSettings::save(const MailboxRegisters& side) {
   control_ = side.control().word;
-  mask_ = side.masked();
+  mask_ = side.masked_bits();
 }
 
-void SavedMailbox::restore(const MailboxRegisters& side, u32 bits) {
+void SavedMailboxSettings::restore(const MailboxRegisters& side, u32 bits) {
   if (const u32 control = std::exchange(control_, 0)) {
     side.set_control(control);
     side.mask(bits & mask_);

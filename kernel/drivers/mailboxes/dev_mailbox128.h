@@ -28,7 +28,7 @@ enum class MailboxKind : u32 { to_host, other };
 struct MailboxLayout {
   static MailboxLayout of(MailboxKind kind, u32 index, bool remote);
 
-  constexpr u32 both_bits() const { return not_full_bit | non_empty_bit; }
+  constexpr u32 interrupt_bits() const { return not_full_bit | non_empty_bit; }
 
   u32 control, send, receive;
   u32 not_full_bit, non_empty_bit;
@@ -41,7 +41,7 @@ class MailboxRegisters {
 
   MailboxControl control() const { return read<MailboxControl>(registers_, layout_.control); }
   void set_control(u32 word) const { write(registers_, MailboxControl{word}, layout_.control); }
-  u32 masked() const;
+  u32 masked_bits() const;
   void mask(u32 bits) const;
   void unmask(u32 bits) const;
 
@@ -56,7 +56,7 @@ class MailboxRegisters {
 };
 
 // Keeps the settings of one side of a mailbox while its registers have no power.
-class SavedMailbox {
+class SavedMailboxSettings {
  public:
   void save(const MailboxRegisters& side);
   // Restores the given mask bits; does nothing if no settings are saved.

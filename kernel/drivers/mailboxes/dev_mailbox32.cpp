@@ -12,9 +12,9 @@ KSQ_METHODS kMailbox32Methods[10] = {method<&Mailbox32::control>, _ksq_dev_bad_m
                                      _ksq_dev_bad_method,         method<&Mailbox32::receive>};
 
 namespace {
-constexpr u64 row(Mailbox32::Side side) { return side * kMailbox32Stride; }
+constexpr u64 registers_offset(Mailbox32::Side side) { return side * kMailbox32Stride; }
 
-Mailbox32Interrupts has_words() {
+Mailbox32Interrupts outbox_not_empty_interrupt() {
   Mailbox32Interrupts interrupts;
   interrupts.outbox_not_empty = 1;
   return interrupts;
@@ -42,24 +42,24 @@ KSQ_status Mailbox32::set_callback(KSQ_interrupt_handler callback, void* context
 }
 
 void Mailbox32::wake() {
-  if (side == outbox && line) write(*this, Mailbox32EnabledInterrupts{has_words().word});
+  if (side == outbox && line) write(*this, Mailbox32EnabledInterrupts{outbox_not_empty_interrupt().word});
 }
 
-void Mailbox32::acknowledge() { write(*this, Mailbox32PendingInterrupts{has_words().word}); }
+void Mailbox32::acknowledge() { write(*this, Mailbox32PendingInterrupts{outbox_not_empty_interrupt().word}); }
 
 KSQ_status Mailbox32::send(u32 word, u32 timeout) {
   constexpr u32 kPause = 20;  // in microseconds
-  for (u32 waited = 0; read<Mailbox32Status>(*this, row(side)).full; waited += kPause) {
+  for (u32 waited = 0; read<Mailbox32Status>(*this, registers_offset(side)).full; waited += kPause) {
     if (waited >= timeout) return KSQ_ST_TIMED_OUT;
     sleep_for(kPause);
   }
-  write_release(*this, Mailbox32WriteData{word}, row(side));
+  write_release(*this, Mailbox32WriteData{word}, registers_offset(side));
   return KSQ_ST_OK;
 }
 
 KSQ_status Mailbox32::receive(u32* word) {
-  if (read<Mailbox32Status>(*this, row(side)).empty) return KSQ_ST_EMPTY;
-  *word = read<Mailbox32ReadData>(*this, row(side)).word;
+  if (read<Mailbox32Status>(*this, registers_offset(side)).empty) return KSQ_ST_EMPTY;
+  *word = read<Mailbox32ReadData>(*this, registers_offset(side)).word;
   return KSQ_ST_OK;
 }
 

@@ -30,12 +30,12 @@ union Doorbell {
   static constexpr u64 offset = 0;
   u32 word = 0;
 };
-union Waiting {  // in the second word of received messages; `more` is 0 for the last waiting one
+union ReceiveStatus {  // in the second word of received messages; `more` is 0 for the last waiting one
   u64 word = 0;
   Field64<53, 55> more;
 };
 
-bool has_more(const MailboxMessage& message) { return Waiting{message.endpoint}.more; }
+bool has_more_messages(const MailboxMessage& message) { return ReceiveStatus{message.endpoint}.more; }
 }  // namespace
 
 KSQ_status Mailbox::start() {
@@ -43,7 +43,7 @@ KSQ_status Mailbox::start() {
   if (!rdi_mapped)
     if (const KSQ_status status = map()) return status;
   if (!interrupt_controller) interrupt_controller = &KSQ_dev_wrapper_icu;
-  if (!remote) registers().mask(layout_.both_bits());
+  if (!remote) registers().mask(layout_.interrupt_bits());
   // The lines stay attached when the mailbox is stopped.
   if (!std::exchange(has_lines_, true)) attach_interrupts();
   was_used_ = false;
@@ -68,7 +68,7 @@ KSQ_status Mailbox::map() {
   // mask. Without a handler, they would never end. The host's mailbox starts first, so it masks those of all links.
   if (!index) registers().mask(~0u);
   const auto callback = [](void* self, const KSQ_power_change& change) {
-    static_cast<Mailbox*>(self)->power_changed(change);
+    static_cast<Mailbox*>(self)->on_power_changed(change);
   };
   // This must be the last step: a sleep may begin at once, and the callback then accesses the registers.
   return _ksq_power_register_sleep_callback(callback, this);
@@ -98,9 +98,9 @@ void Mailbox::attach_interrupts() {
 KSQ_status Mailbox::stop() {
   if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
   if (remote) return KSQ_ST_OK;
-  registers().mask(layout_.both_bits());
+  registers().mask(layout_.interrupt_bits());
   ignore(set_callback(nullptr, nullptr));
-  if (space_line()) interrupt_controller->set_enabled(space_line(), false);
+  if (space_interrupt_line()) interrupt_controller->set_enabled(space_interrupt_line(), false);
   return KSQ_ST_OK;
 }
 
@@ -142,16 +142,16 @@ KSQ_status Mailbox::read_register(u64 which, u32* value) const {
   if (!rdi_mapped || (remote && !was_used_) || suspended_) return KSQ_ST_NOT_READY;
   switch (which) {
     case KSQ_MAILBOX_CONTROL: *value = registers().control().word; return KSQ_ST_OK;
-    case KSQ_MAILBOX_MASK: *value = registers().masked(); return KSQ_ST_OK;
+    case KSQ_MAILBOX_MASK: *value = registers().masked_bits(); return KSQ_ST_OK;
     case KSQ_MAILBOX_HOST_MASK:
-      *value = ap_instance.base ? host_side().masked() : 0;
+      *value = ap_instance.base ? host_side().masked_bits() : 0;
       return ap_instance.base ? KSQ_ST_OK : KSQ_ST_NO_DEVICE;
     default: return KSQ_ST_INVALID;
   }
 }
 
 void Mailbox::drain() const {
-  const InterruptsOff off;
+  const InterruptGuard off;
   const MailboxRegisters queue = registers();
   const MailboxControl before = queue.control();
   if (before.empty) return;
@@ -181,7 +181,7 @@ KSQ_status Mailbox::set_callback(KSQ_interrupt_handler callback, void* context) 
                                                            const bool* is_enabled) {
   const MailboxRegisters queue = registers();
   was_used_ = true;
-  const InterruptsBrieflyOff off;
+  const BriefInterruptGuard off;
   if (is_enabled && !*is_enabled) return KSQ_ST_NOT_READY;
   if (queue.control().full) return KSQ_ST_FULL;
   queue.send(message);
@@ -217,12 +217,12 @@ bool Mailbox::has_space() const {
 
 void Mailbox::enable_space_interrupt() const {
   registers().unmask(layout_.not_full_bit);
-  if (space_line()) interrupt_controller->set_enabled(space_line(), true);
+  if (space_interrupt_line()) interrupt_controller->set_enabled(space_interrupt_line(), true);
 }
 
 void Mailbox::handle_space_interrupt() {
   if (!index) registers().mask(layout_.not_full_bit);
-  interrupt_controller->set_enabled(space_line(), false);
+  interrupt_controller->set_enabled(space_interrupt_line(), false);
   wake_senders();
 }
 
@@ -244,14 +244,14 @@ u32 Mailbox::receive_several(MailboxMessage* messages, u32* count) {
   if (!rdi_mapped) return KSQ_ST_NO_DEVICE;
   was_used_ = true;
   const MailboxRegisters queue = registers();
-  const InterruptsBrieflyOff off;
+  const BriefInterruptGuard off;
   bool more = !queue.control().empty;
   if (more && !room) return KSQ_ST_FULL;
   while (more && *count < room) {
     const MailboxMessage message = queue.receive();
     messages[*count] = message;
     ++*count;
-    more = has_more(message);
+    more = has_more_messages(message);
   }
   if (!more) notify_peer_of_space();
   return *count ? more : u32{KSQ_ST_EMPTY_MAILBOX};
@@ -275,16 +275,16 @@ void Mailbox::check_errors(const char* error) {
 
 // Saves the registers before a low-power state and restores them afterwards. This includes the host's side of the
 // mailbox, unless the low-power state ends the connection: then the host sets up its side again.
-void Mailbox::power_changed(const KSQ_power_change& change) {
+void Mailbox::on_power_changed(const KSQ_power_change& change) {
   if (!change.loses_registers) return;
   const bool goes_down = change.to < change.from;
   if (goes_down)
     saved_own_side_.save(registers());
   else
-    saved_own_side_.restore(registers(), layout_.both_bits());
+    saved_own_side_.restore(registers(), layout_.interrupt_bits());
   if (!ap_instance.base || change.resets_session) return;
   constexpr u32 kOutboxBits = 0x1100;
-  const u32 bits = MailboxLayout::of(MailboxKind::other, index, remote).both_bits() | kOutboxBits;
+  const u32 bits = MailboxLayout::of(MailboxKind::other, index, remote).interrupt_bits() | kOutboxBits;
   if (goes_down)
     saved_host_side_.save(host_side());
   else

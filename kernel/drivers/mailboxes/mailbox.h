@@ -48,7 +48,7 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   MailboxRegisters host_side() const {
     return {Registers(ap_instance, "(&instance->ap_instance)->rdi_mapped"), layout_};
   }
-  u32 space_line() const { return index ? doorbell_line : not_full_line; }
+  u32 space_interrupt_line() const { return index ? doorbell_line : not_full_line; }
 
   KSQ_status map();
   void attach_interrupts();
@@ -63,13 +63,14 @@ struct Mailbox : KSQ_dev_handle, MailboxSettings {
   void wake_senders();
   void notify_peer_of_space() const;
   void check_errors(const char* error);
-  void power_changed(const KSQ_power_change& change);
+  void on_power_changed(const KSQ_power_change& change);
 
   MailboxLayout layout_{};
   bool has_lines_ = false;  // the handlers of all lines except the main line are attached
   bool was_used_ = false;   // since the start, a message was sent or received
   bool suspended_ = false;
-  SavedMailbox saved_own_side_, saved_host_side_;  // registers of both sides, saved during low-power states
+  SavedMailboxSettings saved_own_side_,
+      saved_host_side_;  // registers of both sides, saved during low-power states
 };
 
 enum KSQ_mailbox_selector : u32 {

@@ -38,9 +38,9 @@ enum Event : u32 {
   kThresholdReached = 1 << 20,  // enough bytes were received
   kNoAcknowledge = 1 << 21,
   kBusTimeout = 1 << 23,
-  kJammed = 7 << 24,  // three kinds of bus errors
-  kDone = 1 << 27,    // a stop condition was sent
-  kBusy = 1 << 28,    // state: between start and stop condition
+  kBusErrors = 7 << 24,  // three kinds of bus errors
+  kDone = 1 << 27,       // a stop condition was sent
+  kBusy = 1 << 28,       // state: between start and stop condition
 };
 using Status = WordRegister<0x14>;
 using InterruptMask = WordRegister<0x18>;

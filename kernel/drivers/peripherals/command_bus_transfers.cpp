@@ -53,21 +53,21 @@ bool CommandBus::fits(u32 write_size, u32 read_size) const {
 }
 
 KSQ_status CommandBus::receiveBytes(u32 address, u8* buffer, u32 size) {
-  return size && fits(0, size) ? exchange(address, {}, {}, {buffer, size}) : KSQ_ST_INVALID;
+  return size && fits(0, size) ? write_and_read(address, {}, {}, {buffer, size}) : KSQ_ST_INVALID;
 }
 KSQ_status CommandBus::writeBytes(u32 address, u8 first, const u8* buffer, u32 size) {
-  return fits(size, 0) ? exchange(address, {&first, 1}, {buffer, size}, {}) : KSQ_ST_INVALID;
+  return fits(size, 0) ? write_and_read(address, {&first, 1}, {buffer, size}, {}) : KSQ_ST_INVALID;
 }
 KSQ_status CommandBus::readWithCommand(u32 address, u8 command, u8* buffer, u32 size) {
-  return size && fits(0, size) ? exchange(address, {&command, 1}, {}, {buffer, size}) : KSQ_ST_INVALID;
+  return size && fits(0, size) ? write_and_read(address, {&command, 1}, {}, {buffer, size}) : KSQ_ST_INVALID;
 }
 KSQ_status CommandBus::writeThenRead(u32 address, const u8* written, u32 write_size, u8* buffer, u32 size) {
   if (!write_size || !size || !fits(write_size, size)) return KSQ_ST_INVALID;
-  return exchange(address, {written, write_size}, {}, {buffer, size});
+  return write_and_read(address, {written, write_size}, {}, {buffer, size});
 }
 KSQ_status CommandBus::processCall(u32 address, u8 command, u16 value, u8* reply) {
   const u8 sent[]{command, static_cast<u8>(value), static_cast<u8>(value >> 8)};
-  return exchange(address, sent, {}, {reply, 2});
+  return write_and_read(address, sent, {}, {reply, 2});
 }
 
 KSQ_status CommandBus::quickCommand(u32 address, u32 read) {
@@ -87,8 +87,8 @@ KSQ_status CommandBus::transfer(std::span<const u32> commands, u8* buffer, u32 s
 }
 
 // Writes `first` and `rest` to the chip, then reads `reply`. Each of them may be empty.
-KSQ_status CommandBus::exchange(u32 address, std::span<const u8> first, std::span<const u8> rest,
-                                std::span<u8> reply) {
+KSQ_status CommandBus::write_and_read(u32 address, std::span<const u8> first, std::span<const u8> rest,
+                                      std::span<u8> reply) {
   const Reservation reservation(*this);
   if (reservation.status) return reservation.status;
   Program program(*this);
@@ -98,7 +98,7 @@ KSQ_status CommandBus::exchange(u32 address, std::span<const u8> first, std::spa
     program.send(rest);
   }
   if (reply.empty()) {
-    finish_writing(program);
+    end_write(program);
     return complete(0);
   }
   program.address(address, true);
@@ -108,7 +108,7 @@ KSQ_status CommandBus::exchange(u32 address, std::span<const u8> first, std::spa
   return status ? status : read_reply(reply, program);
 }
 
-void CommandBus::finish_writing(Program& program) const {
+void CommandBus::end_write(Program& program) const {
   const u8 check = program.check.value();
   if (checks_transfers) program.send({&check, 1});
   program.stop();
@@ -146,11 +146,11 @@ KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::s
   program.send(rest);
   program.address(address, true);
   program.receive(1);
-  block_ = Block::expected;
-  enable_interrupts_for(kDone | kByteReceived);
+  block_ = BlockReadState::awaiting_size;
+  set_enabled_events(kDone | kByteReceived);
   program.flush();
   const KSQ_status status = complete(0);
-  block_ = Block::none;
+  block_ = BlockReadState::none;
   if (status) return status;
 
   const u32 room = std::exchange(*size, block_size_);
@@ -174,14 +174,14 @@ KSQ_status CommandBus::blockWrite(u32 address, u8 command, const u8* buffer, u32
   const u8 head[]{command, static_cast<u8>(size)};
   {
     // An interruption between the commands could end the transfer early, and the rest would be executed as a new one.
-    const InterruptsOff off;
+    const InterruptGuard off;
     Program program(*this);
     program.address(address, false);
     program.send(head);
     program.send({buffer, size});
-    finish_writing(program);
+    end_write(program);
     if (!waits) {
-      finish_in_background();
+      finish_write_in_background();
       return KSQ_ST_OK;
     }
   }

@@ -15,13 +15,13 @@ using namespace command_bus;
 KSQ_METHODS kCommandBusMethods[1] = {method<&CommandBus::control>};
 
 namespace {
-constexpr u32 kJammedBetweenTransfers = 6 << 24;  // two of the bits in kJammed
+constexpr u32 kBusErrorsBetweenTransfers = 6 << 24;  // two of the bits in kBusErrors
 // Between transfers, only errors cause interrupts.
-constexpr u32 kErrors = kClockTimeout | kBusTimeout | kNoAcknowledge | kJammedBetweenTransfers;
+constexpr u32 kErrorEvents = kClockTimeout | kBusTimeout | kNoAcknowledge | kBusErrorsBetweenTransfers;
 
-KSQ_status write_result(u32 events) {
+KSQ_status status_of_write(u32 events) {
   if (events & (kClockTimeout | kBusTimeout)) return KSQ_ST_TIMED_OUT;
-  if (events & kJammed) return KSQ_ST_TRANSFER_FAILED;
+  if (events & kBusErrors) return KSQ_ST_TRANSFER_FAILED;
   return events & kNoAcknowledge ? KSQ_ST_NOT_FOUND : KSQ_ST_OK;
 }
 }  // namespace
@@ -50,7 +50,7 @@ KSQ_status CommandBus::start() {
         line, [](void* bus) { static_cast<CommandBus*>(bus)->handle_interrupt(); }, this);
     ignore(KSQ_interrupt_enable(line));
   }
-  if (!power_manager) restore();
+  if (!power_manager) restore_registers();
   return KSQ_ST_OK;
 }
 
@@ -67,7 +67,7 @@ KSQ_status CommandBus::add_user() {
   if (users_++ || !power_manager) return KSQ_ST_OK;
   const KSQ_status status = power_manager->set_state(power_device, KSQ_DEVICE_ON);
   if (status == KSQ_ST_OK)
-    restore();
+    restore_registers();
   else
     --users_;
   return status;
@@ -80,7 +80,7 @@ KSQ_status CommandBus::remove_user() {
   return power_manager->set_state(power_device, KSQ_DEVICE_OFF);
 }
 
-void CommandBus::restore() {
+void CommandBus::restore_registers() {
   const Registers registers(*this);
   Control settings{.word = control_bits};
   settings.release_bus = settings.reset_commands = settings.reset_received = settings.on = 1;
@@ -89,12 +89,10 @@ void CommandBus::restore() {
   Enable enable;
   enable.on = 1;
   write(registers, enable);
-  enable_interrupts_for(completion_ ? kErrors : 0);
+  set_enabled_events(completion_ ? kErrorEvents : 0);
 }
 
-void CommandBus::enable_interrupts_for(u32 events) {
-  write(*this, InterruptMask{poll_interval ? 0 : events});
-}
+void CommandBus::set_enabled_events(u32 events) { write(*this, InterruptMask{poll_interval ? 0 : events}); }
 
 void CommandBus::wait_for_write() {
   while (is_writing_) ignore(KSQ_semaphore_wait(&ended_));
@@ -108,18 +106,18 @@ KSQ_status CommandBus::begin() {
   }
   wait_for_write();
   const Registers registers(*this);
-  enable_interrupts_for(0);
+  set_enabled_events(0);
   is_between_transfers_ = false;
   write(registers, read<Status>(registers));
   ignore(KSQ_semaphore_try(&ended_));
-  enable_interrupts_for(kDone);
+  set_enabled_events(kDone);
   return KSQ_ST_OK;
 }
 
 void CommandBus::end() {
   if (!is_writing_) {
     is_between_transfers_ = true;
-    enable_interrupts_for(completion_ ? kErrors : 0);
+    set_enabled_events(completion_ ? kErrorEvents : 0);
   }
   if (powers_each_transfer) ignore(remove_user());
 }
@@ -132,9 +130,10 @@ void CommandBus::set_completion(Completion function, void* context) {
 
 KSQ_status CommandBus::complete(u32 expected) {
   KSQ_status status = wait_for_transfer_end();
-  if (status == KSQ_ST_OK) status = result(block_ == Block::counted ? remaining_block_bytes() : expected);
+  if (status == KSQ_ST_OK)
+    status = result(block_ == BlockReadState::reading_data ? remaining_block_bytes() : expected);
   if (status) {
-    enable_interrupts_for(0);
+    set_enabled_events(0);
     reset_fifos();
   }
   return status;
@@ -158,7 +157,7 @@ KSQ_status CommandBus::wait_for_transfer_end() {
 KSQ_status CommandBus::result(u32 expected) const {
   const Levels levels{levels_};
   if (events_ & kNoAcknowledge) return KSQ_ST_NOT_FOUND;
-  if (events_ & (kClockTimeout | kBusTimeout | kJammed | kBusy)) return KSQ_ST_TRANSFER_FAILED;
+  if (events_ & (kClockTimeout | kBusTimeout | kBusErrors | kBusy)) return KSQ_ST_TRANSFER_FAILED;
   return levels.commands || levels.received != expected ? KSQ_ST_TRANSFER_FAILED : KSQ_ST_OK;
 }
 
@@ -169,7 +168,7 @@ void CommandBus::reset_fifos() {
   };
   if (!masks_interrupt_for_reset) return reset();
   const auto mask = read<InterruptMask>(registers);
-  enable_interrupts_for(0);
+  set_enabled_events(0);
   reset();
   write(registers, read<Status>(registers));
   write(registers, mask);
@@ -179,10 +178,10 @@ void CommandBus::reset_fifos() {
 // has already prepared the byte after the length, and only releases the bus when this byte was read.
 u32 CommandBus::remaining_block_bytes() const { return std::clamp(block_size_ + check_size(), 1u, 0xFFu); }
 
-void CommandBus::request_block() {
+void CommandBus::request_block_data() {
   block_size_ = receive();
-  block_ = Block::counted;
-  enable_interrupts_for(kDone);
+  block_ = BlockReadState::reading_data;
+  set_enabled_events(kDone);
   write(*this, Commands{kRead | kStop | remaining_block_bytes()});
 }
 
@@ -191,8 +190,8 @@ bool CommandBus::handle_events() {
   const Registers registers(*this);
   const auto events = read<Status>(registers);
   write(registers, events);
-  if (block_ == Block::expected && !(events.word & kDone)) {
-    if (events.word & kByteReceived) request_block();
+  if (block_ == BlockReadState::awaiting_size && !(events.word & kDone)) {
+    if (events.word & kByteReceived) request_block_data();
     return false;
   }
   events_ = events.word;
@@ -204,23 +203,23 @@ void CommandBus::handle_interrupt() {
   ++interrupts_;
   const bool has_ended = handle_events();
   if (is_between_transfers_)
-    finish_write(write_result(events_));
+    finish_write(status_of_write(events_));
   else if (has_ended)
     ignore(KSQ_semaphore_signal(&ended_));
 }
 
 // Continues the write in the background. An interrupt occurs when the write has ended or exceeds its time limit.
-void CommandBus::finish_in_background() {
+void CommandBus::finish_write_in_background() {
   is_writing_ = true;
   is_between_transfers_ = true;
-  enable_interrupts_for(kErrors | kDone);
+  set_enabled_events(kErrorEvents | kDone);
   if (time_limit) KSQ_timer_call_after(&write_limit_, time_limit);
 }
 
 void CommandBus::finish_write(KSQ_status status) {
   KSQ_timer_cancel(&write_limit_);
   reset_fifos();
-  enable_interrupts_for(kErrors);
+  set_enabled_events(kErrorEvents);
   if (completion_) completion_(context_, status);
   is_writing_ = false;
   ignore(KSQ_semaphore_signal(&ended_));

@@ -78,7 +78,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
 
  private:
   class Program;
-  enum class Block : u8 { none, expected, counted };
+  enum class BlockReadState : u8 { none, awaiting_size, reading_data };
 
   // Reserves the bus and powers it until the end of the scope. `status` contains the reason if this fails.
   class Reservation {
@@ -100,15 +100,16 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   void end();
   KSQ_status add_user();
   KSQ_status remove_user();
-  void restore();
-  void enable_interrupts_for(u32 events);  // selects the events that cause interrupts
+  void restore_registers();
+  void set_enabled_events(u32 events);  // selects the events that cause interrupts
 
   u32 check_size() const { return checks_transfers; }
   bool fits(u32 write_size, u32 read_size) const;
-  KSQ_status exchange(u32 address, std::span<const u8> first, std::span<const u8> rest, std::span<u8> reply);
+  KSQ_status write_and_read(u32 address, std::span<const u8> first, std::span<const u8> rest,
+                            std::span<u8> reply);
   KSQ_status read_block(u32 address, std::span<const u8> first, std::span<const u8> rest, u8* buffer,
                         u32* size);
-  void finish_writing(Program& program) const;
+  void end_write(Program& program) const;
   KSQ_status read_reply(std::span<u8> reply, Program& program);
   u8 receive() const;
 
@@ -119,9 +120,9 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
 
   bool handle_events();
   u32 remaining_block_bytes() const;
-  void request_block();
+  void request_block_data();
   void handle_interrupt();
-  void finish_in_background();
+  void finish_write_in_background();
   void finish_write(KSQ_status status);
   void wait_for_write();
 
@@ -130,7 +131,7 @@ class CommandBus : public KSQ_dev_handle, public CommandBusSettings {
   _ksq_semaphore ended_;
   u32 events_ = 0, levels_ = 0;  // register values at the last check
   u32 interrupts_ = 0;
-  volatile Block block_ = Block::none;
+  volatile BlockReadState block_ = BlockReadState::none;
   volatile u32 block_size_ = 0;
 
   Completion completion_ = nullptr;

@@ -161,7 +161,7 @@ TEST_P(CommandBusTest, ReportsErrorsAndRecovers) {
 
   // The driver waits for a slow chip, but not for one that never releases the clock.
   model.hold_clock(true);
-  surroundings.after(20 * soc::kMillisecond, [&] { model.hold_clock(false); });
+  surroundings.schedule_after(20 * soc::kMillisecond, [&] { model.hold_clock(false); });
   still_works();
   model.hold_clock(true);
   const soc::Time start = surroundings.now();
@@ -172,7 +172,7 @@ TEST_P(CommandBusTest, ReportsErrorsAndRecovers) {
 
   for (const u32 event :
        std::initializer_list<u32>{command_bus::kClockTimeout, command_bus::kBusTimeout, 1 << 25}) {
-    surroundings.after(50 * soc::kMicrosecond, [&] { model.fail(event); });
+    surroundings.schedule_after(50 * soc::kMicrosecond, [&] { model.fail(event); });
     EXPECT_EQ(bus.receiveBytes(kAddress, bytes, 4), KSQ_ST_TRANSFER_FAILED);
     still_works();
   }

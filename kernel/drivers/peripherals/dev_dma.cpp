@@ -23,7 +23,7 @@ KSQ_METHODS kDmaMethods[11] = {method<&DmaController::control>,
                                method<&DmaController::highest_address>};
 
 namespace {
-constexpr u64 displacement(u32 channel) { return 0x80 * u64{channel}; }
+constexpr u64 channel_offset(u32 channel) { return 0x80 * u64{channel}; }
 
 using ChannelControl = WordRegister<0x80>;
 union Status {
@@ -43,8 +43,8 @@ union Events {
 using Priorities = WordRegister<0xAC>;
 using Abort = WordRegister<0xB4>;
 
-constexpr ChannelControl kControl{31};
-constexpr Priorities kPriorities{0x8080'8080};
+constexpr ChannelControl kDefaultChannelControl{31};
+constexpr Priorities kDefaultPriorities{0x8080'8080};
 }  // namespace
 
 // 40-bit addresses are packed, so only the first one is aligned.
@@ -101,7 +101,7 @@ KSQ_status DmaController::free(u32 number) {
 
 KSQ_status DmaController::set_completion(u32 number, Completion completion, void* argument) {
   if (number >= channel_count_) return KSQ_ST_INVALID;
-  const InterruptsBrieflyOff off;
+  const BriefInterruptGuard off;
   channels_[number].completion = completion;
   channels_[number].argument = argument;
   return KSQ_ST_OK;
@@ -138,9 +138,9 @@ KSQ_status DmaController::load(u32 number, const DmaSegment* segments, u64 count
   KSQ_cache_clean(channel.descriptors, (count + 1) * sizeof(Descriptor));
 
   const Registers registers(*this);
-  write(registers, kControl, displacement(number));
-  write(registers, Options{0}, displacement(number));
-  write(registers, kPriorities, displacement(number));
+  write(registers, kDefaultChannelControl, channel_offset(number));
+  write(registers, Options{0}, channel_offset(number));
+  write(registers, kDefaultPriorities, channel_offset(number));
   return KSQ_ST_OK;
 }
 
@@ -152,7 +152,7 @@ KSQ_status DmaController::start_channel(u32 number) {
   if (const KSQ_status status = KSQ_vm_virt_to_phys(channel.descriptors, &address)) return status;
   ++channel.runs;
   channel.is_busy = true;
-  write_release(*this, Start{static_cast<u32>(address / sizeof(Descriptor))}, displacement(number));
+  write_release(*this, Start{static_cast<u32>(address / sizeof(Descriptor))}, channel_offset(number));
   return KSQ_ST_OK;
 }
 
@@ -160,8 +160,8 @@ KSQ_status DmaController::finish(u32 number, u32 aborts) {
   if (number >= channel_count_) return KSQ_ST_INVALID;
   if (!channels_[number].is_busy) return KSQ_ST_NOT_READY;
   const Registers registers(*this);
-  if (aborts) write(registers, Abort{1}, displacement(number));
-  while (read<Status>(registers, displacement(number)).is_running) continue;
+  if (aborts) write(registers, Abort{1}, channel_offset(number));
+  while (read<Status>(registers, channel_offset(number)).is_running) continue;
   channels_[number].is_busy = false;
   return KSQ_ST_OK;
 }
@@ -169,12 +169,12 @@ KSQ_status DmaController::finish(u32 number, u32 aborts) {
 void DmaController::handle_interrupt() {
   const Registers registers(*this);
   for (u32 number = first_channel_; number < channel_count_; ++number) {
-    const auto events = read<Events>(registers, displacement(number));
+    const auto events = read<Events>(registers, channel_offset(number));
     if (!events.done) continue;
     Channel& channel = channels_[number];
-    channel.result[0] = read<FirstResult>(registers, displacement(number)).word;
-    channel.result[1] = read<SecondResult>(registers, displacement(number)).word;
-    write(registers, events, displacement(number));
+    channel.result[0] = read<FirstResult>(registers, channel_offset(number)).word;
+    channel.result[1] = read<SecondResult>(registers, channel_offset(number)).word;
+    write(registers, events, channel_offset(number));
     if (!channel.is_busy) continue;  // the transfer was aborted just before
     const u32 run = channel.runs;
     if (channel.completion) channel.completion(channel.argument);

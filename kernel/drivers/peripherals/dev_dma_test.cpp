@@ -107,7 +107,7 @@ TEST_F(DmaTest, DoesNotReportTheEndOfAnAbortedTransfer) {
                 channel, [](void*) { is_reported = true; }, nullptr),
             KSQ_ST_OK);
   {
-    const InterruptsOff masked;
+    const InterruptGuard masked;
     start();
     chip.run_for(soc::kMillisecond);
     EXPECT_EQ(dma.finish(channel, true), KSQ_ST_OK);

@@ -15,14 +15,14 @@ KSQ_METHODS kPinMethods[7] = {method<&PinController::control>,
                               method<&PinController::set_interrupt_mode>};
 
 namespace {
-constexpr u32 kPins = 0x800 / 4, kBank = 32, kMasked = 7;
-constexpr u32 kBounceTime = 1000;  // in microseconds
+constexpr u32 kPinCount = 0x800 / 4, kPinsPerBank = 32, kMaskedMode = 7;
+constexpr u32 kDefaultSettleTime = 1000;  // in microseconds
 
 union Pin {
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<0> level;
-  Field32<0, 9> function;  // a value of kFunctions; contains all fields up to `selected`
+  Field32<0, 9> function;  // a value of kModeFunctions; contains all fields up to `selected`
   Field32<1, 3> mode;
   Field32<7, 8> pull;
   Bit32<9> selected;
@@ -44,10 +44,10 @@ union Start {
   u32 word = 1;
 };
 
-constexpr u32 kUnsupported = 10, kModes = 13;
-constexpr u32 kFunctions[kModes] = {0x200, 0x2,   0x204, 0x206, 0x208, 0x20A, 0x20C,
-                                    0x22E, 0x24E, 0x26E, 0,     0xE,   0x202};
-constexpr bool interrupts(u32 mode) { return mode >= KSQ_PIN_IS_HIGH && mode <= KSQ_PIN_CHANGES; }
+constexpr u32 kUnsupportedMode = 10, kModeCount = 13;
+constexpr u32 kModeFunctions[kModeCount] = {0x200, 0x2,   0x204, 0x206, 0x208, 0x20A, 0x20C,
+                                            0x22E, 0x24E, 0x26E, 0,     0xE,   0x202};
+constexpr bool is_interrupt_mode(u32 mode) { return mode >= KSQ_PIN_IS_HIGH && mode <= KSQ_PIN_CHANGES; }
 
 u32 pull_of(Pin before, KSQ_pin_configuration wanted) {
   constexpr u32 kNone = 0, kDown = 1, kUp = 3;
@@ -60,9 +60,9 @@ u32 pull_of(Pin before, KSQ_pin_configuration wanted) {
   }
 }
 
-Pin configured(Pin before, KSQ_pin_configuration wanted, u32 group) {
+Pin configured_pin(Pin before, KSQ_pin_configuration wanted, u32 group) {
   Pin after = before;
-  after.function = wanted.mode < kModes ? kFunctions[wanted.mode] : 0;
+  after.function = wanted.mode < kModeCount ? kModeFunctions[wanted.mode] : 0;
   after.level = +wanted.level;
   after.pull = pull_of(before, wanted);
   if (wanted.bit13) after.bit13 = wanted.bit13 == 2;
@@ -100,18 +100,18 @@ KSQ_status PinController::control(u32 selector, u64 argument, void* result) {
 
 KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* descriptor) {
   const KSQ_pin_configuration wanted{word};
-  if (pin >= kPins) return KSQ_ST_INVALID;
-  if (wanted.mode == kUnsupported) return KSQ_ST_BAD_STATE;
+  if (pin >= kPinCount) return KSQ_ST_INVALID;
+  if (wanted.mode == kUnsupportedMode) return KSQ_ST_BAD_STATE;
   u32 group = kNoGroup;
-  if (interrupts(wanted.mode)) {
+  if (is_interrupt_mode(wanted.mode)) {
     if (!descriptor || !descriptor->handler) return KSQ_ST_INVALID;
     if (!allocate_interrupt(pin, static_cast<u8>(+wanted.mode), *descriptor)) return KSQ_ST_NO_MEMORY;
-    group = join_group(pin / kBank);
+    group = join_group(pin / kPinsPerBank);
   }
-  const InterruptsOff off;
+  const InterruptGuard off;
   const Pin before = read<Pin>(*this, at(pin));
-  if (!interrupts(wanted.mode)) release(pin, before.group);
-  const Pin after = configured(before, wanted, group);
+  if (!is_interrupt_mode(wanted.mode)) release(pin, before.group);
+  const Pin after = configured_pin(before, wanted, group);
   // If the bit `selected` changes, it is set before the other settings are written, or cleared after them.
   Pin between = after.selected ? before : after;
   between.selected = 1;
@@ -121,26 +121,26 @@ KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* 
 }
 
 KSQ_status PinController::set_level(u32 pin, u32 level) {
-  if (pin >= kPins) return KSQ_ST_INVALID;
-  const InterruptsOff off;
+  if (pin >= kPinCount) return KSQ_ST_INVALID;
+  const InterruptGuard off;
   modify<Pin>(
       *this, [level](Pin& word) { word.level = level; }, at(pin));
   return KSQ_ST_OK;
 }
 
 KSQ_status PinController::get_level(u32 pin, u8* level) {
-  if (pin >= kPins) return KSQ_ST_INVALID;
+  if (pin >= kPinCount) return KSQ_ST_INVALID;
   *level = static_cast<u8>(read<Pin>(*this, at(pin)).level);
   return KSQ_ST_OK;
 }
 
 KSQ_status PinController::set_interrupt_mode(u32 pin, u32 is_off) {
-  const InterruptsOff off;
+  const InterruptGuard off;
   Interrupt* const interrupt = find(pin);
   if (!interrupt) return KSQ_ST_INVALID;
   interrupt->is_off = is_off;
   KSQ_timer_cancel(&interrupt->settled);
-  set_mode(pin, is_off ? kMasked : interrupt->pin_mode);
+  set_mode(pin, is_off ? kMaskedMode : interrupt->pin_mode);
   return KSQ_ST_OK;
 }
 
@@ -157,7 +157,7 @@ PinController::Interrupt* PinController::find(u32 pin) {
 
 PinController::Interrupt* PinController::allocate_interrupt(u32 pin, u8 pin_mode,
                                                             const KSQ_pin_interrupt& descriptor) {
-  const InterruptsOff off;
+  const InterruptGuard off;
   Interrupt* taken = find(pin);
   for (Interrupt& interrupt : interrupts_)
     if (!taken && !interrupt.in_use) taken = &interrupt;
@@ -172,7 +172,7 @@ PinController::Interrupt* PinController::allocate_interrupt(u32 pin, u8 pin_mode
 }
 
 void PinController::release(u32 pin, u32 group) {
-  if (group < kGroups) write(*this, Pending{1u << pin % kBank}, at(group, pin / kBank));
+  if (group < kGroups) write(*this, Pending{1u << pin % kPinsPerBank}, at(group, pin / kPinsPerBank));
   Interrupt* const interrupt = find(pin);
   if (!interrupt) return;
   KSQ_timer_cancel(&interrupt->settled);
@@ -198,7 +198,7 @@ u32 PinController::join_group(u32 bank) {
   u32 number;
   bool is_first;
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     number = choose_group(bank);
     is_first = !groups_[number].banks;
     groups_[number].banks |= 1u << bank;
@@ -221,7 +221,7 @@ void PinController::handle_group_interrupt(u32 group) {
     const u32 bank = static_cast<u32>(std::countr_zero(banks));
     for (u32 pins = read<Pending>(*this, at(group, bank)).word; pins; pins &= pins - 1) {
       const u32 number = static_cast<u32>(std::countr_zero(pins));
-      Interrupt* const interrupt = find(kBank * bank + number);
+      Interrupt* const interrupt = find(kPinsPerBank * bank + number);
       if (interrupt) start_debounce(*interrupt);
       write(*this, Pending{1u << number}, at(group, bank));
       if (interrupt && !interrupt->is_off) interrupt->handler(interrupt->context);
@@ -234,11 +234,12 @@ void PinController::handle_group_interrupt(u32 group) {
 void PinController::start_debounce(Interrupt& interrupt) {
   const bool is_by_level = interrupt.pin_mode == KSQ_PIN_IS_HIGH || interrupt.pin_mode == KSQ_PIN_IS_LOW;
   if (interrupt.is_off || (interrupt.mode != KSQ_PIN_BOUNCES && !is_by_level)) return;
-  set_mode(interrupt.pin, kMasked);
+  set_mode(interrupt.pin, kMaskedMode);
   interrupt.settled.argument = &interrupt;
   interrupt.settled.callback = [](void* argument) {
     const Interrupt& settled = *static_cast<const Interrupt*>(argument);
     settled.controller->set_mode(settled.pin, settled.pin_mode);
   };
-  KSQ_timer_call_after(&interrupt.settled, interrupt.settle_time ? interrupt.settle_time : kBounceTime);
+  KSQ_timer_call_after(&interrupt.settled,
+                       interrupt.settle_time ? interrupt.settle_time : kDefaultSettleTime);
 }

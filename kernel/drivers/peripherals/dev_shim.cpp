@@ -36,9 +36,12 @@ KSQ_status DmaShim::control(u32 selector, u64 argument, void* result) {
 KSQ_status DmaShim::start() {
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;
   KSQ_interrupt_attach(
-      lines_.request, [](void* shim) { at(shim)->serve<ServiceStatus>(&Channel::handle_request); }, this);
+      lines_.request,
+      [](void* shim) { at(shim)->serve_pending_channels<ServiceStatus>(&Channel::handle_request); }, this);
   KSQ_interrupt_attach(
-      lines_.done, [](void* shim) { at(shim)->serve<TimeoutStatus>(&Channel::handle_transfer_end); }, this);
+      lines_.done,
+      [](void* shim) { at(shim)->serve_pending_channels<TimeoutStatus>(&Channel::handle_transfer_end); },
+      this);
   KSQ_interrupt_attach(
       lines_.unavailable, [](void* shim) { at(shim)->stop_image(); }, this);
   enable();
@@ -53,7 +56,7 @@ void DmaShim::for_each_channel(Action action) {
 }
 
 void DmaShim::enable() {
-  for (const u64 word : kInterruptWord) {
+  for (const u64 word : kInterruptWordOffset) {
     write(*this, DoneClear{kAllChannels}, group_ + word);
     write(*this, TimeoutClear{kAllChannels}, group_ + word);
   }
@@ -69,16 +72,17 @@ void DmaShim::stop() {
 }
 
 template <typename Status>
-void DmaShim::serve(void (Channel::*service)()) {
+void DmaShim::serve_pending_channels(void (Channel::*service)()) {
   for (const u32 direction : {kReceive, kTransmit})
-    for (u32 left = read<Status>(*this, group_ + kInterruptWord[direction]).word; left; left &= left - 1)
+    for (u32 left = read<Status>(*this, group_ + kInterruptWordOffset[direction]).word; left;
+         left &= left - 1)
       if (Channel* const channel = channels_[direction][std::countr_zero(left)]) (channel->*service)();
 }
 
 void DmaShim::stop_image() const {
   constexpr const char* kNames[]{"rx", "tx"};
   for (const u32 direction : {kTransmit, kReceive})
-    if (const u32 channels = read<MaskedStatus>(*this, group_ + kInterruptWord[direction]).word)
+    if (const u32 channels = read<MaskedStatus>(*this, group_ + kInterruptWordOffset[direction]).word)
       KSQ_abort("ShimUnavl:%d,%s,%d", id_, kNames[direction], std::countr_zero(channels));
   KSQ_abort("ShimUnavl:%d,%s,%d", id_, "unknown", -1);
 }
@@ -108,7 +112,7 @@ KSQ_status DmaShimChannel::start() {
 }
 
 void DmaShimChannel::enable(Callback callback, void* context) {
-  const InterruptsOff off;
+  const InterruptGuard off;
   callback_ = callback;
   context_ = context;
   is_enabled_ = true;
@@ -116,35 +120,35 @@ void DmaShimChannel::enable(Callback callback, void* context) {
 }
 
 void DmaShimChannel::disable() {
-  const InterruptsOff off;
+  const InterruptGuard off;
   is_enabled_ = false;
   halt();
 }
 
 void DmaShimChannel::set_transfer(u32 width, u32 burst) {
-  const InterruptsOff off;
+  const InterruptGuard off;
   PeripheralTransfer transfer;
   transfer.width = width;
   transfer.burst = burst;
   transfer_ = transfer.word;
-  if (is_enabled_) ::write(*this, transfer, kTransferInChannel[index()]);
+  if (is_enabled_) ::write(*this, transfer, kChannelTransferOffset[index()]);
 }
 
 void DmaShimChannel::reset() {
-  const InterruptsOff off;
+  const InterruptGuard off;
   halt();
   if (is_enabled_) program();
 }
 
 void DmaShimChannel::halt() {
-  write_group<ChannelMask>();
+  write_interrupt_bit<ChannelMask>();
   ::write(*this, InterruptEnable{0}, registers());
   ::write(*this, ChannelEnable{0}, registers());
 }
 
 void DmaShimChannel::program() {
   const Registers window(*this);
-  FifoPlacement placement;
+  FifoAllocation placement;
   placement.start = fifo_start / 4;
   placement.size = fifo_size / 4;
   ::write(window, ChannelEnable{0}, registers());
@@ -152,26 +156,26 @@ void DmaShimChannel::program() {
   ::write(window, placement, registers());
   ::write(window, Threshold{threshold}, registers());
   ::write(window, PeripheralHigh{static_cast<u32>(peripheral >> 32)}, registers());
-  if (transfer_) ::write(window, PeripheralTransfer{transfer_}, kTransferInChannel[index()]);
+  if (transfer_) ::write(window, PeripheralTransfer{transfer_}, kChannelTransferOffset[index()]);
   ::write(window, ChannelEnable{1}, registers());
   ::write(window, InterruptEnable{1}, registers());
   is_unmasked_ = true;
-  write_group<ChannelUnmask>();
+  write_interrupt_bit<ChannelUnmask>();
 }
 
 template <typename Register>
-void DmaShimChannel::write_group() const {
-  ::write(shim_, Register{1u << number}, shim_.group_ + kInterruptWord[index()]);
+void DmaShimChannel::write_interrupt_bit() const {
+  ::write(shim_, Register{1u << number}, shim_.group_ + kInterruptWordOffset[index()]);
 }
 
 void DmaShimChannel::handle_request() {
-  write_group<ChannelMask>();
+  write_interrupt_bit<ChannelMask>();
   is_unmasked_ = false;
   if (callback_) callback_(context_);
 }
 
 void DmaShimChannel::handle_transfer_end() {
-  write_group<TimeoutClear>();
+  write_interrupt_bit<TimeoutClear>();
   const Callback callback = completion ? completion : callback_;
   if (callback) callback(context_);
 }
@@ -179,11 +183,11 @@ void DmaShimChannel::handle_transfer_end() {
 void DmaShimChannel::unmask_interrupt() {
   if (is_unmasked_) return;
   is_unmasked_ = true;
-  write_group<ChannelUnmask>();
+  write_interrupt_bit<ChannelUnmask>();
 }
 
-u64 DmaShimChannel::registers() const { return kRegistersInChannel[index()]; }
-u64 DmaShimChannel::data() const { return base + kDataInChannel[index()]; }
+u64 DmaShimChannel::registers() const { return kChannelRegistersOffset[index()]; }
+u64 DmaShimChannel::data() const { return base + kChannelDataOffset[index()]; }
 
 u32 DmaShimChannel::available() const { return ::read<FifoLevel>(*this, registers()).bytes; }
 

@@ -37,7 +37,7 @@ class DmaShim : public KSQ_dev_handle {
   template <typename Action>
   void for_each_channel(Action action);  // calls the action for each enabled channel
   template <typename Status>
-  void serve(void (Channel::*service)());
+  void serve_pending_channels(void (Channel::*service)());
   [[noreturn]] void stop_image() const;
 
   const u32 id_;
@@ -93,7 +93,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   void handle_transfer_end();
   void unmask_interrupt();
   template <typename Register>
-  void write_group() const;
+  void write_interrupt_bit() const;
 
   DmaShim& shim_;
   bool is_enabled_ = false;

@@ -5,8 +5,8 @@
 // Each channel has a part of the window. For each direction (receive, transmit) it contains the peripheral's transfer
 // settings, a block of registers, and the data window.
 constexpr u64 kChannelSize = 0x4000;
-constexpr u64 kTransferInChannel[] = {0x800, 0}, kRegistersInChannel[] = {0x1800, 0x1000},
-              kDataInChannel[] = {0x3000, 0x2000};
+constexpr u64 kChannelTransferOffset[] = {0x800, 0}, kChannelRegistersOffset[] = {0x1800, 0x1000},
+              kChannelDataOffset[] = {0x3000, 0x2000};
 
 union PeripheralTransfer {  // the fields contain exponents of 2
   static constexpr u64 offset = 0;
@@ -17,7 +17,7 @@ union PeripheralTransfer {  // the fields contain exponents of 2
 
 using PeripheralLow = WordRegister<0x00>;
 using PeripheralHigh = WordRegister<0x04>;
-union FifoPlacement {
+union FifoAllocation {
   static constexpr u64 offset = 0x08;
   u32 word = 0;
   Field32<0, 15> start;  // this and the size are in words of FIFO memory
@@ -37,7 +37,7 @@ constexpr u32 kMaxFifoSize = decltype(FifoLevel::bytes)::mask & ~3u;
 
 // The interrupt registers have a bit for each channel. The word for transmit channels is followed by the one for
 // receive channels.
-constexpr u64 kInterruptWord[] = {4, 0};  // offset of the word for each direction
+constexpr u64 kInterruptWordOffset[] = {4, 0};  // offset of the word for each direction
 
 using PendingClear = WordRegister<0x00>;
 using RawStatus = WordRegister<0x08>;    // raw interrupt status when read

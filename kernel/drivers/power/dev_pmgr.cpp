@@ -49,11 +49,11 @@ union Configuration {
   Bit32<30> busy;
 };
 
-constexpr u32 kStateCodes[] = {0x0, 0x4, 0xF};  // indexed by KSQ_device_state
+constexpr u32 kPowerStateCodes[] = {0x0, 0x4, 0xF};  // indexed by KSQ_device_state
 
 KSQ_status decode_state(u32 code, u32* state) {
-  for (*state = 0; *state < std::size(kStateCodes); ++*state)
-    if (kStateCodes[*state] == code) return KSQ_ST_OK;
+  for (*state = 0; *state < std::size(kPowerStateCodes); ++*state)
+    if (kPowerStateCodes[*state] == code) return KSQ_ST_OK;
   return KSQ_ST_UNKNOWN_STATE;
 }
 }  // namespace
@@ -92,12 +92,12 @@ KSQ_status PowerManager::read_word(u32 id, PowerRegister where, u32* word) {
   return status;
 }
 
-KSQ_status PowerManager::change(u32 id, PowerRegister where, u32 mask, u32 value) {
+KSQ_status PowerManager::modify_field(u32 id, PowerRegister where, u32 mask, u32 value) {
   u64 offset;
   if (const KSQ_status status = find_register(id, where, &offset)) return status;
   const Registers registers(*this);
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     u32 before = read<WordRegister<0>>(registers, offset).word;
     if (where == kPowerState) before &= ~decltype(PowerState::events)::in_place;
     write(registers, WordRegister<0>{(before & ~mask) | (value & mask)}, offset);
@@ -118,7 +118,7 @@ KSQ_status PowerManager::wait_until(u32 id, Condition holds) {
 
 KSQ_status PowerManager::set_state(u32 id, u32 state) {
   if (state > KSQ_DEVICE_ON) return KSQ_ST_INVALID;
-  const u32 code = kStateCodes[state];
+  const u32 code = kPowerStateCodes[state];
   if (const KSQ_status status = set<kPowerState, 0, 3>(id, code)) return status;
   return wait_until(id, [&](PowerState now) { return now.actual == code; });
 }
@@ -130,7 +130,7 @@ KSQ_status PowerManager::get_state(u32 id, u32* state) {
 }
 
 KSQ_status PowerManager::set_second_state(u32 id, u32 state) {
-  return state > KSQ_DEVICE_ON ? KSQ_ST_INVALID : set<kPowerState, 16, 19>(id, kStateCodes[state]);
+  return state > KSQ_DEVICE_ON ? KSQ_ST_INVALID : set<kPowerState, 16, 19>(id, kPowerStateCodes[state]);
 }
 
 KSQ_status PowerManager::get_second_state(u32 id, u32* state) {
@@ -151,7 +151,7 @@ KSQ_status PowerManager::get_event(u32 id, u32* happened, bool clear) {
   if (const KSQ_status status = get<kPowerState, bit>(id, happened)) return status;
   if (!clear || !*happened) return KSQ_ST_OK;
   constexpr u32 kEvent = 1u << bit;
-  return change(id, kPowerState, kEvent, kEvent);
+  return modify_field(id, kPowerState, kEvent, kEvent);
 }
 
 KSQ_status PowerManager::reset(u32 id, u64 microseconds, bool power_on) {

@@ -39,14 +39,14 @@ struct PowerManager : KSQ_dev_handle {
   KSQ_status get_event(u32 id, u32* happened, bool clear);
 
   // Changes the bits of `mask`. After a change of the configuration register, waits for the device.
-  KSQ_status change(u32 id, PowerRegister where, u32 mask, u32 value);
+  KSQ_status modify_field(u32 id, PowerRegister where, u32 mask, u32 value);
 
   // Access bits `first` to `last` of a device register. If this is a single bit, set() sets it for any value except 0.
   template <PowerRegister where, unsigned first, unsigned last = first>
   KSQ_status set(u32 id, u32 value) {
     using Bits = Field32<first, last>;
     if (first == last) value = value != 0;
-    return value > Bits::mask ? KSQ_ST_INVALID : change(id, where, Bits::in_place, value << first);
+    return value > Bits::mask ? KSQ_ST_INVALID : modify_field(id, where, Bits::in_place, value << first);
   }
   template <PowerRegister where, unsigned first, unsigned last = first>
   KSQ_status get(u32 id, u32* value) {

@@ -16,11 +16,11 @@ void wait_until_ready(const Sequencer& scm, u32 channel) {
 
 // Returns the value for the channel's consumer register: the address of the word before the next unread entry. The
 // hardware writes up to this word, and never changes the register.
-u64 consumer_of(const scm_channel& state) { return state.ring_address + sizeof(u32) * state.index; }
+u64 consumer_address(const scm_channel& state) { return state.ring_address + sizeof(u32) * state.index; }
 
 KSQ_status set_consumer(const Sequencer& scm, u32 channel, scm_channel& state) {
-  const InterruptsBrieflyOff off;  // interrupt handlers also change the channel's control word
-  const u64 address = consumer_of(state);
+  const BriefInterruptGuard off;  // interrupt handlers also change the channel's control word
+  const u64 address = consumer_address(state);
   const Control control = read<Control>(scm, at(channel));
   if (control.idle && control.run)
     modify<Control>(
@@ -28,14 +28,14 @@ KSQ_status set_consumer(const Sequencer& scm, u32 channel, scm_channel& state) {
   if (state.saved_consumer)
     state.saved_consumer = address;
   else
-    write_address<Consumer>(scm, channel, address);
+    write_address<RingConsumer>(scm, channel, address);
   return control.idle ? KSQ_ST_CHANNEL_IDLE : KSQ_ST_OK;
 }
 
 KSQ_status reset_ring(const Sequencer& scm, u32 channel, scm_channel& state) {
   const Registers registers(scm);
   state.saved_position = state.saved_consumer = 0;
-  write(registers, Capacity{state.capacity}, at(channel));
+  write(registers, RingCapacity{state.capacity}, at(channel));
   state.index = state.capacity - 1;
   const KSQ_status status = set_consumer(scm, channel, state);
   LoadRing load;
@@ -51,10 +51,10 @@ u32 count_entries(const Sequencer& scm, u32 channel) {
   if (!state.capacity) return 0;
   const Registers registers(scm);
   const u64 position =
-      state.saved_position ? state.saved_position : read_address<Position>(registers, channel);
+      state.saved_position ? state.saved_position : read_address<RingPosition>(registers, channel);
   // Subtracts 1, since the consumer index points to the word before the next unread entry. Adds the capacity, since the
   // hardware's position may already have wrapped around.
-  const u32 distance = static_cast<u32>((position - consumer_of(state)) / sizeof(u32));
+  const u32 distance = static_cast<u32>((position - consumer_address(state)) / sizeof(u32));
   u32 words = (distance + state.capacity - 1) % state.capacity;
   if (words == 0 && read<Control>(registers, at(channel)).full) words = state.capacity;
   return words / state.entry_words;
@@ -72,8 +72,8 @@ bool set_enabled(const Sequencer& scm, u32 channel, bool on) {
 
 void release_ring(const Sequencer& scm, u32 channel) {
   scm_channel& state = *scm.table[channel];
-  const Paused paused(scm, channel);
-  write(scm, Capacity(), at(channel));
+  const PausedChannel paused(scm, channel);
+  write(scm, RingCapacity(), at(channel));
   state.capacity = 0;
   if (state.ring_options & KSQ_SCM_OWNED) free(state.ring);
   state.ring = nullptr;
@@ -86,7 +86,7 @@ using namespace sequencer;
 KSQ_status _ksq_scm_set_sequence(Sequencer* scm, u32 channel, u64 physical, u32 words, u32 options) {
   const Registers registers(*scm);
   scm_channel& state = *scm->table[channel];
-  const Paused paused(*scm, channel);
+  const PausedChannel paused(*scm, channel);
   if (state.sequence_options & KSQ_SCM_OWNED) free(state.sequence);
   state.sequence = nullptr;
   state.sequence_options = static_cast<u8>(options);
@@ -112,9 +112,9 @@ KSQ_status _ksq_dev_attach_buffer(Sequencer* scm, u32 channel, u32* buffer, u32 
 
 KSQ_status _ksq_scm_set_result_ring(Sequencer* scm, u32 channel, u32* ring, u32 capacity, u32 unit_words,
                                     u32 entries, u32 options) {
-  constexpr u32 kTimeWords = 2;
+  constexpr u32 kTimestampWords = 2;
   scm_channel& state = *scm->table[channel];
-  const u32 entry_words = unit_words + (state.has_timestamps ? kTimeWords : 0);
+  const u32 entry_words = unit_words + (state.has_timestamps ? kTimestampWords : 0);
   if (!entry_words || !capacity || capacity < u64{entries} * entry_words) return KSQ_ST_TOO_SMALL;
   u64 physical;
   if (const KSQ_status status = KSQ_vm_virt_to_phys(ring, &physical)) return status;
@@ -151,7 +151,7 @@ KSQ_status _ksq_scm_result_consume(Sequencer* scm, u32 channel, u32 entries) {
 }
 
 KSQ_status _ksq_scm_result_restart(Sequencer* scm, u32 channel, u32* entries) {
-  const Paused paused(*scm, channel);
+  const PausedChannel paused(*scm, channel);
   if (entries) *entries = count_entries(*scm, channel);
   const KSQ_status status = reset_ring(*scm, channel, *scm->table[channel]);
   wait_until_ready(*scm, channel);

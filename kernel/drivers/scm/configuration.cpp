@@ -10,7 +10,7 @@
 
 namespace sequencer {
 namespace {
-constexpr u32 kLines = 16;  // number of trigger lines of each type
+constexpr u32 kTriggerLineCount = 16;  // number of trigger lines of each type
 
 std::span<const scm_trigger> triggers(const scm_channel_config& config) {
   return std::span(config.trigger).first(std::max(config.triggers, 1u));
@@ -19,11 +19,11 @@ std::span<const scm_trigger> triggers(const scm_channel_config& config) {
 bool is_valid(const Sequencer& scm, const scm_channel_config& config) {
   return config.triggers <= scm_channel_config::kTriggers && config.parameter <= Field32<0, 15>::mask &&
          std::ranges::all_of(triggers(config), [&](const scm_trigger& trigger) {
-           return trigger.line <= scm.channels && trigger.line < kLines;
+           return trigger.line <= scm.channels && trigger.line < kTriggerLineCount;
          });
 }
 
-KSQ_status start_using(Sequencer& scm, scm_channel& state) {
+KSQ_status acquire_channel(Sequencer& scm, scm_channel& state) {
   const LockGuard guard(scm.lock);
   if (state.in_use) return KSQ_ST_OK;
   if (scm.stopped) return KSQ_ST_NOT_READY;
@@ -40,7 +40,7 @@ void set_triggers(const Sequencer& scm, u32 channel, const scm_channel_config& c
   for (const scm_trigger& trigger : triggers(config)) {
     const u32 line = 1u << trigger.line;
     lines.word |= line;
-    write(registers, TriggerType{trigger.line_type ? line : line << kLines});
+    write(registers, TriggerType{trigger.line_type ? line : line << kTriggerLineCount});
   }
   write(registers, lines, at(channel));
   const auto ticks = [&](u32 time) { return static_cast<u32>(u64{scm.tick_rate} * time / 1'000'000); };
@@ -107,10 +107,10 @@ KSQ_status configure(Sequencer& scm, const scm_channel_config& config) {
   if (!record) return KSQ_ST_NO_MEMORY;
   scm_channel& state = *record;
   if (!is_valid(scm, config)) return KSQ_ST_INVALID;
-  if (const KSQ_status status = start_using(scm, state)) return status;
+  if (const KSQ_status status = acquire_channel(scm, state)) return status;
 
   {
-    const InterruptsBrieflyOff off;
+    const BriefInterruptGuard off;
     for (auto& event : state.events) event = {};
   }
   Control control;

@@ -27,14 +27,14 @@ bool set_enabled(const Sequencer& scm, u32 channel, bool on);
 void release_ring(const Sequencer& scm, u32 channel);
 
 // Disables a channel while its memory changes.
-class Paused {
+class PausedChannel {
  public:
-  Paused(const Sequencer& scm, u32 channel)
+  PausedChannel(const Sequencer& scm, u32 channel)
       : scm_(scm), channel_(channel), was_enabled_(set_enabled(scm, channel, false)) {}
-  ~Paused() {
+  ~PausedChannel() {
     if (was_enabled_) set_enabled(scm_, channel_, true);
   }
-  Paused(const Paused&) = delete;
+  PausedChannel(const PausedChannel&) = delete;
 
  private:
   const Sequencer& scm_;

@@ -9,7 +9,7 @@ namespace sequencer {
 namespace {
 
 // Enables or disables the interrupt for one event. Each report of an event disables its interrupt.
-void set_interrupt(Control& control, u32 event, bool on) {
+void set_event_interrupt(Control& control, u32 event, bool on) {
   if (event == KSQ_SCM_DONE)
     control.done_interrupt = on;
   else
@@ -17,12 +17,12 @@ void set_interrupt(Control& control, u32 event, bool on) {
 }
 
 template <typename Events>
-void serve(Sequencer& scm, KSQ_scm_event event) {
+void handle_channel_events(Sequencer& scm, KSQ_scm_event event) {
   constexpr u32 kCounting = 0x5555'5555;
   for (u32 events = read<Events>(scm).word & kCounting; events; events &= events - 1) {
     const u32 channel = static_cast<u32>(std::countr_zero(events)) / 2;
     if (channel >= scm.channels) break;
-    change_control(scm, channel, [event](Control& control) { set_interrupt(control, event, false); });
+    change_control(scm, channel, [event](Control& control) { set_event_interrupt(control, event, false); });
     if (event == KSQ_SCM_THRESHOLD)
       modify<Mode>(
           scm, [](Mode& mode) { mode.set = 1; }, at(channel));
@@ -50,9 +50,11 @@ void call_handler(Sequencer& scm, u32 channel, KSQ_scm_event event) {
 }
 
 void handle_threshold_interrupt(void* scm) {
-  serve<ThresholdEvents>(*static_cast<Sequencer*>(scm), KSQ_SCM_THRESHOLD);
+  handle_channel_events<ThresholdEvents>(*static_cast<Sequencer*>(scm), KSQ_SCM_THRESHOLD);
 }
-void handle_done_interrupt(void* scm) { serve<DoneEvents>(*static_cast<Sequencer*>(scm), KSQ_SCM_DONE); }
+void handle_done_interrupt(void* scm) {
+  handle_channel_events<DoneEvents>(*static_cast<Sequencer*>(scm), KSQ_SCM_DONE);
+}
 
 void handle_error_interrupt(void* device) {
   Sequencer& scm = *static_cast<Sequencer*>(device);
@@ -74,13 +76,13 @@ KSQ_status _ksq_scm_attach_handler(Sequencer* scm, u32 channel, u32 event, u32 t
                                    void* context) {
   if (event >= KSQ_SCM_EVENTS) return KSQ_ST_INVALID;
   {
-    const InterruptsBrieflyOff off;
+    const BriefInterruptGuard off;
     scm->table[channel]->events[event] = {handler, context};
   }
   if (event == KSQ_SCM_ABORT) return KSQ_ST_OK;
   if (event == KSQ_SCM_THRESHOLD)
     if (const KSQ_status status = _ksq_scm_set_threshold(scm, channel, threshold)) return status;
-  change_control(*scm, channel, [&](Control& control) { set_interrupt(control, event, handler); });
+  change_control(*scm, channel, [&](Control& control) { set_event_interrupt(control, event, handler); });
   return KSQ_ST_OK;
 }
 
@@ -92,7 +94,7 @@ KSQ_status _ksq_scm_set_threshold(Sequencer* scm, u32 channel, u32 entries) {
 
 KSQ_status _ksq_scm_arm_interrupt(Sequencer* scm, u32 channel, u32 event) {
   if (event > KSQ_SCM_DONE) return KSQ_ST_INVALID;
-  change_control(*scm, channel, [event](Control& control) { set_interrupt(control, event, true); });
+  change_control(*scm, channel, [event](Control& control) { set_event_interrupt(control, event, true); });
   return KSQ_ST_OK;
 }
 

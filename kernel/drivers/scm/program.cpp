@@ -8,10 +8,10 @@
 #include "kernel/memory/page.h"
 
 namespace {
-constexpr u32 kTimeWords = 2;
+constexpr u32 kTimestampWords = 2;
 
 template <typename Item>
-void widen(std::span<u32> words, const void* items, u32 count) {
+void copy_items(std::span<u32> words, const void* items, u32 count) {
   std::copy_n(static_cast<const Item*>(items), count, words.begin());
 }
 
@@ -40,11 +40,11 @@ KSQ_status load_program(Sequencer& scm, u32 channel, const void* items, u32 coun
   return status;
 }
 
-KSQ_status make_ring(Sequencer& scm, u32 channel, u32 results) {
+KSQ_status create_result_ring(Sequencer& scm, u32 channel, u32 results) {
   scm_channel& state = *scm.table[channel];
   if (state.ring_options & KSQ_SCM_FIXED)
     return _ksq_scm_set_result_ring(&scm, channel, state.ring, state.capacity, results, 1, KSQ_SCM_FIXED);
-  const std::span<u32> ring = allocate(results + (state.has_timestamps ? kTimeWords : 0));
+  const std::span<u32> ring = allocate(results + (state.has_timestamps ? kTimestampWords : 0));
   if (!ring.data()) return KSQ_ST_NO_MEMORY;
   KSQ_cache_clean(ring.data(), ring.size_bytes());
   const KSQ_status status = _ksq_scm_set_result_ring(
@@ -57,9 +57,9 @@ KSQ_status make_ring(Sequencer& scm, u32 channel, u32 results) {
 KSQ_status _ksq_scm_pack_words(std::span<u32> words, const void* items, u32 count, u32 width) {
   if (count > words.size()) return KSQ_ST_TOO_SMALL;
   switch (width) {
-    case 8: widen<u8>(words, items, count); break;
-    case 16: widen<u16>(words, items, count); break;
-    case 32: widen<u32>(words, items, count); break;
+    case 8: copy_items<u8>(words, items, count); break;
+    case 16: copy_items<u16>(words, items, count); break;
+    case 32: copy_items<u32>(words, items, count); break;
     default: return KSQ_ST_INVALID;
   }
   KSQ_cache_clean(words.data(), count * sizeof(u32));
@@ -69,13 +69,13 @@ KSQ_status _ksq_scm_pack_words(std::span<u32> words, const void* items, u32 coun
 KSQ_status _ksq_scm_load_sequence(Sequencer* scm, u32 channel, const void* items, u32 count, u32 width,
                                   u32 results, bool stores_results) {
   const scm_channel& state = *scm->table[channel];
-  const sequencer::Paused paused(*scm, channel);
+  const sequencer::PausedChannel paused(*scm, channel);
   if (items) {
     if (const KSQ_status status = load_program(*scm, channel, items, count, width)) return status;
   } else if (state.sequence_options & KSQ_SCM_OWNED) {
     if (const KSQ_status status = _ksq_scm_set_sequence(scm, channel, 0, 0, 0)) return status;
   }
-  if (stores_results) return make_ring(*scm, channel, results);
+  if (stores_results) return create_result_ring(*scm, channel, results);
   if (state.ring_options & KSQ_SCM_OWNED) sequencer::release_ring(*scm, channel);
   return KSQ_ST_OK;
 }

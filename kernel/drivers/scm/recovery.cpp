@@ -10,8 +10,8 @@ namespace {
 void halt(Sequencer& scm, u32 channel) {
   scm_channel* const state = scm.table[channel];
   if (!state || state->halted) return;
-  state->saved_position = read_address<Position>(scm, channel);
-  state->saved_consumer = read_address<Consumer>(scm, channel);
+  state->saved_position = read_address<RingPosition>(scm, channel);
+  state->saved_consumer = read_address<RingConsumer>(scm, channel);
   state->halted = true;
 }
 

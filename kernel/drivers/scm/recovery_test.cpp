@@ -10,7 +10,7 @@
 
 namespace {
 constexpr u64 kWindow = 0x1000'0000, kBusWindow = 0x2000'0000;
-constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
+constexpr soc::Sequencer::InterruptLines kLines{0x1'0019, 0x1'001B, 0x1'001D};
 constexpr u32 kBusLine = 0x1'0020;
 
 struct Counter : soc::RegisterChip {

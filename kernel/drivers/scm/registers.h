@@ -123,9 +123,9 @@ union LoadRing {
   Field32<0, 19> unit_words;
   Bit32<20> load;
 };
-using Position = WordRegister<0x14C>;
-using Consumer = WordRegister<0x154>;
-using Capacity = WordRegister<0x15C>;
+using RingPosition = WordRegister<0x14C>;
+using RingConsumer = WordRegister<0x154>;
+using RingCapacity = WordRegister<0x15C>;
 using SecondParameter = WordRegister<0x160>;
 
 template <typename First>
@@ -145,7 +145,7 @@ u64 read_address(Registers registers, u32 channel) {
 // another run.
 template <typename Change>
 void change_control(Registers registers, u32 channel, Change change) {
-  const InterruptsBrieflyOff off;
+  const BriefInterruptGuard off;
   Control control = read<Control>(registers, at(channel));
   control.run = control.idle = 0;
   change(control);

@@ -13,7 +13,7 @@ KSQ_METHODS kSequencerMethods[1] = {method<_ksq_scm_control>};
 namespace sequencer {
 namespace {
 
-constexpr u64 kWakingRegister = 0x1000;
+constexpr u64 kWakeRegisterOffset = 0x1000;
 
 void switch_clock(const Sequencer& scm, u32 state) {
   if (scm.clock_gate && scm.gate) ignore(PowerManager::Methods::set_state(scm.clock_gate, scm.gate, state));
@@ -117,7 +117,7 @@ void set_block_enabled(Sequencer& scm, bool on) {
   if (!on) {
     wait_until(scm.limit_ticks, [&] { return read<Block>(scm).stopped; });
   } else if (scm.mode == Sequencer::kWoken && !scm.was_enabled) {
-    read_register32(scm.parent->base + kWakingRegister);
+    read_register32(scm.parent->base + kWakeRegisterOffset);
     scm.was_enabled = true;
   }
 }

@@ -16,7 +16,7 @@
 
 namespace {
 constexpr u64 kWindow = 0x1000'0000, kSerialWindow = 0x2000'0000;
-constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
+constexpr soc::Sequencer::InterruptLines kLines{0x1'0019, 0x1'001B, 0x1'001D};
 constexpr u32 kChannel = 3;
 constexpr soc::Time kWord = 4 * soc::kMicrosecond;  // duration of 32 bits at 8 MHz
 

@@ -23,7 +23,7 @@ union Control {
   Bit32<19> option_d;
 };
 
-bool set_frame(Control& control, const scm_serial_request& request) {
+bool set_frame_mode(Control& control, const scm_serial_request& request) {
   constexpr u32 kPlain = 2, kMode1 = 0xFD;
   switch (request.frame_mode) {
     case SCM_FRAME_PLAIN: control.frame = kPlain; return true;
@@ -40,7 +40,7 @@ bool set_frame(Control& control, const scm_serial_request& request) {
   }
 }
 
-bool set_width(Control& control, u32 width) {
+bool set_word_width(Control& control, u32 width) {
   if (width != 8 && width != 16 && width != 32) return false;
   control.width = width / 16;
   return true;
@@ -55,7 +55,7 @@ KSQ_status encode(const SerialInterfaceSettings& device, const scm_serial_reques
     block[0] = control.word;
     return KSQ_ST_INVALID;
   };
-  if (!set_frame(control, request) || !set_width(control, request.word_width)) return refuse();
+  if (!set_frame_mode(control, request) || !set_word_width(control, request.word_width)) return refuse();
   control.no_option_c = !request.option_c;
   control.option_d = control.option_d | (request.option_d != 0);
   if (request.clock_source > 1) return refuse();

@@ -13,12 +13,12 @@ Acknowledgement CQTXController::start() {
   trace_start(kStartBegins);
   profiler_.Profiling("CVRB_CMD_START");
   isProgramLoaded = false;
-  after_reply_ = &CQTXController::finish_start;
+  after_reply_ = &CQTXController::print_start_profile;
   return post(kStart);
 }
 
 // Called after the reply, so that the host does not wait while the profile is printed.
-void CQTXController::finish_start() {
+void CQTXController::print_start_profile() {
   trace_start(kStartEnds);
   profiler_.Profiling("START PROCESSED");
   show_profile();

@@ -124,7 +124,7 @@ int CQTXController::CmdProcessor(const Message& message, const HostMemory& buffe
     log_command("[%s] CMD = %#04x [%s] : Dummy return success\n");
     header.acknowledgement = kRefused;
   } else {
-    if (!command || !(command->options & kOwnLog)) log_command("[%s] CMD = %#04x [%s]\n");
+    if (!command || !(command->options & kLoggedByHandler)) log_command("[%s] CMD = %#04x [%s]\n");
     header.acknowledgement = command ? answer(*command, buffer) : kDone;
     log_command("[%s]  CMD = %#04x [%s] ack %d\n", header.acknowledgement);
   }

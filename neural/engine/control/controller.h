@@ -120,7 +120,7 @@ class CQTXController : public CController {
   void log_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const;
 
   // Work that begins only after the command's buffer, which contains the reply, was returned to the host.
-  void finish_start();
+  void print_start_profile();
   void run_call();
   void run_file_check() { files_.CDebugUtilityRPCTest(); }
 

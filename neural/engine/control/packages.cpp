@@ -36,7 +36,7 @@ Acknowledgement CQTXController::set_endpoint(const IpcEndpoint& record) {
   if (ipcEndpointSetDone) return REFUSE_COMMAND("false == ipcEndpointSetDone");
   if (!QFPPLoaded) return REFUSE_COMMAND("true == QFPPLoaded");
   log_endpoint(
-      CommandTrace::kSetsEndpoint,
+      CommandTrace::kSetEndpoint,
       "readBufAddr 0x%llx, writeBufAddr 0x%llx, readBufLen 0x%x, writeBufLen 0x%x, DoorBellBit 0x%x, "
       "DoorBellReg 0x%llx\n",
       record);
@@ -47,7 +47,7 @@ Acknowledgement CQTXController::unset_endpoint(const IpcEndpoint& record) {
   if (!ipcEndpointSetDone) return REFUSE_COMMAND("true == ipcEndpointSetDone");
   if (!QFPPLoaded) return REFUSE_COMMAND("true == QFPPLoaded");
   log_endpoint(
-      CommandTrace::kUnsetsEndpoint,
+      CommandTrace::kUnsetEndpoint,
       "ReadRinbBufAddr 0x%llx, writeBufAddr 0x%llx, readBufLen 0x%x, writeBufLen 0x%x, DoorBellBit 0x%x, "
       "DoorBellReg 0x%llx\n",
       record);

@@ -8,12 +8,12 @@
 #include "neural/framework/platform/devices.h"
 
 namespace {
-struct Source {
+struct InterruptSource {
   u32 line, set, enable, mask;
 };
 constexpr u32 kNoLine = 0xFFFF;
-const Source& find(eUzraInterruptSource source) {
-  static constexpr Source kUnconnected{kNoLine, 0, 0, 0};
+const InterruptSource& find(eUzraInterruptSource source) {
+  static constexpr InterruptSource kUnconnected{kNoLine, 0, 0, 0};
   ZQM_ASSERT(source < CConfigDrv::kSources);
   return kUnconnected;
 }
@@ -26,7 +26,7 @@ CConfigDrv& CConfigDrv::Instance() {
 
 u32 CConfigDrv::InterruptRegister(eUzraInterruptSource source, Handler handler, void* argument) {
   const LockGuard guard(mutex_);
-  auto* const free = std::ranges::find(handlers_, nullptr, &Registered::handler);
+  auto* const free = std::ranges::find(handlers_, nullptr, &RegisteredHandler::handler);
   if (source || free == std::end(handlers_)) return 0;
   *free = {handler, argument};
   return static_cast<u32>(free - handlers_) + 1;
@@ -36,33 +36,33 @@ void CConfigDrv::InterruptUnregister(u32 id) {
   const LockGuard guard(mutex_);
   if (id - 1 >= kHandlers) return;
   handlers_[id - 1] = {};
-  if (std::ranges::all_of(handlers_, [](const Registered& each) { return !each.handler; }))
+  if (std::ranges::all_of(handlers_, [](const RegisteredHandler& each) { return !each.handler; }))
     IRQDisable(0, find(0).mask);
 }
 
 void CConfigDrv::IRQSet(eUzraInterruptSource source) const {
-  const Source& own = find(source);
+  const InterruptSource& own = find(source);
   if (own.mask) write_register32(registers().base + own.set, own.mask);
 }
 void CConfigDrv::IRQEnable(eUzraInterruptSource source, u32 bits) const {
-  const Source& own = find(source);
+  const InterruptSource& own = find(source);
   const u64 enable = registers().base + own.enable;
   if (bits & own.mask) write_register32(enable, read_register32(enable) | (bits & own.mask));
 }
 void CConfigDrv::IRQDisable(eUzraInterruptSource source, u32 bits) const {
-  const Source& own = find(source);
+  const InterruptSource& own = find(source);
   const u64 enable = registers().base + own.enable;
   if (bits & own.mask) write_register32(enable, read_register32(enable) & ~(bits & own.mask));
 }
 
 void CConfigDrv::Unmask(eUzraInterruptSource source) {
-  const Source& own = find(source);
+  const InterruptSource& own = find(source);
   if (unmasked_[source]++) return;
   IRQEnable(source, own.mask);
   if (own.line != kNoLine) ignore(KSQ_interrupt_enable(own.line));
 }
 void CConfigDrv::Mask(eUzraInterruptSource source) {
-  const Source& own = find(source);
+  const InterruptSource& own = find(source);
   if (!unmasked_[source] || --unmasked_[source]) return;
   if (own.line != kNoLine) ignore(KSQ_interrupt_disable(own.line));
   IRQDisable(source, own.mask);

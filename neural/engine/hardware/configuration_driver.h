@@ -39,7 +39,7 @@ class CConfigDrv : public CDeviceDriver {
   explicit CConfigDrv(Registers engine) : CDeviceDriver("Y59ConfigDrv", nullptr, engine) {}
 
   static constexpr u32 kHandlers = 8;
-  struct Registered {
+  struct RegisteredHandler {
     Handler handler;  // null: the entry is free
     void* argument;
   } handlers_[kHandlers] = {};

@@ -12,7 +12,7 @@ const char* CQtxEngineExeLoopY59::isHWReady(const _sEngineRequest& request) cons
   return job.accepts_request(request) ? "[isHWReady] ready!" : "[isHWReady] schedule info is not available!";
 }
 
-void CQtxEngineExeLoopY59::trace_work() const {
+void CQtxEngineExeLoopY59::trace_queued_work() const {
   bool is_idle = true;
   for (u32 queue = 0; queue < kPriorities; ++queue) {
     long waiting = 0;

@@ -12,7 +12,7 @@ union Identification {
   u32 word = 0;
   Field32<16, 31> chip;
 };
-Identification identification() {
+Identification read_identification() {
   static const Registers registers = map_registers(neural_core_registers);
   return read<Identification>(registers);
 }
@@ -20,10 +20,10 @@ Identification identification() {
 struct Chip {
   u32 field, id, revision;
 };
-Chip chip() {
+Chip identify_chip() {
   static constexpr Chip kChips[] = {{8, 9, 0},   {9, 11, 0},  {11, 10, 1}, {12, 12, 0},
                                     {13, 13, 0}, {14, 14, 0}, {15, 15, 0}, {17, 10, 0}};
-  const auto* const known = std::ranges::find(kChips, +identification().chip, &Chip::field);
+  const auto* const known = std::ranges::find(kChips, +read_identification().chip, &Chip::field);
   ZQM_ASSERT_TEXT(known != std::end(kChips), "Pre-Halm is not supported !!!");
   return *known;
 }
@@ -53,11 +53,11 @@ constexpr Engine kEngines[] = {
 };
 }  // namespace
 
-u32 ChipRevGet() { return chip().revision; }
-u32 ChipIDGet() { return chip().id; }
+u32 ChipRevGet() { return identify_chip().revision; }
+u32 ChipIDGet() { return identify_chip().id; }
 
 eQtxVersionID QtxVersionGet() {
-  const auto* const known = std::ranges::find(kEngines, identification().word, &Engine::identification);
+  const auto* const known = std::ranges::find(kEngines, read_identification().word, &Engine::identification);
   ZQM_ASSERT_TEXT(known != std::end(kEngines), "Pre-Tamsin is not supported !!!");
   const int stepping = CPlatformEnvironment::instance->ChipMinorRev() - known->first_minor;
   return stepping >= 0 && stepping < known->count ? known->versions[stepping] : known->version;

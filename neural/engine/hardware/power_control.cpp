@@ -15,14 +15,14 @@ union DomainRegister {
 };
 
 // Registers of the engine that lose their values without power. Each block begins with a control word.
-struct Block {
+struct RegisterBlock {
   u32 control, words;
 };
-constexpr Block kBlocks[] = {{0x5054, 4}, {0x9050, 10}, {0x9350, 10}};
-constexpr u32 kInUse = 5;
+constexpr RegisterBlock kSavedBlocks[] = {{0x5054, 4}, {0x9050, 10}, {0x9350, 10}};
+constexpr u32 kDomainInUse = 5;
 
 template <typename Visitor>
-void for_saved(const Block& block, u32*& saved, Visitor visit) {
+void for_each_saved_register(const RegisterBlock& block, u32*& saved, Visitor visit) {
   for (u32 i = 1; i <= block.words; ++i) visit(block.control + i * sizeof(u32), *saved++);
 }
 }  // namespace
@@ -96,7 +96,7 @@ bool CPowerControlServiceQtxY59::PowerControl(ePowerDomainId domain, bool on) {
   return true;
 }
 
-bool CPowerControlServiceQtxY59::switch_all(bool on) {
+bool CPowerControlServiceQtxY59::switch_all_domains(bool on) {
   for (u32 domain = 0; domain < kPowerDomainCount; ++domain) PowerControl(ePowerDomainId{domain}, on);
   return true;
 }
@@ -106,11 +106,12 @@ bool CPowerControlServiceQtxY59::PowerUp() {
     NEURAL_TRACE(*this, "PMU address is not set");
     return false;
   }
-  switch_all(true);
+  switch_all_domains(true);
   u32* saved = saved_;
-  for (const Block& block : kBlocks) {
-    for_saved(block, saved, [this](u32 at, u32 value) { write_register32(engine_.base + at, value); });
-    write_register32(engine_.base + block.control, kInUse);
+  for (const RegisterBlock& block : kSavedBlocks) {
+    for_each_saved_register(block, saved,
+                            [this](u32 at, u32 value) { write_register32(engine_.base + at, value); });
+    write_register32(engine_.base + block.control, kDomainInUse);
   }
   return true;
 }
@@ -121,11 +122,12 @@ bool CPowerControlServiceQtxY59::PowerDown() {
     return false;
   }
   u32* saved = saved_;
-  for (const Block& block : kBlocks) {
+  for (const RegisterBlock& block : kSavedBlocks) {
     write_register32(engine_.base + block.control, 0);
-    for_saved(block, saved, [this](u32 at, u32& value) { value = read_register32(engine_.base + at); });
+    for_each_saved_register(block, saved,
+                            [this](u32 at, u32& value) { value = read_register32(engine_.base + at); });
   }
-  return switch_all(false);
+  return switch_all_domains(false);
 }
 
 // Switches the engine off, since it is on when the chip has power again. If PowerDown() had already switched it off
@@ -134,7 +136,7 @@ void CPowerControlServiceQtxY59::Reset() {
   const bool has_saved = !is_on();
   for (bool& domain : is_on_) domain = true;
   if (has_saved)
-    switch_all(false);
+    switch_all_domains(false);
   else
     PowerDown();
 }

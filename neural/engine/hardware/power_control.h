@@ -44,7 +44,7 @@ class CPowerControlServiceQtxY59 : public CPowerControlService {
   bool PowerControl(ePowerDomainId domain, bool on);
 
  private:
-  bool switch_all(bool on);
+  bool switch_all_domains(bool on);
 
   const Registers engine_;
   Registers manager_{RegisterWindow{0, 0, true}};  // base 0: not known yet

@@ -4,24 +4,26 @@
 #include "neural/framework/objects/logger.h"
 
 namespace {
-constexpr u64 kShortHeader = sizeof(DescriptorHeader);
+constexpr u64 kShortHeaderSize = sizeof(DescriptorHeader);
 
-constexpr u32 group_of(u32 registers, u32 offset) { return (registers - 1) << 26 | offset; }
-constexpr u32 kGroups[kDescriptorGroups] = {group_of(11, 0),      group_of(9, 0x4800),  group_of(5, 0x8800),
-                                            group_of(9, 0xC800),  group_of(5, 0x10800), group_of(3, 0x18800),
-                                            group_of(3, 0x18880), group_of(3, 0x18900), group_of(3, 0x18980),
-                                            group_of(3, 0x18A00), group_of(3, 0x18A80), group_of(3, 0x18B00),
-                                            group_of(3, 0x18B80)};
-static_assert(kGroups[0] == 0x2800'0000 && kGroups[5] == 0x0801'8800 && kGroups[12] == 0x0801'8B80);
+constexpr u32 register_group(u32 registers, u32 offset) { return (registers - 1) << 26 | offset; }
+constexpr u32 kRegisterGroups[kDescriptorGroups] = {
+    register_group(11, 0),      register_group(9, 0x4800),  register_group(5, 0x8800),
+    register_group(9, 0xC800),  register_group(5, 0x10800), register_group(3, 0x18800),
+    register_group(3, 0x18880), register_group(3, 0x18900), register_group(3, 0x18980),
+    register_group(3, 0x18A00), register_group(3, 0x18A80), register_group(3, 0x18B00),
+    register_group(3, 0x18B80)};
+static_assert(kRegisterGroups[0] == 0x2800'0000 && kRegisterGroups[5] == 0x0801'8800 &&
+              kRegisterGroups[12] == 0x0801'8B80);
 }  // namespace
 
 bool read_header(const void* text, u64 size, qtx_TD_HEADER_t& header) {
-  if (size < kShortHeader) return false;
+  if (size < kShortHeaderSize) return false;
   header.extension = 0;
-  std::memcpy(static_cast<void*>(&header), text, kShortHeader);
+  std::memcpy(static_cast<void*>(&header), text, kShortHeaderSize);
   if (!header.flags.is_long) return true;
   if (size < sizeof header) return false;
-  std::memcpy(&header.extension, static_cast<const u8*>(text) + kShortHeader, sizeof header.extension);
+  std::memcpy(&header.extension, static_cast<const u8*>(text) + kShortHeaderSize, sizeof header.extension);
   return true;
 }
 
@@ -38,7 +40,7 @@ bool generate_descriptor(void* text, u64& size, const QTXRegs_t& image, const qt
   };
   if (!put(&header, header.size())) return false;
   for (u32 i = 0; i < groups; ++i) {
-    const RegisterGroup group{kGroups[i]};
+    const RegisterGroup group{kRegisterGroups[i]};
     if (!put(&group.word, sizeof group.word) ||
         !put(&image.words[group.first], (group.others + 1) * sizeof(u32)))
       return false;
@@ -88,7 +90,8 @@ void CVrbTDDrvY59::Get_TD_Next_address_size(const void* text, u32, u32* address,
 }
 
 bool CVrbTDDrvY59::AssignNID(void* text, u64 size, u32 network) const {
-  ZQM_ASSERT_TEXT(text && size >= kShortHeader, "__null != pTD && tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)");
+  ZQM_ASSERT_TEXT(text && size >= kShortHeaderSize,
+                  "__null != pTD && tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)");
   ZQM_ASSERT_TEXT(network - 1 < 0xFF, "nid && nid < 0x100");
   static_cast<DescriptorHeader*>(text)->identity.network = network;
   KSQ_cache_clean(text, sizeof(u32));
@@ -96,7 +99,8 @@ bool CVrbTDDrvY59::AssignNID(void* text, u64 size, u32 network) const {
 }
 
 u32 CVrbTDDrvY59::GetNID(const void* text, u64 size) const {
-  ZQM_ASSERT_TEXT(text && size >= kShortHeader, "__null != pTD && tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)");
+  ZQM_ASSERT_TEXT(text && size >= kShortHeaderSize,
+                  "__null != pTD && tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)");
   const u32 network = static_cast<const DescriptorHeader*>(text)->identity.network;
   ZQM_ASSERT_TEXT(network, "ptd->r.Hdr0.f.NetID");
   return network;

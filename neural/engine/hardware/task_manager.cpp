@@ -7,8 +7,8 @@
 namespace {
 constexpr u8 queuePriority[kTaskQueues] = {1, 2, 3, 4, 5, 6, 30, 31};
 constexpr u32 flushQueuePriority = 15;
-constexpr u32 kMillisecond = 1000;
-constexpr u32 kShortPause = 20;  // in microseconds; used while waiting for the networks of all queues
+constexpr u32 kMicrosecondsPerMillisecond = 1000;
+constexpr u32 kPollInterval = 20;  // in microseconds; used while waiting for the networks of all queues
 
 // Parameters of the next network. Writing the last register starts it.
 using ListAddress = WordRegister<0x1D000>;
@@ -48,7 +48,7 @@ union Abort {
 };
 
 // Registers of each queue.
-constexpr u32 kQueueSize = 0xC0;
+constexpr u32 kQueueRegistersSize = 0xC0;
 using Prepare = WordRegister<0x1E000>;
 union Pending {
   static constexpr u32 offset = 0x1E00C;
@@ -71,17 +71,19 @@ union NetworkRegister {
   Bit32<0> valid;
   Field32<8, 15> NID;
 };
-constexpr u32 kWord = sizeof(u32), kSizeShift = 24;
+constexpr u32 kWordSize = sizeof(u32), kDescriptorSizeShift = 24;
 
 template <typename Register>
-Register read_of(Registers engine, u32 queue) {
+Register read_queue_register(Registers engine, u32 queue) {
   ZQM_ASSERT_TEXT(queue < kTaskQueues, "queueId < 8");
-  return read<Register>(engine, queue * kQueueSize);
+  return read<Register>(engine, queue * kQueueRegistersSize);
 }
 void set_priority(Registers engine, u32 queue, u32 priority) {
-  write(engine, Priority{priority}, queue * kQueueSize);
+  write(engine, Priority{priority}, queue * kQueueRegistersSize);
 }
-u64 block_of(Registers engine, u32 queue) { return engine.base + Prepare::offset + queue * kQueueSize; }
+u64 queue_registers(Registers engine, u32 queue) {
+  return engine.base + Prepare::offset + queue * kQueueRegistersSize;
+}
 }  // namespace
 
 CVrbTMDrvY59::CVrbTMDrvY59(Registers engine) : CDeviceDriver("VrbTMDrv", nullptr, engine) {
@@ -93,7 +95,7 @@ CVrbTMDrvY59::CVrbTMDrvY59(Registers engine) : CDeviceDriver("VrbTMDrv", nullptr
 int CVrbTMDrvY59::Reset() {
   for (u32 queue = 0; queue < kTaskQueues; ++queue) {
     set_priority(registers(), queue, queuePriority[queue]);
-    NEURAL_TRACE(*this, "Offset 0x%ld with value %d", 0l + Priority::offset + queue * kQueueSize,
+    NEURAL_TRACE(*this, "Offset 0x%ld with value %d", 0l + Priority::offset + queue * kQueueRegistersSize,
                  queuePriority[queue]);
   }
   write(registers(), WordRegister<0x1D064>{0x0400'0000});
@@ -109,7 +111,7 @@ bool CVrbTMDrvY59::can_enqueue(const sQtxEngineRequest& request) {
     obstacle = "0 == (addr & 0xFF)";
   else if (!size || (address + size - 1) / kBlock != address / kBlock)
     obstacle = "((addr + size) >> 14 << 14) == (addr >> 14 << 14)";
-  else if (size % kWord || size / kWord > kMaxWords)
+  else if (size % kWordSize || size / kWordSize > kMaxWords)
     obstacle = "0 == (size & 0x3)";
   else if (size < sizeof(DescriptorHeader))
     obstacle = "tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)";
@@ -125,13 +127,13 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
   constexpr u32 kTries = 10'000;
   for (u32 i = 0; getTQCount(queue) && i < kTries; ++i) {
   }
-  if (debug_level() & kTraced) {
+  if (debug_level() & kTraceTextsEnabled) {
     for (u32 i = 0; i < Operation::kMaxBars; ++i) NEURAL_TRACE(*this, "bar %d: 0x%x\n", i, request.bar[i]);
     NEURAL_TRACE(*this, "Pushing a TD List with NID %d slot %d queue %d\n", network, slot, queue);
   }
-  const u64 block = block_of(registers(), queue);
+  const u64 block = queue_registers(registers(), queue);
   const auto set = [&](u32 offset, u32 value) { write_register32(block + offset, value); };
-  const u32 first_size = request.tdSize / kWord - 1, address = static_cast<u32>(request.tdAddress);
+  const u32 first_size = request.tdSize / kWordSize - 1, address = static_cast<u32>(request.tdAddress);
   const Slot &own = kSlots[slot], &other = kSlots[slot ^ 1];
 
   NetworkRegister in_slot;
@@ -139,8 +141,8 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
   in_slot.NID = network;
   set(0, 1);
   set(own.network, in_slot.word);
-  for (u32 i = 0; i < Operation::kMaxBars; ++i) set(own.bars + i * kWord, request.bar[i]);
-  set(own.size, first_size << kSizeShift);
+  for (u32 i = 0; i < Operation::kMaxBars; ++i) set(own.bars + i * kWordSize, request.bar[i]);
+  set(own.size, first_size << kDescriptorSizeShift);
   set(own.address, address);
   set(other.size, 0);
   set(other.address, 0);
@@ -159,15 +161,17 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
 void CVrbTMDrvY59::ClearNID(u32 queue, u32 slot, u32 network) const {
   NetworkRegister ended;
   ended.NID = network;
-  write_register32(block_of(registers(), queue) + kSlots[slot].network, ended.word);
+  write_register32(queue_registers(registers(), queue) + kSlots[slot].network, ended.word);
 }
 
-u32 CVrbTMDrvY59::getTQCount(u32 queue) const { return read_of<Pending>(registers(), queue).count; }
+u32 CVrbTMDrvY59::getTQCount(u32 queue) const {
+  return read_queue_register<Pending>(registers(), queue).count;
+}
 
 bool CVrbTMDrvY59::WaitedOut(u32 queue, u32 tries) const {
   for (; tries; --tries) {
     if (!getTQCount(queue)) return true;
-    sleep_for(kMillisecond);
+    sleep_for(kMicrosecondsPerMillisecond);
   }
   return false;
 }
@@ -176,13 +180,13 @@ void CVrbTMDrvY59::FlushQueue(u32 queue) const {
   RaiseQueuePriorityForFlush(queue);
   while (const u32 count = getTQCount(queue)) {
     NEURAL_TRACE(*this, "Flushing the TQ %d with pending %d networks\n", queue, count);
-    sleep_for(kMillisecond);
+    sleep_for(kMicrosecondsPerMillisecond);
   }
   RestoreQueuePriorityFromFlush(queue);
 }
 
 bool CVrbTMDrvY59::isQueueFlushing(u32 queue) const {
-  const u32 priority = read_of<Priority>(registers(), queue).TQPriority;
+  const u32 priority = read_queue_register<Priority>(registers(), queue).TQPriority;
   ZQM_ASSERT_TEXT(
       priority == queuePriority[queue] || priority == flushQueuePriority,
       "tqPrty.f.TQPriority == queuePriority[queueId] || tqPrty.f.TQPriority == flushQueuePriority");
@@ -203,9 +207,9 @@ void CVrbTMDrvY59::EnableTQs() const {
 }
 bool CVrbTMDrvY59::is_idle() const { return read<Status>(registers()).idle; }
 bool CVrbTMDrvY59::waitTMIdle(u32 milliseconds) const {
-  for (u32 left = milliseconds * kMillisecond / kShortPause; !is_idle(); --left) {
+  for (u32 left = milliseconds * kMicrosecondsPerMillisecond / kPollInterval; !is_idle(); --left) {
     if (!left) return false;
-    sleep_for(kShortPause);
+    sleep_for(kPollInterval);
   }
   return true;
 }
@@ -215,7 +219,7 @@ void CVrbTMDrvY59::AbortTQ(u32 queue) const {
   abort.queue = queue;
   abort.runs = 1;
   write(registers(), abort);
-  while (read<Abort>(registers()).runs) sleep_for(kShortPause);
+  while (read<Abort>(registers()).runs) sleep_for(kPollInterval);
   set_priority(registers(), queue, queuePriority[queue]);
 }
 

@@ -7,45 +7,45 @@
 namespace {
 using Entry = sTunableTable::Entry;
 
-constexpr Entry kBorrel[] = {
+constexpr Entry kBorrelEntries[] = {
     {0x51C20, 0, 0},
     {0, 0x40000, 0x40000},  // upper half of the 64-bit register at 0x51C20; sets its bit 50
     {0x140040, 0, 0},
     // Upper half of the 64-bit register at 0x140040; writes the value 4 to the field in its bits 32 to 34.
     {0, 7, 4},
 };
-constexpr Entry kWrapper[] = {{0x100, 0, 0}, {0x104, 0, 0}};
-constexpr Entry kControl[] = {
+constexpr Entry kWrapperEntries[] = {{0x100, 0, 0}, {0x104, 0, 0}};
+constexpr Entry kControlEntries[] = {
     {0xC, 1, 0}, {0x10, 0xFF, 0x10}, {0x14, 0xFF, 0x10}, {0x18, 0xFF, 0x60}, {0x1C, 0xFF, 0x60}};
 
 // First come registers that keep their reset value, but are saved and restored like the others; then two settings for
 // each of the eight queues.
-constexpr u32 kQueues = 8;
+constexpr u32 kQueueCount = 8;
 template <u32 others>
 constexpr auto engine_entries() {
-  std::array<Entry, 2 * kQueues + others> entries{};
+  std::array<Entry, 2 * kQueueCount + others> entries{};
   auto next = entries.begin();
   for (u32 i = 0; i < others; ++i) *next++ = {0x4000 + i * 4, 0, 0};
-  for (u32 queue = 0; queue < kQueues; ++queue)
+  for (u32 queue = 0; queue < kQueueCount; ++queue)
     for (const u32 offset : {0x14008, 0x1400C}) *next++ = {offset + queue * 0x80, 0xFF, 0x10};
   return entries;
 }
-constexpr auto kEngine0 = engine_entries<18>();
-constexpr auto kEngine3 = engine_entries<19>();
+constexpr auto kEngineEntries0 = engine_entries<18>();
+constexpr auto kEngineEntries3 = engine_entries<19>();
 
 constexpr u64 kBorrelBase = 0x2'2900'0000, kWrapperBase = 0x2'2940'0000, kControlBase = 0x2'2984'0000,
               kEngineBase = 0x2'29C0'0000;
 constinit RegisterWindow borrel{kBorrelBase, 0x14'0048}, wrapper{kWrapperBase, 0x108},
     control{kControlBase, 0x50}, engine{kEngineBase, 0x2'0000};
 
-constexpr sTunableTable kSet0[] = {{"QTX", kEngineBase, engine, kEngine0}};
-constexpr sTunableTable kSet3[] = {{"vrbCtrl", kControlBase, control, kControl},
-                                   {"QTX", kEngineBase, engine, kEngine3}};
+constexpr sTunableTable kTunableSet0[] = {{"QTX", kEngineBase, engine, kEngineEntries0}};
+constexpr sTunableTable kTunableSet3[] = {{"vrbCtrl", kControlBase, control, kControlEntries},
+                                          {"QTX", kEngineBase, engine, kEngineEntries3}};
 }  // namespace
 
-constinit const TunableSet kTunableSets[2] = {{0, kSet0}, {3, kSet3}};
-constinit const sTunableTable kBorrelTunables{"CJQ_BORREL", kBorrelBase, borrel, kBorrel};
-constinit const sTunableTable kWrapperTunables{"CJQWRAP", kWrapperBase, wrapper, kWrapper};
+constinit const TunableSet kTunableSets[2] = {{0, kTunableSet0}, {3, kTunableSet3}};
+constinit const sTunableTable kBorrelTunables{"CJQ_BORREL", kBorrelBase, borrel, kBorrelEntries};
+constinit const sTunableTable kWrapperTunables{"CJQWRAP", kWrapperBase, wrapper, kWrapperEntries};
 
 u32 tunable_set(eQtxVersionID version) {
   static constexpr u8 kSets[] = {0, 3,  0, 1, 0, 3,  0,  3, 4, 0, 3, 4, 6, 7,

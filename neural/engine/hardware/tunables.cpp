@@ -7,7 +7,7 @@
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
-constexpr u32 kCapacity = 100;
+constexpr u32 kMaxSavedValues = 100;
 
 Registers registers_of(const sTunableTable& table) {
   KSQ_require(KSQ_dev_map_registers(&table.registers));
@@ -21,7 +21,7 @@ TunableManager* TunableManager::Create(eQtxVersionID version, CObject* parent) {
 }
 
 TunableManager::TunableManager(const char* name, CObject* parent, u32 capacity)
-    : CObject(name, parent), capacity_(capacity), loaded_(capacity ? new Loaded[capacity] : nullptr) {
+    : CObject(name, parent), capacity_(capacity), loaded_(capacity ? new SavedValue[capacity] : nullptr) {
   ZQM_ASSERT_TEXT(!mInstance, "mInstance == __null");
   mInstance = this;
 }
@@ -75,7 +75,7 @@ void TunableManager::ReloadTunables() {
     return;
   }
   NEURAL_TRACE(*this, "---------- RELOAD TUNABLES ----------");
-  for (const Loaded& loaded : std::span(loaded_.get(), size_)) {
+  for (const SavedValue& loaded : std::span(loaded_.get(), size_)) {
     write_register32(loaded.address, loaded.value);
     NEURAL_TRACE(*this, "[%d] addr:value=(%#lx:%#x)", static_cast<u32>(&loaded - loaded_.get()),
                  loaded.address, loaded.value);
@@ -84,7 +84,7 @@ void TunableManager::ReloadTunables() {
 }
 
 Y59TunableManager::Y59TunableManager(u32 number, CObject* parent)
-    : TunableManager("Vx9TunableMgr", parent, kCapacity) {
+    : TunableManager("Vx9TunableMgr", parent, kMaxSavedValues) {
   NEURAL_TRACE(*this, "[Vx9] Tunable manager version %d", number);
   const auto* const set = std::ranges::find(kTunableSets, number, &TunableSet::number);
   ZQM_ASSERT_TEXT(set != std::end(kTunableSets), "0");

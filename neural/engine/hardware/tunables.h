@@ -33,14 +33,14 @@ class TunableManager : public CObject {
   virtual void updateDSID(u32, u32, u32) {}
 
  private:
-  struct Loaded {
+  struct SavedValue {
     u64 address;
     u32 value;
   };
   bool has_tunables();
 
   const u32 capacity_;
-  const std::unique_ptr<Loaded[]> loaded_;
+  const std::unique_ptr<SavedValue[]> loaded_;
   u32 size_ = 0;
   bool is_complete_ = false;
 };

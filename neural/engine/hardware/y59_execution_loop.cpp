@@ -12,7 +12,7 @@
 #include "neural/framework/tasks/task_pool.h"
 
 namespace {
-constexpr u32 kPriority = 57, kStackSize = 8 << 10;
+constexpr u32 kTaskPriority = 57, kStackSize = 8 << 10;
 
 // Registers the handler with the interrupt manager, which counts interrupts for the host. Returns false if there are
 // too many handlers.
@@ -26,7 +26,7 @@ bool attach_interrupt(u32 line, CISRManager::Handler handler, void* loop) {
 
 CQtxEngineExeLoopY59::CQtxEngineExeLoopY59()
     : CQtxEngineExeLoop("QtxEngine", nullptr),
-      workloop_(name(), kPriority, kStackSize),
+      workloop_(name(), kTaskPriority, kStackSize),
       pVrbDrv(map_registers(neural_engine_registers)),
       pVrbTDDrv(pVrbDrv.registers()),
       core_(pVrbDrv.registers(), map_registers(neural_core_registers)),
@@ -76,7 +76,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
     own.waiting.append(&request);
     NEURAL_TRACE(*this, "Cached the Server Request to Job queue");
   } else {
-    queue_when_ready(request);
+    add_ready_request(request);
     if (isAllIdle) powerUpQtx();
     refill_queues();
     NEURAL_TRACE(*this,
@@ -86,7 +86,7 @@ int CQtxEngineExeLoopY59::SendHWRequest(u32 user, _sEngineRequest& request, u32 
   return 0;
 }
 
-void CQtxEngineExeLoopY59::queue_when_ready(_sEngineRequest& request) {
+void CQtxEngineExeLoopY59::add_ready_request(_sEngineRequest& request) {
   Job& job = job_of(request);
   job.priority = request.hwPriority;
   ++job.count;
@@ -211,7 +211,7 @@ void CQtxEngineExeLoopY59::finish(_sEngineRequest& request, eEngineRequestCallBa
   while (_sEngineRequest* const next = job.waiting.first_or_null()) {
     if (!job.accepts_request(*next)) break;
     RequestList::remove(next);
-    queue_when_ready(*next);
+    add_ready_request(*next);
   }
   refill_queues();
 }
@@ -260,7 +260,7 @@ void CQtxEngineExeLoopY59::handleResetSimple() {
 // Returns whether the engine is idle. It may stay busy for a while after it has reported the end of a network. If it
 // makes no progress at all, it counts as idle, so that nothing waits for it forever.
 bool CQtxEngineExeLoopY59::isQtxIdle() {
-  if (debug_level() & kTraced) trace_work();
+  if (debug_level() & kTraceTextsEnabled) trace_queued_work();
   return !networks_.used_count() && (pVrbDrv.is_idle() || has_stalled());
 }
 

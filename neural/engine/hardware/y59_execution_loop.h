@@ -42,7 +42,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   };
   Job& job_of(const _sEngineRequest& request) { return jobs_[request.userId][request.jobId]; }
 
-  void queue_when_ready(_sEngineRequest& request);
+  void add_ready_request(_sEngineRequest& request);
   void refill_queues();
   void refill_queues(u32 queue);
   void push(_sEngineRequest& request, u32 slot);
@@ -50,7 +50,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   bool isQtxIdle();
   // Returns null if the request is ready, or the reason for its wait.
   const char* isHWReady(const _sEngineRequest& request) const;
-  void trace_work() const;
+  void trace_queued_work() const;
   void record_progress();
   bool has_stalled();
   void schedule_power_off(u64 microseconds = 50);

@@ -11,15 +11,15 @@
 
 namespace {
 // Masks for DescriptorHeader::log_events.
-constexpr u32 kCommit = EngineEvent::mask({EngineEvent::kCommitted}),
-              kFinish = EngineEvent::mask({EngineEvent::kFinished}),
+constexpr u32 kCommittedEventMask = EngineEvent::mask({EngineEvent::kCommitted}),
+              kFinishedEventMask = EngineEvent::mask({EngineEvent::kFinished}),
               kAddressError = EngineEvent::mask({EngineEvent::kAddressError});
-constexpr u32 kOfLast = kCommit | kFinish | kAddressError;
+constexpr u32 kLastTaskEventMask = kCommittedEventMask | kFinishedEventMask | kAddressError;
 // Masks for DescriptorHeader::debug_events: events about a network's progress in the engine, and three kinds that the
 // network itself raises.
-constexpr u32 kStartFinishSwitch =
+constexpr u32 kProgressEventMask =
                   EngineEvent::mask({EngineEvent::kStarted, EngineEvent::kFinished, EngineEvent::kSwitched}),
-              kOwn = 0x1C00;
+              kNetworkEventMask = 0x1C00;
 
 // Registers keep the values that earlier tasks have set, so `common` is only changed if the descriptor sets the
 // register.
@@ -40,7 +40,7 @@ struct CQtxProgram::Task {
 
   bool is_first() const { return index == first; }
   bool is_last() const { return index == last; }
-  u32 next_size() const { return next.size / sizeof(u32) - 1; }
+  u32 next_descriptor_size() const { return next.size / sizeof(u32) - 1; }
 };
 
 template <typename Handle>
@@ -104,7 +104,7 @@ bool CQtxProgram::updateTdProp(bool checkTaskIds) {
 }
 
 namespace {
-bool has_right_number(const auto& task) {
+bool check_task_number(const auto& task) {
   const u32 number = task.header.identity.task, index = task.index - task.first;
   if (number != task.property.task)
     ZQM_MESSAGE("TaskIDs are inconsisent between TD header and TDProp: %d vs %d", number, task.property.task);
@@ -118,14 +118,15 @@ bool has_right_number(const auto& task) {
 
 bool CQtxProgram::updateTdPropOneOperation(const Operation& operation, bool checkTaskIds) {
   return for_each_task(operation, [&](Task task) {
-    if (checkTaskIds && !has_right_number(task)) return false;
+    if (checkTaskIds && !check_task_number(task)) return false;
     if (task.header.engine.cores != task.core_mask)
       return REFUSED("outTd.r.Hdr6.f.ENE == ( (1<< (1<<(pOutQtx->ab.Common.r.Cfg.f.ActiveNE))) - 1)");
     repair_descriptor_link(task);
     task.header.identity.network = 1;
     task.header.identity.follows = !task.is_first();
     const bool is_end = task.is_first() || task.is_last();
-    const u32 events = (is_end || fullEvent ? kStartFinishSwitch : 0) | (checkTaskIds ? kOwn : 0);
+    const u32 events =
+        (is_end || fullEvent ? kProgressEventMask : 0) | (checkTaskIds ? kNetworkEventMask : 0);
     task.header.debug.debug_events = events;
     totDbgEvent += static_cast<u32>(std::popcount(events));
     text_->write(task.header, task.property.offset);
@@ -137,7 +138,7 @@ void CQtxProgram::repair_descriptor_link(Task& task) const {
   DescriptorHeader& header = task.header;
   header.identity.is_last = task.is_last();
   if (task.is_last()) {
-    header.events.log_events = kOfLast;
+    header.events.log_events = kLastTaskEventMask;
     header.next = 0;
     return;
   }
@@ -146,33 +147,33 @@ void CQtxProgram::repair_descriptor_link(Task& task) const {
   if (header.next != task.next.offset)
     ZQM_ERROR(*this, "TD Next Pointer is not consistent with TD Prop 0x%x 0x%x", header.next,
               task.next.offset);
-  if (header.chain.next_size != task.next_size())
+  if (header.chain.next_size != task.next_descriptor_size())
     ZQM_ERROR(*this, "TD Next Size is not consistent with TD Prop 0x%x 0x%x", +header.chain.next_size,
               task.next.size);
   header.next = task.next.offset;
-  header.chain.next_size = task.next_size();
+  header.chain.next_size = task.next_descriptor_size();
 }
 
 namespace {
-bool tells_right_events(const auto& task) {
+bool check_log_events(const auto& task) {
   const u32 events = task.header.events.log_events;
   const auto wrong = [&] {
-    ZQM_TELL("ERR: ", "wrong LogEvent: i=%d, start=%d, end=%d, logEvent=0x%x", task.index, task.first,
-             task.last, events);
+    ZQM_LOG("ERR: ", "wrong LogEvent: i=%d, start=%d, end=%d, logEvent=0x%x", task.index, task.first,
+            task.last, events);
   };
   if (!task.is_last()) {
     if (events == kAddressError) return true;
     wrong();
     return REFUSED("should be: 0x%x", kAddressError);
   }
-  if ((events & kOfLast) != kOfLast) wrong();
-  if (!(events & kFinish)) return REFUSED("QTX_TM_EVENT_FINISH_EXECUTION is off\n");
+  if ((events & kLastTaskEventMask) != kLastTaskEventMask) wrong();
+  if (!(events & kFinishedEventMask)) return REFUSED("QTX_TM_EVENT_FINISH_EXECUTION is off\n");
   if (!(events & kAddressError)) return REFUSED("QTX_TM_EVENT_BASE_ADDRESS_ERROR is off\n");
-  if (!(events & kCommit)) ZQM_TELL("ERR: ", "QTX_TM_EVENT_COMMIT is off\n");
-  return !(events & ~kOfLast) || REFUSED("Should not have extra other events on\n");
+  if (!(events & kCommittedEventMask)) ZQM_LOG("ERR: ", "QTX_TM_EVENT_COMMIT is off\n");
+  return !(events & ~kLastTaskEventMask) || REFUSED("Should not have extra other events on\n");
 }
 
-bool has_right_chain(const auto& task) {
+bool check_next_descriptor(const auto& task) {
   const DescriptorHeader& header = task.header;
   if (task.is_last()) {
     if (header.next) return REFUSED("outTd.r.Hdr5.f.NextPointer == 0");
@@ -181,30 +182,30 @@ bool has_right_chain(const auto& task) {
   if (header.events.exceptions) return REFUSED("outTd.r.Hdr2.f.Exceptions == 0");
   if (header.identity.is_last) return REFUSED("outTd.r.Hdr0.f.EON == 0");
   if (header.next != task.next.offset) {
-    ZQM_TELL("ERR: ", "TD Next Pointer is not consistent with TD Prop 0x%x 0x%x", header.next,
-             task.next.offset);
+    ZQM_LOG("ERR: ", "TD Next Pointer is not consistent with TD Prop 0x%x 0x%x", header.next,
+            task.next.offset);
     return REFUSED("outTd.r.Hdr5.f.NextPointer == pbuf->prop[i+1].offset");
   }
-  return header.chain.next_size == task.next_size() ||
+  return header.chain.next_size == task.next_descriptor_size() ||
          REFUSED("outTd.r.Hdr1.f.NextSize == (pbuf->prop[i+1].len/4 -1 )");
 }
 
-bool has_right_cores(const auto& task) {
+bool check_cores(const auto& task) {
   const u32 cores = task.header.engine.cores;
   if (cores == task.core_mask) return true;
-  ZQM_TELL("ERR: ", "wrong ENE: i=%d, start=%d, end=%d, dbgEvent=0x%x", task.index, task.first, task.last,
-           cores);
+  ZQM_LOG("ERR: ", "wrong ENE: i=%d, start=%d, end=%d, dbgEvent=0x%x", task.index, task.first, task.last,
+          cores);
   return REFUSED("should be: 0x%x", task.core_mask);
 }
 }  // namespace
 
 bool CQtxProgram::updateReadOnlyTdPropOneOperation(const Operation& operation, bool checkTaskIds) {
   return for_each_task(operation, [&](const Task& task) {
-    if (!tells_right_events(task) || !has_right_chain(task)) return false;
-    if (checkTaskIds && !has_right_number(task)) return false;
+    if (!check_log_events(task) || !check_next_descriptor(task)) return false;
+    if (checkTaskIds && !check_task_number(task)) return false;
     if (task.is_first() && task.header.identity.follows) return REFUSED("outTd.r.Hdr0.f.LNID == 0");
     if (!task.is_first() && !task.header.identity.follows) return REFUSED("outTd.r.Hdr0.f.LNID == 1");
     totDbgEvent += static_cast<u32>(std::popcount(+task.header.debug.debug_events));
-    return has_right_cores(task);
+    return check_cores(task);
   });
 }

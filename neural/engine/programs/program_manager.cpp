@@ -14,19 +14,19 @@
 #include "neural/protocol/statistics.h"
 
 namespace {
-constexpr u64 kAlignment = 1024;  // alignment of the first task descriptors, in bytes
-constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
+constexpr u64 kDescriptorAlignment = 1024;  // alignment of the first task descriptors, in bytes
+constexpr u32 kAllCallsMask = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
 // `dbgEventCfg` selects how a call's debug events are printed at its end. With this value, only the start and the end
 // of the network are printed, so only its first and last task need to report events.
-constexpr u32 kNetworkSummary = 5;
-constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // kWorkId is "Prgm"
-constexpr u32 kLoadProgram = 0;  // number of the only message that the manager's task receives
+constexpr u32 kNetworkSummaryListing = 5;
+constexpr u32 kWorkTaskId = 0x5072676D, kWorkQueueDepth = 20, kWorkPriority = 100;  // kWorkTaskId is "Prgm"
+constexpr u32 kLoadProgramMessage = 0;  // number of the only message that the manager's task receives
 static_assert(CQtxProgramManager::kProcesses * CQtxProgramManager::kCallsPerProcess == CRPCClient::kMaxCalls);
 }  // namespace
 
 CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
     : CObject("Prgm", nullptr),
-      CWorkTask(kWorkId, kWorkDepth, kWorkPriority),
+      CWorkTask(kWorkTaskId, kWorkQueueDepth, kWorkPriority),
       host_(environment.shared_memory),
       client_("this", nullptr, kProcesses, CQtxEngineExeLoop::kPriorities, QtxCallBack),
       events_(environment.channels[kEventChannel], host_) {
@@ -42,11 +42,11 @@ CQtxProgramManager::~CQtxProgramManager() {
 
 void CQtxProgramManager::loadProgram() {
   _sMessage message{};
-  message.content[0] = kLoadProgram;
+  message.content[0] = kLoadProgramMessage;
   sendMsg(message);
 }
 void CQtxProgramManager::msgHandler(_sMessage& message, u64) {
-  if (message.content[0] == kLoadProgram) NEURAL_TRACE(*this, "Received a Load Program request");
+  if (message.content[0] == kLoadProgramMessage) NEURAL_TRACE(*this, "Received a Load Program request");
 }
 
 const CQtxProgramManager::ProgramEntry* CQtxProgramManager::GetProgInfo(u32 program) const {
@@ -72,7 +72,7 @@ CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 pr
     return nullptr;
   }
   if (found->program == program) return found;
-  ZQM_TELL("ERR: ", "processList[%d].progId %d vs. %d", process, found->program, program);
+  ZQM_LOG("ERR: ", "processList[%d].progId %d vs. %d", process, found->program, program);
   ZQM_MESSAGE("Rsvd Inconsistent programId in QTX request.");
   return nullptr;
 }
@@ -81,7 +81,7 @@ CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 pr
 // uses the new program yet.
 u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
   if (!verifyProgramSection(record)) return kNoId;
-  trace(ProgramTrace::kLoads, record.program);
+  trace(ProgramTrace::kLoadBegins, record.program);
   if (saves_calls_) SaveProgram(record);
   u64 id;
   {
@@ -98,20 +98,20 @@ u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
     if (!is_set) program_ids_.Return(id);
   }
   if (!is_set) return kNoId;
-  trace(ProgramTrace::kLoaded);
+  trace(ProgramTrace::kLoadEnds);
   information_.printCommandInfo(CVRB_CMD_LOAD_PROGRAM, &record);
   information_.reportProcedure(kProgramAdded);
   return static_cast<u32>(id);
 }
 
 bool CQtxProgramManager::set_program(CQtxProgram& program, const ProgramLoad& record) const {
-  program.enableFullEvent(dbgEventCfg && dbgEventCfg != kNetworkSummary);
+  program.enableFullEvent(dbgEventCfg && dbgEventCfg != kNetworkSummaryListing);
   program.enableTDReadOnly(is_read_only_, checks_read_only_);
   return program.SetProgram(record, checkTaskIds) && (!verifyOnLoad || verifyProgram(program.sections()));
 }
 
 bool CQtxProgramManager::DeleteProgram(u32 program) {
-  trace(ProgramTrace::kUnloads, program);
+  trace(ProgramTrace::kUnloadBegins, program);
   {
     const CScopedLock guard(mutex);
     if (!GetProgInfo(program)) return false;
@@ -128,7 +128,7 @@ bool CQtxProgramManager::DeleteProgram(u32 program) {
     entry.program.UnSetProgram();
     program_ids_.Return(program);
   }
-  trace(ProgramTrace::kUnloaded, program, 0);
+  trace(ProgramTrace::kUnloadEnds, program, 0);
   information_.reportProcedure(kProgramDeleted);
   return true;
 }
@@ -138,10 +138,11 @@ CQtxProgramManager::Process::Process(u32 program, CSharedMemory& host, u32 opera
     : program(program),
       operation_count(operations),
       descriptor_capacity(descriptor_capacity),
-      descriptors(host, u64{kCallsPerProcess} * operations * descriptor_capacity + kAlignment, "PROC") {}
+      descriptors(host, u64{kCallsPerProcess} * operations * descriptor_capacity + kDescriptorAlignment,
+                  "PROC") {}
 
 u64 CQtxProgramManager::Process::descriptor(u32 request, u32 operation) const {
-  return round_up(descriptors.address(), kAlignment) +
+  return round_up(descriptors.address(), kDescriptorAlignment) +
          u64{descriptor_capacity} * (request * operation_count + operation);
 }
 
@@ -171,14 +172,14 @@ u32 max_descriptor_size(const CQtxProgram& program) {
     LOG_REFUSAL("tdSize");
     return 0;
   }
-  return static_cast<u32>(round_up(longest, kAlignment));
+  return static_cast<u32>(round_up(longest, kDescriptorAlignment));
 }
 }  // namespace
 
 // Requests the process's memory from the host without holding the lock, so that calls of other processes can end while
 // this thread waits for the host.
 u32 CQtxProgramManager::CreateProcess(u32 program) {
-  trace(ProgramTrace::kCreatesProcess, program);
+  trace(ProgramTrace::kCreateProcessBegins, program);
   const u32 id = allocate_process(program);
   if (id == kNoId) return kNoId;
   const CQtxProgram& content = programs_[program].program;
@@ -194,7 +195,7 @@ u32 CQtxProgramManager::CreateProcess(u32 program) {
     const CScopedLock guard(mutex);
     processes_[id] = std::move(process);
   }
-  trace(ProgramTrace::kCreatedProcess, program);
+  trace(ProgramTrace::kCreateProcessEnds, program);
   information_.reportProcedure(kProcessCreated);
   return id;
 }
@@ -221,7 +222,7 @@ void CQtxProgramManager::release_process(u32 process, u32 program) {
 }
 
 bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
-  trace(ProgramTrace::kTerminates, program, number);
+  trace(ProgramTrace::kTerminateBegins, program, number);
   Process* process;
   {
     const CScopedLock guard(mutex);
@@ -232,15 +233,15 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
   }
   // Time in microseconds until the abort is repeated. Requests in a hanging network end only after a repeated abort.
   constexpr u32 kTimeout = 2000;
-  while (process->free_calls != kAllCalls) {
+  while (process->free_calls != kAllCallsMask) {
     if (bypasses_graph_engine_ || !CQtxGraphEngine::instance)
       client_.RequestAbort(number);
     else
       CQtxGraphEngine::sendGraphEngineAbort(program, number, getProcedureCallType(program, 0));
-    wait_until(process, kTimeout, [process] { return process->free_calls == kAllCalls; });
+    wait_until(process, kTimeout, [process] { return process->free_calls == kAllCallsMask; });
   }
   release_process(number, program);
-  trace(ProgramTrace::kTerminated, program, number);
+  trace(ProgramTrace::kTerminateEnds, program, number);
   information_.reportProcedure(kProcessTerminated);
   return true;
 }

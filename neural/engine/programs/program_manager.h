@@ -54,15 +54,15 @@ class CQtxProgramManager : public CObject, CWorkTask {
     bool is_used = false;
     u32 processes = 0;
   };
-  struct FromHeap {  // base of types whose `new` returns null if the heap is exhausted
+  struct HeapAllocated {  // base of types whose `new` returns null if the heap is exhausted
     static void* operator new(std::size_t size) noexcept { return _zqmMalloc(size); }
     static void operator delete(void* object) { _zqmFree(object); }
   };
-  struct SavedCall : FromHeap {
+  struct SavedCall : HeapAllocated {
     explicit SavedCall(const ProcedureCall& call) : record(call) {}
     const ProcedureCall record;
   };
-  struct Process : FromHeap {
+  struct Process : HeapAllocated {
     Process(u32 program, CSharedMemory& host, u32 operations, u32 descriptor_capacity);
     // Returns the address of the first task descriptor of this operation.
     u64 descriptor(u32 request, u32 operation) const;
@@ -91,8 +91,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
                     const ProcedureCall& call) const;
   bool fill_buffers(_sEngineRequest& request, const CQtxProgram& program, const Operation& operation,
                     std::span<const ProgramBuffer> buffers) const;
-  bool fill_bars(u32* bars, const CQtxProgram& program, const Operation& operation,
-                 std::span<const SoftwareBuffer> buffers) const;
+  bool fill_base_addresses(u32* bars, const CQtxProgram& program, const Operation& operation,
+                           std::span<const SoftwareBuffer> buffers) const;
   void clear_outputs(const ProcedureCall& call) const;
   bool add_statistics(_sEngineRequest& request, const ProcedureCall& call);
   bool submit(_sEngineRequest& request);

@@ -11,12 +11,12 @@ MemoryView CQtxProgram::content_of(u32 procedure) const {
 u32 CQtxProgram::getProcedureCallType(u32 procedure) const {
   const u32 count = sections_.procedures.count();
   if (procedure >= count) {
-    ZQM_TELL("ERR: ", "getProcedureCallType(): invalid procedureId=%d, tot=%d\n", procedure, count);
+    ZQM_LOG("ERR: ", "getProcedureCallType(): invalid procedureId=%d, tot=%d\n", procedure, count);
     return kUnknown;
   }
   const u32 type = content_of(procedure).read<ProcedureContent>().type;
   if (type != ProcedureContent::kOperation && type != ProcedureContent::kActions) {
-    ZQM_TELL("ERR: ", "getProcedureCallType(): invalid procedureType=%d\n", type);
+    ZQM_LOG("ERR: ", "getProcedureCallType(): invalid procedureType=%d\n", type);
     return kUnknown;
   }
   NEURAL_TRACE(*this, "procedureType=%d, addr=0x%llx", type,
@@ -26,7 +26,7 @@ u32 CQtxProgram::getProcedureCallType(u32 procedure) const {
 
 u32 CQtxProgram::getNbrOfTd(u32 procedure) const {
   if (procedure >= procNbr) {
-    ZQM_TELL("ERR: ", "procedureId < procNbr");
+    ZQM_LOG("ERR: ", "procedureId < procNbr");
     return kUnknown;
   }
   const Operation all = operation(procInfo[procedure]);
@@ -35,34 +35,34 @@ u32 CQtxProgram::getNbrOfTd(u32 procedure) const {
 
 u32 CQtxProgram::getNbrOfAction(u32 procedure) const {
   return getProcedureCallType(procedure) == ProcedureContent::kActions
-             ? content_of(procedure).read<u32>(kActionCount)
+             ? content_of(procedure).read<u32>(kActionCountOffset)
              : 0;
 }
 
 MemoryView CQtxProgram::getActionProperty(u32 procedure, u32 action) const {
   if (getProcedureCallType(procedure) != ProcedureContent::kActions) {
-    ZQM_TELL("ERR: ", "eCVrbCmdProgramProcedureContentType_2 == pProcHdr->type");
+    ZQM_LOG("ERR: ", "eCVrbCmdProgramProcedureContentType_2 == pProcHdr->type");
     return {};
   }
   const u32 count = getNbrOfAction(procedure);
   if (action >= count) {
-    ZQM_TELL("ERR: ", "getActionProperty(): invalid actionId=%d, tot=%d\n", action, count);
+    ZQM_LOG("ERR: ", "getActionProperty(): invalid actionId=%d, tot=%d\n", action, count);
     return {};
   }
   const MemoryView content = content_of(procedure);
-  const auto entry = content.read<ActionEntry>(kActionTable + u64{action} * sizeof(ActionEntry));
+  const auto entry = content.read<ActionEntry>(kActionTableOffset + u64{action} * sizeof(ActionEntry));
   return content.part(entry.property, content.size());
 }
 
 std::optional<Operation> CQtxProgram::getOp(u32 operation) const {
   const u32 count = sections_.operations.count();
   if (operation >= count) {
-    ZQM_TELL("ERR: ", "getOpType(): invalid opId=%d, tot=%d\n", operation, count);
+    ZQM_LOG("ERR: ", "getOpType(): invalid opId=%d, tot=%d\n", operation, count);
     return {};
   }
   const Operation found = sections_.operations[operation];
   if (found.type > Operation::kLastType) {
-    ZQM_TELL("ERR: ", "getOpType(): invalid opType=%d, max=%d\n", found.type, Operation::kLastType + 1);
+    ZQM_LOG("ERR: ", "getOpType(): invalid opType=%d, max=%d\n", found.type, Operation::kLastType + 1);
     return {};
   }
   return found;
@@ -77,12 +77,12 @@ u32 CQtxProgram::getOpType(u32 operation) const {
 // invalid: the task number in the properties must be equal to `descriptor`, the descriptor's index in the program.
 std::optional<DescriptorProperty> CQtxProgram::software_property(u32 descriptor) const {
   if (descriptor >= sections_.descriptors.count()) {
-    ZQM_TELL("ERR: ", "tdIndex < pTdProp->tot");
+    ZQM_LOG("ERR: ", "tdIndex < pTdProp->tot");
     return {};
   }
   const DescriptorProperty property = sections_.descriptors[descriptor];
   if (property.task != descriptor) {
-    ZQM_TELL("ERR: ", "getSoftOpTaskDesc(): taskId is %d, tdAddr is %d\n", property.task, descriptor);
+    ZQM_LOG("ERR: ", "getSoftOpTaskDesc(): taskId is %d, tdAddr is %d\n", property.task, descriptor);
     return {};
   }
   return property;
@@ -91,14 +91,14 @@ std::optional<DescriptorProperty> CQtxProgram::software_property(u32 descriptor)
 MemoryView CQtxProgram::getSoftOpTaskDesc(u32 operation, u32 task) const {
   const u32 count = sections_.operations.count();
   if (operation >= count) {
-    ZQM_TELL("ERR: ", "getSoftOpTaskDesc(): invalid opId=%d, tot=%d\n", operation, count);
+    ZQM_LOG("ERR: ", "getSoftOpTaskDesc(): invalid opId=%d, tot=%d\n", operation, count);
     return {};
   }
   const auto property = software_property(sections_.operations[operation].first_descriptor + task);
   if (!property) return {};
   const MemoryView descriptor = sections_.text.part(property->offset, property->size);
   if (descriptor.size() == property->size) return descriptor;
-  ZQM_TELL("ERR: ", "prog->textSection.size >= tdOffset + tdSize");
+  ZQM_LOG("ERR: ", "prog->textSection.size >= tdOffset + tdSize");
   return {};
 }
 

@@ -17,16 +17,16 @@ std::span<const ProgramBuffer> buffers_of(const ProcedureCall& call) {
 void log_missing_buffer(const ProgramLoad& record, const Operation& operation, u32 current,
                         std::span<const SoftwareBuffer> buffers) {
   const auto count = static_cast<u32>(buffers.size());
-  ZQM_TELL("ERR: ", "Error! The bufIdx in the operation doesn't exist");
-  ZQM_TELL("ERR: ", "Total OP bar=%d, curr=%d, bufIdx=%d", operation.bar_count, current,
-           operation.bars[current].buffer);
-  ZQM_TELL("ERR: ", "Operation buffer, total=%d:", operation.bar_count);
+  ZQM_LOG("ERR: ", "Error! The bufIdx in the operation doesn't exist");
+  ZQM_LOG("ERR: ", "Total OP bar=%d, curr=%d, bufIdx=%d", operation.bar_count, current,
+          operation.bars[current].buffer);
+  ZQM_LOG("ERR: ", "Operation buffer, total=%d:", operation.bar_count);
   for (u32 i = 0; i < operation.bar_count; ++i)
-    ZQM_TELL("ERR: ", "[%d] bufIdx=%d, barIdx=%d", i, operation.bars[i].buffer, operation.bars[i].index);
-  ZQM_TELL("ERR: ", "Procedure Call buffer, total=%d:", count);
-  for (u32 i = 0; i < count; ++i) ZQM_TELL("ERR: ", "[%d] bufIdx=%d", i, buffers[i].index);
-  ZQM_TELL("ERR: ", "Kernel section: bufIdx=%d", record.kernel.index);
-  ZQM_TELL("ERR: ", "TD section:     bufIdx=%d", record.text.index);
+    ZQM_LOG("ERR: ", "[%d] bufIdx=%d, barIdx=%d", i, operation.bars[i].buffer, operation.bars[i].index);
+  ZQM_LOG("ERR: ", "Procedure Call buffer, total=%d:", count);
+  for (u32 i = 0; i < count; ++i) ZQM_LOG("ERR: ", "[%d] bufIdx=%d", i, buffers[i].index);
+  ZQM_LOG("ERR: ", "Kernel section: bufIdx=%d", record.kernel.index);
+  ZQM_LOG("ERR: ", "TD section:     bufIdx=%d", record.text.index);
 }
 }  // namespace
 
@@ -107,7 +107,8 @@ bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgra
   std::ranges::transform(buffers, brought, [](const ProgramBuffer& buffer) {
     return SoftwareBuffer{buffer.index, static_cast<u32>(buffer.address)};
   });
-  if (!fill_bars(request.hwSetInfo.bar, program, operation, {brought, buffers.size()})) return false;
+  if (!fill_base_addresses(request.hwSetInfo.bar, program, operation, {brought, buffers.size()}))
+    return false;
   if (!request.is_software) return true;
   constexpr u32 kMax = SoftwareBuffer::kMax;
   if (buffers.size() >= kMax) return REFUSED("call->nbfOfbuffers < (32)");
@@ -117,8 +118,9 @@ bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgra
 }
 
 // If several buffers have the same index, the last one is used.
-bool CQtxProgramManager::fill_bars(u32* bars, const CQtxProgram& program, const Operation& operation,
-                                   std::span<const SoftwareBuffer> buffers) const {
+bool CQtxProgramManager::fill_base_addresses(u32* bars, const CQtxProgram& program,
+                                             const Operation& operation,
+                                             std::span<const SoftwareBuffer> buffers) const {
   if (operation.bar_count > Operation::kMaxBars)
     return REFUSED("pOpItem->data.qtxOp.nbrOfLocalbarSetup <= 8");
   const ProgramLoad& record = program.sections().record;
@@ -149,5 +151,5 @@ void CQtxProgramManager::updateReqBarTable(u32 program, u32 operation, const _sE
   const CScopedLock guard(mutex);
   const ProgramEntry* const entry = GetProgInfo(program);
   if (entry && operation < entry->program.operation_count())
-    fill_bars(table, entry->program, entry->program.operation(operation), request.swBuffers);
+    fill_base_addresses(table, entry->program, entry->program.operation(operation), request.swBuffers);
 }

@@ -10,12 +10,12 @@ namespace {
 using Records = std::span<PerformanceRecord>;
 using Tick = long long;  // matches %lld
 
-enum Mode : u32 { kByTask = 1, kByTime = 2, kDurations = 3, kSwitches = 4, kWhole = 5 };
+enum ListingMode : u32 { kByTask = 1, kByTime = 2, kDurations = 3, kSwitches = 4, kNetworkTotal = 5 };
 
 u32 microseconds(u64 ticks) { return ClockToMicroSecondConvert(static_cast<u32>(ticks)); }
-Tick tick(u64 time) { return static_cast<Tick>(time); }
+Tick to_long_long(u64 time) { return static_cast<Tick>(time); }
 
-const char* name_of(u32 type) {
+const char* event_name(u32 type) {
   switch (type) {
     case EngineEvent::kStarted: return "Start";
     case EngineEvent::kFinished: return "End";
@@ -25,7 +25,7 @@ const char* name_of(u32 type) {
 }
 
 // Returns whether the entry contains the network's first start and last end. If one of them was lost, logs which one.
-bool is_whole(const DebugEventEntry& entry) {
+bool is_complete(const DebugEventEntry& entry) {
   const auto flags = entry.flags;
   if (flags.b_firstTdStartValid && flags.b_lastTdEndValid) return true;
   CLogger::Print("Network Profilng incomplete. b_firstTdStartValid %d, b_lastTdEndValid %d\n",
@@ -41,16 +41,16 @@ void print_by_task(u32 network, Records records) {
   CLogger::Print("Net ID : %d\n", network);
   CLogger::Print(" TID         Event           Tick\n---------------------------------------\n");
   for (const PerformanceRecord& record : records)
-    CLogger::Print(" %5d     %7s     %12lld\n", +record.event().task, name_of(record.event().type),
-                   tick(record.time));
+    CLogger::Print(" %5d     %7s     %12lld\n", +record.event().task, event_name(record.event().type),
+                   to_long_long(record.time));
 }
 
 void print_by_time(u32 network, Records records) {
   CLogger::Print("Net ID : %d\n", network);
   CLogger::Print(" TID         Event           Tick\n--------------------------------------------\n");
   for (const PerformanceRecord& record : records)
-    CLogger::Print(" %5d       %7s       %12lld\n", +record.event().task, name_of(record.event().type),
-                   tick(record.time));
+    CLogger::Print(" %5d       %7s       %12lld\n", +record.event().task, event_name(record.event().type),
+                   to_long_long(record.time));
   const u64 total = records.back().time - records.front().time;
   CLogger::Print("\n******** Total time: %d ticks, %d us ********\n\n", static_cast<u32>(total),
                  microseconds(total));
@@ -72,7 +72,7 @@ void print_durations(Records records) {
         CLogger::Print("Profilng incomplete for task %d: no start execution event", task);
         return;
       }
-      CLogger::Print("TD[%5d],%12lld,%12lld,%5d\n", task, tick(open->time), tick(record.time),
+      CLogger::Print("TD[%5d],%12lld,%12lld,%5d\n", task, to_long_long(open->time), to_long_long(record.time),
                      microseconds(record.time - open->time));
       open = nullptr;
     }
@@ -85,19 +85,19 @@ void print_switches(const DebugEventEntry& entry, Records records) {
     const EngineEvent event = record.event();
     if (event.type != EngineEvent::kSwitched || event.task == entry.switched_task) continue;
     CLogger::Print("TaskSwitchEvent to TD[%5d] (nTd %d), %12lld\n", +event.task, entry.tdCount,
-                   tick(record.time));
+                   to_long_long(record.time));
     ++switches;
   }
   CLogger::Print("TaskSwitchStat: %d times for Net %d\n", switches, entry.nid);
 }
 
-void print_whole(const DebugEventEntry& entry) {
-  if (!is_whole(entry)) return;
+void print_network_total(const DebugEventEntry& entry) {
+  if (!is_complete(entry)) return;
   CLogger::Print("Net ID : %d\n", entry.nid);
   CLogger::Print("Net performance stats for %d TDs\n", entry.tdCount);
   CLogger::Print(" TID         Event       Ticks\n--------------------------------------------\n");
-  CLogger::Print(" %5d       %7s       %12lld\n", entry.first_task, "Start", tick(entry.first_start));
-  CLogger::Print(" %5d       %7s       %12lld\n", entry.last_task, "End", tick(entry.last_finish));
+  CLogger::Print(" %5d       %7s       %12lld\n", entry.first_task, "Start", to_long_long(entry.first_start));
+  CLogger::Print(" %5d       %7s       %12lld\n", entry.last_task, "End", to_long_long(entry.last_finish));
   print_total(entry);
 }
 }  // namespace
@@ -131,10 +131,10 @@ void CQtxDebugEventsManager::print(u64 index, u32 mode) {
     case kDurations:
       CLogger::Print("Net performance stats for %d TDs\n", own.tdCount);
       print_durations(all);
-      if (is_whole(own)) print_total(own);
+      if (is_complete(own)) print_total(own);
       return;
     case kSwitches: return print_switches(own, all);
-    case kWhole: return print_whole(own);
+    case kNetworkTotal: return print_network_total(own);
     default: return;
   }
 }

@@ -11,7 +11,7 @@
 namespace {
 constexpr u32 kEventsPerTask = 3, kDefaultTasks = 64, kMaxTasks = 0xFFFF;
 constexpr u32 kDefaultCapacity = kEventsPerTask * kDefaultTasks;
-constexpr u32 kNone = ~0u;
+constexpr u32 kNoTask = ~0u;
 
 constexpr u64 entry_size(u32 tasks) {
   return sizeof(DebugEventEntry) + u64{kEventsPerTask} * tasks * sizeof(PerformanceRecord);
@@ -78,7 +78,7 @@ u64 CQtxDebugEventsManager::allocDbgEventIdx(u32 network, u32 tasks, const HostM
   own.nid = network;
   own.tdCount = tasks;
   own.capacity = b_debugEventPerTd || tasks <= kDefaultTasks ? kEventsPerTask * tasks : kDefaultCapacity;
-  std::ranges::fill(own.first_tasks, kNone);
+  std::ranges::fill(own.first_tasks, kNoTask);
 
   statistics_[index] = {};
   if (!memory || memory->size() < kMinStatistics) return index;

@@ -24,7 +24,7 @@ bool CDebugUtility::saveDataFile(const char* name, u32 max_name_length, u64 addr
 template <typename Fill>
 bool CDebugUtility::write(u64 length, const char* name, std::va_list arguments, Fill fill) {
   if (!length) {
-    ZQM_TELL("ERR: ", "FileWrite invalid file %s", name);
+    ZQM_LOG("ERR: ", "FileWrite invalid file %s", name);
     return false;
   }
   const LockGuard guard(mutex_);
@@ -72,11 +72,11 @@ bool CDebugUtility::copy_file(const char* name, u32 name_length, u32 size, u32 p
   CRPCClient* const client = CRPCClient::instance;
   u32 length = 0;
   if (!client || client->FileInfo(name, name_length, &length) != 0) {
-    ZQM_TELL("ERR: ", "CRPCClient is down");
+    ZQM_LOG("ERR: ", "CRPCClient is down");
     return false;
   }
   if (length != size) {
-    ZQM_TELL("ERR: ", "%s has %d bytes, not %d", name, length, size);
+    ZQM_LOG("ERR: ", "%s has %d bytes, not %d", name, length, size);
     return false;
   }
   const HostAllocation data(host_, size, "MISC");
@@ -84,7 +84,7 @@ bool CDebugUtility::copy_file(const char* name, u32 name_length, u32 size, u32 p
   void* const content = reinterpret_cast<void*>(data.address());
   std::memset(content, 0, size);
   if (client->FileRead(name, name_length, data.address(), size, 0) != 0) {
-    ZQM_TELL("ERR: ", "Load %s failed", name);
+    ZQM_LOG("ERR: ", "Load %s failed", name);
     return false;
   }
   return fileWrite(content, size, "ref%d/%s", pass, name);

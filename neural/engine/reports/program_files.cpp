@@ -8,7 +8,7 @@
 #include "neural/protocol/commands.h"
 
 namespace {
-CDebugUtility& files() {
+CDebugUtility& debug_utility() {
   ZQM_ASSERT_TEXT(CDebugUtility::instance, "pDbg");
   return *CDebugUtility::instance;
 }
@@ -16,7 +16,7 @@ CDebugUtility& files() {
 // Saves a command's record as the host has sent it, including the header.
 template <typename Record, typename... Values>
 void save_record(CommandHeader header, const Record& record, const char* name, Values... values) {
-  files().fileWrite({{&header, sizeof header}, {&record, sizeof record}}, name, values...);
+  debug_utility().fileWrite({{&header, sizeof header}, {&record, sizeof record}}, name, values...);
 }
 }  // namespace
 
@@ -35,7 +35,7 @@ void SaveProgram(const ProgramLoad& prog) {
                   {prog.debug, "./program/opDbg.bin"},
                   {prog.procedure_properties, "./program/procProp.bin"}};
   for (const auto& [section, name] : sections)
-    if (section.size) files().fileWrite(HostMemory(section.address, section.size), "%s", name);
+    if (section.size) debug_utility().fileWrite(HostMemory(section.address, section.size), "%s", name);
 }
 
 void SaveProcedureCall(const ProcedureCall& call) {
@@ -43,16 +43,18 @@ void SaveProcedureCall(const ProcedureCall& call) {
               call.procedure);
   for (u32 i = 0; i < std::min(call.buffer_count, kCallBuffers); ++i) {
     const ProgramBuffer& buffer = call.buffers[i];
-    files().fileWrite(HostMemory(buffer.address, buffer.size), "./program/procedure_%d/iobuf%d-%d-%d.bin",
-                      call.procedure, buffer.type, buffer.index, i);
+    debug_utility().fileWrite(HostMemory(buffer.address, buffer.size),
+                              "./program/procedure_%d/iobuf%d-%d-%d.bin", call.procedure, buffer.type,
+                              buffer.index, i);
   }
 }
 
 void SaveStatsBuffer(const ProcedureCall& call) {
   const HostMemory statistics(call.statistics.address, call.statistics.size);
   if (!statistics) {
-    ZQM_TELL("ERR: ", "StatsBuf is null !!!");
+    ZQM_LOG("ERR: ", "StatsBuf is null !!!");
     return;
   }
-  files().fileWrite(statistics, "./program/statsbuf%d-%d-%d.bin", call.program, call.process, call.procedure);
+  debug_utility().fileWrite(statistics, "./program/statsbuf%d-%d-%d.bin", call.program, call.process,
+                            call.procedure);
 }

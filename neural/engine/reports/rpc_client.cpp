@@ -10,10 +10,10 @@
 namespace {
 constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
-constexpr u16 kLastSequence = 0xFFFE;
+constexpr u16 kMaxSequenceNumber = 0xFFFE;
 // The lower half of the token of messages that contain a group of trace points. In the tokens of all other messages,
 // the lower half is less than this.
-constexpr u32 kTraceIndex = 519;
+constexpr u32 kTraceTokenIndex = 519;
 
 // Adds a note about an operation to the trace buffer. The host requests such operations rarely, so the note is added at
 // every debug level. It contains the client's debug level, but does not depend on it.
@@ -52,16 +52,16 @@ CRPCClient::~CRPCClient() {
 
 u32 CRPCClient::next_token(u32 index) {
   const u32 token = u32{sequence_} << 16 | index;
-  sequence_ = sequence_ < kLastSequence ? sequence_ + 1 : 0;
+  sequence_ = sequence_ < kMaxSequenceNumber ? sequence_ + 1 : 0;
   return token;
 }
 
 // Messages wait in order: while others are waiting, a new message goes to the end of the queue.
 int CRPCClient::post(void* message, u32 size, u32 length, Answer answer) {
   const LockGuard guard(sending_);
-  const u32 token = next_token(waiting_count_ % kTraceIndex);
+  const u32 token = next_token(waiting_count_ % kTraceTokenIndex);
   std::memcpy(message, &token, sizeof token);
-  const Outgoing how{answer, size, length};
+  const OutgoingMessage how{answer, size, length};
   if (!waiting_count_ && can_send()) {
     send(message, how);
     return 0;
@@ -80,7 +80,7 @@ void CRPCClient::wait_for_host() {
 
 bool CRPCClient::can_send() { return free_messages_ && channel_.has_space(); }
 
-void CRPCClient::send(const void* message, const Outgoing& how) {
+void CRPCClient::send(const void* message, const OutgoingMessage& how) {
   const auto place = static_cast<u32>(std::countr_zero(free_messages_));
   free_messages_ &= free_messages_ - 1;
   answers_[place] = how.answer;
@@ -93,7 +93,7 @@ void CRPCClient::send(const void* message, const Outgoing& how) {
 void CRPCClient::send_pending() {
   if (!waiting_count_) return;
   for (alignas(8) u8 message[kMaxSize]; waiting_count_ && can_send(); --waiting_count_) {
-    const auto how = waiting_.pop<Outgoing>(message);
+    const auto how = waiting_.pop<OutgoingMessage>(message);
     send(message, how);
   }
   ignore(_ksq_thread_wakeup_all(&waiting_));
@@ -264,7 +264,7 @@ void CRPCClient::send_trace_points() {
   auto& group = *reinterpret_cast<TraceGroup*>(trace_memory_.address());
   group.count = trace_points_.pop_group(group.points);
   if (!group.count) return;
-  group.token = next_token(kTraceIndex);
+  group.token = next_token(kTraceTokenIndex);
   group.id = CVRB_CMD_CH_SIGNPOST_NOTIFICATION_GROUP;
   has_host_trace_ = true;
   PostCmd(trace_memory_.address(), sizeof group);

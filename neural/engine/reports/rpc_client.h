@@ -40,10 +40,10 @@ class CRPCClient : public CFilter {
   int FileWrite(const char* name, u32 name_length, u64 data, u32 length, bool appends,
                 _ksq_semaphore* answered = nullptr);
 
-  // Sends a trace point if the host has requested its type. With the debug level kTraced, also writes it to the trace
-  // buffer.
+  // Sends a trace point if the host has requested its type. With the debug level kTraceTextsEnabled, also writes it to
+  // the trace buffer.
   void TracePost2Host(u64 type, u32 code, u32 value1 = 0, u32 value2 = 0, u32 value3 = 0, u32 value4 = 0) {
-    if (trace_types_ >> type & 1 || debug_level() & kTraced)
+    if (trace_types_ >> type & 1 || debug_level() & kTraceTextsEnabled)
       add_trace_point(type, code, {value1, value2, value3, value4});
   }
 
@@ -56,13 +56,13 @@ class CRPCClient : public CFilter {
     _ksq_semaphore* on_signal;
     u32* value;
   };
-  struct Outgoing {
+  struct OutgoingMessage {
     Answer answer;
     u32 size, length;  // message size for the host, and total size including the names that follow a FileCall
   };
   // Room in the queue for the messages of one call, in bytes: its beginning, three kinds of debug events, and its end.
-  static constexpr u32 kCallMessageBytes =
-      2 * (sizeof(Outgoing) + sizeof(::ProgramEvent)) + 3 * (sizeof(Outgoing) + sizeof(DebugEvent));
+  static constexpr u32 kCallMessageBytes = 2 * (sizeof(OutgoingMessage) + sizeof(::ProgramEvent)) +
+                                           3 * (sizeof(OutgoingMessage) + sizeof(DebugEvent));
   static constexpr u32 kMaxWaiting = 32 << 10, kOtherMessageBytes = 32 << 10;
 
   template <typename Message>
@@ -74,7 +74,7 @@ class CRPCClient : public CFilter {
   int post(void* message, u32 size, u32 length, Answer answer);
   u32 next_token(u32 index);
   bool can_send();
-  void send(const void* message, const Outgoing& how);
+  void send(const void* message, const OutgoingMessage& how);
   void PostCmd(u64 address, u32 size) { channel_.send({host_address(address), size, size}); }
   int call_file(FileCall& call, const char* name, u32 name_length, Answer answer);
 

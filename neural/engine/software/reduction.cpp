@@ -9,13 +9,13 @@ namespace {
 enum Node : u32 { kStart, kOuterLoop, kInnerLoop };
 
 template <typename In>
-constexpr In kFirstMaximum = 0;
+constexpr In kInitialMaximum = 0;
 template <>
-constexpr float kFirstMaximum<float> = std::numeric_limits<float>::min();
+constexpr float kInitialMaximum<float> = std::numeric_limits<float>::min();
 
 template <typename In>
 u32 find_largest(const u8* at, u32 count, u32 stride) {
-  In largest = kFirstMaximum<In>;
+  In largest = kInitialMaximum<In>;
   u32 found = 0;
   for (u32 i = 0; i < count; ++i, at += stride) {
     const In element = *reinterpret_cast<const In*>(at);

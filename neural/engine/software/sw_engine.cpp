@@ -3,7 +3,7 @@
 #include "neural/engine/software/reduction.h"
 
 namespace {
-constexpr const char* kNodes[] = {"amaxStart", "amaxOutloop", "amaxInnerloop"};
+constexpr const char* kNodeNames[] = {"amaxStart", "amaxOutloop", "amaxInnerloop"};
 constexpr int kFirstPriority = 60, kPriorityStep = 4;
 constexpr u64 kStackSize = 256;
 }  // namespace
@@ -12,7 +12,7 @@ int CQtxSwEngineJob::Processor() {
   return config.operation == kReduction ? swe::OpReduce::Compute(config) : 0;
 }
 
-CQtxSwEngineMaster::CQtxSwEngineMaster(const Config& cfg) : pProfiler_(kNodes, std::size(kNodes)) {
+CQtxSwEngineMaster::CQtxSwEngineMaster(const Config& cfg) : pProfiler_(kNodeNames, std::size(kNodeNames)) {
   ZQM_ASSERT_TEXT(cfg.numWorkers <= kWorkers, "cfg.numWorkers <= (8)");
   ZQM_ASSERT(!pInstance_);
   for (u32 i = 0; i < cfg.numWorkers; ++i)

@@ -22,7 +22,7 @@ void CBuffer::PayloadSet(u32 size) {
 }
 
 void CBuffer::Activate() {
-  const InterruptsBrieflyOff alone;
+  const BriefInterruptGuard alone;
   if (std::exchange(is_fresh_, false)) PayloadSet(0);
 }
 

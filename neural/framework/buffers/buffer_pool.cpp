@@ -56,7 +56,7 @@ void CBufferPoolDynamic::add_callback(Callback callback, void* argument) {
 void CBufferPoolDynamic::notify_listeners() {
   const CScopedLock guard(&mutex_);
   if (!listener_count_) {
-    ZQM_TELL("ERR: ", "callbackList is empty!!!\n");
+    ZQM_LOG("ERR: ", "callbackList is empty!!!\n");
     return;
   }
   CBuffer* const buffer = Get(-1);

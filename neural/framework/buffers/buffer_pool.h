@@ -15,7 +15,7 @@ class CBufferPool : public CObject {
   // Waits for the given time, or without a limit (-1); null: none became free.
   CBuffer* Get(int milliseconds);
   u64 BufferInPoolGet() { return free_.count(); }
-  u64 lowest_count() const { return lowest_; }
+  u64 min_free_count() const { return lowest_; }
 
   static u64 TagGet(const CBuffer& buffer) { return buffer.tag; }
   static BufferExchange* IPCSyncEntry(const CBuffer& buffer) { return buffer.exchange; }

@@ -5,7 +5,7 @@
 namespace {
 constexpr u64 kStackSize = 768;
 
-constexpr s64 kPause = 1000;  // pause between attempts to send a message, in microseconds
+constexpr s64 kRetryDelay = 1000;  // pause between attempts to send a message, in microseconds
 }  // namespace
 
 CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* parent, int priority,
@@ -18,7 +18,7 @@ CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* 
       to_host_(to_host),
       max_pools_(max_pools),
       describes_missing_(describes_missing),
-      pools_(new Managed[max_pools]),
+      pools_(new ManagedPool[max_pools]),
       message_count_(to_host.size() + 1),
       memory_(host, message_count_ * sizeof(BufferMessage), "MISC"),
       is_at_host_(new bool[message_count_]()),
@@ -85,7 +85,7 @@ void CBufferPoolDynamicManager::send(const BufferMessage& message, u64 argument)
   const u64 address = reinterpret_cast<u64>(place);
   is_at_host_[(address - memory_.address()) / sizeof message] = true;
   while (!to_host_.send({address, sizeof message, argument})) {
-    KSQ_scheduler_pause(kPause);
+    KSQ_scheduler_pause(kRetryDelay);
     receive_returned_messages();
   }
 }
@@ -93,7 +93,7 @@ void CBufferPoolDynamicManager::send(const BufferMessage& message, u64 argument)
 bool CBufferPoolDynamicManager::may_recycle(const CBufferPoolDynamic* pool, u64 index,
                                             RecycleMode mode) const {
   if (mode == kReturnsToHost || !pool || pool->IsRecycleModeSupported()) return true;
-  ZQM_TELL("WRN: ", "pool %zu did not support recycle mode\n", std::size_t{index});
+  ZQM_LOG("WRN: ", "pool %zu did not support recycle mode\n", std::size_t{index});
   return false;
 }
 

@@ -49,7 +49,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   std::atomic<u64> buffer_messages_ = 0;
 
  private:
-  struct Managed {
+  struct ManagedPool {
     CBufferPoolDynamic* pool = nullptr;
     RecycleMode mode = kReturnsToHost;
     u64 received = 0, returned = 0;
@@ -64,7 +64,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   Channel &from_host_, &to_host_;
   const u32 max_pools_;
   const bool describes_missing_;
-  const std::unique_ptr<Managed[]> pools_;
+  const std::unique_ptr<ManagedPool[]> pools_;
   mutable _zqm_mutex mutex_;  // protects `pools_`
   u64 changes_ = 0;           // number of changes to `pools_`
 

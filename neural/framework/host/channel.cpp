@@ -5,34 +5,34 @@
 #include "neural/framework/host/channel_manager.h"
 
 bool Channel::has_space() {
-  const InterruptsBrieflyOff alone;
+  const BriefInterruptGuard alone;
   return ring_.has_space();
 }
 
 bool Channel::has_message() const {
-  const InterruptsBrieflyOff alone;
+  const BriefInterruptGuard alone;
   return ring_.has_message();
 }
 
 bool Channel::send(const Message& message) {
   {
-    const InterruptsBrieflyOff alone;
+    const BriefInterruptGuard alone;
     if (!ring_.send(message)) return false;
     ++sent_;
   }
-  manager_.ring_host();
+  manager_.ring_host_doorbell();
   return true;
 }
 
 std::optional<Message> Channel::receive() {
-  const InterruptsBrieflyOff alone;
+  const BriefInterruptGuard alone;
   auto message = ring_.receive();
   received_ += message.has_value();
   return message;
 }
 
 std::optional<Message> Channel::receive_unanswered() {
-  const InterruptsBrieflyOff alone;
+  const BriefInterruptGuard alone;
   auto message = ring_.receive();
   if (message) {
     ++received_;
@@ -42,7 +42,7 @@ std::optional<Message> Channel::receive_unanswered() {
 }
 
 void Channel::set_listener(KSQ_interrupt_handler listener, void* argument) {
-  const InterruptsOff alone;
+  const InterruptGuard alone;
   listener_ = listener;
   listener_argument_ = argument;
 }
@@ -52,6 +52,6 @@ void Channel::set_listener(_ksq_semaphore* semaphore) {
 }
 
 Channel::Statistics Channel::statistics() const {
-  const InterruptsBrieflyOff alone;
+  const BriefInterruptGuard alone;
   return {sent_, received_, ring_.next_sent(), ring_.next_received()};
 }

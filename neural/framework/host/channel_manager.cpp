@@ -62,7 +62,7 @@ void CChannelManager::run_callback(const Entry& entry) const {
   Callback callback;
   void* argument;
   {
-    const InterruptsBrieflyOff alone;
+    const BriefInterruptGuard alone;
     callback = entry.callback;
     argument = entry.argument;
   }
@@ -73,7 +73,7 @@ Channel* CChannelManager::RegisterByIndex(u64 index, Callback callback, void* ar
   if (index >= count_) return nullptr;
   Entry& entry = entries_[index];
   {
-    const InterruptsBrieflyOff alone;
+    const BriefInterruptGuard alone;
     if (!entry.channel || std::exchange(entry.is_registered, true)) return nullptr;
     entry.callback = callback;
     entry.argument = argument;
@@ -87,7 +87,7 @@ void CChannelManager::Unregister(const Channel* channel) {
   for (u64 i = 0; i < count_; ++i) {
     Entry& entry = entries_[i];
     if (!channel || !entry.channel || &*entry.channel != channel) continue;
-    const InterruptsBrieflyOff alone;
+    const BriefInterruptGuard alone;
     entry.is_registered = false;
     entry.callback = nullptr;
     entry.argument = entry.signal = nullptr;
@@ -99,7 +99,7 @@ void CChannelManager::Info(Outputter out) const {
   out("  Max channels = %d\n", static_cast<int>(count_));
   if (task()) out("  Thread priority = %d\n", framework_priority(task()));
   out("  Signal semaphore = %#x\n", short_address(doorbell_signal_));
-  out("  Die request semaphore = %#x\n", short_address(end_signal()));
+  out("  Die request semaphore = %#x\n", short_address(end_request_signal()));
   out("  Doorbell cadence = %d us\n", static_cast<int>(min_ring_interval_));
   for (u64 i = 0; i < count_; ++i) {
     const Entry& entry = entries_[i];

@@ -49,7 +49,7 @@ class CChannelManager : public CObject, SignalledTask {
   };
   static int Signal(void* manager);
   void on_signal(_ksq_semaphore* semaphore) override;
-  void ring_host() { doorbell_(*this); }
+  void ring_host_doorbell() { doorbell_(*this); }
   void run_callback(const Entry& entry) const;
 
   const u64 count_;

@@ -11,7 +11,7 @@ constexpr struct {
   const char* name;
   ChannelDirection direction;
   u32 entries;
-} kTable[kChannels] = {
+} kChannelTable[kChannels] = {
     {"TERMINAL", kFirmwareNotifies, 768}, {"IO", kHostRequests, 8},
     {"DEBUG", kHostRequests, 8},          {"BUF_H2T", kHostRequests, 64},
     {"BUF_T2H", kFirmwareRequests, 64},   {"SHAREDMALLOC", kFirmwareRequests, 8},
@@ -22,7 +22,7 @@ constexpr struct {
 // and rings.
 constexpr u64 ring_offset(u32 channel) {
   u64 offset = sizeof(ChannelRow) * kChannels;
-  for (u32 i = 0; i < channel; ++i) offset += kTable[i].entries * sizeof(ChannelEntry);
+  for (u32 i = 0; i < channel; ++i) offset += kChannelTable[i].entries * sizeof(ChannelEntry);
   return offset;
 }
 constexpr u64 kTableSize = ring_offset(kChannels) + kAlignment;
@@ -37,7 +37,7 @@ u64 ChannelTableSizeGet(u32* rows) {
 ChannelRow* ChannelTableCreate(u64 memory) {
   auto* const rows = reinterpret_cast<ChannelRow*>(round_up(memory, kAlignment));
   for (u32 i = 0; i < kChannels; ++i) {
-    const auto& channel = kTable[i];
+    const auto& channel = kChannelTable[i];
     std::strncpy(rows[i].name, channel.name, sizeof rows[i].name);
     rows[i].direction = channel.direction;
     rows[i].identifier = i;
@@ -48,7 +48,7 @@ ChannelRow* ChannelTableCreate(u64 memory) {
 }
 
 ChannelPlan channel_plan(ChannelRow* table, u32 channel) {
-  const auto& row = kTable[channel];
+  const auto& row = kChannelTable[channel];
   auto* const entries = reinterpret_cast<ChannelEntry*>(reinterpret_cast<u64>(table) + ring_offset(channel));
   return {row.name, row.direction, channel, {entries, row.entries}};
 }

@@ -8,10 +8,11 @@ Channels::Channels(CObject* parent, std::span<const ChannelPlan> plans, int prio
       managers_(new std::unique_ptr<CRealChannel>[count_]) {
   instance = this;
   for (u64 i = 0; i < count_; ++i)
-    if (!places_[i].manager) make_manager(parent, plans, plans[i].doorbell, priority);
+    if (!places_[i].manager) create_manager(parent, plans, plans[i].doorbell, priority);
 }
 
-void Channels::make_manager(CObject* parent, std::span<const ChannelPlan> plans, u32 doorbell, int priority) {
+void Channels::create_manager(CObject* parent, std::span<const ChannelPlan> plans, u32 doorbell,
+                              int priority) {
   const std::unique_ptr<ChannelPlan[]> group(new ChannelPlan[count_]);
   u64 size = 0;
   for (const ChannelPlan& plan : plans)

@@ -21,7 +21,7 @@ class Channels {
   const ChannelLocation* find(const char* name) const;  // null: unknown name
 
  private:
-  void make_manager(CObject* parent, std::span<const ChannelPlan> plans, u32 doorbell, int priority);
+  void create_manager(CObject* parent, std::span<const ChannelPlan> plans, u32 doorbell, int priority);
 
   const u64 count_;
   const std::unique_ptr<ChannelLocation[]> places_;

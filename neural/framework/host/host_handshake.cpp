@@ -36,7 +36,7 @@ HostSettings read_settings(const CPlatformGPIOManager& scratch, std::span<u32> a
   return {record.channel_table, record.extra_heap, record.extra_heap_size, record.platform, count};
 }
 
-ChannelRow* lay_out_channels(u64 memory) {
+ChannelRow* create_channel_table(u64 memory) {
   u32 channels;
   if (!reserve_host_memory(memory, ChannelTableSizeGet(&channels)))
     KSQ_abort("no memory for the channels: %zx", std::size_t{memory});
@@ -50,7 +50,7 @@ std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority,
   announce(scratch, min_extra_heap, flag);
   wait_for(scratch, kScratchStep, ~kHandshake);
   *settings = read_settings(scratch, arguments);
-  ChannelRow* const table = lay_out_channels(settings->channel_table);
+  ChannelRow* const table = create_channel_table(settings->channel_table);
   auto channels = RealChannelCreate(parent, kChannels, table, priority);
   scratch.Write(kScratchChannels, static_cast<u32>(reinterpret_cast<u64>(table)));
   scratch.Write(kScratchStep, kHandshake);

@@ -26,7 +26,7 @@ CLoggerInterProcessor::~CLoggerInterProcessor() {
 int CLoggerInterProcessor::send(TextKind kind, const char* text, int length) {
   if (length <= 0) return 0;
   const u64 size = std::min<u64>(static_cast<u64>(length), kTextSize);
-  const InterruptsOff alone;
+  const InterruptGuard alone;
   if (!channel->has_space()) return 0;  // the host has not read the text in the next entry yet
   const u64 place = texts + next * kTextSize;
   std::memcpy(reinterpret_cast<void*>(place), text, size);
@@ -41,7 +41,7 @@ int CLoggerInterProcessor::print_to_host(const char* format, std::va_list argume
   return send(kind, text, vsnprint(text, sizeof text, format, arguments));
 }
 template <TextKind kind>
-int CLoggerInterProcessor::print_to_host(const char* prefix, Place place, const char* format,
+int CLoggerInterProcessor::print_to_host(const char* prefix, SourceLocation place, const char* format,
                                          std::va_list arguments) {
   char text[kTextSize];
   return send(kind, text, BuildMessageString(text, sizeof text, prefix, place, format, arguments));

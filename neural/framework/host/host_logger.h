@@ -17,7 +17,8 @@ class CLoggerInterProcessor : public CLogger {
   template <TextKind kind>
   static int print_to_host(const char* format, std::va_list arguments);
   template <TextKind kind>
-  static int print_to_host(const char* prefix, Place place, const char* format, std::va_list arguments);
+  static int print_to_host(const char* prefix, SourceLocation place, const char* format,
+                           std::va_list arguments);
   static constexpr TextMethod PrintInterProcessor = print_to_host<kPrinted>,
                               LogInterProcessor = print_to_host<kLogged>;
   static constexpr MessageMethod DebugInterProcessor = print_to_host<kDebugText>,

@@ -11,15 +11,15 @@
 #include "neural/framework/platform/early_panic.h"
 
 namespace {
-constexpr u64 kKernelsShare = 512 << 10;
+constexpr u64 kKernelHeapSize = 512 << 10;
 
-struct Range {
+struct HeapRange {
   u64 base, size;
 };
 
 _ksq_lock heap_lock;  // protects the following variables
 constinit KSQHeap heap;
-Range ranges[4];
+HeapRange ranges[4];
 u32 range_count = 0;  // 0: not initialised yet; the kernel's heap is used instead
 
 KSQ_status add(void* base, std::size_t size) {
@@ -38,10 +38,10 @@ void* allocate_locked(Allocate allocate) {
 }  // namespace
 
 KSQ_status _zqmHeapInit(void* base, std::size_t size) {
-  if (size <= 2 * kKernelsShare)
+  if (size <= 2 * kKernelHeapSize)
     zqm_early_panic(KSQ_ST_NO_MEMORY, "initial heap size must > _zqmHeapSystemHeapAllocation * 2!");
-  const KSQ_status status = KSQ_heap_add_pool(reinterpret_cast<u64>(base), kKernelsShare);
-  return status == KSQ_ST_OK ? add(static_cast<u8*>(base) + kKernelsShare, size - kKernelsShare) : status;
+  const KSQ_status status = KSQ_heap_add_pool(reinterpret_cast<u64>(base), kKernelHeapSize);
+  return status == KSQ_ST_OK ? add(static_cast<u8*>(base) + kKernelHeapSize, size - kKernelHeapSize) : status;
 }
 KSQ_status _zqmHeapAddExtra(void* base, std::size_t size) { return size ? add(base, size) : KSQ_ST_OK; }
 
@@ -75,7 +75,7 @@ void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size) {
 void _zqmFree(void* block) {
   if (!checkPtrInMyMemoryRange(block, 1)) return free(block);
   const LockGuard guard(heap_lock);
-  heap.releaseBlock(KSQHeap::original_block(block));
+  heap.releaseBlock(KSQHeap::enclosing_block(block));
 }
 
 std::size_t _zqmHeapSize() { return heap.total_bytes(); }
@@ -86,7 +86,7 @@ std::size_t _zqmHeapfree() {
 
 bool checkPtrInMyMemoryRange(const void* address, std::size_t length) {
   const u64 start = reinterpret_cast<u64>(address);
-  return std::any_of(ranges, ranges + range_count, [=](const Range& range) {
+  return std::any_of(ranges, ranges + range_count, [=](const HeapRange& range) {
     return start >= range.base && length <= range.size && start - range.base <= range.size - length;
   });
 }

@@ -9,16 +9,16 @@ CSharedMemory::CSharedMemory(Channel& channel, CObject* parent)
   channel_.set_listener(&answered_);
 }
 
-Message CSharedMemory::request(const Message& question, Waiting how) {
+Message CSharedMemory::request(const Message& question, WaitMode how) {
   const LockGuard guard(request_lock_);
   if (!channel_.send(question)) return {};
   for (;;) {
     if (const auto answer = channel_.receive()) return *answer;
-    if (how == kSleeps) ignore(KSQ_semaphore_wait(&answered_));
+    if (how == kSleep) ignore(KSQ_semaphore_wait(&answered_));
   }
 }
 
-u64 CSharedMemory::allocate(u64 size, u32 word, Waiting how) {
+u64 CSharedMemory::allocate(u64 size, u32 word, WaitMode how) {
   size = round_up(size, kPageSize);
   const u64 address = request({0, size, word}, how).address;
   if (!address) return 0;
@@ -31,7 +31,7 @@ u64 CSharedMemory::allocate(u64 size, u32 word, Waiting how) {
   return address;
 }
 
-void CSharedMemory::release(u64 address, Waiting how) {
+void CSharedMemory::release(u64 address, WaitMode how) {
   release_host_memory(address);
   request({address, 0, 0}, how);
   --outstanding_;

@@ -34,18 +34,18 @@ class CSharedMemory : public CObject {
 
   // Returns the address of the memory, or 0 on failure. `word` is the encoded tag, which tells the host the memory's
   // purpose.
-  u64 Malloc(u64 size, u32 word) { return allocate(size, word, kSleeps); }
-  void Free(u64 address) { release(address, kSleeps); }
+  u64 Malloc(u64 size, u32 word) { return allocate(size, word, kSleep); }
+  void Free(u64 address) { release(address, kSleep); }
   // Poll for the host's answer, for callers that cannot wait for a signal.
-  static u64 MallocSynchronous(u64 size, u32 word) { return instance->allocate(size, word, kPolls); }
-  static void FreeSynchronous(u64 address) { instance->release(address, kPolls); }
+  static u64 MallocSynchronous(u64 size, u32 word) { return instance->allocate(size, word, kPoll); }
+  static void FreeSynchronous(u64 address) { instance->release(address, kPoll); }
   void Info(Outputter out) const override;
 
  private:
-  enum Waiting { kSleeps, kPolls };
-  u64 allocate(u64 size, u32 word, Waiting how);
-  void release(u64 address, Waiting how);
-  Message request(const Message& question, Waiting how);
+  enum WaitMode { kSleep, kPoll };
+  u64 allocate(u64 size, u32 word, WaitMode how);
+  void release(u64 address, WaitMode how);
+  Message request(const Message& question, WaitMode how);
 
   Channel& channel_;
   _ksq_lock request_lock_;

@@ -10,9 +10,10 @@
 
 namespace {
 constexpr u64 kMaxWindowSize = u64{1} << 30;
-// Values of `page_users`: the number of a page's users, plus the flag kHasOurs if the host has lent some of the page's
-// bytes to the firmware. Heap pages have the value kHeapPage.
-constexpr u16 kHasOurs = 1 << 15, kUsers = kHasOurs - 1, kHeapPage = 0xFFFF, kMaxUsers = kUsers - 1;
+// Values of `page_users`: the number of a page's users, plus the flag kLentToFirmwareFlag if the host has lent some of
+// the page's bytes to the firmware. Heap pages have the value kHeapPage.
+constexpr u16 kLentToFirmwareFlag = 1 << 15, kUserCountMask = kLentToFirmwareFlag - 1, kHeapPage = 0xFFFF,
+              kMaxUsers = kUserCountMask - 1;
 constexpr _sMemInfo kHostMemory{_sMemInfo::kHostMemory, _sMemInfo::kUncached},
     kHeap{_sMemInfo::kHeap, _sMemInfo::kCached};
 
@@ -31,36 +32,37 @@ struct Pages {
       users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
   }
   // Returns whether every page has at most `most` users and contains no memory lent to the firmware: with the flag
-  // kHasOurs, the value of a page always exceeds `most`.
-  bool have_at_most(u16 most) const {
+  // kLentToFirmwareFlag, the value of a page always exceeds `most`.
+  bool have_at_most_users(u16 most) const {
     return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
   }
   bool can_be_shared() const {
-    return !users.empty() &&
-           std::ranges::all_of(users, [](u16 now) { return now != kHeapPage && (now & kUsers) < kMaxUsers; });
+    return !users.empty() && std::ranges::all_of(users, [](u16 now) {
+      return now != kHeapPage && (now & kUserCountMask) < kMaxUsers;
+    });
   }
   void mark_reserved() const {
-    for (u16& now : users) now |= kHasOurs;
+    for (u16& now : users) now |= kLentToFirmwareFlag;
   }
 };
 
 // Returns whether the region can be used. Memory that the host lends to the firmware (`is_reserved`) must not overlap
 // any other region, while all other regions may overlap each other. Since hosts may pack their memory tightly, a page
 // can contain lent memory and other regions next to each other.
-bool is_free(const CMMULogger::Region& region, const Pages& pages) {
-  return pages.have_at_most(region.is_reserved ? 0 : kMaxUsers - 1) ||
+bool can_reserve(const CMMULogger::Region& region, const Pages& pages) {
+  return pages.have_at_most_users(region.is_reserved ? 0 : kMaxUsers - 1) ||
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
-// Clears kHasOurs on the pages of a region that is no longer lent to the firmware. The flag stays set on the first and
-// the last page if they also contain another lent region.
+// Clears kLentToFirmwareFlag on the pages of a region that is no longer lent to the firmware. The flag stays set on the
+// first and the last page if they also contain another lent region.
 void clear_reservations(const Pages& pages) {
-  for (u16& now : pages.users) now &= kUsers;
+  for (u16& now : pages.users) now &= kUserCountMask;
   mmu_log.for_each_reserved(
       [](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_reserved(); });
 }
 
-bool is_done(KSQ_status status, const void* address, u64 size) {
+bool check_status(KSQ_status status, const void* address, u64 size) {
   if (status == KSQ_ST_OK) return true;
   CLogger::Print("sts 0x%x %p, 0x%lx\n", status, address, static_cast<unsigned long>(size));
   mmu_log.MmuLog(CLogger::Print);
@@ -69,10 +71,10 @@ bool is_done(KSQ_status status, const void* address, u64 size) {
 
 // Applies `change` to each sequence of pages that have exactly one user each.
 template <typename Change>
-bool for_single_users(const Pages& pages, Change change) {
+bool for_each_single_user_range(const Pages& pages, Change change) {
   if (!has_wiring) return true;
   const auto users = pages.users;
-  const auto is_single = [](u16 now) { return (now & kUsers) == 1; };
+  const auto is_single = [](u16 now) { return (now & kUserCountMask) == 1; };
   bool is_all_done = true;
   auto first = std::ranges::find_if(users, is_single);
   while (first != users.end()) {
@@ -80,7 +82,7 @@ bool for_single_users(const Pages& pages, Change change) {
     const auto* const address =
         reinterpret_cast<const void*>(pages.start + static_cast<u64>(first - users.begin()) * kPageSize);
     const u64 size = static_cast<u64>(end - first) * kPageSize;
-    is_all_done &= is_done(change(address, size), address, size);
+    is_all_done &= check_status(change(address, size), address, size);
     first = std::ranges::find_if(end, users.end(), is_single);
   }
   return is_all_done;
@@ -88,12 +90,12 @@ bool for_single_users(const Pages& pages, Change change) {
 
 bool add_user(const Pages& pages) {
   for (u16& users : pages.users) ++users;
-  return for_single_users(
+  return for_each_single_user_range(
       pages, [](const void* address, u64 size) { return _zqmMMUWire(address, address, size, &kHostMemory); });
 }
 void remove_user(const Pages& pages) {
-  for_single_users(pages,
-                   [](const void* address, u64 size) { return _zqmMMUUnwire(address, size, &kHostMemory); });
+  for_each_single_user_range(
+      pages, [](const void* address, u64 size) { return _zqmMMUUnwire(address, size, &kHostMemory); });
   for (u16& users : pages.users) --users;
 }
 }  // namespace
@@ -105,15 +107,15 @@ CMMU::CMMU(const char* name, CObject* parent, bool is_wiring, bool has_log) : CO
   mmu_log.has_history = has_log;
   if (!has_wiring) {
     const auto* const window = reinterpret_cast<const void*>(round_up(sys_shared_base, kPageSize));
-    is_done(_zqmMMUWire(window, window, sys_shared_size / kPageSize * kPageSize, &kHostMemory), window,
-            sys_shared_size);
+    check_status(_zqmMMUWire(window, window, sys_shared_size / kPageSize * kPageSize, &kHostMemory), window,
+                 sys_shared_size);
   }
 }
 
 bool CMMU::WireShared(CMMULogger::Region& region) {
   const LockGuard guard(wiring);
   const Pages pages(region.address, region.size);
-  const bool may_have_it = is_free(region, pages);
+  const bool may_have_it = can_reserve(region, pages);
   if (!may_have_it || !add_user(pages)) {
     if (may_have_it) remove_user(pages);
     mmu_log.LogFailure(region);
@@ -137,7 +139,7 @@ void* CMMU::WireHeap(void* base, u64* size) {
   if (!heap) return nullptr;
   const LockGuard guard(wiring);
   const Pages pages(reinterpret_cast<u64>(heap), *size);
-  if (!pages.users.empty() && !pages.have_at_most(0)) return nullptr;
+  if (!pages.users.empty() && !pages.have_at_most_users(0)) return nullptr;
   const KSQ_status status = _zqmMMUWire(heap, heap, *size, &kHeap);
   if (status != KSQ_ST_OK) {
     CLogger::Print("sts 0x%x virt_addr:%p, phy_addr:0x%lx len:0x%lx\n", status, heap,
@@ -167,5 +169,5 @@ void CMMU::Info(Outputter out) const {
 
 bool is_host_memory(u64 address, u64 size) {
   const LockGuard guard(wiring);
-  return is_free({{}, address, size}, {address, size});
+  return can_reserve({{}, address, size}, {address, size});
 }

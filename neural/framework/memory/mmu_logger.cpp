@@ -37,17 +37,17 @@ bool CMMULogger::has_conflict(const Region& wanted) const {
 }
 
 // How a region relates to the other wired regions. The report shows identical regions only once.
-struct CMMULogger::Place {
+struct CMMULogger::RegionRelation {
   bool is_first = true;  // first of several identical regions
   u64 users = 0, children = 0;
   u64 parent;  // index of the surrounding region; its own index if there is none
 };
 
-CMMULogger::Place CMMULogger::find_place(const Region& region) const {
+CMMULogger::RegionRelation CMMULogger::find_relation(const Region& region) const {
   const auto contains = [](const Region& outer, const Region& inner) {
     return inner.address >= outer.address && inner.address + inner.size <= outer.address + outer.size;
   };
-  Place place;
+  RegionRelation place;
   u64 number = 0, own = 0;
   bool has_parent = false;
   for (const Region& other : regions_) {
@@ -77,7 +77,7 @@ void CMMULogger::print_regions(Outputter out) const {
   u64 number = counts_[kWired] - counts_[kUnwired];
   for (const Region* region = regions_.last_or_null(); region; region = regions_.before(region)) {
     --number;
-    const Place place = find_place(*region);
+    const RegionRelation place = find_relation(*region);
     if (place.is_first)
       out("[%4zu]:[%4zu] %10s: vir=%p, phy=%p, len=%#08x[%zu], %d, %d, %d, %d\n", std::size_t{number},
           std::size_t{place.parent}, operation_name(kWired), reinterpret_cast<void*>(region->address),
@@ -91,7 +91,7 @@ void CMMULogger::print_history(Outputter out) const {
   out("  Wiring history index = %d\n", static_cast<int>(next_));
   for (u32 i = 0; i < kHistory; ++i) {
     const u32 index = (next_ + kHistory - 1 - i) % kHistory;
-    const Change& change = history_[index];
+    const WiringEvent& change = history_[index];
     if (!change.size) return;
     out("[%4d]: %10s: vir=%p, len=%zu, poolId=%d, tid=%d, %d\n", static_cast<int>(index),
         operation_name(change.operation), reinterpret_cast<void*>(change.address), std::size_t{change.size},

@@ -32,21 +32,21 @@ class CMMULogger {
  private:
   enum Operation : u32 { kWired, kUnwired, kWiringFailed, kUnwiringFailed, kOperations };
   static const char* operation_name(Operation operation);
-  struct Change {
+  struct WiringEvent {
     Operation operation;
     u32 user, thread;
     u64 address, size;
   };
   void record(Operation operation, const Region& region);
 
-  struct Place;  // position of a region relative to the others
-  Place find_place(const Region& region) const;
+  struct RegionRelation;  // position of a region relative to the others
+  RegionRelation find_relation(const Region& region) const;
   void print_regions(Outputter out) const;
   void print_history(Outputter out) const;
 
   List<Region, CMMULogger> regions_;
   u64 counts_[kOperations] = {};
   static constexpr u32 kHistory = 256;
-  Change history_[kHistory] = {};
+  WiringEvent history_[kHistory] = {};
   u32 next_ = 0;
 };

@@ -7,7 +7,7 @@ namespace {
 bool is_initialised = false;
 u64 window = 0;  // high bits of the image's physical address; the host's addresses lack them
 
-u64 window_of(u64 image) {
+u64 high_address_bits(u64 image) {
   if (image >> 40 & 1) return 0x1F0'0000'0000;
   return image >> 35 & 1 ? 0xF'0000'0000 : 0;
 }
@@ -19,23 +19,25 @@ bool is_valid(const void* address, std::size_t length, const _sMemInfo* info) {
 }
 
 // Replaces status codes that the callers do not expect.
-KSQ_status expected_status(KSQ_status status) {
+KSQ_status replace_unexpected_status(KSQ_status status) {
   constexpr auto kFailed = static_cast<KSQ_status>(0x8002'0012);
   const bool is_known = status == KSQ_ST_OK || status == KSQ_ST_INVALID || status == KSQ_ST_BAD_STATE;
   return is_known ? status : kFailed;
 }
 
-Descriptor leaf_of(u32 attributes) { return {*_ksq_mmu_attrs_to_descriptor(attributes)}; }
-constexpr u32 kHeapsMark = 1 << 24;
+Descriptor to_descriptor(u32 attributes) { return {*_ksq_mmu_attrs_to_descriptor(attributes)}; }
+constexpr u32 kHeapDescriptorFlag = 1 << 24;
 
 // Descriptors by type and cache mode. They are precomputed, since nearly every message of the host causes a mapping.
-const Descriptor leaves[][2] = {{},
-                                {leaf_of(kMapUncached), leaf_of(kMapData)},
-                                {leaf_of(kMapUncached | kHeapsMark), leaf_of(kMapData | kHeapsMark)}};
+const Descriptor leaves[][2] = {
+    {},
+    {to_descriptor(kMapUncached), to_descriptor(kMapData)},
+    {to_descriptor(kMapUncached | kHeapDescriptorFlag), to_descriptor(kMapData | kHeapDescriptorFlag)}};
 }  // namespace
 
 void _zqmMMUInit(bool) {
-  window = window_of(KSQ_mmu_virt_to_phys(virtual_page(reinterpret_cast<const void*>(window_of))));
+  window =
+      high_address_bits(KSQ_mmu_virt_to_phys(virtual_page(reinterpret_cast<const void*>(high_address_bits))));
   is_initialised = true;
 }
 
@@ -43,20 +45,20 @@ KSQ_status _zqmMMUWire(const void* virtualAddr, const void* physicalAddr, std::s
                        const _sMemInfo* info) {
   if (!is_valid(virtualAddr, length, info) || !is_page(physicalAddr)) return KSQ_ST_INVALID;
   if (info->type == _sMemInfo::kNothing && is_initialised)
-    ZQM_TELL("ERR: ", "Wiring is currently disabled for mem type %d\n", info->type);
+    ZQM_LOG("ERR: ", "Wiring is currently disabled for mem type %d\n", info->type);
   if (info->type != _sMemInfo::kHostMemory && info->type != _sMemInfo::kHeap) return KSQ_ST_INVALID;
-  return expected_status(_ksq_mmu_map_descriptor(physical_page(reinterpret_cast<u64>(physicalAddr) | window),
-                                                 virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length),
-                                                 leaves[info->type][info->cache_mode]));
+  return replace_unexpected_status(_ksq_mmu_map_descriptor(
+      physical_page(reinterpret_cast<u64>(physicalAddr) | window), virtual_page(virtualAddr),
+      KSQ_mmu_pages_for_size(length), leaves[info->type][info->cache_mode]));
 }
 
 KSQ_status _zqmMMUUnwire(const void* virtualAddr, std::size_t length, const _sMemInfo* info) {
   if (!is_valid(virtualAddr, length, info)) return KSQ_ST_INVALID;
   if (info->type != _sMemInfo::kHostMemory) {
-    if (is_initialised) ZQM_TELL("ERR: ", "UnWiring is currently disabled for mem type %d\n", info->type);
+    if (is_initialised) ZQM_LOG("ERR: ", "UnWiring is currently disabled for mem type %d\n", info->type);
     return KSQ_ST_INVALID;
   }
-  return expected_status(KSQ_mmu_unmap(virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length)));
+  return replace_unexpected_status(KSQ_mmu_unmap(virtual_page(virtualAddr), KSQ_mmu_pages_for_size(length)));
 }
 
 void* _zqmMMUGetHeapVirtualAddress(void** base, std::size_t* length) {

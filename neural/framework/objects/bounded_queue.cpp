@@ -10,13 +10,15 @@ void signal(_ksq_semaphore* semaphore) {
   if (semaphore) ignore(KSQ_semaphore_signal(semaphore));
 }
 
-void advance(const _zqm_queue& queue, u32& index) { index = index + 1 < queue.capacity ? index + 1 : 0; }
+void advance_index(const _zqm_queue& queue, u32& index) {
+  index = index + 1 < queue.capacity ? index + 1 : 0;
+}
 
 // push() and pop() must be called with the lock held.
 KSQ_status push(_zqm_queue& queue, const void* element) {
   if (queue.is_full) return KSQ_ST_FULL;
   std::memcpy(queue.buffer + queue.write * queue.element_size, element, queue.element_size);
-  advance(queue, queue.write);
+  advance_index(queue, queue.write);
   queue.is_full = queue.write == queue.read;
   if (queue.is_full) {
     ignore(KSQ_semaphore_try(&queue.not_full));
@@ -33,7 +35,7 @@ KSQ_status push(_zqm_queue& queue, const void* element) {
 KSQ_status pop(_zqm_queue& queue, void* element) {
   if (queue.is_empty()) return KSQ_ST_EMPTY;
   std::memcpy(element, queue.buffer + queue.read * queue.element_size, queue.element_size);
-  advance(queue, queue.read);
+  advance_index(queue, queue.read);
   queue.is_full = false;
   if (queue.is_empty()) {
     ignore(KSQ_semaphore_try(&queue.not_empty));
@@ -48,7 +50,7 @@ KSQ_status pop(_zqm_queue& queue, void* element) {
 }
 
 template <typename Step>
-KSQ_status try_once(_zqm_queue& queue, Step step) {
+KSQ_status run_locked(_zqm_queue& queue, Step step) {
   const LockGuard guard(queue.lock);
   return step(queue);
 }
@@ -57,7 +59,7 @@ template <typename Step>
 KSQ_status wait(_zqm_queue& queue, _ksq_semaphore& changed, Step step) {
   for (;;) {
     ignore(KSQ_semaphore_wait(&changed));
-    if (try_once(queue, step) == KSQ_ST_OK) return KSQ_ST_OK;
+    if (run_locked(queue, step) == KSQ_ST_OK) return KSQ_ST_OK;
   }
 }
 
@@ -68,14 +70,14 @@ KSQ_status wait(_zqm_queue& queue, _ksq_semaphore& changed, u64 milliseconds, St
     const u64 now = _ksq_timebase_now();
     const s64 left = now < end ? static_cast<s64>(_ksq_timer_ticks_to_us(end - now)) : 0;
     if (KSQ_semaphore_wait_timeout(&changed, left) == KSQ_ST_TIMED_OUT) return KSQ_ST_TIMED_OUT;
-    if (try_once(queue, step) == KSQ_ST_OK) return KSQ_ST_OK;
+    if (run_locked(queue, step) == KSQ_ST_OK) return KSQ_ST_OK;
   }
 }
 
-auto putting(const void* element) {
+auto enqueue_step(const void* element) {
   return [element](_zqm_queue& queue) { return push(queue, element); };
 }
-auto taking(void* element) {
+auto dequeue_step(void* element) {
   return [element](_zqm_queue& queue) { return pop(queue, element); };
 }
 }  // namespace
@@ -97,20 +99,22 @@ KSQ_status zqmQueueInit(_zqm_queue* queue, u64 element_size, u32 capacity, void*
 }
 
 KSQ_status zqmQueueEnqueue(_zqm_queue* queue, const void* element) {
-  return try_once(*queue, putting(element));
+  return run_locked(*queue, enqueue_step(element));
 }
 KSQ_status zqmQueueEnqueuew(_zqm_queue* queue, const void* element) {
-  return wait(*queue, queue->not_full, putting(element));
+  return wait(*queue, queue->not_full, enqueue_step(element));
 }
 KSQ_status zqmQueueEnqueuet(_zqm_queue* queue, const void* element, u64 milliseconds) {
-  return wait(*queue, queue->not_full, milliseconds, putting(element));
+  return wait(*queue, queue->not_full, milliseconds, enqueue_step(element));
 }
-KSQ_status zqmQueueDequeue(_zqm_queue* queue, void* element) { return try_once(*queue, taking(element)); }
+KSQ_status zqmQueueDequeue(_zqm_queue* queue, void* element) {
+  return run_locked(*queue, dequeue_step(element));
+}
 KSQ_status zqmQueueDequeuew(_zqm_queue* queue, void* element) {
-  return wait(*queue, queue->not_empty, taking(element));
+  return wait(*queue, queue->not_empty, dequeue_step(element));
 }
 KSQ_status zqmQueueDequeuet(_zqm_queue* queue, void* element, u64 milliseconds) {
-  return wait(*queue, queue->not_empty, milliseconds, taking(element));
+  return wait(*queue, queue->not_empty, milliseconds, dequeue_step(element));
 }
 
 void zqmQueueRegisterSema(_zqm_queue* queue, _ksq_semaphore* semaphore, u32 event) {

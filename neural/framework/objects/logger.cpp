@@ -29,41 +29,44 @@ CLogger::CLogger(VPrinter vprint, VFormatter vsnprint) {
 CLogger::~CLogger() { instance = nullptr; }
 
 namespace {
-// Evaluates `tell` with the variable arguments that follow `format`.
-#define WITH_ARGUMENTS(format, tell) \
-  std::va_list arguments;            \
-  va_start(arguments, format);       \
-  const int length = tell;           \
-  va_end(arguments);                 \
+// Evaluates `call` with the variable arguments that follow `format`.
+#define CALL_WITH_ARGUMENTS(format, call) \
+  std::va_list arguments;                 \
+  va_start(arguments, format);            \
+  const int length = call;                \
+  va_end(arguments);                      \
   return length
 
-bool may_tell(const CLogger* logger, bool enabled) {
+bool can_log(const CLogger* logger, bool enabled) {
   return logger && enabled && KSQ_arch_in_thread_context();
 }
 }  // namespace
 
 int CLogger::VPrint(const char* format, std::va_list arguments) {
-  return may_tell(instance, printEnabled) ? methods.print(format, arguments) : 0;
+  return can_log(instance, printEnabled) ? methods.print(format, arguments) : 0;
 }
-int CLogger::Print(const char* format, ...) { WITH_ARGUMENTS(format, VPrint(format, arguments)); }
+int CLogger::Print(const char* format, ...) { CALL_WITH_ARGUMENTS(format, VPrint(format, arguments)); }
 int CLogger::Log(const char* format, ...) {
-  if (!may_tell(instance, printEnabled)) return 0;
-  WITH_ARGUMENTS(format, methods.log(format, arguments));
+  if (!can_log(instance, printEnabled)) return 0;
+  CALL_WITH_ARGUMENTS(format, methods.log(format, arguments));
 }
 int CLogger::Error(const char* prefix, const char* file, std::size_t line, const char* format, ...) {
-  if (!may_tell(instance, errorEnabled)) return 0;
-  WITH_ARGUMENTS(format, methods.error(prefix, {file, line}, format, arguments));
+  if (!can_log(instance, errorEnabled)) return 0;
+  CALL_WITH_ARGUMENTS(format, methods.error(prefix, {file, line}, format, arguments));
 }
 int CLogger::Assert(const char* prefix, const char* file, std::size_t line, const char* format, ...) {
   gCLoggerAsserted = 1;
   Prepare4Coredump(false, nullptr, true, true);
-  if (!may_tell(instance, assertEnabled)) return 0;
-  WITH_ARGUMENTS(format, methods.assertion(prefix, {file, line}, format, arguments));
+  if (!can_log(instance, assertEnabled)) return 0;
+  CALL_WITH_ARGUMENTS(format, methods.assertion(prefix, {file, line}, format, arguments));
 }
 
-int CLogger::printInternal(const char* format, ...) { WITH_ARGUMENTS(format, vprint(format, arguments)); }
+int CLogger::printInternal(const char* format, ...) {
+  CALL_WITH_ARGUMENTS(format, vprint(format, arguments));
+}
 
-int CLogger::OutputMessage(const char* prefix, Place place, const char* format, std::va_list arguments) {
+int CLogger::OutputMessage(const char* prefix, SourceLocation place, const char* format,
+                           std::va_list arguments) {
   if (!vprint) return 0;
   const int head = place.file ? printInternal("%s%s, %zu: ", prefix, place.file, place.line)
                               : printInternal("%s: ", prefix);
@@ -71,7 +74,7 @@ int CLogger::OutputMessage(const char* prefix, Place place, const char* format, 
   return head + text + printInternal("%s", "\n");
 }
 
-int CLogger::BuildMessageString(char* buffer, std::size_t size, const char* prefix, Place place,
+int CLogger::BuildMessageString(char* buffer, std::size_t size, const char* prefix, SourceLocation place,
                                 const char* format, std::va_list arguments) {
   constexpr std::size_t kEnd = 2;  // line feed and terminator
   if (!vsnprint || size <= kEnd) return 0;

@@ -20,7 +20,7 @@ class CLogger {
  public:
   using VPrinter = int (*)(const char* format, std::va_list arguments);
   using VFormatter = int (*)(char* out, std::size_t size, const char* format, std::va_list arguments);
-  struct Place {
+  struct SourceLocation {
     const char* file;  // null: unknown
     std::size_t line;
   };
@@ -43,14 +43,16 @@ class CLogger {
 
   // A message consists of prefix, place, text and line feed. BuildMessageString() returns the number of characters
   // including the terminator, which always fits.
-  static int OutputMessage(const char* prefix, Place place, const char* format, std::va_list arguments);
-  static int BuildMessageString(char* buffer, std::size_t size, const char* prefix, Place place,
+  static int OutputMessage(const char* prefix, SourceLocation place, const char* format,
+                           std::va_list arguments);
+  static int BuildMessageString(char* buffer, std::size_t size, const char* prefix, SourceLocation place,
                                 const char* format, std::va_list arguments);
 
  protected:
   // Functions that output plain texts, and functions that output messages.
   using TextMethod = int (*)(const char* format, std::va_list arguments);
-  using MessageMethod = int (*)(const char* prefix, Place place, const char* format, std::va_list arguments);
+  using MessageMethod = int (*)(const char* prefix, SourceLocation place, const char* format,
+                                std::va_list arguments);
   struct Methods {
     TextMethod print, log;
     MessageMethod debug, error, assertion;
@@ -67,16 +69,16 @@ class CLogger {
 
 [[noreturn]] void zqm_assertion_failed(const char* file, std::size_t line, const char* condition);
 
-#define ZQM_TELL(prefix, ...) CLogger::Error(prefix, __FILE_NAME__, __LINE__, __VA_ARGS__)
-#define ZQM_ERROR(object, ...)                                                         \
-  do {                                                                                 \
-    if ((object).debug_level() >= CDebugBase::kErrors) ZQM_TELL("ERR: ", __VA_ARGS__); \
+#define ZQM_LOG(prefix, ...) CLogger::Error(prefix, __FILE_NAME__, __LINE__, __VA_ARGS__)
+#define ZQM_ERROR(object, ...)                                                        \
+  do {                                                                                \
+    if ((object).debug_level() >= CDebugBase::kErrors) ZQM_LOG("ERR: ", __VA_ARGS__); \
   } while (false)
-#define ZQM_WARNING(object, ...)                                                         \
-  do {                                                                                   \
-    if ((object).debug_level() >= CDebugBase::kWarnings) ZQM_TELL("WRN: ", __VA_ARGS__); \
+#define ZQM_WARNING(object, ...)                                                        \
+  do {                                                                                  \
+    if ((object).debug_level() >= CDebugBase::kWarnings) ZQM_LOG("WRN: ", __VA_ARGS__); \
   } while (false)
-#define ZQM_MESSAGE(...) ZQM_TELL("MSG: ", __VA_ARGS__)
+#define ZQM_MESSAGE(...) ZQM_LOG("MSG: ", __VA_ARGS__)
 
 // Logs `text` instead of the condition, for conditions that would not explain the problem.
 #define ZQM_ASSERT_TEXT(holds, text)                       \

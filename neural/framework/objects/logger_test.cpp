@@ -6,8 +6,8 @@
 
 namespace {
 struct Message : testing::Test {
-  [[gnu::format(printf, 4, 5)]] std::string build(std::size_t size, CLogger::Place place, const char* format,
-                                                  ...) {
+  [[gnu::format(printf, 4, 5)]] std::string build(std::size_t size, CLogger::SourceLocation place,
+                                                  const char* format, ...) {
     std::string buffer(size, '#');
     std::va_list arguments;
     va_start(arguments, format);

@@ -8,7 +8,7 @@ CObjectTree::Lock lock = nullptr, unlock = nullptr;
 void* lock_handle = nullptr;
 
 int print_nothing(const char*, ...) { return 0; }
-Outputter chosen(Outputter out) {
+Outputter output_or_default(Outputter out) {
   if (!out) out = CObject::infoOutputterDefault;
   return out ? out : print_nothing;
 }
@@ -84,7 +84,7 @@ void CObject::Info(Outputter out) const {
 }
 
 void CObject::InfoRecursive(Outputter out) const {
-  out = chosen(out);
+  out = output_or_default(out);
   Info(out);
   node_.find([out](const CObject& object) {
     object.Info(out);

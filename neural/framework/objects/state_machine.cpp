@@ -81,13 +81,14 @@ class CFSM::Machine : public CDebugBase, public Link<CFSM> {
   }
 
   int perform_transition(const sCFSMElem& transition, const sCFSMElem& next) {
-    if (state->exit && state->exit(context_, repeat_)) return fail(kExitFailed, transition, next);
-    if (transition.action && transition.action(context_)) return fail(kActionFailed, transition, next);
-    if (next.enter && next.enter(context_, repeat_)) return fail(kEnterFailed, transition, next);
+    if (state->exit && state->exit(context_, repeat_)) return report_failure(kExitFailed, transition, next);
+    if (transition.action && transition.action(context_))
+      return report_failure(kActionFailed, transition, next);
+    if (next.enter && next.enter(context_, repeat_)) return report_failure(kEnterFailed, transition, next);
     return kTransitionDone;
   }
 
-  int fail(FSMStatus status, const sCFSMElem& transition, const sCFSMElem& next) const {
+  int report_failure(FSMStatus status, const sCFSMElem& transition, const sCFSMElem& next) const {
     const char* format = "%s: STATUS ENTERING FAILED (%d, %s): [%d, %s]->[%d, %s]";
     if (status == kExitFailed) format = "%s: STATUS EXITING FAILED (%d, %s): [%d, %s]->[%d, %s]";
     if (status == kActionFailed) format = "%s: ACTION FAILED (%d, %s): [%d, %s]->[%d, %s]";

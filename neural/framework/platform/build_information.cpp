@@ -21,14 +21,14 @@ namespace {
 constexpr char reponames[] = "firmware\0kernel\0";
 constexpr char repoversions[] = "";
 
-const char* nth(const char* list, u32 n) {
+const char* nth_string(const char* list, u32 n) {
   for (; n && *list; --n) list += std::strlen(list) + 1;
   return list;
 }
 }  // namespace
 
 int GetRepositoryInfo(u32 n, const char** name, const char** version) {
-  const char *const found = nth(reponames, n), *const its_version = nth(repoversions, n);
+  const char *const found = nth_string(reponames, n), *const its_version = nth_string(repoversions, n);
   if (!*found || !*its_version) return -1;
   *name = found;
   *version = its_version;

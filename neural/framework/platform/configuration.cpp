@@ -15,7 +15,7 @@
 #include "neural/protocol/commands.h"
 
 namespace {
-constexpr std::size_t kSystemClock = 24'000'000;
+constexpr std::size_t kSystemClockFrequency = 24'000'000;
 
 void print_size(Outputter out, std::size_t size) {
   out("                  size : %zu [%#08x] [%zu.%zu MB]\n", size, static_cast<u32>(size), size >> 20,
@@ -32,7 +32,7 @@ void print_usage(Outputter out, const char* free_format, const char* used_format
 }
 
 template <typename... Texts>
-u64 copy_text(char* to, u64 size, const char* format, Texts... texts) {
+u64 format_text(char* to, u64 size, const char* format, Texts... texts) {
   const auto length = static_cast<u64>(std::snprintf(to, size, format, texts...));
   if (length < size) return length;
   if (size) *to = 0;
@@ -41,15 +41,17 @@ u64 copy_text(char* to, u64 size, const char* format, Texts... texts) {
 }  // namespace
 
 u64 CPlatformEnvironment::LinkTime(char* text, u64 size) {
-  return copy_text(text, size, "%s - %s", GetLinkDate(), GetLinkTime());
+  return format_text(text, size, "%s - %s", GetLinkDate(), GetLinkTime());
 }
 u64 CPlatformEnvironment::ToolChainName(char* text, u64 size) {
-  return copy_text(text, size, "%s", GetToolchainName());
+  return format_text(text, size, "%s", GetToolchainName());
 }
 u64 CPlatformEnvironment::ToolChainVersion(char* text, u64 size) {
-  return copy_text(text, size, "%s", GetToolchainVersion());
+  return format_text(text, size, "%s", GetToolchainVersion());
 }
-u64 CPlatformEnvironment::Release(char* text, u64 size) { return copy_text(text, size, "%s", GetRelease()); }
+u64 CPlatformEnvironment::Release(char* text, u64 size) {
+  return format_text(text, size, "%s", GetRelease());
+}
 
 int CPlatformEnvironment::ChipMinorRev() const {
   // Index of the boot argument that may contain the chip's revision: if its bit 0 is set, the revision is in bits 24 to
@@ -118,7 +120,7 @@ void CPlatformEnvironment::LocalInfo(Outputter out) const {
   out("  Restart count : %d\n", 0);
   out("  Platform : mode = %s, ID = %#08x, HW = %08x.%08x\n", "TARGET", host_.platform, 0, 0);
   out("  Chip minor version: %s\n", revision < std::size(kRevisions) ? kRevisions[revision] : "invalid");
-  out("  System Clock : %zu Hz\n", kSystemClock);
+  out("  System Clock : %zu Hz\n", kSystemClockFrequency);
   const std::size_t line = KSQ_cache_get_line_size();
   out("  Data Cache Line Size: %zu [%#zx]\n", line, line);
   out("  Instruction Cache Line Size: %zu \n", std::size_t{KSQ_cache_get_instruction_line_size()});

@@ -16,7 +16,7 @@ union Identifier {
 
 CISRManager::CISRManager(const char* name, CObject* parent) : CObject(name, parent) { instance = this; }
 
-void CISRManager::make_records(Slot& slot, u32 number) {
+void CISRManager::allocate_records(Slot& slot, u32 number) {
   slot.records.reset(new Record[kHandlersPerInterrupt]());
   for (u32 i = 0; i < kHandlersPerInterrupt; ++i) {
     Identifier identifier{};
@@ -31,8 +31,8 @@ void CISRManager::make_records(Slot& slot, u32 number) {
 u32 CISRManager::add(u32 number, Handler handler, NumberHandler number_handler, void* argument) {
   ZQM_ASSERT(number < std::size(slots_));
   Slot& slot = slots_[number];
-  if (!slot.records) make_records(slot, number);
-  const InterruptsOff alone;
+  if (!slot.records) allocate_records(slot, number);
+  const InterruptGuard alone;
   Record* const record = slot.free;
   if (!record) return 0;
   slot.free = record->next;
@@ -47,7 +47,7 @@ void CISRManager::Unregister(u32 identifier) {
   ZQM_ASSERT(which.slot < kInterruptsPerGroup);
   if (which.line >= kGroups) return;
   Slot& slot = slots_[which.line * kInterruptsPerGroup + which.slot];
-  const InterruptsOff alone;
+  const InterruptGuard alone;
   for (Record** link = &slot.active; *link; link = &(*link)->next) {
     Record& record = **link;
     if (record.identifier != identifier) continue;
@@ -59,7 +59,7 @@ void CISRManager::Unregister(u32 identifier) {
   }
 }
 
-bool CISRManager::serve(u32 number) {
+bool CISRManager::call_handlers(u32 number) {
   ++served_[number / kInterruptsPerGroup];
   Slot& slot = slots_[number];
   ++slot.served;

@@ -31,7 +31,7 @@ class CISRManager : public CObject {
   virtual void ServiceRoutine(u64) {}
 
  protected:
-  bool serve(u32 number);  // returns whether a handler accepted the interrupt
+  bool call_handlers(u32 number);  // returns whether a handler accepted the interrupt
 
  private:
   static constexpr u32 kGroups = 4, kInterruptsPerGroup = 32, kHandlersPerInterrupt = 5;
@@ -51,7 +51,7 @@ class CISRManager : public CObject {
   };
 
   u32 add(u32 number, Handler handler, NumberHandler number_handler, void* argument);
-  static void make_records(Slot& slot, u32 number);
+  static void allocate_records(Slot& slot, u32 number);
 
   Slot slots_[kGroups * kInterruptsPerGroup];  // protected by masking interrupts
   u64 served_[kGroups] = {};

@@ -17,10 +17,10 @@
 namespace {
 constexpr int kChannelPriority = 32, kDebugPriority = 36;
 // Limits for the periods of timers, in nanoseconds.
-constexpr u32 kMinPeriod = 100, kMaxPeriod = 1'000'000'000;
+constexpr u32 kMinTimerPeriod = 100, kMaxTimerPeriod = 1'000'000'000;
 }  // namespace
 
-CPlatformEnvironment::Kernel::Kernel() {
+CPlatformEnvironment::KernelInitializer::KernelInitializer() {
   constexpr u32 kQuantum = 10000, kThreads = 256, kSemaphoreWaiters = 2048;
   KSQ_crashlog_init();
   KSQ_require(KSQ_dev_platform.start());
@@ -32,7 +32,7 @@ CPlatformEnvironment::Kernel::Kernel() {
   KSQ_thread_create("System Thread", nullptr, nullptr, nullptr, 0, 1);
 }
 
-CPlatformEnvironment::Heap::Heap() {
+CPlatformEnvironment::HeapInitializer::HeapInitializer() {
   const u64 start = link_symbol_value(__ksq_data_end);
   u64 size = sys_shared_base - start;
   void* const heap = CMMU::WireHeap(reinterpret_cast<void*>(start), &size);
@@ -54,8 +54,8 @@ CPlatformEnvironment::CPlatformEnvironment(const Options& options)
       tasks_("TaskPool", this, kTasks),
       doorbells_("IPIManager", this),
       interrupts_("ISRManager", nullptr, doorbells_),
-      clock_("RTOSTimer", nullptr, kMinPeriod, kMaxPeriod, true),
-      timer_("GPTimer0", this, kMinPeriod, kMaxPeriod, false),
+      clock_("RTOSTimer", nullptr, kMinTimerPeriod, kMaxTimerPeriod, true),
+      timer_("GPTimer0", this, kMinTimerPeriod, kMaxTimerPeriod, false),
       link_(RealChannelCreateTarget(this, kChannelPriority, sys_extra_heap_size_min, options.handshake_flag,
                                     arguments_, &host_)),
       shared_memory(channels[kMemoryChannel], this),

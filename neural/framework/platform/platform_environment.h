@@ -76,12 +76,12 @@ class CPlatformEnvironment : public CObject {
   void add_extra_heap();
   [[noreturn]] void power_down();
 
-  struct Kernel {
-    Kernel();
+  struct KernelInitializer {
+    KernelInitializer();
   } kernel_;
   CMMU mmu_;
-  struct Heap {  // from here on, `new` uses this heap
-    Heap();
+  struct HeapInitializer {  // from here on, `new` uses this heap
+    HeapInitializer();
   } heap_;
   CLoggerInterProcessor logger_;
   CPlatformGPIOManager scratch_;

@@ -14,7 +14,7 @@ constexpr bool is_doorbell(u32 number) {
 }
 
 // Returns the interrupt controller's identifier of the line.
-u32 line_of(u32 number) {
+u32 interrupt_specifier(u32 number) {
   constexpr struct {
     u32 first, last, type;
   } kRanges[] = {{0, 104, 0x1'0000}, {106, 107, 0x7'0000}, {108, 110, 0x4'0000}};
@@ -28,8 +28,8 @@ u32 line_of(u32 number) {
 void irqc(void* line) { CISRManager::instance->ServiceRoutine(reinterpret_cast<u64>(line)); }
 
 void CPlatformISRManager::Mask(u32 number) {
-  const u32 line = line_of(number);
-  const InterruptsOff alone;
+  const u32 line = interrupt_specifier(number);
+  const InterruptGuard alone;
   if (is_doorbell(number)) {
     unmasked_doorbells_ &= ~(1u << (number - kFirstDoorbell));
     if (unmasked_doorbells_) return;
@@ -38,18 +38,18 @@ void CPlatformISRManager::Mask(u32 number) {
 }
 
 void CPlatformISRManager::Unmask(u32 number) {
-  const u32 line = line_of(number);
+  const u32 line = interrupt_specifier(number);
   if (line == kNoLine) return;
   const u64 argument = is_doorbell(number) ? neural_doorbell_line : number;
   KSQ_interrupt_attach(line, irqc, reinterpret_cast<void*>(argument));
-  const InterruptsOff alone;
+  const InterruptGuard alone;
   if (is_doorbell(number)) unmasked_doorbells_ |= 1u << (number - kFirstDoorbell);
   ignore(KSQ_interrupt_enable(line));
 }
 
 void CPlatformISRManager::ServiceRoutine(u64 line) {
   if (line == neural_doorbell_line) return serve_doorbells();
-  serve(static_cast<u32>(line));
+  call_handlers(static_cast<u32>(line));
 }
 
 // Handlers acknowledge their doorbell. Doorbells without a handler are acknowledged here, since they would ring
@@ -58,6 +58,6 @@ void CPlatformISRManager::serve_doorbells() {
   constexpr u32 kNumbers = 128;
   for (u32 pending = doorbells_.pending_doorbells(); pending; pending &= pending - 1) {
     const u32 doorbell = static_cast<u32>(std::countr_zero(pending)), number = kFirstDoorbell + doorbell;
-    if (number >= kNumbers || !serve(number)) doorbells_.Clear(doorbell);
+    if (number >= kNumbers || !call_handlers(number)) doorbells_.Clear(doorbell);
   }
 }

@@ -26,7 +26,7 @@ void CPlatformEnvironment::SuspendHookSet(SuspendHook hook, void* argument) {
 void CPlatformEnvironment::Suspend() {
   if (suspend_hook_) suspend_hook_(suspend_argument_, 0);
   {
-    const InterruptsOff masked;
+    const InterruptGuard masked;
     const bool fiq = KSQ_enable_fiq(false);
     KSQ_platform_hibernate(KSQ_POWER_SLEEP);
     if (_ksq_arch_hibernate()) power_down();

@@ -21,7 +21,7 @@ CTimerManager::~CTimerManager() {
 
 void CTimerManager::Start(u32 period, int count, Callback callback, void* argument) {
   Stop();
-  const InterruptsOff alone;
+  const InterruptGuard alone;
   callback_ = callback;
   argument_ = argument;
   remaining_ = count;
@@ -32,7 +32,7 @@ void CTimerManager::Start(u32 period, int count, Callback callback, void* argume
 }
 
 void CTimerManager::Stop() {
-  const InterruptsOff alone;
+  const InterruptGuard alone;
   if (!is_started_) return;
   KSQ_timer_cancel(&call_);
   callback_ = nullptr;

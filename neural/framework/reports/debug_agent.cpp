@@ -54,7 +54,7 @@ CDebugAgent::Status CDebugAgent::process(const HostMemory& memory, u64& argument
   return status;
 }
 
-Outputter CDebugAgent::open_text(u32 place, u32 capacity) {
+Outputter CDebugAgent::select_text_output(u32 place, u32 capacity) {
   if (!capacity) return CLogger::Print;
   text_.place = place;
   text_.capacity = static_cast<u32>(text_.memory->part(place, capacity).size());

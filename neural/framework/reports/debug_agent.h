@@ -38,19 +38,19 @@ class CDebugAgent : public CObject, SignalledTask {
   void handle_request(Message& message);
   Status process(const HostMemory& memory, u64& argument);
 
-  Outputter open_text(u32 place, u32 capacity);
+  Outputter select_text_output(u32 place, u32 capacity);
   template <void (*print)(Outputter out), bool only_if_verbose>
   Status get_text(neural_debug::TextRecord& record);
   template <void (*print)(const CObject& object, Outputter out), bool has_root>
   Status get_object_text(neural_debug::ObjectText& record);
-  Status get_machine_text(neural_debug::ObjectText& record);
+  Status get_state_machine_text(neural_debug::ObjectText& record);
 
   // Writes to the log if the host has requested this.
   [[gnu::format(printf, 2, 3)]] static void log_request(const Header& header, const char* format, ...);
 
   // Return null and log the reason if there is no such object.
   CObject* find_object(const Header& header, u64 handle, bool has_root = false) const;
-  CFSM::Machine* find_machine(const Header& header, u64 handle) const;
+  CFSM::Machine* find_state_machine(const Header& header, u64 handle) const;
   bool check_name(const Header& header, const char (&name)[neural_debug::kNameSize]) const;
   void log_unknown_name(const Header& header, const char* name) const;
 
@@ -64,11 +64,11 @@ class CDebugAgent : public CObject, SignalledTask {
   Status get_level(neural_debug::LevelRecord& record);
   Status set_level(neural_debug::LevelRecord& record);
   Status set_levels(neural_debug::LevelRecord& record);
-  Status count_machines(neural_debug::MachineCount& record);
-  Status get_machine_at(neural_debug::IndexedMachine& record);
-  Status find_machine_by_name(neural_debug::NamedMachine& record);
-  Status get_machine_level(neural_debug::LevelRecord& record);
-  Status set_machine_level(neural_debug::LevelRecord& record);
+  Status count_state_machines(neural_debug::StateMachineCount& record);
+  Status get_state_machine_at(neural_debug::IndexedStateMachine& record);
+  Status find_state_machine_by_name(neural_debug::NamedStateMachine& record);
+  Status get_state_machine_level(neural_debug::LevelRecord& record);
+  Status set_state_machine_level(neural_debug::LevelRecord& record);
   Status get_unit_test_status(neural_debug::UnitTests& record);
   Status call_special_function(neural_debug::SpecialFunction& record);
 

@@ -43,7 +43,7 @@ void print_pools(Outputter out) {
   });
 }
 
-void list_all(const CObject& object, Outputter out) {
+void print_object_list(const CObject& object, Outputter out) {
   int number = 0;
   print_framed(out, [&](Outputter to) { CDebugAgent::ObjectListInternal(object, number, 0, to); });
 }
@@ -63,7 +63,7 @@ void CDebugAgent::ObjectListInternal(const CObject& object, int& number, int dep
 template <void (*print)(Outputter out), bool only_if_verbose>
 Status CDebugAgent::get_text(TextRecord& record) {
   if (record.capacity || !only_if_verbose || record.header.verbose)
-    print(open_text(TextRecord::kTextOffset, record.capacity));
+    print(select_text_output(TextRecord::kTextOffset, record.capacity));
   return kSuccess;
 }
 
@@ -71,7 +71,7 @@ template <void (*print)(const CObject& object, Outputter out), bool has_root>
 Status CDebugAgent::get_object_text(ObjectText& record) {
   const CObject* const object = find_object(record.header, record.handle, has_root);
   if (!object) return kNotFound;
-  print(*object, open_text(ObjectText::kTextOffset, record.capacity));
+  print(*object, select_text_output(ObjectText::kTextOffset, record.capacity));
   return kSuccess;
 }
 
@@ -113,18 +113,18 @@ constexpr CDebugAgent::Command CDebugAgent::kCommands[] = {
     command<&CDebugAgent::find_by_name>(),
     command<&CDebugAgent::count_children>(),
     command<&CDebugAgent::get_child>(),
-    command<&CDebugAgent::get_object_text<list_all, true>>(),
+    command<&CDebugAgent::get_object_text<print_object_list, true>>(),
     command<&CDebugAgent::get_object_text<print_info, false>>(),
     command<&CDebugAgent::get_object_text<print_all_info, true>>(),
     command<&CDebugAgent::get_level>(),
     command<&CDebugAgent::set_level>(),
     command<&CDebugAgent::set_levels>(),
-    command<&CDebugAgent::count_machines>(),
-    command<&CDebugAgent::get_machine_at>(),
-    command<&CDebugAgent::find_machine_by_name>(),
-    command<&CDebugAgent::get_machine_level>(),
-    command<&CDebugAgent::set_machine_level>(),
-    command<&CDebugAgent::get_machine_text>(),
+    command<&CDebugAgent::count_state_machines>(),
+    command<&CDebugAgent::get_state_machine_at>(),
+    command<&CDebugAgent::find_state_machine_by_name>(),
+    command<&CDebugAgent::get_state_machine_level>(),
+    command<&CDebugAgent::set_state_machine_level>(),
+    command<&CDebugAgent::get_state_machine_text>(),
     {},
     command<&CDebugAgent::get_text<print_interrupts, true>>(),
     command<&CDebugAgent::get_text<print_pools, true>>(),

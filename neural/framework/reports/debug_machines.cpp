@@ -5,12 +5,12 @@
 
 using namespace neural_debug;
 
-CFSM::Machine* CDebugAgent::find_machine(const Header& header, u64 handle) const {
+CFSM::Machine* CDebugAgent::find_state_machine(const Header& header, u64 handle) const {
   auto* const machine = static_cast<CFSM::Machine*>(pointer(handle));
   if (CFSM::IsFSM(machine)) return machine;
-  // Only kMachineLog reports an invalid state machine as such. The other commands log the same text as for an invalid
-  // object.
-  const bool is_for_log = header.command == kMachineLog;
+  // Only kStateMachineLog reports an invalid state machine as such. The other commands log the same text as for an
+  // invalid object.
+  const bool is_for_log = header.command == kStateMachineLog;
   log_request(
       header,
       is_for_log ? "%s: CMD = %x - Wrong FSM handle : %p\n" : "%s: CMD = %x - Wrong component handle : %p\n",
@@ -18,13 +18,13 @@ CFSM::Machine* CDebugAgent::find_machine(const Header& header, u64 handle) const
   return nullptr;
 }
 
-Status CDebugAgent::count_machines(MachineCount& record) {
+Status CDebugAgent::count_state_machines(StateMachineCount& record) {
   record.count = static_cast<u32>(CFSM::instance->TotGet());
   log_request(record.header, "FSM TOT = %d\n", static_cast<int>(record.count));
   return kSuccess;
 }
 
-Status CDebugAgent::get_machine_at(IndexedMachine& record) {
+Status CDebugAgent::get_state_machine_at(IndexedStateMachine& record) {
   const int index = static_cast<int>(record.index);
   const CFSM::Machine* const machine = CFSM::instance->FSMByIndexGet(index);
   if (!machine) {
@@ -39,7 +39,7 @@ Status CDebugAgent::get_machine_at(IndexedMachine& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::find_machine_by_name(NamedMachine& record) {
+Status CDebugAgent::find_state_machine_by_name(NamedStateMachine& record) {
   if (!check_name(record.header, record.name)) return kNotFound;
   const CFSM::Machine* const machine = CFSM::instance->FSMByNameGet(record.name);
   if (!machine) {
@@ -52,8 +52,8 @@ Status CDebugAgent::find_machine_by_name(NamedMachine& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::get_machine_level(LevelRecord& record) {
-  const CFSM::Machine* const machine = find_machine(record.header, record.handle);
+Status CDebugAgent::get_state_machine_level(LevelRecord& record) {
+  const CFSM::Machine* const machine = find_state_machine(record.header, record.handle);
   if (!machine) return kNotFound;
   const int level = CFSM::DebugLevelGet(machine);
   record.level = static_cast<u32>(level);
@@ -62,8 +62,8 @@ Status CDebugAgent::get_machine_level(LevelRecord& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::set_machine_level(LevelRecord& record) {
-  CFSM::Machine* const machine = find_machine(record.header, record.handle);
+Status CDebugAgent::set_state_machine_level(LevelRecord& record) {
+  CFSM::Machine* const machine = find_state_machine(record.header, record.handle);
   if (!machine) return kNotFound;
   const int level = static_cast<int>(std::min(record.level, kMaxLevel)),
             before = CFSM::DebugLevelSet(machine, level);
@@ -73,9 +73,9 @@ Status CDebugAgent::set_machine_level(LevelRecord& record) {
   return kSuccess;
 }
 
-Status CDebugAgent::get_machine_text(ObjectText& record) {
-  const CFSM::Machine* const machine = find_machine(record.header, record.handle);
+Status CDebugAgent::get_state_machine_text(ObjectText& record) {
+  const CFSM::Machine* const machine = find_state_machine(record.header, record.handle);
   if (!machine) return kNotFound;
-  CFSM::Log(machine, open_text(ObjectText::kTextOffset, record.capacity));
+  CFSM::Log(machine, select_text_output(ObjectText::kTextOffset, record.capacity));
   return kSuccess;
 }

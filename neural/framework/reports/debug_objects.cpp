@@ -8,7 +8,7 @@
 using namespace neural_debug;
 
 namespace {
-Object describe(const CObject& object) {
+Object describe_object(const CObject& object) {
   Object description{reinterpret_cast<u64>(&object),
                      {},
                      static_cast<u32>(object.debug_level()),
@@ -38,12 +38,12 @@ void CDebugAgent::log_unknown_name(const Header& header, const char* unknown) co
 }
 
 Status CDebugAgent::get_root(ObjectRecord& record) {
-  record.object = describe(*CRoot::Instance());
+  record.object = describe_object(*CRoot::Instance());
   log_request(record.header, "%s: ROOT GET - Root handle : %p\n", name(), pointer(record.object.handle));
   return kSuccess;
 }
 Status CDebugAgent::get_environment(ObjectRecord& record) {
-  record.object = describe(*CPlatformEnvironment::instance);
+  record.object = describe_object(*CPlatformEnvironment::instance);
   log_request(record.header, "%s: ENV GET - Environment handle : %p\n", name(),
               pointer(record.object.handle));
   return kSuccess;
@@ -56,7 +56,7 @@ Status CDebugAgent::find_by_name(NamedObject& record) {
     log_unknown_name(record.header, record.name);
     return kNotFound;
   }
-  const Object found = describe(*object);
+  const Object found = describe_object(*object);
   record.handle = found.handle;
   record.level = found.level;
   record.children = found.children;
@@ -79,7 +79,7 @@ Status CDebugAgent::get_child(ChildRecord& record) {
   if (!object) return kNotFound;
   const int index = static_cast<int>(record.index), count = object->ChildTot();
   const CObject* const child = object->Child(index);
-  record.child = child ? describe(*child) : Object{};
+  record.child = child ? describe_object(*child) : Object{};
   if (child)
     log_request(record.header, "%s: CHILD BY INDEX - handle : %p [%s], child[%03d] %p [%s]\n", name(),
                 pointer(record.handle), object->name(), index, static_cast<const void*>(child),

@@ -16,7 +16,7 @@ union TimeCodeHigh {
   u32 word = 0;
 };
 
-Registers timer() {
+Registers timer_registers() {
   static const Registers registers = map_registers(neural_timer_registers);
   return registers;
 }
@@ -24,7 +24,7 @@ Registers timer() {
 
 // Repeats the reading if the low word has overflowed between the two accesses.
 u64 IspTimeCodeGet() {
-  const Registers registers = timer();
+  const Registers registers = timer_registers();
   for (u32 high = read<TimeCodeHigh>(registers).word;;) {
     const u32 low = read<TimeCodeLow>(registers).word, now = read<TimeCodeHigh>(registers).word;
     if (now == high) return u64{high} << 32 | low;
@@ -32,7 +32,7 @@ u64 IspTimeCodeGet() {
   }
 }
 
-u32 IspTimestampFrequency() { return read<TimerFrequency>(timer()).word; }
+u32 IspTimestampFrequency() { return read<TimerFrequency>(timer_registers()).word; }
 
 u32 ClockToMicroSecondConvert(u32 ticks) {
   const u32 frequency = IspTimestampFrequency();

@@ -50,9 +50,9 @@ void CTimeProfiler::Profiling(const char* name, u32 time) {
   start_time_ = records_[first_].time;
 }
 
-void CTimeProfiler::Show() const { show(CLogger::Print); }
+void CTimeProfiler::Show() const { print(CLogger::Print); }
 
-void CTimeProfiler::show(Outputter out) const {
+void CTimeProfiler::print(Outputter out) const {
   out("  Profiling: start #%d (%#x) end #%d (%#x)\n", static_cast<int>(first_), start_time_,
       static_cast<int>(end_), end_time_);
   for (u32 i = first_; i != end_; i = next(i)) {
@@ -67,5 +67,5 @@ void CTimeProfiler::show(Outputter out) const {
 
 void CTimeProfiler::Info(Outputter out) const {
   CObject::Info(out);
-  show(out);
+  print(out);
 }

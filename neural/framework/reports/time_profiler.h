@@ -26,7 +26,7 @@ class CTimeProfiler : public CObject {
     u32 time;
   };
   u32 next(u32 index) const { return index + 1 < capacity_ ? index + 1 : 0; }
-  void show(Outputter out) const;
+  void print(Outputter out) const;
 
   const u32 capacity_;
   u64 (*const time_)();

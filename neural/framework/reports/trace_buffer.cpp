@@ -5,7 +5,7 @@
 #include "neural/framework/reports/time_code.h"
 
 namespace {
-constexpr u32 kWritten = 1u << 31, kCounter = 0xFFFF;
+constexpr u32 kWrittenFlag = 1u << 31, kCounterMask = 0xFFFF;
 }  // namespace
 
 CTraceBuffer::CTraceBuffer(const char* name, CObject* parent, CSharedMemory& host, u32 count)
@@ -39,7 +39,7 @@ void CTraceBuffer::addItemV(u32 level, const char* format, std::va_list argument
   const LockGuard guard(lock_);
   auto& record = reinterpret_cast<TraceRecord*>(memory_.address())[written_ % count_];
   ++written_;
-  record.flags = (record.flags & ~kCounter) | kWritten | (written_ & kCounter);
+  record.flags = (record.flags & ~kCounterMask) | kWrittenFlag | (written_ & kCounterMask);
   record.time_code = IspTimeCodeGet();
   record.level = level;
   ::format(record.text, sizeof record.text, format, arguments);

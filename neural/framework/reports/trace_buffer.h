@@ -1,12 +1,13 @@
 // The latest thousand trace texts of the firmware, in the host's memory. The buffer only exists if the host requests it
 // in its boot arguments.
 //
-//   NEURAL_TRACE(*this, "Pushing a TD List with NID %d", network);  // if the object's debug level includes kTraced
+//   // Writes the text if the object's debug level includes kTraceTextsEnabled.
+//   NEURAL_TRACE(*this, "Pushing a TD List with NID %d", network);
 #pragma once
 #include "neural/framework/memory/host_allocations.h"
 #include "neural/framework/objects/logger.h"
 
-constexpr int kTraced = 1 << 30;  // bit of an object's debug level that enables its trace texts
+constexpr int kTraceTextsEnabled = 1 << 30;  // bit of an object's debug level that enables its trace texts
 
 struct TraceRecord {
   u32 flags;  // bit 31: the record is valid; bits 0-15: number of records written so far, including this one
@@ -36,6 +37,6 @@ class CTraceBuffer : public CObject {
 
 #define NEURAL_TRACE(object, ...)                                                             \
   do {                                                                                        \
-    if ((object).debug_level() & kTraced && CTraceBuffer::instance)                           \
+    if ((object).debug_level() & kTraceTextsEnabled && CTraceBuffer::instance)                \
       CTraceBuffer::instance->addItem(static_cast<u32>((object).debug_level()), __VA_ARGS__); \
   } while (false)

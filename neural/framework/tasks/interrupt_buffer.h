@@ -18,7 +18,7 @@ class InterruptRing {
 
   bool write(const Event& event) {  // false: the ring is full, and the event is lost
     ++written_;
-    const u64 next = after(write_);
+    const u64 next = next_index(write_);
     if (next == __atomic_load_n(&read_, __ATOMIC_ACQUIRE)) {
       error_ = 1;
       return false;
@@ -31,14 +31,14 @@ class InterruptRing {
     if (is_empty()) return {};
     ++taken_;
     const Event event = events_[read_];
-    __atomic_store_n(&read_, after(read_), __ATOMIC_RELEASE);
+    __atomic_store_n(&read_, next_index(read_), __ATOMIC_RELEASE);
     return event;
   }
   bool is_empty() const { return read_ == __atomic_load_n(&write_, __ATOMIC_ACQUIRE); }
   bool has_overflowed() const { return error_; }
 
  protected:
-  u64 after(u64 index) const { return index + 1 < nodes_ ? index + 1 : 0; }
+  u64 next_index(u64 index) const { return index + 1 < nodes_ ? index + 1 : 0; }
 
   const std::unique_ptr<Event[]> events_;
   const u64 nodes_;  // one more than the capacity: a node always stays empty

@@ -6,12 +6,12 @@
 #include "neural/framework/tasks/task_pool.h"
 
 // A copy of a command whose sender may stop waiting before the acknowledgement. The last user deletes it.
-struct CIOObject::Copy : sCIOObjectCmd {
-  Copy(const sCIOObjectCmd& command, u8 users) : sCIOObjectCmd(command) { references = users; }
+struct CIOObject::CommandCopy : sCIOObjectCmd {
+  CommandCopy(const sCIOObjectCmd& command, u8 users) : sCIOObjectCmd(command) { references = users; }
   void release() {
     bool is_last;
     {
-      const InterruptsBrieflyOff alone;
+      const BriefInterruptGuard alone;
       is_last = --references == 0;
     }
     if (is_last) delete this;
@@ -53,13 +53,13 @@ void CIOObject::End() {
 void CIOObject::on_signal(_ksq_semaphore* semaphore) {
   if (semaphore == commanded_) return CmdProcess();
   for (u64 i = 0; i < max_inputs_; ++i)
-    if (inputs_[i].signal == semaphore) return serve(i);
+    if (inputs_[i].signal == semaphore) return receive_from_input(i);
   if (state_ == State::stopped) return;
   SignalProcessor(semaphore);
   ++counts_.signals;
 }
 
-void CIOObject::serve(u64 index) {
+void CIOObject::receive_from_input(u64 index) {
   Input& input = inputs_[index];
   if (!input.pipe) return;
   if (is_stopped() || !input.is_enabled) return InputPipeDrop(*input.pipe);
@@ -159,11 +159,11 @@ void CIOObject::acknowledge(sCIOObjectCmd& command) {
   // A command that is not a copy may be destroyed by its sender as soon as it is acknowledged.
   const bool is_copy = command.references;
   ignore(os_mailbox_ack(&command));
-  if (is_copy) static_cast<Copy&>(command).release();
+  if (is_copy) static_cast<CommandCopy&>(command).release();
 }
 
 int CIOObject::Cmd(sCIOObjectCmd* command, _ksq_semaphore* acknowledged) {
-  log_second_sender();
+  warn_about_second_sender();
   command->sequence = next_sequence();
   return os_mailbox_queue_sendw(mailbox_, command, acknowledged) == KSQ_ST_OK ? 0 : -1;
 }
@@ -173,15 +173,15 @@ int CIOObject::Cmd(sCIOObjectCmd* command, int milliseconds) {
     _ksq_semaphore acknowledged;
     return Cmd(command, &acknowledged);
   }
-  log_second_sender();
+  warn_about_second_sender();
   command->sequence = next_sequence();
   if (milliseconds == 0) {
-    auto* const copy = new Copy(*command, 1);
+    auto* const copy = new CommandCopy(*command, 1);
     if (os_mailbox_queue_send(mailbox_, copy, nullptr) == KSQ_ST_OK) return 0;
     delete copy;
     return -1;
   }
-  auto* const copy = new Copy(*command, 2);
+  auto* const copy = new CommandCopy(*command, 2);
   const s64 microseconds = s64{milliseconds} * 1000;
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(static_cast<u64>(microseconds));
   if (KSQ_ST_IS_ERROR(os_mailbox_queue_addt(mailbox_, copy, microseconds, &copy->answered))) {
@@ -197,7 +197,7 @@ int CIOObject::Cmd(sCIOObjectCmd* command, int milliseconds) {
 }
 
 // Warns once if several tasks send commands. The commands are executed one after the other, but in no defined order.
-void CIOObject::log_second_sender() {
+void CIOObject::warn_about_second_sender() {
   _ksq_thread* const sender = _ksq_thread_get_current_thread_pointer();
   if (!first_sender_) first_sender_ = sender;
   if (first_sender_ == sender || std::exchange(has_warned_, true)) return;

@@ -100,8 +100,8 @@ class CIOObject : public CObject, SignalledTask {
     bool is_enabled = true;
     const Pooled<CSemaphorePool> signal;
   };
-  struct Copy;
-  struct Counts {
+  struct CommandCopy;
+  struct MessageCounts {
     u64 messages, buffers, data, commands, signals, dropped_messages, dropped_buffers;
   };
   static constexpr u64 kLog = 8;
@@ -110,9 +110,9 @@ class CIOObject : public CObject, SignalledTask {
   void CmdProcess();
   void execute(sCIOObjectCmd& command);
   void stop();
-  void serve(u64 input);
+  void receive_from_input(u64 input);
   void InputPipeDrop(CPipe& pipe);
-  void log_second_sender();
+  void warn_about_second_sender();
   static void acknowledge(sCIOObjectCmd& command);
   void print_task(Outputter out) const;
   void print_counts(Outputter out) const;
@@ -133,7 +133,7 @@ class CIOObject : public CObject, SignalledTask {
   bool is_processing_ = false;  // a command is being executed
   u32 log_[kLog] = {};          // codes of the latest commands
   u64 commands_processed_ = 0, commands_issued_ = 0, messages_delivered_ = 0;
-  Counts counts_{};
+  MessageCounts counts_{};
   _ksq_thread* first_sender_ = nullptr;
   bool has_warned_ = false;
 };

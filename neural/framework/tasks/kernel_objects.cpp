@@ -61,7 +61,7 @@ CSignalPool::CSignalPool(const char* name, CObject* parent, u64 size)
 }
 
 bool CSignalPool::Acquire() {
-  const InterruptsBrieflyOff alone;
+  const BriefInterruptGuard alone;
   if (!free_) return false;
   --free_;
   ++exchanged_;
@@ -70,7 +70,7 @@ bool CSignalPool::Acquire() {
 }
 
 void CSignalPool::Return() {
-  const InterruptsBrieflyOff alone;
+  const BriefInterruptGuard alone;
   if (free_ < size_) ++free_;
 }
 

@@ -5,7 +5,7 @@
 namespace {
 // Calls `action` for each buffer of the message and returns their number.
 template <typename Action>
-u64 for_buffers(const zqmMsg& message, Action action) {
+u64 for_each_buffer(const zqmMsg& message, Action action) {
   u64 count = 0;
   if (message.kind != zqmMsg::kBuffers) return 0;
   const zqmMsg::Buffers& buffers = message.buffers();
@@ -56,17 +56,17 @@ int CPipe::Post(const zqmMsg* message, int milliseconds) {
   {
     const CScopedLock guard(lock_);
     if (consumer_) {
-      buffers = for_buffers(*message, [](CBuffer& buffer) { buffer.Reserve(false, 1); });
+      buffers = for_each_buffer(*message, [](CBuffer& buffer) { buffer.Reserve(false, 1); });
       buffers_.count_posted(buffers);
       messages_.count_posted(1);
       if (enqueue(message, milliseconds) != KSQ_ST_OK) {
-        for_buffers(*message, [](CBuffer& buffer) { buffer.Unreserve(false, 1); });
+        for_each_buffer(*message, [](CBuffer& buffer) { buffer.Unreserve(false, 1); });
         buffers_.in_use -= buffers;
         messages_.in_use -= 1;
         return -1;
       }
     } else {
-      buffers = for_buffers(*message, [](CBuffer&) {});
+      buffers = for_each_buffer(*message, [](CBuffer&) {});
     }
   }
   buffers_.posted += buffers;
@@ -76,7 +76,7 @@ int CPipe::Post(const zqmMsg* message, int milliseconds) {
 
 int CPipe::Pend(zqmMsg* message, int milliseconds) {
   if (dequeue(*queue_, message, milliseconds) != KSQ_ST_OK) return -1;
-  buffers_.count_removed(for_buffers(*message, [](CBuffer& buffer) { buffer.Claim(false); }));
+  buffers_.count_removed(for_each_buffer(*message, [](CBuffer& buffer) { buffer.Claim(false); }));
   messages_.count_removed(1);
   return 0;
 }

@@ -33,7 +33,7 @@ class SignalledTask {
     is_leaving_ = true;
   }  // called by the task itself: ends it after the current work
   _ksq_thread* task() const { return is_leaving_ ? nullptr : task_; }  // null: no task
-  _ksq_semaphore* end_signal() const { return end_; }
+  _ksq_semaphore* end_request_signal() const { return end_; }
   _ksq_semaphore* ended_signal() const { return ended_; }
   std::span<_ksq_semaphore* const> signals() const { return {signals_.get() + 1, signal_count_}; }
 

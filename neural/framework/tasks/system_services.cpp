@@ -9,9 +9,9 @@
 namespace {
 // A table of objects that are identified by their index.
 template <typename Entry, u32 size>
-class Numbered {
+class HandleTable {
  public:
-  constexpr explicit Numbered(const char* rule) : rule_(rule) {}
+  constexpr explicit HandleTable(const char* rule) : rule_(rule) {}
 
   template <typename... Arguments>
   s64 create(Arguments... arguments) {
@@ -119,8 +119,8 @@ class MessageQueue {
   CountingSemaphore room_, messages_;
 };
 
-Numbered<MessageQueue, MAXMSGQNBR> queues{"msgQ < MAXMSGQNBR"};
-Numbered<CountingSemaphore, MAXSEMANBR> semaphores{"semaId < MAXSEMANBR"};
+HandleTable<MessageQueue, MAXMSGQNBR> queues{"msgQ < MAXMSGQNBR"};
+HandleTable<CountingSemaphore, MAXSEMANBR> semaphores{"semaId < MAXSEMANBR"};
 bool has_queues = false, has_semaphores = false;
 CWorkThreadInfo* threads = nullptr;
 }  // namespace

@@ -6,9 +6,9 @@
 #include "kernel/threads/terminator.h"
 
 namespace {
-constexpr u64 kStackUnit = 16, kTerminatorStack = 4096;
+constexpr u64 kStackAlignment = 16, kTerminatorStack = 4096;
 constexpr u8 kTerminatorPriority = 62;
-constexpr const char *kIdleTask = "IDLETASK", *kNobody = "---";
+constexpr const char *kIdleTaskName = "IDLETASK", *kNoTaskName = "---";
 
 constexpr u8 kernel_priority(u64 priority) { return static_cast<u8>(63 - (priority >> 1)); }
 }  // namespace
@@ -42,7 +42,8 @@ CTaskPool::CTaskPool(const char* name, CObject* parent, int count)
 _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
                               bool flag) {
   u32 index;
-  if (std::strcmp(name, kIdleTask) == 0 || KSQ_queue_try_remove(&free_, &index) != KSQ_ST_OK) return nullptr;
+  if (std::strcmp(name, kIdleTaskName) == 0 || KSQ_queue_try_remove(&free_, &index) != KSQ_ST_OK)
+    return nullptr;
   const u8 kernels = kernel_priority(priority);
   if (kernels < 2 || kernels > 61) CLogger::Print("ERROR: Requested thread priority %d\n", kernels);
 
@@ -60,7 +61,7 @@ _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, vo
   constexpr u32 kAttributes[] = {KSQ_THREAD_EXIT_CALLBACK, KSQ_THREAD_SCHEDULING, KSQ_THREAD_CORE};
   const u64 values[] = {reinterpret_cast<u64>(&ended_), !flag, ~u64{0}};
   _ksq_thread* const thread = KSQ_thread_create_with_attributes(
-      task.name, TaskWrapper, &task, nullptr, stack_size * kStackUnit, 1, 3, kAttributes, values);
+      task.name, TaskWrapper, &task, nullptr, stack_size * kStackAlignment, 1, 3, kAttributes, values);
   if (!thread) {
     release(task);
     return nullptr;
@@ -96,7 +97,7 @@ void CTaskPool::TaskWrapper(void* argument) {
 void CTaskPool::release(Task& task) {
   const CScopedLock guard(&lock_);
   task.is_used = false;
-  task.set_name(kNobody);
+  task.set_name(kNoTaskName);
   task.thread = nullptr;
   task.argument = nullptr;
   const u32 index = static_cast<u32>(&task - tasks_.get());
@@ -138,7 +139,7 @@ std::nullptr_t CTaskPool::Terminate(_ksq_thread* thread) {
 }
 
 const char* CTaskPool::AbsoluteLabelGet(_ksq_thread* thread) {
-  if (!thread) return kIdleTask;
+  if (!thread) return kIdleTaskName;
   const CScopedLock guard(&lock_);
   const Task* const task = find(thread);
   return task ? task->name : nullptr;

@@ -61,7 +61,7 @@ class CTaskPool : public CObject {
   Task* find(const _ksq_thread* thread);  // the lock must be held
   void release(Task& task);
   static bool CompareIntervalPercent(const Task& a, const Task& b);
-  static void measure(Task& task, u64& elapsed, u64& interval);
+  static void update_usage(Task& task, u64& elapsed, u64& interval);
   static void print_usage(Outputter out, const Task& task, u64 total);
 
   static constexpr u32 kSystemTasks = 6;

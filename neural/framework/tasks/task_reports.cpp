@@ -14,11 +14,11 @@ constexpr u32 kKernelThread = ~0u;
 struct {
   const char* name;
   u32 context;
-} constexpr kSystem[] = {{"SVC", kExceptionContext},       {"IRQ", kInterruptContext},
-                         {"IDLE", kSleepContext},          {"power", kKernelThread},
-                         {"System Thread", kKernelThread}, {"Terminator", kKernelThread}};
+} constexpr kSystemTaskNames[] = {{"SVC", kExceptionContext},       {"IRQ", kInterruptContext},
+                                  {"IDLE", kSleepContext},          {"power", kKernelThread},
+                                  {"System Thread", kKernelThread}, {"Terminator", kKernelThread}};
 
-u32 context_of(const char* thread) {
+u32 find_thread_context(const char* thread) {
   const LockGuard guard(_ksq_thread_list_lock);
   for (u32 id = 0; id < _ksq_thread_list_size; ++id)
     if (_ksq_thread_list[id] && std::strcmp(_ksq_thread_list[id]->name, thread) == 0) return id;
@@ -29,7 +29,7 @@ const char* state_name(u64 state) {
   constexpr const char* kNames[] = {"RUNNABLE", "SUSPENDED", "WAITING", "SEMWAIT", "BLOCKED"};
   return state < std::size(kNames) ? kNames[state] : "ENDED";
 }
-const char* state_of(_ksq_thread* thread) {
+const char* thread_state_name(_ksq_thread* thread) {
   u64 state;
   return thread && KSQ_thread_get_attribute(thread, KSQ_THREAD_STATE, &state) == KSQ_ST_OK ? state_name(state)
                                                                                            : "";
@@ -78,7 +78,8 @@ void CTaskPool::List(Outputter out, const char* title, bool is_delimited) const 
     const u64 stack = task.thread ? task.thread->stack_base : 0;
     const u64 size = task.thread ? task.thread->stack_size : 0;
     out(" %2s | 0x%08x | %3d | %9s | %p %#08x | %s\n", "  ", short_address(task.thread), task.priority,
-        state_of(task.thread), reinterpret_cast<const void*>(stack), static_cast<u32>(size), task.name);
+        thread_state_name(task.thread), reinterpret_cast<const void*>(stack), static_cast<u32>(size),
+        task.name);
   }
   if (is_delimited) StringDelimiter(out, nullptr);
 }
@@ -87,7 +88,7 @@ bool CTaskPool::CompareIntervalPercent(const Task& a, const Task& b) {
   return a.is_used != b.is_used ? a.is_used : a.interval[0] > b.interval[0];
 }
 
-void CTaskPool::measure(Task& task, u64& elapsed, u64& interval) {
+void CTaskPool::update_usage(Task& task, u64& elapsed, u64& interval) {
   const Times times = Times::of(task.thread_id);
   for (u32 i = 0; i < std::size(task.interval); ++i)
     task.interval[i] = times.microseconds[i] - task.checkpoint.microseconds[i];
@@ -115,16 +116,16 @@ void CTaskPool::RTOSStats(bool, Outputter out, const char* title, bool) {
     const CScopedLock guard(&lock_);
     for (u32 i = 1; i < count_; ++i) {
       if (!tasks_[i].is_used) continue;
-      measure(tasks_[i], elapsed, interval);
+      update_usage(tasks_[i], elapsed, interval);
       order[used++] = &tasks_[i];
     }
   }
-  static_assert(std::size(kSystem) == kSystemTasks);
+  static_assert(std::size(kSystemTaskNames) == kSystemTasks);
   for (u32 i = 0; i < kSystemTasks; ++i) {
-    const auto& [name, context] = kSystem[i];
+    const auto& [name, context] = kSystemTaskNames[i];
     system_[i].set_name(name);
-    system_[i].thread_id = context == kKernelThread ? context_of(name) : context;
-    measure(system_[i], elapsed, interval);
+    system_[i].thread_id = context == kKernelThread ? find_thread_context(name) : context;
+    update_usage(system_[i], elapsed, interval);
   }
   if (!elapsed || !interval) {
     out("totalElapsed %lld or totalElapsedInterval %lld is invalid value\n", static_cast<long long>(elapsed),

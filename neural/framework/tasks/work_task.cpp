@@ -5,7 +5,7 @@
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
-constexpr u32 kInterrupts = 25, kPipeDepth = 10, kInterruptDepth = 100;
+constexpr u32 kMaxPendingInterrupts = 25, kPipeDepth = 10, kInterruptDepth = 100;
 constexpr u64 kStackSize = 1024;
 
 u64 current_thread() {
@@ -55,7 +55,7 @@ CWorkTask::CWorkTask(u32 id, u32 depth, u32 priority)
     : id_(id),
       priority_(200 - static_cast<int>(priority)),
       messages_(msgQCreate(sizeof(_sMessage), depth)),
-      interrupts_(msgQCreate(sizeof(_sIntInfo), kInterrupts)) {
+      interrupts_(msgQCreate(sizeof(_sIntInfo), kMaxPendingInterrupts)) {
   ZQM_ASSERT_TEXT(messages_ != msgQId_Invalid, "msgQId_Invalid != msgQ");
   ZQM_ASSERT_TEXT(interrupts_ != msgQId_Invalid, "msgQId_Invalid != intQ");
   core_ = std::make_unique<CWorkTaskCore>(this, priority_, 100, 1);
@@ -105,7 +105,7 @@ CWorkTaskCore::~CWorkTaskCore() {
 }
 
 void CWorkTaskCore::notify() {
-  const zqmMsg message = zqmMsg::data(sReq{sReq::kServe, 16, {}});
+  const zqmMsg message = zqmMsg::data(sReq{sReq::kServeQueues, 16, {}});
   pipe_.Post(&message, -1);
 }
 
@@ -120,18 +120,18 @@ void CWorkTaskCore::Stopped() {
 
 void CWorkTaskCore::DataProcessor(u64 input, u64 length, void* data) {
   constexpr double kTicks = 6000;  // ticks per millisecond
-  serve(input, length, data);
+  handle_request(input, length, data);
   NEURAL_TRACE(*this, "WorkTask Core Finished One Request @ %f ms\n",
                static_cast<double>(IspTimeCodeGet()) / kTicks);
 }
 
-void CWorkTaskCore::serve(u64 input, u64 length, void* data) {
+void CWorkTaskCore::handle_request(u64 input, u64 length, void* data) {
   if (input != InputIndexGet(InputChannelGet(input), 0, 0)) return;
   ZQM_ASSERT_TEXT(data, "__null != pRequest");
   ZQM_ASSERT_TEXT(length == sizeof(sReq), "size == sizeof(sReq)");
   sReq& request = *static_cast<sReq*>(data);
-  if (request.kind == sReq::kServe) return pWorkIn->serve_queues();
-  if (request.kind != sReq::kProcedure || request.procedure.marker != _sRpcMsg::kServed) return;
+  if (request.kind == sReq::kServeQueues) return pWorkIn->serve_queues();
+  if (request.kind != sReq::kCallProcedure || request.procedure.marker != _sRpcMsg::kServed) return;
   _sRpcMsg reply{};
   pWorkIn->rpcHandler(request.procedure, reply);
 }

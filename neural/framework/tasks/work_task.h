@@ -89,7 +89,7 @@ class CWorkTask {
 class CWorkTaskCore : public CMultiFilter {
  public:
   struct sReq {
-    enum Kind : u32 { kServe = 0, kProcedure = 1 };
+    enum Kind : u32 { kServeQueues = 0, kCallProcedure = 1 };
     u32 kind;
     u64 size;
     _sRpcMsg procedure;
@@ -107,7 +107,7 @@ class CWorkTaskCore : public CMultiFilter {
   void Started() override;
   void Stopped() override;
   void DataProcessor(u64 input, u64 length, void* data) override;
-  void serve(u64 input, u64 length, void* data);
+  void handle_request(u64 input, u64 length, void* data);
   int CmdProcessor(u32 code, u64 length, u64 reply_capacity, void* data) override;
   int SignalProcessor(_ksq_semaphore* semaphore) override;
 

@@ -53,7 +53,7 @@ class SharedRing final : public SmdRing {
   }
 
  private:
-  void assume(u32 offset, u32 size) override {
+  void acquire(u32 offset, u32 size) override {
     if (const KSQ_status status = KSQ_mc_assume_subrange(cookie_, offset, size))
       KSQ_abort("assume_subrange failed, status[#%x], offset[%d], size[%zu]", status, offset,
                 std::size_t{size});

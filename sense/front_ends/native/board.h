@@ -23,7 +23,7 @@
 template <typename Chip>
 class FrontEndBoard : public NativeChip {
   static constexpr u64 kSequencer = 0x1000'0000, kSerial = 0x2000'0000, kPins = 0x3000'0000;
-  static constexpr soc::Sequencer::Lines kLines{0x1'0019, 0x1'001B, 0x1'001D};
+  static constexpr soc::Sequencer::InterruptLines kLines{0x1'0019, 0x1'001B, 0x1'001D};
 
  public:
   explicit FrontEndBoard(u32 frame_line, u32 power_pin = 71) {

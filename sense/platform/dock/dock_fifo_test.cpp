@@ -73,11 +73,11 @@ TEST_F(DockTest, WaitsForTheHostUntilItsTimeout) {
   EXPECT_NEAR(chip.now() - start, 500 * soc::kMicrosecond, 2 * soc::kMicrosecond);
 
   for (const u64 when : {10, 20})  // the first half is not sufficient
-    chip.after(when * soc::kMicrosecond, [&] { dock.send(std::span(bytes).first(4)); });
+    chip.schedule_after(when * soc::kMicrosecond, [&] { dock.send(std::span(bytes).first(4)); });
   EXPECT_EQ(move_within(kReceive, 8, 500), (Result{KSQ_ST_OK, 8}));
 
   EXPECT_EQ(move(kTransmit, kSize), (Result{KSQ_ST_OK, kSize}));
-  chip.after(10 * soc::kMicrosecond, [&] { dock.receive(100); });
+  chip.schedule_after(10 * soc::kMicrosecond, [&] { dock.receive(100); });
   EXPECT_EQ(move_within(kTransmit, 100, DockFifo::kForever), (Result{KSQ_ST_OK, 100}));
   EXPECT_EQ(dock.receive().size(), kSize);
 }

@@ -80,11 +80,11 @@ void mbox_ll_endpoint::receive_all() {
       KSQ_abort("[mbox ll]: rx thrd rcv err [ep=%u; msg=%llx; st=%x]", handle, ull{word.word}, status);
     ++log_.words;
     log_.last_word = microseconds_now();
-    const bool may_read = flags_.client_ready && (is_open() || state() == waits_for_owner);
-    const bool is_bell = word.command == kLinkOwnerHasWritten;
+    const bool may_read = flags_.client_ready && (is_open() || state() == waiting_for_owner);
+    const bool is_bell = word.command == kLinkNotifyClient;
     if (is_bell && may_read)
       read_ring();
-    else if (is_bell && state() < waits_for_client)
+    else if (is_bell && state() < waiting_for_client)
       continue;  // the other side sent this word before it noticed that the link restarts
     else if (!receive(word))
       stop_on_invalid_word(word);
@@ -92,7 +92,7 @@ void mbox_ll_endpoint::receive_all() {
 }
 
 void mbox_ll_endpoint::signal() {
-  const KSQ_status status = KSQ_mbi_endpoint_send_msg(handle, link_word(kLinkClientHasWritten).word, 0);
+  const KSQ_status status = KSQ_mbi_endpoint_send_msg(handle, link_word(kLinkNotifyOwner).word, 0);
   if (status != KSQ_ST_OK)
     KSQ_abort("[mbox ll]: endpt singal err [ctxt=%p; st=%x]", static_cast<void*>(this), status);
 }
@@ -159,11 +159,12 @@ void mbox_ll_endpoint::on_opened() {
 void mbox_ll_endpoint::stop_on_invalid_word(LinkWord word) const {
   const void* const self = this;
   switch (state()) {
-    case waits_for_memory: KSQ_abort("[mbox ll]: mem pool err[epd=%p; cmd=%llx]", self, ull{word.word});
-    case waits_for_rings:
+    case waiting_for_memory: KSQ_abort("[mbox ll]: mem pool err[epd=%p; cmd=%llx]", self, ull{word.word});
+    case waiting_for_rings:
       KSQ_abort("[mbox ll]: reg msg err [epd=%p; cmd=%llx; flag=%x]", self, ull{word.word}, flags_.word);
-    case waits_for_user: KSQ_abort("[mbox ll]: wait client rdy err [epd=%p; cmd=%llx]", self, ull{word.word});
-    case waits_for_owner: KSQ_abort("[mbox ll]: bev rdy msg err [epd=%p; cmd=%llx]", self, ull{word.word});
+    case waiting_for_user:
+      KSQ_abort("[mbox ll]: wait client rdy err [epd=%p; cmd=%llx]", self, ull{word.word});
+    case waiting_for_owner: KSQ_abort("[mbox ll]: bev rdy msg err [epd=%p; cmd=%llx]", self, ull{word.word});
     default: KSQ_abort("[mbox ll]: bev tx ne msg err [epd=%p; cmd=%llx]", self, ull{word.word});
   }
 }
@@ -174,8 +175,8 @@ std::span<std::byte> mbox_ll_endpoint::map(u64 address, u64 size) {
 }
 
 void mbox_ll_endpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
-  if (which == kLinkOwnerKeeps) return;
-  const bool transmits = which == kLinkOwnerReads;
+  if (which == kLinkHistoryRing) return;
+  const bool transmits = which == kLinkOwnerReadRing;
   if (transmits)
     flags_.transmits = 1;
   else

@@ -63,7 +63,7 @@ class PendingSetting {
   T newest(const T& valid) const { return is_pending() ? value_ : valid; }
   void set(const T& value);
   bool pop(T& value) {
-    const InterruptsOff off;
+    const InterruptGuard off;
     if (!is_waiting_) return false;
     value = value_;
     is_waiting_ = false;
@@ -79,7 +79,7 @@ extern _ksq_semaphore tulvo_settings_sem, tulvo_host_job_sem;  // wake the touch
 template <typename T>
 void PendingSetting<T>::set(const T& value) {
   {
-    const InterruptsOff off;
+    const InterruptGuard off;
     value_ = value;
     is_waiting_ = true;
   }

@@ -9,14 +9,15 @@ constexpr u64 kDistributor = 0x0800'0000,
 constexpr u32 kOverflowLine = 23, kDoorbellLine = 33;
 
 constexpr u64 kSerialPort = 0x0900'0000;
-constexpr u64 kData = kSerialPort, kFlags = kSerialPort + 0x18, kControl = kSerialPort + 0x30,
-              kMask = kSerialPort + 0x38, kClear = kSerialPort + 0x44;
-constexpr u32 kReceived = 0x10, kNothingToRead = 0x10;
+constexpr u64 kSerialData = kSerialPort, kSerialFlags = kSerialPort + 0x18,
+              kSerialControl = kSerialPort + 0x30, kSerialInterruptMask = kSerialPort + 0x38,
+              kSerialInterruptClear = kSerialPort + 0x44;
+constexpr u32 kReceivedInterrupt = 0x10, kReceiveFifoEmpty = 0x10;
 
-constexpr int kPollsBeforeWakingPc = 500, kPolls = 25'000;  // about 4 and 200 us
+constexpr int kPollsBeforeWakingPc = 500, kMaxPolls = 25'000;  // about 4 and 200 us
 
 void wake_pc() {
-  if (shared.pc_sleeps) io(kData) = 0;
+  if (shared.pc_sleeps) device_register(kSerialData) = 0;
 }
 
 // Waits until the simulator, which runs on the PC, has answered. The monitor and the simulator notify each other
@@ -43,31 +44,32 @@ void sleep_until_resumed() {
 }  // namespace
 
 void start_interrupts() {
-  io(kDistributor) = 1;
-  io(kCpuInterface) = 1;
-  io(kCpuInterface + 4) = 0xFF;  // accept all priorities
-  io(kDistributor + 0x100) = 1u << kOverflowLine;
-  io(kDistributor + 0x104) = 1u << (kDoorbellLine - 32);
-  io(kDistributor + 0x820) = 0x0101'0101;  // route the group of lines that contains the bell to this core
-  io(kControl) = 0x301;
-  io(kMask) = kReceived;
+  device_register(kDistributor) = 1;
+  device_register(kCpuInterface) = 1;
+  device_register(kCpuInterface + 4) = 0xFF;  // accept all priorities
+  device_register(kDistributor + 0x100) = 1u << kOverflowLine;
+  device_register(kDistributor + 0x104) = 1u << (kDoorbellLine - 32);
+  device_register(kDistributor + 0x820) =
+      0x0101'0101;  // route the group of lines that contains the bell to this core
+  device_register(kSerialControl) = 0x301;
+  device_register(kSerialInterruptMask) = kReceivedInterrupt;
 }
 
-bool is_doorbell_pending() { return !(io(kFlags) & kNothingToRead); }
+bool is_doorbell_pending() { return !(device_register(kSerialFlags) & kReceiveFifoEmpty); }
 
 void clear_doorbell() {
-  io(kClear) = 0x7FF;
-  while (is_doorbell_pending()) static_cast<void>(u32(io(kData)));
+  device_register(kSerialInterruptClear) = 0x7FF;
+  while (is_doorbell_pending()) static_cast<void>(u32(device_register(kSerialData)));
 }
 
-void acknowledge_interrupt() { io(kCpuInterface + 0x10) = io(kCpuInterface + 0xC); }
+void acknowledge_interrupt() { device_register(kCpuInterface + 0x10) = device_register(kCpuInterface + 0xC); }
 
 void wait_for_resume() {
   asm volatile("" ::: "memory");
   shared.exits = shared.exits + 1;
   for (int polls = 0; shared.resumes != shared.exits; ++polls) {
     if (polls == kPollsBeforeWakingPc) wake_pc();
-    if (polls == kPolls) sleep_until_resumed();
+    if (polls == kMaxPolls) sleep_until_resumed();
   }
   asm volatile("" ::: "memory");
 }

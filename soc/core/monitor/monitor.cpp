@@ -9,8 +9,8 @@
 using namespace soc;
 
 enum ExceptionClass : u64 {
-  kWait = 0x01,
-  kCall = 0x16,
+  kWaitInstruction = 0x01,
+  kHypervisorCall = 0x16,
   kMonitorCall = 0x17,
   kSystemRegister = 0x18,
   kInstructionAbort = 0x20,
@@ -38,7 +38,7 @@ static void store_state() {
 // bytes, so each page is rewritten completely.
 static void discard_translations() {
   for (u64 i = 0; i < shared.page_count; ++i) {
-    volatile u64* const page = reinterpret_cast<volatile u64*>(kMemory + shared.pages[i]);
+    volatile u64* const page = reinterpret_cast<volatile u64*>(kMemoryAddress + shared.pages[i]);
 #pragma GCC unroll 16
     for (u64 word = 0; word < 512; ++word) page[word] = page[word];
   }
@@ -92,25 +92,25 @@ static void count_instruction() {
   if (++now == shared.deadline) report_exit(ExitKind::deadline);
 }
 
-static u64 guest_physical() { return READ(hpfar_el2) >> 4 << 12 | (READ(far_el2) & 0xFFF); }
+static u64 faulting_address() { return READ(hpfar_el2) >> 4 << 12 | (READ(far_el2) & 0xFFF); }
 
 // Returns whether an address that has caused a fault belongs to memory, not to a device. If the core has a cache, its
 // memory is mapped page by page at the first access, which causes such faults.
-static bool is_page(u64 address) {
+static bool is_memory(u64 address) {
   if (!shared.has_cache) return false;
-  const u64 gigabyte = reinterpret_cast<u64*>(kMemory + kTablesOffset)[address >> 30];
+  const u64 gigabyte = reinterpret_cast<u64*>(kMemoryAddress + kTablesOffset)[address >> 30];
   return gigabyte && reinterpret_cast<u64*>(gigabyte & ~u64{3})[address >> 21 & 511];
 }
 
 static void report_page_access(u64 syndrome) {
-  shared.address = guest_physical();
+  shared.address = faulting_address();
   shared.virtual_address = READ(far_el2);
   shared.value = syndrome;
   report_cache_exit(ExitKind::page);
 }
 
 static void fault(u64 syndrome) {
-  shared.address = guest_physical();
+  shared.address = faulting_address();
   shared.value = syndrome;
   report_exit(ExitKind::fault);
 }
@@ -132,7 +132,7 @@ static void access_device(u64 syndrome) {
     return;
   }
   const u64 width = 1 << access.width_log2, unused = 64 - 8 * width;
-  shared.address = guest_physical();
+  shared.address = faulting_address();
   shared.width = width;
   shared.value = get(access.number) << unused >> unused;
   report_exit(access.is_write ? ExitKind::write : ExitKind::read);
@@ -226,21 +226,21 @@ static void handle_monitor_call(u64 syndrome) {
 
 static void handle_exception(u64 syndrome) {
   switch (syndrome >> 26) {
-    case kWait: wait(); return;
+    case kWaitInstruction: wait(); return;
     case kMonitorCall: handle_monitor_call(syndrome); return;
-    case kCall: access_system_register(syndrome_of_call(syndrome)); break;
+    case kHypervisorCall: access_system_register(syndrome_of_call(syndrome)); break;
     case kSystemRegister:
       access_system_register(syndrome);
       skip_instruction();
       break;
     case kInstructionAbort:
-      if (is_page(guest_physical()))
+      if (is_memory(faulting_address()))
         report_page_access(syndrome);
       else
         fault(syndrome);
       return;
     case kDataAbort:
-      if (is_page(guest_physical())) {
+      if (is_memory(faulting_address())) {
         report_page_access(syndrome);
         return;
       }
@@ -258,7 +258,7 @@ static void handle_exception(u64 syndrome) {
 static void handle_deadline(bool interrupted) {
   if (interrupted)
     acknowledge_interrupt();
-  else if (READ(esr_el2) >> 26 == kCall)
+  else if (READ(esr_el2) >> 26 == kHypervisorCall)
     WRITE(elr_el2, READ(elr_el2) - 4);
   report_exit(ExitKind::deadline);
 }

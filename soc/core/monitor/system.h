@@ -11,9 +11,9 @@
 #define WRITE(reg, value) asm volatile("msr " #reg ", %0" ::"r"(u64(value)))
 
 inline soc::MonitorPage& shared =
-    *reinterpret_cast<soc::MonitorPage*>(soc::kMemory + soc::kMonitorPageOffset);
+    *reinterpret_cast<soc::MonitorPage*>(soc::kMemoryAddress + soc::kMonitorPageOffset);
 
-inline volatile u32& io(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
+inline volatile u32& device_register(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
 
 constexpr u64 kCycleCounter = 1u << 31;  // the cycle counter's bit in the performance monitor's masks
 

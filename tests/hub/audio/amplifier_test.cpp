@@ -166,7 +166,7 @@ TEST_F(Amplifier, RunsStoredSequences) {
   EXPECT_EQ(read(0x1000'00C0, 3), std::vector(words.begin(), words.begin() + 3));
   EXPECT_EQ(chip.get(kSequenceStart), 0x140u);
   EXPECT_EQ(chip.get(kTrigger), 0x30u | 1 << 19 | 1 << 20 | 0x40 << 22);
-  EXPECT_EQ(chip.sequences(), 1u);
+  EXPECT_EQ(chip.sequence_count(), 1u);
   EXPECT_TRUE(can_tap());
 
   // Before the host sleeps, the amplifier is switched off. It loses its factory data and gets it again when the host
@@ -190,9 +190,9 @@ TEST_F(Amplifier, RunsStoredSequences) {
 TEST_F(Amplifier, RecoversFromAFailureInAnyStep) {
   constexpr u32 kOneTry = 1, kAllTries = 10, kForGood = 1'000'000;
   const auto count_accesses = [&](u32 state) {
-    const u32 before = chip.accesses();
+    const u32 before = chip.access_count();
     EXPECT_EQ(haptics.power(state), IoStatus::ok);
-    return chip.accesses() - before;
+    return chip.access_count() - before;
   };
   const struct {
     u32 from, to, accesses;
@@ -204,11 +204,11 @@ TEST_F(Amplifier, RecoversFromAFailureInAnyStep) {
         SCOPED_TRACE(testing::Message() << "access " << step << " to " << FourCharacterText(to).text
                                         << " fails " << count << " times");
         ASSERT_EQ(haptics.power(from), IoStatus::ok);
-        chip.refuse(step, count);
+        chip.refuse_accesses(step, count);
         const bool arrives = count == kOneTry;
         EXPECT_EQ(haptics.power(to) == IoStatus::ok, arrives);
         EXPECT_EQ(number('aohp', kChainState), arrives ? to : 'idle');
-        chip.refuse(0, 0);
+        chip.refuse_accesses(0, 0);
         if (arrives) {
           ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
         }
@@ -374,7 +374,7 @@ TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
     if (is_playing) {
       ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
     }
-    chip.restart();
+    chip.reset();
     if (is_playing) {
       ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
     }
@@ -397,7 +397,7 @@ TEST_F(Amplifier, WorksAgainAfterTheSystemManagementControllerRestarts) {
   run(soc::kSecond);
   const u32 header = read(kWaveformMemory, 1)[0];
   const auto restart = [&] {
-    chip.release_reset(false);
+    chip.set_reset_released(false);
     run(20 * soc::kMillisecond);
     machine.controller.report(kControllerReady);
     run(soc::kSecond);
@@ -423,13 +423,13 @@ TEST_F(Amplifier, WorksAfterARestartDuringItsConfiguration) {
   constexpr soc::Time kMaxTime = 15 * soc::kMillisecond;
   ASSERT_EQ(audio.power('apa ', 'pw1 '), IoStatus::ok);
   for (soc::Time moment = soc::kMillisecond; moment < kMaxTime; moment += kMaxTime / 60) {
-    chip.release_reset(false);
+    chip.set_reset_released(false);
     machine.controller.report(kControllerReady);
     run(moment);
-    chip.restart();
+    chip.reset();
     run(50 * soc::kMillisecond);
     ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
-    EXPECT_TRUE(chip.plays(1)) << moment;
+    EXPECT_TRUE(chip.is_playing(1)) << moment;
     ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
   }
 }
@@ -460,7 +460,7 @@ TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
     return audio.command(NodeCommand::handle_event, words, bytes_of(mode)).status;
   };
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
-  chip.refuse(1, kAllTries);
+  chip.refuse_accesses(1, kAllTries);
   EXPECT_NE(shut_down(), IoStatus::ok);
   EXPECT_EQ(shut_down(), IoStatus::ok);
   EXPECT_FALSE(is_on());

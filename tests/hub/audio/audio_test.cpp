@@ -66,9 +66,9 @@ TEST_F(Audio, ArrivesCompletelyAndOnTime) {
 }
 
 TEST_F(Audio, IsRecordedOnlyOnRequest) {
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
   ASSERT_EQ(audio.power('lpai', 'pw1 '), IoStatus::ok);
-  EXPECT_EQ(microphone.clock(), 960'000u);
+  EXPECT_EQ(microphone.clock_frequency(), 960'000u);
   EXPECT_EQ(state_of('pdm0'), 'pw1 ');
   machine.session.run_for(soc::kSecond);
   EXPECT_TRUE(microphone.recorded_samples.empty());
@@ -76,7 +76,7 @@ TEST_F(Audio, IsRecordedOnlyOnRequest) {
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
   const u64 sounds = audio.sounds.size();
   EXPECT_GT(sounds, 0u);
   machine.session.run_for(soc::kSecond);
@@ -93,7 +93,7 @@ TEST_F(Audio, CanBeRecordedAfterAMicrophoneFault) {
   machine.session.run_for(soc::kSecond);
   EXPECT_NEAR(static_cast<double>(audio.sounds.size()), 50, 1);
   EXPECT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 
 // The crystal that normally clocks the microphone sleeps with the host. The positions in the records show how much was
@@ -166,16 +166,16 @@ TEST_F(Audio, IsRecordedForAWhileAfterAWristRaise) {
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
             IoStatus::ok);
   machine.session.run_for(3 * soc::kSecond);
-  EXPECT_EQ(microphone.clock(), 0u);
-  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock() != 0; }, 3 * soc::kSecond));
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
+  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock_frequency() != 0; }, 3 * soc::kSecond));
   machine.session.run_for(soc::kSecond);
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   machine.session.run_for(soc::kSecond / 10);
   EXPECT_GT(audio.history.size(), 12'000u);
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
-  EXPECT_NE(microphone.clock(), 0u);
+  EXPECT_NE(microphone.clock_frequency(), 0u);
   machine.session.run_for(4 * soc::kSecond);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 
 TEST_F(Audio, NodesRefuseInvalidRequests) {
@@ -228,6 +228,6 @@ TEST_F(Audio, LoudnessMeasurementDoesNotDisturbTheHostsRecording) {
       {kNewLevel, 97}, {kNewLevel, 97}, {kTooLoud, 110}, {kNewLevel, 110}};
   EXPECT_EQ(levels, expected);
   EXPECT_NEAR(static_cast<double>(received().size()), 16'000, 330);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 }  // namespace

@@ -114,7 +114,7 @@ TEST_F(AudioDrivers, SerialPortSendsAndReceivesSamples) {
   ports.input = [](u32, u64 number) { return static_cast<u32>(number & 0xFFFF); };
   ASSERT_EQ(drivers.command(kUseStream, bytes_of(u32{1})).status, IoStatus::ok);
   EXPECT_EQ(ports.frame_rate(kPort), kRate);
-  EXPECT_TRUE(ports.reaches_pins(kPort));
+  EXPECT_TRUE(ports.is_connected_to_pins(kPort));
 
   const std::vector<u32> samples{0x12'3456, 0xFE'DCBA, 0x00'0001, 0x80'0000, 0x7F'FFFF, 0x55'5555};
   ASSERT_EQ(drivers.command(kSendSamples, std::as_bytes(std::span(samples))).status, IoStatus::ok);

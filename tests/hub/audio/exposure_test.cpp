@@ -117,7 +117,7 @@ TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
                                           kTooLoud, kNewLevel}));
   EXPECT_EQ(get(kTooLoudCount), 2u);
   EXPECT_NEAR(get(kMeasuredSamples), 3200, 330);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 
 TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsAreUnread) {
@@ -151,7 +151,7 @@ TEST_F(SoundExposure, CountsPeriodsWithoutAWorkingMicrophone) {
   start({.period = 1000, .duration = 500});
   machine.session.run_for(2500 * soc::kMillisecond);
   EXPECT_EQ(get(kMissedPeriods), 2u);
-  EXPECT_EQ(microphone.clock(), 0u) << "which nobody hears";
+  EXPECT_EQ(microphone.clock_frequency(), 0u) << "which nobody hears";
   microphone.is_stuck = false;
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_EQ(reported(), (std::vector<u16>{kNewLevel}));
@@ -164,7 +164,7 @@ TEST_F(SoundExposure, CountsPeriodsWithoutAWorkingMicrophone) {
 TEST_F(SoundExposure, HostCanPauseAndContinueTheMeasurement) {
   start({.period = 1000, .duration = 500});
   machine.session.run_for(1200 * soc::kMillisecond);
-  EXPECT_NE(microphone.clock(), 0u);
+  EXPECT_NE(microphone.clock_frequency(), 0u);
   EXPECT_EQ(pause(0, 0, 1), IoStatus::bad_argument);
   EXPECT_EQ(pause(0, 9, 1), IoStatus::bad_argument);
   EXPECT_EQ(pause(1, 1, 1), IoStatus::bad_argument);
@@ -173,7 +173,7 @@ TEST_F(SoundExposure, HostCanPauseAndContinueTheMeasurement) {
   EXPECT_EQ(reported().size(), 1u);
   for (int i = 0; i < 20; ++i) {
     machine.session.run_for(100 * soc::kMillisecond);
-    EXPECT_EQ(microphone.clock(), 0u);
+    EXPECT_EQ(microphone.clock_frequency(), 0u);
   }
   EXPECT_TRUE(reported().empty());
   EXPECT_EQ(get(kMissedPeriods), 2u);
@@ -209,7 +209,7 @@ TEST_F(SoundExposure, ContinuesWhenTheWatchIsSilentAgain) {
   start({.period = 1000, .duration = 500});
   machine.session.run_for(1200 * soc::kMillisecond);
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
-  ASSERT_TRUE(machine.session.run_until([&] { return !microphone.clock(); }, soc::kSecond));
+  ASSERT_TRUE(machine.session.run_until([&] { return !microphone.clock_frequency(); }, soc::kSecond));
   ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
   EXPECT_EQ(get(kDisturbedPeriods), 1u);
   machine.session.run_for(1500 * soc::kMillisecond);

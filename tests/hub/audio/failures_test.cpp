@@ -174,7 +174,7 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
         const bool is_up = audio.power(chain, 'runn') == IoStatus::ok;
         failures += !is_up;
         if (is_up) {
-          EXPECT_NE(machine.board.microphone.clock(), 0u);
+          EXPECT_NE(machine.board.microphone.clock_frequency(), 0u);
         }
         const IoStatus down = audio.power(chain, 'idle');
         if (step >= steps_up && for_good) {
@@ -214,7 +214,7 @@ TEST_F(AudioFailures, DoNotInterruptClientsThatAreAlreadyRecording) {
   fail(~0u, false);
   ASSERT_EQ(audio.power('hpai', 'pwrd'), IoStatus::ok);
   const u32 all_steps = steps.count;
-  EXPECT_EQ(machine.board.microphone.clock(), 2'400'000u);
+  EXPECT_EQ(machine.board.microphone.clock_frequency(), 2'400'000u);
   EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
   ASSERT_EQ(audio.power('hpai', 'idle'), IoStatus::ok);
   u32 failures = 0;  // failures that prevented the switch to 2.4 MHz
@@ -222,11 +222,11 @@ TEST_F(AudioFailures, DoNotInterruptClientsThatAreAlreadyRecording) {
     SCOPED_TRACE(testing::Message() << "step " << step << " of " << all_steps);
     fail(step, false);
     const bool is_better = audio.power('hpai', 'pwrd') == IoStatus::ok;
-    EXPECT_EQ(machine.board.microphone.clock(), is_better ? 2'400'000u : 960'000u);
+    EXPECT_EQ(machine.board.microphone.clock_frequency(), is_better ? 2'400'000u : 960'000u);
     failures += !is_better;
     EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
     ignore(audio.power('hpai', 'idle'));
-    EXPECT_EQ(machine.board.microphone.clock(), 960'000u);
+    EXPECT_EQ(machine.board.microphone.clock_frequency(), 960'000u);
     EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
     EXPECT_EQ(powered(), on);
   }
@@ -246,7 +246,7 @@ TEST_F(AudioFailures, DoNotSilenceTheMicrophonePermanently) {
     fail(~0u, false);
     machine.session.run_for(soc::kSecond);
     EXPECT_FALSE(microphone.uses_crystal());
-    EXPECT_EQ(microphone.clock(), 960'000u);
+    EXPECT_EQ(microphone.clock_frequency(), 960'000u);
     machine.driver.start();
     EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
     EXPECT_TRUE(microphone.uses_crystal());
@@ -309,7 +309,7 @@ TEST_F(AudioFailures, EveryClientWorksOnceTheHardwareRecovers) {
     exposure.command(kStopMeasuring);
     for (const u32 chain : kChains) ignore(audio.power(chain, 'idle'));
     const auto is_off = [&] {
-      return powered().empty() && !board.amplifier.plays(0) && !board.amplifier.plays(1);
+      return powered().empty() && !board.amplifier.is_playing(0) && !board.amplifier.is_playing(1);
     };
     EXPECT_TRUE(machine.session.run_until(is_off, 61 * soc::kSecond)) << "without being asked";
     for (const u32 chain : kChains)

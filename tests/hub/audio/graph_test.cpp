@@ -222,7 +222,7 @@ TEST_F(AudioGraph, StartingTheMicrophoneInputStartsConnectedNodes) {
   ASSERT_EQ(set('in0 ', kRunning, 0), IoStatus::ok);
   ASSERT_EQ(set('in0 ', kPowered, 0), IoStatus::ok);
   EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0', 'sen0', 'vt0 ', 'prov'}), std::vector<u32>(6, 'idle'));
-  EXPECT_EQ(machine.board.microphone.clock(), 0u);
+  EXPECT_EQ(machine.board.microphone.clock_frequency(), 0u);
 }
 
 TEST_F(AudioGraph, HostCanStartStopAndResetANodeChain) {
@@ -239,11 +239,11 @@ TEST_F(AudioGraph, HostCanStartStopAndResetANodeChain) {
   ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
   EXPECT_EQ(set('lpai', kChainState, 'runn'), IoStatus::not_permitted);
   ASSERT_EQ(set('lpai', kChainState, 'idle'), IoStatus::ok);
-  EXPECT_EQ(machine.board.microphone.clock(), 0u);
+  EXPECT_EQ(machine.board.microphone.clock_frequency(), 0u);
   ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok) << "its nodes come back";
   EXPECT_EQ(states({'pdm0', 'in0 ', 'vt0 '}), std::vector<u32>(3, 'runn'));
   ASSERT_EQ(audio.power('lai ', 'idle'), IoStatus::ok);
-  EXPECT_EQ(machine.board.microphone.clock(), 0u);
+  EXPECT_EQ(machine.board.microphone.clock_frequency(), 0u);
 }
 
 struct RaisedWrist : AudioGraph {
@@ -296,6 +296,6 @@ TEST(AudioBootArgument, DisablesAllAudioNodes) {
   EXPECT_EQ(audio.set('pdm0', kPowered, 1), IoStatus::offline);
   EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::not_permitted);
   EXPECT_EQ(state('lpai', kChainState), 'idle');
-  EXPECT_EQ(machine.board.microphone.clock(), 0u);
+  EXPECT_EQ(machine.board.microphone.clock_frequency(), 0u);
 }
 }  // namespace

@@ -195,7 +195,7 @@ TEST_F(Haptics, ReportTheNumberOfRequestedTapsToTheHost) {
 
 // A failed operation leaves nothing switched on, and succeeds once the amplifier works again.
 TEST_F(Haptics, RecoverAfterTheAmplifierFailedTemporarily) {
-  const auto is_off = [&] { return !amplifier.plays(0) && !amplifier.plays(1); };
+  const auto is_off = [&] { return !amplifier.is_playing(0) && !amplifier.is_playing(1); };
   amplifier.is_stuck = true;
   EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);
   EXPECT_EQ(state(), 'idle');
@@ -222,7 +222,7 @@ TEST_F(Haptics, ContinueWhileTheHostSleeps) {
   ASSERT_EQ(taps.size(), 1u);
   EXPECT_NEAR(static_cast<double>(taps[0].end - taps[0].start) / soc::kMillisecond, 99, 0.5);
   ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
-  EXPECT_FALSE(amplifier.plays(1));
+  EXPECT_FALSE(amplifier.is_playing(1));
 }
 
 // The firmware restarts the amplifier's boost converter so quickly that the wearer notices no interruption.
@@ -233,7 +233,7 @@ TEST_F(Haptics, ContinueAfterTheBoostConverterFailed) {
   machine.driver.stop();
   machine.session.run_for(20 * soc::kMillisecond);
   amplifier.raise(kBoostFailed);
-  EXPECT_FALSE(amplifier.plays(1));
+  EXPECT_FALSE(amplifier.is_playing(1));
   machine.session.run_for(soc::kSecond);
   ASSERT_EQ(taps.size(), 1u);
   EXPECT_NEAR(static_cast<double>(taps[0].end - taps[0].start) / soc::kMillisecond, 99, 0.5);
@@ -256,7 +256,7 @@ TEST_F(Haptics, LoadedWaveformsAreStoredInTheAmplifier) {
   const u8 mode = 1;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
   EXPECT_EQ(audio.command(NodeCommand::handle_event, words, bytes_of(mode)).status, IoStatus::ok);
-  EXPECT_FALSE(amplifier.plays(1));
+  EXPECT_FALSE(amplifier.is_playing(1));
   EXPECT_EQ(amplifier.get(0x1400), 0x11u) << "two pins start what it has";
   EXPECT_EQ(amplifier.get(0x1440), 4u);
   ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
@@ -283,7 +283,7 @@ TEST_F(Haptics, NeedTheAudioProcessorsFirmware) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   ASSERT_EQ(haptics.load_firmware(std::array<std::byte, 4>{}), IoStatus::ok);
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::invalid_image);
-  EXPECT_FALSE(amplifier.plays(1));
+  EXPECT_FALSE(amplifier.is_playing(1));
   EXPECT_EQ(state(), 'idle');
   ASSERT_EQ(haptics.load_firmware(host::audio_processor_firmware()), IoStatus::ok);
   processor.has_cores = false;
@@ -303,7 +303,7 @@ TEST_F(Haptics, NeedTheAudioProcessorsFirmware) {
   EXPECT_EQ(Reader(read().data).read<u64>(), 0x2222'2222'1111'1111u);
   request.address = 0xFF'FFFC;
   EXPECT_EQ(read().status, IoStatus::bad_argument);
-  EXPECT_FALSE(processor.plays()) << "only while something is played";
+  EXPECT_FALSE(processor.is_playing()) << "only while something is played";
 }
 
 TEST_F(Haptics, AFailedStopIsRepeatedBeforeTheNextStart) {
@@ -354,7 +354,7 @@ TEST_F(Haptics, HostCanStartAndStopHapticAndSpeakerOutputs) {
       EXPECT_EQ(number(chain, kChainState), wanted);
     }
   for (const u32 node : {'krov', 'hpdt', 'am12', 'apsr', 'shim'}) EXPECT_EQ(number(node, 100), 'idle');
-  EXPECT_FALSE(amplifier.plays(0) || amplifier.plays(1));
+  EXPECT_FALSE(amplifier.is_playing(0) || amplifier.is_playing(1));
 }
 
 // The hardware stops reading samples in the middle of a tap.

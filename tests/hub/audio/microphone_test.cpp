@@ -38,12 +38,12 @@ TEST_F(Microphone, NewFrequencyTakesEffectOnlyAfterRecordingEnds) {
   EXPECT_EQ(audio.set('pdm0', kMicrophoneSettings, changed), IoStatus::unsupported);
   EXPECT_EQ(settings(), changed);
   EXPECT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
-  EXPECT_EQ(microphone.clock(), 960'000u);
+  EXPECT_EQ(microphone.clock_frequency(), 960'000u);
   ASSERT_EQ(audio.power('lai ', 'idle'), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
 
   ASSERT_EQ(audio.power('lpai', 'pwrd'), IoStatus::ok);
-  EXPECT_EQ(microphone.clock(), twice);
+  EXPECT_EQ(microphone.clock_frequency(), twice);
   EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::not_permitted)
       << "the filter does not make 16 kHz of that";
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
@@ -106,9 +106,10 @@ TEST_F(Microphone, RaisingTheWristAgainExtendsTheRecording) {
   const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
             IoStatus::ok);
-  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock() != 0; }, 6 * soc::kSecond));
+  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock_frequency() != 0; }, 6 * soc::kSecond));
   const soc::Time start = machine.chip.now();
-  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock() == 0; }, 20 * soc::kSecond));
+  ASSERT_TRUE(
+      machine.session.run_until([&] { return microphone.clock_frequency() == 0; }, 20 * soc::kSecond));
   EXPECT_GT(machine.chip.now() - start, 6 * soc::kSecond);
   EXPECT_LT(machine.chip.now() - start, 7500 * soc::kMillisecond);
 }
@@ -128,12 +129,12 @@ TEST_F(Microphone, GestureRecordingLastsFourSecondsEvenIfDisabledMeanwhile) {
   const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
             IoStatus::ok);
-  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock() != 0; }, 6 * soc::kSecond));
+  ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock_frequency() != 0; }, 6 * soc::kSecond));
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOff), IoStatus::ok);
   machine.session.run_for(3900 * soc::kMillisecond);
-  EXPECT_NE(microphone.clock(), 0u);
+  EXPECT_NE(microphone.clock_frequency(), 0u);
   machine.session.run_for(200 * soc::kMillisecond);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 
 // Haptic output and recording use the same run loop and the same DMA shim.
@@ -198,7 +199,7 @@ TEST_F(Microphone, RefusesRequestsWithAWrongLength) {
   }
   ClientPowerRequest request{.chain = 'lpai', .state = 'runn'};
   EXPECT_EQ(service.command(kPowerRequest, bytes_of(request).first(47)).status, IoStatus::bad_argument);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
   request.completion = reinterpret_cast<decltype(request.completion)>(0x1000);
   EXPECT_EQ(service.command(kPowerRequest, bytes_of(request)).status, IoStatus::ok)
       << "but nothing of the host's is called";

@@ -14,7 +14,7 @@ Names sensors_of(host::HubMachine& machine) {
   machine.session.boot();
   Names found;
   for (const char* const name : kSensors)
-    if (machine.driver.has(name)) found.emplace_back(name);
+    if (machine.driver.has_service(name)) found.emplace_back(name);
   return found;
 }
 

@@ -139,16 +139,16 @@ TEST_F(ManyRequests, CanStartLoudnessMeasuringDuringAHapticTap) {
   run(2000);
   EXPECT_GE(exposure.reports.size(), 2u);
   ASSERT_EQ(exposure.command(kStopMeasuring).status, IoStatus::ok);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 
 TEST_F(ManyRequests, LeaveTheMicrophoneInTheLastRequestedState) {
   for (int i = 0; i < 12; ++i) power('lpai', kStates[i % 2 * 2]);
   run(300);
-  EXPECT_NE(microphone.clock(), 0u);
+  EXPECT_NE(microphone.clock_frequency(), 0u);
   for (int i = 0; i < 13; ++i) power('lpai', kStates[i % 2 * 2]);
   run(300);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
   ASSERT_TRUE(has_answers(audio, 25));
   for (const auto& [tag, answer] : audio.answers) EXPECT_EQ(answer.status, IoStatus::ok);
 }
@@ -165,7 +165,7 @@ TEST_F(ManyRequests, CanStartAllMicrophoneClientsAtOnce) {
   EXPECT_GT(Reader(listener.property('mbx0', 110).data).read<u32>(), 32'000u);
   for (const u32 chain : {'lpai', 'lgai'}) EXPECT_EQ(listener.power(chain, 'idle'), IoStatus::ok);
   EXPECT_EQ(exposure.command(kStopMeasuring).status, IoStatus::ok);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
 }
 
 // After random requests, all services have answered, can be switched off, and work again.
@@ -204,7 +204,7 @@ TEST_F(ManyRequests, ServicesStillWorkAfterRandomRequests) {
     EXPECT_EQ(std::exchange(audio.answers, {}).begin()->second.status, IoStatus::ok);
   }
   run(200);
-  EXPECT_EQ(microphone.clock(), 0u);
+  EXPECT_EQ(microphone.clock_frequency(), 0u);
   machine.board.motor.pulses.clear();
   tap();
   run(200);

@@ -23,7 +23,7 @@ struct Diagnostics : testing::Test {
   }
 
   std::vector<TraceEvent> traced_events() {
-    machine.log.fetch();
+    machine.log.request_new_lines();
     session.run_for(soc::kMillisecond);
     std::vector<u32> words;
     for (const auto& record : machine.log.trace) {

@@ -24,18 +24,18 @@ TEST_F(PackedLog, HostDecodesEntriesToReadableText) {
   EXPECT_FALSE(log.has_line("BEV IS READY")) << "the start is kept quiet";
   EXPECT_TRUE(session.run_until([&] { return log.has_line("===( BEV IS READY )==="); }, 31 * soc::kSecond));
   EXPECT_TRUE(log.has_line("BEV os log persistence resumed"));
-  EXPECT_TRUE(std::ranges::is_sorted(log.lines, {}, &host::PackedLine::time));
+  EXPECT_TRUE(std::ranges::is_sorted(log.lines, {}, &host::PackedLogLine::time));
   (void)machine.driver.service("HMXApp").set(71, u32{12345});
-  log.fetch();
+  log.request_new_lines();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("AssertMacros:   error: e00002c"));
   EXPECT_EQ(machine.driver.service("bev-vadde").set(218, 0.9375f), IoStatus::ok);
-  log.fetch();
+  log.request_new_lines();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("Validated upper threshold: 0.937500"));
   session.mailbox[32].send(0xB0'0000'0000'1234);  // an unknown message
   session.run_for(soc::kMillisecond);
-  log.fetch();
+  log.request_new_lines();
   session.run_for(soc::kMillisecond);
   EXPECT_TRUE(log.has_line("unexpected: msg=00b0000000001234"));
 }
@@ -44,7 +44,7 @@ TEST(PackedLogStart, IgnoresOtherMessagesUntilTheHostProvidesMemory) {
   host::HubMachine machine;
   host::Endpoint& endpoint = machine.session.mailbox[8];
   bool has_answered = false;
-  machine.session.mailbox.on_traffic = [&](const host::Traffic& traffic) {
+  machine.session.mailbox.on_traffic = [&](const host::MailboxTransfer& traffic) {
     if (traffic.endpoint != endpoint.number || std::exchange(has_answered, true)) return;
     for (const u64 word : {u64{kLogFetch} << 56, u64{0x0010'1000'0000'0123}}) endpoint.send(word);
   };
@@ -71,7 +71,7 @@ TEST_F(PackedLog, ContainsTheKernelTraceIfTheHostRequestsIt) {
   for (const TraceRequest request : {kTraceOn, kTraceOff}) {
     pulvo.send(request);
     session.run_for(soc::kSecond);
-    log.fetch();
+    log.request_new_lines();
     session.run_for(soc::kMillisecond);
   }
   std::vector<u32> words;

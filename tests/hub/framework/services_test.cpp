@@ -51,13 +51,13 @@ TEST_F(Hub, OpensItsEndpointsInOrder) {
   for (const auto& [time, from_host, endpoint, message] : session.mailbox.transcript) {
     const LinkWord word{message};
     if (endpoint < 32 || from_host) continue;
-    if (word.command == kLinkRequestsMemory) openings.push_back({endpoint, word.ring_size * LinkWord::kUnit});
-    if (word.command == kLinkOwnerWrites) {
+    if (word.command == kLinkRequestMemory) openings.push_back({endpoint, word.ring_size * LinkWord::kUnit});
+    if (word.command == kLinkOwnerWriteRing) {
       EXPECT_EQ(openings.back().endpoint, endpoint);
     }
   }
   EXPECT_EQ(openings, expected);
-  EXPECT_EQ(driver.open_links(), expected.size());
+  EXPECT_EQ(driver.open_link_count(), expected.size());
 }
 
 struct HubStart : testing::Test {
@@ -85,7 +85,7 @@ TEST_F(HubStart, AnnouncesItsServicesToAHostThatSlept) {
   machine.driver.start();
   session.run_for(soc::kMillisecond);
   for (const char* const service : {"als", "bev-audio", "compass"})
-    EXPECT_TRUE(machine.driver.has(service)) << service;
+    EXPECT_TRUE(machine.driver.has_service(service)) << service;
 }
 
 // The loader may request a history whose size is no multiple of a page, or is too large for the message in which the
@@ -194,10 +194,9 @@ TEST_F(Hub, WakesTheHostToDeliverAnUrgentReport) {
   application.command(kWakeHostLater, bytes_of(u32{1}));
   driver.stop();
   bool is_called = false;
-  session.mailbox.on_traffic = [&](const host::Traffic& traffic) {
+  session.mailbox.on_traffic = [&](const host::MailboxTransfer& traffic) {
     const LinkWord word{traffic.word};
-    if (traffic.endpoint == 32 && !traffic.from_host && word.command == kLinkOwnerHasWritten)
-      is_called = true;
+    if (traffic.endpoint == 32 && !traffic.from_host && word.command == kLinkNotifyClient) is_called = true;
   };
   session.run_for(900 * soc::kMillisecond);
   EXPECT_FALSE(is_called);

@@ -41,7 +41,7 @@ TEST_F(Activity, IsReportedWithItsSteps) {
   session.run_for(30 * kSecond);
   EXPECT_EQ(last<ActivityReport>(3).activity, kWalking);
   session.run_for(9 * kSecond);
-  EXPECT_NEAR(last<StepReport>(4).steps, board.wrist.steps(100), 3);
+  EXPECT_NEAR(last<StepReport>(4).steps, board.wrist.step_count(100), 3);
 }
 
 // The light sensor refuses some settings that the motion service makes for other sensors. The motion service must not

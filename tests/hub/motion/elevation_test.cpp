@@ -52,7 +52,7 @@ TEST(Elevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
   machine.session.run_for(kSecond);
   machine.session.mailbox.transcript.clear();
   machine.session.run_for(25 * kSecond);
-  for (const host::Traffic& traffic : machine.session.mailbox.transcript)
-    ADD_FAILURE() << host::to_text(traffic, machine.session.languages);
+  for (const host::MailboxTransfer& traffic : machine.session.mailbox.transcript)
+    ADD_FAILURE() << host::to_text(traffic, machine.session.protocols);
 }
 }  // namespace

@@ -42,9 +42,9 @@ struct Sleep : testing::Test {
   }
   u64 wake_ups() const {  // number of times that services have woken the host
     return static_cast<u64>(
-        std::ranges::count_if(session.mailbox.transcript, [](const host::Traffic& traffic) {
+        std::ranges::count_if(session.mailbox.transcript, [](const host::MailboxTransfer& traffic) {
           return !traffic.from_host && traffic.endpoint >= 32 &&
-                 LinkWord{traffic.word}.command == kLinkOwnerHasWritten;
+                 LinkWord{traffic.word}.command == kLinkNotifyClient;
         }));
   }
 
@@ -179,15 +179,16 @@ struct HostSleep : Sleep {
 // All sensors are active while the host sleeps.
 TEST_F(HostSleep, ActiveSensorsDoNotWakeTheHost) {
   for (const char* const name : {"accel", "gyro", "compass", "pressure", "sip-temp", "bcm-temp"})
-    if (machine.driver.has(name)) (void)machine.driver.service(name).set(kReportInterval, u32{100'000});
+    if (machine.driver.has_service(name))
+      (void)machine.driver.service(name).set(kReportInterval, u32{100'000});
   session.run_for(soc::kSecond);
   fall_asleep();
   session.management.set_host_power(KSQ_POWER_SLEEP);
   session.run_for(soc::kMillisecond);
   session.mailbox.transcript.clear();
   session.run_for(100 * soc::kSecond);
-  for (const host::Traffic& traffic : session.mailbox.transcript)
-    ADD_FAILURE() << host::to_text(traffic, session.languages);
+  for (const host::MailboxTransfer& traffic : session.mailbox.transcript)
+    ADD_FAILURE() << host::to_text(traffic, session.protocols);
   session.management.set_host_power(KSQ_POWER_ON);
   wake_up();
   machine.driver.service("accel").reports.clear();

@@ -30,7 +30,7 @@ struct RangingClocksTest : RangingTest {
     EXPECT_EQ(ranging.service().command(kEmulatedBTPacket, bytes_of(message)).status, IoStatus::ok);
   }
   bool has_logged(std::string_view text) {
-    machine.log.fetch();
+    machine.log.request_new_lines();
     run(1);
     return machine.log.has_line(text);
   }

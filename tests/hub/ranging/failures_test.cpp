@@ -42,10 +42,10 @@ TEST_F(RangingFailures, ResetOfRangingEndsSessionsThatTheRadioDidNotConfirm) {
     EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);
     EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
     run(600);
-    EXPECT_EQ(radio.sessions(), 1u);
+    EXPECT_EQ(radio.session_count(), 1u);
     EXPECT_EQ(ranging.reset(), IoStatus::ok);
     run(20);
-    EXPECT_EQ(radio.sessions(), 0u);
+    EXPECT_EQ(radio.session_count(), 0u);
   }
   EXPECT_EQ(ranging.resets, 2u);
 }
@@ -61,7 +61,7 @@ TEST_F(RangingFailures, CommandsAreSentLaterIfTheQueueToTheRadioIsFull) {
   EXPECT_TRUE(ranging.errors.empty());
   radio.is_silent = false;
   run(1'600);
-  EXPECT_EQ(radio.sessions(), 0u);
+  EXPECT_EQ(radio.session_count(), 0u);
 }
 
 TEST_F(RangingFailures, SessionStartsDespiteALateRadioAnswer) {
@@ -70,11 +70,11 @@ TEST_F(RangingFailures, SessionStartsDespiteALateRadioAnswer) {
   run(600);
   EXPECT_TRUE(has_reported(RangingStatus::radio_not_responding));
   range(2);
-  EXPECT_EQ(radio.sessions(), 2u);
+  EXPECT_EQ(radio.session_count(), 2u);
   EXPECT_EQ(ranging.stop(1), IoStatus::ok);
   EXPECT_EQ(ranging.cancel(2), IoStatus::ok);
   run(10);
-  EXPECT_EQ(radio.sessions(), 0u);
+  EXPECT_EQ(radio.session_count(), 0u);
 }
 
 TEST_F(RangingFailures, ARefusedStopIsRepeated) {
@@ -83,12 +83,12 @@ TEST_F(RangingFailures, ARefusedStopIsRepeated) {
     inject_fault(kStop, Fault::refused);
     EXPECT_EQ(ranging.stop(1), IoStatus::ok);
     run(5);
-    EXPECT_EQ(radio.sessions(), 1u);
+    EXPECT_EQ(radio.session_count(), 1u);
     if (is_cancelled) {
       EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
     }
     run(110);
-    EXPECT_EQ(radio.sessions(), 0u);
+    EXPECT_EQ(radio.session_count(), 0u);
   }
 }
 
@@ -98,10 +98,10 @@ TEST_F(RangingFailures, AnswerToAStopRequestIsNotTakenForAnAnswerToAStartRequest
   const u8 refusal[133] = {0, 0x03, 0x80, 0, 0, 5};  // refuses a stop of session 0
   EXPECT_EQ(ranging.service().command(0x3D, std::as_bytes(std::span(refusal))).status, IoStatus::ok);
   run(10);
-  EXPECT_EQ(radio.sessions(), 1u);
+  EXPECT_EQ(radio.session_count(), 1u);
   EXPECT_EQ(ranging.stop(1), IoStatus::ok);
   run(10);
-  EXPECT_EQ(radio.sessions(), 0u);
+  EXPECT_EQ(radio.session_count(), 0u);
 }
 
 // If the host starts a job again while the radio is still stopping the job's session, the hub must either refuse this
@@ -112,11 +112,11 @@ TEST_F(RangingFailures, AStartDuringAStopTakesEffectAfterwards) {
     EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
     EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
     run(150);
-    EXPECT_EQ(radio.sessions(), 1u);
+    EXPECT_EQ(radio.session_count(), 1u);
     events();
     EXPECT_EQ(ranging.stop(3), IoStatus::ok);
     if (restarts) {
-      radio.restart();
+      radio.reset();
       run(5);
       ranging.open();
     }
@@ -124,7 +124,7 @@ TEST_F(RangingFailures, AStartDuringAStopTakesEffectAfterwards) {
     run(50);
     EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
     run(150);
-    EXPECT_EQ(radio.sessions(), 1u) << restarts;
+    EXPECT_EQ(radio.session_count(), 1u) << restarts;
     EXPECT_EQ(ranging.stop(3), IoStatus::ok);
     run(10);
   }
@@ -132,7 +132,7 @@ TEST_F(RangingFailures, AStartDuringAStopTakesEffectAfterwards) {
   EXPECT_EQ(ranging.stop(1), IoStatus::ok);
   const bool is_started = ranging.start(1, 0) == IoStatus::ok;
   run(10);
-  EXPECT_EQ(radio.sessions(), u32{is_started});
+  EXPECT_EQ(radio.session_count(), u32{is_started});
 }
 
 TEST_F(RangingFailures, FirstMeasurementIsOnTimeAfterARadioOutage) {
@@ -164,10 +164,10 @@ TEST_F(RangingFailures, AFailedJobCanBeStartedAgain) {
     radio.is_silent = false;
     EXPECT_EQ(ranging.service().set(kUwbCommsRoute, u8{true}), IoStatus::ok);
     run(600);
-    EXPECT_EQ(radio.sessions(), 0u) << int{kind.kind};
+    EXPECT_EQ(radio.session_count(), 0u) << int{kind.kind};
     EXPECT_EQ(ranging.start(1, 1), IoStatus::ok) << int{kind.kind};
     run(10);
-    EXPECT_EQ(radio.sessions(), 1u) << int{kind.kind};
+    EXPECT_EQ(radio.session_count(), 1u) << int{kind.kind};
     EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
     run(10);
   }
@@ -183,7 +183,7 @@ TEST_F(RangingFailures, JobsRefusedByTheRadioAreStartedAgain) {
   radio.refuses_with = 0;
   for (const u32 sessions : {1, 2, 2}) {
     connect();
-    EXPECT_EQ(radio.sessions(), sessions);
+    EXPECT_EQ(radio.session_count(), sessions);
   }
 }
 
@@ -201,7 +201,7 @@ TEST_F(RangingFailures, RefusedSessionUpdateIsRetriedAtTheNextAdvertisement) {
   EXPECT_EQ(radio.updates, 1u);
   advertise();
   EXPECT_EQ(radio.updates, 1u) << "one at a time";
-  radio.restart();
+  radio.reset();
   run(1);
   ranging.open();
   run(50);
@@ -225,7 +225,7 @@ TEST_F(RangingFailures, TheRadioMaySleepAfterTheLastJobDespiteLostAnswers) {
   run(20);
   EXPECT_TRUE(radio.may_sleep);
   range(1);
-  radio.restart();
+  radio.reset();
   run(1);
   ranging.open();
   run(10);
@@ -245,8 +245,8 @@ TEST_F(RangingFailures, AWakingHostIsNotifiedOfASilentRadio) {
 }
 
 TEST_F(RangingFailures, TheActivityReportListsAllJobs) {
-  const Ranging::Kind* const kinds[] = {&Ranging::kPeerToPeer, &Ranging::kFira, &Ranging::kKeyBased,
-                                        &Ranging::kGeneralized};
+  const Ranging::SessionKind* const kinds[] = {&Ranging::kPeerToPeer, &Ranging::kFira, &Ranging::kKeyBased,
+                                               &Ranging::kGeneralized};
   for (u16 ticket = 0; ticket < 4; ++ticket) EXPECT_EQ(ranging.request(ticket, *kinds[ticket]), IoStatus::ok);
   ranging.others.clear();
   EXPECT_EQ(ranging.service().command(kSendActivityReport).status, IoStatus::ok);
@@ -258,7 +258,7 @@ TEST_F(RangingFailures, TheActivityReportListsAllJobs) {
 }
 
 TEST_F(RangingFailures, EndOfAMeasurementPeriodIsReportedToTheHost) {
-  ServiceRequest request = Ranging::request_for(1, Ranging::kFira);
+  ServiceRequest request = Ranging::initiator_request(1, Ranging::kFira);
   for (const u32 antenna : {63, 64}) reinterpret_cast<u8*>(&request)[antenna] = 3;
   EXPECT_EQ(ranging.request(request), IoStatus::ok);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
@@ -280,12 +280,12 @@ struct RandomRangingRequests : RangingFailures {
   u32 draw(u32 choices) { return static_cast<u32>(random() % choices); }
 
   IoStatus request(u16 ticket) {
-    const Ranging::Kind* const kinds[] = {
+    const Ranging::SessionKind* const kinds[] = {
         &Ranging::kFira,     &Ranging::kFira,     &Ranging::kPeerToPeer,  &Ranging::kPeerToPeer,
         &Ranging::kKeyBased, &Ranging::kKeyBased, &Ranging::kGeneralized, &Ranging::kGeneralized,
         &Ranging::kShared,   &Ranging::kShared};
-    ServiceRequest request = ticket == kResponder ? Ranging::answer_for(ticket, *kinds[ticket])
-                                                  : Ranging::request_for(ticket, *kinds[ticket]);
+    ServiceRequest request = ticket == kResponder ? Ranging::responder_request(ticket, *kinds[ticket])
+                                                  : Ranging::initiator_request(ticket, *kinds[ticket]);
     request.has_advertisement_trigger = 1;
     request.packet_type = kGeneral;
     request.range_enable[12] = static_cast<u8>(ticket);  // identifies the radio's sessions in this test
@@ -341,7 +341,7 @@ struct RandomRangingRequests : RangingFailures {
     radio.fault = nullptr;
     radio.damages = 0;
     if (draw(8)) return;
-    radio.restart();
+    radio.reset();
     run(5);
     ranging.open();
   }
@@ -364,7 +364,7 @@ TEST_F(RandomRangingRequests, AreExecutedIfAccepted) {
       advertise();
       run(10);
     }
-    ASSERT_EQ(radio.numbers(), wanted()) << "round " << round;
+    ASSERT_EQ(radio.session_numbers(), wanted()) << "round " << round;
   }
 }
 
@@ -375,21 +375,21 @@ TEST_F(RandomRangingRequests, ToAFailingRadioAreExecutedEventually) {
     run(1'200);
     if (has_reported(RangingStatus::radio_not_responding)) reset();
     run(200);
-    for (const u32 ticket : radio.numbers())
+    for (const u32 ticket : radio.session_numbers())
       ASSERT_TRUE(jobs[static_cast<u16>(ticket)]) << ticket << " in round " << round;
 
     for (auto& [ticket, ranges] : jobs) {
       if (ticket >= kInitiator) continue;
       ranges = draw(2);
       const IoStatus status = ranges ? ranging.start(ticket, 1) : ranging.stop(ticket);
-      EXPECT_TRUE(status == IoStatus::ok || radio.numbers().contains(ticket) == ranges) << ticket;
+      EXPECT_TRUE(status == IoStatus::ok || radio.session_numbers().contains(ticket) == ranges) << ticket;
     }
     run(10);
     for (u32 i = 0; i < 2; ++i) {
       advertise();
       run(10);
     }
-    ASSERT_EQ(radio.numbers(), wanted()) << "round " << round;
+    ASSERT_EQ(radio.session_numbers(), wanted()) << "round " << round;
   }
 }
 }  // namespace

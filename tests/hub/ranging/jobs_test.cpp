@@ -24,10 +24,10 @@ TEST_F(RangingTest, CanStopAndStartAgain) {
   range(7);
   EXPECT_EQ(ranging.stop(7), IoStatus::ok);
   run(10);
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
   EXPECT_EQ(ranging.start(7, 0), IoStatus::ok);
   run(10);
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
   EXPECT_EQ(events(), (std::vector<Event>{{7, RhuneJobEvent::started, 0},
                                           {7, RhuneJobEvent::ended, 3},
                                           {7, RhuneJobEvent::started, 0}}));
@@ -43,7 +43,7 @@ TEST_F(RangingTest, AStoppedJobIgnoresBluetoothConnectionEvents) {
     }
     connect();
     run(100);
-    EXPECT_EQ(machine.board.ranging_radio.sessions(), is_stopped ? 0u : 1u);
+    EXPECT_EQ(machine.board.ranging_radio.session_count(), is_stopped ? 0u : 1u);
   }
 }
 
@@ -54,11 +54,11 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
     const char* what;
     ServiceRequest request;
     u8 advertised;  // type of this device's advertisement that starts the session; 0: none is necessary
-  } cases[] = {{"fira", Ranging::request_for(1, Ranging::kFira), 0},
-               {"peer to peer", Ranging::request_for(1, Ranging::kPeerToPeer), 0},
-               {"with a key", Ranging::request_for(1, Ranging::kKeyBased), 0},
+  } cases[] = {{"fira", Ranging::initiator_request(1, Ranging::kFira), 0},
+               {"peer to peer", Ranging::initiator_request(1, Ranging::kPeerToPeer), 0},
+               {"with a key", Ranging::initiator_request(1, Ranging::kKeyBased), 0},
                {"generalized", general(1), kGeneral},
-               {"shared", Ranging::request_for(1, Ranging::kShared), kSharing}};
+               {"shared", Ranging::initiator_request(1, Ranging::kShared), kSharing}};
   for (const auto& [what, request, advertised] : cases) {
     bool has_begun = false;
     for (u32 microseconds = 0; microseconds < 700; microseconds += 26) {
@@ -70,23 +70,23 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
         EXPECT_EQ(ranging.advertise(false, 9, advertised), IoStatus::ok);
       }
       machine.session.run_for(microseconds * soc::kMicrosecond);
-      has_begun = machine.board.ranging_radio.sessions();
+      has_begun = machine.board.ranging_radio.session_count();
       EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
       run(10);
-      ASSERT_EQ(machine.board.ranging_radio.sessions(), 0u) << what << ' ' << microseconds;
+      ASSERT_EQ(machine.board.ranging_radio.session_count(), 0u) << what << ' ' << microseconds;
     }
     EXPECT_TRUE(has_begun) << what;
   }
   // The radio may still send measurements of a session that has already ended. The hub reports them as errors.
   for (const auto& error : ranging.errors) EXPECT_EQ(error.status, RangingStatus::radio_event_error);
   for (u16 ticket = 0; ticket < 6; ++ticket) range(ticket);  // fails if a cancelled job still exists
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 6u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 6u);
   EXPECT_EQ(ranging.request(6), IoStatus::no_memory);
 }
 
 TEST_F(RangingTest, RefusesTooManyJobsOfTheSameRangingType) {
   const struct {
-    const Ranging::Kind& kind;
+    const Ranging::SessionKind& kind;
     u16 jobs;
     IoStatus status;
   } cases[] = {{Ranging::kFira, 6, IoStatus::no_memory},
@@ -112,11 +112,11 @@ TEST_F(RangingTest, ResetEndsSessionsThatAreStillStarting) {
     machine.session.run_for(round * 50 * soc::kMicrosecond);
     EXPECT_EQ(ranging.reset(), IoStatus::ok);
     run(20);
-    ASSERT_EQ(machine.board.ranging_radio.sessions(), 0u) << round;
+    ASSERT_EQ(machine.board.ranging_radio.session_count(), 0u) << round;
     ASSERT_EQ(ranging.resets, round + 1);
   }
   range(1);
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
 }
 
 TEST_F(RangingTest, ResetRestoresRangingAfterARadioFailure) {
@@ -146,11 +146,11 @@ TEST_F(RangingTest, EndsTheRadiosSessionLaterIfTheCommandQueueIsFull) {
   EXPECT_EQ(status, IoStatus::not_responding);
   EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
   run(10);
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
   machine.board.ranging_radio.is_silent = false;
   EXPECT_EQ(ranging.reset(), IoStatus::ok);
   run(600);  // until the hub has given up waiting for the radio's answers
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
 }
 
 TEST_F(RangingTest, JobsContinueDuringHostSleepOnlyIfAllowed) {
@@ -159,14 +159,14 @@ TEST_F(RangingTest, JobsContinueDuringHostSleepOnlyIfAllowed) {
   EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeer, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(2, 0), IoStatus::ok);
   run(10);
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 2u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 2u);
   machine.driver.stop();
   run(10);
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
   machine.driver.start();
-  machine.log.fetch();
+  machine.log.request_new_lines();
   run(10);
-  const auto reports_sleep = [](const host::PackedLine& line) {
+  const auto reports_sleep = [](const host::PackedLogLine& line) {
     return line.text.find("shouldDestructOnApSleep") != std::string::npos;
   };
   EXPECT_EQ(std::ranges::count_if(machine.log.lines, reports_sleep), 2) << "one line for each job";
@@ -223,7 +223,7 @@ TEST_F(RangingTest, SurvivesARestartOfTheRadio) {
   for (u32 microseconds = 0; microseconds < 700; microseconds += 50) {
     EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
     machine.session.run_for(microseconds * soc::kMicrosecond);
-    machine.board.ranging_radio.restart();
+    machine.board.ranging_radio.reset();
     run(1);
     ignore(ranging.start(1, 0));  // too early: the radio has not opened yet
     run(1);
@@ -231,12 +231,12 @@ TEST_F(RangingTest, SurvivesARestartOfTheRadio) {
   }
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
   run(10);
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 1u);
 }
 
 TEST_F(RangingTest, AJobStartsOnTimeAfterTheRadiosRestart) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
-  machine.board.ranging_radio.restart();
+  machine.board.ranging_radio.reset();
   run(1);
   ranging.open();
   run(50);
@@ -271,7 +271,7 @@ TEST_F(RangingTest, ReportsWhenMeasurementsOfAKeyBasedSessionFail) {
   EXPECT_EQ(healths(), (std::vector<Health>{{0, 2}}));
   EXPECT_EQ(ranging.stop(5), IoStatus::ok);
   run(10);
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::error) << "it has started already";
 }
@@ -320,7 +320,7 @@ TEST_F(RangingTest, RefusedCommandsReturnTheReason) {
 
 // The radio's clock deviates from the hub's clock by more than in any real device.
 TEST(AnHourOfRanging, StartsOnTimeDespiteDriftingClocks) {
-  host::HubMachine machine("hubfw", {}, {.inertial = soc::HubBoardOptions::Inertial::none});
+  host::HubMachine machine("hubfw", {}, {.inertial = soc::HubBoardOptions::InertialSensor::none});
   machine.board.ranging_radio.drift = 40;
   machine.session.boot();
   Ranging ranging(machine);
@@ -340,29 +340,29 @@ TEST(AnHourOfRanging, StartsOnTimeDespiteDriftingClocks) {
 
 TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
   const soc::RangingRadio& radio = machine.board.ranging_radio;
-  EXPECT_EQ(ranging.request(Ranging::answer_for(1, Ranging::kShared)), IoStatus::ok);
+  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kShared)), IoStatus::ok);
   allow({5, 6});
   for (const u64 address : {4, 5, 5, 6, 7}) {
     EXPECT_EQ(ranging.advertise(true, address, kSharing), IoStatus::ok);
     run(5);
   }
-  EXPECT_EQ(radio.sessions(), 2u);
+  EXPECT_EQ(radio.session_count(), 2u);
   allow({5});
   run(5);
-  EXPECT_EQ(radio.sessions(), 1u);
+  EXPECT_EQ(radio.session_count(), 1u);
 
   EXPECT_EQ(ranging.request(2, Ranging::kShared), IoStatus::ok);
   EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);
   run(150);
-  EXPECT_EQ(radio.sessions(), 2u);
+  EXPECT_EQ(radio.session_count(), 2u);
   EXPECT_FALSE(ranging.ranges.empty());
   EXPECT_EQ(ranging.reset(), IoStatus::ok);
   run(5);
-  EXPECT_EQ(radio.sessions(), 0u);
+  EXPECT_EQ(radio.session_count(), 0u);
 }
 
 TEST_F(RangingTest, ReportsTheAddressOfTheRequestingDevice) {
-  EXPECT_EQ(ranging.request(Ranging::answer_for(1, Ranging::kShared)), IoStatus::ok);
+  EXPECT_EQ(ranging.request(Ranging::responder_request(1, Ranging::kShared)), IoStatus::ok);
   allow({5});
   EXPECT_EQ(ranging.advertise(true, 5, kSharing), IoStatus::ok);
   run(150);
@@ -377,7 +377,7 @@ TEST_F(RangingTest, ReportsTheAddressOfTheRequestingDevice) {
 
 TEST_F(RangingTest, ReportsWhyASessionEnded) {
   const struct {
-    const Ranging::Kind& kind;
+    const Ranging::SessionKind& kind;
     u16 reason;
     u8 reported;
     const char *tag, *line;
@@ -398,7 +398,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
   allow({5});
   run(31'000);  // this test reads the log, which the hub only sends after 30 s
   for (const auto& [kind, reason, reported, tag, line] : cases) {
-    EXPECT_EQ(ranging.request(Ranging::answer_for(7, kind)), IoStatus::ok);
+    EXPECT_EQ(ranging.request(Ranging::responder_request(7, kind)), IoStatus::ok);
     const bool is_shared = kind.kind == Ranging::kShared.kind;
     EXPECT_EQ(is_shared ? ranging.advertise(true, 5, 15) : ranging.start(7, 0), IoStatus::ok);
     run(10);
@@ -408,11 +408,11 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
     const RangeCompleteEvent event{.session = 0, .reason = reason};
     std::memcpy(packet.body, &event, sizeof event);
     EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
-    machine.log.fetch();
+    machine.log.request_new_lines();
     run(1);
     EXPECT_EQ(events(), (std::vector<Event>{{7, RhuneJobEvent::ended, reported}})) << line;
     const std::string begin = std::string("#bevrhune ") + tag + " (", end = std::string(") ") + line;
-    EXPECT_TRUE(std::ranges::any_of(machine.log.lines, [&](const host::PackedLine& seen) {
+    EXPECT_TRUE(std::ranges::any_of(machine.log.lines, [&](const host::PackedLogLine& seen) {
       return seen.text.starts_with(begin) && seen.text.ends_with(end);
     })) << line;
     EXPECT_EQ(ranging.cancel(7), IoStatus::ok);
@@ -425,23 +425,23 @@ TEST_F(RangingTest, RequestedSessionsWaitForABluetoothAdvertisement) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
   run(5);
-  EXPECT_EQ(radio.sessions(), 0u) << "the host has not started it";
+  EXPECT_EQ(radio.session_count(), 0u) << "the host has not started it";
   EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
   EXPECT_EQ(ranging.advertise(false, 9, kGeneral + 5), IoStatus::ok);
   run(5);
-  EXPECT_EQ(radio.sessions(), 0u) << "another kind of advertisement";
+  EXPECT_EQ(radio.session_count(), 0u) << "another kind of advertisement";
   EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
   run(150);
-  EXPECT_EQ(radio.sessions(), 1u);
+  EXPECT_EQ(radio.session_count(), 1u);
   EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
   run(5);
-  EXPECT_EQ(radio.sessions(), 0u);
+  EXPECT_EQ(radio.session_count(), 0u);
   EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
   run(150);
-  EXPECT_EQ(radio.sessions(), 1u);
+  EXPECT_EQ(radio.session_count(), 1u);
   EXPECT_EQ(ranging.stop(3), IoStatus::ok);
   run(5);
-  EXPECT_EQ(radio.sessions(), 0u);
+  EXPECT_EQ(radio.session_count(), 0u);
   EXPECT_EQ(events(), (std::vector<Event>{{3, RhuneJobEvent::started, 2},
                                           {3, RhuneJobEvent::ranging, 1},
                                           {3, RhuneJobEvent::ranging, 1},
@@ -466,7 +466,7 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
   EXPECT_EQ(count(), 10u);
   begin(10);  // this device's address changes, so its session has to start again
-  EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
+  EXPECT_EQ(machine.board.ranging_radio.session_count(), 0u);
   begin(10);
   EXPECT_EQ(count(), 10u);
   EXPECT_TRUE(ranging.errors.empty());
@@ -481,7 +481,7 @@ TEST_F(RangingTest, AdvertisementResumesAJobAfterTheRadioHasRestarted) {
     EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
     run(150);
     EXPECT_EQ(events(), expected);
-    machine.board.ranging_radio.restart();
+    machine.board.ranging_radio.reset();
     run(1);
     ranging.open();
     run(50);

@@ -62,7 +62,7 @@ TEST_F(RangingLink, LoadsTheRadiosFirmware) {
   EXPECT_TRUE(has_all());
   constexpr u32 kWholeSegments = ~0u;
   for (const u32 unit_size : {4u, kWholeSegments}) {
-    radio.restart();
+    radio.reset();
     run(1);
     start_radio(unit_size);
     EXPECT_TRUE(has_all()) << unit_size;
@@ -97,7 +97,7 @@ TEST_F(RangingLink, TheRadioRefusesTooShortCommands) {
     ASSERT_EQ(count(kRadioAnswer), 1u) << command;
     const auto answer = Reader(transport.reports[0].data).read<std::array<u8, 8>>();
     EXPECT_EQ(answer[6], 5) << command;
-    EXPECT_EQ(radio.sessions(), 0u);
+    EXPECT_EQ(radio.session_count(), 0u);
   }
 }
 
@@ -136,7 +136,7 @@ TEST_F(RangingLink, LogsWhichCheckOfAPacketFailed) {
     };
     radio.write_log("text");
     run(20);
-    machine.log.fetch();
+    machine.log.request_new_lines();
     run(1);
     EXPECT_TRUE(machine.log.has_line(std::string("AssertMacros:   error: ") + c.status)) << c.status;
   }
@@ -166,10 +166,10 @@ TEST_F(RangingLink, SevenDamagedPacketsInARowEndTheConnection) {
   run(20);
   EXPECT_EQ(count(kRadioError), 7u) << "a gap would be the next error";
   EXPECT_EQ(states(), std::vector<u32>{kRadioNeedsFirmware});
-  machine.log.fetch();
+  machine.log.request_new_lines();
   run(1);
   EXPECT_TRUE(machine.log.has_line("rhune catastrophic error detected (loop err 7)"));
-  radio.restart();
+  radio.reset();
   run(1);
   start_radio();
   EXPECT_EQ(send_hello(), IoStatus::ok);
@@ -181,7 +181,7 @@ TEST_F(RangingLink, ARestartedRadioIsLoadedAgain) {
   start_radio();
   for (int i = 0; i < 3; ++i) {
     transport.reports.clear();
-    radio.restart();
+    radio.reset();
     run(1);
     start_radio();
     EXPECT_EQ(send_hello(), IoStatus::ok);

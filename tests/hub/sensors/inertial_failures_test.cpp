@@ -10,7 +10,7 @@
 #include "hub/sensors/samples.h"
 
 namespace {
-using Chip = soc::HubBoardOptions::Inertial;
+using Chip = soc::HubBoardOptions::InertialSensor;
 
 constexpr u32 kPart2OfCheckText = kFirstCheckText + 2;
 
@@ -60,8 +60,8 @@ TEST_F(WithoutInertialChip, TheOtherServicesStart) {
   session.boot();
   for (const char* const chip : {"BMI262", "BMI284TC", "BMI284"})
     EXPECT_TRUE(session.syslog.has_line(std::string(chip) + "::probe -- Probe error=e00002c0")) << chip;
-  EXPECT_FALSE(driver.has("accel"));
-  EXPECT_FALSE(driver.has("gyro"));
+  EXPECT_FALSE(driver.has_service("accel"));
+  EXPECT_FALSE(driver.has_service("gyro"));
   expect_that_others_measure();
 }
 
@@ -69,7 +69,7 @@ TEST_F(InertialFailures, ASensorWithDamagedFactoryDataIsNotUsed) {
   machine.board.bmi284.trim[30] ^= 1;
   session.boot();
   EXPECT_TRUE(session.syslog.has_line("BMI284::crc -> error"));
-  if (driver.has("accel")) {
+  if (driver.has_service("accel")) {
     EXPECT_EQ(driver.service("accel").set(kReportInterval, u32{10'000}), IoStatus::no_device);
   }
   expect_that_others_measure();

@@ -15,7 +15,7 @@
 #include "soc/hub/bmi284.h"
 
 namespace {
-using Chip = soc::HubBoardOptions::Inertial;
+using Chip = soc::HubBoardOptions::InertialSensor;
 using soc::Wrist;
 
 struct Booted : host::HubMachine {

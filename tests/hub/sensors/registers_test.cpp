@@ -8,7 +8,7 @@
 #include "hub/sensors/samples.h"
 
 namespace {
-using Inertial = soc::HubBoardOptions::Inertial;
+using Inertial = soc::HubBoardOptions::InertialSensor;
 
 struct Sensor {
   const char *name, *chip;

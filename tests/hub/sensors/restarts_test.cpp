@@ -9,7 +9,7 @@
 #include "hub/sensors/samples.h"
 
 namespace {
-using Inertial = soc::HubBoardOptions::Inertial;
+using Inertial = soc::HubBoardOptions::InertialSensor;
 using Compass = soc::Environment::Options::Compass;
 using Pressure = soc::Environment::Options::Pressure;
 
@@ -90,7 +90,7 @@ TEST_P(RestartedSensor, MeasuresAsBefore) {
   const auto before = measure();
   ASSERT_FALSE(before.empty());
   const std::vector written_registers(chip.register_contents().begin(), chip.register_contents().end());
-  chip.restart();
+  chip.reset();
   const auto afterwards = measure();
   for (u64 i = 0; i < written_registers.size(); ++i)
     EXPECT_EQ(chip.register_contents()[i], written_registers[i]) << std::hex << i;
@@ -118,7 +118,7 @@ TEST_P(UnusedSensor, IsConfiguredAgainAfterAPowerLoss) {
   const auto before = written_registers();
   ASSERT_EQ(service.set(kSuspended, u32{1}), IoStatus::ok);
   ASSERT_NE(written_registers(), before);
-  chip.restart();
+  chip.reset();
   ASSERT_EQ(service.set(kSuspended, u32{0}), IoStatus::ok);
   const auto afterwards = written_registers();
   for (u64 i = 0; i < before.size(); ++i) EXPECT_EQ(afterwards[i], before[i]) << std::hex << i;

@@ -100,7 +100,7 @@ TEST_F(Temperature, NeverHasAValueThatWasNotMeasured) {
     package.reports.clear();
     ASSERT_TRUE(session.run_until([&] { return !package.reports.empty(); }, 5 * kPeriod));
     session.run_for(kPeriod - kMaxTime + moment);
-    machine.board.environment.package_temperature.restart();
+    machine.board.environment.package_temperature.reset();
     for (const double degrees : measure(package, 0)) ASSERT_EQ(degrees, 25) << moment;
   }
 }
@@ -186,7 +186,7 @@ TEST(TemperatureStart, SkipsAMissingSensor) {
   host::HubMachine machine;
   machine.board.environment.radio_temperature.answers = false;
   machine.session.boot();
-  EXPECT_TRUE(machine.driver.has("sip-temp"));
-  EXPECT_FALSE(machine.driver.has("bcm-temp"));
+  EXPECT_TRUE(machine.driver.has_service("sip-temp"));
+  EXPECT_FALSE(machine.driver.has_service("bcm-temp"));
 }
 }  // namespace

@@ -10,7 +10,7 @@ void paint_all_colours(const host::Surface& surface) {
 }
 }  // namespace
 
-void count_display() {
+void measure_display_costs() {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.boot();
@@ -22,7 +22,7 @@ void count_display() {
     machine.session.run_for(2 * soc::DisplayPipe::kFramePeriod);
   };
   show(3);
-  Costs costs("dispfw");
+  CostTable costs("dispfw");
   const auto count = [&](const char* what) {
     constexpr u32 kFrames = 50;
     const soc::SimulationCounters before = soc::simulation_counters();

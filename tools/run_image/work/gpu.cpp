@@ -1,7 +1,7 @@
 #include "host/gpu/machine.h"
 #include "tools/run_image/work/work.h"
 
-void count_gpu() {
+void measure_gpu_costs() {
   using soc::kMicrosecond;
   host::GpuMachine machine;
   machine.session.boot();
@@ -16,7 +16,7 @@ void count_gpu() {
   };
   run();
   run();
-  Costs costs("gpufw");
+  CostTable costs("gpufw");
   costs.add("from a doorbell to the start of the work", started - begin);
   costs.add("until it is done and told", soc::simulation_counters() - begin);
 }

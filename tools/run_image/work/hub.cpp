@@ -2,11 +2,11 @@
 #include "tools/run_image/work/work.h"
 
 // Measures the work while the host sleeps, which is a watch's most frequent state.
-void count_hub() {
+void measure_hub_costs() {
   using soc::kSecond;
   host::HubMachine machine;
   machine.session.boot();
-  Costs costs("hubfw, while its host sleeps");
+  CostTable costs("hubfw, while its host sleeps");
   // After this time, all services have recognised the wearer's activity.
   constexpr soc::Time kUntilNoticed = 15 * kSecond;
   using soc::Wrist;

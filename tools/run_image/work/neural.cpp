@@ -2,7 +2,7 @@
 #include "host/neural/program.h"
 #include "tools/run_image/work/work.h"
 
-void count_neural() {
+void measure_neural_costs() {
   host::NeuralMachine machine;
   machine.session.boot();
   const host::NeuralProgram content(machine.session.memory, 12);
@@ -16,7 +16,7 @@ void count_neural() {
     machine.session.run_for(soc::kMillisecond);
   };
   call();
-  Costs costs("neuralfw");
+  CostTable costs("neuralfw");
   constexpr u32 kCalls = 20;
   const soc::SimulationCounters before = soc::simulation_counters();
   for (u32 i = 0; i < kCalls; ++i) call();

@@ -7,7 +7,7 @@ namespace {
 using soc::kMillisecond, soc::kSecond;
 
 // Measures the detection of single heart beats, the most expensive optical mode.
-void measure_heart_rate(const char* image, Costs& costs) {
+void measure_heart_rate(const char* image, CostTable& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
@@ -34,7 +34,7 @@ void switch_touch(host::SensingMachine& machine, u8 on) {
   ignore(machine.host.set(kComm, kDeviceValue, {kTouch, kLinkSwitch, 0, on, 0, 0, 0}).status);
 }
 
-void touch(const char* image, Costs& costs) {
+void touch(const char* image, CostTable& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
@@ -57,9 +57,9 @@ void touch(const char* image, Costs& costs) {
 }
 }  // namespace
 
-void count_sensing() {
+void measure_sensing_costs() {
   for (const char* const image : {"sensefw_wx72", "sensefw_wx74"}) {
-    Costs costs(image);
+    CostTable costs(image);
     touch(image, costs);
     measure_heart_rate(image, costs);
   }

@@ -5,10 +5,10 @@
 #include "host/text.h"
 #include "soc/core/simulation_counters.h"
 
-class Costs {
+class CostTable {
  public:
-  explicit Costs(const std::string& image);
-  ~Costs();  // prints the table
+  explicit CostTable(const std::string& image);
+  ~CostTable();  // prints the table
 
   void add(const char* piece, const soc::SimulationCounters& spent, double pieces = 1);
   // Measures periods in which the host does nothing.
@@ -18,10 +18,10 @@ class Costs {
   host::Rows rows_;
 };
 
-void count_hub();
-void count_sensing();
-void count_display();
-void count_gpu();
-void count_neural();
-void count_streams();
+void measure_hub_costs();
+void measure_sensing_costs();
+void measure_display_costs();
+void measure_gpu_costs();
+void measure_neural_costs();
+void measure_stream_costs();
 void show_work_of_images();

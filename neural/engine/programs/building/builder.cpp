@@ -10,7 +10,7 @@
 #include "neural/framework/objects/text.h"
 
 namespace {
-constexpr u32 kDataAlignment = 6, kTextPage = 14;  // as powers of 2
+constexpr u32 kDataAlignment = 6, kTextAlignment = 14;  // as powers of 2
 constexpr u32 kMaxDescriptorSize = 4096;
 constexpr u32 kEngineCores = 16, kOperationCores = 8;
 
@@ -33,9 +33,10 @@ u64 total_size(const _sBufListScratch* list, u32 count) {
 }
 
 // Allocates pieces of one of the program's buffers, in the order of the tasks.
-class Pieces {
+class BufferAllocator {
  public:
-  explicit Pieces(const ProgramBuffer& buffer) : start_(buffer.address), left_{buffer.address, buffer.size} {}
+  explicit BufferAllocator(const ProgramBuffer& buffer)
+      : start_(buffer.address), left_{buffer.address, buffer.size} {}
 
   u32 add(const _sBufListScratch& data) {  // returns the offset in the buffer
     const u64 address = allocate(data.size);
@@ -55,12 +56,12 @@ class Pieces {
     return address;
   }
   const u64 start_;
-  Scratch left_;
+  ScratchAllocator left_;
 };
 
-class Builder {
+class ProgramBuilder {
  public:
-  Builder(ProgramLoad& record, const Scratch& memory, const ProgramParts& parts)
+  ProgramBuilder(ProgramLoad& record, const ScratchAllocator& memory, const ProgramParts& parts)
       : record_(record), memory_(memory), parts_(parts) {}
 
   bool build(ProcedureCall& call) {
@@ -79,21 +80,21 @@ class Builder {
   }
   bool add_buffers(ProcedureCall& call);
   bool add_descriptors();
-  void move_transfers(DescriptorText descriptor, u32 task);
+  void relocate_transfers(DescriptorText descriptor, u32 task);
   void write_header(DescriptorText descriptor, u32 task);
   bool add_operation();
   bool add_procedure();
 
   ProgramLoad& record_;
-  Scratch memory_;
+  ScratchAllocator memory_;
   const ProgramParts& parts_;
   ProgramBuffer* buffers_ = nullptr;
-  std::optional<Pieces> inputs_, outputs_, kernels_;
+  std::optional<BufferAllocator> inputs_, outputs_, kernels_;
   // Current settings of the registers, which later tasks keep unless they change them.
   CommonConfiguration common_;
 };
 
-bool Builder::add_buffers(ProcedureCall& call) {
+bool ProgramBuilder::add_buffers(ProcedureCall& call) {
   constexpr u32 kBuffers = 3, kMinOthers = 1024;
   if (!add(record_.generic, 0, 4, sizeof(GenericSection) + kBuffers * sizeof(ProgramBuffer))) return false;
   auto& generic = at<GenericSection>(record_.generic.address);
@@ -115,7 +116,7 @@ bool Builder::add_buffers(ProcedureCall& call) {
   return true;
 }
 
-bool Builder::add_descriptors() {
+bool ProgramBuilder::add_descriptors() {
   const u32 count = parts_.count;
   ProgramBuffer& section = record_.descriptors;
   if (!add(section, kDescriptors, 4, sizeof(DescriptorSection) + count * sizeof(DescriptorProperty),
@@ -127,14 +128,15 @@ bool Builder::add_descriptors() {
   for (u32 i = 0; i < count; ++i) {
     const auto [source, size] = parts_.descriptors[i];
     ZQM_ASSERT_TEXT(size && size <= kMaxDescriptorSize, "pTdList[i].size");
-    const u64 address = memory_.allocate(kMaxDescriptorSize, i ? kDataAlignment : kTextPage, kTextPage);
+    const u64 address =
+        memory_.allocate(kMaxDescriptorSize, i ? kDataAlignment : kTextAlignment, kTextAlignment);
     if (!address) return false;
     if (i == 0) record_.text = {.valid = 1, .index = kText, .type = 4, .address = address};
     record_.text.size = memory_.cursor - record_.text.address;
 
     const DescriptorText descriptor(&at<u8>(address), size);
     std::copy_n(&at<const u8>(source), size, descriptor.data());
-    move_transfers(descriptor, i);
+    relocate_transfers(descriptor, i);
     write_header(descriptor, i);
     trace_descriptor(descriptor);
     const u32 offset = static_cast<u32>(address - record_.text.address);
@@ -150,7 +152,7 @@ bool Builder::add_descriptors() {
   return true;
 }
 
-void Builder::move_transfers(DescriptorText descriptor, u32 task) {
+void ProgramBuilder::relocate_transfers(DescriptorText descriptor, u32 task) {
   const auto move = [](u32* start, const char* name, u32 to) {
     trace_relocation(name, "Addr", *start, to);
     *start = to;
@@ -173,7 +175,7 @@ void Builder::move_transfers(DescriptorText descriptor, u32 task) {
   }
 }
 
-void Builder::write_header(DescriptorText descriptor, u32 task) {
+void ProgramBuilder::write_header(DescriptorText descriptor, u32 task) {
   constexpr u32 kUnused = 3;
   DescriptorHeader& header = header_of(descriptor);
   header.identity.task = task;
@@ -192,7 +194,7 @@ void Builder::write_header(DescriptorText descriptor, u32 task) {
   header.engine.destination = parts_.outputs[task].size ? kHasBase | kOutputBase : kOutputBase;
 }
 
-bool Builder::add_operation() {
+bool ProgramBuilder::add_operation() {
   if (!add(record_.operations, kOperations, 4, sizeof(OperationSection) + sizeof(Operation))) return false;
   at<OperationSection>(record_.operations.address).count = 1;
   at<Operation>(record_.operations.address + sizeof(OperationSection)) = {
@@ -210,7 +212,7 @@ bool Builder::add_operation() {
   return true;
 }
 
-bool Builder::add_procedure() {
+bool ProgramBuilder::add_procedure() {
   constexpr u64 kContent = sizeof(ProcedureSection) + sizeof(Procedure), kMask = 48;
   constexpr u64 kSize = kMask + sizeof(EventMask);
   constexpr u32 kAlignment = 3;
@@ -226,9 +228,9 @@ bool Builder::add_procedure() {
 }
 }  // namespace
 
-bool BuildAProgramFromScratch(ProgramLoad& record, ProcedureCall& call, Scratch memory,
+bool BuildAProgramFromScratch(ProgramLoad& record, ProcedureCall& call, ScratchAllocator memory,
                               const ProgramParts& parts) {
   record = {};
   call = {};
-  return Builder(record, memory, parts).build(call);
+  return ProgramBuilder(record, memory, parts).build(call);
 }

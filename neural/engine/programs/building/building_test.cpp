@@ -27,7 +27,7 @@ TEST(ScratchMemory, RespectsAlignmentAndBoundaryOfEachAllocation) {
                {0x10, 14, 31, 0, 0x1000}};
   for (const auto& [size, alignment, boundary, address, remaining] : cases) {
     SCOPED_TRACE(size);
-    Scratch scratch{0x1010, 0x1000};
+    ScratchAllocator scratch{0x1010, 0x1000};
     EXPECT_EQ(scratch.allocate(size, alignment, boundary), address);
     EXPECT_EQ(scratch.remaining, remaining);
     EXPECT_EQ(scratch.cursor, address ? address + size : 0x1010);
@@ -42,7 +42,7 @@ struct LowMemory {
     EXPECT_NE(start, MAP_FAILED);
   }
   ~LowMemory() { munmap(start, kSize); }
-  operator Scratch() const { return {reinterpret_cast<u64>(start), kSize}; }
+  operator ScratchAllocator() const { return {reinterpret_cast<u64>(start), kSize}; }
   void* const start;
 };
 
@@ -93,7 +93,9 @@ host::NeuralBytes task() {
 struct Chip : soc::ChipInterface {
   soc::Time now() const override { return time; }
   u64 ticks() const override { return time; }
-  void after(soc::Time delay, std::function<void()> event) override { events.emplace(time + delay, event); }
+  void schedule_after(soc::Time delay, std::function<void()> event) override {
+    events.emplace(time + delay, event);
+  }
   void read_memory(u64 address, std::span<std::byte> to) const override {
     std::memcpy(to.data(), reinterpret_cast<const void*>(address), to.size());
   }
@@ -194,7 +196,7 @@ TEST(Builder, ChainsTasksAndLinksThemToTheirData) {
   const u64 used = record.procedures.address + record.procedures.size - reinterpret_cast<u64>(memory.start);
   for (u64 size = 1; size < LowMemory::kSize; size += 997) {
     std::fill_n(static_cast<u8*>(memory.start), LowMemory::kSize, u8{0xEE});
-    Scratch less = memory;
+    ScratchAllocator less = memory;
     less.remaining = size;
     EXPECT_EQ(BuildAProgramFromScratch(record, call, less, parts), size >= used) << size;
     EXPECT_EQ(static_cast<u8*>(memory.start)[size], 0xEE) << size;
@@ -235,7 +237,7 @@ TEST(Linker, CombinesProgramsIntoOne) {
   const ProgramSections sections[] = {sections_of(first.record), sections_of(second.record)};
   const LinkedPart parts[] = {{sections[0], view(first.record.kernel)},
                               {sections[1], view(second.record.kernel)}};
-  Scratch exactly = memory;
+  ScratchAllocator exactly = memory;
   exactly.remaining = size_of_linked(parts);
   const ProgramLoad& record = link(parts, exactly);
   const ProgramSections program = sections_of(record);

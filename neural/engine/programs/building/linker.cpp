@@ -11,14 +11,14 @@
 #include "neural/framework/objects/text.h"
 
 namespace {
-constexpr u32 kPage = 12;   // alignment of sections, as a power of 2
-constexpr u64 kUnit = 256;  // alignment of texts and kernels within their section
+constexpr u32 kSectionAlignment = 12;   // alignment of sections, as a power of 2
+constexpr u64 kContentAlignment = 256;  // alignment of texts and kernels within their section
 
 // A section that is being written.
 template <typename Head, typename Entry>
-class NewTable {
+class TableWriter {
  public:
-  explicit NewTable(const ProgramBuffer& section)
+  explicit TableWriter(const ProgramBuffer& section)
       : start_(section.address), end_(section.address + section.size) {}
 
   Head& head() const { return *reinterpret_cast<Head*>(start_); }
@@ -32,29 +32,29 @@ class NewTable {
   const u64 start_, end_;
 };
 
-class Linker {
+class ProgramLinker {
  public:
-  Linker(std::span<const LinkedPart> parts, Scratch& memory);
+  ProgramLinker(std::span<const LinkedPart> parts, ScratchAllocator& memory);
   ProgramLoad& link();
 
  private:
   // Indices of the new program's buffers.
   enum : u32 { kGeneric = 1, kKernel, kText, kOperations, kProcedures, kDescriptors, kFirstBuffer };
 
-  ProgramLoad& allocate_record(Scratch& memory);
+  ProgramLoad& allocate_record(ScratchAllocator& memory);
   void add_buffers(const BufferTable& buffers);
   void add_descriptors(const ProgramSections& part);
   void add_operations(const ProgramSections& part);
-  u32 new_number(const ProgramSections& part, u32 buffer) const;
+  u32 new_buffer_number(const ProgramSections& part, u32 buffer) const;
   void add_procedures(const ProcedureTable& procedures);
   void add_content(const MemoryView& content);
 
   const std::span<const LinkedPart> parts_;
   ProgramLoad& record_;
-  const NewTable<GenericSection, ProgramBuffer> buffers_;
-  const NewTable<OperationSection, Operation> operations_;
-  const NewTable<ProcedureSection, Procedure> procedures_;
-  const NewTable<DescriptorSection, DescriptorProperty> descriptors_;
+  const TableWriter<GenericSection, ProgramBuffer> buffers_;
+  const TableWriter<OperationSection, Operation> operations_;
+  const TableWriter<ProcedureSection, Procedure> procedures_;
+  const TableWriter<DescriptorSection, DescriptorProperty> descriptors_;
 
   // Positions of the current part's entries in the new program.
   u32 first_buffer_ = 0, first_operation_ = 0, first_descriptor_ = 0;
@@ -72,7 +72,7 @@ void copy(const MemoryView& from, const ProgramBuffer& section, u64 offset) {
   from.read(0, reinterpret_cast<void*>(section.address + offset), from.size());
 }
 
-Linker::Linker(std::span<const LinkedPart> parts, Scratch& memory)
+ProgramLinker::ProgramLinker(std::span<const LinkedPart> parts, ScratchAllocator& memory)
     : parts_(parts),
       record_(allocate_record(memory)),
       buffers_(record_.generic),
@@ -82,26 +82,27 @@ Linker::Linker(std::span<const LinkedPart> parts, Scratch& memory)
       content_(ProcedureTable::size_for(static_cast<u32>(
           sum(parts, [](const LinkedPart& part) { return part.sections.procedures.count(); })))) {}
 
-ProgramLoad& Linker::allocate_record(Scratch& memory) {
-  const u64 address = memory.allocate(sizeof(ProgramLoad), kPage);
+ProgramLoad& ProgramLinker::allocate_record(ScratchAllocator& memory) {
+  const u64 address = memory.allocate(sizeof(ProgramLoad), kSectionAlignment);
   ZQM_ASSERT_TEXT(address, "pNewProg");
   auto& record = *reinterpret_cast<ProgramLoad*>(address);
   const auto add = [&](ProgramBuffer& section, u32 index, auto size) {
     const u64 total = sum(parts_, size);
-    section = {.valid = 1, .index = index, .address = memory.allocate(total, kPage), .size = total};
+    section = {
+        .valid = 1, .index = index, .address = memory.allocate(total, kSectionAlignment), .size = total};
     ZQM_ASSERT_TEXT(section.address, "pMemory");
   };
   using Part = const LinkedPart&;
   add(record.generic, kGeneric, [](Part part) { return part.sections.generic.size(); });
-  add(record.kernel, kKernel, [](Part part) { return round_up(part.kernel.size(), kUnit); });
-  add(record.text, kText, [](Part part) { return round_up(part.sections.text.size(), kUnit); });
+  add(record.kernel, kKernel, [](Part part) { return round_up(part.kernel.size(), kContentAlignment); });
+  add(record.text, kText, [](Part part) { return round_up(part.sections.text.size(), kContentAlignment); });
   add(record.operations, kOperations, [](Part part) { return part.sections.operations.size(); });
   add(record.procedures, kProcedures, [](Part part) { return part.sections.procedures.size(); });
   add(record.descriptors, kDescriptors, [](Part part) { return part.sections.descriptors.size(); });
   return record;
 }
 
-ProgramLoad& Linker::link() {
+ProgramLoad& ProgramLinker::link() {
   for (const auto& [sections, kernel] : parts_) {
     first_buffer_ = buffers_.head().count;
     first_operation_ = operations_.head().count;
@@ -112,13 +113,13 @@ ProgramLoad& Linker::link() {
     add_descriptors(sections);
     add_operations(sections);
     add_procedures(sections.procedures);
-    kernel_ += static_cast<u32>(round_up(kernel.size(), kUnit));
-    text_ += static_cast<u32>(round_up(sections.text.size(), kUnit));
+    kernel_ += static_cast<u32>(round_up(kernel.size(), kContentAlignment));
+    text_ += static_cast<u32>(round_up(sections.text.size(), kContentAlignment));
   }
   return record_;
 }
 
-void Linker::add_buffers(const BufferTable& buffers) {
+void ProgramLinker::add_buffers(const BufferTable& buffers) {
   GenericSection& head = buffers_.head();
   const u32 engines = buffers.read<u32>(offsetof(GenericSection, engines));
   head.engines = std::max(head.engines, engines);
@@ -132,7 +133,7 @@ void Linker::add_buffers(const BufferTable& buffers) {
   }
 }
 
-void Linker::add_descriptors(const ProgramSections& part) {
+void ProgramLinker::add_descriptors(const ProgramSections& part) {
   const auto moved = [&](u32 index) {
     DescriptorProperty property = part.descriptors[index];
     ZQM_ASSERT(u64{property.offset} + property.size <= part.text.size());
@@ -158,19 +159,19 @@ void Linker::add_descriptors(const ProgramSections& part) {
   }
 }
 
-void Linker::add_operations(const ProgramSections& part) {
+void ProgramLinker::add_operations(const ProgramSections& part) {
   for (u32 i = 0; i < part.operations.count(); ++i) {
     Operation operation = part.operations[i];
     operation.first_descriptor = static_cast<u16>(operation.first_descriptor + first_descriptor_);
     operation.last_descriptor = static_cast<u16>(operation.last_descriptor + first_descriptor_);
     operation.first_size = static_cast<u16>(part.descriptors[0].size);
     for (u32 k = 0; k < std::min<u64>(operation.bar_count, std::size(operation.bars)); ++k)
-      operation.bars[k].buffer = new_number(part, operation.bars[k].buffer);
+      operation.bars[k].buffer = new_buffer_number(part, operation.bars[k].buffer);
     operations_.append(operation);
   }
 }
 
-u32 Linker::new_number(const ProgramSections& part, u32 buffer) const {
+u32 ProgramLinker::new_buffer_number(const ProgramSections& part, u32 buffer) const {
   for (u32 i = 0; i < part.generic.count(); ++i)
     if (part.generic[i].index == buffer) return kFirstBuffer + first_buffer_ + i;
   if (part.record.kernel.index == buffer) return kKernel;
@@ -178,7 +179,7 @@ u32 Linker::new_number(const ProgramSections& part, u32 buffer) const {
   return kText;
 }
 
-void Linker::add_procedures(const ProcedureTable& procedures) {
+void ProgramLinker::add_procedures(const ProcedureTable& procedures) {
   for (u32 i = 0; i < procedures.count(); ++i) {
     const MemoryView content = procedures.part(procedures[i].offset, procedures[i].size);
     procedures_.append({content_, content.size()});
@@ -188,7 +189,7 @@ void Linker::add_procedures(const ProcedureTable& procedures) {
 }
 
 // Copies a procedure's content and adjusts the operation numbers in it.
-void Linker::add_content(const MemoryView& content) {
+void ProgramLinker::add_content(const MemoryView& content) {
   copy(content, record_.procedures, content_);
   const auto head = content.read<ProcedureContent>();
   if (head.type != ProcedureContent::kOperation) return;
@@ -216,7 +217,7 @@ void require_sections(const ProgramLoad& record) {
 }  // namespace
 
 u64 size_of_linked(std::span<const LinkedPart> parts) {
-  constexpr u64 kSize = 1 << kPage;
+  constexpr u64 kSize = 1 << kSectionAlignment;
   return kSize + sum(parts, [](const LinkedPart& part) {
            const ProgramSections& sections = part.sections;
            u64 total = 0;
@@ -228,8 +229,8 @@ u64 size_of_linked(std::span<const LinkedPart> parts) {
          });
 }
 
-ProgramLoad& link(std::span<const LinkedPart> parts, Scratch memory) {
+ProgramLoad& link(std::span<const LinkedPart> parts, ScratchAllocator memory) {
   ZQM_ASSERT_TEXT(parts.size() >= 2, "nbrOfProg >=2");
   for (const LinkedPart& part : parts) require_sections(part.sections.record);
-  return Linker(parts, memory).link();
+  return ProgramLinker(parts, memory).link();
 }

@@ -12,4 +12,4 @@ struct LinkedPart {
 u64 size_of_linked(std::span<const LinkedPart> parts);
 // `memory` must be zeroed and have at least the size that size_of_linked() returns. The new program's record is at its
 // start.
-ProgramLoad& link(std::span<const LinkedPart> parts, Scratch memory);
+ProgramLoad& link(std::span<const LinkedPart> parts, ScratchAllocator memory);

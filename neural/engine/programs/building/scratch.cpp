@@ -3,7 +3,7 @@
 #include "kernel/memory/page.h"
 #include "neural/framework/objects/logger.h"
 
-u64 Scratch::allocate(u64 size, u32 alignment, u32 boundary) {
+u64 ScratchAllocator::allocate(u64 size, u32 alignment, u32 boundary) {
   constexpr u64 kEnd = u64{1} << 32;
   ZQM_ASSERT_TEXT(alignment < 32, "alignInBits < 32");
   ZQM_ASSERT_TEXT(boundary < 32, "boundaryInBits < 32");

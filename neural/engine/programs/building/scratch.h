@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-struct Scratch {
+struct ScratchAllocator {
   u64 cursor, remaining;
 
   // Returns a piece aligned to 2^alignment that crosses no multiple of 2^boundary, or 0 if there is no room for it.

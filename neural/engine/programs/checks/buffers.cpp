@@ -9,9 +9,9 @@ const ProgramBuffer* kernel_of(const ProgramLoad& record) {
 // Logs all buffers that a buffer index could refer to.
 void log_buffers(const BufferTable& buffers, const ProgramBuffer& text, const ProgramBuffer* kernel) {
   for (u32 i = 0; i < buffers.count(); ++i)
-    ZQM_TELL("ERR: ", "Generic : [%d] bufferIndex %d", i, buffers[i].index);
-  ZQM_TELL("ERR: ", "TD : bufferIndex %d", text.index);
-  if (kernel) ZQM_TELL("ERR: ", "Kernel : bufferIndex %d", kernel->index);
+    ZQM_LOG("ERR: ", "Generic : [%d] bufferIndex %d", i, buffers[i].index);
+  ZQM_LOG("ERR: ", "TD : bufferIndex %d", text.index);
+  if (kernel) ZQM_LOG("ERR: ", "Kernel : bufferIndex %d", kernel->index);
 }
 
 // Returns how many buffers have this index; 2 means two or more.
@@ -35,13 +35,14 @@ bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, c
     const u32 found = count_buffers(buffer, buffers, text, kernel);
     if (found == 1) continue;
     if (found)
-      ZQM_TELL("ERR: ", IN_VERIFICATION "BAR[%d] bufferIndex %d is matched with buffers more than one!", k,
-               buffer);
+      ZQM_LOG("ERR: ", VERIFICATION_PREFIX "BAR[%d] bufferIndex %d is matched with buffers more than one!", k,
+              buffer);
     else
-      ZQM_TELL("ERR: ", IN_VERIFICATION "BAR[%d] bufferIndex %d is NOT matched with any buffer!", k, buffer);
+      ZQM_LOG("ERR: ", VERIFICATION_PREFIX "BAR[%d] bufferIndex %d is NOT matched with any buffer!", k,
+              buffer);
     for (u32 i = 0; i < count; ++i)
-      ZQM_TELL("ERR: ", "BAR[%d] barIndex %d : bufferIndex %d", i, operation.bars[i].index,
-               operation.bars[i].buffer);
+      ZQM_LOG("ERR: ", "BAR[%d] barIndex %d : bufferIndex %d", i, operation.bars[i].index,
+              operation.bars[i].buffer);
     log_buffers(buffers, text, kernel);
     return false;
   }
@@ -70,9 +71,9 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
   const ProgramBuffer *text = &program.record.text, *kernel = kernel_of(program.record);
   const u32 index = buffer.index, count = program.generic.count();
   const auto refused_number = [&](const char* why) {
-    ZQM_TELL("ERR: ", why, i, index);
+    ZQM_LOG("ERR: ", why, i, index);
     for (u32 k = 0; k < call.buffer_count; ++k)
-      ZQM_TELL("ERR: ", "sCVrbCmdProcedureCall [%d] : bufferIndex %d", k, call.buffers[k].index);
+      ZQM_LOG("ERR: ", "sCVrbCmdProcedureCall [%d] : bufferIndex %d", k, call.buffers[k].index);
     log_buffers(program.generic, *text, kernel);
     return false;
   };
@@ -84,14 +85,14 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
   if (!is_used(buffer) || !buffer.size)
     return REFUSED_BY_CHECK("sCVrbCmdProcedureCall buffer[%d] is not valid!", i);
   if (kernel && kernel->index == index)
-    return refused_number(IN_VERIFICATION
+    return refused_number(VERIFICATION_PREFIX
                           "sCVrbCmdProcedureCall buffer[%d]:index[%d] SHOULD not match with Kernel!");
   if (text->index == index)
-    return refused_number(IN_VERIFICATION
+    return refused_number(VERIFICATION_PREFIX
                           "sCVrbCmdProcedureCall buffer[%d]:index[%d] SHOULD not match with TD!");
   const u32 found = find(0);
   if (found == count)
-    return refused_number(IN_VERIFICATION
+    return refused_number(VERIFICATION_PREFIX
                           "sCVrbCmdProcedureCall buffer[%d]:index[%d] is not matched with any of buffers!");
   const ProgramBuffer wanted = program.generic[found];
   if (!is_used(wanted) || !wanted.size)
@@ -102,7 +103,7 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
         "sCVrbCmdProcedureCall buffer[%d]:index[%d](%lld)=>Generic:buffer[%d](%lld). But wrong size!", i,
         index, as_long_long(buffer.size), found, as_long_long(wanted.size));
   if (find(found + 1) != count)
-    return refused_number(IN_VERIFICATION
+    return refused_number(VERIFICATION_PREFIX
                           "sCVrbCmdProcedureCall buffer[%d]:index[%d] is matched more than one!");
   return true;
 }

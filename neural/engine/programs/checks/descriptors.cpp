@@ -17,8 +17,8 @@ bool verifyDescriptorPropSection(const DescriptorTable& descriptors, const Memor
                               here.offset, here.size, text.size());
     const auto header = text.read<qtx_TD_HEADER_t>(here.offset);
     if (here.size < header.size())
-      ZQM_TELL("ERR: ", IN_VERIFICATION "TD[%d] len %d is smaller than qtx_TD_HEADER_t (TDE %d)!", i,
-               here.size, +header.flags.is_long);
+      ZQM_LOG("ERR: ", VERIFICATION_PREFIX "TD[%d] len %d is smaller than qtx_TD_HEADER_t (TDE %d)!", i,
+              here.size, +header.flags.is_long);
     previous = here;
   }
   return true;

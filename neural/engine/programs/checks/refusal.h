@@ -4,10 +4,10 @@
 #pragma once
 #include "neural/framework/objects/logger.h"
 
-#define LOG_REFUSAL(...) ZQM_TELL("ERR: ", __VA_ARGS__)  // for functions that do not return bool
+#define LOG_REFUSAL(...) ZQM_LOG("ERR: ", __VA_ARGS__)  // for functions that do not return bool
 #define REFUSED(...) (LOG_REFUSAL(__VA_ARGS__), false)
-#define IN_VERIFICATION "\033[31m[VERIFICATION]\033[39m "
-#define REFUSED_BY_CHECK(...) REFUSED(IN_VERIFICATION __VA_ARGS__)
+#define VERIFICATION_PREFIX "\033[31m[VERIFICATION]\033[39m "
+#define REFUSED_BY_CHECK(...) REFUSED(VERIFICATION_PREFIX __VA_ARGS__)
 
 // Converts sizes and addresses for formats with %lld.
 constexpr long long as_long_long(u64 value) { return static_cast<long long>(value); }

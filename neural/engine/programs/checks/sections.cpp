@@ -6,7 +6,7 @@
 #include "neural/framework/memory/memory_layout.h"
 
 namespace {
-constexpr u32 kEngines = 1, kCores = 2, kLastBufferType = 5;
+constexpr u32 kEngineCount = 1, kMaxCores = 2, kLastBufferType = 5;
 
 bool is_inside(const ProgramBuffer& section, u64 end) {
   return section.address <= end && section.size <= end - section.address &&
@@ -56,7 +56,7 @@ bool verifyProgramSection(const ProgramLoad& record) {
   const u64 end = sys_shared_base + sys_shared_size;
   if (std::ranges::all_of(sections, [=](const auto& each) { return is_inside(each.section, end); }))
     return true;
-  for (const auto& [section, line] : sections) ZQM_TELL("ERR: ", line, section.address, section.size, end);
+  for (const auto& [section, line] : sections) ZQM_LOG("ERR: ", line, section.address, section.size, end);
   return REFUSED("buffer address out of boundary, load_program failed");
 }
 
@@ -86,10 +86,10 @@ bool verifyProgram(const ProgramSections& program) {
 
 bool verifyGenericSection(const BufferTable& buffers) {
   const auto head = buffers.read<GenericSection>();
-  if (head.engines != kEngines)
-    return REFUSED_BY_CHECK("maxQtxUsed %d :: Y59 maxQtxUsed should be %d!", head.engines, kEngines);
-  if (head.cores[0] > kCores)
-    return REFUSED_BY_CHECK("Generic QTX[%d] nbrOfNe %d exceeds Y59 max NE %d!", 0, head.cores[0], kCores);
+  if (head.engines != kEngineCount)
+    return REFUSED_BY_CHECK("maxQtxUsed %d :: Y59 maxQtxUsed should be %d!", head.engines, kEngineCount);
+  if (head.cores[0] > kMaxCores)
+    return REFUSED_BY_CHECK("Generic QTX[%d] nbrOfNe %d exceeds Y59 max NE %d!", 0, head.cores[0], kMaxCores);
   if (head.count - 1 >= GenericSection::kMax)
     return REFUSED_BY_CHECK("totalBufferNbr %d :: range should 0 < # < ECVrbProgramMaxBuf (%d)!", head.count,
                             GenericSection::kMax);
@@ -111,8 +111,8 @@ bool verify_operation(u32 i, const Operation& operation) {
   if (operation.type > Operation::kLastType)
     return REFUSED_BY_CHECK("Operation[%d] wrong opType %d!", i, operation.type);
   if (operation.type) return true;
-  if (operation.cores > kCores)
-    return REFUSED_BY_CHECK("Operation[%d] nbrOfNe %d exceeds Y59 max NE %d!", i, operation.cores, kCores);
+  if (operation.cores > kMaxCores)
+    return REFUSED_BY_CHECK("Operation[%d] nbrOfNe %d exceeds Y59 max NE %d!", i, operation.cores, kMaxCores);
   if (operation.bar_count > kBars)
     return REFUSED_BY_CHECK("Operation[%d] nbrOfLocalbarSetup %d exceeds EAnsProgramBarMaxIndex %d!", i,
                             operation.bar_count, kBars);

@@ -22,8 +22,8 @@ void dram_vote(u32 client, u32 on) {
   const LockGuard guard(dram.lock);
   if (dram.votes[client] == on) return;
   if (dram.is_on != bool(on))
-    ignore(KSQ_dev_pmgr.change(kDramDevice, &PowerDevice::power_state, on ? kRequest | kBit13 : kRequest,
-                               on ? kRequested | kBit13 : 0));
+    ignore(KSQ_dev_pmgr.modify_field(kDramDevice, &PowerDevice::power_state,
+                                     on ? kRequest | kBit13 : kRequest, on ? kRequested | kBit13 : 0));
   dram.is_on = on;
   dram.votes[client] = on;
 }

@@ -281,7 +281,7 @@ struct StubbornChip : soc::OrvanePrimary {
 
  private:
   bool is_run_requested() const override { return goes_on || get(0, kOrvaneRun.address) & 1; }
-  bool is_setting(u32) const override { return !goes_on; }
+  bool applies_to_next_frame(u32) const override { return !goes_on; }
 };
 
 TEST(OrvaneThatKeepsMeasuring, ReceivesTheStopCommandAgain) {
@@ -307,7 +307,7 @@ struct RecordingChip : soc::OrvanePrimary {
   mutable std::vector<u32> written;
 
  private:
-  bool is_setting(u32 place) const override {
+  bool applies_to_next_frame(u32 place) const override {
     written.push_back(place);
     return true;
   }
