@@ -27,7 +27,7 @@ ClockStatisticsAnswer clock_statistics() {
 
 constexpr HidRequest kRequestTable[] = {
     {0x05, reads<constant_answer>()},
-    {0x06, reads<clock_statistics>(), clears<kelsund_clear_clock_statistics>()},
+    {0x06, reads<clock_statistics>(), clears_if_confirmed<kelsund_clear_clock_statistics>()},
     {0x20, reads(kelsund_settings.report_tag), writes(kelsund_settings.report_tag)},
     {0x21, reads(kelsund_settings.sends_reports),
      writes(kelsund_settings.sends_reports, 1, IoStatus::bad_argument)},

@@ -294,7 +294,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x41, reads<read_values>(), writes<read_registers>(), require_manual_mode},
     {0x49, reads<read_pin_levels<kResetPin>>(), writes<set_reset>()},
     {0x4A, {}, writes<override_line>()},
-    {0x4D, reads(kelsund_errors), clears<kelsund_clear_errors>()},
+    {0x4D, reads(kelsund_errors), clears_if_confirmed<kelsund_clear_errors>()},
     {0xA0, reads(property_status)},
 };
 

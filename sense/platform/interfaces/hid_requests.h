@@ -197,6 +197,6 @@ IoStatus clear_if_confirmed(const u8& confirmation) {
   return IoStatus::ok;
 }
 template <auto clear>
-constexpr HidWriter clears() {
+constexpr HidWriter clears_if_confirmed() {
   return writes<clear_if_confirmed<clear>>();
 }

@@ -40,7 +40,7 @@ constexpr HidRequest kBaseRows[] = {
 constexpr HidRequests kBase{kBaseRows};
 constexpr HidRequest kRequestTable[] = {
     {0x01, reads(setting), writes(setting, 300, IoStatus::bad_argument), nullptr, kSetKeepsLength},
-    {0x04, reads(setting), clears<[] { ++cleared; }>()},
+    {0x04, reads(setting), clears_if_confirmed<[] { ++cleared; }>()},
     {0x05, {}, writes<count>()},
     {0x08, {}, writes(is_idle, 1), nullptr, kWrongLengthKeepsLength},
     {0x09, {}, writes(is_idle, 1), nullptr, kRefusedSetKeepsLength},

@@ -101,10 +101,10 @@ IoStatus override_levels(const LevelOverride& wanted) {
 
 namespace {
 constexpr HidRequest kCommRequestTable[] = {
-    {0x61, without_data(reads<tl_scm_get_stats>()), clears<tl_scm_stats_reset>()},
-    {0x65, without_data(reads(_mbox_tl_log)), clears<mbox_tl_stats_reset>()},
-    {0x66, without_data(reads(_mbox_ll_log)), clears<mbox_ll_stats_reset>()},
-    {0x67, without_data(reads<read_counters>()), clears<comm_counters_clear>()},
+    {0x61, without_data(reads<tl_scm_get_stats>()), clears_if_confirmed<tl_scm_stats_reset>()},
+    {0x65, without_data(reads(_mbox_tl_log)), clears_if_confirmed<mbox_tl_stats_reset>()},
+    {0x66, without_data(reads(_mbox_ll_log)), clears_if_confirmed<mbox_ll_stats_reset>()},
+    {0x67, without_data(reads<read_counters>()), clears_if_confirmed<comm_counters_clear>()},
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kSetKeepsLength},
     {0x90, without_data(reads(_comm_dock_ch_override)), writes<use_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},

@@ -5,7 +5,7 @@
 #include "sense/skin_contact/contact/contact_checks.h"
 
 struct ContactSettings {  // set by the host
-  enum Force : u8 { kNotForced, kAlways, kUnlessLightsDiffer, kOnce };
+  enum ForceMode : u8 { kNotForced, kAlways, kUnlessLightsDiffer, kOnce };
   u8 snapshot_mode = 0, light_debug_mode = 0;
   u8 force = kNotForced;
   u8 always_reports = 0;

@@ -30,7 +30,7 @@ IoStatus set_mode(const u8& wanted) { return comm_status_to_hid_status(ferrane_m
 
 constexpr HidByteSetting kReportModes[] = {{&contact.snapshot_mode, 2}, {&contact.light_debug_mode, 2}};
 
-IoStatus set_force(const u8& force) {
+IoStatus set_force_mode(const u8& force) {
   if (force > ContactSettings::kOnce || contact.cycles) return IoStatus::error;
   contact.force = force;
   return IoStatus::ok;
@@ -68,7 +68,7 @@ constexpr HidRequest kFerraneRequestTable[] = {
     {0x20, reads(ferrane_settings.report_tag), writes(ferrane_settings.report_tag)},
     {0x30, reads(unused_setting), writes(unused_setting, 4), refuse_unless_idle},
     {0x60, reads_bytes<kReportModes>(), writes_bytes<kReportModes>()},
-    {0x61, reads(ferrane_settings.contact.force), writes<set_force>(), refuse_unless_idle},
+    {0x61, reads(ferrane_settings.contact.force), writes<set_force_mode>(), refuse_unless_idle},
     {0x64, reads(ferrane_settings.contact.always_reports),
      writes(ferrane_settings.contact.always_reports, 1)},
     {0x65, reads<cycles>(), writes<set_cycles>(), refuse_unless_idle},

@@ -59,9 +59,9 @@ IoStatus answer_table(Writer& answer, const T& table) {
   return IoStatus::ok;
 }
 IoStatus read_selected_data(Writer& answer) {
-  enum : u8 { kArea, kPattern, kResponse, kExtendedResponse };
+  enum : u8 { kImageArea, kPattern, kResponse, kExtendedResponse };
   const bool has_node_mode = controller_data_mode == kReferenceMode || controller_data_mode == kPositionMode;
-  if (data_select == kArea) {
+  if (data_select == kImageArea) {
     if (controller_data_mode < kChannelMode || controller_data_mode > kLastNodeMode)
       return IoStatus::not_permitted;
     const auto area = tulvo_param_area(controller_data_mode);

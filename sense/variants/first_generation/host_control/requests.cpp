@@ -26,7 +26,7 @@ IoStatus get_value(Writer& answer) {
 }
 
 constexpr HidRequest kRequestTable[] = {
-    {0x69, without_data(reads<link_status>()), clears<[] {}>()},
+    {0x69, without_data(reads<link_status>()), clears_if_confirmed<[] {}>()},
     {0x95, {}, writes<transfer_from_host>()},
     {0xB1, without_data(reads<get_value>()), writes(chosen_value)},
     {0xB4, {}, writes<trigger>()},

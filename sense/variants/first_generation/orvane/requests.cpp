@@ -357,7 +357,7 @@ constexpr HidRequest kRequestTable[] = {
      require_direct_mode},
     {0x6B, reads(orvane_pri.sends_raw_frames),
      writes(orvane_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
-    {0x6C, reads(orvane_pri.errors.log), clears<clear_errors>()},
+    {0x6C, reads(orvane_pri.errors.log), clears_if_confirmed<clear_errors>()},
     {0x6D, reads<read_fields<k2DBit6, k2DBit7>>(),
      writes<write_fields<k2DBit6, k2DBit7, 1, IoStatus::bad_argument>>()},
     {0x6E, reads<read_field<kRegisterEE>>(), writes<write_field<kRegisterEE, 15, IoStatus::bad_argument>>()},

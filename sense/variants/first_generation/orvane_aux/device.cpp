@@ -310,7 +310,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x30, reads(orvane_aux.is_direct), writes<set_direct_mode>()},
     {0x33, {}, writes<set_step_in_direct_mode>(), require_direct_mode},
     {0x49, reads<read_pin_levels<AuxiliaryFrontEnd::kPowerPin>>(), writes<set_power>()},
-    {0x4D, reads(orvane_aux.errors.log), clears<clear_errors>()},
+    {0x4D, reads(orvane_aux.errors.log), clears_if_confirmed<clear_errors>()},
     {0x50, {}, writes<write_registers>(), require_direct_mode},
     {0x51, reads<read_values>(), writes<read_registers>(), require_direct_mode},
     {0x52, reads<measuring_state>(), writes<enable_measuring>(), require_direct_mode},

@@ -106,7 +106,7 @@ enum KelsundRecordFlag : u32 {
   kKelsundHasTail = 1 << 5,
 };
 enum KelsundSampleFlag : u32 {
-  kSampleIsOwn = 1 << 0,
+  kSampleFromThisSource = 1 << 0,
   kSampleInFirstWindow = 1 << 1,
   kSampleInSecondWindow = 1 << 2,
   kSampleFirstSource = 1 << 3,  // this flag and the next one show the source that the host has selected

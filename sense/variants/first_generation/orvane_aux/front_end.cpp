@@ -248,7 +248,7 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
 
 bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
   constexpr u64 kSpacing = 46'875;  // in ticks
-  constexpr u32 kInWindows = kSampleIsOwn | kSampleInFirstWindow | kSampleInSecondWindow;
+  constexpr u32 kInWindows = kSampleFromThisSource | kSampleInFirstWindow | kSampleInSecondWindow;
   constexpr u32 kSources[] = {0, kSampleSecondSource, kSampleFirstSource,
                               kSampleSecondSource | kSampleFirstSource};
   const u32 source = kSources[selection];
@@ -262,11 +262,11 @@ bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
     const AuxTag tag = sample.measured.whole_tag();
     if (!tag.is_valid) return false;
     sample.time = frame.ticks() - (kAuxSampleCount - 1 - i) * kSpacing;
-    sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleIsOwn);
+    sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleFromThisSource);
   }
   record_.tail = {};
   if (!is_single()) return true;
-  record_.tail = {.time = frame.ticks(), .flags = source | kSampleIsOwn, .measured = {}};
+  record_.tail = {.time = frame.ticks(), .flags = source | kSampleFromThisSource, .measured = {}};
   std::memcpy(&record_.tail.measured, &frame.words[kAuxFrameTailIndex], sizeof record_.tail.measured);
   if (AuxTailTag{record_.tail.measured.tag}.is_valid) record_.flags |= kKelsundHasTail;
   return true;

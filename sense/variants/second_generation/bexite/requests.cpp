@@ -316,7 +316,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x4A, reads<output>(), writes<set_output>(), require_manual_mode},
     {0x4B, reads<read_pin_levels<102>>(), writes<set_strobe_line>(), require_manual_mode},
     {0x4C, reads<read_pin_levels<94>>()},
-    {0x4D, reads(_bexite_pri_error_log), clears<clear_errors>()},
+    {0x4D, reads(_bexite_pri_error_log), clears_if_confirmed<clear_errors>()},
     {0x4E, reads<trims>(), writes<set_trims>(), require_manual_mode},
     {0x4F, reads<read_field<k00Bit4>>(), writes<write_field<k00Bit4, 1>>(), require_manual_mode},
 };
