@@ -12,9 +12,9 @@
 namespace host {
 namespace {
 // Removes the build folder from a path such as ".../build/./kernel/scheduler/lock.cpp:30".
-std::string path_in_project(const std::string& place) {
-  const auto start = place.rfind("/./");
-  return start == std::string::npos ? place : place.substr(start + 3);
+std::string path_in_project(const std::string& location) {
+  const auto start = location.rfind("/./");
+  return start == std::string::npos ? location : location.substr(start + 3);
 }
 
 using LinesByAddress = std::map<u64, std::vector<std::string>>;
@@ -45,9 +45,9 @@ SourceLines::SourceLines(const std::string& program, std::span<const u64> addres
     auto& lines = lines_[address];
     lines.clear();
     for (std::string function; !(function = next_line()).empty();) {
-      std::string place = path_in_project(next_line());
-      place.resize(place.rfind(':'));  // remove the column
-      if (!place.starts_with("??")) lines.push_back(readable_name(function) + " at " + place);
+      std::string location = path_in_project(next_line());
+      location.resize(location.rfind(':'));  // remove the column
+      if (!location.starts_with("??")) lines.push_back(readable_name(function) + " at " + location);
     }
   }
 }

@@ -25,7 +25,7 @@ soc::ChipOptions always_on_chip() {
 extern const MachineKind hub_machine = {
     "hubfw", [](std::string_view image, const MachineOptions& options) -> std::unique_ptr<Machine> {
       soc::HubBoardOptions board;
-      for (const std::string& choice : options.choices) board.choose(choice);
+      for (const std::string& choice : options.choices) board.select_option(choice);
       return std::make_unique<HubMachine>(image, options, board);
     }};
 

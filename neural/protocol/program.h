@@ -52,7 +52,7 @@ struct ProgramCommand {
 };
 constexpr u32 kNoId = 0xFFFF'FFFF;
 
-constexpr u32 kCallBuffers = 64;
+constexpr u32 kMaxCallBuffers = 64;
 struct ProcedureCall {
   u32 program, process, procedure;
   u32 unused;
@@ -62,7 +62,7 @@ struct ProcedureCall {
   u32 buffer_count;
   u32 unused3;
   ProgramBuffer statistics;
-  ProgramBuffer buffers[kCallBuffers];
+  ProgramBuffer buffers[kMaxCallBuffers];
 };
 static_assert(sizeof(ProcedureCall) == 3160);
 

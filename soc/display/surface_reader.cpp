@@ -52,9 +52,9 @@ SurfacePlaneReader::SurfacePlaneReader(SurfaceFormat format, bool is_second, Lay
   for (u32 i = 0; i < 4; ++i) sources_[i] = format.selectors >> 2 * i & 3;
 }
 
-std::span<const std::byte> SurfacePlaneReader::bytes(u64 place, u64 size) const {
-  if (place + size > memory_.size()) throw std::runtime_error("the display pipe reads what is not there");
-  return memory_.subspan(place, size);
+std::span<const std::byte> SurfacePlaneReader::bytes(u64 offset, u64 size) const {
+  if (offset + size > memory_.size()) throw std::runtime_error("the display pipe reads what is not there");
+  return memory_.subspan(offset, size);
 }
 
 u64 SurfacePlaneReader::tiled_pixel_offset(u32 x, u32 y) const {
@@ -89,8 +89,8 @@ Pixel SurfacePlaneReader::read(u32 x, u32 y) const {
   return {{0, component(row, x2), component(row, x2 + 1)}, 1};
 }
 
-Pixel SurfacePlaneReader::read_rgb(u64 place) const {
-  const auto element = bytes(place, element_bytes_);
+Pixel SurfacePlaneReader::read_rgb(u64 offset) const {
+  const auto element = bytes(offset, element_bytes_);
   u64 word = 0;
   std::memcpy(&word, element.data(), element.size());
   if (is_second_) return {{}, static_cast<float>(word) / 255};

@@ -42,12 +42,12 @@ class SurfacePlaneReader {
   Pixel read(u32 x, u32 y) const;
 
  private:
-  Pixel read_rgb(u64 place) const;
+  Pixel read_rgb(u64 offset) const;
   // Reads a component; the components of a row follow each other without gaps.
   float component(u64 row, u64 index) const;
   u64 tiled_pixel_offset(u32 x, u32 y) const;
   u64 pixel_offset(u32 x, u32 y) const;
-  std::span<const std::byte> bytes(u64 place, u64 size) const;
+  std::span<const std::byte> bytes(u64 offset, u64 size) const;
 
   const SurfaceFormat format_;
   const bool is_second_;

@@ -24,7 +24,7 @@ struct HubBoardOptions {
 
   // Selects a chip, a movement or a sound by its name. For an unknown name, throws std::invalid_argument with a list of
   // all names.
-  void choose(std::string_view name);
+  void select_option(std::string_view name);
 
   InertialSensor inertial = InertialSensor::bmi284;
   Environment::Options environment = {};

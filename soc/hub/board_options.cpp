@@ -52,7 +52,7 @@ constexpr struct {
 };
 }  // namespace
 
-void HubBoardOptions::choose(std::string_view name) {
+void HubBoardOptions::select_option(std::string_view name) {
   const auto found = std::ranges::find(kOptionNames, name, [](auto& setup) { return setup.name; });
   if (found != std::end(kOptionNames)) return found->apply(*this);
   std::string names;

@@ -39,7 +39,7 @@ int CQtxCallManagerY59::SendCall(const ProcedureCall& call, _sEngineRequest::Cal
   const u64 number = accepted_;
   wait_for_calls([this, number] { return number - submitted_ < kCalls; });
   Call& own = calls_[number % kCalls];
-  const u64 used = std::min(call.buffer_count, kCallBuffers) * sizeof(ProgramBuffer);
+  const u64 used = std::min(call.buffer_count, kMaxCallBuffers) * sizeof(ProgramBuffer);
   std::memcpy(&own.record, &call, offsetof(ProcedureCall, buffers) + used);
   own.callback = callback;
   own.context = context;

@@ -72,7 +72,7 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
                 record.process, record.procedure);
     Print("\tBufs = %d Priority = %d uuid = %llx\n", record.buffer_count, record.priority,
           0ull + record.uuid);
-    for (u32 i = 0; i < std::min(record.buffer_count, kCallBuffers); ++i)
+    for (u32 i = 0; i < std::min(record.buffer_count, kMaxCallBuffers); ++i)
       Print("buf[%ld]=0x%x, size=0x%x, type=%d\n", long{i}, static_cast<u32>(record.buffers[i].address),
             static_cast<u32>(record.buffers[i].size), record.buffers[i].type);
   }

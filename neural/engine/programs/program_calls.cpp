@@ -68,7 +68,7 @@ bool CQtxProgramManager::wait_for_free_calls(u32 program, u32 number, u32 calls,
 }
 
 void CQtxProgramManager::clear_outputs(const ProcedureCall& call) const {
-  for (u32 i = 0; i < std::min(call.buffer_count, kCallBuffers); ++i)
+  for (u32 i = 0; i < std::min(call.buffer_count, kMaxCallBuffers); ++i)
     if (call.buffers[i].type == kOutputBuffer)
       HostMemory(call.buffers[i].address, call.buffers[i].size).clear();
 }

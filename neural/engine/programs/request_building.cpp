@@ -54,7 +54,7 @@ _sEngineRequest* CQtxProgramManager::RunProcInternal(const ProcedureCall& call) 
 }
 
 bool CQtxProgramManager::is_valid_call(const CQtxProgram& program, const ProcedureCall& call) const {
-  if (call.buffer_count > kCallBuffers) return REFUSED("call->nbfOfbuffers %d", call.buffer_count);
+  if (call.buffer_count > kMaxCallBuffers) return REFUSED("call->nbfOfbuffers %d", call.buffer_count);
   if (verifyOnLoad && !verifyProcedure(program.sections(), call)) return false;
   for (const ProgramBuffer& buffer : buffers_of(call))
     if (!is_host_memory(buffer.address, buffer.size))
@@ -103,7 +103,7 @@ bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgra
     NEURAL_TRACE(*this, "Found an output here 0x%llx with size %d for bufIndex %d",
                  as_long_long(output->address), request.outBuffer.size, output->index);
   }
-  SoftwareBuffer brought[kCallBuffers];
+  SoftwareBuffer brought[kMaxCallBuffers];
   std::ranges::transform(buffers, brought, [](const ProgramBuffer& buffer) {
     return SoftwareBuffer{buffer.index, static_cast<u32>(buffer.address)};
   });

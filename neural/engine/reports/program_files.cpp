@@ -41,7 +41,7 @@ void SaveProgram(const ProgramLoad& prog) {
 void SaveProcedureCall(const ProcedureCall& call) {
   save_record({0, CVRB_CMD_PROCEDURE_CALL, kDone}, call, "./program/procedure_%d/cmdprocedurecall.bin",
               call.procedure);
-  for (u32 i = 0; i < std::min(call.buffer_count, kCallBuffers); ++i) {
+  for (u32 i = 0; i < std::min(call.buffer_count, kMaxCallBuffers); ++i) {
     const ProgramBuffer& buffer = call.buffers[i];
     debug_utility().fileWrite(HostMemory(buffer.address, buffer.size),
                               "./program/procedure_%d/iobuf%d-%d-%d.bin", call.procedure, buffer.type,

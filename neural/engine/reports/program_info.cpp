@@ -37,7 +37,7 @@ void CQtxProgramInfo::printCommandInfo(u32 command, const void* record) const {
     case CVRB_CMD_CREATE_PROCESS: return;
     case CVRB_CMD_PROCEDURE_CALL: {
       const auto& call = *static_cast<const ProcedureCall*>(record);
-      for (u32 i = 0; i < std::min(call.buffer_count, kCallBuffers); ++i)
+      for (u32 i = 0; i < std::min(call.buffer_count, kMaxCallBuffers); ++i)
         PrintBufDesc(call.buffers[i], "procBuf");
       return;
     }

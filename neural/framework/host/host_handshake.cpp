@@ -6,8 +6,8 @@
 #include "neural/framework/memory/memory_layout.h"
 
 namespace {
-void wait_for(const CPlatformGPIOManager& scratch, ScratchRegister where, u32 value) {
-  while (scratch.Read(where) != value) {
+void wait_for(const CPlatformGPIOManager& scratch, ScratchRegister scratch_register, u32 value) {
+  while (scratch.Read(scratch_register) != value) {
   }
 }
 

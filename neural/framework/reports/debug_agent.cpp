@@ -54,10 +54,10 @@ CDebugAgent::Status CDebugAgent::process(const HostMemory& memory, u64& argument
   return status;
 }
 
-Outputter CDebugAgent::select_text_output(u32 place, u32 capacity) {
+Outputter CDebugAgent::select_text_output(u32 offset, u32 capacity) {
   if (!capacity) return CLogger::Print;
-  text_.place = place;
-  text_.capacity = static_cast<u32>(text_.memory->part(place, capacity).size());
+  text_.offset = offset;
+  text_.capacity = static_cast<u32>(text_.memory->part(offset, capacity).size());
   return Print;
 }
 
@@ -72,8 +72,8 @@ int CDebugAgent::Print(const char* format, ...) {
   va_end(arguments);
   if (length <= 0) return 0;
   const auto written = static_cast<u32>(std::strlen(text));
-  text_.memory->write(text_.place, text, written + 1);
-  text_.place += written;
+  text_.memory->write(text_.offset, text, written + 1);
+  text_.offset += written;
   text_.capacity = static_cast<u32>(length) < text_.capacity ? text_.capacity - written : 0;
   return length;
 }

@@ -38,7 +38,7 @@ class CDebugAgent : public CObject, SignalledTask {
   void handle_request(Message& message);
   Status process(const HostMemory& memory, u64& argument);
 
-  Outputter select_text_output(u32 place, u32 capacity);
+  Outputter select_text_output(u32 offset, u32 capacity);
   template <void (*print)(Outputter out), bool only_if_verbose>
   Status get_text(neural_debug::TextRecord& record);
   template <void (*print)(const CObject& object, Outputter out), bool has_root>
@@ -74,7 +74,7 @@ class CDebugAgent : public CObject, SignalledTask {
 
   struct Text {  // destination of `Print`; only used by the agent's task
     const HostMemory* memory = nullptr;
-    u32 place = 0, capacity = 0;
+    u32 offset = 0, capacity = 0;
   };
   static Text text_;
 

@@ -30,7 +30,7 @@ class Boards : public testing::TestWithParam<Board> {};
 TEST_P(Boards, ProvideTheirInstalledSensors) {
   const auto& [choices, missing] = GetParam();
   soc::HubBoardOptions options;
-  for (const std::string& choice : choices) options.choose(choice);
+  for (const std::string& choice : choices) options.select_option(choice);
   host::HubMachine machine("hubfw", {}, options);
   const Names found = sensors_of(machine);
   for (const std::string name : kSensors)

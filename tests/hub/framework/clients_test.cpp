@@ -23,7 +23,7 @@ TEST_P(SensorClients, GetEachSampleOnceAndInOrder) {
   constexpr const char* kSensors[] = {"accel", "gyro", "compass", "pressure", "sip-temp", "bcm-temp"};
   constexpr u32 kIntervals[] = {0, 5'000, 10'000, 20'000, 40'000, 133'333, 1'000'000};
   soc::HubBoardOptions options;
-  for (const std::string& choice : GetParam()) options.choose(choice);
+  for (const std::string& choice : GetParam()) options.select_option(choice);
   Booted machine(options);
   std::mt19937 random{1};
   std::map<std::string, u64> last;

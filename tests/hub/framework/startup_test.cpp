@@ -56,7 +56,7 @@ TEST_F(HubStart, WritesTheExpectedValuesIntoRegisters) {
 
 TEST(HubPins, AreRoutedToTheBlocksThatUseThem) {
   soc::HubBoardOptions no_drivers;
-  for (const char* const missing : {"no-imu", "no-barometer"}) no_drivers.choose(missing);
+  for (const char* const missing : {"no-imu", "no-barometer"}) no_drivers.select_option(missing);
   host::HubMachine machine("hubfw", {}, no_drivers);
   machine.session.boot();
   std::set<u32> passed_on;

@@ -110,7 +110,7 @@ bool verify_call_buffer(const ProgramSections& program, const ProcedureCall& cal
 }  // namespace
 
 bool verifyProcedure(const ProgramSections& program, const ProcedureCall& call) {
-  if (call.buffer_count - 1 >= kCallBuffers)
+  if (call.buffer_count - 1 >= kMaxCallBuffers)
     return REFUSED_BY_CHECK("sCVrbCmdProcedureCall nbfOfbuffers %d (range 1 <= # <= 64)!", call.buffer_count);
   for (u32 i = 0; i < call.buffer_count; ++i)
     if (!verify_call_buffer(program, call, i)) return false;
