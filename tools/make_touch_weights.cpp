@@ -1,43 +1,33 @@
 // Usage: make_touch_weights > sense/touch/frame_kernel/weights.cpp
 //
 // Trains the network that removes noise from touch frames, with simulated frames, and prints what it achieves with
-// others. This takes some minutes. Each run writes the same weights, as long as the simulated glass stays the same. When
-// recordings of real glasses are available, return them in FrameSource::next().
-#include <algorithm>
+// others. This takes some minutes. Each run writes the same weights, as long as the simulated glass stays the same.
+// When recordings of real glasses are available, return them in FrameSource::next().
 #include <cstdio>
 #include <future>
-#include <span>
+#include <vector>
 
 #include "tools/make_touch_weights/benefit.h"
-#include "tools/make_touch_weights/frames.h"
+#include "tools/make_touch_weights/examples.h"
 #include "tools/make_touch_weights/network.h"
 
 namespace {
-constexpr u32 kTrainingSeed = 1, kTestSeed = 2;
-
-std::vector<Example> make_examples(double pitch) {
-  constexpr u32 kExamples = 200'000;
-  FrameSource source(pitch, kTrainingSeed);
-  std::vector<Example> examples;
-  while (examples.size() < kExamples) {
-    const FramePair pair = source.next();
-    const float gain = frame_gain(pair.noisy);
-    if (gain == 0) continue;
-    to_plane(pair.noisy, gain, examples.emplace_back().noisy);
-    to_plane(pair.clean, gain, examples.back().clean);
-  }
-  return examples;
-}
+// The frames with which the network is trained, with which the best result is chosen, and with which it is finally
+// tested
+constexpr u32 kTrainingSeed = 1, kTestSeed = 2, kChoiceSeed = 3;
 
 // Trains several times, since the result depends on the random weights at the beginning. Returns the best result.
-FrameKernelWeights best_weights(const std::vector<Example>& examples) {
-  constexpr u32 kTrials = 4;
-  std::vector<std::future<Training>> trials;
-  for (u32 seed = 0; seed < kTrials; ++seed)
-    trials.push_back(std::async(std::launch::async, [&examples, seed] { return train(examples, seed); }));
-  std::vector<Training> results;
-  for (auto& trial : trials) results.push_back(trial.get());
-  return std::ranges::min_element(results, {}, &Training::error)->weights;
+FrameKernelWeights train_weights(double pitch) {
+  constexpr u32 kThreads = 3, kTrialsOfEach = 4;
+  const std::vector<Example> examples = make_examples(pitch, kTrainingSeed);
+  std::vector<FrameKernelWeights> trials(kThreads * kTrialsOfEach);
+  std::vector<std::future<void>> threads;
+  for (u32 thread = 0; thread < kThreads; ++thread)
+    threads.push_back(std::async(std::launch::async, [&, thread] {
+      for (u32 seed = thread; seed < trials.size(); seed += kThreads) trials[seed] = train(examples, seed);
+    }));
+  for (const auto& thread : threads) thread.wait();
+  return best_of(trials, pitch, kChoiceSeed);
 }
 
 template <std::size_t kSize>
@@ -81,7 +71,7 @@ int main() {
   std::printf("#include \"sense/touch/frame_kernel/frame_kernel.h\"\n\n// clang-format off\n");
   std::printf("constinit const FrameKernelWeights kFrameKernelWeights[2] = {\n");
   for (const double pitch : {kLargePitch, kSmallPitch}) {
-    const FrameKernelWeights weights = best_weights(make_examples(pitch));
+    const FrameKernelWeights weights = train_weights(pitch);
     print(weights);
     print_benefit(weights, pitch, kTestSeed);
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <utility>
 #include <vector>
 
 #include "sense/touch/contacts/kernel.h"
@@ -30,18 +31,18 @@ std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kC
 
 class Errors {
  public:
-  Errors(const TouchGrid& grid, double pitch) : grid_(grid), pitch_(pitch) {}
-
-  // Compares the contacts in `nodes` with those in the frame without noise.
-  void add(const s16 (&nodes)[kCleanNodes], const FramePair& pair) {
+  // Compares the contacts in `nodes` with those in the frame without noise, which are `all_wanted`.
+  void add(const TouchGrid& grid, const s16 (&nodes)[kCleanNodes], const FramePair& pair,
+           std::span<const TouchTrack> all_wanted) {
     auto& [frames, squares, false_contacts] = pair.is_touched ? touched : untouched;
     ++frames;
     for (u32 i = 0; i < kCleanNodes; ++i) squares += std::pow(nodes[i] - pair.clean[i], 2);
-    auto found = contacts_in(grid_, nodes);
-    for (const TouchTrack& wanted : contacts_in(grid_, pair.clean)) {
+    auto found = contacts_in(grid, nodes);
+    const double pitch = grid.position({3, 3}).x - grid.position({3, 2}).x;
+    for (const TouchTrack& wanted : all_wanted) {
       const auto distance = [&](const TouchTrack& contact) {  // in nodes
         return std::hypot(contact.position.x - wanted.position.x, contact.position.y - wanted.position.y) /
-               (100 * pitch_);
+               pitch;
       };
       ++contacts_;
       const auto nearest = std::ranges::min_element(found, {}, distance);
@@ -61,6 +62,7 @@ class Errors {
   double strength() const { return 100 * std::sqrt(strengths_ / (contacts_ - lost_)); }
   double length() const { return std::sqrt(lengths_ / (contacts_ - lost_)); }
   double lost() const { return 1000 * lost_ / contacts_; }
+  double false_contacts() const { return touched.false_contacts + untouched.false_contacts; }
 
   struct Group {
     double frames = 0, squares = 0, false_contacts = 0;
@@ -70,25 +72,49 @@ class Errors {
   } touched, untouched;
 
  private:
-  const TouchGrid& grid_;
-  const double pitch_;
   double contacts_ = 0, lost_ = 0, distances_ = 0, strengths_ = 0, lengths_ = 0;
 };
-}  // namespace
 
-void print_benefit(const FrameKernelWeights& weights, double pitch, u32 seed) {
-  constexpr u32 kFrames = 50'000;
+struct Comparison {
+  Errors without;
+  std::vector<Errors> with;  // for each of the compared weights
+};
+Comparison compare(std::span<const FrameKernelWeights> all, double pitch, u32 seed) {
+  constexpr u32 kFrames = 100'000;
   const GlassLength length{static_cast<s32>(std::lround(pitch * 100)), 100};
   const TouchGrid grid =
       grid_from_geometry({.row = length, .column = length, .bottom = length, .top = length, .side = length});
   FrameSource source(pitch, seed);
-  Errors before(grid, pitch), after(grid, pitch);
+  Comparison errors{.without = {}, .with = std::vector<Errors>(all.size())};
   for (u32 i = 0; i < kFrames; ++i) {
-    FramePair pair = source.next();
-    before.add(pair.noisy, pair);
-    clean_frame(weights, pair.noisy);
-    after.add(pair.noisy, pair);
+    const FramePair pair = source.next();
+    const auto wanted = contacts_in(grid, pair.clean);
+    errors.without.add(grid, pair.noisy, pair, wanted);
+    for (std::size_t j = 0; j < all.size(); ++j) {
+      s16 nodes[kCleanNodes];
+      std::ranges::copy(pair.noisy, nodes);
+      clean_frame(all[j], nodes);
+      errors.with[j].add(grid, nodes, pair, wanted);
+    }
   }
+  return errors;
+}
+}  // namespace
+
+// Leaves a reserve, since the number of lost contacts also depends on the compared frames.
+const FrameKernelWeights& best_of(std::span<const FrameKernelWeights> candidates, double pitch, u32 seed) {
+  constexpr double kAllowed = 0.95;
+  const Comparison errors = compare(candidates, pitch, seed);
+  const auto rank = [&](const Errors& each) {
+    return std::pair(std::max(each.lost(), kAllowed * errors.without.lost()), each.false_contacts());
+  };
+  return candidates[static_cast<std::size_t>(std::ranges::min_element(errors.with, {}, rank) -
+                                             errors.with.begin())];
+}
+
+void print_benefit(const FrameKernelWeights& weights, double pitch, u32 seed) {
+  const Comparison errors = compare({&weights, 1}, pitch, seed);
+  const Errors &before = errors.without, &after = errors.with[0];
   const auto print = [](const char* name, double without, double with) {
     std::fprintf(stderr, "%-50s %8.3g %8.3g\n", name, without, with);
   };

@@ -1,5 +1,10 @@
 // Measures how noise changes the contacts that the firmware finds, with and without the network.
 #pragma once
+#include <span>
+
 #include "sense/touch/frame_kernel/frame_kernel.h"
+
+// Returns the weights that cause the fewest false contacts, without losing more contacts than without the network.
+const FrameKernelWeights& best_of(std::span<const FrameKernelWeights> candidates, double pitch, u32 seed);
 
 void print_benefit(const FrameKernelWeights& weights, double pitch, u32 seed);

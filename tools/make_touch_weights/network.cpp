@@ -66,7 +66,8 @@ struct Layer {
     }
   }
 
-  // Adds the gradients of the error with respect to the weights and inputs. `output_gradients` are those of the outputs.
+  // Adds the gradients of the error with respect to the weights and inputs. `output_gradients` are those of the
+  // outputs.
   void propagate_back(const LayerWeights& weights, const Plane* inputs, const Plane* outputs,
                       const Plane* output_gradients, const LayerWeights& gradients,
                       Plane* input_gradients) const {
@@ -106,31 +107,39 @@ struct Layer {
 
 class Network {
  public:
-  // Returns the error of some examples, and adds its gradients with respect to the weights.
-  double add_gradients(FrameKernelWeights& weights, const std::array<const Example*, kLanes>& examples,
-                       FrameKernelWeights& gradients) {
+  // Adds the gradients of some examples' error with respect to the weights.
+  void add_gradients(FrameKernelWeights& weights, const std::array<const Example*, kLanes>& examples,
+                     FrameKernelWeights& gradients) {
     const auto layers = layers_of(weights), layer_gradients = layers_of(gradients);
-    for_each_node([&](u32 node) {
-      for (u32 i = 0; i < kLanes; ++i) {
-        input_[node][i] = examples[i]->noisy[node / kStride - 1][node % kStride - 1];
-        wanted_[node][i] = examples[i]->clean[node / kStride - 1][node % kStride - 1];
-      }
-    });
+    const auto load = [&](const FramePlane Example::*values, Plane& plane) {
+      for_each_node([&](u32 node) {
+        for (u32 i = 0; i < kLanes; ++i)
+          plane[node][i] = (examples[i]->*values)[node / kStride - 1][node % kStride - 1];
+      });
+    };
+    load(&Example::noisy, input_);
+    load(&Example::clean, wanted_);
+    load(&Example::lowest, lowest_);
+    load(&Example::highest, highest_);
     Plane* const second = &features_[4];  // the last layer uses the results of the second and of the third
     first_.calculate(layers[0], &input_, expanded_.data());
     second_.calculate(layers[1], expanded_.data(), second);
     third_.calculate(layers[2], second, features_.data());
     last_.calculate(layers[3], features_.data(), &noise_);
 
-    // Errors count more where a finger is, so that the network does not damage touches.
-    constexpr float kTouched = 0.03f, kImportance = 6;
-    Lanes error = {};
+    // The error contains the squares of all differences, which count more where a finger is, and each count beyond the
+    // example's limits. A lost contact is worse than a false one.
+    constexpr float kTouched = 0.03f, kImportance = 6, kLost = 0.4f, kFalse = 0.02f;
+    Lanes count;
+    for (u32 i = 0; i < kLanes; ++i) count[i] = examples[i]->count;
+    const Lanes lost = kLost / count, found = kFalse / count;
     Plane noise_gradients = {};
     for_each_node([&](u32 node) {
-      const Lanes difference = input_[node] - noise_[node] - wanted_[node];
+      const Lanes result = input_[node] - noise_[node], difference = result - wanted_[node];
+      const Lanes missing = lowest_[node] - result, excess = result - highest_[node];
       const Lanes weight = wanted_[node] > kTouched ? Lanes{} + kImportance : Lanes{} + 1;
-      error += weight * difference * difference;
-      noise_gradients[node] = -2 * weight * difference;
+      noise_gradients[node] =
+          -2 * weight * difference + (missing > 0 ? lost : Lanes{}) - (excess > 0 ? found : Lanes{});
     });
     std::array<Plane, 8> feature_gradients = {};
     std::array<Plane, 4> expanded_gradients = {};
@@ -142,11 +151,10 @@ class Network {
                            expanded_gradients.data());
     first_.propagate_back(layers[0], &input_, expanded_.data(), expanded_gradients.data(), layer_gradients[0],
                           nullptr);
-    return total(error);
   }
 
  private:
-  Plane input_ = {}, wanted_ = {}, noise_ = {};
+  Plane input_ = {}, wanted_ = {}, lowest_ = {}, highest_ = {}, noise_ = {};
   std::array<Plane, 4> expanded_ = {};
   std::array<Plane, 8> features_ = {};
   Layer<1, 4> first_;
@@ -162,7 +170,7 @@ std::span<float, kWeights> values_of(FrameKernelWeights& weights) {
 // At the beginning, each filter mostly returns the node itself. Otherwise, many searches end early with a poor result.
 FrameKernelWeights random_weights(std::mt19937& random) {
   FrameKernelWeights weights;
-  std::normal_distribution<float> normal(0, 0.3f);
+  std::normal_distribution<float> normal(0, 0.1f);
   for (float& value : values_of(weights)) value = normal(random);
   constexpr u32 kMiddle = 4;
   ++weights.first[kMiddle];
@@ -173,32 +181,30 @@ FrameKernelWeights random_weights(std::mt19937& random) {
 }  // namespace
 
 // Uses the method Adam: the step size of each weight depends on its previous gradients.
-Training train(const std::vector<Example>& examples, u32 seed) {
+FrameKernelWeights train(const std::vector<Example>& examples, u32 seed) {
   constexpr u32 kSteps = 400'000, kBatch = 32;
   constexpr double kFastest = 0.005, kKeptMean = 0.9, kKeptSquare = 0.999;
   std::mt19937 random(seed);
-  Training result{random_weights(random), 0};
+  FrameKernelWeights weights = random_weights(random);
   std::array<double, kWeights> means = {}, squares = {};
   std::uniform_int_distribution<std::size_t> any(0, examples.size() - 1);
   Network network;
   for (u32 step = 1; step <= kSteps; ++step) {
     FrameKernelWeights gradients = {};
-    double error = 0;
     for (u32 i = 0; i < kBatch; i += kLanes) {
       std::array<const Example*, kLanes> chosen;
       for (const Example*& example : chosen) example = &examples[any(random)];
-      error += network.add_gradients(result.weights, chosen, gradients) / kBatch;
+      network.add_gradients(weights, chosen, gradients);
     }
-    result.error += (error - result.error) / std::min(step, 5000u);
     const double speed = kFastest * (1 + std::cos(std::numbers::pi * step / kSteps)) / 2;
     const double mean_share = 1 - std::pow(kKeptMean, step), square_share = 1 - std::pow(kKeptSquare, step);
     for (u32 i = 0; i < kWeights; ++i) {
       const double gradient = values_of(gradients)[i] / kBatch;
       means[i] = kKeptMean * means[i] + (1 - kKeptMean) * gradient;
       squares[i] = kKeptSquare * squares[i] + (1 - kKeptSquare) * gradient * gradient;
-      values_of(result.weights)[i] -=
+      values_of(weights)[i] -=
           static_cast<float>(speed * means[i] / mean_share / (std::sqrt(squares[i] / square_share) + 1e-8));
     }
   }
-  return result;
+  return weights;
 }

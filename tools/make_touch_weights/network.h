@@ -2,16 +2,7 @@
 #pragma once
 #include <vector>
 
-#include "sense/touch/frame_kernel/frame_kernel.h"
+#include "tools/make_touch_weights/examples.h"
 
-// A frame as the network receives it, and as it should return it.
-struct Example {
-  FramePlane noisy, clean;
-};
-
-struct Training {
-  FrameKernelWeights weights;
-  double error;  // mean error in the last steps
-};
-// Searches for the weights with the smallest error. `seed` determines the random weights at the beginning.
-Training train(const std::vector<Example>& examples, u32 seed);
+// `seed` determines the random weights at the beginning, and thereby the result.
+FrameKernelWeights train(const std::vector<Example>& examples, u32 seed);

@@ -4,7 +4,6 @@
 
 namespace {
 constexpr s32 kRows = kCleanRows, kColumns = kCleanColumns;
-constexpr float kUnit = 1024;  // counts in the network's unit
 using Padded = float[kRows + 2][8];
 
 void pad(const FramePlane& plane, Padded& padded) {
@@ -75,7 +74,7 @@ float frame_gain(const s16 (&nodes)[kCleanNodes]) {
 
 void to_plane(const s16 (&nodes)[kCleanNodes], float gain, FramePlane& plane) {
   for (s32 i = 0; i < static_cast<s32>(kCleanNodes); ++i)
-    plane[kRows - 1 - i / kColumns][i % kColumns] = gain * nodes[i] / kUnit;
+    plane[kRows - 1 - i / kColumns][i % kColumns] = gain * nodes[i] / kFrameUnit;
 }
 
 void clean_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]) {
@@ -85,7 +84,7 @@ void clean_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]) {
   to_plane(nodes, gain, input);
   cyclid_kernel_0_entry(input, weights, output);
   for (s32 i = 0; i < static_cast<s32>(kCleanNodes); ++i) {
-    const float value = output[kRows - 1 - i / kColumns][i % kColumns] / gain * kUnit;
+    const float value = output[kRows - 1 - i / kColumns][i % kColumns] / gain * kFrameUnit;
     nodes[i] = static_cast<s16>(std::clamp(value, -32768.0f, 32767.0f));
   }
 }

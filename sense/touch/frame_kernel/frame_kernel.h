@@ -14,6 +14,7 @@ struct FrameKernelWeights {
 extern const FrameKernelWeights kFrameKernelWeights[2];
 
 using FramePlane = float[kCleanRows][kCleanColumns];
+constexpr float kFrameUnit = 1024;  // counts in the network's unit
 void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& weights, FramePlane& output);
 
 // Removes the noise from a frame, unless all its values are faint.
