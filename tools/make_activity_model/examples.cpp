@@ -32,8 +32,7 @@ struct Observer {
   } curious;
 };
 
-void observe(ActivityCode code, const std::vector<Wrist::Phase>& phases, u32 seed,
-             std::vector<Example>& examples) {
+void observe(const Performance& performance, std::vector<Example>& examples) {
   constexpr double kSeconds = 40;
   const auto observer = std::make_unique<Observer>();
   observer->extractor.attach(observer->consumers);
@@ -41,7 +40,8 @@ void observe(ActivityCode code, const std::vector<Wrist::Phase>& phases, u32 see
   std::array<Vector3, QVRMotionFrontEnd::kBatch> batch;
   u32 samples = 0;
   // The features do not depend on the arm, but another arm would change the last digits of the generated model.
-  Wearer wearer(phases, seed, {soc::WatchPlacement::right, soc::WatchPlacement::left});
+  Wearer wearer(performance.phases, performance.noise_seed,
+                {soc::WatchPlacement::right, soc::WatchPlacement::left});
   wearer.live(kSeconds, [&](const Wearer::Sample& sample) {
     observer->extractor.add_magnetometer(sample.field);
     batch[samples++ % batch.size()] = sample.acceleration;
@@ -49,20 +49,28 @@ void observe(ActivityCode code, const std::vector<Wrist::Phase>& phases, u32 see
     observer->front_end.processBatch(batch, sample.time);
     if (samples % 256 || samples < 1024) return;  // skip the start, in which the movement has not begun
     QVR_distribute_spectra(observer->front_end, observer->consumers);
-    examples.push_back({code, observer->extractor.compute()});
+    examples.push_back({performance.code, observer->extractor.compute()});
   });
 }
 }  // namespace
 
-std::vector<Example> make_examples(u32 seed) {
-  std::vector<Example> examples;
+std::vector<Performance> make_performances(u32 people, u32 seed) {
+  std::vector<Performance> performances;
   std::mt19937 random(seed);
   const auto about_one = [&](double spread) {
     return std::uniform_real_distribution<double>(1 - spread, 1 + spread)(random);
   };
-  constexpr u32 kPeople = 6;
-  for (u32 person = 0; person < kPeople; ++person)
+  for (u32 person = 0; person < people; ++person)
     for (const auto [code, posture, movement] : kMovements)
-      observe(code, {{posture, 1}, {movement, 60, about_one(0.12), about_one(0.35)}}, random(), examples);
+      performances.push_back({code,
+                              {{posture, 1}, {movement, 60, about_one(0.12), about_one(0.35)}},
+                              static_cast<u32>(random())});
+  return performances;
+}
+
+std::vector<Example> make_examples(u32 seed) {
+  constexpr u32 kPeople = 12;
+  std::vector<Example> examples;
+  for (const Performance& performance : make_performances(kPeople, seed)) observe(performance, examples);
   return examples;
 }

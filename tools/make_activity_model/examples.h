@@ -4,6 +4,16 @@
 
 #include "hub/motion/activity/activity_code.h"
 #include "hub/motion/activity/features.h"
+#include "soc/hub/wrist.h"
+
+// A person who does one activity.
+struct Performance {
+  ActivityCode code;
+  std::vector<soc::Wrist::Phase> phases;
+  u32 noise_seed;
+};
+// Returns all activities of each person. People differ in pace and strength.
+std::vector<Performance> make_performances(u32 people, u32 seed);
 
 struct Example {
   ActivityCode code;

@@ -56,20 +56,33 @@ TEST_P(Activities, AreRecognisedAndTheirStepsCounted) {
 }
 INSTANTIATE_TEST_SUITE_P(
     , Activities,
-    testing::Values(Case{"resting", Wrist::raised, {Wrist::still, 40}, kResting},
-                    Case{"at a desk", Wrist::raised, {Wrist::fidgeting, 40}, kMoving},
-                    Case{"walking", Wrist::lowered, {Wrist::walking, 80}, kWalking},
-                    Case{"strolling", Wrist::lowered, {Wrist::walking, 80, 0.9, 0.8}, kWalking},
-                    Case{"marching", Wrist::lowered, {Wrist::walking, 80, 1.1, 1.2}, kWalking},
-                    Case{"going upstairs", Wrist::lowered, {Wrist::climbing, 60, 1.02, 1.1}, kWalking},
-                    Case{"going downstairs", Wrist::lowered, {Wrist::descending, 60, 1.02, 0.9}, kWalking},
-                    Case{"running", Wrist::lowered, {Wrist::running, 80, 1.03, 1.05}, kRunning},
-                    Case{"cycling", Wrist::forward, {Wrist::cycling, 60, 1.05, 1.1}, kCycling}),
+    testing::Values(
+        Case{"resting", Wrist::raised, {Wrist::still, 40}, kResting},
+        Case{"at a desk", Wrist::raised, {Wrist::fidgeting, 40}, kMoving},
+        Case{"walking", Wrist::lowered, {Wrist::walking, 80}, kWalking},
+        Case{"strolling", Wrist::lowered, {Wrist::walking, 80, 0.9, 0.8}, kWalking},
+        Case{"marching", Wrist::lowered, {Wrist::walking, 80, 1.1, 1.2}, kWalking},
+        Case{"going upstairs", Wrist::lowered, {Wrist::climbing, 60, 1.02, 1.1}, kWalking},
+        Case{"going downstairs", Wrist::lowered, {Wrist::descending, 60, 1.02, 0.9}, kWalking},
+        Case{"running", Wrist::lowered, {Wrist::running, 80, 1.03, 1.05}, kRunning},
+        Case{"cycling", Wrist::forward, {Wrist::cycling, 60, 1.05, 1.1}, kCycling},
+        Case{"cycling on a smooth road", Wrist::forward, {Wrist::cycling, 60, 0.91, 0.7}, kCycling}),
     [](const auto& info) {
       std::string name = info.param.name;
       std::ranges::replace(name, ' ', '_');
       return name;
     });
+
+// Cycling is recognised by the tilt of the forearm, whose sign depends on the arm and on the side of the crown.
+TEST(Cycling, IsRecognisedHoweverTheWatchIsWorn) {
+  for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
+    for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
+      Life life({{Wrist::forward, 1}, {Wrist::cycling, 60, 0.95, 0.8}}, 7, {arm, crown});
+      life.activity.set_orientation({arm, crown});
+      life.live(60);
+      EXPECT_EQ(life.codes.back(), kCycling) << "arm " << arm << ", crown " << crown;
+    }
+}
 
 TEST(Workouts, TypeDeterminesWhetherStepsAreCounted) {
   constexpr u32 kRowing = 12, kWithBreaks = 17;
