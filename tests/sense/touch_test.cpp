@@ -233,14 +233,17 @@ TEST_P(CleanTouchTest, RecognisesAPalmOnACornerOfTheLargeGlass) {
 }
 
 // While there is interference, the controller marks its frames as noisy, and the firmware removes the noise.
-TEST(NoisyTouchTest, InterferenceNeitherCausesNorHidesTouches) {
-  host::SensingMachine machine("sensefw_wx73");
-  machine.session.boot();
-  machine.session.run_until([&] { return machine.host.devices.contains(kTouch); });
-  ASSERT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
-  machine.session.run_for(1100 * soc::kMillisecond);
-  machine.touch->glass.interference = {.lines = 30};
-  const auto wrong_reports = [&](const std::vector<soc::Finger>& fingers) {
+struct NoisyTouchTest : testing::Test {
+  NoisyTouchTest() {
+    machine.session.boot();
+    machine.session.run_until([&] { return machine.host.devices.contains(kTouch); });
+    EXPECT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
+    machine.session.run_for(1100 * soc::kMillisecond);
+    machine.touch->glass.interference = {.lines = 30};
+  }
+
+  // Returns how many of about 90 reports contain more or fewer contacts than there are fingers.
+  auto count_wrong_reports(const std::vector<soc::Finger>& fingers) {
     machine.touch->scan([fingers](double) { return fingers; });
     machine.session.run_for(100 * soc::kMillisecond);
     machine.host.reports.clear();
@@ -249,9 +252,18 @@ TEST(NoisyTouchTest, InterferenceNeitherCausesNorHidesTouches) {
       const auto touches = host::parse_touches(report);
       return touches && touches->contacts.size() != fingers.size();
     });
-  };
-  EXPECT_LE(wrong_reports({}), 1);
-  EXPECT_LE(wrong_reports({{10, 15}}), 1);
+  }
+
+  host::SensingMachine machine{"sensefw_wx73"};
+};
+
+TEST_F(NoisyTouchTest, InterferenceNeitherCausesNorHidesTouches) {
+  EXPECT_LE(count_wrong_reports({}), 1);
+  EXPECT_LE(count_wrong_reports({{10, 15}}), 1);
+}
+
+TEST_F(NoisyTouchTest, ALightTouchBesideAFirmOneIsReported) {
+  EXPECT_LE(count_wrong_reports({{10, 20, 3}, {12, 6, 0.25}}), 5);
 }
 
 // The firmware processes each frame in stages. It skips the stages that the touch mode does not need. While a hand
