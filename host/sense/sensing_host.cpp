@@ -153,7 +153,7 @@ bool SensingHost::process_packet(Bytes& received) {
   if (header.size != sizeof header || checksum != sum.value())
     throw std::runtime_error("the sensing firmware sends a damaged packet");
 
-  if (header.type != kDockNotice) {
+  if (header.type != kDockNotification) {
     Reader message(payload);
     const auto head = message.read<HidHeader>();
     Bytes report = to_vector(message.read_bytes(head.length));
@@ -168,7 +168,7 @@ bool SensingHost::process_packet(Bytes& received) {
       answers_[header.tag] = {head.status, {report.begin() + 1, report.end()}};
   }
   received.erase(received.begin(), received.end() - static_cast<std::ptrdiff_t>(reader.remaining()));
-  if (header.type == kDockNotice) read_ring();
+  if (header.type == kDockNotification) read_ring();
   return true;
 }
 

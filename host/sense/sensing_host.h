@@ -3,7 +3,7 @@
 //
 //   session.run_until([&] { return host.devices.contains(kOptical) && host.devices.contains(kTelurix); });
 //   host.on_report = [](const host::SensingReport& report) { ... };
-//   host.set(kComm, kSetWakeMode, {kWakeByNotice});
+//   host.set(kComm, kSetWakeMode, {kWakeByNotification});
 //   host.set_property(kOptical, "board-rev", u32{7});
 //   host.trigger(kOptical);
 //   session.run_for(50 * soc::kMillisecond);

@@ -143,7 +143,7 @@ void Watch::start_sensing() {
   constexpr u8 kDetents = 9;
   constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1;
   SensingHost& host = sensing->host;
-  require(host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, "wake the host by notices");
+  require(host.set(kComm, kSetWakeMode, {kWakeByNotification}).status, "wake the host by notices");
   require(host.trigger(kOptical), "start the optical device");
   if (sensing->crown) {
     set_crown_mode(CrownMode::turns);

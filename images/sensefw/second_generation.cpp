@@ -2,7 +2,7 @@
 #include "images/sensefw/devices.h"
 #include "sense/model.h"
 
-constinit const SensingModel sensing_model{};
+constinit const WatchModelConfig watch_model_config{};
 
 namespace {
 constexpr const chip::SensingMap& kSensingMap = chip::kSensingMaps[1];

@@ -1,3 +1,3 @@
 #include "sense/model.h"
 
-constinit const SensingModel sensing_model{.traces_start = true};
+constinit const WatchModelConfig watch_model_config{.traces_start = true};

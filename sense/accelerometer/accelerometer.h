@@ -27,7 +27,7 @@ struct accel_client {
 using accel_callback = void (*)(const accel_sample* sample);  // called on the service's thread
 
 constexpr u8 kAccelStatisticsClient = 0, kAccelWristClient = 2;
-constexpr u32 kAccelPeriod = 10'000;  // in microseconds
+constexpr u32 kAccelPeriodMicroseconds = 10'000;
 constexpr u8 kAccelLatency = 4;
 
 // Returns 1 if there are too many clients.
@@ -35,7 +35,7 @@ u32 accel_svc_register_client(accel_callback callback, accel_client client);
 void accel_svc_client_enable(u8 client, u32 enable);
 enum AccelClientField : u32 { kAccelEnabled, kAccelFirstFlag, kAccelSecondFlag };
 bool accel_svc_has_client(u8 client);
-void accel_svc_set_client_field(u8 client, AccelClientField which, u8 value);
+void accel_svc_set_client_field(u8 client, AccelClientField field, u8 value);
 // `client` is the number of the requester, for example an algorithm's `alg_id`. `option` is the latency in sample
 // periods: 0, 1, 2 or 4. If the stream is already on, its settings stay the same.
 void accel_svc_request_start(u8 client, u32 period, u8 option);

@@ -79,10 +79,10 @@ bool accel_svc_has_client(u8 client) {
                              [client](const Client& each) { return each.settings.id == client; });
 }
 
-void accel_svc_set_client_field(u8 client, AccelClientField which, u8 value) {
+void accel_svc_set_client_field(u8 client, AccelClientField field, u8 value) {
   for (Client& each : std::span(clients).first(client_count)) {
     if (each.settings.id != client) continue;
-    (which == kAccelEnabled ? each.settings.enabled : each.settings.flags[which - kAccelFirstFlag]) = value;
+    (field == kAccelEnabled ? each.settings.enabled : each.settings.flags[field - kAccelFirstFlag]) = value;
   }
 }
 

@@ -25,11 +25,11 @@ accel_svc_statistics accel_svc_stats;
 
 namespace {
 constexpr u64 kMicrosecondsPerSecond = 1'000'000;  // number of microseconds per second
-constexpr u64 kRetryPause = 1000;  // pause between attempts to send a setting, in microseconds
+constexpr u64 kRetryPauseMicroseconds = 1000;      // pause between attempts to send a setting
 constexpr u16 kSetPropertyCommand = 4, kAcknowledgement = 0x84, kSampleMessage = 0xC2,
               kMotionEventMessage = 0xC4;
 
-// Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTimeout
+// Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTimeoutMicroseconds
 // without an answer. All non-zero settings are sent again when the link restarts, when samples stop arriving, and one
 // second after the processor has refused a setting.
 enum SettingType : u32 { kPeriodType = 0, kLatencyType = 22, kAlgorithmsType = 208 };
@@ -44,7 +44,7 @@ Setting settings[kSettingCount] = {{.type = kPeriodType}, {.type = kLatencyType}
 bool is_sent[kSettingCount] = {true, true, true}, is_refused[kSettingCount], awaits_answer;
 u32 last_sent;
 u64 sent_at;  // in microseconds
-constexpr u64 kAnswerTimeout = 100'000;
+constexpr u64 kAnswerTimeoutMicroseconds = 100'000;
 _ksq_lock settings_lock;  // protects the settings and their state
 
 _ksq_semaphore work;
@@ -74,7 +74,7 @@ void resend_settings() {
 // Sends the next setting to the always-on processor. Returns false if the link has no room for it now.
 bool send_next_setting() {
   const LockGuard guard(settings_lock);
-  if (awaits_answer && microseconds_now() - sent_at >= kAnswerTimeout)
+  if (awaits_answer && microseconds_now() - sent_at >= kAnswerTimeoutMicroseconds)
     is_sent[last_sent] = awaits_answer = false;
   bool* const next = std::ranges::find(is_sent, false);
   if (next == std::end(is_sent) || awaits_answer || !mbox_ll_is_open(kMotionInterface)) return true;
@@ -196,12 +196,12 @@ void accel_svc_rx(const Packet& message) {
 void accel_svc_main(void*) {
   for (;;) {
     if (awaits_answer)
-      ignore(KSQ_semaphore_wait_timeout(&work, kAnswerTimeout));
+      ignore(KSQ_semaphore_wait_timeout(&work, kAnswerTimeoutMicroseconds));
     else
       ignore(KSQ_semaphore_wait(&work));
     const ProbedScope probe(kAccelerometerProbe);
     if (__atomic_exchange_n(&must_resend, false, __ATOMIC_ACQ_REL)) resend_settings();
-    while (!send_next_setting()) KSQ_scheduler_pause(kRetryPause);
+    while (!send_next_setting()) KSQ_scheduler_pause(kRetryPauseMicroseconds);
     for (accel_sample sample; accel_pop_unread_sample(&sample);) accel_notify_clients(sample);
   }
 }
@@ -227,7 +227,7 @@ bool start() {
 }
 }  // namespace
 
-START(accelerometer, start);
+REGISTER_START(accelerometer, start);
 
 void accel_svc_config(u32 period, u8 option) {
   is_active = period != 0;

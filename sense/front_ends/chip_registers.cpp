@@ -9,11 +9,11 @@ namespace {
 constexpr u32 mask(const ChipField& field) { return (1u << field.width) - 1; }
 }  // namespace
 
-void ChipRegisters::load_defaults(bool are_changes) {
+void ChipRegisters::load_defaults(bool mark_changed) {
   const LockGuard guard(lock_);
   std::ranges::transform(map_, values_.begin(), &ChipRegister::initial);
-  std::ranges::fill(changed_, are_changes);
-  has_changes_ = are_changes;
+  std::ranges::fill(changed_, mark_changed);
+  has_changes_ = mark_changed;
   ++version_;
 }
 

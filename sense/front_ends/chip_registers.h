@@ -26,7 +26,7 @@ class ChipRegisters {
       : map_(map), values_(values), changed_(changed) {}
 
   // `are_changes` is false if the chip already has these values.
-  void load_defaults(bool are_changes = true);
+  void load_defaults(bool mark_changed = true);
   void mark_all_changed();
 
   u16 get(const ChipField& field, u32 block = 0) const;

@@ -35,7 +35,7 @@ bool parse_register_values(std::span<const u8> data, Range& range, u16 (&values)
   return true;
 }
 
-inline IoStatus answer_read_back_values(ReadBack& read_back, Writer& answer) {
+inline IoStatus answer_read_back_values(ReadBackBuffer& read_back, Writer& answer) {
   const auto words = read_back.pop_values();
   answer.write(words.data(), words.size_bytes());
   return IoStatus::ok;

@@ -23,11 +23,11 @@ bool FrameChannel::start(u32 max_queued) {
          succeeds(_ksq_scm_set_trigger_mode(&sequencer_, channel_, true, true));
 }
 
-void FrameChannel::on_fetched() {
+void FrameChannel::on_frame_fetched() {
   KSQ_pulvo_trace_buffer_add_user_string(settings_.name);
   const auto entry = scm_next_result(&sequencer_, channel_);
-  if (settings_.must_mark && settings_.must_mark()) {
-    entry[0] |= kFrameMark;
+  if (settings_.must_flag && settings_.must_flag()) {
+    entry[0] |= kFrameFlag;
     // Writes the mark to memory now, since the cache could write it back later, over the next frame.
     KSQ_cache_clean(entry.data(), sizeof entry[0]);
   }

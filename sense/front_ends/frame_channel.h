@@ -7,18 +7,18 @@
 #include "kernel/threads/queue.h"
 #include "sense/platform/chip_channel.h"
 
-constexpr u32 kFrameMark =
-    1u << 31;  // flag in a frame's time (see Settings::must_mark); times never reach it
+constexpr u32 kFrameFlag =
+    1u << 31;  // flag in a frame's time (see Settings::must_flag); times never reach it
 
 // The format in which the sequencer stores a frame. It transfers the frame in `units` of two 16-bit words.
 template <u32 units>
 struct ChipFrame {
-  static constexpr u32 kUnits = units, kWords = 2 * units;
+  static constexpr u32 kWordPairs = units, kWordCount = 2 * units;
   u32 time[2];  // value of the chip's counter, the higher half first
-  u16 words[kWords];
+  u16 words[kWordCount];
 
-  u64 ticks() const { return u64{time[0] & ~kFrameMark} << 32 | time[1]; }
-  bool is_marked() const { return time[0] & kFrameMark; }
+  u64 ticks() const { return u64{time[0] & ~kFrameFlag} << 32 | time[1]; }
+  bool is_flagged() const { return time[0] & kFrameFlag; }
 };
 
 // The buffer into which the sequencer writes a frame. It shares no cache line with other data, because writing that
@@ -34,7 +34,7 @@ class FrameChannel {
     ChipChannel channel;
     const char* name;
     bool stops_when_full = true;    // otherwise frames are dropped
-    bool (*must_mark)() = nullptr;  // called when a frame arrives; true: sets kFrameMark in the frame
+    bool (*must_flag)() = nullptr;  // called when a frame arrives; true: sets kFrameFlag in the frame
   };
 
   // `ring` has space for one frame; `commands` fetch it.
@@ -62,8 +62,8 @@ class FrameChannel {
   void reset_max_queued() { max_queued_ = 0; }
 
  private:
-  static void on_done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->on_fetched(); }
-  void on_fetched();
+  static void on_done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->on_frame_fetched(); }
+  void on_frame_fetched();
 
   Sequencer& sequencer_;
   const u32 channel_;

@@ -19,7 +19,7 @@ class FrontEnd {
   void restart();              // called when the chip has failed
   void on_watchdog_timeout();  // called by the watchdog
   void reset_max_queued() { channel_.reset_max_queued(); }
-  ReadBack read_back;      // register values for the host
+  ReadBackBuffer read_back;  // register values for the host
   bool is_direct = false;  // the host controls the chip directly; other users get no frames
 
  protected:

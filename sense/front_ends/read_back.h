@@ -6,7 +6,7 @@
 
 #include "sense/platform/comm_status.h"
 
-class ReadBack {
+class ReadBackBuffer {
  public:
   static constexpr u32 kMaxWords = 256;
 

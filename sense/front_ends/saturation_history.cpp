@@ -14,7 +14,7 @@ bool SaturationLimits::set(u32 wanted_window, u32 wanted_limit) {
 bool SaturationHistory::add(bool is_saturated, u32 period, const SaturationLimits& limits) {
   if (period != period_) clear();
   period_ = period;
-  const u32 frames = std::clamp(limits.window / std::max(period, 1u), 1u, kFrames);
+  const u32 frames = std::clamp(limits.window / std::max(period, 1u), 1u, kFrameCount);
   std::shift_right(frames_, frames_ + frames, 1);
   frames_[0] = is_saturated;
   total_ = static_cast<u32>(std::count(frames_, frames_ + frames, true));

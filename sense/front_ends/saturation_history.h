@@ -24,8 +24,8 @@ class SaturationHistory {
   u32 total() const { return total_; }
 
  private:
-  static constexpr u32 kFrames = 32;
+  static constexpr u32 kFrameCount = 32;
   u32 period_ = 0;
-  bool frames_[kFrames] = {};  // the newest first
+  bool frames_[kFrameCount] = {};  // the newest first
   u32 total_ = 0;
 };

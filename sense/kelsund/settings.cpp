@@ -8,10 +8,10 @@ KelsundMode kelsund_mode;
 KelsundClockStatistics kelsund_clock_statistics[2] = {{0, 0, 0}, {1, 0, 0}};
 u32 kelsund_last_clock_group = kNoClockGroup;
 
-std::optional<IoStatus> KelsundMode::request(u32 wanted) {
-  if (is_changing()) return requested == wanted ? IoStatus::ok : IoStatus::not_ready;
-  if (current == wanted) return IoStatus::ok;
-  requested = wanted;
+std::optional<IoStatus> KelsundMode::request(u32 mode) {
+  if (is_changing()) return requested == mode ? IoStatus::ok : IoStatus::not_ready;
+  if (current == mode) return IoStatus::ok;
+  requested = mode;
   return {};
 }
 

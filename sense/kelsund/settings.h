@@ -22,7 +22,7 @@ struct KelsundMode {
 
   bool is_changing() const { return requested < kNone; }
   // Requests a mode. Returns the answer for the host, or nothing if the caller must now start or stop the stream.
-  std::optional<IoStatus> request(u32 wanted);
+  std::optional<IoStatus> request(u32 mode);
 };
 extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();

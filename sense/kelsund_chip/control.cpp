@@ -75,8 +75,8 @@ void kls_reinit(const KelsundCallbacks& callbacks) {
 }
 
 // Configures the chip again after a halt. If starts are verified (`checks_start`) and the chip has not yet reported
-// that it can be set up, finish_waiting() does this with the next frame.
-void leave_halt(KelsundStatus status, const KelsundCallbacks& callbacks) {
+// that it can be set up, configure_after_waiting() does this with the next frame.
+void configure_after_halt(KelsundStatus status, const KelsundCallbacks& callbacks) {
   kls_read_back.pop_values();
   if (!status.has_stopped) return kls_stream_restart();
   if (!bexite_pri.checks_start || status.can_be_set_up) return kls_reinit(callbacks);
@@ -84,7 +84,7 @@ void leave_halt(KelsundStatus status, const KelsundCallbacks& callbacks) {
   enable_watchdog(true);
 }
 
-void finish_waiting(KelsundStatus status, const KelsundCallbacks& callbacks) {
+void configure_after_waiting(KelsundStatus status, const KelsundCallbacks& callbacks) {
   enable_watchdog(false);
   if (status.can_be_set_up)
     kls_reinit(callbacks);
@@ -117,7 +117,7 @@ void finish_start(KelsundStatus status, const KelsundCallbacks& callbacks) {
   saved.is_valid = false;
 }
 
-void finish_running(const KelsundCallbacks& callbacks) {
+void handle_run_end(const KelsundCallbacks& callbacks) {
   const bool ends = kls_state == kKelsundStopping;
   kls_line_set(kKelsundRunLine, false);
   kls_line_set(kKelsundSecondRunLine, false);
@@ -178,10 +178,10 @@ void kls_wdg_expired(u32 id) {
 
 void kls_handle_wake() {
   if (std::exchange(const_cast<bool&>(is_silent), false) && uses_watchdog()) {
-    kelsund_count_error(kKelsundSilences);
+    kelsund_count_error(kKelsundFrameTimeouts);
     kls_stream_restart();
   }
-  if (kls_link_is_late()) ignore(kls_link_enable(true));
+  if (kls_link_is_connecting()) ignore(kls_link_enable(true));
   if (kls_state >= kKelsundReady && kls_link_is_enabled()) ignore(kls_shadow_flush());
 }
 
@@ -203,12 +203,12 @@ void kls_handle_frame(KelsundStatus status, const KelsundCallbacks& callbacks) {
     kelsund_count_error(kKelsundStops);
   }
   switch (kls_state) {
-    case kKelsundHalted: leave_halt(status, callbacks); break;
-    case kKelsundWaiting: finish_waiting(status, callbacks); break;
+    case kKelsundHalted: configure_after_halt(status, callbacks); break;
+    case kKelsundWaiting: configure_after_waiting(status, callbacks); break;
     case kKelsundStarting:
     case kKelsundStartingToRun: finish_start(status, callbacks); break;
     case kKelsundPausing:
-    case kKelsundStopping: finish_running(callbacks); break;
+    case kKelsundStopping: handle_run_end(callbacks); break;
     case kKelsundRunning: kls_deliver(callbacks); break;
     default: break;
   }

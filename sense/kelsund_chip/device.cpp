@@ -64,14 +64,14 @@ u32 kelsund_property_get(u16 id, comm_iovec* value) {
 IoStatus require_manual_mode() { return kelsund_is_manual ? IoStatus::ok : IoStatus::not_permitted; }
 
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
-IoStatus set_mode(const u8& wanted) {
+IoStatus set_mode(const u8& mode) {
   constexpr u8 kOff = 0, kStream = 2;
   if (kelsund_is_manual) return IoStatus::not_permitted;
   const bool is_steady =
       kls_state == kKelsundReady || kls_state == kKelsundStreaming || kls_state == kKelsundRunning;
-  if ((wanted != kOff && wanted != kStream) || !is_steady) return IoStatus::unsupported;
-  if (const auto answer = kelsund_mode.request(wanted)) return *answer;
-  if (wanted == kStream) {
+  if ((mode != kOff && mode != kStream) || !is_steady) return IoStatus::unsupported;
+  if (const auto answer = kelsund_mode.request(mode)) return *answer;
+  if (mode == kStream) {
     client_level_vote(kKelsundLevel, ActivityLevel::high);
     ignore(kls_start(true));
   } else if (kls_state == kKelsundRunning) {
@@ -127,20 +127,20 @@ MarkFlags kls_get_reg0f_flags() {
   const MarkRegister marks{word};
   return {static_cast<u8>(+marks.first), static_cast<u8>(+marks.second)};
 }
-CommStatus kls_set_reg0f(const PeriodMarks& wanted) {
+CommStatus kls_set_reg0f(const PeriodMarks& periods) {
   constexpr u32 kKept = 0x80E0;
   if (kls_state < kKelsundStreaming) return CommStatus::wrong_state;
   MarkRegister marks{kls_registers.get(kKelsundMarks) & kKept};
-  marks.first = wanted.first != 0;
-  marks.second = wanted.second != 0;
-  marks.first_length = wanted.first_length;
-  marks.second_length = wanted.second_length;
+  marks.first = periods.first != 0;
+  marks.second = periods.second != 0;
+  marks.first_length = periods.first_length;
+  marks.second_length = periods.second_length;
   ignore(kls_reg_write(kKelsundMarks, marks.word));
   return CommStatus::ok;
 }
 constexpr u8 kMaxMarkLength = 31;
-IoStatus mark_periods(const PeriodMarks& wanted) {
-  const auto [first, second, first_length, second_length] = wanted;
+IoStatus mark_periods(const PeriodMarks& marks) {
+  const auto [first, second, first_length, second_length] = marks;
   if (first_length > kMaxMarkLength || second_length > kMaxMarkLength || (!first && first_length) ||
       (!second && second_length))
     return IoStatus::bad_argument;
@@ -149,17 +149,17 @@ IoStatus mark_periods(const PeriodMarks& wanted) {
     return IoStatus::not_ready;
   if (kelsund_is_manual) return IoStatus::bad_argument;
   if (kls_state != kKelsundRunning) return IoStatus::not_ready;
-  if (const CommStatus result = kls_set_reg0f(wanted); !result) return comm_status_to_hid_status(result);
+  if (const CommStatus result = kls_set_reg0f(marks); !result) return comm_status_to_hid_status(result);
   const u64 now = timebase_now_32k();
   kelsund_marked_periods[0].set_marked(first, first_length, now);
   kelsund_marked_periods[1].set_marked(second, second_length, now);
   return IoStatus::ok;
 }
-IoStatus mark_periods_directly(const PeriodMarks& wanted) {
-  if (wanted.first > 1 || wanted.second > 1 || wanted.first_length > kMaxMarkLength ||
-      wanted.second_length > kMaxMarkLength)
+IoStatus mark_periods_directly(const PeriodMarks& marks) {
+  if (marks.first > 1 || marks.second > 1 || marks.first_length > kMaxMarkLength ||
+      marks.second_length > kMaxMarkLength)
     return IoStatus::error;
-  return ok_or_error(kls_set_reg0f(wanted));
+  return ok_or_error(kls_set_reg0f(marks));
 }
 
 // Requests about the chip's control lines, and about the clock that synchronises other measurements with this chip.
@@ -173,8 +173,8 @@ IoStatus set_second_run_line(const u8& on) {
 struct LineOverride {
   u8 line, holds, level;
 };
-IoStatus override_line(const LineOverride& wanted) {
-  const auto [line, holds, level] = wanted;
+IoStatus override_line(const LineOverride& request) {
+  const auto [line, holds, level] = request;
   if (line >= kKelsundLineCount || holds > 1 || level > 1) return IoStatus::error;
   kls_line_is_held[line] = holds;
   return holds ? ok_or_error(kls_line_drive(static_cast<KelsundLine>(line), level)) : IoStatus::ok;
@@ -201,10 +201,10 @@ IoStatus refuse_reading_range(Writer& answer) {
   answer.write(u8{0});
   return IoStatus::bad_argument;
 }
-IoStatus set_range(const u8& wanted) {
+IoStatus set_range(const u8& range) {
   constexpr u8 kMaxValue = 4;
-  if (!kls_is_active() || wanted > kMaxValue) return IoStatus::bad_argument;
-  if (!kelsund_is_manual) ignore(kls_reg_write(kKelsundRange, wanted));
+  if (!kls_is_active() || range > kMaxValue) return IoStatus::bad_argument;
+  if (!kelsund_is_manual) ignore(kls_reg_write(kKelsundRange, range));
   return IoStatus::ok;
 }
 
@@ -231,7 +231,7 @@ IoStatus stream(const u8& on) {
 u8 channels() {
   u32 bits = 0;
   for (u32 channel = 0; channel < kKelsundChannels.width; ++channel) {
-    const bool is_off = kls_registers.get(kelsund_channel_off(channel));
+    const bool is_off = kls_registers.get(kelsund_channel_disable(channel));
     bits |= (is_off ? kls_state >= kKelsundStreaming : kls_registers.get(kKelsundChannels) >> channel & 1)
             << channel;
   }
@@ -240,11 +240,11 @@ u8 channels() {
 struct ChannelSetting {
   u8 channel, on, level;
 };
-IoStatus set_channel(const ChannelSetting& wanted) {
-  const auto [channel, on, level] = wanted;
+IoStatus set_channel(const ChannelSetting& setting) {
+  const auto [channel, on, level] = setting;
   if (channel >= kKelsundChannels.width || on > 1 || level > 1) return IoStatus::bad_argument;
   const u32 bit = 1u << channel, others = kls_registers.get(kKelsundChannels) & ~bit;
-  ignore(kls_reg_write(kelsund_channel_off(channel), !on));
+  ignore(kls_reg_write(kelsund_channel_disable(channel), !on));
   ignore(kls_reg_write(kKelsundChannels, on && level ? others | bit : others));
   if (channel == 1) ignore(kls_reg_write(kKelsundChannelPair, on ? 3 : 0));
   return IoStatus::ok;
@@ -271,20 +271,20 @@ IoStatus read_registers(const RegisterRange& range) {
 }
 
 IoStatus refuse_writing(std::span<const u8>) { return IoStatus::bad_argument; }
-constexpr u8 kZero = 0;
+constexpr u8 kZeroAnswer = 0;
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
     {0x01, reads<kls_get_reg0f_flags>(), writes<mark_periods>()},
     {0x02, reads<second_run_line>(), writes<set_second_run_line>()},
-    {0x03, reads(kZero), writes<refuse_writing>()},
+    {0x03, reads(kZeroAnswer), writes<refuse_writing>()},
     {0x04, reads<refuse_reading_range>(), writes<set_range>(), nullptr, kRefusalsKeepLength},
     {0x07, reads(kelsund_settings.shares_clock), writes<share_clock>()},
     {0x08, reads(sync_period), writes<set_sync_period>()},
     {0x09, reads(kelsund_holds_link), writes<keep_link_on>()},
     {0x0A, {}, writes<refuse_unsupported<2>>()},
-    {0x0B, reads(kZero), writes<refuse_unsupported<1>>()},
-    {0x0C, reads(kZero), writes<refuse_unsupported<1>>()},
+    {0x0B, reads(kZeroAnswer), writes<refuse_unsupported<1>>()},
+    {0x0C, reads(kZeroAnswer), writes<refuse_unsupported<1>>()},
     {0x30, reads(kelsund_is_manual), writes<set_manual_mode>()},
     {0x32, reads<running_state>(), writes<run>(), require_manual_mode},
     {0x33, reads<kls_get_reg0f_flags>(), writes<mark_periods_directly>(), require_manual_mode},
@@ -330,4 +330,4 @@ bool start() {
 }
 }  // namespace
 
-START(kelsund, start);
+REGISTER_START(kelsund, start);

@@ -3,8 +3,8 @@
 #include "common/saturating.h"
 
 enum KelsundError : u32 {
-  kKelsundSilences = 0,
-  kKelsundMaxQueued = 1,
+  kKelsundFrameTimeouts = 0,
+  kKelsundMaxQueuedFrames = 1,
   kKelsundOverflows = 2,
   kKelsundStatusBit10 = 3,
   kKelsundStatusBit12 = 4,

@@ -49,8 +49,8 @@ void kls_sample_received(const void* payload, u32 length) {
     kelsund_count_error(kKelsundOverflows);
   static SaturatingCounter max_queued;  // since the image started
   const u32 queued = KSQ_queue_count(&frames);
-  kelsund_errors[kKelsundMaxQueued].raise_to(queued);
-  kelsund_statistics[kKelsundMaxQueued].count += max_queued.raise_to(queued);
+  kelsund_errors[kKelsundMaxQueuedFrames].raise_to(queued);
+  kelsund_statistics[kKelsundMaxQueuedFrames].count += max_queued.raise_to(queued);
 }
 
 void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {
@@ -65,7 +65,7 @@ void kls_ep_ready(u32 is_registered) {
   if (!is_registered) start_count = start_count + 1;
   is_ready = is_registered;
   ignore(KSQ_semaphore_signal(is_registered ? &ready : &answered));
-  if (is_registered && kls_link_is_late()) kls_wake();
+  if (is_registered && kls_link_is_connecting()) kls_wake();
 }
 
 // Returns false if the second coprocessor does not answer or was restarted.
@@ -112,7 +112,7 @@ bool kls_ep_attach() {
 }
 
 bool kls_link_is_enabled() { return configured_start == start_count; }
-bool kls_link_is_late() { return is_on && !kls_link_is_enabled(); }
+bool kls_link_is_connecting() { return is_on && !kls_link_is_enabled(); }
 
 CommStatus kls_link_enable(bool on) {
   if (on) {
@@ -144,19 +144,19 @@ KelsundExchangeResult kls_exchange(u32 words) {
 std::span<const u16> kls_result_words() { return results; }
 
 // Marks a queue entry without a frame, which only wakes the thread; frames have 0 or 1 in `is_held`.
-constexpr u8 kWakeOnly = 0xFF;
+constexpr u8 kWakeMarker = 0xFF;
 bool kls_frame_await(KelsundFrame* frame) {
   ignore(KSQ_queue_remove(&frames, frame));
-  return frame->is_held != kWakeOnly;
+  return frame->is_held != kWakeMarker;
 }
 bool kls_wake() {
-  static constexpr KelsundFrame kNotice{.is_held = kWakeOnly};
-  return KSQ_queue_try_add(&frames, &kNotice) == KSQ_ST_OK;
+  static constexpr KelsundFrame kWakeFrame{.is_held = kWakeMarker};
+  return KSQ_queue_try_add(&frames, &kWakeFrame) == KSQ_ST_OK;
 }
 void kls_queue_drain() {
   while (KSQ_queue_try_remove(&frames, nullptr) == KSQ_ST_OK) {
   }
-  if (is_ready && kls_link_is_late()) kls_wake();
+  if (is_ready && kls_link_is_connecting()) kls_wake();
 }
-bool kls_pop_overflow() { return std::exchange(const_cast<bool&>(has_overflowed), false); }
+bool kls_test_and_clear_overflow() { return std::exchange(const_cast<bool&>(has_overflowed), false); }
 const u16* kls_frame_commands() { return kFrameCommands.data(); }

@@ -10,7 +10,7 @@ bool kls_ep_attach();
 // Fails while the second coprocessor is not ready. When it becomes ready, the chip's thread is woken.
 CommStatus kls_link_enable(bool on);
 bool kls_link_is_enabled();
-bool kls_link_is_late();  // returns whether the link is on, but the second coprocessor is not ready
+bool kls_link_is_connecting();  // returns whether the link is on, but the second coprocessor is not ready
 
 // kls_exchange() sends the first `words` words of the list and waits for the chip's answer. Then
 // kls_result_words() contains the result of each command at the same position as the command in the list.
@@ -27,5 +27,5 @@ std::span<const u16> kls_result_words();
 bool kls_frame_await(KelsundFrame* frame);  // false: the thread was woken without a frame
 bool kls_wake();  // may be called in interrupt context; false, without effect, if the queue is full
 void kls_queue_drain();
-bool kls_pop_overflow();  // returns whether frames were lost since the previous call
+bool kls_test_and_clear_overflow();  // returns whether frames were lost since the previous call
 const u16* kls_frame_commands();

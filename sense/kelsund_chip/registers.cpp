@@ -36,7 +36,7 @@ CommStatus kls_xact(u32 words) {
 }  // namespace
 
 constinit ChipRegisters kls_registers(kRegisters, values, changed);
-ReadBack kls_read_back;
+ReadBackBuffer kls_read_back;
 KelsundTrimCalibration kelsund_trim;
 
 void kls_apply_calibration() {

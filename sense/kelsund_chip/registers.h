@@ -8,11 +8,13 @@ constexpr ChipField kKelsundChannels{0, 0x02, 0, 3}, kKelsundRunBit{0, 0x02, 15,
     kKelsundFastRate{0, 0x03, 0, 1}, kKelsundRange{0, 0x06, 0, 3}, kKelsundMode{0, 0x09, 0, 1},
     kKelsundMarks{0, 0x0F, 0, 16}, kKelsundReference{0, 0x40, 0, 4}, kKelsundTrigger{0, 0x40, 15, 1},
     kKelsundChannelPair{0, 0xB6, 0, 2};
-constexpr ChipField kelsund_channel_off(u32 channel) { return {0, static_cast<u8>(0x0C + channel), 15, 1}; }
+constexpr ChipField kelsund_channel_disable(u32 channel) {
+  return {0, static_cast<u8>(0x0C + channel), 15, 1};
+}
 
 extern ChipRegisters kls_registers;
 // Register values for the host, kept until it fetches them or the chip restarts.
-extern ReadBack kls_read_back;
+extern ReadBackBuffer kls_read_back;
 
 // The host's calibration, and the values derived from it.
 struct KelsundTrimCalibration {

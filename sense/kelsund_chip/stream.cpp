@@ -203,7 +203,7 @@ void restart_stream() {
 void kls_frame_process() {
   const bool has_frame = kls_frame_await(&frame);
   const LockGuard guard(kls_lock);
-  if (kls_pop_overflow()) return restart_stream();
+  if (kls_test_and_clear_overflow()) return restart_stream();
   if (!has_frame) return kls_handle_wake();
   if (!has_valid_checksums({kls_frame_commands(), 2 * kKelsundFrameWordPairs}, frame.words())) {
     kelsund_count_error(kKelsundBadChecksums);

@@ -3,10 +3,12 @@
 #include <cstdio>
 
 namespace {
-u32 product(const nn_extents& of) { return of.width * of.height * of.channels * of.n_batch * of.seq_len; }
+u32 product(const nn_extents& extents) {
+  return extents.width * extents.height * extents.channels * extents.n_batch * extents.seq_len;
+}
 
-void expect_one(u32 extent, const char* complaint) {
-  if (extent != 1) std::printf(complaint, extent);
+void warn_unless_one(u32 extent, const char* format) {
+  if (extent != 1) std::printf(format, extent);
 }
 }  // namespace
 
@@ -30,7 +32,7 @@ u64 nn_blob_bytes(const nn_blob* blob) { return nn_blob_count(blob) * sizeof(flo
 
 void nn_blob_alloc(nn_blob* blob, nn_arena* arena, const nn_extents& shape) {
   nn_blob_clear(blob);
-  const u64 start = arena->used, end = start + nn_arena_rounded(u64{product(shape)} * sizeof(float));
+  const u64 start = arena->used, end = start + nn_arena_align(u64{product(shape)} * sizeof(float));
   if (end > arena->capacity || !arena->base) __builtin_trap();
   arena->used = end;
   nn_blob_set(blob, shape.width, shape.height, shape.channels, shape.n_batch, shape.seq_len,
@@ -43,12 +45,12 @@ nn_dimensions nn_shape_resolve(const nn_shape& shape) {
   if (rank == -1) {
     rank = seq_len > 1 ? 5 : 4;
   } else {
-    if (rank < 1) expect_one(width, "Invalid width: %d");
-    if (rank < 2) expect_one(height, "Invalid height: %d");
-    if (rank < 3) expect_one(channels, "Invalid channels: %d");
-    if (rank < 4) expect_one(n_batch, "Invalid n_batch: %d");
+    if (rank < 1) warn_unless_one(width, "Invalid width: %d");
+    if (rank < 2) warn_unless_one(height, "Invalid height: %d");
+    if (rank < 3) warn_unless_one(channels, "Invalid channels: %d");
+    if (rank < 4) warn_unless_one(n_batch, "Invalid n_batch: %d");
   }
-  if (rank <= 4) expect_one(seq_len, "Invalid seq len: %d");
+  if (rank <= 4) warn_unless_one(seq_len, "Invalid seq len: %d");
 
   switch (rank) {
     case 0: return {{}, rank};

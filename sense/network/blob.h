@@ -41,7 +41,7 @@ struct nn_arena {
   u64 capacity, used;
   u8* base;
 };
-constexpr u64 nn_arena_rounded(u64 bytes) { return (bytes + 127) & ~u64{127}; }
+constexpr u64 nn_arena_align(u64 bytes) { return (bytes + 127) & ~u64{127}; }
 // Stops the image if the arena has no region or not enough memory.
 void nn_blob_alloc(nn_blob* blob, nn_arena* arena, const nn_extents& shape);
 

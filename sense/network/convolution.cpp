@@ -8,7 +8,8 @@
 #include "sense/network/products.h"
 
 namespace {
-constexpr u32 kColumns = 4, kPacked = 48;  // kPacked: values per column; the stack has no room for more
+constexpr u32 kMaxColumns = 4,
+              kPackedColumnSize = 48;  // kPackedColumnSize: values per column; the stack has no room for more
 
 // The input values for some output columns, stored column by column in the order of the weights. Positions outside the
 // input are stored as 0, so that the summation needs no range checks.
@@ -19,7 +20,7 @@ class PackedColumns {
 
   // `position` is the input position of the first tap; it may be outside the input.
   void pack(u32 column, s32 position, u32 begin, u32 count) {
-    float* to = values_ + column * kPacked;
+    float* to = values_ + column * kPackedColumnSize;
     u32 channel = begin / kernel_, tap = begin % kernel_;
     for (u32 taps; count; count -= taps, to += taps, tap = 0, ++channel) {
       taps = std::min(kernel_ - tap, count);
@@ -40,21 +41,21 @@ class PackedColumns {
 
   const float* const item_;
   const u32 width_, kernel_;
-  alignas(16) float values_[kColumns * kPacked];
+  alignas(16) float values_[kMaxColumns * kPackedColumnSize];
 };
 
 // Calculates some columns of up to four output channels. If a column has too many input values for PackedColumns,
 // several calls each add the products of `count` values, beginning with the value at index `begin`. All but the first
 // call continue from the sums in `output`.
 template <u32 kCount, typename Weight>
-void add_to_output(const FourRows<Weight>& rows, u32 begin, u32 count, const PackedColumns& columns,
+void add_to_output(const RowBlock<Weight>& rows, u32 begin, u32 count, const PackedColumns& columns,
                    float* output, u32 width, u32 channels) {
-  std::array<Floats, 4> outputs{}, sums{};
+  std::array<Float4, 4> outputs{}, sums{};
   if (begin) {
     for (u32 k = 0; k < channels; ++k) std::memcpy(&outputs[k], output + k * width, kCount * sizeof(float));
     sums = transposed(outputs);
   }
-  rows.template add_products<kCount>(begin, count, columns.values(), kPacked, sums.data());
+  rows.template add_products<kCount>(begin, count, columns.values(), kPackedColumnSize, sums.data());
   outputs = transposed(sums);
   for (u32 k = 0; k < channels; ++k) std::memcpy(output + k * width, &outputs[k], kCount * sizeof(float));
 }
@@ -74,10 +75,10 @@ void nn_convolution::convolve(const Weight* weights, const nn_blob& output, cons
       const u32 left = output.width - x;
       step = std::min(std::bit_floor(left), 4u);
       for (u32 begin = 0, count; begin < row_length; begin += count) {
-        count = std::min(row_length - begin, kPacked);
+        count = std::min(row_length - begin, kPackedColumnSize);
         for (u32 i = 0; i < step; ++i) columns.pack(i, static_cast<s32>(x + i) * stride - pad, begin, count);
         for (u32 channel = 0; channel < output.channels; channel += 4) {
-          const FourRows<Weight> rows(weights, row_length, channel, output.channels);
+          const RowBlock<Weight> rows(weights, row_length, channel, output.channels);
           auto add = add_to_output<1, Weight>;
           if (step == 4)
             add = add_to_output<4, Weight>;

@@ -26,7 +26,7 @@ TEST(Convolution, MatchesAPlainEvaluation) {
   constexpr Case kCases[] = {
       {34, 2, 32, 20, 3, 1, 1, nn_padding::none, 0, false, true},
       {10, 1, 10, 3, 4, 3, 1, nn_padding::same, 1, true, true},
-      {10, 2, 10, 5, 4, 1, 1, nn_padding::same_early, 2, true, false},
+      {10, 2, 10, 5, 4, 1, 1, nn_padding::same_lower, 2, true, false},
       {10, 3, 4, 2, 3, 2, 2, nn_padding::none, 0, false, false},
       {9, 14, 1, 12, 9, 1, 1, nn_padding::none, 0, false, false},
       // A kernel with more values than the layer can sum up at once.

@@ -22,8 +22,8 @@ void nn_dense::multiply(const Weight* weights, const nn_blob& output, const nn_b
   for (u32 item = 0; item < input.items; ++item) {
     float* const out = output.data + std::size_t{item} * output_step;
     for (u32 row = 0; row < outputs; row += 4) {
-      Floats sums{};
-      const FourRows<Weight> rows(weights, inputs, row, outputs);
+      Float4 sums{};
+      const RowBlock<Weight> rows(weights, inputs, row, outputs);
       rows.template add_products<1>(0, inputs, input.data + std::size_t{item} * input_step, 0, &sums);
       for (u32 k = 0; k < std::min(outputs - row, 4u); ++k) out[row + k] = sums[k];
     }

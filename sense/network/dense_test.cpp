@@ -6,9 +6,10 @@
 
 TEST(Dense, MultipliesEachInputVectorWithTheWeights) {
   constexpr u32 kInputs = 7, kOutputs = 6;  // not multiples of the vector size
-  const std::vector<float> weights = counted(kInputs * kOutputs, -2, 0.125f), bias = counted(kOutputs, 1);
+  const std::vector<float> weights = arithmetic_sequence(kInputs * kOutputs, -2, 0.125f),
+                           bias = arithmetic_sequence(kOutputs, 1);
   const std::vector<half> halves(weights.begin(), weights.end());
-  Tensor in({1, 1, kInputs, 2, 1}, counted(2 * kInputs, -3)), out({1, 1, kOutputs, 2, 1});
+  Tensor in({1, 1, kInputs, 2, 1}, arithmetic_sequence(2 * kInputs, -3)), out({1, 1, kOutputs, 2, 1});
   for (const bool is_half : {false, true}) {
     nn_dense layer({.out_features = kOutputs, .in_features = kInputs});
     layer.bias = {bias.data(), kOutputs};
@@ -25,7 +26,7 @@ TEST(Dense, MultipliesEachInputVectorWithTheWeights) {
 }
 
 TEST(Dense, LooksUpTheColumnThatTheInputSelects) {
-  const std::vector<float> weights = counted(10);  // two rows of five
+  const std::vector<float> weights = arithmetic_sequence(10);  // two rows of five
   Tensor in({1, 1, 1, 4, 1}, {2.6f, -1.7f, 99, 1.4f}), out({1, 1, 2, 4, 1});
   nn_dense layer(
       {.out_features = 2, .in_features = 5, .has_bias = false, .lookup = true, .round_index = true});

@@ -65,10 +65,11 @@ constexpr Step dense(Blobs from, Blobs to) { return {Step::kDense, from, to}; }
 constexpr Step softmax(Blobs from, Blobs to) { return {Step::kSoftmax, from, to}; }
 
 // Sizes, in bytes, of the buffers that several blobs use one after the other. Recurrent layers use the space behind
-// their output as working memory. The further buffers, from kFirstState on, belong to a single blob each. These blobs
+// their output as working memory. The further buffers, from kFirstStateBuffer on, belong to a single blob each. These blobs
 // store the last input values of a convolution, since its next run begins with them.
-constexpr u32 kFirstState = 10;
-constexpr std::array<u16, kFirstState> kSharedBuffers{3072, 2560, 640, 2944, 256, 256, 256, 256, 128, 128};
+constexpr u32 kFirstStateBuffer = 10;
+constexpr std::array<u16, kFirstStateBuffer> kSharedBufferSizes{3072, 2560, 640, 2944, 256,
+                                                                256,  256,  256, 128,  128};
 
 // The dimensions and buffers of all blobs. The comment behind each row contains the numbers of its blobs.
 // clang-format off

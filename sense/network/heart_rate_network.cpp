@@ -34,38 +34,38 @@ constexpr u32 size_of_layer(Step::Kind kind) {
   }
   return 0;
 }
-constexpr u32 kLayerBytes = [] {
+constexpr u32 kLayerMemorySize = [] {
   u32 sum = 0;
   for (const Step& step : kSteps) sum += size_of_layer(step.kind);
   return sum;
 }();
 
-constexpr u32 kBuffers = kFirstState + 33;
-constexpr std::array<u32, kBuffers + 1> kBufferOffsets = [] {
-  std::array<u32, kBuffers + 1> offsets{};
-  for (u32 i = 0; i < kFirstState; ++i) offsets[i + 1] = offsets[i] + kSharedBuffers[i];
+constexpr u32 kBufferCount = kFirstStateBuffer + 33;
+constexpr std::array<u32, kBufferCount + 1> kBufferOffsets = [] {
+  std::array<u32, kBufferCount + 1> offsets{};
+  for (u32 i = 0; i < kFirstStateBuffer; ++i) offsets[i + 1] = offsets[i] + kSharedBufferSizes[i];
   for (const BlobLayout& blob : kBlobs) {
-    if (blob.buffer >= kFirstState)
+    if (blob.buffer >= kFirstStateBuffer)
       offsets[blob.buffer + 1] = offsets[blob.buffer] + (blob.width * blob.channels * 4 + 63) / 64 * 64;
   }
   return offsets;
 }();
-constexpr u32 kDataBytes = kBufferOffsets.back();
-static_assert(kDataBytes == 18816);
+constexpr u32 kBlobMemorySize = kBufferOffsets.back();
+static_assert(kBlobMemorySize == 18816);
 
-constexpr std::array<u8, kNamedBlobs> kBlobNumbers = [] {
-  std::array<u8, kNamedBlobs> numbers{};
+constexpr std::array<u8, kNamedBlobCount> kBlobNumbers = [] {
+  std::array<u8, kNamedBlobCount> numbers{};
   const auto name = [&](u32 first, u32 count, u8 blob) {
     for (u32 i = 0; i < count; ++i) numbers[first + i] = static_cast<u8>(blob + i);
   };
   name(kLightInput, 1, 0);
   name(kFirstConvolutionStates, 25, 104);
   name(kMotionInput, 1, 62);
-  name(kMoreConvolutionStates, 8, 129);
+  name(kLastConvolutionStates, 8, 129);
   for (u32 i = 0; i < 3; ++i) name(kRecurrentStates + 2 * i, 2, static_cast<u8>(92 + 3 * i));
-  name(kConvolutionStates2, 33, 104);
+  name(kAllConvolutionStates, 33, 104);
   name(kNewRecurrentStates, kRecurrentStateCount, 137);
-  name(kHeartRateShares, 1, 143);
+  name(kHeartRateProbabilities, 1, 143);
   return numbers;
 }();
 
@@ -73,8 +73,8 @@ nn_network* current;
 }  // namespace
 
 struct nn_network {
-  alignas(16) u8 data_area[kDataBytes];
-  alignas(16) u8 layer_memory[kLayerBytes];
+  alignas(16) u8 data_area[kBlobMemorySize];
+  alignas(16) u8 layer_memory[kLayerMemorySize];
   std::array<nn_layer*, kStepCount> layers;
   std::array<nn_blob, kBlobCount> blobs;
   std::array<nn_blob_list, kStepCount> tops, bottoms;
@@ -218,7 +218,7 @@ void nn_layers_run(nn_network* network) {
 }
 
 std::span<float> nn_blob_by_index(const nn_network* network, u32 index) {
-  if (index >= kNamedBlobs) return {};
+  if (index >= kNamedBlobCount) return {};
   const nn_blob& blob = network->blobs[kBlobNumbers[index]];
   return {blob.data, nn_blob_count(&blob)};
 }

@@ -15,14 +15,14 @@ enum nn_named_blob : u32 {
   kLightInput = 0,              // 32 samples of 2 channels
   kFirstConvolutionStates = 1,  // 25 blobs with the states of the light's first convolutions
   kMotionInput = 26,            // 32 samples of 3 axes
-  kMoreConvolutionStates = 27,  // 8 blobs: the light's last convolutions, and those of the motion
+  kLastConvolutionStates = 27,  // 8 blobs: the light's last convolutions, and those of the motion
   kRecurrentStates = 35,        // hidden and cell state of three layers
-  kConvolutionStates2 = 41,
+  kAllConvolutionStates = 41,
   kNewRecurrentStates = 74,
-  kHeartRateShares = 80,  // probability of each rate from kLowestHeartRate on
-  kNamedBlobs
+  kHeartRateProbabilities = 80,  // probability of each rate from kLowestHeartRate on
+  kNamedBlobCount
 };
-constexpr u32 kRecurrentStateCount = 6, kLowestHeartRate = 30, kHeartRates = 163;
+constexpr u32 kRecurrentStateCount = 6, kLowestHeartRate = 30, kHeartRateCount = 163;
 
 struct nn_network;
 

@@ -167,10 +167,10 @@ TEST_F(HeartRateNetwork, MatchesTheReferenceImplementationOverSeveralRuns) {
     write_inputs(plain);
     nn_layers_run(network);
     plain.run();
-    const std::span<float> shares = nn_blob_by_index(network, kHeartRateShares);
-    ASSERT_EQ(shares.size(), kHeartRates);
+    const std::span<float> shares = nn_blob_by_index(network, kHeartRateProbabilities);
+    ASSERT_EQ(shares.size(), kHeartRateCount);
     float sum = 0;
-    for (u32 i = 0; i < kHeartRates; ++i) {
+    for (u32 i = 0; i < kHeartRateCount; ++i) {
       EXPECT_FLOAT_EQ(shares[i], plain.blobs[143][i][0]) << run << ' ' << i;
       sum += shares[i];
     }

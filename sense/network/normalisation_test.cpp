@@ -11,7 +11,7 @@ TEST(BatchNormalization, UsesTheCoefficientsOfEachChannel) {
   const nn_batch_normalization::Coefficients coefficients[] = {{2, 1, 3, 4}, {1, 0, 0, -1}};
   nn_batch_normalization layer(2, true);
   layer.batchnorm_coefs = {coefficients, 2};
-  Tensor in({1, 1, 3, 2, 1}, {7, 8, 9, 3, -8, 9}), out({1, 1, 3, 2, 1}, counted(6));
+  Tensor in({1, 1, 3, 2, 1}, {7, 8, 9, 3, -8, 9}), out({1, 1, 3, 2, 1}, arithmetic_sequence(6));
   testing::internal::CaptureStdout();
   run(layer, {&out}, {&in});
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "BN: Invalid K dimension 2 / 3 / 3");

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-nn_pads_of_axes nn_padding_compute(const nn_padding& padding, s32 in_w, s32 in_h, s32 out_w, s32 out_h,
-                                   s32 stride_w, s32 stride_h, s32 kernel_w, s32 kernel_h) {
-  const auto pads = [&](s32 in, s32 out, s32 stride, s32 kernel, nn_pads given) -> nn_pads {
+nn_padding_2d nn_padding_compute(const nn_padding& padding, s32 in_w, s32 in_h, s32 out_w, s32 out_h,
+                                 s32 stride_w, s32 stride_h, s32 kernel_w, s32 kernel_h) {
+  const auto pads = [&](s32 in, s32 out, s32 stride, s32 kernel, nn_axis_padding given) -> nn_axis_padding {
     const s32 total = std::max((out - 1) * stride - in + kernel, 0), less = total / 2;
     switch (padding.pad_mode) {
       case nn_padding::same: return {less, total - less};
-      case nn_padding::same_early: return {total - less, less};
+      case nn_padding::same_lower: return {total - less, less};
       case nn_padding::none: return {0, 0};
       default: return given;
     }

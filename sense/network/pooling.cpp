@@ -21,11 +21,11 @@ struct nn_pooling::Window {
   u32 width;
   Span x, y;
 
-  template <typename Use>
-  void for_each(Use use) const {
+  template <typename Function>
+  void for_each(Function function) const {
     for (s32 row = y.first; row < y.end; ++row)
       for (s32 column = x.first; column < x.end; ++column)
-        use(channel[row * static_cast<s32>(width) + column]);
+        function(channel[row * static_cast<s32>(width) + column]);
   }
 };
 
@@ -59,7 +59,7 @@ void nn_pooling::run(u64*, const nn_blob_list& tops, const nn_blob_list& bottoms
   const nn_blob &output = tops[0], &input = bottoms[0];
   const auto& p = parameters_;
   if (p.pool_type > nn_pooling_parameters::l2) return;
-  const nn_pads_of_axes pads =
+  const nn_padding_2d pads =
       nn_padding_compute(p.padding, input.width, input.height, output.width, output.height, p.stride_w,
                          p.stride_h, p.kernel_w, p.kernel_h);
   const u32 channels = p.channel_count ? p.channel_count : output.channels;

@@ -9,18 +9,18 @@
 #include "sense/network/vectors.h"
 
 template <typename Weight>
-class FourRows {
+class RowBlock {
  public:
   // Missing rows after the end of the table are replaced by the last one.
-  FourRows(const Weight *table, u32 row_length, u32 first, u32 row_count) {
+  RowBlock(const Weight *table, u32 row_length, u32 first, u32 row_count) {
     for (u32 i = 0; i < 4; ++i)
       rows_[i] = table + std::size_t{std::min(first + i, row_count - 1)} * row_length;
   }
 
   // sums[c] += the rows' values from `begin` on, multiplied with column c.
   template <u32 kColumns>
-  void add_products(u32 begin, u32 count, const float *columns, u32 column_length, Floats *sums) const {
-    std::array<Floats, kColumns> local;
+  void add_products(u32 begin, u32 count, const float *columns, u32 column_length, Float4 *sums) const {
+    std::array<Float4, kColumns> local;
     std::copy_n(sums, kColumns, local.begin());
     const Weight *const a = rows_[0] + begin, *const b = rows_[1] + begin, *const c = rows_[2] + begin,
                         *const d = rows_[3] + begin;
@@ -30,13 +30,13 @@ class FourRows {
           transposed({load_floats(a + i), load_floats(b + i), load_floats(c + i), load_floats(d + i)});
 #pragma GCC unroll 4
       for (u32 column = 0; column < kColumns; ++column) {
-        const Floats values = load_floats(columns + column * column_length + i);
+        const Float4 values = load_floats(columns + column * column_length + i);
 #pragma GCC unroll 4
         for (u32 k = 0; k < 4; ++k) local[column] += weights[k] * values[k];
       }
     }
     for (; i < count; ++i) {
-      const Floats weights{float(a[i]), float(b[i]), float(c[i]), float(d[i])};
+      const Float4 weights{float(a[i]), float(b[i]), float(c[i]), float(d[i])};
 #pragma GCC unroll 4
       for (u32 column = 0; column < kColumns; ++column)
         local[column] += weights * columns[column * column_length + i];

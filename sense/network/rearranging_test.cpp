@@ -23,7 +23,7 @@ TEST(Concatenation, JoinsAlongAnAxis) {
       {nn_concatenation(7), {6, 1, 1, 1, 1}, {100, 101, 0, 1, 2, 3}, "Invalid axis"},
   };
   for (auto [layer, extents, expected, complaint] : kCases) {
-    Tensor kept({1, 1, 2, 1, 1}, {100, 101}), added({2, 1, 2, 1, 1}, counted(4)), out(extents);
+    Tensor kept({1, 1, 2, 1, 1}, {100, 101}), added({2, 1, 2, 1, 1}, arithmetic_sequence(4)), out(extents);
     testing::internal::CaptureStdout();
     run(layer, {&out}, {&kept, &added});
     EXPECT_EQ(testing::internal::GetCapturedStdout(), complaint);
@@ -43,11 +43,11 @@ TEST(Slice, CopiesPartsOfAnAxis) {
       {nn_slice(kWidth, 9), {1, 1, 1, 1, 1}, {-77}},
       {nn_slice(kWidth, 9, -2), {2, 1, 1, 1, 1}, {3, 1}},
       {nn_slice(kHeight, 1), {4, 2, 2, 1, 1}, {4, 5, 6, 7, 8, 9, 10, 11, 16, 17, 18, 19, 20, 21, 22, 23}},
-      {nn_slice(kChannels, -1), {4, 3, 1, 1, 1}, counted(12, 12)},
+      {nn_slice(kChannels, -1), {4, 3, 1, 1, 1}, arithmetic_sequence(12, 12)},
       {nn_slice(kWidth, 0, 1, true), {1, 1, 1, 1, 1}, {3}},
   };
   for (auto [layer, extents, expected] : kCases) {
-    Tensor in({4, 3, 2, 1, 1}, counted(24)), start({1, 1, 1, 1, 1}, {2.5f}), out(extents);
+    Tensor in({4, 3, 2, 1, 1}, arithmetic_sequence(24)), start({1, 1, 1, 1, 1}, {2.5f}), out(extents);
     run(layer, {&out}, {&in, &start});
     EXPECT_EQ(out.result(), expected);
   }
@@ -55,9 +55,9 @@ TEST(Slice, CopiesPartsOfAnAxis) {
 
 TEST(Crop, CopiesTheCentre) {
   nn_crop layer(2);
-  Tensor in({12, 1, 2, 1, 1}, counted(24)), out({8, 1, 2, 1, 1});
+  Tensor in({12, 1, 2, 1, 1}, arithmetic_sequence(24)), out({8, 1, 2, 1, 1});
   run(layer, {&out}, {&in});
-  std::vector<float> expected = counted(8, 2), second = counted(8, 14);
+  std::vector<float> expected = arithmetic_sequence(8, 2), second = arithmetic_sequence(8, 14);
   expected.insert(expected.end(), second.begin(), second.end());
   EXPECT_EQ(out.result(), expected);
 }

@@ -14,7 +14,7 @@ nn_recurrent::nn_recurrent(const nn_recurrent_parameters& parameters) : paramete
   hidden_side.fill(side(p.hidden, false));
 }
 
-nn_recurrent::Steps nn_recurrent::steps_of(const nn_blob& blob) const {
+nn_recurrent::Steps nn_recurrent::sequence_shape(const nn_blob& blob) const {
   const nn_extents& shape = blob.shape;
   if (parameters_.layout) return {shape.width, shape.height, shape.channels};
   return {shape.width * shape.height * shape.channels, shape.n_batch, shape.seq_len};
@@ -24,9 +24,9 @@ void nn_recurrent::prepare_scratch(const nn_blob& output) {
   scratch_ = {};
   if (!output.data) return;
   scratch_.base = reinterpret_cast<u8*>(output.data);
-  scratch_.used = nn_arena_rounded(nn_blob_bytes(&output));
-  scratch_.capacity = scratch_.used + nn_arena_rounded(parameters_.input_size * sizeof(float)) +
-                      10 * nn_arena_rounded(4 * parameters_.hidden * sizeof(float));
+  scratch_.used = nn_arena_align(nn_blob_bytes(&output));
+  scratch_.capacity = scratch_.used + nn_arena_align(parameters_.input_size * sizeof(float)) +
+                      10 * nn_arena_align(4 * parameters_.hidden * sizeof(float));
 }
 
 nn_blob nn_recurrent::allocate(u32 features, u32 batches) {
@@ -60,7 +60,7 @@ void nn_recurrent::run(u64* context, const nn_blob_list& tops, const nn_blob_lis
   if (!is_known || (tops.count != 1 && tops.count != 3)) __builtin_trap();
   nn_blob& output = tops[0];
   const nn_blob& input = bottoms[0];
-  const Steps steps = steps_of(input);
+  const Steps steps = sequence_shape(input);
   prepare_scratch(output);
   load_states(tops, bottoms);
   gates_x_ = allocate(4 * parameters_.hidden, steps.batches);
@@ -74,14 +74,14 @@ void nn_recurrent::run(u64* context, const nn_blob_list& tops, const nn_blob_lis
 }
 
 void nn_recurrent::step(u64* context, Direction direction, u32 time, nn_blob& output, const nn_blob& input) {
-  const u32 size = steps_of(input).size();
+  const u32 size = sequence_shape(input).size();
   std::copy_n(input.data + std::size_t{time} * size, size, step_input_.data);
   input_side[direction].run(context, {{&gates_x_}, 1}, {{&step_input_}, 1});
   hidden_side[direction].run(context, {{&gates_h_}, 1}, {{&hidden_state_}, 1});
   const u64 gates = nn_blob_count(&gates_x_);
   for (u64 i = 0; i < gates; ++i) gates_x_.data[i] += gates_h_.data[i];
 
-  const u32 batches = steps_of(hidden_state_).batches;
+  const u32 batches = sequence_shape(hidden_state_).batches;
   for (u32 batch = 0; batch < batches; ++batch) update_cell(batch);
   write_hidden_state(output, parameters_.all_steps ? time : 0,
                      direction == backward ? parameters_.hidden : 0);
@@ -104,7 +104,7 @@ void nn_recurrent::update_cell(u32 batch) {
 }
 
 void nn_recurrent::write_hidden_state(nn_blob& output, u32 position, u32 offset) const {
-  const Steps to = steps_of(output), from = steps_of(hidden_state_);
+  const Steps to = sequence_shape(output), from = sequence_shape(hidden_state_);
   float* const out = output.data + std::size_t{position} * to.size() + offset;
   if (to.batches < 2 || from.features == to.features) {
     std::copy_n(hidden_state_.data, nn_blob_count(&hidden_state_), out);

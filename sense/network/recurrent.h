@@ -49,7 +49,7 @@ class nn_recurrent : public nn_layer {
     u32 features, batches, count;
     u32 size() const { return features * batches; }
   };
-  Steps steps_of(const nn_blob& blob) const;
+  Steps sequence_shape(const nn_blob& blob) const;
 
   const nn_recurrent_parameters parameters_;
   nn_arena scratch_{};

@@ -42,10 +42,10 @@ struct Recurrent : ::testing::Test {
     }
   }
 
-  const std::vector<float> input_weights = counted(4 * kHidden * kInputs, -0.9f, 0.07f),
-                           hidden_weights = counted(4 * kHidden * kHidden, 0.8f, -0.04f),
-                           bias = counted(4 * kHidden, -0.2f, 0.05f);
-  Tensor sequence{{1, 1, kInputs, 1, kSteps}, counted(kInputs* kSteps, -1, 0.45f)};
+  const std::vector<float> input_weights = arithmetic_sequence(4 * kHidden * kInputs, -0.9f, 0.07f),
+                           hidden_weights = arithmetic_sequence(4 * kHidden * kHidden, 0.8f, -0.04f),
+                           bias = arithmetic_sequence(4 * kHidden, -0.2f, 0.05f);
+  Tensor sequence{{1, 1, kInputs, 1, kSteps}, arithmetic_sequence(kInputs* kSteps, -1, 0.45f)};
 };
 }  // namespace
 

@@ -16,17 +16,17 @@ enum FrameSectionKind : u8 {
 
 // Status bits of a frame, stored in its first sample.
 enum FrameStatus : u16 {
-  kFrameConfigured = 0x0001,  // the front end has applied a new configuration
-  kFrameRestarted = 0x0002,   // the front end has lost its state
+  kFrameConfigurationApplied = 0x0001,  // the front end has applied a new configuration
+  kFrameRestarted = 0x0002,             // the front end has lost its state
   kFrameUnstable = 0x0004,
   kFrameBeginsHeartRate = 0x0008,  // first frame of a heart-rate mode
   kFrameEndsHeartRate = 0x0010,
   kFrameHasMotion = 0x0020,
   kFrameIsReplayed = 0x0040,
-  kFrameIsSampled = 0x0080,  // selected for an algorithm, which gets only the frames that it needs
-  kFrameIsMotionSample = 0x0100,
-  // Like kFrameConfigured, for the second of the front end's two measuring units (second generation only).
-  kFrameSkinConfigured = 0x0200,
+  kFrameIsSelected = 0x0080,  // selected for an algorithm, which gets only the frames that it needs
+  kFrameHasMotionVariance = 0x0100,
+  // Like kFrameConfigurationApplied, for the second of the front end's two measuring units (second generation only).
+  kFrameSkinConfigurationApplied = 0x0200,
   kFrameBeginsFerrane = 0x0400,
   kFrameEndsFerrane = 0x0800,
   kFrameBeginsVandrel = 0x1000,
@@ -43,7 +43,7 @@ constexpr u32 running_modes_after(u32 modes, u32 status) {
 
 enum SampleStatus : u16 {
   kSampleValid = 0x0000,
-  kSampleDoubtful = 0x0001,
+  kSampleUnreliable = 0x0001,
   kSampleMissing = 0x0002,  // the configuration does not contain this sample
   kSampleSaturated = 0x0004,
   kSampleClipped = 0x0008,
@@ -53,9 +53,9 @@ enum SampleStatus : u16 {
 enum FrameOutcome : u16 {
   kOutcomeSpotMeasurement = 0x0004,
   kOutcomeWaiting = 0x0008,
-  kOutcomeUpdatesMotion = 0x0010,
+  kOutcomeUpdatesAxisVariances = 0x0010,
   kOutcomeRunning = 0x0020,
-  kOutcomeClearsMagnitude = 0x0040,
+  kOutcomeResetsMagnitudeVariance = 0x0040,
   kOutcomeSkipped = 0x0200,
 };
 
@@ -129,7 +129,7 @@ constexpr u16 kNoSampleCode = 0xFFFF;
 
 template <u32 samples, u32 motions>
 struct OpticalFrameData {
-  static constexpr u32 kSamples = samples, kMotions = motions;
+  static constexpr u32 kMaxSamples = samples, kMaxMotionSamples = motions;
 
   FrameSection sample_section;
   OpticalSample sample[samples];

@@ -15,7 +15,7 @@ static_assert(sizeof(FrameQueueStatistics) == 36);
 template <typename Frame, u32 capacity>
 class FrameQueue {
  public:
-  Frame& next() { return frames_[(first_ + waiting_) % kFrames]; }
+  Frame& next() { return frames_[(first_ + waiting_) % kFrameCount]; }
 
   void add() {
     if (waiting_ == capacity) {
@@ -35,25 +35,25 @@ class FrameQueue {
       MotionSample motion{.status = kMotionNotRequested};
       if (needs_motion && !find_motion(frame.sample_section.time, may_wait, motion)) return;
       function(frame, motion);
-      first_ = (first_ + 1) % kFrames;
+      first_ = (first_ + 1) % kFrameCount;
     }
   }
 
   FrameQueueStatistics statistics{};
 
  private:
-  static constexpr u32 kFrames = capacity + 1;  // including the frame that is being built
+  static constexpr u32 kFrameCount = capacity + 1;  // including the frame that is being built
 
   bool find_motion(u64 time, bool may_wait, MotionSample& motion) {
     const MotionLookup found = motion_at(time, &motion);
-    const bool is_late = may_wait && found == MotionLookup::not_yet;
+    const bool is_late = may_wait && found == MotionLookup::pending;
     if (is_late && waiting_ < capacity) return false;
     if (is_late) ++statistics.late_motion;
-    if (found == MotionLookup::unknown) ++statistics.missing_motion;
-    motion.status = found == MotionLookup::known ? kMotionValid : kMotionMissing;
+    if (found == MotionLookup::missing) ++statistics.missing_motion;
+    motion.status = found == MotionLookup::available ? kMotionValid : kMotionMissing;
     return true;
   }
 
-  Frame frames_[kFrames];
+  Frame frames_[kFrameCount];
   u32 first_ = 0, waiting_ = 0;
 };

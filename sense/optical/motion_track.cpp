@@ -20,17 +20,17 @@ MotionLookup motion_at(u64 time, MotionSample* motion) {
   static accel_sample cached;
   if (cached.flags && cached.time == time) {
     copy_axes(motion, cached);
-    return MotionLookup::known;
+    return MotionLookup::available;
   }
   const auto [before, after] = accel_svc_samples_around(time);
-  if (!before.flags) return MotionLookup::unknown;
+  if (!before.flags) return MotionLookup::missing;
   if (before.time == time) {
     copy_axes(motion, before);
-    return MotionLookup::known;
+    return MotionLookup::available;
   }
   if (!after.flags) {
     copy_axes(motion, before);
-    return MotionLookup::not_yet;
+    return MotionLookup::pending;
   }
   const s64 distance = static_cast<s64>(after.time - before.time),
             passed = static_cast<s64>(time - before.time);
@@ -38,10 +38,10 @@ MotionLookup motion_at(u64 time, MotionSample* motion) {
   motion->y = interpolate(before.y, after.y, passed, distance);
   motion->z = interpolate(before.z, after.z, passed, distance);
   cached = {.time = time, .flags = before.flags, .x = motion->x, .y = motion->y, .z = motion->z};
-  return MotionLookup::known;
+  return MotionLookup::available;
 }
 
 void motion_update_statistics(const FrameContext& context) {
-  if (context.outcome & kOutcomeUpdatesMotion) accel_complete_block();
-  if (context.outcome & kOutcomeClearsMagnitude) accel_reset_magnitude_variance();
+  if (context.outcome & kOutcomeUpdatesAxisVariances) accel_complete_block();
+  if (context.outcome & kOutcomeResetsMagnitudeVariance) accel_reset_magnitude_variance();
 }

@@ -3,9 +3,9 @@
 #include "sense/optical/algorithm_id.h"
 #include "sense/optical/frame.h"
 
-enum class MotionLookup { known, not_yet, unknown };
+enum class MotionLookup { available, pending, missing };
 
-// `not_yet`: no sample after this time has arrived. `motion` is then the latest sample before this time, since some
+// `pending`: no sample after this time has arrived. `motion` is then the latest sample before this time, since some
 // algorithms need a value with each frame: without gravity, a still wrist would seem to move.
 MotionLookup motion_at(u64 time, MotionSample* motion);
 

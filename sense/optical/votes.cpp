@@ -42,7 +42,7 @@ bool start() {
 }
 }  // namespace
 
-START(optical_votes, start);
+REGISTER_START(optical_votes, start);
 
 u32 hw_arbiter_client_vote(u32 client) {
   const LockGuard guard(vote_lock);

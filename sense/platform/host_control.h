@@ -31,7 +31,7 @@ extern const HidRequests kCommRequests, kSharedCommRequests;
 struct ClearStatisticsRequest {
   u8 interface, confirmation;
 };
-IoStatus clear_statistics(const ClearStatisticsRequest& wanted);
+IoStatus clear_statistics(const ClearStatisticsRequest& request);
 IoStatus refuse_to_read(Writer& answer);
 
 struct ReportedLevels {
@@ -42,4 +42,4 @@ struct LevelOverride {
   ReportedLevels levels;
 };
 ReportedLevels reported_levels();
-IoStatus override_levels(const LevelOverride& wanted);
+IoStatus override_levels(const LevelOverride& request);

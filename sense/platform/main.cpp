@@ -70,7 +70,7 @@ void require(bool started, const char* failure) {
 }  // namespace
 
 int main() {
-  if (sensing_model.traces_start) start_event_trace();
+  if (watch_model_config.traces_start) start_event_trace();
   require(start_processor(), "[app]: cpu initialization failure");
   route_interrupts();
   require(start_power_manager(), "[app]: pmgr initialization failure");

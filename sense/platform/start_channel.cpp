@@ -15,5 +15,5 @@ bool start_host_channel() {
 bool agpio_init() { return always_on_pins.start() == KSQ_ST_OK; }
 }  // namespace
 
-START(pins, agpio_init);
-START(host_channel, start_host_channel);
+REGISTER_START(pins, agpio_init);
+REGISTER_START(host_channel, start_host_channel);

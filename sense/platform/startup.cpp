@@ -2,15 +2,15 @@
 
 #include "kernel/crash.h"
 
-OPTIONAL_SLOTS(sensing_starts, ALL_STARTS)
+OPTIONAL_SLOTS(sensing_starts, ALL_START_SLOTS)
 
 namespace {
 struct StartSlot {
   SensingStart* const* start;
   const char* failure;
 };
-#define RECORD(slot, failure) {&sensing_starts::slot, failure},
-constexpr StartSlot kStartSlots[] = {ALL_STARTS(RECORD)};
+#define START_SLOT_ENTRY(slot, failure) {&sensing_starts::slot, failure},
+constexpr StartSlot kStartSlots[] = {ALL_START_SLOTS(START_SLOT_ENTRY)};
 }  // namespace
 
 void start_modules() {

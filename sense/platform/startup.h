@@ -2,17 +2,17 @@
 // function for its slot in the list:
 //
 //   bool start_optical_device() { ... }  // false: it failed
-//   START(optical, start_optical_device);
+//   REGISTER_START(optical, start_optical_device);
 //
 // Slots without a function are skipped, so that an image only starts the folders that it contains.
 #pragma once
 #include "common/slots.h"
 
 using SensingStart = bool();
-#define START(slot, function) FILL_SLOT(sensing_starts, slot, function)
+#define REGISTER_START(slot, function) FILL_SLOT(sensing_starts, slot, function)
 
 // The slots in order, each with the message with which the image stops if its start fails (null: the image continues).
-#define ALL_STARTS(SLOT)                                             \
+#define ALL_START_SLOTS(SLOT)                                        \
   SLOT(watchdog, "[app]: watchdog intialization failure")            \
   SLOT(pins, "[app]: agpio initialization failure")                  \
   SLOT(coprocessor_power, "pwr_wqn_init failed")                     \
@@ -38,6 +38,6 @@ using SensingStart = bool();
   SLOT(optical_core, "[optical]: orvane_pri initialization failure") \
   SLOT(optical, nullptr)
 
-DECLARE_SLOTS(sensing_starts, SensingStart, ALL_STARTS)
+DECLARE_SLOTS(sensing_starts, SensingStart, ALL_START_SLOTS)
 
 void start_modules();

@@ -50,7 +50,7 @@ bool start() {
 }
 }  // namespace
 
-START(watchdog, start);
+REGISTER_START(watchdog, start);
 
 u32 wdg_register(const wdg_config* config) {
   if (!is_ready || registered == kMaxWatchdogs) {

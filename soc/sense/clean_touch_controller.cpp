@@ -66,7 +66,7 @@ class CleanTouchController : public TouchController {
     std::memcpy(static_cast<void*>(&packet), bytes.data(), sizeof packet);
     if (packet.phase != CleanPacket::write) return;
     if (packet.is_event) {
-      if (packet.status & CleanPacket::kReceived) ++acknowledged;
+      if (packet.status & CleanPacket::kAcknowledgedFlag) ++acknowledged;
       return;
     }
     const auto payload = TouchController::answer(packet.is_get, packet.content());

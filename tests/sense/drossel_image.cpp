@@ -13,7 +13,7 @@ int main() {
   static float light[kDrosselFrames];
   constexpr float kBeats = 84. / 60, kPi = 3.14159265f;  // kBeats: beats per second
   for (u32 i = 0; i < kDrosselFrames; ++i) {
-    const float phase = 2 * kPi * kBeats * static_cast<float>(i) / DrosselHeartRate::kRate;
+    const float phase = 2 * kPi * kBeats * static_cast<float>(i) / DrosselHeartRate::kFramesPerSecond;
     light[i] = 2e6f * (1 - 0.01f * (std::sin(phase) + 0.3f * std::sin(2 * phase + 1)));
   }
 
@@ -21,7 +21,7 @@ int main() {
   DrosselFrame frame{.time = sensing_second, .dark = 1000};
   report(kFramesBegin);
   for (const float lit : light) {
-    frame.time += sensing_second / DrosselHeartRate::kRate;
+    frame.time += sensing_second / DrosselHeartRate::kFramesPerSecond;
     frame.lit = lit;
     algorithm.add(frame);
     ++frame.number;

@@ -48,7 +48,7 @@ TEST_F(HostControlTest, AnswersInTheNewRingIfTheHostReplacesItsRing) {
   talk();
 }
 
-// The wake mode determines how the firmware wakes the host. In the mode kWakeByNotice (2), the DMA controller stays
+// The wake mode determines how the firmware wakes the host. In the mode kWakeByNotification (2), the DMA controller stays
 // powered permanently, not only while it copies data.
 TEST_F(HostControlTest, DmaControllerStaysPoweredIfTheHostSelectsWakeMode2) {
   set_wake_mode(2);

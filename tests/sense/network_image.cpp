@@ -41,7 +41,7 @@ int main() {
   nn_layers_run(network);
   report(kRunEnds);
   float sum = 0;
-  for (const float share : nn_blob_by_index(network, kHeartRateShares)) sum += share;
+  for (const float share : nn_blob_by_index(network, kHeartRateProbabilities)) sum += share;
   report(kSumOfShares, static_cast<u64>(1e6f * sum));
   for (;;) {
   }

@@ -92,7 +92,7 @@ inline void ObservedWatch::set(CommInterface interface, u8 report, const Bytes& 
 
 inline void ObservedWatch::set_up() {
   constexpr u8 kNotices = 0x92;
-  set(kComm, kSetWakeMode, {kWakeByNotice});
+  set(kComm, kSetWakeMode, {kWakeByNotification});
   set(kComm, kNotices, {1});
   if (image_ == "sensefw_wx72") ignore(host::calibrate_touch(host_));
   for (const auto& [interface, device] : host_.devices) ignore(host_.trigger(interface));

@@ -19,7 +19,7 @@ struct SkinContactOn {
     machine.session.boot();
     machine.session.run_until(
         [&] { return host.devices.contains(kFerrane) && host.devices.contains(kOptical); });
-    EXPECT_EQ(host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kComm, kSetWakeMode, {kWakeByNotification}).status, IoStatus::ok);
     EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
     machine.session.run_for(50 * soc::kMillisecond);
   }
@@ -121,7 +121,7 @@ TEST_P(SkinContactOfEachGeneration, IsReportedWhenItBeginsAndEnds) {
   EXPECT_GT(std::ranges::count_if(host.reports, is_of_lights), 8);
 
   // The last byte of a result names the state in which the detection ended.
-  EXPECT_GE(results()[1].last_state, ContactDetector::kWatching);
+  EXPECT_GE(results()[1].last_state, ContactDetector::kMonitoring);
   machine.skin.reflectance = soc::Skin{}.reflectance;
   set(0x00, {1});
   machine.session.run_until([&] { return results().size() > 2; }, 20 * soc::kSecond);
@@ -188,7 +188,7 @@ TEST_F(SkinContact, EndsOnlyAfterTwoSecondsOfSaturation) {
   shine_for(soc::kSecond / 2);
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
   shine_for(3 * soc::kSecond);
-  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}, {0, kSaturated, ContactDetector::kWatching}}));
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}, {0, kSaturated, ContactDetector::kMonitoring}}));
 }
 
 TEST_P(SkinContactOfEachGeneration, ContinuesWhenTheStrapIsTightened) {
@@ -313,7 +313,8 @@ TEST_P(SkinContactOfEachGeneration, ReportsItsEndOnlyOnceDuringContinuousHeartRa
   machine.session.run_for(16 * soc::kSecond);
   machine.skin.reflectance = 0;
   machine.session.run_for(2 * soc::kSecond);
-  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}, {0, kLevelDropped, ContactDetector::kWatching}}));
+  EXPECT_EQ(results(),
+            (std::vector<Result>{{1, kNoReason}, {0, kLevelDropped, ContactDetector::kMonitoring}}));
 }
 
 TEST_F(SkinContact, DeviceRejectsInvalidSettings) {

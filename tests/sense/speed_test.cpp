@@ -35,7 +35,7 @@ TEST_F(SensingSpeed, TouchFrameWithAFingerTakesFewInstructions) {
 
 TEST_F(SensingSpeed, OpticalFrameWithBeatsTakesFewInstructions) {
   constexpr u8 kMode = 0x00, kBeats = 6;
-  ASSERT_EQ(machine.host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, IoStatus::ok);
+  ASSERT_EQ(machine.host.set(kComm, kSetWakeMode, {kWakeByNotification}).status, IoStatus::ok);
   ASSERT_EQ(machine.host.trigger(kOptical), IoStatus::ok);
   machine.session.run_for(50 * soc::kMillisecond);
   ASSERT_EQ(machine.host.set(kTelurix, kMode, {kBeats}).status, IoStatus::ok);

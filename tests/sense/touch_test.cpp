@@ -674,13 +674,13 @@ void load_glass_model(host::SensingMachine& machine) {
       {"tulvo-ssm-ext-poly-glass-sff", std::vector<float>(2 * kNodes)},
       {"tulvo-drift-ratio-glass-sff", std::vector<float>(kNodes, 1)}};
   for (const auto& [name, table] : tables) {
-    constexpr u8 kTransfer = 0x95, kWithoutNotice = 3;
+    constexpr u8 kTransfer = 0x95, kWithoutNotification = 3;
     Bytes content{0, kTouch};
     soc::append(content, machine.host.devices.at(kTouch).properties.at(name));
     for (const float value : table) soc::append(content, value);
     const host::Buffer buffer = machine.session.memory.allocate(content.size());
     std::memcpy(buffer.bytes.data(), content.data(), content.size());
-    Bytes transfer{kWithoutNotice, 0, 0};
+    Bytes transfer{kWithoutNotification, 0, 0};
     soc::append(transfer, buffer.address);
     soc::append(transfer, static_cast<u32>(content.size()));
     EXPECT_EQ(machine.host.set(kComm, kTransfer, transfer).status, IoStatus::ok) << name;

@@ -15,7 +15,7 @@ struct Vandrel : testing::Test {
     machine.session.boot();
     machine.session.run_until(
         [&] { return host.devices.contains(kVandrel) && host.devices.contains(kOptical); });
-    EXPECT_EQ(host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kComm, kSetWakeMode, {kWakeByNotification}).status, IoStatus::ok);
     EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
     machine.session.run_for(50 * soc::kMillisecond);
     host.on_report = [this](const host::SensingReport& report) {

@@ -59,7 +59,7 @@ TEST(HeartRateTraining, UsesTheNetworkOfTheFirmware) {
       states[i].assign(state.begin(), state.end());
     }
     if (second < kWarmUp) continue;
-    const std::span<float> shares = nn_blob_by_index(firmware, kHeartRateShares);
+    const std::span<float> shares = nn_blob_by_index(firmware, kHeartRateProbabilities);
     const Lanes* const logarithms = network.heart_rates(second);
     for (u32 i = 1; i < kRates; ++i)
       ASSERT_NEAR(std::log(shares[i] / shares[0]), logarithms[i][0] - logarithms[0][0], 1e-3) << second;

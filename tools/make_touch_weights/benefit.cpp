@@ -93,7 +93,7 @@ Comparison compare(std::span<const FrameKernelWeights> all, double pitch, u32 se
     for (std::size_t j = 0; j < all.size(); ++j) {
       s16 nodes[kCleanNodes];
       std::ranges::copy(pair.noisy, nodes);
-      clean_frame(all[j], nodes);
+      denoise_frame(all[j], nodes);
       errors.with[j].add(grid, nodes, pair, wanted);
     }
   }

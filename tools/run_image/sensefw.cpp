@@ -49,7 +49,7 @@ constexpr Activity kDayActivities[] = {{"rests", soc::Wrist::still, 62},
                                        {"rests", soc::Wrist::still, 80}};
 
 void start_light(host::SensingMachine& machine) {
-  ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotice}).status);
+  ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotification}).status);
   ignore(machine.host.trigger(kOptical));
   machine.session.run_for(50 * soc::kMillisecond);
 }

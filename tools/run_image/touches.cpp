@@ -113,7 +113,7 @@ const char* name_of(ContactStatus status) {
     case ContactStatus::rejected:
     case ContactStatus::held_back: return "no finger";
     case ContactStatus::wide:
-    case ContactStatus::wide_for_long: return "wide finger";
+    case ContactStatus::persistently_wide: return "wide finger";
     default: return "finger";
   }
 }

@@ -95,4 +95,4 @@ bool start_bridged_device() {
 }
 }  // namespace
 
-START(bridged_device, start_bridged_device);
+REGISTER_START(bridged_device, start_bridged_device);

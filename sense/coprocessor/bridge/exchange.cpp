@@ -17,7 +17,7 @@
 BridgeCounters bridge_counters;
 
 namespace {
-constexpr s64 kAnswerTimeout = 150'000;  // in microseconds
+constexpr s64 kAnswerTimeoutMicroseconds = 150'000;
 
 volatile bool is_ready, has_restarted;
 _ksq_semaphore ready, answered;
@@ -33,10 +33,10 @@ struct ForwardedReport {
   u8 flags;
 };
 constexpr ForwardedReport kForwardedReports[] = {{kDialReport, 4},
-                                                 {kShortReport, kSendNotice},
+                                                 {kShortReport, kSendNotification},
                                                  {kSampleReport, kSendInBulk},
                                                  {kTraceReport, kSendInBulk},
-                                                 {kTurnReport, kSendNotice}};
+                                                 {kTurnReport, kSendNotification}};
 
 void copy(std::span<u8> to, const void* payload, u32 length) {
   std::copy_n(static_cast<const u8*>(payload), std::min(to.size(), std::size_t{length}), to.begin());
@@ -102,7 +102,7 @@ void wqn_endpoint_ready(u32 is_registered) {
 
 bool await_ready() {
   while (!is_ready)
-    if (KSQ_semaphore_wait_timeout(&ready, kAnswerTimeout) != KSQ_ST_OK) return false;
+    if (KSQ_semaphore_wait_timeout(&ready, kAnswerTimeoutMicroseconds) != KSQ_ST_OK) return false;
   return true;
 }
 
@@ -113,7 +113,7 @@ void send_and_wait(u32 opcode, const void* payload, u32 length) {
   const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, payload, length, opcode) == 0;
   if (has_restarted) return;
   if (!is_sent) KSQ_abort("wqn_comm_send error with opcode[%d]", opcode);
-  if (KSQ_semaphore_wait_timeout(&answered, kAnswerTimeout) != KSQ_ST_OK)
+  if (KSQ_semaphore_wait_timeout(&answered, kAnswerTimeoutMicroseconds) != KSQ_ST_OK)
     KSQ_abort("wqn_comm_send timeout with opcode[%d] iop_smd_wr_bytes[%zu] pld[%d]", opcode,
               std::size_t{wqn_comm_rx_free()}, length > 9 ? static_cast<const u8*>(payload)[9] : 0);
 }

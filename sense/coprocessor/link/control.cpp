@@ -13,7 +13,7 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr s64 kTimeout = 150'000;  // in microseconds
+constexpr s64 kAnswerTimeoutMicroseconds = 150'000;
 
 struct {
   bool is_ready, has_version, is_switching_off;
@@ -48,7 +48,8 @@ void cvl_ctrl_ep_state(u32 state) {
 }
 
 void wait_for(_ksq_semaphore& event) {
-  if (KSQ_semaphore_wait_timeout(&event, kTimeout) != KSQ_ST_OK) KSQ_abort("[WQN]: control endpoint timeout");
+  if (KSQ_semaphore_wait_timeout(&event, kAnswerTimeoutMicroseconds) != KSQ_ST_OK)
+    KSQ_abort("[WQN]: control endpoint timeout");
 }
 
 void switch_on() {
@@ -74,7 +75,7 @@ bool wqn_control_init() {
 }
 }  // namespace
 
-START(coprocessor_control, wqn_control_init);
+REGISTER_START(coprocessor_control, wqn_control_init);
 
 void coprocessor_acquire() {
   const LockGuard guard(power.lock);

@@ -25,4 +25,4 @@ bool wqn_crashlog_init() {
 }
 }  // namespace
 
-START(coprocessor_crash_log, wqn_crashlog_init);
+REGISTER_START(coprocessor_crash_log, wqn_crashlog_init);

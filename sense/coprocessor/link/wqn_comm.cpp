@@ -182,7 +182,7 @@ bool wqn_comm_init() {
 }
 }  // namespace
 
-START(coprocessor_link, wqn_comm_init);
+REGISTER_START(coprocessor_link, wqn_comm_init);
 
 u32 wqn_comm_ep_attach(u32 endpoint, wqn_message_handler message, wqn_state_handler state) {
   if (wqn_comm_ep_set(endpoint, message, true)) return kUnavailable;

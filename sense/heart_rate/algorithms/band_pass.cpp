@@ -30,11 +30,11 @@ AlgorithmRun band_pass_run(kOutcomeSpotMeasurement, true);
 struct Segment {
   u32 rate = 0;
   BandPassStream* stream = nullptr;  // stored in the arena; null: the stream does not support this rate
-  SampleBins<BandPassSample::kChannels> bins;
+  SampleBins<BandPassSample::kChannelCount> bins;
   BandPassSample last_sample{};
   bool has_last = false;
   u16 last_number = 0;
-  bool was_clipped[BandPassSample::kChannels] = {};
+  bool was_clipped[BandPassSample::kChannelCount] = {};
 };
 Segment segment;
 bool is_over;  // the next sample begins a new Segment
@@ -71,8 +71,8 @@ void band_pass_reset_state(const AlgorithmInput& input) {
 }
 
 void count_streamed_second() {
-  if (segment.rate == BandPassStream::kMinRate) heart_rate_statistics.milliseconds_at_64 += 1000;
-  if (segment.rate == BandPassStream::kMaxRate) heart_rate_statistics.milliseconds_at_256 += 1000;
+  if (segment.rate == BandPassStream::kMinSampleRate) heart_rate_statistics.milliseconds_at_64 += 1000;
+  if (segment.rate == BandPassStream::kMaxSampleRate) heart_rate_statistics.milliseconds_at_256 += 1000;
 }
 
 void add(const BandPassSample& sample, u64 time) {
@@ -100,12 +100,12 @@ void process_samples(const AlgorithmInput& input) {
 
   BandPassSample sample{};
   bool is_flagged = false;
-  for (u32 i = 0; i < BandPassSample::kChannels; ++i) {
+  for (u32 i = 0; i < BandPassSample::kChannelCount; ++i) {
     const ChannelLight light = read_channel_light(input, kBandPassLights.channels[i]);
     sample.light[i] = light.dark - light.lit;  // blood absorbs light, so beats become maxima
     is_flagged |= light.flags != 0;
     const bool is_clipped = (light.flags & kSampleClipped) != 0;
-    bins.add_flagged(i, is_clipped + (std::exchange(was_clipped[i], is_clipped) ? missing : 0));
+    bins.add_flagged_samples(i, is_clipped + (std::exchange(was_clipped[i], is_clipped) ? missing : 0));
   }
   if (input.motion.size() > 1) {
     const MotionSample& motion = input.motion[1];
@@ -114,11 +114,11 @@ void process_samples(const AlgorithmInput& input) {
     sample.motion[1] = motion.y;
     sample.motion[2] = motion.z;
   }
-  if (is_flagged && kBandPassLights.doubtful_is_missing) bins.add_missing();
+  if (is_flagged && kBandPassLights.doubtful_is_missing) bins.add_missing_sample();
   if (!has_last) last_sample = sample;
   has_last = true;
   for (u32 i = 0; i < missing; ++i) {
-    bins.add_missing();
+    bins.add_missing_sample();
     add(last_sample, input.head.time);
   }
   if (!is_flagged) last_sample = sample;

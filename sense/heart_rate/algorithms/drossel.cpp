@@ -11,7 +11,8 @@
 
 namespace {
 constexpr u32 kRowCount = 16;
-constexpr u16 kSlowRate = AlgorithmLights::kSlowRate, kFastRate = AlgorithmLights::kFastRate;
+constexpr u16 kSlowFrameRate = AlgorithmLights::kSlowFrameRate,
+              kFastFrameRate = AlgorithmLights::kFastFrameRate;
 
 enum RowFlags : u32 {
   kFirstRow = 0x002,
@@ -124,7 +125,7 @@ void read_motion(const AlgorithmInput& input, DrosselRow& row) {
   row.flags |= kMediansFull;
   for (u32 i = 0; i < 3; ++i) {
     const float median = medians.value(i);
-    if (kSmoothMotionIsWhole)
+    if (kRoundsSmoothedMotion)
       row.motion[i] = static_cast<u32>(static_cast<s32>(median));
     else
       std::memcpy(&row.motion[i], &median, sizeof median);
@@ -144,7 +145,7 @@ void store_gains(const AlgorithmInput& input, u32 half) {
 void send_block(const AlgorithmInput& input) {
   for (u32 half = 0; half < std::size(block.gains); ++half) store_gains(input, half);
   block.purpose = input.context.enabled & kContinuousModeBit ? 2 : 1;
-  block.rate_code = rate == kSlowRate ? 1 : 3;
+  block.rate_code = rate == kSlowFrameRate ? 1 : 3;
   telurix_send(block);
   ++blocks;
   block = {};
@@ -161,7 +162,7 @@ u32 drossel_process(const AlgorithmInput& input) {
   const bool is_skipped = lights->are_settling(input);
   if (drossel_diagnostics[kDrosselChannelRecords]) send_channel_record(input, lights->recorded, is_skipped);
   rate = lights->rate(input);
-  if (is_skipped || (rate != kSlowRate && rate != kFastRate)) return kProcessed;
+  if (is_skipped || (rate != kSlowFrameRate && rate != kFastFrameRate)) return kProcessed;
 
   const bool is_restarted = input.status() & kFrameRestarted;
   if (is_restarted) clear();

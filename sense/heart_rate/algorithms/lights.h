@@ -12,16 +12,16 @@ struct AlgorithmLights {
   bool reports_clipped = false;      // the host receives the number of clipped samples of each channel
   std::span<const ChannelCodes> recorded = channels;  // channels in the host's channel records
 
-  u64 requests() const { return optical_shared_rate() == kSlowRate ? slow : fast; }
+  u64 requests() const { return optical_shared_rate() == kSlowFrameRate ? slow : fast; }
   bool are_settling(const AlgorithmInput& input) const { return input.context.gain_flags & measurements; }
   u16 rate(const AlgorithmInput& input) const { return optical_slot_value(input, channels[0].first); }
 
-  static constexpr u16 kSlowRate = 64, kFastRate = 256;
+  static constexpr u16 kSlowFrameRate = 64, kFastFrameRate = 256;
 };
 extern const AlgorithmLights kTachogramLights, kBandPassLights;
 
 // Whether the smoothed movement is reported in whole numbers.
-extern const bool kSmoothMotionIsWhole;
+extern const bool kRoundsSmoothedMotion;
 
 // Returns the lights for Drossel, which may depend on how the watch is worn. Of the four AlgorithmLights::channels,
 // Drossel's reports call the first two "upper" and the last two "lower".

@@ -120,7 +120,7 @@ u32 tachogram_stop() {
 
 TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   TachogramInput result{.time = input.head.time};
-  for (u32 i = 0; i < kTachogramChannels; ++i) {
+  for (u32 i = 0; i < kTachogramChannelCount; ++i) {
     const ChannelLight light = read_channel_light(input, kTachogramLights.channels[i]);
     result.has_bad_sample |= (light.flags & ~kSampleClipped) != 0;
     if (light.flags & kSampleClipped) result.saturated |= static_cast<u8>(1 << i);
@@ -156,7 +156,7 @@ u32 tachogram_process(const AlgorithmInput& input) {
     send_channel_record(input, kTachogramLights.channels, is_skipped);
   if (is_skipped || !detector || !(input.status() & kFrameHasMotion)) return kProcessed;
 
-  const bool is_slow = kTachogramLights.rate(input) == AlgorithmLights::kSlowRate;
+  const bool is_slow = kTachogramLights.rate(input) == AlgorithmLights::kSlowFrameRate;
   TachogramInput record = tachogram_read_input(input);
   // The Tachogram counts 256 samples per second, so at 64 frames per second, each frame counts as 4 samples. It needs a
   // count of its own, since the frames' numbers wrap around after 16 bits.

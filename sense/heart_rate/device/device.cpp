@@ -14,7 +14,7 @@
 #include "sense/optical/algorithm.h"
 #include "sense/optical/events.h"
 #include "sense/optical/frame_lock.h"
-#include "sense/optical/host/use_statistics.h"
+#include "sense/optical/host/usage_statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
@@ -45,7 +45,7 @@ constexpr HidProperty kProperties[] = {
     calibration(0x8003, "cal-TeBD", board_calibration, 1, 1),
 };
 
-constexpr HidProperties kAllProperties{kProperties, &property_status};
+constexpr HidProperties kHeartRateProperties{kProperties, &property_status};
 
 // Sets a property. The calibration of the lights is only accepted if it contains a known type of light.
 u32 telurix_property_set(u16 id, comm_iovec* value) {
@@ -56,7 +56,7 @@ u32 telurix_property_set(u16 id, comm_iovec* value) {
     std::memcpy(&kind, &bytes[4], sizeof kind);
     if (kind < 1 || kind > 3) bytes = {};
   }
-  return kAllProperties.set(id, bytes) == IoStatus::ok ? kHidDone : kHidFailed;
+  return kHeartRateProperties.set(id, bytes) == IoStatus::ok ? kHidDone : kHidFailed;
 }
 
 }  // namespace
@@ -100,11 +100,11 @@ IoStatus force_episode(const ForcedEpisode& episode) {
 SchedulerState scheduler_state() { return scheduler.persistent_state(); }
 void telurix_scheduler_reset() { scheduler.reset(); }
 
-struct [[gnu::packed]] NextSpot {
+struct [[gnu::packed]] NextSpotAnswer {
   u64 next;
   u8 resyncs;
 };
-NextSpot next_spot() { return {scheduler.state.next_spot, scheduler.state.resyncs_spots}; }
+NextSpotAnswer next_spot_answer() { return {scheduler.state.next_spot, scheduler.state.resyncs_spots}; }
 void resync_spots() { scheduler.state.resyncs_spots = 1; }
 void clear_gap_refusals() { scheduler.state.gap_refusals = 0; }
 u8 spot_kind() {
@@ -175,7 +175,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x05, reads(wrist_settings.reports_changes_only),
      writes(wrist_settings.reports_changes_only, 1, IoStatus::bad_argument)},
     {0x06, reads(wrist_settings.diagnostics), writes(wrist_settings.diagnostics, 3, IoStatus::bad_argument)},
-    {0x07, reads<wrist_rules>(), writes<wrist_change_rule>()},
+    {0x07, reads<wear_detector_settings>(), writes<wrist_change_wear_detector>()},
     {0x0E, reads(wrist_settings.classifies), writes(wrist_settings.classifies, 1, IoStatus::bad_argument)},
     {0x20, reads(report_tag), writes(report_tag)},
     {0x22, reads(unused_flag), writes(unused_flag, 1, IoStatus::bad_argument)},
@@ -188,9 +188,9 @@ constexpr HidRequest kRequestTable[] = {
     {0x78, reads(drossel_diagnostics), writes_each(drossel_diagnostics, 1)},
 
     {0x80, reads(heart_rate_scheduler.spot_period), writes<set_spot_period>()},
-    {0x81, reads<next_spot>(), runs_if_confirmed<resync_spots>()},
+    {0x81, reads<next_spot_answer>(), runs_if_confirmed<resync_spots>()},
     {0x82, reads(heart_rate_history.channels[0].is_on), writes<enable_high_rate_channel>()},
-    {0x83, reads(heart_rate_scheduler.state.watches_gaps), writes<enable_gap_detection>()},
+    {0x83, reads(heart_rate_scheduler.state.detects_gaps), writes<enable_gap_detection>()},
     {0x84, reads(heart_rate_scheduler.spot_timing), writes(heart_rate_scheduler.spot_timing)},
     {0x85, reads(heart_rate_scheduler.gap_budgets), writes(heart_rate_scheduler.gap_budgets)},
     {0x86, reads(heart_rate_scheduler.state.gap_budget), writes(heart_rate_scheduler.state.gap_budget)},
@@ -234,7 +234,7 @@ static_assert(kReports.size() == 225);
 
 constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kHeartRateRequests>},
                              .reports = kReports,
-                             .properties = kAllProperties,
+                             .properties = kHeartRateProperties,
                              .write_data = telurix_property_set};
 void telurix_event_push(const MotionEvent& event) {
   const LockGuard guard(optical_frame_lock);
@@ -265,4 +265,4 @@ constinit const HidRequests kSharedHeartRateRequests{kRequestTable, &kCommonRequ
 
 u8 heart_rate_mode() { return static_cast<u8>(optical_clients[kHeartRateClient].current); }
 
-START(heart_rate, start);
+REGISTER_START(heart_rate, start);

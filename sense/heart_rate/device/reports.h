@@ -29,7 +29,7 @@ u32 telurix_send(Report&& report) {
 enum BulkRecordType : u32 {
   kGainStepRecord = 32,
   kSampleBinsRecord = 33,
-  kGainWatchRecord = 36,
+  kGainMonitorRecord = 36,
   kGainControlRecord = 37,
   kChannelRecord = 38,
   kSkipRecord = 39,  // the reason why a frame was not used
@@ -40,7 +40,7 @@ enum BulkRecordType : u32 {
   kMotionRecord = 54,
   kSnapshotRecord = 55,
   kWearRecord = 56,
-  kVerdictRecord = 57,
+  kGapVerdictRecord = 57,
   kEventRecord = 58,
   kCheckRecord = 59,
   kPimboEpisodeRecord = 60,

@@ -14,13 +14,13 @@ extern HeartRateStatistics heart_rate_statistics;
 
 // Diagnostic reports that the host can switch on.
 enum HeartRateDiagnostic : u8 {
-  kGainSteps = 0,  // kGainSteps and kGainWatches only exist in the second generation
+  kGainSteps = 0,  // kGainSteps and kGainMonitorRecords only exist in the second generation
   kGainControlTable,
   kSampleBinRecords = 4,
   kArbiterEstimates,
   kChannelRecords,
   kSkipReasons,
-  kGainWatches,
+  kGainMonitorRecords,
   kHeartRateDiagnosticCount
 };
 extern u8 heart_rate_diagnostics[kHeartRateDiagnosticCount];

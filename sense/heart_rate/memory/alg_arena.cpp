@@ -24,7 +24,7 @@ struct Arena {
   u32 bytes_in_use, bytes_in_holes, last_block_size, sequence, peak_use;
 } arena;
 
-bool is_in_arena(const u8* place) { return place >= arena.base && place < arena.base + arena.capacity; }
+bool is_in_arena(const u8* pointer) { return pointer >= arena.base && pointer < arena.base + arena.capacity; }
 u64 free_bytes_at_top() { return static_cast<u64>(arena.base + arena.capacity - arena.cursor); }
 BlockHeader* header_of(void* p) { return reinterpret_cast<BlockHeader*>(static_cast<u8*>(p) - kHeaderSize); }
 u32 block_size(const BlockHeader* header) {

@@ -10,7 +10,8 @@ ArbiterResult result_for_window(const ResultWindow& window) {
   const VarianceTracker& tracker = window.tracker;
   const bool has_best = window.tracker_flags & VarianceTracker::kWindowHasBest;
   const HeartRateEstimate& chosen = has_best ? tracker.best() : window.latest;
-  const u64 age = has_best ? VarianceTracker::age_of_best(window.tracker_flags) * sensing_second / 2 : 0;
+  const u64 age =
+      has_best ? VarianceTracker::best_age_from_flags(window.tracker_flags) * sensing_second / 2 : 0;
 
   ArbiterResult result{.kind = ArbiterResult::kResult, .time = window.end - age};
   result.elapsed = result.time - window.start;

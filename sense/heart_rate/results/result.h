@@ -9,7 +9,7 @@ struct ArbiterResult {
   enum Flags : u32 {  // in addition to SampleBinFlags
     kWeakSignal = 0x100,
     kMotion = 0x200,
-    kPoorBeats = 0x400,  // kPoorBeats and kIrregular are only set in the second generation
+    kUnreliableBeats = 0x400,  // kUnreliableBeats and kIrregular are only set in the second generation
     kIrregular = 0x800
   };
 

@@ -8,11 +8,11 @@
 // Set when there were too many missing or flagged samples for a valid result.
 enum SampleBinFlags : u32 { kTooManyMissing = 0x80000, kTooManyFlagged = 0x400000 };
 
-template <u32 kChannels>
+template <u32 kChannelCount>
 class SampleBins {
  public:
-  void add_missing() { ++missing_[bin_]; }
-  void add_flagged(u32 channel, u32 count) {
+  void add_missing_sample() { ++missing_[bin_]; }
+  void add_flagged_samples(u32 channel, u32 count) {
     flagged_[channel][bin_] = static_cast<u16>(flagged_[channel][bin_] + count);
   }
 
@@ -23,11 +23,11 @@ class SampleBins {
     const u32 most = (rate * 80 + 512) / 1024;
     missing_total_ = sum(missing_);
     flags_ = missing_total_ > most ? u32{kTooManyMissing} : 0;
-    for (u32 channel = 0; channel < kChannels; ++channel) {
+    for (u32 channel = 0; channel < kChannelCount; ++channel) {
       flagged_totals_[channel] = static_cast<u16>(sum(flagged_[channel]));
       if (flagged_totals_[channel] > most) flags_ |= kTooManyFlagged;
     }
-    bin_ = (bin_ + 1) % kBins;
+    bin_ = (bin_ + 1) % kBinCount;
     missing_[bin_] = 0;
     for (Bins& bins : flagged_) bins[bin_] = 0;
     return true;
@@ -37,12 +37,12 @@ class SampleBins {
   u16 flagged_count(u32 channel) const { return flagged_totals_[channel]; }
 
  private:
-  static constexpr u32 kBins = 8;
-  using Bins = std::array<u16, kBins>;
+  static constexpr u32 kBinCount = 8;
+  using Bins = std::array<u16, kBinCount>;
   static u32 sum(const Bins& bins) { return std::accumulate(bins.begin(), bins.end(), 0u); }
 
   Bins missing_{};
-  std::array<Bins, kChannels> flagged_{};
-  std::array<u16, kChannels> flagged_totals_{};
+  std::array<Bins, kChannelCount> flagged_{};
+  std::array<u16, kChannelCount> flagged_totals_{};
   u32 bin_ = 0, frames_ = 0, missing_total_ = 0, flags_ = 0;
 };

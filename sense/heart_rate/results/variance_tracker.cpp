@@ -15,7 +15,7 @@ u32 VarianceTracker::finish_half_period(float motion, const HeartRateEstimate& e
   history_[0] = motion;
   motion_ = std::max({history_[0], history_[5], history_[10], history_[15]});
   longer_motion_ = *std::max_element(history_.begin(), history_.end() - 1);
-  if (!is_suppressed && motion_ < kMaxRestMotion && estimate.confidence >= conditions_.min_confidence &&
+  if (!is_suppressed && motion_ < kMaxRestMotion && estimate.confidence >= config_.min_confidence &&
       estimate.confidence > window_.best.confidence) {
     window_.best = estimate;
     window_.frame = frame_;
@@ -48,7 +48,7 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
   suppressed_ -= is_suppressed;
   u32 flags = is_suppressed ? u32{kSuppressed} : 0;
   if (half_period_ == kHalfPeriodFrames - 1) flags |= kBeforeHalfPeriod;
-  const bool may_select = !is_suppressed || (conditions_.includes_last_suppressed && !suppressed_);
+  const bool may_select = !is_suppressed || (config_.includes_last_suppressed && !suppressed_);
   if (half_period_ == kHalfPeriodFrames) flags |= finish_half_period(motion, estimate, !may_select);
   if (frame_ - marked_ >= kFramesPerSecond) {
     marked_ = frame_;

@@ -28,21 +28,21 @@ class VarianceTracker {
     kPeriodEnded = 0x100,
   };
   // Returns the age of the best estimate of the last five seconds, in half seconds.
-  static constexpr u32 age_of_best(u32 flags) { return flags >> 12 & 15; }
+  static constexpr u32 best_age_from_flags(u32 flags) { return flags >> 12 & 15; }
 
-  // The generations select estimates under slightly different conditions.
-  struct Conditions {
+  // The generations select estimates with slightly different configurations.
+  struct Config {
     s32 min_confidence = 6;  // in percent; estimates with less confidence are never selected
     // Whether an estimate may already be selected in the last frame that has the flag kSuppressed.
     bool includes_last_suppressed = false;
   };
   VarianceTracker() = default;
-  explicit VarianceTracker(const Conditions& conditions) : conditions_(conditions) {}
+  explicit VarianceTracker(const Config& config) : config_(config) {}
 
   u32 variance_tracker_step(float motion, const HeartRateEstimate& estimate);  // returns Flags
   const HeartRateEstimate& best() const { return window_.best; }
   // The best estimate within five minutes.
-  const HeartRateEstimate& best_of_long_window() const { return long_window_.best; }
+  const HeartRateEstimate& long_window_best() const { return long_window_.best; }
   float motion() const { return motion_; }                   // maximum of the latest ten seconds
   float long_term_motion() const { return longer_motion_; }  // maximum of the latest fifteen seconds
 
@@ -57,7 +57,7 @@ class VarianceTracker {
   u32 close_long_window();
   u32 age(const Window& window) const { return frame_ - window.frame; }
 
-  Conditions conditions_;
+  Config config_;
   std::array<float, 31> history_{};
   float motion_ = 0, longer_motion_ = 0;
   u32 frame_ = 0, half_period_ = 0, marked_ = 0, suppressed_ = 0;

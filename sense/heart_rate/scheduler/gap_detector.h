@@ -5,11 +5,11 @@
 
 class GapDetector {
  public:
-  static constexpr u8 kNormalMinutes = 3, kShortMinutes = 2;
-  // update() detects no gap in this number of minutes after the first result since restart(). Usually kNormalMinutes.
+  static constexpr u8 kNormalDelayMinutes = 3, kShortDelayMinutes = 2;
+  // update() detects no gap in this number of minutes after the first result since restart(). Usually kNormalDelayMinutes.
   // When a gap is detected, the scheduler starts a measurement; if the host ends it by setting
-  // HeartRateScheduler::gap_verdict to 1, kShortMinutes applies to the next gap.
-  u8 minutes_since_first = kNormalMinutes;
+  // HeartRateScheduler::gap_verdict to 1, kShortDelayMinutes applies to the next gap.
+  u8 minutes_since_first = kNormalDelayMinutes;
 
 #pragma pack(push, 1)
   struct WearStatistics {

@@ -41,11 +41,11 @@ static_assert(sizeof(ConfirmationReport) == 29);
 #pragma pack(pop)
 }  // namespace
 
-template <typename Use>
-void HeartRateHistory::for_each_pattern_entry(const Block& block, Use use) const {
+template <typename Function>
+void HeartRateHistory::for_each_pattern_entry(const Block& block, Function function) const {
   for (u32 i = 0; i < kHistoryLength; ++i)
-    if (has_flag_but_not(block.flags[slot(i)], kBeyondThreshold, kNearOtherExcursion))
-      use(i, entries_[slot(i)].heart_rate);
+    if (is_counted(block.flags[slot(i)], kBeyondThreshold, kIgnoredBeyondThreshold))
+      function(i, entries_[slot(i)].heart_rate);
 }
 
 void HeartRateHistory::begin() {
@@ -85,7 +85,7 @@ u8 HeartRateHistory::threshold_flags(u32 channel, u8 heart_rate) const {
   // How far the rate lies beyond the threshold; negative on the normal side.
   const s32 above = heart_rate - channel_states_[channel].threshold, beyond = channel == 0 ? above : -above;
   if (beyond > 0) return kBeyondThreshold;
-  return -beyond > channels[channel].tolerance ? kFarFromThreshold : 0;
+  return -beyond > channels[channel].tolerance ? kClearlyNormal : 0;
 }
 
 u8 HeartRateHistory::flags_for_result(u32 channel, const ArbiterResult& result) const {
@@ -93,7 +93,7 @@ u8 HeartRateHistory::flags_for_result(u32 channel, const ArbiterResult& result) 
   if (result.wear_score < kMinWornScore) return flags;
   flags |= kWorn;
   const bool is_clean = !(result.flags & (ArbiterResult::kWeakSignal | ArbiterResult::kMotion));
-  if (result.valid && is_clean) flags |= kReading | threshold_flags(channel, result.heart_rate);
+  if (result.valid && is_clean) flags |= kHasReading | threshold_flags(channel, result.heart_rate);
   return flags;
 }
 
@@ -102,19 +102,19 @@ void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) 
   const Block& from = block(source);
   Block& to = block(target);
   for (u32 i = 0; i < kHistoryLength; ++i) {
-    u8 flags = from.flags[i] & static_cast<u8>(~(kBeyondThreshold | kNearOtherExcursion | kFarFromThreshold |
-                                                 kNearOtherFarFromThreshold));
-    if (flags & kReading) flags |= threshold_flags(target, entries_[i].heart_rate);
+    u8 flags = from.flags[i] & static_cast<u8>(~(kBeyondThreshold | kIgnoredBeyondThreshold | kClearlyNormal |
+                                                 kIgnoredClearlyNormal));
+    if (flags & kHasReading) flags |= threshold_flags(target, entries_[i].heart_rate);
     to.flags[i] = flags;
   }
   history_evaluate(target);
 }
 
-// Returns whether an entry in the range has the flag `wanted` but not the flag `unwanted`.
-bool HeartRateHistory::any_entry_has_flag_but_not(const Block& block, u32 from, u32 to, HistoryFlags wanted,
-                                                  HistoryFlags unwanted) const {
+// Returns whether an entry in the range has `flag` and not `ignored_flag`.
+bool HeartRateHistory::any_entry_is_counted(const Block& block, u32 from, u32 to, HistoryFlags flag,
+                                            HistoryFlags ignored_flag) const {
   for (u32 i = from; i < to; ++i)
-    if (has_flag_but_not(block.flags[slot(i)], wanted, unwanted)) return true;
+    if (is_counted(block.flags[slot(i)], flag, ignored_flag)) return true;
   return false;
 }
 
@@ -125,25 +125,23 @@ void HeartRateHistory::update_neighbour_flags(Block& block, u32 position) const 
   const auto set = [&](HistoryFlags flag, bool on) {
     flags = static_cast<u8>(on ? flags | flag : flags & ~flag);
   };
-  set(kNearOtherFarFromThreshold,
-      flags & kFarFromThreshold &&
-          any_entry_has_flag_but_not(block, before, position, kFarFromThreshold, kNearOtherFarFromThreshold));
-  set(kFollowsReading, any_entry_has_flag_but_not(block, before, position, kReading, kFollowsReading));
-  set(kNearOtherExcursion,
+  set(kIgnoredClearlyNormal,
+      flags & kClearlyNormal &&
+          any_entry_is_counted(block, before, position, kClearlyNormal, kIgnoredClearlyNormal));
+  set(kIgnoredReading, any_entry_is_counted(block, before, position, kHasReading, kIgnoredReading));
+  set(kIgnoredBeyondThreshold,
       flags & kBeyondThreshold &&
-          (any_entry_has_flag_but_not(block, before, position, kFarFromThreshold,
-                                      kNearOtherFarFromThreshold) ||
-           any_entry_has_flag_but_not(block, before, position, kBeyondThreshold, kNearOtherExcursion) ||
-           any_entry_has_flag_but_not(block, position + 1, behind, kFarFromThreshold,
-                                      kNearOtherFarFromThreshold)));
+          (any_entry_is_counted(block, before, position, kClearlyNormal, kIgnoredClearlyNormal) ||
+           any_entry_is_counted(block, before, position, kBeyondThreshold, kIgnoredBeyondThreshold) ||
+           any_entry_is_counted(block, position + 1, behind, kClearlyNormal, kIgnoredClearlyNormal)));
 }
 
 // Returns whether the rate is about twice a normal one, which indicates that beats were counted twice.
-bool HeartRateHistory::is_doubled(const Block& block, u8 heart_rate) const {
+bool HeartRateHistory::is_double_normal_rate(const Block& block, u8 heart_rate) const {
   for (u32 i = 0; i < kHistoryLength; ++i) {
     const float normal = entries_[i].heart_rate;
-    if (has_flag_but_not(block.flags[i], kFarFromThreshold, kNearOtherFarFromThreshold) &&
-        1.9f * normal <= heart_rate && heart_rate <= 2.1f * normal)
+    if (is_counted(block.flags[i], kClearlyNormal, kIgnoredClearlyNormal) && 1.9f * normal <= heart_rate &&
+        heart_rate <= 2.1f * normal)
       return true;
   }
   return false;
@@ -157,12 +155,12 @@ void HeartRateHistory::history_evaluate(u32 channel) {
     u8& flags = block.flags[slot(i)];
     counts.quality += (flags & kWorn) != 0;
     counts.unflagged += (flags & kStrongSignal) != 0;
-    if (!(flags & kReading)) continue;
+    if (!(flags & kHasReading)) continue;
     update_neighbour_flags(block, i);
-    counts.leading += has_flag_but_not(flags, kReading, kFollowsReading);
-    counts.far += has_flag_but_not(flags, kFarFromThreshold, kNearOtherFarFromThreshold);
-    if (!has_flag_but_not(flags, kBeyondThreshold, kNearOtherExcursion)) continue;
-    if (is_doubled(block, entries_[slot(i)].heart_rate)) {
+    counts.leading += is_counted(flags, kHasReading, kIgnoredReading);
+    counts.far += is_counted(flags, kClearlyNormal, kIgnoredClearlyNormal);
+    if (!is_counted(flags, kBeyondThreshold, kIgnoredBeyondThreshold)) continue;
+    if (is_double_normal_rate(block, entries_[slot(i)].heart_rate)) {
       flags &= static_cast<u8>(~kBeyondThreshold);
       continue;
     }
@@ -289,7 +287,7 @@ void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
 
 // Compares the heart rate that the host has determined from a check with the unusual heart rates that have caused the
 // check. Returns a HistoryStatus, or 0 if they match.
-u16 HeartRateHistory::compare_verdict_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const {
+u16 HeartRateHistory::compare_check_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const {
   const Block& block = this->block(channel);
   const auto& [margin, tolerance, min_count, min_span] = channels[channel].rule;
   const s32 threshold = channel_states_[channel].threshold, mean = block.pattern_mean;
@@ -357,7 +355,7 @@ CheckOutcome HeartRateHistory::check_confirm(u32 channel, const CheckVerdict& ve
       outcome.rearm = time + hold_off;
   } else {
     if (!has_fixed_counts_) count_matches(channel, rate);
-    status = compare_verdict_with_history(channel, rate, &outcome.is_confirmed);
+    status = compare_check_with_history(channel, rate, &outcome.is_confirmed);
     if (outcome.is_confirmed)
       report_confirmation(channel, rate);
     else

@@ -8,13 +8,15 @@
 
 constexpr u32 kHistoryLength = 120, kHistoryChannelCount = 3;
 
-enum HistoryFlags : u8 {  // each entry has a set of these flags for each channel
-  kReading = 0x01,
-  kFollowsReading = 0x02,   // shortly after another reading
-  kBeyondThreshold = 0x04,  // beyond the threshold
-  kNearOtherExcursion = 0x08,
-  kFarFromThreshold = 0x10,  // far from the threshold on the normal side
-  kNearOtherFarFromThreshold = 0x20,
+// Each entry has a set of these flags for each channel. A kIgnored... flag means that the entry does not count for the
+// flag before it, since it is too close to another entry.
+enum HistoryFlags : u8 {
+  kHasReading = 0x01,
+  kIgnoredReading = 0x02,
+  kBeyondThreshold = 0x04,
+  kIgnoredBeyondThreshold = 0x08,
+  kClearlyNormal = 0x10,  // far from the threshold on the normal side
+  kIgnoredClearlyNormal = 0x20,
   kWorn = 0x40,
   kStrongSignal = 0x80,
 };
@@ -126,25 +128,25 @@ class HeartRateHistory {
 
   // Entries are addressed by position; 0 is the oldest.
   u32 slot(u32 position) const { return (next_ + position) % kHistoryLength; }
-  static bool has_flag_but_not(u8 flags, HistoryFlags wanted, HistoryFlags unwanted) {
-    return (flags & (wanted | unwanted)) == wanted;
+  static bool is_counted(u8 flags, HistoryFlags flag, HistoryFlags ignored_flag) {
+    return (flags & (flag | ignored_flag)) == flag;
   }
-  bool any_entry_has_flag_but_not(const Block& block, u32 from, u32 to, HistoryFlags wanted,
-                                  HistoryFlags unwanted) const;
-  template <typename Use>
-  void for_each_pattern_entry(const Block& block, Use use) const;
+  bool any_entry_is_counted(const Block& block, u32 from, u32 to, HistoryFlags flag,
+                            HistoryFlags ignored_flag) const;
+  template <typename Function>
+  void for_each_pattern_entry(const Block& block, Function function) const;
 
   u8 threshold_flags(u32 channel, u8 heart_rate) const;
   u8 flags_for_result(u32 channel, const ArbiterResult& result) const;
   void history_reevaluate(u32 source, u32 target, u8 threshold);
   void history_evaluate(u32 channel);
   void update_neighbour_flags(Block& block, u32 position) const;
-  bool is_doubled(const Block& block, u8 heart_rate) const;
+  bool is_double_normal_rate(const Block& block, u8 heart_rate) const;
   void history_snapshot(u32 channel);
   // Returns whether the channel contains an event: so many unusual heart rates that a check must confirm them.
   bool detect_event(u32 channel);
   void count_matches(u32 channel, u8 heart_rate);
-  u16 compare_verdict_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const;
+  u16 compare_check_with_history(u32 channel, u8 heart_rate, bool* is_confirmed) const;
   void report_confirmation(u32 channel, u8 heart_rate);
 
   std::array<Entry, kHistoryLength> entries_{};

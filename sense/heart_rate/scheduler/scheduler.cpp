@@ -25,7 +25,7 @@ EpisodeKind enabled_spot_kind(const SchedulerState& state) {
   if (state.has_tachogram_spots) return kTachogramSpot;
   return state.has_drossel_spots ? kDrosselSpot : kContinuous;
 }
-EpisodeKind check_for_channel(u32 channel) { return static_cast<EpisodeKind>(kFirstCheck + channel); }
+EpisodeKind check_episode_kind(u32 channel) { return static_cast<EpisodeKind>(kFirstCheck + channel); }
 
 template <typename T>
 void reduce_budget(T& budget, u32 amount) {
@@ -53,7 +53,8 @@ void HeartRateScheduler::stop() {
   // Converts `run_.elapsed` to ticks as if it always were in 1/256 seconds. This is only true for the Tachogram. For
   // the other algorithms, it is in seconds, so the reported duration is too short, but hosts expect this value.
   if (run_.kind != kContinuous && run_.kind == run_.next)
-    telurix_episode_end_report({.duration = run_.elapsed * (sensing_second / kTachogramRate), .code = 0});
+    telurix_episode_end_report(
+        {.duration = run_.elapsed * (sensing_second / kTachogramSampleRate), .code = 0});
   tachogram_configure_params(kDefaultTachogramSettings);
   accel_svc_post(0);
 }
@@ -78,7 +79,7 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Input& source) {
   else if (kind == run_.next)
     is_used = step_episode(source);
 
-  const Outcome outcome = is_used ? kStepped : kInputNotUsed;
+  const Outcome outcome = is_used ? kInputUsed : kInputNotUsed;
   if (run_.kind != run_.next) switch_algorithm();
   send_records(outcome, kind);
   return outcome;
@@ -108,14 +109,14 @@ void HeartRateScheduler::clear_history_unless_checking() {
 
 bool HeartRateScheduler::step_spot(const Input& source) {
   if (source.kind != run_.kind) return false;
-  const u32 units = run_.kind == kTachogramSpot ? kTachogramRate : 1;  // units of `elapsed` per second
+  const u32 units = run_.kind == kTachogramSpot ? kTachogramSampleRate : 1;  // units of `elapsed` per second
   state.spot_measured = static_cast<u16>(state.spot_measured + run_.elapsed - run_.last_elapsed);
   run_.last_elapsed = run_.elapsed;
   run_.is_spot_due = true;
   if (run_.elapsed / units < spot_timing.duration) return true;
 
   spots_.last_end = run_.time;
-  run_.gaps.minutes_since_first = GapDetector::kNormalMinutes;
+  run_.gaps.minutes_since_first = GapDetector::kNormalDelayMinutes;
   clear_history_unless_checking();
   if (run_.kind == kTachogramSpot)
     tachogram_configure_params(kDefaultTachogramSettings);
@@ -140,7 +141,8 @@ void HeartRateScheduler::step_gap(const Input& source) {
   run_.is_budget_due = true;
   if (gap_verdict == kNoVerdict) return;
 
-  run_.gaps.minutes_since_first = gap_verdict == 1 ? GapDetector::kShortMinutes : GapDetector::kNormalMinutes;
+  run_.gaps.minutes_since_first =
+      gap_verdict == 1 ? GapDetector::kShortDelayMinutes : GapDetector::kNormalDelayMinutes;
   clear_history_unless_checking();
   end_episode(source.frame_time - run_.gap_start, gap_verdict != 1);
   run_.is_gap_running = false;
@@ -157,7 +159,7 @@ void HeartRateScheduler::step_check(const Input& source) {
   } else if (run_.elapsed >= check_timing.durations[channel]) {
     run_.check_duration = run_.time - run_.check_start;
     drossel_reset_elapsed();
-    run_.gaps.minutes_since_first = GapDetector::kNormalMinutes;
+    run_.gaps.minutes_since_first = GapDetector::kNormalDelayMinutes;
     end_episode(run_.check_duration, 0);
   }
 }
@@ -173,7 +175,7 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
     run_.spot = spots_.evaluate_result(result->time, result->motion_count, state.is_first_spot);
     run_.has_spot = true;
   }
-  if (state.watches_gaps) update_gap_detection(*result);
+  if (state.detects_gaps) update_gap_detection(*result);
   store_result(*result);
   if (run_.kind == run_.next) choose_episode(*result);
   return true;
@@ -248,7 +250,7 @@ bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
 void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
   const auto must_check = [&](u32 channel) {
     return (heart_rate_history.has_event(channel) && !check.is_armed) ||
-           is_forced(check_for_channel(channel));
+           is_forced(check_episode_kind(channel));
   };
   if (must_check(0))
     request_check(0, result);
@@ -268,7 +270,7 @@ void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result)
   if (result.time < state.check_rearm[channel]) status |= kInHoldOff;
   if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kBudgetSpent;
   if (status) heart_rate_history.history_status_report(channel, status);
-  if (!status || is_forced(check_for_channel(channel))) run_.next = check_for_channel(channel);
+  if (!status || is_forced(check_episode_kind(channel))) run_.next = check_episode_kind(channel);
   run_.requests_first_check = run_.next == kFirstCheck;
 }
 
@@ -276,8 +278,8 @@ bool HeartRateScheduler::must_start_spot(const ArbiterResult& result) const {
   if (!run_.has_spot) return false;  // the host has enabled no spot measurements
   if (is_forced(kTachogramSpot)) return true;
   if (run_.time < kMinContinuousSeconds * sensing_second) return false;
-  if (run_.spot.trigger == SpotRule::kFirst) return true;
-  return run_.spot.trigger == SpotRule::kRegular && result.time >= state.next_spot &&
+  if (run_.spot.trigger == SpotTrigger::kFirst) return true;
+  return run_.spot.trigger == SpotTrigger::kRegular && result.time >= state.next_spot &&
          result.time >= state.spot_slot_end;
 }
 
@@ -330,8 +332,8 @@ void HeartRateScheduler::telurix_episode_begin() {
     if (is_tachogram) tachogram_configure_params(kSpotTachogramSettings);
     // If the algorithm has changed, `spot_measured` is still in the previous algorithm's unit, see `last_spot_`.
     if (std::exchange(last_spot_, run_.kind) != run_.kind)
-      state.spot_measured = static_cast<u16>(is_tachogram ? state.spot_measured * kTachogramRate
-                                                          : state.spot_measured / kTachogramRate);
+      state.spot_measured = static_cast<u16>(is_tachogram ? state.spot_measured * kTachogramSampleRate
+                                                          : state.spot_measured / kTachogramSampleRate);
     const u32 code = (is_tachogram ? 1 : 64) << (state.is_first_spot != 0);
     telurix_episode_start_report({.time = run_.last_result, .code = code, .duration = spot_timing.duration});
     run_.last_elapsed = 0;
@@ -402,9 +404,9 @@ void HeartRateScheduler::set_spot_period(u16 seconds) {
 }
 
 void HeartRateScheduler::enable_gap_detection(u8 on) {
-  state.watches_gaps = on;
+  state.detects_gaps = on;
   if (on) return;
-  run_.gaps.minutes_since_first = GapDetector::kNormalMinutes;
+  run_.gaps.minutes_since_first = GapDetector::kNormalDelayMinutes;
   reset_wear_time();
 }
 
@@ -449,7 +451,7 @@ void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
     send(kEpisodeRecord, EpisodeRecord{static_cast<float>(outcome), static_cast<float>(run_.kind),
                                        static_cast<float>(run_.next)});
   if (reports[kSpotReports] && std::exchange(run_.is_spot_due, false)) {
-    const u32 units = state.has_tachogram_spots ? kTachogramRate : 1;
+    const u32 units = state.has_tachogram_spots ? kTachogramSampleRate : 1;
     const u16 seconds = static_cast<u16>((state.spot_measured + units / 2) / units);
     send(kSpotRecord, SpotRecord{seconds, state.next_spot, state.spot_slot_end});
   }
@@ -462,9 +464,9 @@ void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
   if (std::exchange(run_.is_check_budget_due, false)) send(kCheckBudgetRecord, state.check_budget);
   if (std::exchange(run_.has_check_record, false) && reports[kCheckReports + run_.check_record.channel])
     send(kCheckRecord, run_.check_record);
-  if (kind == kGapEpisode && state.watches_gaps && reports[kVerdictReports])
-    send(kVerdictRecord, gap_verdict);
-  if (kind != kContinuous || outcome != kStepped) return;
+  if (kind == kGapEpisode && state.detects_gaps && reports[kGapVerdictReports])
+    send(kGapVerdictRecord, gap_verdict);
+  if (kind != kContinuous || outcome != kInputUsed) return;
 
   if (run_.has_spot && is_wanted(kSpotMotionReports, run_.spot.trigger && is_spot(run_.next)))
     send(kMotionRecord, run_.spot);

@@ -6,7 +6,7 @@
 
 #include "sense/heart_rate/scheduler/gap_detector.h"
 #include "sense/heart_rate/scheduler/history.h"
-#include "sense/heart_rate/scheduler/spot_rule.h"
+#include "sense/heart_rate/scheduler/spot_trigger.h"
 
 enum EpisodeKind : u8 {
   kContinuous,
@@ -28,7 +28,7 @@ struct SchedulerState {
   u8 uses_second_state = 0, has_tachogram_spots = 0;
   // Copied from HeartRateHistory: one value for each of its channels.
   u8 channels_on[3] = {}, alert_modes[3] = {};
-  u8 watches_gaps = 1, reports_wear = 0, has_drossel_spots = 0;
+  u8 detects_gaps = 1, reports_wear = 0, has_drossel_spots = 0;
   u64 check_rearm[3] = {};  // earliest time of the next check for each of these channels
   u8 is_first_spot = 0, was_not_first_spot = 1, resyncs_spots = 1;
   u16 spot_measured = 0;
@@ -66,7 +66,7 @@ enum SchedulerReport : u8 {  // reports that the host can enable; some have seve
   kSpotMotionReports,
   kSnapshotReports,  // one report for each channel of HeartRateHistory
   kWearReports = 7,
-  kVerdictReports,
+  kGapVerdictReports,
   kMotionEventReports,
   kCheckReports,
   kSchedulerReportCount = 13
@@ -74,7 +74,7 @@ enum SchedulerReport : u8 {  // reports that the host can enable; some have seve
 
 class HeartRateScheduler {
  public:
-  enum Outcome : u32 { kStepped = 0, kInputNotUsed = 2, kNoInput = 4 };
+  enum Outcome : u32 { kInputUsed = 0, kInputNotUsed = 2, kNoInput = 4 };
   static constexpr u8 kNoVerdict = 2;
 
   // What the running algorithm has measured up to the current frame.
@@ -147,7 +147,7 @@ class HeartRateScheduler {
   void send_records(Outcome outcome, EpisodeKind kind);
 
   bool is_on_ = false;
-  SpotRule spots_;
+  SpotTrigger spots_;
   // The kind of the latest spot measurement, which determines the unit of `state.spot_measured`: 1/256 seconds for the
   // Tachogram, otherwise seconds. kContinuous: there was none.
   EpisodeKind last_spot_ = kContinuous;
@@ -161,7 +161,7 @@ class HeartRateScheduler {
     u64 time = 0;
     u64 last_result = 0;   // time of the last result
     u64 forced_since = 0;  // value of `time` when the delay before the host's forced episode began
-    SpotRule::Evaluation spot{};
+    SpotTrigger::Evaluation spot{};
     GapDetector gaps;
     GapDetector::WearStatistics wear{};
     bool has_wear = false, is_gap = false, has_spot = false;

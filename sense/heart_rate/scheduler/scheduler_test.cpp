@@ -265,7 +265,7 @@ TEST_F(HeartRateSchedulerTest, LimitsReportedTimesInsteadOfWrappingAround) {
 
 TEST_F(HeartRateSchedulerTest, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled) {
   allow_checks();
-  scheduler.state.watches_gaps = 0;
+  scheduler.state.detects_gaps = 0;
   scheduler.force({.kind = kTachogramSpot, .delay = 0});
   for (u32 i = 0; i < 130 && running == 1; ++i) {
     result.heart_rate = i % 10 ? 42 : 35;
@@ -292,7 +292,7 @@ TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
   allow_checks();
   heart_rate_history.channels[2].is_on = 0;
   heart_rate_history.channels[0].is_on = 1;
-  scheduler.state.watches_gaps = 0;
+  scheduler.state.detects_gaps = 0;
   scheduler.reports[kSnapshotReports] = 1;
   snapshots = 0;
   for (u32 i = 0; i < 120 && running == 1; ++i) {

@@ -23,7 +23,7 @@ BandPassStream::Filter::Filter() : Biquads(kFilterSections) {}
 // Sets the means and powers that normalise the first three rows. The means are smoothed over these rows. The powers are
 // the squares of the distances between the third row and the means.
 void BandPassStream::Normaliser::initialise(const std::array<Values, 3>& rows) {
-  for (u32 i = 0; i < kChannels; ++i) {
+  for (u32 i = 0; i < kChannelCount; ++i) {
     means_[i] = rows[0][i];
     for (const Values& row : rows) update_average(means_[i], row[i]);
     const float distance = rows.back()[i] - means_[i];
@@ -33,12 +33,12 @@ void BandPassStream::Normaliser::initialise(const std::array<Values, 3>& rows) {
 
 float BandPassStream::Normaliser::value(const Values& values) const {
   float sum = 0;
-  for (u32 i = 0; i < kChannels; ++i) sum += (values[i] - means_[i]) / std::sqrt(powers_[i] + 1e-8f);
-  return sum / kChannels;
+  for (u32 i = 0; i < kChannelCount; ++i) sum += (values[i] - means_[i]) / std::sqrt(powers_[i] + 1e-8f);
+  return sum / kChannelCount;
 }
 
 float BandPassStream::Normaliser::step(const Values& values) {
-  for (u32 i = 0; i < kChannels; ++i) {
+  for (u32 i = 0; i < kChannelCount; ++i) {
     const float distance = values[i] - update_average(means_[i], values[i]);
     update_average(powers_[i], distance * distance);
   }
@@ -47,7 +47,7 @@ float BandPassStream::Normaliser::step(const Values& values) {
 
 // The filter is designed for 256 samples per second, so at lower rates each sample is used several times.
 float BandPassStream::filter(u32 channel, float value) {
-  const u32 repetitions = (kMaxRate + rate_ - 1) / rate_;
+  const u32 repetitions = (kMaxSampleRate + rate_ - 1) / rate_;
   float result = 0;
   for (u32 i = 0; i < repetitions; ++i) result = filters_[channel].step(value);
   return result;
@@ -57,7 +57,7 @@ float BandPassStream::filter(u32 channel, float value) {
 void BandPassStream::settle_filters() {
   for (u32 pass = 0; pass < 6; ++pass)
     for (u32 i = 0; i < rate_; ++i)
-      for (u32 channel = 0; channel < kChannels; ++channel)
+      for (u32 channel = 0; channel < kChannelCount; ++channel)
         filter(channel, samples_[pass % 2 ? rate_ - 1 - i : i].light[channel]);
   is_settled_ = true;
 }
@@ -83,10 +83,10 @@ bool BandPassStream::add(const BandPassSample& sample, u64 time, u32 flags, Band
 
   *block = {.rate = rate_, .time = time};
   for (auto& row : block->rows) row.flags = flags;
-  const u32 step = rate_ / BandPassBlock::kRows;
+  const u32 step = rate_ / BandPassBlock::kRowCount;
   for (u32 i = 0; i < rate_; ++i) {
     Values values;
-    for (u32 channel = 0; channel < kChannels; ++channel)
+    for (u32 channel = 0; channel < kChannelCount; ++channel)
       values[channel] = static_cast<float>(double{filter(channel, samples_[i].light[channel])} * kFilterGain);
     if ((i + 1) % step) continue;
     std::copy_n(samples_[i].motion, 3, block->rows[i / step].motion);

@@ -7,14 +7,14 @@
 #include "common/numeric.h"
 
 struct BandPassSample {
-  static constexpr u32 kChannels = 2;
-  float light[kChannels];
+  static constexpr u32 kChannelCount = 2;
+  float light[kChannelCount];
   s32 motion[3];  // in 1/65536 g
 };
 
 #pragma pack(push, 1)
 struct BandPassBlock {
-  static constexpr u32 kRows = 32;
+  static constexpr u32 kRowCount = 32;
   enum Flags : u32 { kFirstRow = 0x1000 };  // in addition to SampleBinFlags
 
   u32 rate;
@@ -24,17 +24,17 @@ struct BandPassBlock {
     s32 pulse;  // normalised value without a unit, in steps of 1/2^20
     s32 motion[3];
     u32 flags;
-  } rows[kRows];
+  } rows[kRowCount];
 };
 #pragma pack(pop)
 static_assert(sizeof(BandPassBlock) == 653);
 
 class BandPassStream {
  public:
-  static constexpr u32 kMinRate = 64, kMaxRate = 256;
+  static constexpr u32 kMinSampleRate = 64, kMaxSampleRate = 256;
   // Each row of a block represents the same number of samples.
   static constexpr bool supports(u32 rate) {
-    return rate >= kMinRate && rate <= kMaxRate && rate % BandPassBlock::kRows == 0;
+    return rate >= kMinSampleRate && rate <= kMaxSampleRate && rate % BandPassBlock::kRowCount == 0;
   }
 
   explicit BandPassStream(u32 rate) : rate_(rate) {}  // `rate` must be supported
@@ -42,8 +42,8 @@ class BandPassStream {
            BandPassBlock* block);  // returns true once per second, when it has filled `block`
 
  private:
-  static constexpr u32 kChannels = BandPassSample::kChannels;
-  using Values = std::array<float, kChannels>;
+  static constexpr u32 kChannelCount = BandPassSample::kChannelCount;
+  using Values = std::array<float, kChannelCount>;
   class Normaliser {
    public:
     void initialise(const std::array<Values, 3>& rows);
@@ -62,10 +62,10 @@ class BandPassStream {
   void add_row(const Values& values, BandPassBlock* block);
 
   const u32 rate_;
-  std::array<BandPassSample, kMaxRate> samples_;
+  std::array<BandPassSample, kMaxSampleRate> samples_;
   u32 count_ = 0;
   bool is_settled_ = false;
-  Filter filters_[kChannels];
+  Filter filters_[kChannelCount];
   Normaliser normaliser_;
   std::array<Values, 3> first_rows_;
   u32 first_count_ = 0;

@@ -7,17 +7,17 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr u32 kSamplesPerHalfSecond = kTachogramRate / 2;
+constexpr u32 kSamplesPerHalfSecond = kTachogramSampleRate / 2;
 constexpr float kNoiseDecay = 0.9970746f;  // decay per sample: e^(-0.75 / 256)
 constexpr float kMaxRateDifference = 10;
 constexpr float kSecondsPerMinute = 60;
 
 float mean(TachogramValues values) {
-  return (values[0] + values[1] + values[2] + values[3]) / kTachogramChannels;
+  return (values[0] + values[1] + values[2] + values[3]) / kTachogramChannelCount;
 }
 
 float rate_between(const Peak& before, const Peak& peak) {
-  return kSecondsPerMinute / (static_cast<float>(peak.index - before.index) / kTachogramRate);
+  return kSecondsPerMinute / (static_cast<float>(peak.index - before.index) / kTachogramSampleRate);
 }
 }  // namespace
 
@@ -93,9 +93,9 @@ void Tachogram::tachogram_peaks_reset(float offset) {
   for (Ring& ring : channel_peaks_) ring.clear();
   peaks_.clear();
   const u32 seconds = offset > 0 ? static_cast<u32>(offset) : 0;
-  for (PeakTracker& tracker : channel_trackers_) tracker.skip_samples(seconds * kTachogramRate);
-  rising_.skip_samples(seconds * kTachogramRate);
-  falling_.skip_samples(seconds * kTachogramRate);
+  for (PeakTracker& tracker : channel_trackers_) tracker.skip_samples(seconds * kTachogramSampleRate);
+  rising_.skip_samples(seconds * kTachogramSampleRate);
+  falling_.skip_samples(seconds * kTachogramSampleRate);
   selected_ = rising_.count();
 }
 
@@ -127,7 +127,7 @@ void Tachogram::tachogram_beat_detect(const TachogramInput& input) {
 float Tachogram::advance_time(const TachogramInput& input) {
   if (is_first_) {
     is_first_ = false;
-    start_ = input.time - sensing_second / kTachogramRate;
+    start_ = input.time - sensing_second / kTachogramSampleRate;
     result_.elapsed = 0;
     last_number_ = input.number;
     number_before_ = input.number - 1;
@@ -136,7 +136,7 @@ float Tachogram::advance_time(const TachogramInput& input) {
   const float elapsed =
       static_cast<float>(input.time - start_) / static_cast<float>(sensing_second) - result_.elapsed;
   const u32 unseen = input.number - number_before_ + gap_ - 1;
-  if (!input.has_bad_sample && unseen >= kTachogramRate) tachogram_timebase_restart(elapsed);
+  if (!input.has_bad_sample && unseen >= kTachogramSampleRate) tachogram_timebase_restart(elapsed);
   number_before_ = last_number_;
   last_number_ = input.number;
   last_difference_ = difference_;
@@ -191,7 +191,7 @@ void Tachogram::skip_samples() {
 void Tachogram::find_peaks() {
   if (gap_) skip_samples();
   Peak peak;
-  for (u32 i = 0; i < kTachogramChannels; ++i)
+  for (u32 i = 0; i < kTachogramChannelCount; ++i)
     if (channel_trackers_[i].tachogram_peak_track(filtered_[i], &peak)) channel_peaks_[i].push(peak);
 
   const float average = mean(filtered_), raw_mean = mean(difference_);
@@ -205,7 +205,7 @@ void Tachogram::find_peaks() {
     peak.raw_mean = raw_mean;
     troughs_.push(peak);
   }
-  if (rising_.count() >= selected_ + kTachogramRate) select_beats();
+  if (rising_.count() >= selected_ + kTachogramSampleRate) select_beats();
 }
 
 // Selects beats that are at least half a second old. More recent maxima may still be replaced by larger ones.
@@ -214,8 +214,8 @@ void Tachogram::select_beats() {
             upper = count < kSamplesPerHalfSecond ? 0 : count - kSamplesPerHalfSecond,
             lower = count <= 3 * kSamplesPerHalfSecond ? 0 : count - 3 * kSamplesPerHalfSecond;
   const float shortest = kSecondsPerMinute / static_cast<float>(settings_.max_beats_per_minute);
-  const u32 window = static_cast<u32>(std::lround(kTachogramRate * shortest));
-  for (u32 i = 0; i < kTachogramChannels; ++i) {
+  const u32 window = static_cast<u32>(std::lround(kTachogramSampleRate * shortest));
+  for (u32 i = 0; i < kTachogramChannelCount; ++i) {
     Ring& ring = channel_peaks_[i];
     const PeakRange merged =
         tachogram_beat_merge(ring, first_peak_from(ring, lower), window, kSamplesPerHalfSecond, upper);
@@ -277,7 +277,7 @@ TachogramBeat Tachogram::measure_beat_quality(const Peak& beat) const {
   }
   const auto percent = [](float value, float of) { return value * 100 / of; };
   const double noise = 2 * std::sqrt(2.0) * std::sqrt(double{noise_power}) / double{beat.raw_mean} * 100;
-  return {.time = static_cast<float>(beat.index) / kTachogramRate,
+  return {.time = static_cast<float>(beat.index) / kTachogramSampleRate,
           .last_amplitude = has_last_beat_ ? percent(last_beat_.value - lowest, last_beat_.raw_mean) : 0,
           .amplitude = percent(beat.value - lowest, beat.raw_mean),
           .level = beat.level * 100,

@@ -10,8 +10,9 @@
 #include "sense/heart_rate/memory/median_ring.h"
 #include "sense/heart_rate/tachogram/peaks.h"
 
-constexpr u32 kTachogramChannels = 4, kTachogramRate = 256;
-using TachogramValues = float __attribute__((vector_size(4 * kTachogramChannels)));  // values of all channels
+constexpr u32 kTachogramChannelCount = 4, kTachogramSampleRate = 256;
+using TachogramValues =
+    float __attribute__((vector_size(4 * kTachogramChannelCount)));  // values of all channels
 
 struct TachogramInput {
   bool lacks_motion = false, has_bad_sample = false;
@@ -113,8 +114,8 @@ class Tachogram {
   TachogramResult result_;
   Filters light_, darkness_;
 
-  PeakTracker channel_trackers_[kTachogramChannels], rising_, falling_;
-  Ring channel_peaks_[kTachogramChannels], peaks_;
+  PeakTracker channel_trackers_[kTachogramChannelCount], rising_, falling_;
+  Ring channel_peaks_[kTachogramChannelCount], peaks_;
   ValueRing<Peak, 15> troughs_;
   Peak last_beat_{};
   bool has_last_beat_ = false;

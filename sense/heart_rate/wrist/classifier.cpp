@@ -2,33 +2,33 @@
 
 #include <cmath>
 
-const float WristClassifier::kSections[10] = {1, 0, -1, -1.9585309f, 0.9597079f,  //
-                                              1, 0, -1, -1.7178446f, 0.7634886f};
+const float WristClassifier::kFilterCoefficients[10] = {1, 0, -1, -1.9585309f, 0.9597079f,  //
+                                                        1, 0, -1, -1.7178446f, 0.7634886f};
 
-void WristRule::decision_ring_reset(u8 windows) {
-  capacity_ = windows * kScores;
+void WearDetector::decision_ring_reset(u8 windows) {
+  capacity_ = windows * kScoresPerWindow;
   count_ = next_ = 0;
   bits_.reset();
 }
 
-void WristRule::fill_decisions(bool bit) {
+void WearDetector::set_all_decisions(bool is_worn) {
   count_ = capacity_;
   next_ = 0;
-  for (u32 i = 0; i < capacity_; ++i) bits_[i] = bit;
+  for (u32 i = 0; i < capacity_; ++i) bits_[i] = is_worn;
 }
 
-void WristRule::change_settings(const WristRuleSettings& settings) {
+void WearDetector::change_settings(const WearDetectorSettings& settings) {
   threshold_ = settings.threshold;
   percent_ = settings.percent;
   decision_ring_reset(settings.windows);
   state_ = kUnknown;
 }
 
-WristRuleSettings WristRule::settings() const {
-  return {static_cast<u8>(threshold_), percent_, static_cast<u8>(capacity_ / kScores)};
+WearDetectorSettings WearDetector::settings() const {
+  return {static_cast<u8>(threshold_), percent_, static_cast<u8>(capacity_ / kScoresPerWindow)};
 }
 
-WristRule::State WristRule::decision_ring_push(u8 score) {
+WearDetector::State WearDetector::decision_ring_push(u8 score) {
   bits_[next_] = threshold_ < score;
   next_ = (next_ + 1) % capacity_;
   if (count_ < capacity_) ++count_;
@@ -53,7 +53,7 @@ bool WristClassifier::add(const float (&acceleration)[3]) {
   count_ = 0;
   wear_.push(variance_);
   score_ = wear_.value();
-  for (WristRule& rule : rules) rule.decision_ring_push(score_);
-  if (rules[1].state() == WristRule::kNotWorn) rules[1].fill_decisions(true);
+  for (WearDetector& detector : detectors) detector.decision_ring_push(score_);
+  if (detectors[1].state() == WearDetector::kNotWorn) detectors[1].set_all_decisions(true);
   return true;
 }

@@ -1,5 +1,5 @@
 // Detects whether the watch is worn, from the variation of the acceleration's magnitude. Every 2.5 seconds,
-// WristClassifier calculates a score. Each of two rules then decides from the scores of the latest minutes.
+// WristClassifier calculates a score. Each of two detectors then decides from the scores of the latest minutes.
 #pragma once
 #include <array>
 #include <bitset>
@@ -7,49 +7,51 @@
 #include "common/numeric.h"
 #include "sense/heart_rate/results/wear_score.h"
 
-struct WristRuleSettings {
+struct WearDetectorSettings {
   u8 threshold, percent, windows;  // `windows`: number of windows with 24 scores each
 };
 
-class WristRule {
+class WearDetector {
  public:
   enum State : u8 { kNotWorn, kWorn, kUnknown };
 
-  WristRule(float threshold, u8 windows, u8 percent, bool first) : threshold_(threshold), percent_(percent) {
+  WearDetector(float threshold, u8 windows, u8 percent, bool first)
+      : threshold_(threshold), percent_(percent) {
     decision_ring_reset(windows);
-    fill_decisions(first);
+    set_all_decisions(first);
   }
-  void change_settings(const WristRuleSettings& settings);
-  WristRuleSettings settings() const;
+  void change_settings(const WearDetectorSettings& settings);
+  WearDetectorSettings settings() const;
   State decision_ring_push(u8 score);
   State state() const { return state_; }  // kUnknown after a change, until there are enough scores
-  void fill_decisions(bool bit);
+  void set_all_decisions(bool is_worn);
 
  private:
-  static constexpr u32 kScores = 24, kMax = 1024;
+  static constexpr u32 kScoresPerWindow = 24, kMaxScores = 1024;
   void decision_ring_reset(u8 windows);
 
   float threshold_;
   u8 percent_;
   u32 capacity_, count_, next_;
-  std::bitset<kMax> bits_;
+  std::bitset<kMaxScores> bits_;
   State state_ = kNotWorn;
 };
 
 class WristClassifier {
  public:
-  static constexpr u32 kRules = 2;
+  static constexpr u32 kDetectorCount = 2;
 
   bool add(const float (&acceleration)[3]);  // returns true if there is a new score
   u8 score() const { return score_; }
   float variance() const { return variance_; }
-  WristRule::State wrist_rule_state(u32 rule) const { return rules[rule].state(); }
+  WearDetector::State wrist_rule_state(u32 rule) const { return detectors[rule].state(); }
 
-  std::array<WristRule, kRules> rules{WristRule{229.5f, 5, 100, false}, WristRule{234.6f, 10, 70, true}};
+  std::array<WearDetector, kDetectorCount> detectors{WearDetector{229.5f, 5, 100, false},
+                                                     WearDetector{234.6f, 10, 70, true}};
 
  private:
-  Biquads<2> filter_{kSections};
-  static const float kSections[10];
+  Biquads<2> filter_{kFilterCoefficients};
+  static const float kFilterCoefficients[10];
   u32 count_ = 0;
   float mean_ = 0, squares_ = 0, variance_ = 0;
   WearScore wear_;

@@ -18,7 +18,7 @@ constexpr float kSampleUnit = 1.f / 65536;
 
 WristClassifier classifier;
 Decimator decimator;
-u8 last_states[WristClassifier::kRules];
+u8 last_states[WristClassifier::kDetectorCount];
 u32 sample_count;
 u64 max_time;
 // Whether the motion reports end. A last report, without samples, is then sent with the next accelerometer sample. The
@@ -30,13 +30,13 @@ struct {
 } first_sample;
 
 #pragma pack(push, 1)
-struct RuleReport {
+struct WearDetectorReport {
   u8 id = 0x50;
   u16 sequence;
   u64 time;
   u8 rule, state, zero = 0;
 };
-static_assert(sizeof(RuleReport) == 14);
+static_assert(sizeof(WearDetectorReport) == 14);
 struct ScoreReport {
   u8 id = 0x51;
   u16 sequence;
@@ -52,9 +52,9 @@ struct MotionReport {
   u16 sequence;
   u64 time;
   u8 one = 1;
-  // Bit 0: this is the last report and has no samples; bits 1 and 2: WristRule::State of `classifier.rules[0]`.
+  // Bit 0: this is the last report and has no samples; bits 1 and 2: WearDetector::State of `classifier.detectors[0]`.
   u32 flags;
-  s32 samples[Decimator::kAxes][Decimator::kBlock];
+  s32 samples[Decimator::kAxisCount][Decimator::kBlockSize];
 };
 static_assert(sizeof(MotionReport) == 112);
 struct DecimatorReport {
@@ -83,11 +83,11 @@ void classify(const accel_sample& sample, u64 begin) {
   if (!classifier.add({static_cast<float>(sample.x) * kSampleUnit, static_cast<float>(sample.y) * kSampleUnit,
                        static_cast<float>(sample.z) * kSampleUnit}))
     return;
-  for (u8 i = 0; i < WristClassifier::kRules; ++i) {
+  for (u8 i = 0; i < WristClassifier::kDetectorCount; ++i) {
     const u8 state = classifier.wrist_rule_state(i);
     if (wrist_settings.reports_changes_only && state == last_states[i]) continue;
     last_states[i] = state;
-    RuleReport report{.time = sample.time, .rule = i, .state = state};
+    WearDetectorReport report{.time = sample.time, .rule = i, .state = state};
     telurix_set_sequence(report);
     static constinit StateReport state_reports[] = {StateReport(kTelurix), StateReport(kTelurix)};
     state_reports[i].send(&report, sizeof report, kSendPlain);
@@ -114,7 +114,8 @@ void send_motion(const accel_sample& sample, bool is_last) {
   if (wrist_settings.sends_motion) return;
   accel_svc_request_stop(kMotionClient);
   // The host may have enabled the motion reports again just before the samples were stopped.
-  if (wrist_settings.sends_motion) accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelLatency);
+  if (wrist_settings.sends_motion)
+    accel_svc_request_start(kMotionClient, kAccelPeriodMicroseconds, kAccelLatency);
 }
 
 void send_decimator_report(const accel_sample& sample) {
@@ -160,25 +161,25 @@ IoStatus wrist_send_motion(const u8& on) {
   wrist_settings.sends_motion = on;
   ends_motion = !on;
   if (on) {
-    accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelLatency);
+    accel_svc_request_start(kMotionClient, kAccelPeriodMicroseconds, kAccelLatency);
     accel_svc_client_enable(kAccelWristClient, 1);
   }
   return IoStatus::ok;
 }
 
-IoStatus wrist_change_rule(const WristRuleChange& change) {
+IoStatus wrist_change_wear_detector(const WearDetectorChange& change) {
   const auto& [rule, threshold, percent, windows] = change;
-  if (rule >= WristClassifier::kRules || !percent || percent > 100 || !windows || windows > 40)
+  if (rule >= WristClassifier::kDetectorCount || !percent || percent > 100 || !windows || windows > 40)
     return IoStatus::not_permitted;
-  classifier.rules[rule].change_settings({threshold, percent, windows});
+  classifier.detectors[rule].change_settings({threshold, percent, windows});
   return IoStatus::ok;
 }
 
-WristRules wrist_rules() {
-  WristRules result;
-  for (u8 i = 0; i < WristClassifier::kRules; ++i) {
-    const auto [threshold, percent, windows] = classifier.rules[i].settings();
-    result.rules[i] = {i, threshold, percent, windows};
+WearDetectorList wear_detector_settings() {
+  WearDetectorList result;
+  for (u8 i = 0; i < WristClassifier::kDetectorCount; ++i) {
+    const auto [threshold, percent, windows] = classifier.detectors[i].settings();
+    result.detectors[i] = {i, threshold, percent, windows};
   }
   return result;
 }

@@ -14,12 +14,12 @@ extern WristSettings wrist_settings;
 void wrist_accel_client(const accel_sample* sample);
 void wrist_start();
 IoStatus wrist_send_motion(const u8& on);
-IoStatus wrist_change_rule(const struct WristRuleChange& change);
+IoStatus wrist_change_wear_detector(const struct WearDetectorChange& change);
 
-struct WristRuleChange {
-  u8 rule, threshold, percent, windows;
+struct WearDetectorChange {
+  u8 detector, threshold, percent, windows;
 };
-struct WristRules {
-  WristRuleChange rules[WristClassifier::kRules];
+struct WearDetectorList {
+  WearDetectorChange detectors[WristClassifier::kDetectorCount];
 };
-WristRules wrist_rules();
+WearDetectorList wear_detector_settings();

@@ -40,14 +40,15 @@ TEST(WristClient, SendsTheLatestWearStateWhenTheHostCanReceiveAgain) {
     return states;
   };
   wrist_settings.classifies = 1;
-  EXPECT_EQ(wrist_change_rule({.rule = 0, .threshold = 100, .percent = 50, .windows = 1}), IoStatus::ok);
+  EXPECT_EQ(wrist_change_wear_detector({.detector = 0, .threshold = 100, .percent = 50, .windows = 1}),
+            IoStatus::ok);
   listen(1);
-  EXPECT_EQ(first_rule(), std::vector<u8>{WristRule::kUnknown});
+  EXPECT_EQ(first_rule(), std::vector<u8>{WearDetector::kUnknown});
   host_has_space = false;
   listen(30);
   host_has_space = true;
   StateReport::send_pending();
-  EXPECT_EQ(first_rule(), (std::vector<u8>{WristRule::kUnknown, WristRule::kNotWorn}));
+  EXPECT_EQ(first_rule(), (std::vector<u8>{WearDetector::kUnknown, WearDetector::kNotWorn}));
   listen(1);
   EXPECT_EQ(first_rule().size(), 2u);
 }
@@ -62,9 +63,10 @@ TEST(WristClient, WearStateIsUnknownAfterARuleChange) {
   };
   wrist_settings.classifies = 0;
   EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
-  EXPECT_EQ(reported_state(), WristRule::kNotWorn);
-  EXPECT_EQ(wrist_change_rule({.rule = 0, .threshold = 100, .percent = 50, .windows = 1}), IoStatus::ok);
-  EXPECT_EQ(reported_state(), WristRule::kUnknown);
+  EXPECT_EQ(reported_state(), WearDetector::kNotWorn);
+  EXPECT_EQ(wrist_change_wear_detector({.detector = 0, .threshold = 100, .percent = 50, .windows = 1}),
+            IoStatus::ok);
+  EXPECT_EQ(reported_state(), WearDetector::kUnknown);
 }
 
 // While the wrist client stops the accelerometer's samples, the host's thread can enable the reports again. The client

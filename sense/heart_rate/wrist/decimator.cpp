@@ -38,7 +38,7 @@ Decimator::Decimator() {
 }
 
 void Decimator::reset() {
-  for (u32 axis = 0; axis < kAxes; ++axis) {
+  for (u32 axis = 0; axis < kAxisCount; ++axis) {
     first_windows_[axis].values.fill(0);
     second_windows_[axis].values.fill(0);
   }
@@ -57,11 +57,11 @@ float Decimator::filter_second_stage(u32 axis) const {
   return std::inner_product(values.begin(), values.end(), second_.begin(), 0.f);
 }
 
-bool Decimator::add(const float (&values)[kAxes]) {
-  for (u32 axis = 0; axis < kAxes; ++axis) first_windows_[axis].push(values[axis]);
+bool Decimator::add(const float (&values)[kAxisCount]) {
+  for (u32 axis = 0; axis < kAxisCount; ++axis) first_windows_[axis].push(values[axis]);
   const u32 factor = takes_two_ ? 2 : 3;
   if (++samples_ < factor && has_started_) return false;
-  for (u32 axis = 0; axis < kAxes; ++axis) second_windows_[axis].push(filter_first_stage(axis));
+  for (u32 axis = 0; axis < kAxisCount; ++axis) second_windows_[axis].push(filter_first_stage(axis));
   has_started_ = true;
   takes_two_ = !takes_two_;
   samples_ = 0;
@@ -70,12 +70,12 @@ bool Decimator::add(const float (&values)[kAxes]) {
 
 bool Decimator::add_output() {
   halves_ = 0;
-  for (u32 axis = 0; axis < kAxes; ++axis)
+  for (u32 axis = 0; axis < kAxisCount; ++axis)
     block_[axis][next_] = float_to_q_sat(26, std::clamp(filter_second_stage(axis), -32.f, 31.9999f));
-  if (warm_up_ < kWarmUp) {
+  if (warm_up_ < kWarmUpOutputs) {
     ++warm_up_;
     return false;
   }
-  next_ = (next_ + 1) % kBlock;
+  next_ = (next_ + 1) % kBlockSize;
   return next_ == 0;
 }

@@ -6,17 +6,17 @@
 
 class Decimator {
  public:
-  static constexpr u32 kAxes = 3, kBlock = 8;
+  static constexpr u32 kAxisCount = 3, kBlockSize = 8;
 
   Decimator();
   void reset();
-  bool add(const float (&values)[kAxes]);  // returns true if a block is complete
-  const std::array<std::array<s32, kBlock>, kAxes>& block() const { return block_; }  // in 1/2^26 g
+  bool add(const float (&values)[kAxisCount]);  // returns true if a block is complete
+  const std::array<std::array<s32, kBlockSize>, kAxisCount>& block() const { return block_; }  // in 1/2^26 g
 
   bool has_started() const { return has_started_; }
 
  private:
-  static constexpr u32 kFirstTaps = 128, kSecondTaps = 256, kWarmUp = 30;
+  static constexpr u32 kFirstFilterLength = 128, kSecondFilterLength = 256, kWarmUpOutputs = 30;
   template <u32 taps>
   struct Window {  // the newest value first
     std::array<float, taps> values;
@@ -26,12 +26,12 @@ class Decimator {
   float filter_second_stage(u32 axis) const;
   bool add_output();
 
-  std::array<float, kFirstTaps> first_;
-  std::array<float, kSecondTaps> second_;
-  Window<kFirstTaps> first_windows_[kAxes];
-  Window<kSecondTaps> second_windows_[kAxes];
+  std::array<float, kFirstFilterLength> first_;
+  std::array<float, kSecondFilterLength> second_;
+  Window<kFirstFilterLength> first_windows_[kAxisCount];
+  Window<kSecondFilterLength> second_windows_[kAxisCount];
   // `takes_two_`: the next output follows after two samples, otherwise after three.
   bool has_started_, takes_two_;
   u32 samples_, halves_, warm_up_, next_;
-  std::array<std::array<s32, kBlock>, kAxes> block_{};
+  std::array<std::array<s32, kBlockSize>, kAxisCount> block_{};
 };

@@ -17,23 +17,24 @@ TEST(WristClassifier, DistinguishesAStillWristFromAMovingOne) {
   EXPECT_EQ(classifier.score(), 0);
   wear(1, 0);
   EXPECT_GT(classifier.score(), 240);
-  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNotWorn);  // not long enough yet
+  EXPECT_EQ(classifier.wrist_rule_state(0), WearDetector::kNotWorn);  // not long enough yet
   wear(120 * 250, 0);
-  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kWorn);
-  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kWorn);
+  EXPECT_EQ(classifier.wrist_rule_state(0), WearDetector::kWorn);
+  EXPECT_EQ(classifier.wrist_rule_state(1), WearDetector::kWorn);
   wear(20 * 250, 2);
-  EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNotWorn);
+  EXPECT_EQ(classifier.wrist_rule_state(0), WearDetector::kNotWorn);
   // The second rule needs a still wrist for only 70 % of the time.
-  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kWorn);
+  EXPECT_EQ(classifier.wrist_rule_state(1), WearDetector::kWorn);
 }
 
-TEST(WristRule, DecidesIfTheWatchIsWornOnlyAfterEnoughMeasurements) {
-  WristRule rule(100, 1, 50, false);
-  rule.change_settings({.threshold = 200, .percent = 50, .windows = 2});
-  for (u32 i = 0; i < 47; ++i) EXPECT_EQ(rule.decision_ring_push(i % 2 ? 201 : 200), WristRule::kUnknown);
-  EXPECT_EQ(rule.decision_ring_push(255), WristRule::kWorn);
-  EXPECT_EQ(rule.decision_ring_push(0), WristRule::kWorn);
-  EXPECT_EQ(rule.decision_ring_push(0), WristRule::kNotWorn);
+TEST(WearDetector, DecidesIfTheWatchIsWornOnlyAfterEnoughMeasurements) {
+  WearDetector detector(100, 1, 50, false);
+  detector.change_settings({.threshold = 200, .percent = 50, .windows = 2});
+  for (u32 i = 0; i < 47; ++i)
+    EXPECT_EQ(detector.decision_ring_push(i % 2 ? 201 : 200), WearDetector::kUnknown);
+  EXPECT_EQ(detector.decision_ring_push(255), WearDetector::kWorn);
+  EXPECT_EQ(detector.decision_ring_push(0), WearDetector::kWorn);
+  EXPECT_EQ(detector.decision_ring_push(0), WearDetector::kNotWorn);
 }
 
 TEST(Decimator, KeepsSlowMovementsAndRemovesFastOnes) {
@@ -44,7 +45,7 @@ TEST(Decimator, KeepsSlowMovementsAndRemovesFastOnes) {
     const float time = static_cast<float>(samples) / 100;
     if (!decimator.add({0.5f, std::sin(6.2831853f * time), std::sin(6.2831853f * 10 * time)})) continue;
     if (++blocks < 10) continue;
-    for (u32 i = 0; i < Decimator::kBlock; ++i) {
+    for (u32 i = 0; i < Decimator::kBlockSize; ++i) {
       constexpr double kSampleUnit = 1 << 26;
       EXPECT_NEAR(decimator.block()[0][i] / kSampleUnit, 0.505, 0.002);
       slow = std::max(slow, decimator.block()[1][i] / kSampleUnit);

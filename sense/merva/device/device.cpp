@@ -51,4 +51,4 @@ bool start() {
 }
 }  // namespace
 
-START(merva, start);
+REGISTER_START(merva, start);

@@ -45,7 +45,7 @@ void merva_report_detent(s16 steps, u32 duration) {
   static u16 sequence;
   const MervaDetentReport report{
       .sequence = ++sequence, .time = microseconds_now(), .steps = steps, .duration = duration};
-  merva_send(&report, sizeof report, kSendNotice);
+  merva_send(&report, sizeof report, kSendNotification);
 }
 
 static MervaOrientationReport orientation;

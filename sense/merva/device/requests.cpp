@@ -82,8 +82,8 @@ IoStatus set_detent_generator(const MervaDetentGenerator& generator) {
 }
 
 template <typename T>
-IoStatus set_in_range(T& setting, T value, T least, T most, IoStatus refusal = IoStatus::bad_argument) {
-  if (value < least || value > most) return refusal;
+IoStatus set_in_range(T& setting, T value, T min, T max, IoStatus error = IoStatus::bad_argument) {
+  if (value < min || value > max) return error;
   setting = value;
   return IoStatus::ok;
 }
@@ -115,7 +115,7 @@ constexpr HidRequest kSettingRequestTable[] = {
     {0x06, reads(kSettings.reports_images),
      writes<enable_records<&MervaSettings::reports_images, merva_discard_images>>()},
     {0x07, reads<read_detection_status>(), writes<set_power_saving>(), nullptr, kRefusalsKeepLength},
-    {0x08, reads<empty_answer>(), writes<repeat_report_after>()},
+    {0x08, reads<write_empty_answer>(), writes<repeat_report_after>()},
     {0x09, reads(kSettings.detents.are_sent), writes<enable_detents>()},
     {0x0A, reads(kSettings.detents.threshold), writes<set_detent_threshold>()},
     {0x0B, reads(kSettings.detents.are_reported), writes(kSettings.detents.are_reported)},

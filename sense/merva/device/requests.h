@@ -15,9 +15,9 @@ inline IoStatus refuse_during_direct_access() {
   return accept_if(merva_settings.run_state != kMervaDirectAccess);
 }
 
-// Empty handlers: empty_answer() is the GET of requests that only support SET, and ignore_request() is the SET of those
+// Empty handlers: write_empty_answer() is the GET of requests that only support SET, and ignore_request() is the SET of those
 // that only support GET.
-inline IoStatus empty_answer(Writer&) { return IoStatus::ok; }
+inline IoStatus write_empty_answer(Writer&) { return IoStatus::ok; }
 inline IoStatus ignore_request(std::span<const u8>) { return IoStatus::ok; }
 
 // Performs the action if the data begins with the confirmation. Ignores further data.

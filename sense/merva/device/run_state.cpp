@@ -51,25 +51,25 @@ void start_direct_access() {
 }
 
 u32 start_tracking() {
-  merva_use = kMervaTrackingTurns;
+  merva_usage = kMervaTrackingTurns;
   merva_chip_mode = kMervaSingle;
   merva_chip_set_rate(merva_rate_index_for_setting(merva_settings.rate));
   return merva_frame_hook_select(merva_settings.adjusts_exposure);
 }
 
 void start_detecting() {
-  merva_use = kMervaAwaitingTurns;
+  merva_usage = kMervaAwaitingTurns;
   merva_speed_reset();
   merva_detection_counts.ends = 0;
   merva_set_detect_mode(kMervaWaiting);
 }
 }  // namespace
 
-u32 merva_set_run_state(u32 wanted) {
+u32 merva_set_run_state(u32 requested_state) {
   const LockGuard guard(merva_lock);
-  const MervaRunState state{static_cast<u8>(wanted)};
+  const MervaRunState state{static_cast<u8>(requested_state)};
   const bool needs_calibration = state == kMervaTracking || state == kMervaDetecting;
-  if (wanted > kMervaDirectAccess || (needs_calibration && !merva_is_calibrated)) return 1;
+  if (requested_state > kMervaDirectAccess || (needs_calibration && !merva_is_calibrated)) return 1;
   if (state == merva_settings.run_state) return 0;
   leave_run_state(state);
   u32 result = 0;

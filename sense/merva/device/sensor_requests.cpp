@@ -22,22 +22,22 @@ IoStatus set_output_pin(const MervaOutputPin& output) {
 }
 
 MervaOutputPin processor_pin;  // a pin of this processor; `merva_output_pin` is the one of the sensor's chip
-IoStatus set_processor_pin(const MervaOutputPin& wanted) {
+IoStatus set_processor_pin(const MervaOutputPin& output) {
   constexpr u32 kPin = 51, kDriven = 0x4'0001, kOff = KSQ_PIN_OFF;
-  if (always_on_pins.configure(kPin, wanted.is_driven ? kDriven : kOff, nullptr) != KSQ_ST_OK)
+  if (always_on_pins.configure(kPin, output.is_driven ? kDriven : kOff, nullptr) != KSQ_ST_OK)
     return IoStatus::error;
-  if (wanted.is_driven && always_on_pins.set_level(kPin, wanted.level != 0) != KSQ_ST_OK)
+  if (output.is_driven && always_on_pins.set_level(kPin, output.level != 0) != KSQ_ST_OK)
     return IoStatus::error;
-  processor_pin = wanted;
+  processor_pin = output;
   return IoStatus::ok;
 }
 
 struct RegisterRange {
   u8 first = 0, count = 1;
 } selected_range;
-IoStatus select_register_range(const RegisterRange& wanted) {
-  if (wanted.first + wanted.count > int{kMervaMaxTransferWords}) return IoStatus::error;
-  selected_range = wanted;
+IoStatus select_register_range(const RegisterRange& range) {
+  if (range.first + range.count > int{kMervaMaxTransferWords}) return IoStatus::error;
+  selected_range = range;
   return IoStatus::ok;
 }
 IoStatus read_register_range(Writer& answer) {
@@ -73,10 +73,10 @@ constexpr HidRequest kSensorRequestTable[] = {
     {0x14, reads<selected_exposure>(), writes<ignore_request>()},
     {0x15, reads(unused_setting), writes(unused_setting)},
     {0x17, reads(processor_pin), writes<set_processor_pin>()},
-    {0x30, reads<empty_answer>(), writes<write_register_range>()},
+    {0x30, reads<write_empty_answer>(), writes<write_register_range>()},
     {0x31, reads<read_register_range>(), writes<select_register_range>()},
-    {0x32, reads<empty_answer>(), writes<reset>()},
-    {0x33, reads<empty_answer>(), writes<write_configuration>()},
+    {0x32, reads<write_empty_answer>(), writes<reset>()},
+    {0x33, reads<write_empty_answer>(), writes<write_configuration>()},
 };
 }  // namespace
 

@@ -54,7 +54,7 @@ void send() {
                                .zero = 0,
                                .steps_per_turn = kMervaStepsPerTurn,
                                .exposure = merva_exposure.selected()};
-  merva_send(&report, sizeof report, kSendNotice);
+  merva_send(&report, sizeof report, kSendNotification);
 }
 }  // namespace
 

@@ -4,8 +4,8 @@
 #include <iterator>
 
 SaturatingCounter _qira_log[kMervaChipCounterCount], merva_chip_statistics[kMervaChipCounterCount - 1];
-MervaUse merva_use;
-MervaUseStatistics merva_use_statistics[kMervaUseCount];
+MervaUsage merva_usage;
+MervaUsageStatistics merva_usage_statistics[kMervaUsageCount];
 
 void merva_increment_counter(MervaChipCounter counter) {
   ++_qira_log[counter];
@@ -28,9 +28,9 @@ bool merva_status_count(u16 status) {
   return true;
 }
 
-MervaUseStatistics::Rate* MervaUseStatistics::at(u32 rate) {
-  const auto found = std::ranges::find(kRates, rate);
-  return found == std::end(kRates) ? nullptr : &rates[found - kRates];
+MervaUsageStatistics::Rate* MervaUsageStatistics::at(u32 rate) {
+  const auto found = std::ranges::find(kRateIndices, rate);
+  return found == std::end(kRateIndices) ? nullptr : &rates[found - kRateIndices];
 }
 
-void merva_rate_stats_clear() { std::ranges::fill(merva_use_statistics, MervaUseStatistics{}); }
+void merva_rate_stats_clear() { std::ranges::fill(merva_usage_statistics, MervaUsageStatistics{}); }

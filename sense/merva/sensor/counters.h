@@ -22,10 +22,10 @@ void merva_increment_counter(MervaChipCounter counter);
 bool merva_status_count(u16 status);  // returns false if the status contains no event
 
 // Usage statistics, separately for the two uses: following turns, and waiting for one.
-enum MervaUse : u8 { kMervaTrackingTurns, kMervaAwaitingTurns, kMervaUseCount };
-extern MervaUse merva_use;
-struct MervaUseStatistics {
-  static constexpr u8 kRates[] = {5, 9, 10, 11, 12, 13};
+enum MervaUsage : u8 { kMervaTrackingTurns, kMervaAwaitingTurns, kMervaUsageCount };
+extern MervaUsage merva_usage;
+struct MervaUsageStatistics {
+  static constexpr u8 kRateIndices[] = {5, 9, 10, 11, 12, 13};
   struct Rate {
     SaturatingCounter frames, selections;
   } rates[6];
@@ -33,7 +33,7 @@ struct MervaUseStatistics {
 
   Rate* at(u32 rate);  // returns null if this rate is not counted
 };
-static_assert(sizeof(MervaUseStatistics) == 56);
-extern MervaUseStatistics merva_use_statistics[kMervaUseCount];
-inline MervaUseStatistics& merva_current_statistics() { return merva_use_statistics[merva_use]; }
+static_assert(sizeof(MervaUsageStatistics) == 56);
+extern MervaUsageStatistics merva_usage_statistics[kMervaUsageCount];
+inline MervaUsageStatistics& merva_current_statistics() { return merva_usage_statistics[merva_usage]; }
 void merva_rate_stats_clear();

@@ -85,11 +85,11 @@ void merva_pop_batch(merva_frame (&frames)[kMervaBatchSize]) {
   std::memcpy(frames, frame_ring, sizeof frames);
 }
 
-void merva_prepare_batch(bool at_once) {
+void merva_prepare_batch(bool immediately) {
   load_commands(true);
   finish(kMervaBatchSize);
   ignore(_ksq_scm_result_consume(&crown_sequencer, kBatchTriggerChannel, 1));
-  if (at_once) ignore(_ksq_scm_run(&crown_sequencer, kBatchTriggerChannel));
+  if (immediately) ignore(_ksq_scm_run(&crown_sequencer, kBatchTriggerChannel));
 }
 
 void merva_send_with_frame(u16 command, u16 value) {

@@ -14,7 +14,7 @@ void merva_channels_close();
 // ones.
 void merva_pop_frame(merva_frame& frame);
 void merva_pop_batch(merva_frame (&frames)[kMervaBatchSize]);
-void merva_prepare_batch(bool at_once);
+void merva_prepare_batch(bool immediately);
 
 // Sets a command that is sent to the chip whenever a frame is fetched. Command 0 removes it.
 void merva_send_with_frame(u16 command, u16 value);

@@ -130,10 +130,10 @@ void merva_chip_start() {
   if (merva_chip_mode != kMervaDirect) ++merva_current_statistics().starts;
 }
 
-void merva_chip_stop(bool deeply) {
+void merva_chip_stop(bool is_deep) {
   if (!is_streaming) return;
   merva_channels_close();
-  merva_chip_write_reg(kMervaRateRegister, merva_idle_rate_value(deeply));
+  merva_chip_write_reg(kMervaRateRegister, merva_idle_rate_value(is_deep));
   is_streaming = false;
   if (merva_chip_mode != kMervaDirect) ++merva_current_statistics().stops;
 }

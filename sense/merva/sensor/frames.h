@@ -23,5 +23,5 @@ bool merva_chip_bringup();  // returns false if the chip does not exist
 extern u16 merva_identity;
 
 void merva_chip_start();
-void merva_chip_stop(bool deeply);
+void merva_chip_stop(bool is_deep);
 bool merva_is_streaming();

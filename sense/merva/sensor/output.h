@@ -8,5 +8,5 @@ struct MervaOutputPin {
 extern MervaOutputPin merva_output_pin;
 
 void merva_set_output_pin(const MervaOutputPin& output);
-// Returns the value of the rate register with which the chip idles. If `deeply` is set, the chip saves more power.
-u16 merva_idle_rate_value(bool deeply);
+// Returns the value of the rate register with which the chip idles. If `is_deep` is set, the chip saves more power.
+u16 merva_idle_rate_value(bool is_deep);

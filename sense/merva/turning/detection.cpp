@@ -17,7 +17,7 @@ MervaDetectionPhase merva_detect_mode = kMervaInactive;
 
 namespace {
 constexpr s16 kMaxWindowSteps = 2;
-constexpr u64 kWindowDuration = 16'000;  // in microseconds
+constexpr u64 kWindowMicroseconds = 16'000;
 
 MervaTurnCounter counter;
 u64 start, idle, last_tick;  // in microseconds
@@ -59,7 +59,7 @@ void MervaTurnCounter::add(s16 step, u64 now, bool filters, bool counts_both_way
   direction.window = static_cast<s16>(direction.window + step);
   has_moved_ |= std::abs(direction.window) >= kMaxWindowSteps;
   if (const u64 last = std::exchange(last_, now)) window_time_ += now - last;
-  if (window_time_ >= kWindowDuration) close_window(direction, counts_both_ways);
+  if (window_time_ >= kWindowMicroseconds) close_window(direction, counts_both_ways);
 }
 
 // Adds the steps of the finished window to the sums. If only one direction counts, `window_time_` is not reset, so

@@ -29,7 +29,7 @@ inline void run(nn_layer& layer, std::initializer_list<Tensor*> tops,
   layer.run(&context, list(tops), list(bottoms));
 }
 
-inline std::vector<float> counted(std::size_t count, float first = 0, float step = 1) {
+inline std::vector<float> arithmetic_sequence(std::size_t count, float first = 0, float step = 1) {
   std::vector<float> values(count);
   for (std::size_t i = 0; i < count; ++i) values[i] = first + step * static_cast<float>(i);
   return values;

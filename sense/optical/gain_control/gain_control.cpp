@@ -86,7 +86,7 @@ void reset_slot(u32 measurement, const AgcSamples& samples) {
 u32 leading_client(u32 measurement) {
   u32 leader = kAgcClientCount;
   for (u32 client = 0; client < kAgcClientCount; ++client)
-    if (active_clients >> client & 1 && agc_client_uses(client, measurement) &&
+    if (active_clients >> client & 1 && agc_client_uses_measurement(client, measurement) &&
         agc_client_priority(client) < agc_client_priority(leader))
       leader = client;
   return leader;

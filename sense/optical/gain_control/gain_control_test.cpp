@@ -34,7 +34,7 @@ struct Skin {
     };
     const s32 lit = value(daylight + reflectance * current / 255.0);
     return {.rate = rate,
-            .flags = lit == 8'388'607 ? kSampleDoubtful : kSampleValid,
+            .flags = lit == 8'388'607 ? kSampleUnreliable : kSampleValid,
             .current = current,
             .gain = static_cast<u8>(amplification),
             .type = 2,
@@ -222,7 +222,8 @@ TEST(GainControl, PimboAdjustsAllLampsThatItAddsToTheHeartRate) {
       for (const u64 heart_rate : {0x02, 0x04, 0x08, 0x10, 0x20}) {
         const auto usual = measured(heart_rate);
         for (const char measurement : measured(heart_rate | agc_client_key(client, rate)))
-          EXPECT_TRUE(usual.contains(measurement) || agc_client_uses(client, static_cast<u8>(measurement)))
+          EXPECT_TRUE(usual.contains(measurement) ||
+                      agc_client_uses_measurement(client, static_cast<u8>(measurement)))
               << client << ", " << heart_rate << ": " << int{measurement};
       }
 }

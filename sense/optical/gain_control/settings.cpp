@@ -36,7 +36,7 @@ const AgcSettings* agc_client_settings(u32 client, u32 key) {
   return found && std::ranges::find(found->keys, key) != found->keys.end() ? &found->settings : nullptr;
 }
 
-bool agc_client_uses(u32 client, u32 measurement) {
+bool agc_client_uses_measurement(u32 client, u32 measurement) {
   constexpr u32 kPhotodiodes = 4;
   for (u32 photodiode = 0; photodiode < kPhotodiodes; ++photodiode)
     if (agc_client_settings(client, kPhotodiodes * measurement + photodiode)) return true;

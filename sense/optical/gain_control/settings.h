@@ -81,7 +81,7 @@ u64 agc_client_key(u32 client, u32 shared_rate);
 // Returns null if the client does not use the measurement and photodiode of this key, see sample_code().
 const AgcSettings* agc_client_settings(u32 client, u32 key);
 
-bool agc_client_uses(u32 client, u32 measurement);
+bool agc_client_uses_measurement(u32 client, u32 measurement);
 
 // The host controls measurements as the client kAgcHostClient. A slot assigns agc_host_settings[settings] to a
 // measurement and photodiode (`key`, see sample_code()).

@@ -11,7 +11,7 @@
 #include "sense/optical/gain_control/settings.h"
 #include "sense/optical/host/frame_container.h"
 #include "sense/optical/host/replay.h"
-#include "sense/optical/host/use_statistics.h"
+#include "sense/optical/host/usage_statistics.h"
 #include "sense/optical/host/watch_calibration.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/reports.h"
@@ -39,14 +39,14 @@ constexpr auto kReports = report_descriptor(
                  {0x50, 270},  {0x60, 33},  {0x61, 277},  {0x99, 19},   {0x9A, 11}});
 static_assert(kReports.size() == 245);
 
-IoStatus force_acquisition_mode(const u8& wanted) {
-  if (wanted > kNoAcquisitionMode) return IoStatus::error;
-  if (!wanted) {
+IoStatus force_acquisition_mode(const u8& value) {
+  if (value > kNoAcquisitionMode) return IoStatus::error;
+  if (!value) {
     const u8 last = std::exchange(optical_acquisition.forced, kNoAcquisitionMode);
     if (last != kNoAcquisitionMode) optical_mode_apply();
     return IoStatus::ok;
   }
-  const u8 mode = static_cast<u8>(wanted - 1);
+  const u8 mode = static_cast<u8>(value - 1);
   if (!front_end_set_acquisition_mode(mode)) return IoStatus::error;
   optical_acquisition.forced = mode;
   return IoStatus::ok;
@@ -56,13 +56,13 @@ u8 forced_acquisition_mode() {
                                                           : static_cast<u8>(optical_acquisition.forced + 1);
 }
 
-IoStatus read_use_statistics(Writer& answer) {
-  answer.write(static_cast<u8>(kOpticalUseCount));
-  answer.write(optical_uses);
+IoStatus read_usage_statistics(Writer& answer) {
+  answer.write(static_cast<u8>(kOpticalUsageCount));
+  answer.write(optical_usage);
   return IoStatus::ok;
 }
-IoStatus read_light_use(Writer& answer) {
-  answer.write_part(optical_light_use, sizeof optical_light_use);
+IoStatus read_light_usage(Writer& answer) {
+  answer.write_part(optical_light_usage, sizeof optical_light_usage);
   return IoStatus::ok;
 }
 
@@ -71,13 +71,13 @@ struct BytePair {
 };
 BytePair idle_lamp_settings() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
 
-IoStatus disable_votes(const BytePair& wanted) {
-  optical_votes_disable(wanted.first, wanted.second);
+IoStatus disable_votes(const BytePair& flags) {
+  optical_votes_disable(flags.first, flags.second);
   return IoStatus::ok;
 }
 
 BytePair override_state() { return {optical_override.is_active, optical_override.selection}; }
-IoStatus override_algorithm(const BytePair& wanted) {
+IoStatus override_algorithm(const BytePair& request) {
   constexpr struct {
     u8 group, key, alg_id, value;
   } kSelections[] = {{kHeartRateGroup, kTachogramKey, kTachogram, 7},
@@ -90,7 +90,7 @@ IoStatus override_algorithm(const BytePair& wanted) {
                      {kHeartRateGroup, kContinuousKey, kDrossel, 5},
                      {kFerraneGroup, kFerraneKey, kFerraneDetector, 7},
                      {kHeartRateGroup, kContinuousKey, kDrossel, 6}};
-  const auto [on, selection] = wanted;
+  const auto [on, selection] = request;
   // A test of an algorithm is refused while a mode starts or runs: the end of the test would stop the tested algorithm,
   // which the mode may need.
   if (optical_is_streaming() || (on && optical_is_mode_change_pending())) return IoStatus::not_permitted;
@@ -110,20 +110,20 @@ struct [[gnu::packed]] IndexedSettings {
   AgcSettings settings;
 };
 IndexedSettings first_host_settings() { return {0, agc_host_settings[0]}; }
-IoStatus set_host_settings(const IndexedSettings& wanted) {
-  if (wanted.index >= std::size(agc_host_settings)) return IoStatus::error;
-  agc_host_settings[wanted.index] = wanted.settings;
+IoStatus set_host_settings(const IndexedSettings& request) {
+  if (request.index >= std::size(agc_host_settings)) return IoStatus::error;
+  agc_host_settings[request.index] = request.settings;
   return IoStatus::ok;
 }
 struct HostSlotRequest {
   u8 restarts, key, settings;
 };
 BytePair first_host_slot() { return {static_cast<u8>(agc_host_slots[0].key), agc_host_slots[0].settings}; }
-IoStatus add_host_slot(const HostSlotRequest& wanted) {
-  const u8 place = wanted.restarts ? u8{0} : agc_host_slot_count;
-  if (wanted.settings >= std::size(agc_host_settings) || place >= std::size(agc_host_slots))
+IoStatus add_host_slot(const HostSlotRequest& request) {
+  const u8 place = request.restarts ? u8{0} : agc_host_slot_count;
+  if (request.settings >= std::size(agc_host_settings) || place >= std::size(agc_host_slots))
     return IoStatus::error;
-  agc_host_slots[place] = {wanted.key, wanted.settings};
+  agc_host_slots[place] = {request.key, request.settings};
   agc_host_slot_count = static_cast<u8>(place + 1);
   return IoStatus::ok;
 }
@@ -150,19 +150,19 @@ Identity identity() {
 // For tests, the host can replace gain control and set the lamp current and gain of a client's measurements itself: one
 // pair of values for all green measurements, one for all red ones, and one for all others.
 struct [[gnu::packed]] GainTest {
-  static constexpr u32 kKinds = 3;  // green, red, others
+  static constexpr u32 kLightKindCount = 3;  // green, red, others
   u8 on, client;
   u16 rate;
-  u8 gains[kKinds], currents[kKinds];
+  u8 gains[kLightKindCount], currents[kLightKindCount];
 } gain_test;
-void load_test_settings(const GainTest& wanted) {
-  const u8 rate_classes[] = {static_cast<u8>(agc_rate_index(wanted.rate)), 4, 3};
-  for (u32 kind = 0; kind < GainTest::kKinds; ++kind)
-    agc_test_config(kAgcMerged, wanted.currents[kind], static_cast<u8>(agc_gain_code(wanted.gains[kind])),
+void load_test_settings(const GainTest& test) {
+  const u8 rate_classes[] = {static_cast<u8>(agc_rate_index(test.rate)), 4, 3};
+  for (u32 kind = 0; kind < GainTest::kLightKindCount; ++kind)
+    agc_test_config(kAgcMerged, test.currents[kind], static_cast<u8>(agc_gain_code(test.gains[kind])),
                     rate_classes[kind], &agc_host_settings[kind]);
   agc_host_slot_count = 0;
   for (u16 key = 0; key < kAgcKeyCount && agc_host_slot_count < std::size(agc_host_slots); ++key) {
-    if (!agc_client_settings(wanted.client, key)) continue;
+    if (!agc_client_settings(test.client, key)) continue;
     const u32 light = te_quolla_get_optical_led_wl(key / 4);
     u8 kind = 2;
     if (light == kGreenLight)
@@ -172,28 +172,28 @@ void load_test_settings(const GainTest& wanted) {
     agc_host_slots[agc_host_slot_count++] = {key, kind};
   }
 }
-IoStatus test_gain_control(const GainTest& wanted) {
-  const bool has_gains = std::ranges::all_of(wanted.gains, hw_arbiter_freq_known);
-  const bool has_client = wanted.client < kAgcClientCount && wanted.client != kAgcHostClient;
-  if (wanted.on > 1 || !has_client || (wanted.rate != 64 && wanted.rate != 256) || !has_gains)
+IoStatus test_gain_control(const GainTest& test) {
+  const bool has_gains = std::ranges::all_of(test.gains, hw_arbiter_freq_known);
+  const bool has_client = test.client < kAgcClientCount && test.client != kAgcHostClient;
+  if (test.on > 1 || !has_client || (test.rate != 64 && test.rate != 256) || !has_gains)
     return IoStatus::error;
-  gain_test = wanted;
+  gain_test = test;
   // Ends the previous test while `agc_host_slots` still lists its lamps, since the new test can use others.
   if (agc_active_clients() >> kAgcHostClient & 1) agc_client_enable(kAgcHostClient, 0);
-  if (wanted.on) {
-    load_test_settings(wanted);
+  if (test.on) {
+    load_test_settings(test);
     agc_client_enable(kAgcHostClient, 1);
   }
   return IoStatus::ok;
 }
 
-IoStatus set_report_clock(const decltype(OpticalSettings::report_clock)& wanted) {
-  if (wanted.is_host_time > 1) return IoStatus::bad_argument;
-  if (wanted.is_host_time) {
-    optical_settings.report_clock.base = wanted.base;
+IoStatus set_report_clock(const decltype(OpticalSettings::report_clock)& clock) {
+  if (clock.is_host_time > 1) return IoStatus::bad_argument;
+  if (clock.is_host_time) {
+    optical_settings.report_clock.base = clock.base;
     optical_settings.has_new_base = true;
   }
-  optical_settings.report_clock.is_host_time = wanted.is_host_time;
+  optical_settings.report_clock.is_host_time = clock.is_host_time;
   return IoStatus::ok;
 }
 
@@ -205,8 +205,8 @@ u8 stored_flag, stored_byte;  // values that the host stores and reads back; the
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.default_mode, 2)},
     {0x01, reads<forced_acquisition_mode>(), writes<force_acquisition_mode>()},
-    {0x03, reads<read_use_statistics>(), clears_if_confirmed<optical_uses_clear>()},
-    {0x04, reads<read_light_use>(), clears_if_confirmed<optical_stats_reset>()},
+    {0x03, reads<read_usage_statistics>(), clears_if_confirmed<optical_usage_clear>()},
+    {0x04, reads<read_light_usage>(), clears_if_confirmed<optical_stats_reset>()},
     {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kAllFrameReports)},
     {0x06, reads(optical_settings.algorithm_reports),
      writes(optical_settings.algorithm_reports, kAllFrameReports)},
@@ -241,4 +241,4 @@ bool start() {
 }
 }  // namespace
 
-START(optical, start);
+REGISTER_START(optical, start);

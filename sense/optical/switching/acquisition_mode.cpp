@@ -21,7 +21,7 @@ struct {
 } lights;
 }  // namespace
 
-u32 optical_off_time_class(u64 duration) {
+u32 optical_off_time_bucket(u64 duration) {
   constexpr u64 kDurationLimits[] = {20'000, 40'000, 80'000, 1'000'000, 8'000'000, 60'000'000, 600'000'000};
   return static_cast<u32>(std::ranges::lower_bound(kDurationLimits, duration) - kDurationLimits);
 }
@@ -57,7 +57,7 @@ void optical_sensing_enable() {
     lights.are_on = on;
     if (on) {
       ++optical_light_statistics.switched_on;
-      ++optical_light_statistics.off_times[optical_off_time_class(microseconds_now() - lights.off_since)];
+      ++optical_light_statistics.off_times[optical_off_time_bucket(microseconds_now() - lights.off_since)];
     } else {
       ++optical_light_statistics.switched_off;
       lights.off_since = microseconds_now();

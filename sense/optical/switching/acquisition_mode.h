@@ -37,7 +37,7 @@ void optical_sensing_enable();
 void optical_mode_release(u8 mode_key);  // records that the algorithms of a mode's episodes have ended
 
 // Statistics for the host about the periods without light.
-u32 optical_off_time_class(u64 duration);  // returns 0 to 7
+u32 optical_off_time_bucket(u64 duration);  // returns 0 to 7
 struct OpticalLightStatistics {
   SaturatingCounter switched_off, switched_on, off_times[8];  // indexed by their class
 };

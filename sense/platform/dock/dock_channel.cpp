@@ -23,8 +23,8 @@ using EnabledChannels = WordRegister<0x10>;  // enables the channels; their bits
 // two for notices, which call the function that KSQ_DOCK_NOTIFY has set.
 using EventMask = WordRegister<0x8000>;
 using Events = WordRegister<0x8004>;  // writing the bits back clears them
-using NoticeMask = WordRegister<0x8008>;
-using Notices = WordRegister<0x800C>;
+using NotificationMask = WordRegister<0x8008>;
+using Notifications = WordRegister<0x800C>;
 constexpr u64 instance_offset(u32 instance) { return 0x4000 * u64{instance}; }
 
 template <typename Register>
@@ -61,8 +61,8 @@ KSQ_status DockChannel::start() {
   const u64 instance = instance_offset(instance_);
   write(registers, EventMask{0}, instance);
   write(registers, Events{kAll}, instance);
-  write(registers, NoticeMask{0}, instance);
-  write(registers, Notices{kAll}, instance);
+  write(registers, NotificationMask{0}, instance);
+  write(registers, Notifications{kAll}, instance);
   KSQ_interrupt_attach(
       line_, [](void* block) { static_cast<DockChannel*>(block)->handle_interrupt(); }, this);
   ignore(KSQ_interrupt_enable(line_));
@@ -85,14 +85,14 @@ void DockChannel::enable_events(u32 channel, u32 events, bool on) {
   set_bits<EventMask>(*this, events << 4 * channel, on, instance_offset(instance_));
 }
 void DockChannel::enable_notification(u32 channel, bool on) {
-  set_bits<NoticeMask>(*this, 1u << 2 * channel, on, instance_offset(instance_));
+  set_bits<NotificationMask>(*this, 1u << 2 * channel, on, instance_offset(instance_));
 }
 
 void DockChannel::handle_interrupt() {
   const Registers registers(*this);
   const u64 instance = instance_offset(instance_);
   const auto events = read<Events>(registers, instance);
-  const auto notices = read<Notices>(registers, instance);
+  const auto notices = read<Notifications>(registers, instance);
   for (u32 channel = 0; channel < channel_count_; ++channel) {
     const u32 own_events = events.word >> 4 * channel & (kHasSpace | kHasData);
     const u32 own_notice = notices.word >> 2 * channel & 1;

@@ -14,7 +14,7 @@ namespace {
 using SpaceThreshold = WordRegister<0x0000>;  // number of free bytes that causes kHasSpace
 using DataThreshold = WordRegister<0x0004>;   // number of received bytes that causes kHasData
 using Configuration = WordRegister<0x0008>;
-union NoticeSwitch {
+union NotificationControl {
   static constexpr u64 offset = 0x000C;
   u32 word = 0;
   Bit32<8> enabled;
@@ -23,17 +23,17 @@ using ResetTransmitter = WordRegister<0x0010>;
 using ResetReceiver = WordRegister<0x8010>;
 
 // At these offsets plus 4 * n are the registers that transfer n bytes, n from 1 to 4.
-using Transmitted = WordRegister<0x4000>;
-using Received = WordRegister<0x4018>;
+using TransmitData = WordRegister<0x4000>;
+using ReceiveData = WordRegister<0x4018>;
 
 template <u64 at>
-union Level {
+union ByteCount {
   static constexpr u64 offset = at;
   u32 word = 0;
   Field32<0, 11> bytes;
 };
-using FreeSpace = Level<0x4014>;
-using Available = Level<0x402C>;
+using FreeSpace = ByteCount<0x4014>;
+using ReceivedBytes = ByteCount<0x402C>;
 
 constexpr u32 kDirectionMask = 3;
 bool is_receiving(u32 flags) { return (flags & kDirectionMask) == KSQ_XFER_DEV_TO_MEM; }
@@ -89,7 +89,7 @@ KSQ_status DockFifo::set_notify(Notify notify, void* context) {
   if (!on) block_->enable_notification(channel_, false);
   notify_ = notify;
   context_ = context;
-  modify<NoticeSwitch>(*this, [&](NoticeSwitch& notices) { notices.enabled = on; });
+  modify<NotificationControl>(*this, [&](NotificationControl& notices) { notices.enabled = on; });
   if (on) block_->enable_notification(channel_, true);
   return KSQ_ST_OK;
 }
@@ -120,7 +120,7 @@ KSQ_status DockFifo::transfer_with_options(u32 flags, u8* buffer, u32* length, s
   if (!wanted) return is_receiving(flags) ? KSQ_ST_INVALID : KSQ_ST_OK;
 
   u32 possible = wanted;
-  if (const KSQ_status status = wait_until_possible(flags, &possible, microseconds)) return status;
+  if (const KSQ_status status = wait_until_ready(flags, &possible, microseconds)) return status;
   if (is_receiving(flags))
     receive(buffer, possible);
   else
@@ -130,13 +130,13 @@ KSQ_status DockFifo::transfer_with_options(u32 flags, u8* buffer, u32* length, s
 }
 
 // Waits until the complete transfer is possible; with kAllowPartial, until a part of it is.
-KSQ_status DockFifo::wait_until_possible(u32 flags, u32* length, s64 limit) {
+KSQ_status DockFifo::wait_until_ready(u32 flags, u32* length, s64 limit) {
   const Registers registers(*this);
   const bool receives = is_receiving(flags), polls = flags & kPoll && !receives;
   const u32 enough = flags & kAllowPartial ? 1 : *length;
   const u64 start = limit == 0 || limit == kForever ? 0 : _ksq_timebase_now();
   for (;;) {
-    const u32 level = receives ? u32{read<Available>(registers).bytes} : free_bytes();
+    const u32 level = receives ? u32{read<ReceivedBytes>(registers).bytes} : free_bytes();
     if (level >= enough) {
       *length = std::min(*length, level);
       return KSQ_ST_OK;
@@ -160,11 +160,11 @@ KSQ_status DockFifo::wait_until_possible(u32 flags, u32* length, s64 limit) {
 void DockFifo::receive(u8* buffer, u32 length) {
   const Registers registers(*this);
   for (; length >= sizeof(u32); length -= sizeof(u32), buffer += sizeof(u32)) {
-    const u32 word = read<Received>(registers, sizeof(u32) * sizeof(u32)).word;
+    const u32 word = read<ReceiveData>(registers, sizeof(u32) * sizeof(u32)).word;
     std::memcpy(buffer, &word, sizeof word);
   }
   if (!length) return;
-  const u32 rest = read<Received>(registers, sizeof(u32) * length).word;
+  const u32 rest = read<ReceiveData>(registers, sizeof(u32) * length).word;
   std::memcpy(buffer, &rest, length);
 }
 
@@ -173,12 +173,12 @@ void DockFifo::transmit(const u8* buffer, u32 length) {
   for (; length >= sizeof(u32); length -= sizeof(u32), buffer += sizeof(u32)) {
     u32 word;
     std::memcpy(&word, buffer, sizeof word);
-    write(registers, Transmitted{word}, sizeof(u32) * sizeof(u32));
+    write(registers, TransmitData{word}, sizeof(u32) * sizeof(u32));
   }
   if (!length) return;
   u32 rest = 0;
   std::memcpy(&rest, buffer, length);
-  write(registers, Transmitted{rest}, sizeof(u32) * length);
+  write(registers, TransmitData{rest}, sizeof(u32) * length);
 }
 
 bool dock_fifo_write(DockFifo* device, u8* bytes, u32* length) {

@@ -37,7 +37,7 @@ class DockFifo : public KSQ_dev_handle {
   friend DockChannel;
 
   KSQ_status transfer_with_options(u32 flags, u8* buffer, u32* length, s64 microseconds);
-  KSQ_status wait_until_possible(u32 flags, u32* length, s64 microseconds);
+  KSQ_status wait_until_ready(u32 flags, u32* length, s64 microseconds);
   void receive(u8* buffer, u32 length);
   void transmit(const u8* buffer, u32 length);
   void handle_events(u32 events, bool notice);

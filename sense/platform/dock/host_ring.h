@@ -4,7 +4,7 @@
 // The ring begins with two u32 indices: the firmware's, which writes, and the host's, which reads. They are offsets in
 // the data that follows them, and must be 0 when the host announces the ring. The size includes them.
 //
-// The firmware still notifies the host through the FIFO, with kDockNotice. In the second generation, it also sends the
+// The firmware still notifies the host through the FIFO, with kDockNotification. In the second generation, it also sends the
 // packets through the FIFO while its link to the always-on processor is closed, since it cannot write to the ring then.
 #pragma once
 #include <span>

@@ -8,9 +8,9 @@
 #include "common/types.h"
 
 enum DockPacketType : u8 {
-  kDockNotice = 0,      // without payload: there is data to fetch
-  kDockRequest = 0x11,  // a request of the host, or the reply to it
-  kDockReport = 0x12,   // a report of the firmware
+  kDockNotification = 0,  // without payload: there is data to fetch
+  kDockRequest = 0x11,    // a request of the host, or the reply to it
+  kDockReport = 0x12,     // a report of the firmware
 };
 
 struct DockHeader {

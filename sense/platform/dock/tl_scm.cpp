@@ -23,9 +23,9 @@ namespace {
 constexpr u32 kMaxEndpoints = 10;
 
 alignas(u32) u8 urgent_space[16384], interrupt_space[4096], bulk_space[34816];
-constinit PacketRing urgent(urgent_space), from_interrupts(interrupt_space);
+constinit PacketRing urgent_packets(urgent_space), interrupt_packets(interrupt_space);
 constexpr PacketRing& bulk = tl_scm_bulk;
-_ksq_lock writing;  // protects writing to `urgent` and `bulk`
+_ksq_lock writing;  // protects writing to `urgent_packets` and `bulk`
 _ksq_semaphore to_send;
 std::atomic<u32> host_wakes;
 bool notifies_always;
@@ -74,7 +74,7 @@ bool fifo_ends_with_packet;
 // the FIFO before the ring was used.
 void tl_scm_hal_send_dummy_pkt() {
   struct {
-    DockHeader header{.type = kDockNotice};
+    DockHeader header{.type = kDockNotification};
     u32 checksum;
   } notice;
   const comm_iovec header{&notice.header, sizeof notice.header};
@@ -139,7 +139,7 @@ void tl_scm_tx_main(void*) {
     // packets.
     tl_scm_remote_select_destination();
     const bool notifies_of_all = notifies_always;
-    const bool is_urgent = send_packets(from_interrupts) | send_packets(urgent),
+    const bool is_urgent = send_packets(interrupt_packets) | send_packets(urgent_packets),
                had_bulk = send_packets(bulk);
     const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_is_used();
     const bool is_full = is_remote && tl_scm_remote_publish_index();
@@ -274,9 +274,9 @@ u32 tl_scm_pkt_send(u8 type, u8 tag, u8 endpoint, const u16* echo, const comm_io
                           .echo = static_cast<u8>(*echo),
                           .reserved = static_cast<u8>(*echo >> 8)};
   const std::span payload(parts, count);
-  if (!KSQ_arch_in_thread_context()) return add(from_interrupts, header, payload, flags);
+  if (!KSQ_arch_in_thread_context()) return add(interrupt_packets, header, payload, flags);
   const LockGuard guard(writing);
-  return add(flags & kTlUrgent ? urgent : bulk, header, payload, flags);
+  return add(flags & kTlUrgent ? urgent_packets : bulk, header, payload, flags);
 }
 
 u32 tl_scm_checksum(const comm_iovec* parts, u32 count) {
@@ -291,27 +291,27 @@ void tl_scm_wake_host() {
   ignore(KSQ_semaphore_signal(&to_send));
 }
 
-void tl_scm_set_notices(bool on) {
+void tl_scm_enable_notifications(bool on) {
   notifies_always = on;
   if (on) ignore(KSQ_semaphore_signal(&to_send));
 }
-bool tl_scm_get_notices() { return notifies_always; }
+bool tl_scm_notifications_are_enabled() { return notifies_always; }
 
 tl_scm_stats tl_scm_get_stats() {
   tl_scm_stats all = stats;
   const auto levels = [](const PacketRing& ring) { return tl_scm_stats::Ring{ring.max_used, ring.size()}; };
-  all.urgent = levels(urgent);
-  all.interrupt = levels(from_interrupts);
+  all.urgent = levels(urgent_packets);
+  all.interrupt = levels(interrupt_packets);
   all.bulk = levels(bulk);
-  all.urgent_overflows = urgent.overflows;
-  all.interrupt_overflows = from_interrupts.overflows;
+  all.urgent_overflows = urgent_packets.overflows;
+  all.interrupt_overflows = interrupt_packets.overflows;
   all.bulk_overflows = bulk.overflows;
   return all;
 }
 
 void tl_scm_stats_reset() {
   stats = {};
-  for (PacketRing* ring : {&urgent, &from_interrupts, &bulk}) {
+  for (PacketRing* ring : {&urgent_packets, &interrupt_packets, &bulk}) {
     ring->max_used = 0;
     ring->overflows = {};
   }

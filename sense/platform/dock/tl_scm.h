@@ -34,8 +34,8 @@ void tl_scm_wake_host();
 
 // If `on` is set, every report is sent immediately, and the host is notified of it. Otherwise, bulk reports wait until
 // there is enough data or an urgent message.
-void tl_scm_set_notices(bool on);
-bool tl_scm_get_notices();
+void tl_scm_enable_notifications(bool on);
+bool tl_scm_notifications_are_enabled();
 
 // Statistics in the format for the host.
 struct tl_scm_stats {

@@ -51,7 +51,7 @@ u32 announce(u8 interface, const hid_device& device) {
                               {&properties_head, has_properties * u32{sizeof properties_head}},
                               {properties.data(), block_size(properties)},
                               {&kEnd, sizeof kEnd}};
-  return comm_iface_sendv(kComm, parts, std::size(parts), kSendNotice);
+  return comm_iface_sendv(kComm, parts, std::size(parts), kSendNotification);
 }
 }  // namespace
 
@@ -105,7 +105,7 @@ u32 comm_iface_sendv(u8 interface, const comm_iovec* report, u8 count, u32 flags
     ++comm_failed_reports[interface];
     return 1;
   }
-  if (flags & kSendWithWake && comm_wake_mode == kWakeByNotice) comm_wake_host(interface);
+  if (flags & kSendWithWake && comm_wake_mode == kWakeByNotification) comm_wake_host(interface);
   return 0;
 }
 
@@ -117,14 +117,14 @@ u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags) {
 u32 comm_iface_notify_state(u8 interface, u16 state) {
   if (!comm_iface_known(interface)) return 2;
   const StateChange change{.interface = interface, .state = state};
-  if (!KSQ_arch_in_thread_context()) return comm_iface_send(kComm, &change, sizeof change, kSendNotice);
+  if (!KSQ_arch_in_thread_context()) return comm_iface_send(kComm, &change, sizeof change, kSendNotification);
   static constinit StateReport states[kCommInterfaceCount];
-  states[interface].send(&change, sizeof change, kSendNotice);
+  states[interface].send(&change, sizeof change, kSendNotification);
   return 0;
 }
 
 void comm_publish_wake_reason(u32 kind, u8 interface) {
-  if (kind != kTlUrgent || comm_wake_mode == kWakeByNotice) return;
+  if (kind != kTlUrgent || comm_wake_mode == kWakeByNotification) return;
   const WakeReason reason{.interface = interface, .time = microseconds_now()};
   const HidHeader header{.length = sizeof reason};
   const comm_iovec parts[] = {{&header, sizeof header}, {&reason, sizeof reason}};

@@ -44,11 +44,11 @@ const hid_device* comm_iface_device(u8 interface);  // returns null if no device
 u32 comm_iface_register(u8 interface, const hid_device* device);
 
 enum comm_send_flags : u32 {
-  kSendInBulk = 0,  // waits for an urgent message, or until there is enough data
-  kSendNotice = 1,  // urgent, i.e. sent immediately; kSendPlain and kSendEvent have the same effect
+  kSendInBulk = 0,        // waits for an urgent message, or until there is enough data
+  kSendNotification = 1,  // urgent, i.e. sent immediately; kSendPlain and kSendEvent have the same effect
   kSendPlain = 2,
   kSendEvent = 4,
-  kSendWithWake = 8,  // like kSendInBulk; also wakes the host if comm_wake_mode is kWakeByNotice
+  kSendWithWake = 8,  // like kSendInBulk; also wakes the host if comm_wake_mode is kWakeByNotification
 };
 u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // returns 1 on failure
 u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);

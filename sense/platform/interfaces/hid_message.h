@@ -76,15 +76,15 @@ enum CommRequest : u8 {
 constexpr u8 kDeviceMode = 0x00;  // request to kMerva, kFerrane, kTelurix, kKelsund or kVandrel: u8 mode
 
 // When the host receives reports that are not urgent, such as the continuous heart rate. Hosts that wait for these
-// reports need kWakeByNotice.
+// reports need kWakeByNotification.
 enum WakeMode : u8 {
   kWakeByReport = 1,  // together with the next urgent report, or when many are waiting; this is the default
-  kWakeByNotice = 2,  // immediately, if the host should wake up for them
+  kWakeByNotification = 2,  // immediately, if the host should wake up for them
 };
 
 // Reports of the firmware's own device.
 enum CommReport : u8 {
-  kTransferNotice = 0x96,
+  kTransferNotification = 0x96,
   kAnnouncement = 0xF0,
   kStateChange = 0xF1,
   kWakeReason = 0xF2,

@@ -118,10 +118,10 @@ constexpr HidWriter writes(T& variable, u32 largest, IoStatus refusal = IoStatus
           largest,
           refusal};
 }
-IoStatus write_each(u8* bytes, std::span<const u8> data, auto largest) {
+IoStatus write_each(u8* bytes, std::span<const u8> data, auto max_value_of) {
   IoStatus status = IoStatus::ok;
   for (std::size_t i = 0; i < data.size(); ++i) {
-    if (data[i] <= largest(i))
+    if (data[i] <= max_value_of(i))
       bytes[i] = data[i];
     else
       status = IoStatus::error;

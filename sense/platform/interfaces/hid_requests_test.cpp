@@ -17,9 +17,9 @@ struct [[gnu::packed]] Pair {
   u16 second;
 };
 Pair pair;
-IoStatus set_pair(const Pair& wanted) {
-  pair = wanted;
-  return wanted.first ? IoStatus::ok : IoStatus::not_ready;
+IoStatus set_pair(const Pair& value) {
+  pair = value;
+  return value.first ? IoStatus::ok : IoStatus::not_ready;
 }
 IoStatus echo(Writer& answer) {
   answer.write(pair);

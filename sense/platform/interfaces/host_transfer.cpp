@@ -20,12 +20,12 @@ struct alignas(64) AlignedTransferHeader {  // in its own cache line
   TransferHeader header;
 };
 
-struct [[gnu::packed]] TransferNotice {
-  u32 report = kTransferNotice;
+struct [[gnu::packed]] TransferNotification {
+  u32 report = kTransferNotification;
   u64 address;
   u32 length;
 };
-static_assert(sizeof(TransferNotice) == 16);
+static_assert(sizeof(TransferNotification) == 16);
 }  // namespace
 
 void gp_dma_ch1_done() { ignore(KSQ_semaphore_signal(&done)); }
@@ -50,7 +50,7 @@ IoStatus transfer_from_host(const HostTransfer& transfer) {
   if (!device || !device->host_transfer) return IoStatus::bad_argument;
   const IoStatus status =
       to_io_status(device->host_transfer(header.value, transfer.address, transfer.length));
-  if (transfer.kind == HostTransfer::kWithoutNotice) return status;
-  const TransferNotice notice{.address = transfer.address, .length = transfer.length};
+  if (transfer.kind == HostTransfer::kWithoutNotification) return status;
+  const TransferNotification notice{.address = transfer.address, .length = transfer.length};
   return comm_iface_send(kComm, &notice, sizeof notice, kSendInBulk) ? IoStatus::error : status;
 }

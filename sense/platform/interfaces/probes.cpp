@@ -28,7 +28,7 @@ void perf_probe_end(u32 probe) {
   if (!is_probe_enabled(probe)) return;
   const u64 now = microseconds_now();
   const ProbeReport report{.probe = static_cast<u8>(probe), .elapsed = now - probes[probe].start, .end = now};
-  comm_iface_send(kComm, &report, sizeof report, kSendNotice);
+  comm_iface_send(kComm, &report, sizeof report, kSendNotification);
 }
 
 void trace_log_bytes(const u8* bytes, u32 count) { KSQ_pulvo_trace_buffer_add_bytes({bytes, count}); }

@@ -63,7 +63,7 @@ void mbox_ll_rx_thread(void*) {
   for (;; ignore(KSQ_semaphore_wait(&layer.work))) {
     if (__atomic_exchange_n(&layer.begins, false, __ATOMIC_ACQ_REL))
       for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.begin();
-    for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.receive_all();
+    for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.read_pending_words();
     if (layer.client != ready_requested) continue;
     for (mbox_ll_endpoint& endpoint : layer.endpoints) endpoint.set_client_ready();
     layer.client = ready_delivered;

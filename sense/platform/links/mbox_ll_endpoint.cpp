@@ -72,7 +72,7 @@ void mbox_ll_endpoint::send_word(LinkWord word) {
   if (status != KSQ_ST_OK) KSQ_abort("[mbox ll]: bev iop go xfer err [ep=%u; st=%x]", handle, status);
 }
 
-void mbox_ll_endpoint::receive_all() {
+void mbox_ll_endpoint::read_pending_words() {
   for (LinkWord word;;) {
     const KSQ_status status = KSQ_mbi_endpoint_receive_msg(handle, &word.word, 0);
     if (status == KSQ_ST_EMPTY) return;
@@ -174,9 +174,9 @@ std::span<std::byte> mbox_ll_endpoint::map(u64 address, u64 size) {
   return pool_.memory;
 }
 
-void mbox_ll_endpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
-  if (which == kLinkHistoryRing) return;
-  const bool transmits = which == kLinkOwnerReadRing;
+void mbox_ll_endpoint::set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) {
+  if (command == kLinkHistoryRing) return;
+  const bool transmits = command == kLinkOwnerReadRing;
   if (transmits)
     flags_.transmits = 1;
   else

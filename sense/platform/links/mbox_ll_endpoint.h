@@ -34,7 +34,7 @@ class mbox_ll_endpoint final : public LinkConversation {
         config_(config),
         log_(_mbox_ll_log[mbox_ll_route_index(number)]) {}
 
-  void receive_all();
+  void read_pending_words();
   MboxSendResult send(u32 interface, std::span<const RingPart> parts);
   void signal();
   void on_ring_corrupted(const SharedRing& ring, const char* source, u32 line);
@@ -57,7 +57,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   void send_word(LinkWord word) override;
   std::span<std::byte> map(u64 address, u64 size) override;
   void drop_memory() override;
-  void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
+  void set_up_ring(LinkCommand command, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override;
   void on_opened() override;
   bool store_record(u32 interface, std::span<const RingPart> parts);

@@ -128,7 +128,7 @@ bool mbox_tl_init() {
 }
 }  // namespace
 
-START(always_on_link, mbox_tl_init);
+REGISTER_START(always_on_link, mbox_tl_init);
 
 u32 mbox_tl_iface_endpoint(u32 interface) {
   const InterfaceState* const found = mbox_tl_iface_find(interface);

@@ -48,7 +48,7 @@ bool scm_comm_init() {
 }
 }  // namespace
 
-START(management_link, scm_comm_init);
+REGISTER_START(management_link, scm_comm_init);
 
 u32 smc_ep_send_sync(const smc_msg* message) {
   const u64 start = microseconds_now();

@@ -39,8 +39,8 @@ IoStatus use_fifo(const u8& on) {
   _comm_dock_ch_override = on;
   return IoStatus::ok;
 }
-IoStatus set_notices(const u8& on) {
-  tl_scm_set_notices(on);
+IoStatus enable_notifications(const u8& on) {
+  tl_scm_enable_notifications(on);
   return IoStatus::ok;
 }
 
@@ -48,9 +48,9 @@ struct [[gnu::packed]] StatisticsSelection {
   u8 interface = kCommInterfaceCount;  // kCommInterfaceCount: the host has not chosen one yet
   u32 offset = 0;
 } statistics_selection;
-IoStatus select_statistics(const StatisticsSelection& wanted) {
-  if (!comm_iface_known(wanted.interface)) return IoStatus::bad_argument;
-  statistics_selection = wanted;
+IoStatus select_statistics(const StatisticsSelection& selection) {
+  if (!comm_iface_known(selection.interface)) return IoStatus::bad_argument;
+  statistics_selection = selection;
   return IoStatus::ok;
 }
 void update_device_statistics(u8 interface, bool clears) {
@@ -77,11 +77,11 @@ IoStatus crash_other_processor(const u8& kind) {
 LevelOverride level_override;
 }  // namespace
 
-IoStatus clear_statistics(const ClearStatisticsRequest& wanted) {
-  if (wanted.confirmation != kClearConfirmation) return IoStatus::bad_argument;
-  if (!comm_iface_known(wanted.interface)) return IoStatus::error;
-  update_device_statistics(wanted.interface, true);
-  comm_stats_clear(wanted.interface);
+IoStatus clear_statistics(const ClearStatisticsRequest& request) {
+  if (request.confirmation != kClearConfirmation) return IoStatus::bad_argument;
+  if (!comm_iface_known(request.interface)) return IoStatus::error;
+  update_device_statistics(request.interface, true);
+  comm_stats_clear(request.interface);
   return IoStatus::ok;
 }
 IoStatus refuse_to_read(Writer&) { return IoStatus::error; }
@@ -91,9 +91,9 @@ ReportedLevels reported_levels() {
   const ClientLevels maxima = highest_client_levels();
   return {static_cast<u8>(maxima.highest), static_cast<u8>(maxima.second_highest)};
 }
-IoStatus override_levels(const LevelOverride& wanted) {
-  if (wanted.is_on)
-    level_override = wanted;
+IoStatus override_levels(const LevelOverride& request) {
+  if (request.is_on)
+    level_override = request;
   else
     level_override.is_on = false;
   return IoStatus::ok;
@@ -108,7 +108,7 @@ constexpr HidRequest kCommRequestTable[] = {
     {0x6F, reads(mbox_tl_is_strict), writes(mbox_tl_is_strict, 1), nullptr, kSetKeepsLength},
     {0x90, without_data(reads(_comm_dock_ch_override)), writes<use_fifo>()},
     {0x91, reads<get_host_ring>(), writes<set_host_ring>()},
-    {0x92, without_data(reads<tl_scm_get_notices>()), writes<set_notices>()},
+    {0x92, without_data(reads<tl_scm_notifications_are_enabled>()), writes<enable_notifications>()},
     {0x93, {}, writes<crash_other_processor>()},
     {0x94, reads<smc_report>()},
     {0xA0, reads<read_statistics>(), writes<select_statistics>(), nullptr, kAllKeepLength},

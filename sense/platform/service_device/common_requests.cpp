@@ -46,15 +46,15 @@ PowerStatistics power_statistics() {
 }
 
 u8 power_hold() { return has_power_hold(kHostHold); }
-IoStatus set_power_hold(const u8& wanted) {
-  return power_hold_vote(kHostHold, wanted) ? IoStatus::error : IoStatus::ok;
+IoStatus set_power_hold(const u8& on) {
+  return power_hold_vote(kHostHold, on) ? IoStatus::error : IoStatus::ok;
 }
 
 struct ProbeSetting {
   u8 on, probe;
 };
-IoStatus enable_probe(const ProbeSetting& wanted) {
-  return perf_probe_enable(wanted.probe, wanted.on) ? IoStatus::ok : IoStatus::error;
+IoStatus enable_probe(const ProbeSetting& setting) {
+  return perf_probe_enable(setting.probe, setting.on) ? IoStatus::ok : IoStatus::error;
 }
 
 constexpr HidRequest kCommonRequestTable[] = {

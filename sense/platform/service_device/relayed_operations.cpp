@@ -38,11 +38,11 @@ u32 read_device_property(u8 interface, u16 selector, comm_iovec* value) {
   return kHidDone;
 }
 
-IoStatus set_device_value(const DeviceValue& wanted) {
-  const hid_device* const device = comm_iface_device(wanted.interface);
+IoStatus set_device_value(const DeviceValue& request) {
+  const hid_device* const device = comm_iface_device(request.interface);
   if (!device || !device->set_value) return IoStatus::bad_argument;
-  u32 value = wanted.value;
-  return to_io_status(device->set_value(wanted.selector, &value));
+  u32 value = request.value;
+  return to_io_status(device->set_value(request.selector, &value));
 }
 
 IoStatus get_device_value(Writer& answer) {

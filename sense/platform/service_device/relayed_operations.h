@@ -14,7 +14,7 @@ struct DeviceValue : DeviceSelector {
 #pragma pack(pop)
 extern DeviceSelector chosen_value, chosen_data;  // the selectors for the next reads
 
-IoStatus set_device_value(const DeviceValue& wanted);
+IoStatus set_device_value(const DeviceValue& request);
 IoStatus get_device_value(Writer& answer);
 IoStatus write_device_data(std::span<const u8> selector_and_data);
 IoStatus read_device_data(Writer& answer);

@@ -50,8 +50,8 @@ CheckResult ContactChecks::fr_druv_drop_check(u32 signal, u32 level) {
 }
 
 CheckResult ContactChecks::fr_druv_range_check(const ContactLight& light) {
-  constexpr u16 kWindow = 80;
-  if (range_misses_ >= kWindow) {
+  constexpr u16 kWindowSize = 80;
+  if (range_misses_ >= kWindowSize) {
     range_misses_ = 0;
     has_requested_tuning_ = !has_requested_tuning_;
     return has_requested_tuning_ ? CheckResult::retune : record_failure(kOutOfRange);
@@ -86,7 +86,7 @@ CheckResult ContactChecks::fr_druv_level_check(const ContactLight& light, bool i
 
 CheckResult ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactCheckPhase phase) {
   const LightVariation min_for{filter.level(), limits.max_per_gain * s64{gain}};
-  const bool is_long = phase == ContactCheckPhase::watching_long;
+  const bool is_long = phase == ContactCheckPhase::monitoring_long;
   const s64 variance = filter.variance(), own = variance - filter.blank_variance();
   const s64 enough = min_for.squared_limit(is_long ? limits.enough_for_long : limits.enough);
   const s64 min = is_long ? enough : min_for.squared_limit(limits.min);
@@ -94,7 +94,7 @@ CheckResult ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filt
   min_ = static_cast<u32>(min);
   if (variance > enough) {
     const bool is_doubtful =
-        phase == ContactCheckPhase::watching && variance <= min_for.squared_limit(limits.doubtful);
+        phase == ContactCheckPhase::monitoring && variance <= min_for.squared_limit(limits.doubtful);
     return is_doubtful ? CheckResult::undecided : CheckResult::passed;
   }
   if (variance >= min && (is_long || own >= min_for.squared_limit(limits.own))) {
@@ -103,7 +103,7 @@ CheckResult ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filt
   }
   if (++variation_misses_ < (phase == ContactCheckPhase::checking ? 1 : 80)) return CheckResult::undecided;
   variation_misses_ = 0;
-  if (phase == ContactCheckPhase::watching) return record_failure(kTooLittleVariationLater);
+  if (phase == ContactCheckPhase::monitoring) return record_failure(kTooLittleVariationLater);
   return record_failure(is_long || variance < min ? kTooLittleVariation : kLampFlicker);
 }
 

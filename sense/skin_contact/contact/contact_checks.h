@@ -23,8 +23,8 @@ enum ContactReason : u8 {
 
 enum class ContactCheckPhase : u8 {
   checking,
-  watching,
-  watching_long
+  monitoring,
+  monitoring_long
 };  // determines how strict the checks are
 
 class ContactChecks {

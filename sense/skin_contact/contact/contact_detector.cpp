@@ -43,8 +43,8 @@ void ContactDetector::step(const ContactFrame& frame) {
     case kWaiting: wait(frame); break;
     case kSettling: wait_for_gain_control(frame); break;
     case kChecking: check(frame); break;
-    case kWatching:
-    case kWatchingLong: monitor_contact(frame); break;
+    case kMonitoring:
+    case kMonitoringLong: monitor_contact(frame); break;
   }
   if (now_.result == kOff) finish();
 }
@@ -123,7 +123,7 @@ void ContactDetector::check(const ContactFrame& frame) {
   if (found == CheckResult::next || (found == CheckResult::failed && ignores_failures)) {
     now_.result = kOn;
     now_.reason = kNoReason;
-    now_.state = kWatching;
+    now_.state = kMonitoring;
     now_.phase = kGainChanged;
     now_.watched = 0;
   } else if (found == CheckResult::failed) {
@@ -177,16 +177,16 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
     stop();
     return;
   }
-  if (found == CheckResult::next) now_.state = kWatchingLong;
+  if (found == CheckResult::next) now_.state = kMonitoringLong;
   if (found == CheckResult::retune && !keeps_undecided) {
     fr_druv_rearm(state, frame);
     return;
   }
-  if (found == CheckResult::undecided && state == kWatching && now_.checks_modulated && frame.is_modulated &&
-      now_.watched >= kFramesWithModulation) {
+  if (found == CheckResult::undecided && state == kMonitoring && now_.checks_modulated &&
+      frame.is_modulated && now_.watched >= kFramesWithModulation) {
     now_.requests_modulation = false;
     now_.state = kWaiting;
-    now_.after_wait = kWatching;
+    now_.after_wait = kMonitoring;
   }
 }
 
@@ -195,7 +195,7 @@ void ContactDetector::monitor_contact(const ContactFrame& frame) {
 CheckResult ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
   // Gain control can adjust the lamp at any time. The light can then not be compared with its previous level.
   if (std::exchange(now_.drive, frame.drive) != frame.drive) now_.phase |= kGainChanged | kRestarted;
-  return now_.state == kChecking ? evaluate_while_checking(frame) : evaluate_while_watching(frame);
+  return now_.state == kChecking ? evaluate_while_checking(frame) : evaluate_while_monitoring(frame);
 }
 
 bool ContactDetector::filter(const ContactFrame& frame, ContactCheckPhase phase) {
@@ -219,12 +219,12 @@ CheckResult ContactDetector::evaluate_while_checking(const ContactFrame& frame) 
   return CheckResult::next;
 }
 
-CheckResult ContactDetector::evaluate_while_watching(const ContactFrame& frame) {
+CheckResult ContactDetector::evaluate_while_monitoring(const ContactFrame& frame) {
   constexpr u16 kLongEnough = 480;
   const ContactCheckPhase phase =
-      now_.state == kWatching ? ContactCheckPhase::watching : ContactCheckPhase::watching_long;
+      now_.state == kMonitoring ? ContactCheckPhase::monitoring : ContactCheckPhase::monitoring_long;
   const u32 signal = frame.light.signal();
-  if (now_.state == kWatching) {
+  if (now_.state == kMonitoring) {
     if (now_.phase & kGainChanged && !now_.rechecks) now_.watched = 0;
     ++now_.watched;
   }
@@ -257,7 +257,7 @@ CheckResult ContactDetector::evaluate_while_watching(const ContactFrame& frame) 
   if (now_.checks.fr_druv_drive_check_tolerant(signal, frame.drive, phase) == CheckResult::failed ||
       now_.checks.fr_druv_acdc_check(frame.drive.gain, now_.filter, phase) == CheckResult::failed)
     return CheckResult::failed;
-  if (now_.state != kWatching || now_.watched < kLongEnough) return CheckResult::undecided;
+  if (now_.state != kMonitoring || now_.watched < kLongEnough) return CheckResult::undecided;
   now_.watched = 0;
   return CheckResult::next;
 }
@@ -287,7 +287,7 @@ bool ContactDetector::second_photodiode_fails(const ContactFrame& frame) {
   const bool is_ready = now_.second_filter.add(frame.second, false);
   return now_.second_checks.fr_druv_drop_check(signal, now_.second_filter.level()) == CheckResult::failed ||
          now_.second_checks.fr_druv_drive_check_tolerant(
-             signal, frame.second_drive, ContactCheckPhase::watching) == CheckResult::failed ||
+             signal, frame.second_drive, ContactCheckPhase::monitoring) == CheckResult::failed ||
          (is_ready &&
           now_.second_checks.fr_druv_acdc_check(frame.second_drive.gain, now_.second_filter,
                                                 ContactCheckPhase::checking) == CheckResult::failed);

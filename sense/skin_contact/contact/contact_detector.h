@@ -49,7 +49,7 @@ struct ContactCounters {
 class ContactDetector {
  public:
   enum Result : u8 { kOff = 0, kOn = 1, kUndecided = 255 };
-  enum State : u8 { kIdle, kWaiting, kSettling, kChecking, kWatching, kWatchingLong };
+  enum State : u8 { kIdle, kWaiting, kSettling, kChecking, kMonitoring, kMonitoringLong };
 
   ContactDetector(const ContactSettings& settings, const ContactFrontEnd& front_end)
       : settings_(settings), front_end_(front_end) {}
@@ -100,7 +100,7 @@ class ContactDetector {
 
   CheckResult fr_druv_evaluate(const ContactFrame& frame);
   CheckResult evaluate_while_checking(const ContactFrame& frame);
-  CheckResult evaluate_while_watching(const ContactFrame& frame);
+  CheckResult evaluate_while_monitoring(const ContactFrame& frame);
   bool filter(const ContactFrame& frame, ContactCheckPhase phase);
   void fr_druv_check_b(const ContactFrame& frame, CheckResult level);
   bool second_photodiode_fails(const ContactFrame& frame);

@@ -36,26 +36,26 @@ void ContactFilter::update_level(const ContactLight& light) {
 
 bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {
   recent_[next_] = light;
-  next_ = (next_ + 1) % kTaps;
-  if (filled_ < kTaps) ++filled_;
+  next_ = (next_ + 1) % kTapCount;
+  if (filled_ < kTapCount) ++filled_;
   if (follows_at_once_) update_level(light);
-  if (filled_ < kTaps) return false;
+  if (filled_ < kTapCount) return false;
   if (!follows_at_once_) update_level(recent_[next_]);  // `next_` is now the position of the oldest value
   levels_[next_] = level_;
   blank_levels_[next_] = blank_level_;
 
   filter();
-  const u32 window = takes_short_window ? kShortWindow : kWindow;
+  const u32 window = takes_short_window ? kShortWindowSize : kWindowSize;
   if (count_ < window) return false;
   for (Series* const series : {&signal_, &lit_, &dark_, &blank_}) series->update_variance(window);
   return true;
 }
 
 void ContactFilter::filter() {
-  constexpr s64 kFilter[kTaps] = {-1, -10, -29, 40, 40, -29, -10, -1};
+  constexpr s64 kFilter[kTapCount] = {-1, -10, -29, 40, 40, -29, -10, -1};
   s64 lit = 0, dark = 0, blank_lit = 0, blank_dark = 0;
-  for (u32 i = 0; i < kTaps; ++i) {
-    const ContactLight& light = recent_[(next_ + i) % kTaps];
+  for (u32 i = 0; i < kTapCount; ++i) {
+    const ContactLight& light = recent_[(next_ + i) % kTapCount];
     lit += kFilter[i] * light.lit;
     dark += kFilter[i] * light.dark;
     blank_lit += kFilter[i] * light.blank_lit;
@@ -70,20 +70,21 @@ void ContactFilter::filter() {
   blank_.set(window_next_, narrow(blank_lit - blank_dark));
   blank_lit_.set(window_next_, narrow(blank_lit));
   blank_dark_.set(window_next_, narrow(blank_dark));
-  window_next_ = (window_next_ + 1) % kWindow;
-  if (count_ < kWindow) ++count_;
+  window_next_ = (window_next_ + 1) % kWindowSize;
+  if (count_ < kWindowSize) ++count_;
 }
 
 void ContactFilter::write(Writer& to, s32 ContactLight::*lit, s32 ContactLight::*dark,
                           std::initializer_list<const Series*> series) const {
   for (const auto part : {lit, dark})
-    for (u32 i = 0; i < kTaps; ++i) to.write(recent_[(next_ + i) % kTaps].*part);
+    for (u32 i = 0; i < kTapCount; ++i) to.write(recent_[(next_ + i) % kTapCount].*part);
   for (const Series* const each : series)
-    for (u32 i = 0; i < kWindow; ++i) to.write(each->values[(window_next_ + i) % kWindow]);
+    for (u32 i = 0; i < kWindowSize; ++i) to.write(each->values[(window_next_ + i) % kWindowSize]);
 }
 
-void ContactFilter::write_levels(Writer& to, const std::array<u32, kTaps>& levels) const {
-  for (u32 i = 1; i <= kTaps; ++i) to.write(levels[(next_ + i) % kTaps]);  // the newest level is at `next_`
+void ContactFilter::write_levels(Writer& to, const std::array<u32, kTapCount>& levels) const {
+  for (u32 i = 1; i <= kTapCount; ++i)
+    to.write(levels[(next_ + i) % kTapCount]);  // the newest level is at `next_`
 }
 
 void ContactFilter::write_signal(Writer& to, bool with_levels) const {

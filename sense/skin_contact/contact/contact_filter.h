@@ -18,7 +18,7 @@ struct ContactLight {
 
 class ContactFilter {
  public:
-  static constexpr u32 kWindow = 32, kShortWindow = 28;
+  static constexpr u32 kWindowSize = 32, kShortWindowSize = 28;
 
   // `follows_at_once`: whether the level follows each new value immediately. Otherwise, it follows the oldest value in
   // the band-pass filter, and is thus a few frames late.
@@ -40,9 +40,9 @@ class ContactFilter {
   void write_blank_signal(Writer& to, bool with_levels) const;
 
  private:
-  static constexpr u32 kTaps = 8;
+  static constexpr u32 kTapCount = 8;
   struct Series {
-    std::array<s16, kWindow> values{};
+    std::array<s16, kWindowSize> values{};
     s64 sum = 0, squares = 0, variance = 0;
     void set(u32 at, s32 value);
     void update_variance(u32 count);
@@ -50,13 +50,13 @@ class ContactFilter {
   void filter();
   void write(Writer& to, s32 ContactLight::*lit, s32 ContactLight::*dark,
              std::initializer_list<const Series*> series) const;
-  void write_levels(Writer& to, const std::array<u32, kTaps>& levels) const;
+  void write_levels(Writer& to, const std::array<u32, kTapCount>& levels) const;
 
   const bool follows_at_once_;
   u32 level_ = 0, blank_level_ = 0;
-  std::array<ContactLight, kTaps> recent_{};
+  std::array<ContactLight, kTapCount> recent_{};
   u32 next_ = 0, filled_ = 0;        // position and number of values in `recent_`
   u32 window_next_ = 0, count_ = 0;  // next position and number of values in each Series
   Series signal_, lit_, dark_, blank_, blank_lit_, blank_dark_;
-  std::array<u32, kTaps> levels_{}, blank_levels_{};
+  std::array<u32, kTapCount> levels_{}, blank_levels_{};
 };

@@ -84,7 +84,7 @@ TEST_F(Contact, IsReportedUntilTheWatchIsTakenOff) {
   detector.arm();
   EXPECT_EQ(monitor_contact(600), Results{ContactDetector::kOn});
   EXPECT_NEAR(first, 40, 5);
-  EXPECT_EQ(detector.state(), ContactDetector::kWatchingLong);
+  EXPECT_EQ(detector.state(), ContactDetector::kMonitoringLong);
   light = 300'000;  // the watch is taken off
   EXPECT_EQ(monitor_contact(5), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kLevelDropped);
@@ -168,7 +168,7 @@ TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLamp) {
   monitor_contact(1);
   ASSERT_EQ(detector.state(), ContactDetector::kSettling);
   monitor_contact(3);
-  ASSERT_EQ(detector.state(), ContactDetector::kWatching);
+  ASSERT_EQ(detector.state(), ContactDetector::kMonitoring);
   light /= 3;
   daylight = 6'300'000;
   EXPECT_EQ(monitor_contact(1), Results{});

@@ -26,7 +26,7 @@ constexpr HidProperty kProperties[] = {
 
 u8 mode() { return static_cast<u8>(optical_clients[kFerraneClient].current); }
 IoStatus refuse_unless_idle() { return mode() ? IoStatus::error : IoStatus::ok; }
-IoStatus set_mode(const u8& wanted) { return comm_status_to_hid_status(ferrane_mode_request(wanted)); }
+IoStatus set_mode(const u8& mode) { return comm_status_to_hid_status(ferrane_mode_request(mode)); }
 
 constexpr HidByteSetting kReportModes[] = {{&contact.snapshot_mode, 2}, {&contact.light_debug_mode, 2}};
 
@@ -41,12 +41,12 @@ struct [[gnu::packed]] CycleSettings {
   u16 frames;
 };
 CycleSettings cycles() { return {contact.cycles, contact.cycle_frames}; }
-IoStatus set_cycles(const CycleSettings& wanted) {
+IoStatus set_cycles(const CycleSettings& settings) {
   const bool is_forced =
       contact.force == ContactSettings::kAlways || contact.force == ContactSettings::kUnlessLightsDiffer;
-  if (wanted.on > 1 || !wanted.frames || is_forced) return IoStatus::error;
-  contact.cycles = wanted.on;
-  contact.cycle_frames = wanted.frames;
+  if (settings.on > 1 || !settings.frames || is_forced) return IoStatus::error;
+  contact.cycles = settings.on;
+  contact.cycle_frames = settings.frames;
   return IoStatus::ok;
 }
 
@@ -101,4 +101,4 @@ bool start() {
 
 constinit const HidRequests kSharedFerraneRequests{kFerraneRequestTable, &kCommonRequests};
 
-START(ferrane, start);
+REGISTER_START(ferrane, start);

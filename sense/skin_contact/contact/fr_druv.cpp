@@ -64,7 +64,7 @@ void report_result(u64 time) {
 ContactMotion motion_of(const AlgorithmInput& input) {
   ContactMotion result = kContactHardwareTraits.no_motion;
   if (input.motion.size() < 2) return result;
-  if (input.status() & kFrameIsMotionSample) result.activity = input.motion[0].x;
+  if (input.status() & kFrameHasMotionVariance) result.activity = input.motion[0].x;
   if (!(input.status() & kFrameHasMotion)) return result;
   const MotionSample& motion = input.motion[1];
   return {result.activity, {motion.x, motion.y, motion.z}};

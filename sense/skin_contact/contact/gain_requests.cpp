@@ -20,9 +20,9 @@ struct ClientCommand {
   enum Command : u8 { hold, release, start };
   u8 client, command;
 };
-IoStatus control_client(const ClientCommand& wanted) {
+IoStatus control_client(const ClientCommand& request) {
   constexpr u8 kLightCheck = 6, kSecondLightCheck = 7, kContact = 8;
-  const auto [client, command] = wanted;
+  const auto [client, command] = request;
   const bool is_contact = client == kContact;
   if (!is_contact && client != kLightCheck && client != kSecondLightCheck) {
     constexpr struct {

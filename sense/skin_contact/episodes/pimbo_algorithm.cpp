@@ -72,7 +72,7 @@ void pimbo_agc_client_set(bool on) {
 
 void begin_episode(u64 time, u32 seconds) {
   static u16 sequence;
-  accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelLatency);
+  accel_svc_request_start(kMotionClient, kAccelPeriodMicroseconds, kAccelLatency);
   pimbo_agc_client_set(true);
   const StartReport report{.sequence = sequence++,
                            .tag = optical_settings.report_tag,
@@ -159,7 +159,7 @@ EpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
       const bool begins =
           monitor.stillness.step(motion, input.samples[0].rate, monitor.is_active, settings.stillness);
       StillnessTrigger::Record record = monitor.stillness.record();
-      if (motion.variance) record.source |= input.status() & (kFrameIsSampled | kFrameIsMotionSample);
+      if (motion.variance) record.source |= input.status() & (kFrameIsSelected | kFrameHasMotionVariance);
       send_event_record(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_evaluated, record);
       return {begins, settings.stillness.seconds};
     }

@@ -26,27 +26,27 @@ u32 VandrelCycle::samples_per_row(u16 code) const {
   if (code >= kFirstRingCode) return 2;
   const bool is_pulse = std::ranges::find(kPulseCodes, code) != std::end(kPulseCodes);
   if (!is_pulse) return 0;
-  return is_fast_ ? kMaxAtOnce : 1;
+  return is_fast_ ? kMaxSamplesPerRow : 1;
 }
 
 void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {
   if (code < kPlainSampleCount) counts_[code] = 0;
-  if (code >= kCodes || is_filled(code)) return;
+  if (code >= kCodeCount || is_filled(code)) return;
   if (is_usable) last_[code] = sample;
   lacks_sample_ |= !is_usable;
   values_[code][counts_[code]++] = static_cast<float>(last_[code].difference());
 }
 
 bool VandrelCycle::is_complete() const {
-  for (u16 code = 0; code < kCodes; ++code)
+  for (u16 code = 0; code < kCodeCount; ++code)
     if (!is_filled(code)) return false;
   return true;
 }
 
 float VandrelCycle::smooth_channel(u32 channel) {
-  constexpr float kFilter[kTaps] = {-0.0133f, 0.0351f,  0.0057f, -0.0533f, -0.0568f,
-                                    0.0818f,  0.2984f,  0.4053f, 0.2984f,  0.0818f,
-                                    -0.0568f, -0.0533f, 0.0057f, 0.0351f,  -0.0133f};
+  constexpr float kFilter[kTapCount] = {-0.0133f, 0.0351f,  0.0057f, -0.0533f, -0.0568f,
+                                        0.0818f,  0.2984f,  0.4053f, 0.2984f,  0.0818f,
+                                        -0.0568f, -0.0533f, 0.0057f, 0.0351f,  -0.0133f};
   const float* const values = values_[kFirstRingCode + channel];
   auto& [baseline, recent] = smoothers_[channel];
   if (!has_begun_) baseline = values[0];
@@ -55,7 +55,7 @@ float VandrelCycle::smooth_channel(u32 channel) {
     recent[0] = values[i] - baseline;
   }
   float sum = 0;
-  for (u32 i = 0; i < kTaps; ++i) sum += kFilter[i] * recent[i];
+  for (u32 i = 0; i < kTapCount; ++i) sum += kFilter[i] * recent[i];
   return sum + baseline;
 }
 
@@ -68,7 +68,7 @@ float VandrelCycle::filter_pulse(u32 channel) {
   auto& [baseline, state] = pulse_filters_[channel];
   if (!has_begun_) baseline = values[0];
   float result = 0;
-  for (u32 i = 0; i < kMaxAtOnce; ++i) {
+  for (u32 i = 0; i < kMaxSamplesPerRow; ++i) {
     result = values[i] - baseline;
     for (u32 section = 0; section < 2; ++section) {
       biquad_cascade one{0, 1, kSections[section], &state[2 * section]};
@@ -88,7 +88,7 @@ void VandrelCycle::finish(VandrelRow* row) {
   }
   pulse = delayed(pulse_, oldest_, pulse, !has_begun_);
   ring = delayed(ring_, oldest_, ring, !has_begun_);
-  oldest_ = (oldest_ + 1) % kDelay;
+  oldest_ = (oldest_ + 1) % kDelayRows;
   std::ranges::transform(pulse, row->pulse, to_fixed_point);
   std::ranges::transform(ring, row->ring, to_fixed_point);
   for (u32 i = 0; i < kPlainSampleCount; ++i) {

@@ -46,7 +46,7 @@ class VandrelCycle {
   void begin(bool is_fast);  // `is_fast`: each row contains four samples of the pulse
 
   // Returns whether the rows use this sample. Frames can also contain samples of other algorithms.
-  bool uses_sample(u16 code) const { return code < kCodes && samples_per_row(code); }
+  bool uses_sample(u16 code) const { return code < kCodeCount && samples_per_row(code); }
 
   // Unusable samples are replaced by the latest usable one. Every frame contains plain samples; a row gets those of its
   // last frame, at the same time as the motion.
@@ -63,18 +63,18 @@ class VandrelCycle {
     void vandrel_subst_count(bool is_missing) {
       in_turn_ = is_missing ? in_turn_ + 1 : 0;
       all_ += is_missing;
-      was_too_much_ |= in_turn_ > kMaxConsecutive || all_ >= kMax;
+      was_too_much_ |= in_turn_ > kMaxConsecutive || all_ >= kMaxIncompleteRows;
     }
     bool exceeds_limit() const { return was_too_much_; }
 
    private:
-    static constexpr u32 kMaxConsecutive = 16, kMax = 17;
+    static constexpr u32 kMaxConsecutive = 16, kMaxIncompleteRows = 17;
     u32 in_turn_ = 0, all_ = 0;
     bool was_too_much_ = false;
   };
 
  private:
-  static constexpr u32 kCodes = 52, kMaxAtOnce = 4, kTaps = 15, kDelay = 3;
+  static constexpr u32 kCodeCount = 52, kMaxSamplesPerRow = 4, kTapCount = 15, kDelayRows = 3;
   template <u32 size>
   using Row = std::array<float, size>;
 
@@ -84,21 +84,21 @@ class VandrelCycle {
   float filter_pulse(u32 channel);
 
   bool is_fast_ = false, has_begun_ = false, lacks_sample_ = false;
-  std::array<VandrelSample, kCodes> last_{};
-  float values_[kCodes][kMaxAtOnce] = {};
-  std::array<u8, kCodes> counts_{};
+  std::array<VandrelSample, kCodeCount> last_{};
+  float values_[kCodeCount][kMaxSamplesPerRow] = {};
+  std::array<u8, kCodeCount> counts_{};
   MissingDataCounter missing_;
 
   struct Smoother {
     float baseline = 0;
-    std::array<float, kTaps> recent{};  // the newest first
+    std::array<float, kTapCount> recent{};  // the newest first
   } smoothers_[kRingSampleCount];
   struct PulseFilter {
     float baseline = 0, state[4] = {};
   } pulse_filters_[kPulseSampleCount];
   // The values in VandrelRow::smoothed are three rows late. `pulse` and `ring` are delayed by as many rows, so that all
   // three belong to the same time.
-  Row<kPulseSampleCount> pulse_[kDelay];
-  Row<kRingSampleCount> ring_[kDelay];
+  Row<kPulseSampleCount> pulse_[kDelayRows];
+  Row<kRingSampleCount> ring_[kDelayRows];
   u32 oldest_ = 0;
 };

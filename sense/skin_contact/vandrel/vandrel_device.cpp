@@ -21,8 +21,8 @@ constexpr HidProperty kProperties[] = {
     property(1, "board-rev", board_revision),
 };
 
-IoStatus set_mode(const u8& wanted) {
-  return comm_status_to_hid_status(optical_client_request(kVandrelClient, wanted));
+IoStatus set_mode(const u8& mode) {
+  return comm_status_to_hid_status(optical_client_request(kVandrelClient, mode));
 }
 
 constexpr HidByteSetting kDiagnostics[] = {{&vandrel_settings.reports_samples},
@@ -32,9 +32,9 @@ struct AutoStartSettings {
   u8 on, delay;
 };
 AutoStartSettings auto_start() { return {vandrel_settings.auto_start.on, vandrel_settings.auto_start.delay}; }
-IoStatus set_auto_start(const AutoStartSettings& wanted) {
-  if (wanted.on > 1) return IoStatus::error;
-  vandrel_settings.auto_start = {wanted.on, wanted.delay};
+IoStatus set_auto_start(const AutoStartSettings& settings) {
+  if (settings.on > 1) return IoStatus::error;
+  vandrel_settings.auto_start = {settings.on, settings.delay};
   vandrel_settings.auto_start_reference = 0;
   return IoStatus::ok;
 }
@@ -58,7 +58,7 @@ struct Identity {
 EpisodeHistory history() {
   return {vandrel_settings.episodes.last_but_one, vandrel_settings.episodes.anchor};
 }
-IoStatus empty_answer(Writer&) { return IoStatus::ok; }
+IoStatus write_empty_answer(Writer&) { return IoStatus::ok; }
 IoStatus add_episode(const PreviousEpisode& episode) {
   if (episode.is_anchor > 1) return IoStatus::error;
   auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
@@ -70,9 +70,9 @@ MotionLimits motion_limits() {
   const auto to_fixed_point = [](float value) { return static_cast<s32>(value * 65536); };
   return {to_fixed_point(vandrel_settings.limits.still), to_fixed_point(vandrel_settings.limits.moving)};
 }
-IoStatus set_motion_limits(const MotionLimits& wanted) {
+IoStatus set_motion_limits(const MotionLimits& limits) {
   const auto real = [](s32 value) { return static_cast<float>(value) / 65536; };
-  vandrel_settings.limits = {real(wanted.still), real(wanted.moving)};
+  vandrel_settings.limits = {real(limits.still), real(limits.moving)};
   return IoStatus::ok;
 }
 Identity identity() { return {0, device_name, board_revision}; }
@@ -83,7 +83,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x24, reads_bytes<kDiagnostics>(), writes_bytes<kDiagnostics>()},
     {0x90, reads<auto_start>(), writes<set_auto_start>()},
     {0x92, reads<history>()},
-    {0x93, reads<empty_answer>(), writes<add_episode>()},
+    {0x93, reads<write_empty_answer>(), writes<add_episode>()},
     {0x94, reads<motion_limits>(), writes<set_motion_limits>()},
     {0x95, reads(vandrel_settings.spacing), writes(vandrel_settings.spacing)},
     {0x96, reads(vandrel_settings.reports_motion), writes(vandrel_settings.reports_motion, 1)},
@@ -111,4 +111,4 @@ bool start() {
 
 u8 vandrel_mode() { return static_cast<u8>(optical_clients[kVandrelClient].current); }
 
-START(vandrel, start);
+REGISTER_START(vandrel, start);

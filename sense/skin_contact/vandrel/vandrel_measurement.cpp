@@ -7,7 +7,7 @@
 #include "sense/skin_contact/vandrel/vandrel_cycle.h"
 
 namespace {
-constexpr u16 kSlowRate = 64;
+constexpr u16 kSlowFrameRate = 64;
 enum Diagnostic : u32 { kSamplesRecord = 12, kSkippedFrameRecord = 13 };
 
 enum MeasurementState : u8 { kStopped, kStarted, kRunning, kComplete } state;
@@ -59,9 +59,9 @@ bool has_fast_pulse(const AlgorithmInput& input) {
 
 u32 vandrel_measure_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcVandrelClient, 1);
-  *needs = {
-      .accelerometer_period = 10'000,
-      .requests = optical_shared_rate() == kSlowRate ? u64{0x80'0080'0000'0340} : u64{0x80'0080'0000'0380}};
+  *needs = {.accelerometer_period = 10'000,
+            .requests = optical_shared_rate() == kSlowFrameRate ? u64{0x80'0080'0000'0340}
+                                                                : u64{0x80'0080'0000'0380}};
   return 0;
 }
 

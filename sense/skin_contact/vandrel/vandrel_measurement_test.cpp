@@ -97,7 +97,7 @@ TEST_F(VandrelMeasurement, ContinuousMeasurementRecoversFromMissingData) {
   add(0, kOwnCodes, 256);
   while (rows.size() < kRows + 10) {
     const bool is_disturbed = rows.size() < kDisturbed;
-    for (OpticalSample& sample : samples) sample.flags = is_disturbed ? kSampleDoubtful : kSampleValid;
+    for (OpticalSample& sample : samples) sample.flags = is_disturbed ? kSampleUnreliable : kSampleValid;
     motion[1].status = is_disturbed ? kMotionMissing : kMotionValid;
     process();
   }

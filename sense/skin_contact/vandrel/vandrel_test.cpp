@@ -201,7 +201,7 @@ TEST(SlowMeasurementRows, ContainThePlainLightOfTheirLastFrame) {
 }
 
 TEST(SlowMeasurementRows, UpTo16IncompleteRowsAreAccepted) {
-  constexpr u32 kMax = 16;
+  constexpr u32 kMaxIncompleteRows = 16;
   VandrelCycle cycle;
   cycle.begin(false);
   const auto row_with = [&](u32 missing) {
@@ -210,7 +210,7 @@ TEST(SlowMeasurementRows, UpTo16IncompleteRowsAreAccepted) {
       for (u16 code = 0; code < 52; ++code) cycle.add(code, {0, 50}, code >= missing || i);
     cycle.finish(&row);
   };
-  for (u32 i = 0; i < kMax; ++i) {
+  for (u32 i = 0; i < kMaxIncompleteRows; ++i) {
     row_with(52);
     row_with(0);
   }

@@ -216,7 +216,7 @@ bool initialise_glass() {
 
 void on_mode_changed(TouchMode mode) {
   if (mode == TouchMode::gestures) touch_latch.is_armed = 1;
-  trace(kModeTrace, touch_latch);
+  trace(kTouchModeTrace, touch_latch);
   if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());
 }
 void on_settings_changed() {}

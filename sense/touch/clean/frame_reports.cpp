@@ -16,7 +16,7 @@ CleanImages last_images;
 ReportedImage shown_image;
 
 namespace {
-constexpr u32 kMaxContacts = kTrackCount - 1, kReportFlags = 1;
+constexpr u32 kMaxContacts = kTrackCount - 1, kReportSendFlags = 1;
 
 bool tulvo_any_contact_active(TouchContacts& contacts) {
   return std::ranges::any_of(contacts.live_tracks(), is_present);
@@ -68,13 +68,13 @@ struct {
 } frame_contacts;
 
 // Returns which image of the glass the report contains: the controller's own image, or the measured or cleaned one that
-// replaces it. Only firmware with `clean_frame` replaces images.
+// replaces it. Only firmware with `denoise_frame` replaces images.
 ReportedImage image_to_report() {
   constexpr u8 kSnapshot = 0x40, kDefault = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
   const bool is_replaced = (touch_settings.image & ~kSnapshot) == kDefault &&
                            touch_settings.processing & kShowsFrames &&
                            touch_settings.forwarding != kAsTheyAre;
-  if (!clean_frame || !is_replaced) return kControllerImage;
+  if (!denoise_frame || !is_replaced) return kControllerImage;
   return touch_settings.remap ? kMeasuredImage : kCleanedImage;
 }
 
@@ -112,7 +112,7 @@ void tulvo_frame_report_flush() {
   std::copy_n(frame_contacts.bytes, frame_contacts.size, stored.bytes + stored.size);
   frame_contacts.are_waiting = false;
   send(std::span(stored.bytes).first(std::exchange(stored.size, 0) + frame_contacts.size),
-       frame_contacts.count, kReportFlags);
+       frame_contacts.count, kReportSendFlags);
 }
 }  // namespace
 
@@ -171,5 +171,5 @@ void handle_controller_report(std::span<const u8> packet, u32 flags) {
 void report_image() {
   if (!stored.size || shown_image == kControllerImage) return;
   replace_reported_image();
-  tulvo_iface_xfer(stored.bytes, std::exchange(stored.size, 0), kReportFlags);
+  tulvo_iface_xfer(stored.bytes, std::exchange(stored.size, 0), kReportSendFlags);
 }

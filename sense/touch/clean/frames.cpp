@@ -37,7 +37,7 @@ constexpr ContactRules kContactRules{
 constexpr s16 kMinDensity = 56, kMinHandDensity = 102;
 
 u32 stages_for_frame(const CleanFrame& frame, TouchMode mode) {
-  return kKindStages | (mode == TouchMode::gestures ? 0u : u32{kLargeObjectStage}) |
+  return kTouchKindStages | (mode == TouchMode::gestures ? 0u : u32{kLargeObjectStage}) |
          (mode == TouchMode::contacts ? u32{kContactStages} : 0u) |
          (frame.flags & CleanFrame::kDropContacts ? u32{kDropStage} : 0u);
 }
@@ -45,7 +45,7 @@ u32 stages_for_frame(const CleanFrame& frame, TouchMode mode) {
 void find_touches(const CleanFrame& frame) {
   auto& [geometry, grid, memory, screening, large_object, stages] = touch_state;
   TouchContacts& contacts = touch_state.contacts();
-  const bool may_show_hand = frame.flags & CleanFrame::kMayShowHand;
+  const bool may_contain_hand = frame.flags & CleanFrame::kMayContainHand;
   track_activity(frame.time, frame.scans, frame.value, contacts.screening);
   begin_frame(frame.time, memory.record.timing, contacts);
   static TouchFrame images;  // too large for the stack
@@ -56,11 +56,11 @@ void find_touches(const CleanFrame& frame) {
                                 .figures = image_statistics(grid, images.signal),
                                 .is_touch_active = false,
                                 .frames_until_large = 1,
-                                .may_show_hand = may_show_hand,
+                                .may_contain_hand = may_contain_hand,
                                 .allows_whole_hand = allows_whole_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = true,
-                                .watches_released = false,
+                                .includes_released_frames = false,
                                 .swipe_side = touch_settings.rate.swipe_side};
   const u32 options = contacts.screening.options;
   stages = stages_for_frame(frame, effective_touch_mode(options));
@@ -71,7 +71,7 @@ void find_touches(const CleanFrame& frame) {
   stages = large_object.remaining_stages(stages, options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts)
-    tulvo_signal_kernel(grid, may_show_hand ? kContactRules<kMinHandDensity> : kContactRules<kMinDensity>,
+    tulvo_signal_kernel(grid, may_contain_hand ? kContactRules<kMinHandDensity> : kContactRules<kMinDensity>,
                         images, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
   for (TouchTrack& track : contacts.live_tracks()) {
@@ -84,8 +84,8 @@ void find_touches(const CleanFrame& frame) {
 
 void send_traces() {
   trace_estimate(touch_state.contacts().screening);
-  trace(kStagesTrace, touch_state.stages);
-  trace(kModeTrace, touch_latch);
+  trace(kScreeningStagesTrace, touch_state.stages);
+  trace(kTouchModeTrace, touch_latch);
   trace(kRemapTrace, shown_image);
 }
 
@@ -100,7 +100,7 @@ void process(std::span<const u8> packet, u32 flags) {
   const ProbedScope measured(kTouchFrameProbe);
   std::memcpy(static_cast<void*>(&frame), packet.data(), sizeof frame);
   std::ranges::copy(frame.position, last_images.measured);
-  if (frame.flags & CleanFrame::kNoisy && clean_frame) clean_frame(touch_state.geometry, frame.position);
+  if (frame.flags & CleanFrame::kNoisy && denoise_frame) denoise_frame(touch_state.geometry, frame.position);
   std::ranges::copy(frame.position, last_images.cleaned);
   find_touches(frame);
   send_traces();
@@ -130,7 +130,7 @@ void CleanTouchState::tulvo_geometry_init() {
   grid = grid_from_geometry(geometry);
   tulvo_state_reset(memory);
   for (PalmRecord& palm : contacts().screening.palms) palm.min_border_difference = 0x7FFFFFFF;
-  TouchKind::tulvo_class_estimate_reset(contacts().screening.estimate);
+  TouchKindEstimator::tulvo_class_estimate_reset(contacts().screening.estimate);
   screening.reset();
   large_object = {};
 }

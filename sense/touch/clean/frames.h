@@ -6,11 +6,11 @@
 struct CleanFrame {
   static constexpr u8 kFirstType = 0x90, kLastType = 0x91;
   enum Flags : u8 {
-    kMayShowHand = 1 << 0,  // a whole hand may be on the glass, so touches have other limits
+    kMayContainHand = 1 << 0,  // a whole hand may be on the glass, so touches have other limits
     kUpdateLatch = 1 << 4,
     kRequiresAnswer = 1 << 5,  // the firmware must answer the controller after reporting the frame's contacts
     kDropContacts = 1 << 6,
-    kNoisy = 1 << 7,  // the frame contains noise, which `clean_frame` should remove
+    kNoisy = 1 << 7,  // the frame contains noise, which `denoise_frame` should remove
   };
 
   u8 type = kLastType;
@@ -32,4 +32,4 @@ static_assert(sizeof(CleanFrame) == 198 && offsetof(CleanFrame, position) == 18 
               offsetof(CleanFrame, force) == 102);
 
 // Removes noise from the frame. Not every image contains this function.
-[[gnu::weak]] void clean_frame(const CleanGeometry& geometry, s16 (&nodes)[kCleanNodes]);
+[[gnu::weak]] void denoise_frame(const CleanGeometry& geometry, s16 (&nodes)[kCleanNodes]);

@@ -14,7 +14,7 @@ struct CleanTouchState {
   TouchKernelState<9> memory = {};
   ContactScreening screening = {};
   LargeObject large_object = {};
-  u32 stages = 0;  // stages of the last frame; see TouchStages
+  u32 stages = 0;  // stages of the last frame; see ScreeningStages
 };
 extern CleanTouchState touch_state;
 

@@ -10,14 +10,14 @@
 #include "sense/touch/device/controller_channel.h"
 #include "sense/touch/device/zembla.h"
 
-constinit const u32 kMaxControlRequestSize = CleanPacket::kMaxPayload;
+constinit const u32 kMaxControlRequestSize = CleanPacket::kMaxPayloadSize;
 _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
 constexpr ChipChannel kTransferChannel{.parameter = 4, .first_time = 248, .second_time = 10},
     kEventChannel{.parameter = 15, .first_time = 248, .second_time = 10};
 constexpr u32 kPacketWords = sizeof(CleanPacket) / sizeof(u32);
-constexpr u32 kReplyPause = 1000;  // in microseconds
+constexpr u32 kReplyPauseMicroseconds = 1000;
 
 // A channel to the controller. Every transfer sends a packet and receives one.
 class PacketChannel : public ControllerChannel {
@@ -65,8 +65,8 @@ const LinkEvent* find_fault(const CleanPacket& reply, const CleanPacket& request
   if (reply.checksum != reply.expected_checksum()) return &kBadReplyChecksum;
   if (reply.header_size != request.header_size) return &kWrongHeader;
   if (reply.type != request.type) return &kWrongType;
-  if (reply.length > CleanPacket::kMaxPayload) return &kReplyTooLong;
-  if (reply.one != request.one) return &kWrongMark;
+  if (reply.length > CleanPacket::kMaxPayloadSize) return &kReplyTooLong;
+  if (reply.one != request.one) return &kWrongMarker;
   if (reply.sequence != request.sequence) return &kWrongSequence;
   if (reply.is_get != request.is_get) return &kWrongCommand;
   return nullptr;
@@ -103,7 +103,7 @@ bool transfer(CleanPacket::Phase phase) {
 
 std::optional<IoStatus> try_request() {
   if (!transfer(CleanPacket::write)) return std::nullopt;
-  KSQ_scheduler_pause(kReplyPause);
+  KSQ_scheduler_pause(kReplyPauseMicroseconds);
   if (!transfer(CleanPacket::read)) return std::nullopt;
   const CleanPacket& reply = control.pop_packet();
   if (const LinkEvent* const fault = find_fault(reply, control_buffers.sent)) {
@@ -119,7 +119,7 @@ std::optional<IoStatus> send_request(HidMessageType type, std::span<const u8> re
   control_buffers.sent.is_get = type == kHidGet;
   control_buffers.sent.set_content(report);
   for (u32 i = 0; i < kAttempts; ++i) {
-    if (i) KSQ_scheduler_pause(kReplyPause);
+    if (i) KSQ_scheduler_pause(kReplyPauseMicroseconds);
     if (const auto status = try_request()) return status;
   }
   count(kRequestFailed);
@@ -141,7 +141,7 @@ void acknowledge_event(const CleanPacket& event) {
   answer.is_get = event.is_get;
   if (event.status == CleanPacket::kSequenceStart) last_acknowledged = static_cast<u8>(event.sequence - 1);
   if (event.status <= CleanPacket::kGesture) {
-    answer.status = static_cast<u8>(CleanPacket::kReceived + event.status);
+    answer.status = static_cast<u8>(CleanPacket::kAcknowledgedFlag + event.status);
     count(kAcknowledgedEvents[event.status]);
   } else {
     count(kUnknownAcknowledgement);
@@ -168,12 +168,12 @@ void handle_event(const CleanPacket& event) {
   const bool is_to_acknowledge = event.type == CleanPacket::event_to_acknowledge;
   if (is_to_acknowledge) {
     acknowledge_event(event);
-    check_sequence(event, last_acknowledged, kAcknowledgedGap);
+    check_sequence(event, last_acknowledged, kAcknowledgedSequenceGap);
   } else {
-    count(kPlainEvent);
-    check_sequence(event, last_plain, kPlainGap);
+    count(kUnacknowledgedEvent);
+    check_sequence(event, last_plain, kUnacknowledgedSequenceGap);
   }
-  if (event.length > CleanPacket::kMaxPayload) return count_bad_event(kEventTooLong);
+  if (event.length > CleanPacket::kMaxPayloadSize) return count_bad_event(kEventTooLong);
   hooks.on_packet(event.content(), is_to_acknowledge && (event.status == CleanPacket::kSequenceStart ||
                                                          event.status == CleanPacket::kGesture));
 }
@@ -189,8 +189,8 @@ void drain_fifo() {
   events.arm();
 }
 
-bool start_zembla(const ZemblaHooks& given) {
-  hooks = given;
+bool start_zembla(const ZemblaHooks& zembla_hooks) {
+  hooks = zembla_hooks;
   const auto done = [](Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&transferred)); };
   return control.start(kTransferChannel, done) && acknowledgements.start(kTransferChannel) &&
          events.start(kEventChannel, zembla_irq, true) && enable_zembla(true);

@@ -7,7 +7,7 @@
 #include "sense/platform/dock/packet.h"
 
 struct CleanPacket {
-  static constexpr u32 kMaxPayload = 272;
+  static constexpr u32 kMaxPayloadSize = 272;
   enum Phase : u8 { write = 0xAA, read = 0x33 };
   enum Type : u8 { reply = 1, event = 2, event_to_acknowledge = 3 };
   // For events that have to be acknowledged: whether the event continues or begins a sequence, or reports a gesture.
@@ -20,7 +20,7 @@ struct CleanPacket {
     kUnsupported = 5,
     kBadArgument = 6
   };
-  static constexpr u8 kReceived = 0x80;  // is added to an event's status to acknowledge the event
+  static constexpr u8 kAcknowledgedFlag = 0x80;  // is added to an event's status to acknowledge the event
 
   Phase phase;
   u8 is_event;
@@ -33,7 +33,7 @@ struct CleanPacket {
   u8 one = 1;
   u8 is_get = 0;
   u8 status = 0;
-  u8 payload[kMaxPayload] = {};
+  u8 payload[kMaxPayloadSize] = {};
   u32 checksum = 0;  // checksum of the header and the payload
 
   u32 expected_checksum() const {
@@ -47,6 +47,8 @@ struct CleanPacket {
     std::ranges::copy(bytes, payload);
     checksum = expected_checksum();
   }
-  std::span<const u8> content() const { return std::span(payload).first(std::min<u32>(length, kMaxPayload)); }
+  std::span<const u8> content() const {
+    return std::span(payload).first(std::min<u32>(length, kMaxPayloadSize));
+  }
 };
 static_assert(sizeof(CleanPacket) == 312 && offsetof(CleanPacket, payload) == 36);

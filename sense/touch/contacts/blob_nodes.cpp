@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-u32 slot_of(const TouchContacts& contacts, Node node, u32 first) {
+u32 find_slot(const TouchContacts& contacts, Node node, u32 first) {
   for (u32 slot = first; slot < kBlobSlotCount; ++slot)
-    if (contacts.blobs[slot].nodes.has(node)) return slot;
+    if (contacts.blobs[slot].nodes.contains(node)) return slot;
   return 0;
 }
 
@@ -13,10 +13,10 @@ void add_node(TouchContacts& contacts, u32 slot, Node node) {
   TouchBlob& blob = contacts.blobs[slot];
   blob.nodes.add(node);
   ++blob.size;
-  grow_box(blob, node);
+  expand_bounding_box(blob, node);
 }
 
-void grow_box(TouchBlob& blob, Node node) {
+void expand_bounding_box(TouchBlob& blob, Node node) {
   blob.first_row = std::min(blob.first_row, static_cast<u8>(node.row));
   blob.last_row = std::max(blob.last_row, static_cast<u8>(node.row));
   blob.first_column = std::min(blob.first_column, static_cast<u8>(node.column));

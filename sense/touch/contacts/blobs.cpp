@@ -42,9 +42,9 @@ TouchImage smoothed_image(const TouchGrid& grid, const TouchImage& image) {
 // neighbours to distinguish a peak from noise.
 TouchImage peak_search_image(const TouchGrid& grid, const TouchImage& image) {
   const TouchImage smooth = smoothed_image(grid, image);
-  TouchImage hills = image;
-  grid.for_each_outermost_node([&](Node node) { hills[node] = smooth[node]; });
-  return hills;
+  TouchImage peak_image = image;
+  grid.for_each_outermost_node([&](Node node) { peak_image[node] = smooth[node]; });
+  return peak_image;
 }
 
 void subtract_floor(TouchImage& image) {
@@ -53,11 +53,11 @@ void subtract_floor(TouchImage& image) {
     for (s16& value : row) value = std::max<s16>(static_cast<s16>(value - kFloor), 0);
 }
 
-void fit_box(const TouchGrid& grid, TouchBlob& blob) {
+void fit_bounding_box(const TouchGrid& grid, TouchBlob& blob) {
   blob.first_row = static_cast<u8>(grid.rows + 2);
   blob.first_column = static_cast<u8>(grid.columns + 2);
   blob.last_row = blob.last_column = 0;
-  blob.nodes.for_each([&](Node node) { grow_box(blob, node); });
+  blob.nodes.for_each([&](Node node) { expand_bounding_box(blob, node); });
 }
 
 void separate_touched_nodes(const TouchGrid& grid, const TouchImage& image, const TouchImage& smooth,
@@ -75,15 +75,15 @@ void separate_touched_nodes(const TouchGrid& grid, const TouchImage& image, cons
 
 // Returns the highest neighbour, or the node itself if it is a peak. On a plateau, equal neighbours are only considered
 // in one direction, so that the search ends.
-Node highest_neighbour(const TouchImage& hills, Node from) {
+Node highest_neighbour(const TouchImage& peak_image, Node from) {
   constexpr Node kHigher[] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}},
                  kAsHigh[] = {{-1, -1}, {-1, 0}, {0, 1}, {-1, 1}};
   Node best = from;
-  s16 highest = hills[from];
+  s16 highest = peak_image[from];
   const auto consider = [&](Node node, s32 least) {
-    if (hills[node] < least) return;
+    if (peak_image[node] < least) return;
     best = node;
-    highest = hills[node];
+    highest = peak_image[node];
   };
   for (const Node step : kHigher) consider(from + step, highest + 1);
   for (const Node step : kAsHigh) consider(from + step, highest);
@@ -102,18 +102,18 @@ u32 add_blob(s16 height, Node top, TouchContacts& contacts) {
 // Follows the slope from a free node up to a node that already belongs to a blob, or to the peak of a new blob. Adds
 // all nodes on this path to that blob.
 template <typename IsHighEnough>
-void follow_to_peak(const TouchImage& hills, IsHighEnough is_high_enough, Node from,
+void follow_to_peak(const TouchImage& peak_image, IsHighEnough is_high_enough, Node from,
                     TouchContacts& contacts) {
   constexpr u32 kMaxDistance = 20;
   Node way[kMaxDistance];
   u32 length = 0, slot = kFreeNodes;
   while (slot == kFreeNodes && length < kMaxDistance) {
     way[length++] = from;
-    const Node next = highest_neighbour(hills, from);
+    const Node next = highest_neighbour(peak_image, from);
     if (next != from)
-      slot = slot_of(contacts, next);
+      slot = find_slot(contacts, next);
     else
-      slot = is_high_enough(from) ? add_blob(hills[from], from, contacts) : u32{kBackground};
+      slot = is_high_enough(from) ? add_blob(peak_image[from], from, contacts) : u32{kBackground};
     from = next;
   }
   if (slot != kFreeNodes)
@@ -135,7 +135,7 @@ s16 saddle_height(const TouchImage& image, const TouchBlob& a, const TouchBlob& 
   const auto cross_from = [&](const TouchBlob& blob, const TouchBlob& other) {
     blob.nodes.for_each([&](Node node) {
       for (const Node step : {Node{0, 1}, Node{1, 1}, Node{1, 0}, Node{-1, 1}})
-        if (other.nodes.has(node + step))
+        if (other.nodes.contains(node + step))
           highest = std::max(highest, std::min(image[node], image[node + step]));
     });
   };
@@ -160,8 +160,8 @@ s32 average_of_touched(const TouchGrid& grid, const TouchImage& image) {
 
 void merge(TouchBlob& from, TouchBlob& into) {
   for (u32 row = 0; row < kGridRows; ++row) into.nodes.rows[row] |= from.nodes.rows[row];
-  grow_box(into, {from.first_row, from.first_column});
-  grow_box(into, {from.last_row, from.last_column});
+  expand_bounding_box(into, {from.first_row, from.first_column});
+  expand_bounding_box(into, {from.last_row, from.last_column});
   into.size += from.size;
   clear_blob(from);
 }
@@ -191,7 +191,7 @@ void taper_border(const TouchGrid& grid, const TouchImage& smooth, TouchImage& i
     blob.nodes.remove(node);
     --blob.size;
   });
-  fit_box(grid, blob);
+  fit_bounding_box(grid, blob);
 }
 }  // namespace
 
@@ -208,16 +208,17 @@ void find_blobs(const TouchGrid& grid, const ContactRules& rules, TouchImage& im
                 TouchContacts& contacts) {
   const bool is_busy = contacts.screening.is_busy;
   tulvo_contacts_reset(contacts);
-  const TouchImage measured = image, hills = peak_search_image(grid, image);
+  const TouchImage measured = image, peak_image = peak_search_image(grid, image);
   subtract_floor(image);
   const TouchImage smooth = smoothed_image(grid, image);
   separate_touched_nodes(grid, image, smooth, contacts);
   const auto is_high_enough = [&](Node top) {
-    return hills[top] > tulvo_node_threshold(grid, is_busy, top, rules.min_peak);
+    return peak_image[top] > tulvo_node_threshold(grid, is_busy, top, rules.min_peak);
   };
   const NodeSet touched = contacts.blobs[kFreeNodes].nodes;
   touched.for_each([&](Node node) {
-    if (contacts.blobs[kFreeNodes].nodes.has(node)) follow_to_peak(hills, is_high_enough, node, contacts);
+    if (contacts.blobs[kFreeNodes].nodes.contains(node))
+      follow_to_peak(peak_image, is_high_enough, node, contacts);
   });
   if (is_busy) drop_small_blobs(grid, contacts);
   merge_blobs(grid, measured, image, contacts);

@@ -46,11 +46,11 @@ Border border_of(const TouchGrid& grid) {
   return {};
 }
 
-struct InwardValues {
+struct InnerValues {
   const s16* at;
   s32 first, second, third;  // the nearest three values, going inward
 
-  InwardValues(const TouchImage& image, const BorderNodeLayout& layout)
+  InnerValues(const TouchImage& image, const BorderNodeLayout& layout)
       : at(&image.values[0][0] + layout.first),
         first(at[0]),
         second(at[layout.inward]),
@@ -63,7 +63,7 @@ struct InwardValues {
 // has measured near it. The border filter then calculates the signals of all imaginary nodes from their responses. In
 // the corners of a raw glass, the response has a lower limit.
 s16 border_response(const TouchImage& image, const BorderNodeLayout& layout, bool is_clean) {
-  const InwardValues inside(image, layout);
+  const InnerValues inside(image, layout);
   if (layout.node.position == BorderNode::corner) {
     const s16 corner = static_cast<s16>(6 * (inside.first - inside.second) + 2 * inside.third);
     return is_clean ? corner : std::max(corner, static_cast<s16>(4 * inside.first - 2 * inside.second));
@@ -80,7 +80,7 @@ Node deciding_neighbour(const TouchImage& image, const TouchContacts& contacts, 
   Node best = node.at + node.inward();
   if (node.position == BorderNode::corner) return best;
   const auto consider = [&](Node other) {
-    if (image[other] > image[best] && contacts.blobs[kFreeNodes].nodes.has(other)) best = other;
+    if (image[other] > image[best] && contacts.blobs[kFreeNodes].nodes.contains(other)) best = other;
   };
   const Node first = best;
   if (node.position != BorderNode::after_corner) consider(first + -node.along);
@@ -116,7 +116,7 @@ void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts&
   const auto [places, filter] = border_of(grid);
   std::optional<BorderResponses> responses;
   for (std::size_t i = 0; i < places.size(); ++i) {
-    const s16 most = InwardValues(image, places[i]).extrapolated();
+    const s16 most = InnerValues(image, places[i]).extrapolated();
     if (most <= 0) continue;
     if (!responses) responses.emplace(image, places, grid.is_clean);
     const s16 value =
@@ -129,8 +129,8 @@ void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts&
 
 void assign_border(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts) {
   for (const auto& [node, first, inward, along] : border_of(grid).places) {
-    if (!contacts.blobs[kFreeNodes].nodes.has(node.at)) continue;
-    const u32 slot = slot_of(contacts, deciding_neighbour(image, contacts, node), kFirstBlob);
+    if (!contacts.blobs[kFreeNodes].nodes.contains(node.at)) continue;
+    const u32 slot = find_slot(contacts, deciding_neighbour(image, contacts, node), kFirstBlob);
     if (slot) add_node(contacts, slot, node.at);
   }
 }

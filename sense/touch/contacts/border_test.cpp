@@ -51,7 +51,7 @@ TEST_F(BorderTest, EstimatesSignalsOfAFingerBeyondTheSensorsEdge) {
   draw({1, 3});
   EXPECT_GT(image[Node(0, 3)], 300);
   EXPECT_LT(image[Node(0, 3)], 1000);
-  EXPECT_TRUE(contacts.blobs[kFirstBlob].nodes.has({0, 3}));
+  EXPECT_TRUE(contacts.blobs[kFirstBlob].nodes.contains({0, 3}));
   EXPECT_EQ(image[Node(9, 3)], 0) << "the other side";
 }
 
@@ -78,6 +78,6 @@ TEST_F(BorderTest, EstimatesWeakerCornerSignalsOnCleanThanOnRawGlass) {
 TEST_F(BorderTest, EstimatesSignalsOfAFingerBeyondACorner) {
   draw({8, 6});
   EXPECT_GT(image[Node(9, 7)], 0);
-  EXPECT_TRUE(contacts.blobs[kFirstBlob].nodes.has({9, 7}));
+  EXPECT_TRUE(contacts.blobs[kFirstBlob].nodes.contains({9, 7}));
 }
 }  // namespace

@@ -113,18 +113,18 @@ ContactStatus status_of(u32 now, bool is_held_back, u32 fingers, TouchTrack& tra
       track.wide_time = 0;
     }
     if (is_held_back) return held_back;
-    return fingers ? further_finger : first_finger;
+    return fingers ? additional_finger : first_finger;
   }
   ++track.wide_frames;
-  if (track.status == wide_for_long) return wide_for_long;
+  if (track.status == persistently_wide) return persistently_wide;
   if (!track.wide_time) track.wide_time = now;
-  return now - track.wide_time >= kLong ? wide_for_long : wide;
+  return now - track.wide_time >= kLong ? persistently_wide : wide;
 }
 
 void set_statuses(u32 now, bool is_touch_active, TouchContacts& contacts) {
   using enum ContactStatus;
   constexpr s16 kVeryStrong = 1547;
-  const bool is_held_back = contacts.screening.options & kHoldBack;
+  const bool is_held_back = contacts.screening.options & kHoldBackContacts;
   u32 fingers = 0;
   for (TouchTrack& track : contacts.live_tracks()) {
     if (track.status == unused) continue;
@@ -135,12 +135,12 @@ void set_statuses(u32 now, bool is_touch_active, TouchContacts& contacts) {
     if (track.merged) track.status = merged;
     if (track.is_weak) track.status = weak;
     if (track.phase < ContactPhase::just_released) continue;
-    if (track.status == wide) track.status = wide_for_long;
+    if (track.status == wide) track.status = persistently_wide;
     if (is_touch_active && track.largest_peak >= kVeryStrong) track.status = held_back;
   }
   if (fingers < 2) return;
   for (TouchTrack& track : contacts.live_tracks())
-    if (track.status == wide) track.status = wide_for_long;
+    if (track.status == wide) track.status = persistently_wide;
 }
 
 u16 contact_flags(const ContactRules& rules, const TouchTrack& track) {

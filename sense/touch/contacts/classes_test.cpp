@@ -41,10 +41,10 @@ TEST_F(ContactStatuses, ContactIsNoFingerAfterFiveWideSeconds) {
   EXPECT_EQ(next_summary(4000, {kWide}), ContactStatus::wide);
   EXPECT_EQ(next_summary(10, {kNarrow}), ContactStatus::first_finger);
   EXPECT_EQ(next_summary(5000, {kWide}), ContactStatus::wide) << "the time begins anew";
-  EXPECT_EQ(next_summary(50, {kWide}), ContactStatus::wide_for_long);
+  EXPECT_EQ(next_summary(50, {kWide}), ContactStatus::persistently_wide);
 }
 
 TEST_F(ContactStatuses, WideContactBesideTwoFingersIsNoFinger) {
   EXPECT_EQ(next_summary(100, {kNarrow, kWide}), ContactStatus::wide);
-  EXPECT_EQ(next_summary(10, {kNarrow, kNarrow, kWide}), ContactStatus::wide_for_long);
+  EXPECT_EQ(next_summary(10, {kNarrow, kNarrow, kWide}), ContactStatus::persistently_wide);
 }

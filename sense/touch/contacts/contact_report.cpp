@@ -24,11 +24,11 @@ ReportedContact reported_contact(const TouchGrid& grid, const TouchTrack& track)
 }
 
 // While there are fingers, every frame counts as a change.
-bool ContactReportFilter::should_send(u16 flags, bool has_contacts, u8 wanted) {
+bool ContactReportFilter::should_send(u16 flags, bool has_contacts, u8 enabled_reasons) {
   enum : u8 { kHasContacts = 1, kHasChanged = 8, kEveryFrame = 16 };
   constexpr u16 kCompared = 0x8FF, kFingers = 0x91;
   const bool is_quiet = (flags & kCompared) == flags_ && !(flags & kFingers);
   const u8 changes =
       static_cast<u8>(kEveryFrame | (has_contacts ? kHasContacts : 0) | (is_quiet ? 0 : kHasChanged));
-  return ((changes | std::exchange(changes_, changes)) & wanted) != 0 || has_unsent_report_;
+  return ((changes | std::exchange(changes_, changes)) & enabled_reasons) != 0 || has_unsent_report_;
 }

@@ -67,7 +67,7 @@ TouchPosition clamp_to_glass(const TouchGrid& grid, TouchPosition position);
 class ContactReportFilter {
  public:
   // `wanted` contains the reasons that the host has enabled: contacts, changed flags, or every frame.
-  bool should_send(u16 flags, bool has_contacts, u8 wanted);
+  bool should_send(u16 flags, bool has_contacts, u8 enabled_reasons);
   // Call after an attempt to send a report. If the link to the host had no room for it, the next frame is reported in
   // any case.
   void record_attempt(bool is_sent, u16 flags) {

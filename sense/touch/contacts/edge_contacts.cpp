@@ -20,7 +20,7 @@ void tulvo_clamp_to_border(const TouchGrid& grid, TouchBlob& blob, bool is_top) 
              : std::max<s16>(y, static_cast<s16>(grid.max_position.y + kBeyond));
 }
 
-void make_faint_contact(TouchBlob& blob, s16 strength) {
+void set_faint_strength(TouchBlob& blob, s16 strength) {
   blob.size = 6;
   blob.strength = blob.density = strength;
 }
@@ -73,7 +73,7 @@ void find_edge_contact(const TouchGrid& grid, const ContactRules& rules, const T
   assign_border(grid, image, contacts);
   locate_blob(grid, image, blob);
   tulvo_clamp_to_border(grid, blob, edge.is_top);
-  make_faint_contact(blob, kStrength);
+  set_faint_strength(blob, kStrength);
   blob.peak = image[{edge.row, run.peak}];
 }
 }  // namespace
@@ -88,7 +88,7 @@ void find_edge_contacts(const TouchGrid& grid, const ContactRules& rules, const 
   for (TouchBlob& blob : contacts.live_blobs()) {
     const bool is_top = blob.first_row == 0 && blob.last_row < 2;
     if (!is_top && !(blob.first_row >= grid.rows && blob.last_row == grid.rows + 1)) continue;
-    make_faint_contact(blob, kStrength);
+    set_faint_strength(blob, kStrength);
     tulvo_clamp_to_border(grid, blob, is_top);
     if (blob.peak < rules.min_edge_peak) clear_blob(blob);
     return;

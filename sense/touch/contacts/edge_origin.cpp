@@ -47,11 +47,11 @@ void classify_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& tr
   if (track.frames == 1 && state != just_accepted) {
     const bool enters_over_edge = (is_above || is_below) && !is_busy;
     track.flags =
-        static_cast<u16>(enters_over_edge ? track.flags | kCameOverEdge : track.flags & ~kCameOverEdge);
+        static_cast<u16>(enters_over_edge ? track.flags | kEnteredOverEdge : track.flags & ~kEnteredOverEdge);
     if (enters_over_edge) track.edge_time = now;
     return;
   }
-  if (!(track.flags & kCameOverEdge)) {
+  if (!(track.flags & kEnteredOverEdge)) {
     if (!track.edge_latch) return;
     if (state == just_accepted) track.edge_latch = 0;
     if (state == touching) state = released;
@@ -61,7 +61,7 @@ void classify_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& tr
   if (is_at_edge && !is_busy && now - track.edge_time <= kMaxEntryTime) {
     const ContactPhase before = std::exchange(state, track.frames == 2 ? just_accepted : accepted);
     if (before == touching) {
-      track.status = ContactStatus::came_over_edge;
+      track.status = ContactStatus::entered_over_edge;
       return;
     }
   } else if (state == touching && track.frames > 2) {
@@ -70,7 +70,7 @@ void classify_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& tr
   } else if (state == just_accepted) {
     state = accepted;
   }
-  track.flags = static_cast<u16>(track.flags & ~kCameOverEdge);
+  track.flags = static_cast<u16>(track.flags & ~kEnteredOverEdge);
 }
 }  // namespace
 

@@ -28,8 +28,10 @@ constexpr s32 ramp_down(s32 value, s32 full, s32 none) {
   if (value <= full) return 256;
   return value >= none ? 0 : 256 * (none - value) / (none - full);
 }
-constexpr s32 scale(s32 share, s32 value) { return share * value / 256; }
-constexpr s32 blend(s32 share, s32 value, s32 other) { return (share * value + (256 - share) * other) / 256; }
+constexpr s32 scale(s32 weight, s32 value) { return weight * value / 256; }
+constexpr s32 blend(s32 weight, s32 value, s32 other) {
+  return (weight * value + (256 - weight) * other) / 256;
+}
 
 enum EdgeFlags : u16 { kNearLeft = 0x100, kNearRight = 0x200, kNearBottom = 0x400, kNearTop = 0x800 };
 // Returns the distance of a position from the nearest edge, negative outside the glass. `flags` receives the edges

@@ -28,7 +28,7 @@ struct TouchImage {
 struct NodeSet {
   u16 rows[kGridRows];  // a bit for each column
 
-  bool has(Node node) const { return rows[node.row] >> node.column & 1; }
+  bool contains(Node node) const { return rows[node.row] >> node.column & 1; }
   void add(Node node) { rows[node.row] = static_cast<u16>(rows[node.row] | 1 << node.column); }
   void remove(Node node) { rows[node.row] = static_cast<u16>(rows[node.row] & ~(1 << node.column)); }
 

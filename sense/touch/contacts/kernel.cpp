@@ -67,7 +67,7 @@ s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& co
 void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 min_peak, PreviousBlobs previous,
                    const TouchTiming& timing, TouchFrame& frame, TouchContacts& contacts) {
   find_blobs(grid, rules, frame.signal, contacts);
-  if (!(contacts.screening.options & kNoBorder)) extrapolate_border(grid, frame.signal, contacts);
+  if (!(contacts.screening.options & kNoBorderEstimation)) extrapolate_border(grid, frame.signal, contacts);
   assign_border(grid, frame.signal, contacts);
   measure_blobs(grid, rules, frame.signal, contacts);
   find_edge_contacts(grid, rules, frame.signal, contacts);

@@ -88,7 +88,7 @@ TEST_F(ContactsTest, KeepsTwoPassingFingersApart) {
     EXPECT_LT(distance(*tracks[0], down), 2) << way;
     EXPECT_LT(distance(*tracks[1], up), 2) << way;
     EXPECT_EQ(tracks[0]->phase, ContactPhase::accepted);
-    EXPECT_EQ(tracks[1]->status, ContactStatus::further_finger);
+    EXPECT_EQ(tracks[1]->status, ContactStatus::additional_finger);
   }
 }
 
@@ -134,7 +134,7 @@ TEST_F(ContactsTest, FindsAFingerAtTheEdge) {
     }
     return farthest;
   };
-  const double with = worst(0), without = worst(kNoBorder);
+  const double with = worst(0), without = worst(kNoBorderEstimation);
   EXPECT_LT(with, 0.9);
   EXPECT_GT(without, with + 0.3);
 }
@@ -143,7 +143,7 @@ TEST_F(ContactsTest, FindsAFingerThatOnlyTheLastRowDetects) {
   TouchFrame frame;
   const s16 row[] = {20, 60, 150, 70, 15, 0};
   for (s32 column = 1; column <= 6; ++column) frame.signal[{8, column}] = row[column - 1];
-  contacts.screening.options = kNoBorder;
+  contacts.screening.options = kNoBorderEstimation;
   begin_frame(time, memory.record.timing, contacts);
   tulvo_signal_kernel(grid, kRules, frame, memory);
   ASSERT_EQ(touching().size(), 1u);

@@ -51,15 +51,15 @@ enum class ContactPhase : u32 {
 enum class ContactStatus : u8 {
   none = 0,
   first_finger = 1,
-  further_finger = 2,
-  came_over_edge = 4,
+  additional_finger = 2,
+  entered_over_edge = 4,
   wide = 5,
   large_object = 6,
   unused = 7,
   under_large_object = 8,
   merged = 9,  // has merged into a neighbouring contact
   weak = 10,
-  wide_for_long = 11,
+  persistently_wide = 11,
   rejected = 12,
   held_back = 13,
 };
@@ -168,7 +168,7 @@ struct PalmRecord {
   u16 frames;
 };
 
-// The probabilities of the three kinds of touch; see TouchKind.
+// The probabilities of the three kinds of touch; see TouchKindEstimator.
 struct TouchKindEstimate {
   float previous[3], probabilities[3];
   s16 countdown_b, countdown_a, chosen, reserved;
@@ -204,15 +204,15 @@ static_assert(sizeof(ScreeningRecord) == 232 && offsetof(ScreeningRecord, palms)
 
 // Options that the host sets.
 enum TouchOptions : u32 {
-  kNoBorder = 1 << 0,  // does not estimate values around the sensor
-  kHoldBack = 1 << 2,  // holds back every contact
+  kNoBorderEstimation = 1 << 0,  // does not estimate values around the sensor
+  kHoldBackContacts = 1 << 2,    // holds back every contact
   kAlwaysBusy = 1 << 4,
   kNoSmoothing = 1 << 7,
 };
 // The upper half of the options is for tests: it replaces a decision of the firmware.
 enum class TouchTestOverride : u8 { kind = 1, mode = 2 };
-constexpr std::optional<u8> test_override(u32 options, TouchTestOverride what) {
-  if ((options >> 16 & 0xFF) != static_cast<u8>(what)) return std::nullopt;
+constexpr std::optional<u8> test_override(u32 options, TouchTestOverride decision) {
+  if ((options >> 16 & 0xFF) != static_cast<u8>(decision)) return std::nullopt;
   return static_cast<u8>(options >> 24);
 }
 

@@ -60,7 +60,7 @@ static void send_reset_request(void* = nullptr) {
   constexpr u8 kRequest[20] = {0xA0, 1, 0xA7}, kNothing[4] = {};
   static _ksq_timer_call again{.callback = send_reset_request};
   if (tulvo_sensor_up) return;  // the controller has announced itself since, so it has already restarted
-  if (comm_iface_send(kComm, kRequest, sizeof kRequest, kSendNotice)) {
+  if (comm_iface_send(kComm, kRequest, sizeof kRequest, kSendNotification)) {
     ++_tulvo_log.failed_reset_requests;
     return KSQ_timer_call_after(&again, kPause);
   }

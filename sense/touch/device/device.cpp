@@ -33,14 +33,14 @@ u32 switch_value = 1;
 
 // One second after the host has started the touch device, reports whether touches are available. Reports it again if
 // the controller announces itself later.
-constexpr u64 kAvailabilityDelay = 1'000'000;  // in microseconds
+constexpr u64 kAvailabilityDelayMicroseconds = 1'000'000;
 void tulvo_iface_status(void*);
 _ksq_timer_call status_timer{.callback = tulvo_iface_status};
 
 void tulvo_iface_status(void*) {
   is_enabled = tulvo_sensor_up && tulvo_descriptor_ok;
   has_answered = comm_iface_notify_state(kTouch, !is_enabled) == 0;
-  if (!has_answered) KSQ_timer_call_after(&status_timer, kAvailabilityDelay);
+  if (!has_answered) KSQ_timer_call_after(&status_timer, kAvailabilityDelayMicroseconds);
 }
 
 void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
@@ -100,10 +100,10 @@ bool start_touch() {
 }
 }  // namespace
 
-START(touch, start_touch);
+REGISTER_START(touch, start_touch);
 
 void tulvo_start() {
-  if (!is_started) KSQ_timer_call_after(&status_timer, kAvailabilityDelay);
+  if (!is_started) KSQ_timer_call_after(&status_timer, kAvailabilityDelayMicroseconds);
   is_started = true;
 }
 

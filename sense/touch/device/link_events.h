@@ -9,9 +9,9 @@ struct LinkEvent {
 };
 
 constexpr LinkEvent kBadReplyChecksum{5, 0}, kWrongHeader{6, 2}, kWrongType{7, 2}, kReplyTooLong{8, 2},
-    kWrongMark{9, 2}, kWrongSequence{10, 1}, kWrongCommand{11, 2}, kRequestFailed{19, 6},
-    kUnknownAcknowledgement{21, 8}, kPlainGap{22, 9}, kAcknowledgedGap{23, 10}, kNotificationReceived{24},
-    kReplyReceived{25};
+    kWrongMarker{9, 2}, kWrongSequence{10, 1}, kWrongCommand{11, 2}, kRequestFailed{19, 6},
+    kUnknownAcknowledgement{21, 8}, kUnacknowledgedSequenceGap{22, 9}, kAcknowledgedSequenceGap{23, 10},
+    kNotificationReceived{24}, kReplyReceived{25};
 constexpr u32 kSwitchFailed = 16;  // index in link_statistics(): the link could not be switched on or off
 
 extern SaturatingCounter _zembla_log[35];

@@ -68,7 +68,9 @@ struct [[gnu::packed]] NumberedSetting {
   u16 one, number;
   u8 value;
 
-  bool selects(Number wanted) const { return letter == 'S' && two == 2 && one == 1 && number == wanted; }
+  bool selects(Number setting_number) const {
+    return letter == 'S' && two == 2 && one == 1 && number == setting_number;
+  }
 };
 // Returns an empty record if the data is too short, and ignores additional data.
 inline NumberedSetting numbered_setting(std::span<const u8> data) {

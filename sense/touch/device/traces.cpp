@@ -17,7 +17,7 @@ void tulvo_report_blob_chunk(u8 id, u8 kind, std::span<const u8> data) {
 }
 
 void trace_estimate(const ScreeningRecord& record) {
-  if (tulvo_trace_select != kEstimateTrace) return;
+  if (tulvo_trace_select != kTouchKindTrace) return;
   const TouchKindEstimate& estimate = record.estimate;
   const u8 values[] = {static_cast<u8>(estimate.chosen),
                        in_percent(estimate.confidence),
@@ -28,5 +28,5 @@ void trace_estimate(const ScreeningRecord& record) {
                        u8{touch_settings.mode.hold != 0},
                        touch_settings.rate.rate,
                        static_cast<u8>(tulvo_hold_release_age() / 1'000'000)};
-  trace(kEstimateTrace, values, 1);
+  trace(kTouchKindTrace, values, 1);
 }

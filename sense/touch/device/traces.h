@@ -6,14 +6,14 @@
 #include "sense/touch/device/settings.h"
 
 enum TouchTrace : u8 {
-  kEstimateTrace = 0x40,
-  kStagesTrace = 0x41,
-  kModeTrace = 0x42,
+  kTouchKindTrace = 0x40,
+  kScreeningStagesTrace = 0x41,
+  kTouchModeTrace = 0x42,
   kRemapTrace = 0x43,
-  kGainTrace = 0x44,
+  kPressGainTrace = 0x44,
   // Sends no trace of its own. Instead, the headers of frame reports show which images were added to the baseline.
-  kLearnedTrace = 0x45,
-  kCoverTrace = 0x46,
+  kBaselineImagesTrace = 0x45,
+  kCoverDetectionTrace = 0x46,
 };
 extern u8 tulvo_trace_select;  // the selected trace
 

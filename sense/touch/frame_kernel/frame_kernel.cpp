@@ -4,14 +4,14 @@
 
 namespace {
 constexpr s32 kRows = kCleanRows, kColumns = kCleanColumns;
-using Padded = float[kRows + 2][8];
+using PaddedPlane = float[kRows + 2][8];
 
-void pad(const FramePlane& plane, Padded& padded) {
+void pad(const FramePlane& plane, PaddedPlane& padded) {
   for (s32 row = 0; row < kRows; ++row) std::copy_n(plane[row], kColumns, &padded[row + 1][1]);
 }
 
 void convolve(const FramePlane& plane, const float (&weights)[9], FramePlane& result) {
-  Padded padded = {};
+  PaddedPlane padded = {};
   pad(plane, padded);
   for (s32 row = 0; row < kRows; ++row)
     for (s32 column = 0; column < kColumns; ++column) {
@@ -22,7 +22,7 @@ void convolve(const FramePlane& plane, const float (&weights)[9], FramePlane& re
 }
 
 template <typename Value>
-void for_each_place(FramePlane& plane, Value value) {
+void fill_plane(FramePlane& plane, Value value) {
   for (s32 row = 0; row < kRows; ++row)
     for (s32 column = 0; column < kColumns; ++column) plane[row][column] = value(row, column);
 }
@@ -33,7 +33,7 @@ void layer(const FramePlane (&input)[4], const float (&weights)[4][9], const flo
   FramePlane channels[4];
   for (u32 i = 0; i < 4; ++i) convolve(input[i], weights[i], channels[i]);
   for (u32 i = 0; i < 4; ++i)
-    for_each_place(output[i], [&](s32 row, s32 column) {
+    fill_plane(output[i], [&](s32 row, s32 column) {
       float sum = biases[i];
       for (u32 j = 0; j < 4; ++j) sum += mixing[i][j] * channels[j][row][column];
       return std::max(sum, 0.0f);
@@ -46,7 +46,7 @@ void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& we
   FramePlane plane;
   convolve(input, weights.first, plane);
   for (u32 i = 0; i < 4; ++i)
-    for_each_place(expanded[i], [&](s32 row, s32 column) {
+    fill_plane(expanded[i], [&](s32 row, s32 column) {
       return std::max(weights.biases[i] + weights.scales[i] * plane[row][column], 0.0f);
     });
   static FramePlane second[4];
@@ -54,14 +54,14 @@ void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& we
   layer(second, weights.third, weights.mixing3, weights.biases3, last);
   std::copy_n(&second[0][0][0], sizeof second / sizeof(float), &last[4][0][0]);
   FramePlane noise;
-  for_each_place(noise, [&](s32, s32) { return weights.bias4; });
+  fill_plane(noise, [&](s32, s32) { return weights.bias4; });
   for (u32 i = 0; i < 8; ++i) {
     convolve(last[i], weights.fourth[i], plane);
-    for_each_place(noise, [&](s32 row, s32 column) {
+    fill_plane(noise, [&](s32 row, s32 column) {
       return noise[row][column] + weights.mixing4[i] * plane[row][column];
     });
   }
-  for_each_place(output, [&](s32 row, s32 column) { return input[row][column] - noise[row][column]; });
+  fill_plane(output, [&](s32 row, s32 column) { return input[row][column] - noise[row][column]; });
 }
 
 float frame_gain(const s16 (&nodes)[kCleanNodes]) {
@@ -77,7 +77,7 @@ void to_plane(const s16 (&nodes)[kCleanNodes], float gain, FramePlane& plane) {
     plane[kRows - 1 - i / kColumns][i % kColumns] = gain * nodes[i] / kFrameUnit;
 }
 
-void clean_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]) {
+void denoise_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]) {
   const float gain = frame_gain(nodes);
   if (gain == 0) return;
   static FramePlane input, output;

@@ -18,7 +18,7 @@ constexpr float kFrameUnit = 1024;  // counts in the network's unit
 void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& weights, FramePlane& output);
 
 // Removes the noise from a frame, unless all its values are faint.
-void clean_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]);
+void denoise_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]);
 
 // These functions convert a frame for the network, which expects the last row first, and touches of the usual strength.
 // Weak frames are therefore amplified. The gain is 0 if all values are so faint that the frame needs no network.

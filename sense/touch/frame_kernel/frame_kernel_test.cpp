@@ -87,7 +87,7 @@ double remaining_noise(double pitch, const std::vector<soc::Finger>& fingers) {
     s16 nodes[kCleanNodes];
     std::ranges::copy(noisy.measure(fingers), nodes);
     for (u32 i = 0; i < kCleanNodes; ++i) before += std::pow(nodes[i] - wanted[i], 2);
-    clean_frame(kFrameKernelWeights[pitch < 5], nodes);
+    denoise_frame(kFrameKernelWeights[pitch < 5], nodes);
     for (u32 i = 0; i < kCleanNodes; ++i) after += std::pow(nodes[i] - wanted[i], 2);
   }
   return std::sqrt(after / before);

@@ -29,16 +29,16 @@ struct MarginCheck {
   }
 
  private:
-  bool is_between(s16 least, s16 most, s16 first, s16 last) const {
+  bool is_between(s16 min, s16 max, s16 first, s16 last) const {
     const double margin = margins * average_margin(grid);
-    return least >= static_cast<s32>(first + margin) && most <= static_cast<s32>(last - margin);
+    return min >= static_cast<s32>(first + margin) && max <= static_cast<s32>(last - margin);
   }
 };
 
 bool tulvo_gesture_valid(const TouchTrack& track) {
   const u16 extent = static_cast<u16>(track.largest_major);
-  return extent > 50 && extent <= 1300 && !(track.flags & kCameOverEdge) &&
-         track.status >= ContactStatus::first_finger && track.status <= ContactStatus::came_over_edge;
+  return extent > 50 && extent <= 1300 && !(track.flags & kEnteredOverEdge) &&
+         track.status >= ContactStatus::first_finger && track.status <= ContactStatus::entered_over_edge;
 }
 
 TouchPosition latest_movement(const TouchTrack& track) {

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "sense/touch/native/drawn_glass.h"
+#include "sense/touch/native/simulated_touch_screen.h"
 
 namespace {
-struct GesturesTest : testing::Test, DrawnGlass {
+struct GesturesTest : testing::Test, SimulatedTouchScreen {
   // Returns the successive gesture states of the first track.
   std::vector<Gesture> follow(const std::vector<std::vector<soc::Finger>>& frames) {
     std::vector<Gesture> states;

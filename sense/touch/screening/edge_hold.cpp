@@ -5,7 +5,7 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-struct GlassConditions {
+struct EdgeHoldContext {
   bool is_covered;  // something other than a finger covers the glass
   bool is_uncertain;
   bool is_touch_active;
@@ -20,19 +20,19 @@ void hold_permanently(TouchTrack& track) {
   track.screening.is_held_permanently = 1;
 }
 
-void begin(const GlassConditions& conditions, TouchTrack& track) {
+void begin(const EdgeHoldContext& context, TouchTrack& track) {
   TrackScreening& screening = track.screening;
-  screening.countdown = conditions.is_uncertain ? 2 : 0;
-  if (conditions.is_touch_active || conditions.is_covered) screening.countdown = 5;
+  screening.countdown = context.is_uncertain ? 2 : 0;
+  if (context.is_touch_active || context.is_covered) screening.countdown = 5;
   screening.is_held = screening.countdown != 0;
   if (screening.is_held) track.status = ContactStatus::held_back;
 }
 
 // Decides after the first frames whether the contact still has to be held back.
-void decide_after_first_frames(const TouchGrid& grid, const GlassConditions& conditions, TouchTrack& track) {
+void decide_after_first_frames(const TouchGrid& grid, const EdgeHoldContext& context, TouchTrack& track) {
   const s16 distance = tulvo_edge_flags(grid, track.start);
-  const bool is_covered = conditions.is_covered && distance <= 20;
-  const bool is_faint = !conditions.is_covered && conditions.is_uncertain &&
+  const bool is_covered = context.is_covered && distance <= 20;
+  const bool is_faint = !context.is_covered && context.is_uncertain &&
                         (distance == 0 || (distance <= 9 && track.largest_strength <= 139));
   track.screening.is_held = 0;
   if (!is_covered && !is_faint) return;
@@ -41,14 +41,14 @@ void decide_after_first_frames(const TouchGrid& grid, const GlassConditions& con
   track.screening.is_latched = 1;
 }
 
-void update_held_contact(const TouchGrid& grid, const GlassConditions& conditions, TouchTrack& track) {
+void update_held_contact(const TouchGrid& grid, const EdgeHoldContext& context, TouchTrack& track) {
   TrackScreening& screening = track.screening;
   if (screening.countdown) --screening.countdown;
   if (screening.is_held) {
     if (screening.countdown)
       track.status = ContactStatus::held_back;
     else
-      decide_after_first_frames(grid, conditions, track);
+      decide_after_first_frames(grid, context, track);
     return;
   }
   if (tulvo_edge_flags(grid, track.position) >= 601 && track.largest_strength >= 141) {
@@ -62,45 +62,46 @@ void update_held_contact(const TouchGrid& grid, const GlassConditions& condition
 }
 
 // Returns whether a contact that has ended was a finger.
-bool was_finger(const TouchGrid& grid, const GlassConditions& conditions, const TouchTrack& track) {
+bool was_finger(const TouchGrid& grid, const EdgeHoldContext& context, const TouchTrack& track) {
   constexpr s16 kFarInside = 401;
   const auto is_inside = [&](TouchPosition at) { return tulvo_edge_flags(grid, at) >= kFarInside; };
-  if (conditions.is_covered)
+  if (context.is_covered)
     return (track.largest_strength > 203 ||
             (track.largest_strength >= 153 && is_inside(track.start) && is_inside(track.position))) &&
            track.largest_major >= 450 && track.largest_major <= 1300 && track.max_tracks <= 1;
-  if (conditions.is_uncertain) return track.largest_strength >= 140 && track.max_tracks < 3;
+  if (context.is_uncertain) return track.largest_strength >= 140 && track.max_tracks < 3;
   return track.phase != ContactPhase::lifted || track.lift_time - track.accept_time > 19 ||
          tulvo_edge_flags(grid, track.start) >= 20;
 }
 
-void screen_edge_contact(const ScreeningFrame& frame, const GlassConditions& conditions, TouchTrack& track) {
+void screen_edge_contact(const ScreeningFrame& frame, const EdgeHoldContext& context, TouchTrack& track) {
   TrackScreening& screening = track.screening;
   const bool is_lifted = track.phase == ContactPhase::lifted;
   if (screening.is_held_permanently) {
     if (is_lifted) release(screening);
     track.status = ContactStatus::held_back;
-  } else if ((conditions.is_touch_active || conditions.is_covered || conditions.is_uncertain) &&
-             track.flags & kCameOverEdge) {
+  } else if ((context.is_touch_active || context.is_covered || context.is_uncertain) &&
+             track.flags & kEnteredOverEdge) {
     hold_permanently(track);
   } else if (track.accept_time == frame.now()) {
-    begin(conditions, track);
+    begin(context, track);
   } else if (track.phase == ContactPhase::accepted && (screening.is_held || screening.is_latched)) {
-    update_held_contact(frame.grid, conditions, track);
+    update_held_contact(frame.grid, context, track);
   } else if (track.release_time != frame.now()) {
     if (is_lifted) release(screening);
-  } else if (screening.is_held || screening.is_latched || !was_finger(frame.grid, conditions, track)) {
+  } else if (screening.is_held || screening.is_latched || !was_finger(frame.grid, context, track)) {
     hold_permanently(track);
   }
 }
 }  // namespace
 
-void hold_back_at_edges(const ScreeningFrame& frame, const TouchKind& kind, TouchContacts& contacts) {
+void hold_back_edge_contacts(const ScreeningFrame& frame, const TouchKindEstimator& kind,
+                             TouchContacts& contacts) {
   const TouchKindEstimate& estimate = contacts.screening.estimate;
-  const GlassConditions conditions{estimate.chosen == 2, kind.tulvo_orientation_uncertain(estimate),
-                                   frame.is_touch_active};
+  const EdgeHoldContext context{estimate.chosen == 2, kind.tulvo_orientation_uncertain(estimate),
+                                frame.is_touch_active};
   for (TouchTrack& track : contacts.live_tracks()) {
     if (track.frames == 1) release(track.screening);
-    if (tulvo_track_is_reported(track) || track.age == 1) screen_edge_contact(frame, conditions, track);
+    if (tulvo_track_is_reported(track) || track.age == 1) screen_edge_contact(frame, context, track);
   }
 }

@@ -2,4 +2,5 @@
 #pragma once
 #include "sense/touch/screening/touch_kind.h"
 
-void hold_back_at_edges(const ScreeningFrame& frame, const TouchKind& kind, TouchContacts& contacts);
+void hold_back_edge_contacts(const ScreeningFrame& frame, const TouchKindEstimator& kind,
+                             TouchContacts& contacts);

@@ -3,9 +3,9 @@
 #include "sense/touch/contacts/records.h"
 
 // The stages that have processed a frame. The host can trace them.
-enum TouchStages : u32 {
+enum ScreeningStages : u32 {
   kLargeObjectStage = 1 << 0,
-  kKindStages = 0x28,  // estimate the kind of touch (TouchKind), in every frame
+  kTouchKindStages = 0x28,  // estimate the kind of touch (TouchKindEstimator), in every frame
   kDropStage = 1 << 7,
   kGestureStage = 1 << 8,
   kContactStages = 0x256,
@@ -30,12 +30,12 @@ struct ScreeningFrame {
   u8 frames_until_large;
   // Whether contacts are screened as if a whole hand may be on the glass. For the clean glass, the controller decides
   // this in each frame; for the raw glass, it is the same as `allows_whole_hand`.
-  bool may_show_hand;
+  bool may_contain_hand;
   bool allows_whole_hand;  // the host allows a whole hand on the glass
   bool is_held;            // the host expects a hand on the glass
   bool is_released;        // the host stopped expecting a hand long ago
   // Whether palm detection also evaluates the frames in which a contact is released.
-  bool watches_released;
+  bool includes_released_frames;
   u8 swipe_side;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected
 
   u32 now() const { return timing.time; }

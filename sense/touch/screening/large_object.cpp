@@ -8,7 +8,7 @@
 #include "sense/touch/contacts/tracks.h"
 
 namespace {
-constexpr u32 kMaxAbsence = 80;
+constexpr u32 kMaxAbsenceMilliseconds = 80;
 
 struct CoveredArea {
   s32 touched = 0, strong = 0, sum = 0;
@@ -30,16 +30,16 @@ struct LargeObjectLimits {
   s16 strength, inner_strength, major, minor;
 };
 
-LargeObjectLimits limits_for(const ScreeningFrame& frame, bool was_there) {
-  if (was_there) return {201, 101, 1400, 1200};
+LargeObjectLimits limits_for(const ScreeningFrame& frame, bool was_present) {
+  if (was_present) return {201, 101, 1400, 1200};
   if (frame.is_held) return {351, 176, 1400, 1200};
-  if (frame.may_show_hand || frame.allows_whole_hand) return {701, 351, 1600, 1300};
+  if (frame.may_contain_hand || frame.allows_whole_hand) return {701, 351, 1600, 1300};
   return {201, 101, 1400, 1200};
 }
 
-bool covers_share(s32 nodes, double share, s32 all) { return nodes > static_cast<s32>(share * all); }
+bool covers_fraction(s32 nodes, double share, s32 all) { return nodes > static_cast<s32>(share * all); }
 
-bool measure_large_object(const ScreeningFrame& frame, const TouchImage& image, bool was_there,
+bool measure_large_object(const ScreeningFrame& frame, const TouchImage& image, bool was_present,
                           LargeObject& object) {
   constexpr s16 kTouchedTransitions = 21;
   const TouchGrid& grid = frame.grid;
@@ -56,13 +56,15 @@ bool measure_large_object(const ScreeningFrame& frame, const TouchImage& image, 
     x += s64{grid.position(node).x} * value;
     y += s64{grid.position(node).y} * value;
   });
-  if (!covers_share(all.touched, 0.57, nodes) || !covers_share(inner.touched, 0.6, inner_nodes)) return false;
+  if (!covers_fraction(all.touched, 0.57, nodes) || !covers_fraction(inner.touched, 0.6, inner_nodes))
+    return false;
   object.shape.position = {static_cast<s16>(x / all.sum), static_cast<s16>(y / all.sum)};
   object.strength = all.scaled_strength(42, nodes);
   object.inner_strength = inner.scaled_strength(20, inner_nodes);
   object.shape.shape = tulvo_blob_moments(grid, image, object.shape);
-  if (covers_share(all.strong, 0.85, nodes) && covers_share(inner.strong, 0.85, inner_nodes)) return true;
-  const LargeObjectLimits limits = limits_for(frame, was_there);
+  if (covers_fraction(all.strong, 0.85, nodes) && covers_fraction(inner.strong, 0.85, inner_nodes))
+    return true;
+  const LargeObjectLimits limits = limits_for(frame, was_present);
   return object.strength >= limits.strength && object.inner_strength >= limits.inner_strength &&
          object.shape.shape.major > limits.major && object.shape.shape.minor > limits.minor;
 }
@@ -98,15 +100,15 @@ void screen_large_object(const ScreeningFrame& frame, const TouchImage& image, T
                          LargeObject& object) {
   ScreeningRecord& record = contacts.screening;
   object = {.shape = {.position = object.shape.position}};
-  const bool was_there = frame.now() - record.large_time < kMaxAbsence;
-  if (measure_large_object(frame, image, was_there, object)) {
+  const bool was_present = frame.now() - record.large_time < kMaxAbsenceMilliseconds;
+  if (measure_large_object(frame, image, was_present, object)) {
     record.large_frames = static_cast<u8>(std::min(record.large_frames + 1, 255));
     record.large_duration += frame.interval();
   } else {
     record.large_frames = 0;
     record.large_duration = 0;
   }
-  const bool has_reset = was_there || is_in_first_frames(frame, record.large_frames);
+  const bool has_reset = was_present || is_in_first_frames(frame, record.large_frames);
   if (has_reset)
     tulvo_tracks_reset(contacts);
   else

@@ -46,7 +46,7 @@ void reject_palms(const ScreeningFrame& frame, TouchContacts& contacts) {
     PalmRecord& palm = contacts.screening.palms[i++];
     if (track.frames == 1) reset(palm);
     const bool is_released = track.phase >= ContactPhase::just_released;
-    if (track.phase >= ContactPhase::touching && (frame.watches_released || !is_released))
+    if (track.phase >= ContactPhase::touching && (frame.includes_released_frames || !is_released))
       update_palm(frame.figures, began_at_palm(frame, contacts.screening, track), palm);
     if (track.status > ContactStatus::wide || !(tulvo_track_is_reported(track) || track.age == 1)) continue;
     const bool is_palm =

@@ -7,7 +7,7 @@
 
 namespace {
 void update_touched_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
-  if (frame.may_show_hand) {
+  if (frame.may_contain_hand) {
     tulvo_hysteresis_update(frame.timing, frame.figures.touches_left, record.left_edge);
     tulvo_hysteresis_update(frame.timing, frame.figures.touches_right, record.right_edge);
   } else {
@@ -20,11 +20,11 @@ void ContactScreening::screen_contacts(const ScreeningFrame& frame, bool hides_c
                                        TouchContacts& contacts) {
   constexpr u8 kNone = 3;
   update_touched_sides(frame, contacts.screening);
-  if (frame.may_show_hand && !hides_contacts) reject_palms(frame, contacts);
+  if (frame.may_contain_hand && !hides_contacts) reject_palms(frame, contacts);
   kind_.update(frame, test_override(contacts.screening.options, TouchTestOverride::kind).value_or(kNone),
                contacts.screening);
   if (hides_contacts) return;
-  hold_back_at_edges(frame, kind_, contacts);
+  hold_back_edge_contacts(frame, kind_, contacts);
   reject_weak_contacts(contacts);
   reject_resting_contacts(frame, contacts);
 }

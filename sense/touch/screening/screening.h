@@ -14,5 +14,5 @@ class ContactScreening {
   }
 
  private:
-  TouchKind kind_;
+  TouchKindEstimator kind_;
 };

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "sense/touch/native/drawn_glass.h"
+#include "sense/touch/native/simulated_touch_screen.h"
 
 namespace {
-struct ScreeningTest : testing::Test, DrawnGlass {
+struct ScreeningTest : testing::Test, SimulatedTouchScreen {
   static std::vector<soc::Finger> hand(double from_x, double to_x, double force = 0.5) {
     std::vector<soc::Finger> parts;
     for (double y = 0; y < 32; y += 4)
@@ -60,7 +60,7 @@ TEST_F(ScreeningTest, HoldsNewFingersBackForFiveFramesInTouchActiveMode) {
 }
 
 TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
-  may_show_hand = true;
+  may_contain_hand = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 0; row < 8; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
   process_fingers_for(1000, edge);
@@ -69,11 +69,11 @@ TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
 }
 
 TEST_F(ScreeningTest, PalmDetectionIgnoresReleasedContactsOnCleanGlass) {
-  may_show_hand = true;
+  may_contain_hand = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 1; row < 7; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
   for (const bool watches : {true, false}) {
-    watches_released = watches;
+    includes_released_frames = watches;
     process_fingers_for(1000, {});
     process_fingers_for(100, edge);
     EXPECT_LT(contacts.tracks[1].status, ContactStatus::wide);
@@ -109,9 +109,9 @@ TEST_F(ScreeningTest, RejectsRestingContactsIfSwipesAreExpected) {
 }
 
 TEST(TouchKindTest, ContinuousSignalChangesIndicateWaterOrAHand) {
-  TouchKind kind;
+  TouchKindEstimator kind;
   ScreeningRecord record = {};
-  TouchKind::tulvo_class_estimate_reset(record.estimate);
+  TouchKindEstimator::tulvo_class_estimate_reset(record.estimate);
   const TouchGrid grid{.rows = 8, .columns = 6};
   TouchTiming timing{.time = 1000};
   const auto pass = [&](u32 seconds, s32 motion) {
@@ -125,10 +125,10 @@ TEST(TouchKindTest, ContinuousSignalChangesIndicateWaterOrAHand) {
                    .figures = {},
                    .is_touch_active = false,
                    .frames_until_large = 3,
-                   .may_show_hand = false,
+                   .may_contain_hand = false,
                    .is_held = false,
                    .is_released = true,
-                   .watches_released = true,
+                   .includes_released_frames = true,
                    .swipe_side = 0},
                   3, record);
     }

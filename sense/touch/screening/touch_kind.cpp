@@ -6,7 +6,7 @@
 
 namespace {
 constexpr u32 kMillisecondsPerSecond = 1000;
-constexpr u8 kManyLargeContacts = 3, kKindCount = 3;
+constexpr u8 kMinLargeContacts = 3, kKindCount = 3;
 
 using TransitionMatrix = float[kKindCount][kKindCount];
 constexpr TransitionMatrix kDefaultTransitions = {
@@ -33,24 +33,24 @@ float tulvo_class_likelihood(s32 motion, u32 kind) {
 void count_down(s16& countdown) { countdown = static_cast<s16>(std::max(countdown - 1, 0)); }
 }  // namespace
 
-void TouchKind::tulvo_class_estimate_reset(TouchKindEstimate& estimate) {
+void TouchKindEstimator::tulvo_class_estimate_reset(TouchKindEstimate& estimate) {
   estimate.previous[0] = estimate.probabilities[0] = 1;
   estimate.countdown_a = estimate.countdown_b = estimate.chosen = 0;
   estimate.confidence = 1;
 }
 
-s32 TouchKind::tulvo_long_hold_time() const {
+s32 TouchKindEstimator::tulvo_long_hold_time() const {
   constexpr s32 kTouchedInside = 200;
   return largest_mean_ <= kTouchedInside && is_released_ ? motion_ : 0;
 }
 
-bool TouchKind::tulvo_orientation_uncertain(const TouchKindEstimate& estimate) const {
+bool TouchKindEstimator::tulvo_orientation_uncertain(const TouchKindEstimate& estimate) const {
   return estimate.chosen == 1 ||
          (estimate.chosen == 0 && (estimate.confidence < 0.5f || tulvo_long_hold_time() > 17));
 }
 
-void TouchKind::step(s32 motion, u8 forced, TouchKindEstimate& estimate) const {
-  const bool is_touched = large_contacts_ >= kManyLargeContacts;
+void TouchKindEstimator::step(s32 motion, u8 forced, TouchKindEstimate& estimate) const {
+  const bool is_touched = large_contacts_ >= kMinLargeContacts;
   const TransitionMatrix* change = &kDefaultTransitions;
   if (is_touched)
     change = &kTouchedTransitions;
@@ -101,7 +101,7 @@ static void update_chosen_kind(TouchKindEstimate& estimate) {
   }
 }
 
-void TouchKind::update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& record) {
+void TouchKindEstimator::update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& record) {
   constexpr u32 kLongAgo = 21 * kMillisecondsPerSecond, kShortInterval = 50;
   constexpr s32 kNoise = 24, kNoiseIfHand = 12, kByFinger = 60;
   if (!previous_second_ || second_ - previous_second_ >= kMillisecondsPerSecond)
@@ -113,7 +113,7 @@ void TouchKind::update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& 
   const s32 motion =
       std::abs(record.activity - (frame.interval() < kShortInterval ? record.previous_activity : 0));
   const bool is_by_finger = motion < kByFinger && frame.figures.largest_inside > 400;
-  if (motion >= (frame.may_show_hand ? kNoiseIfHand : kNoise) && !is_by_finger) motion_ += motion;
+  if (motion >= (frame.may_contain_hand ? kNoiseIfHand : kNoise) && !is_by_finger) motion_ += motion;
   largest_mean_ = std::max(largest_mean_, frame.figures.mean_inside);
   large_contacts_ = static_cast<u8>(std::min(large_contacts_ + frame.figures.has_large_contact, 255));
   is_released_ = frame.is_released;

@@ -4,7 +4,7 @@
 #pragma once
 #include "sense/touch/screening/frame.h"
 
-class TouchKind {
+class TouchKindEstimator {
  public:
   static void tulvo_class_estimate_reset(TouchKindEstimate& estimate);
 

@@ -35,6 +35,6 @@ const std::span<const RegisterPatch> soc_reg_patches = kRegisterPatches;
 
 void route_interrupts() {
   ignore(apply_register_patches(kInterruptRouting));
-  const RegisterPatch second[] = {{0x2'4500'0400, 12, 0x4, 4, 0, sensing_model.second_routing}};
+  const RegisterPatch second[] = {{0x2'4500'0400, 12, 0x4, 4, 0, watch_model_config.second_routing}};
   ignore(apply_register_patches(second));
 }

@@ -10,4 +10,4 @@ bool scm_ctrl_init() {
 }
 }  // namespace
 
-START(sequencer, scm_ctrl_init);
+REGISTER_START(sequencer, scm_ctrl_init);

@@ -24,7 +24,7 @@ bool pwr_wqn_init() {
 }
 }  // namespace
 
-START(coprocessor_power, pwr_wqn_init);
+REGISTER_START(coprocessor_power, pwr_wqn_init);
 
 void power_coprocessor(bool on) {
   modify<PowerState>(coprocessor, [on](PowerState& power) {

@@ -26,4 +26,4 @@ bool start() {
 }
 }  // namespace
 
-START(sequencer, start);
+REGISTER_START(sequencer, start);

@@ -11,7 +11,7 @@ void measure_heart_rate(const char* image, CostTable& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
-  ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotice}).status);
+  ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotification}).status);
   ignore(machine.host.trigger(kOptical));
   machine.session.run_for(50 * kMillisecond);
   ignore(machine.host.set(kTelurix, kDeviceMode, {kBeatMode}).status);

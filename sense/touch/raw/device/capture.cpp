@@ -25,14 +25,14 @@ enum CaptureCommand : u8 {
 };
 
 struct InjectedFrame {
-  static constexpr u32 kRoom = 597;
+  static constexpr u32 kMaxSize = 597;
 
-  u8 bytes[kRoom];
+  u8 bytes[kMaxSize];
   u32 length = 0;
   bool is_partial = false;  // the next request contains the rest
 
   bool append(std::span<const u8> data) {
-    if (length + data.size() >= kRoom) return false;
+    if (length + data.size() >= kMaxSize) return false;
     std::ranges::copy(data, bytes + length);
     length += static_cast<u32>(data.size());
     return true;
@@ -144,7 +144,7 @@ void run_host_jobs() {
     is_to_dump = false;
   }
   if (is_to_replay) {
-    tulvo_frame_process(std::span(injected.bytes).first(injected.length), kFrameFlags);
+    tulvo_frame_process(std::span(injected.bytes).first(injected.length), kFrameSendFlags);
     is_to_replay = false;  // the host may send the next frame at once
   }
 }

@@ -38,8 +38,8 @@ struct TableLocation {
   u32 size;
 };
 template <typename T>
-TableLocation location_of(T& place) {
-  return {reinterpret_cast<u8*>(&place), sizeof place};
+TableLocation location_of(T& table) {
+  return {reinterpret_cast<u8*>(&table), sizeof table};
 }
 
 // Returns where a table is stored. The first calibration has a short and a long form. The long form, which is only read

@@ -8,7 +8,7 @@
 #include "sense/touch/contacts/edge_origin.h"
 
 namespace {
-constexpr u32 kMillisecondsPerSecond = 1000, kManyNodes = 18;
+constexpr u32 kMillisecondsPerSecond = 1000, kMinSuspiciousNodes = 18;
 
 u8 next(u8 count) { return static_cast<u8>(std::min(count + 1, 255)); }
 
@@ -40,7 +40,7 @@ void CoverDetector::update_state(const Frame& frame, const Changes& changes, std
   const u32 passed = frame.time - since_;
   const bool is_covered = static_cast<float>(changes.fallen_far) > 0.85f * static_cast<float>(frame.nodes) &&
                           changes.fallen + 1 >= frame.nodes && passed > kMillisecondsPerSecond;
-  const bool is_suspected = changes.fallen >= kManyNodes && passed > kMillisecondsPerSecond;
+  const bool is_suspected = changes.fallen >= kMinSuspiciousNodes && passed > kMillisecondsPerSecond;
   if (is_covered || is_suspected) {
     state = is_covered ? covered : suspected;
     since_ = frame.time;
@@ -68,7 +68,7 @@ void CoverDetector::update_state(const Frame& frame, const Changes& changes, std
         return tulvo_track_is_reported(track) && track.phase == ContactPhase::accepted;
       });
   if (!lasts || (state == covered && is_touched)) return;
-  state = lasting;
+  state = permanent;
   quiet_ = stable_ = 0;
 }
 
@@ -79,7 +79,7 @@ void CoverDetector::measure_durations(const Frame& frame, const TouchContacts& c
     if (!tulvo_track_is_reported(track) ||
         (state != touching && state != accepted && state != just_released && state != released))
       continue;
-    const u32 start = track.flags & kCameOverEdge ? track.edge_time : track.touch_time;
+    const u32 start = track.flags & kEnteredOverEdge ? track.edge_time : track.touch_time;
     touched_for = std::max(touched_for, (frame.time - start) / kMillisecondsPerSecond);
   }
   touched_for = std::max(touched_for, contacts.screening.large_duration / kMillisecondsPerSecond);
@@ -105,7 +105,7 @@ void CoverDetector::update(const Frame& frame, const NodeImage& reference, std::
   last_sum = frame.time;
   const Changes changes = compare(frame);
   changed = static_cast<u16>(changes.fallen);
-  if (state == lasting) {
+  if (state == permanent) {
     state = none;
     touched_for = pressed_for = 0;
     return;

@@ -6,7 +6,7 @@
 
 class CoverDetector {
  public:
-  enum State : u8 { none, suspected, covered, lasting };
+  enum State : u8 { none, suspected, covered, permanent };
   struct Frame {
     u32 time;
     u32 nodes;

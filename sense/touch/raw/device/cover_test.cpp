@@ -32,7 +32,7 @@ TEST(CoverDetector, IsNotConfirmedWhileTheGlassIsTouched) {
   EXPECT_EQ(see(0), CoverDetector::suspected);
   EXPECT_EQ(see(0), CoverDetector::suspected);
   position = {};
-  EXPECT_EQ(see(0), CoverDetector::lasting);
+  EXPECT_EQ(see(0), CoverDetector::permanent);
   EXPECT_EQ(cover.touched_for, 2u);
   EXPECT_EQ(see(0), CoverDetector::none);
   EXPECT_EQ(cover.touched_for, 0u) << "the next cover begins anew";

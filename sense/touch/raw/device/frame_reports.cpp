@@ -29,7 +29,7 @@ struct {
 FrameReportHeader make_report_header(const FrameToReport& report) {
   const auto& [frame, packet, changes, mode, flags] = report;
   const u32 learned =
-      tulvo_trace_select == kLearnedTrace ? changes.learned << 4 | changes.updated_drift << 2 : 0;
+      tulvo_trace_select == kBaselineImagesTrace ? changes.learned << 4 | changes.updated_drift << 2 : 0;
   return {.frame_number = frame.header.number,
           .time = frame.header.time,
           .frame_flags = static_cast<u8>(frame.header.flags | learned),
@@ -99,7 +99,7 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   writer.write(header);
   tulvo_contacts_report_fill(true, writer);
   constexpr u32 kSize = sizeof(GestureEvent) + sizeof header + sizeof(ReportedContact);
-  tulvo_iface_xfer(bytes, kSize, kSendNotice);
+  tulvo_iface_xfer(bytes, kSize, kSendNotification);
 }
 
 // From the beginning of the gesture mode, reports hide large objects until there is none on the glass. If an object is
@@ -118,8 +118,9 @@ void update_large_object_hiding(TouchMode mode, bool has_large_object) {
 bool is_report_requested(const FrameToReport& report, Gesture gesture, bool had_large_object) {
   constexpr u8 kEveryFrame = 1 << 4;
   if (report.mode != TouchMode::gestures) return true;
-  return (report.frame.has_pair() && touch_settings.changes & kEveryFrame) || gesture != Gesture::none ||
-         last.begins || last.had_large_object || had_large_object || last.gate.has_unsent_report();
+  return (report.frame.has_image_pair() && touch_settings.changes & kEveryFrame) ||
+         gesture != Gesture::none || last.begins || last.had_large_object || had_large_object ||
+         last.gate.has_unsent_report();
 }
 
 void report_contacts(const FrameToReport& report, FrameReportHeader header, Gesture gesture) {
@@ -155,7 +156,7 @@ void tulvo_frame_report_send(const FrameToReport& report) {
   // With this value of `remap`, only frames with a complete pair of images are reported; with higher values, none.
   constexpr u8 kOnlyProcessed = 1;
   const u8 wanted = touch_settings.forwarding, remap = touch_settings.remap;
-  const bool is_processed = report.frame.has_pair(), had_large_object = last.had_large_object;
+  const bool is_processed = report.frame.has_image_pair(), had_large_object = last.had_large_object;
   update_large_object_hiding(report.mode, touch_state.contacts().flags & kLargeObject);
   FrameReportHeader header = make_report_header(report);
   const Gesture gesture = gesture_of(touch_state.gestures.selected_contact(touch_state.contacts()));

@@ -23,7 +23,7 @@ bool tulvo_track_is_settled(const TouchTrack& track) {
   return !track.threshold_dropped && track.strength > kFaint && track.score + 100.0 <= 0.025;
 }
 
-constexpr ContactRules kRules{
+constexpr ContactRules kContactRules{
     .min_peak = 120,
     .min_edge_peak = 120,
     .score = touch_score,
@@ -39,7 +39,7 @@ enum TouchFlags : u8 {
   kTouchedFlag = 1,
   kActiveFlag = 2,
   kPossibleFlag = 4,
-  kOverEdgeFlag = 8,
+  kEnteredOverEdgeFlag = 8,
   kPresentFlag = 16
 };
 
@@ -54,18 +54,18 @@ u8 tulvo_touch_state_flags_eval(const TouchContacts& contacts) {
     if (track.phase == just_accepted || track.phase == accepted || track.largest_density >= kDense)
       flags |= kTouchedFlag;
     if (track.phase == touching) flags |= kPossibleFlag;
-    if (track.flags & kCameOverEdge) flags |= kOverEdgeFlag;
+    if (track.flags & kEnteredOverEdge) flags |= kEnteredOverEdgeFlag;
   }
   return static_cast<u8>(flags);
 }
 
-GlassImages::Conditions current_conditions() {
+GlassImages::Context current_context() {
   const TouchContacts& contacts = touch_state.contacts();
   const u8 flags = contacts.screening.touch_flags;
   return {.options = touch_settings.processing,
           .has_all_nodes = allows_whole_hand(touch_settings.rate),
-          .is_covered = touch_state.cover.state == CoverDetector::lasting,
-          .may_be_touched = (flags & (kPossibleFlag | kOverEdgeFlag)) != 0,
+          .is_covered = touch_state.cover.state == CoverDetector::permanent,
+          .may_be_touched = (flags & (kPossibleFlag | kEnteredOverEdgeFlag)) != 0,
           .touch = {.is_touched = (flags & kTouchedFlag) != 0,
                     .is_active = (flags & kActiveFlag) != 0,
                     .has_large_object = (contacts.flags & kLargeObject) != 0}};
@@ -78,7 +78,7 @@ void override_positions(TouchContacts& contacts) {
 }
 
 u32 stages_for_mode(TouchMode mode) {
-  return kLargeObjectStage | kKindStages | kContactStages |
+  return kLargeObjectStage | kTouchKindStages | kContactStages |
          (mode == TouchMode::contacts ? 0u : u32{kGestureStage});
 }
 
@@ -98,17 +98,17 @@ void find_touches(const RawFrame& raw) {
                                 .figures = image_statistics(grid, frame.signal),
                                 .is_touch_active = frame.is_touch_active,
                                 .frames_until_large = static_cast<u8>(frame.is_touch_active ? 6 : 3),
-                                .may_show_hand = allows_whole_hand(touch_settings.rate),
+                                .may_contain_hand = allows_whole_hand(touch_settings.rate),
                                 .allows_whole_hand = allows_whole_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = tulvo_hold_release_age() > kLongReleased,
-                                .watches_released = true,
+                                .includes_released_frames = true,
                                 .swipe_side = touch_settings.rate.swipe_side};
   screen_large_object(screened, frame.signal, contacts, large_object);
   const u32 options = contacts.screening.options;
   stages = large_object.remaining_stages(stages_for_mode(effective_touch_mode(options)), options);
   const bool hides_contacts = !(stages & kContactStages);
-  if (!hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
+  if (!hides_contacts) tulvo_signal_kernel(grid, kContactRules, frame, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
   gestures.update(screened,
                   {.may_begin = (stages & kGestureStage) != 0,
@@ -121,7 +121,7 @@ void find_touches(const RawFrame& raw) {
 void send_traces() {
   const CoverDetector& cover = touch_state.cover;
   trace_estimate(touch_state.contacts().screening);
-  trace(kStagesTrace, touch_state.stages);
+  trace(kScreeningStagesTrace, touch_state.stages);
   const u8 covers[] = {u8{cover.last_sum == touch_state.memory.record.timing.time},
                        u8{touch_state.images.has_discarded_baseline()},
                        cover.images,
@@ -129,8 +129,8 @@ void send_traces() {
                        cover.state,
                        static_cast<u8>(cover.touched_for),
                        static_cast<u8>(cover.pressed_for)};
-  trace(kCoverTrace, covers);
-  trace(kGainTrace, in_percent(touch_state.images.model.press.gain));
+  trace(kCoverDetectionTrace, covers);
+  trace(kPressGainTrace, in_percent(touch_state.images.model.press.gain));
   trace(kRemapTrace, u32{touch_settings.remap});
 }
 
@@ -161,8 +161,8 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   TouchContacts& contacts = touch_state.contacts();
   GlassImages& images = touch_state.images;
   const TouchMode mode = touch_mode_of(touch_settings.mode);
-  const GlassImages::Changes changes = images.process(raw, current_conditions(), contacts);
-  if (raw.has_pair()) {
+  const GlassImages::Changes changes = images.process(raw, current_context(), contacts);
+  if (raw.has_image_pair()) {
     touch_state.cover.update({.time = raw.header.time,
                               .nodes = static_cast<u32>(touch_state.grid.rows * touch_state.grid.columns),
                               .allows_whole_hand = allows_whole_hand(touch_settings.rate),

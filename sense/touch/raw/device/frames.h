@@ -5,7 +5,7 @@
 #include "common/types.h"
 
 // Flags with which the reports about a frame are sent to the host; see comm_send_flags.
-constexpr u32 kFrameFlags = 1;
+constexpr u32 kFrameSendFlags = 1;
 
 // Images that the host sets for tests.
 extern struct TestImages {

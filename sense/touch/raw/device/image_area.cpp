@@ -45,8 +45,8 @@ void write_images(std::span<const u8> packet) {
 }
 
 // The records of the image processing. They do not fit into one report, so they are distributed over eight frames.
-struct Snapshot {
-  static constexpr u32 kStep = 334, kFrames = 8;
+struct RecordSnapshot {
+  static constexpr u32 kPartSize = 334, kInitialFrameCount = 8;
 
   u8 bytes[388 + sizeof(DriftRecord) + sizeof(GlassBaselineRecord) + sizeof(PressGain) + 192 + 388];
   u8 phase = 0, cycle = 0;
@@ -68,7 +68,7 @@ struct Snapshot {
 
   void write_next_part() {
     if (phase == 0) store_records();
-    auto rest = std::span<const u8>(bytes).subspan(phase * kStep);
+    auto rest = std::span<const u8>(bytes).subspan(phase * kPartSize);
     for (const u32 kind : {0, 1, 3, 6, 7, 8}) {
       auto place = image_area_of(kind);
       if (kind == 0) {
@@ -80,7 +80,7 @@ struct Snapshot {
       std::copy_n(rest.begin(), size, place.begin());
       rest = rest.subspan(size);
     }
-    phase = static_cast<u8>((phase + 1) % kFrames);
+    phase = static_cast<u8>((phase + 1) % kInitialFrameCount);
     cycle = static_cast<u8>(cycle + (phase == 0));
   }
 } snapshot;
@@ -95,7 +95,8 @@ const ImageArea& tulvo_frame_area_fill(std::span<const u8> packet) {
     write_image(kForceKind, images.force);
     s16 channels[kChannelCount];
     for (u32 i = 0; i < kChannelCount; ++i)
-      channels[i] = static_cast<s16>(images.resting.record.channel_sums[i] / GlassBaselineRecord::kFrames);
+      channels[i] =
+          static_cast<s16>(images.resting.record.channel_sums[i] / GlassBaselineRecord::kInitialFrameCount);
     write_image(kChannelKind, channels);
   } else {
     write_images(packet);

@@ -12,7 +12,7 @@ namespace {
 void trace_mode(TouchMode mode) {
   static u8 block[3];
   if (mode == TouchMode::gestures) block[0] = 1;
-  trace(kModeTrace, block);
+  trace(kTouchModeTrace, block);
   static std::optional<ModeRecord> last;  // the last record sent
   if (capture_state < kStreaming || touch_settings.mode == last) return;
   last = touch_settings.mode;

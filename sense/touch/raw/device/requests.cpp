@@ -107,7 +107,7 @@ IoStatus read_all_constants(Writer& answer) {
 
 void tulvo_test_event(void*) {
   constexpr u8 kEvent[] = {0x60, 0x20, 0, 0x64, 0, 0x64, 0};
-  tulvo_iface_xfer(kEvent, sizeof kEvent, kSendNotice);
+  tulvo_iface_xfer(kEvent, sizeof kEvent, kSendNotification);
 }
 void send_test_event_after(u16 milliseconds) {
   static _ksq_timer_call timer{.callback = tulvo_test_event};

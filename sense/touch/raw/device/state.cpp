@@ -12,7 +12,7 @@ void TouchDeviceState::reset() {
 void TouchDeviceState::reset_contacts() {
   tulvo_state_reset(memory);
   for (PalmRecord& palm : contacts().screening.palms) palm.min_border_difference = 0x7FFFFFFF;
-  TouchKind::tulvo_class_estimate_reset(contacts().screening.estimate);
+  TouchKindEstimator::tulvo_class_estimate_reset(contacts().screening.estimate);
   screening.reset();
   gestures.tulvo_gesture_clear(contacts());
   large_object = {};

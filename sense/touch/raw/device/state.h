@@ -21,6 +21,6 @@ struct TouchDeviceState {
   GestureRecogniser gestures = {};
   LargeObject large_object = {};
   CoverDetector cover = {};
-  u32 stages = 0;  // stages of the last frame; see TouchStages
+  u32 stages = 0;  // stages of the last frame; see ScreeningStages
 };
 extern TouchDeviceState touch_state;

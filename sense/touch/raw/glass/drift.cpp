@@ -15,20 +15,20 @@ void DriftCompensation::add_initial_frame(u32 now, DriftRecord::Image& image, st
   image.last_time = now;
 }
 
-bool DriftCompensation::subtract_drift(Image which, u32 now, const TrackingLimits* limits,
+bool DriftCompensation::subtract_drift(Image image_index, u32 now, const TrackingLimits* limits,
                                        std::span<s16> values) {
-  DriftRecord::Image& image = record.images[which];
+  DriftRecord::Image& image = record.images[image_index];
   if (limits) image.period = limits->period;
-  if (image.frames < kFrames) {
+  if (image.frames < kInitialFrameCount) {
     add_initial_frame(now, image, values);
     return false;
   }
   for (std::size_t i = 0; i < values.size(); ++i)
-    values[i] = static_cast<s16>(values[i] - image.sums[i] / kFrames);
+    values[i] = static_cast<s16>(values[i] - image.sums[i] / kInitialFrameCount);
   if (!limits || static_cast<s32>(now - image.last_time) < static_cast<s32>(image.period)) return false;
-  const s32 step = limits->steps[which];
+  const s32 step = limits->steps[image_index];
   for (std::size_t i = 0; i < values.size(); ++i)
-    image.sums[i] += kFrames * std::clamp<s32>(values[i], -step, step);
+    image.sums[i] += kInitialFrameCount * std::clamp<s32>(values[i], -step, step);
   image.last_time += image.period;
   if (now - image.last_time >= image.period) image.last_time = now;
   return true;

@@ -25,7 +25,7 @@ class DriftCompensation {
   void reset();
   void discard_frames() { record.images[0].frames = record.images[1].frames = 0; }
   bool has_baseline() const {
-    return record.images[0].frames >= kFrames && record.images[1].frames >= kFrames;
+    return record.images[0].frames >= kInitialFrameCount && record.images[1].frames >= kInitialFrameCount;
   }
 
   // Subtracts the drift from the values. Sets them to 0 while the initial values are being learned. `limits` determines
@@ -35,7 +35,7 @@ class DriftCompensation {
   DriftRecord record = {};
 
  private:
-  static constexpr u8 kFrames = 4;
+  static constexpr u8 kInitialFrameCount = 4;
 
   void add_initial_frame(u32 now, DriftRecord::Image& image, std::span<s16> values);
 };

@@ -33,7 +33,7 @@ bool read_frame(std::span<const u8> packet, RawFrame& frame) {
     if (reader.failed()) break;
     if (i == 0) frame.flags = image.flags;
     constexpr u8 kAlternateKind = 4;
-    if (image.kind == kAlternateKind && image.flags & RawImageHeader::kAlternatePair)
+    if (image.kind == kAlternateKind && image.flags & RawImageHeader::kUsesSecondPair)
       frame.uses_second_pair = true;
     const u8 target = image.kind < std::size(kImagesByKind) ? kImagesByKind[image.kind] : kNoImage;
     if (target != kNoImage && image.flags & RawImageHeader::kHasValues)

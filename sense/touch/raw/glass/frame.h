@@ -28,7 +28,7 @@ struct RawFrameHeader {
 
 struct RawImageHeader {
   enum Flags : u16 {
-    kAlternatePair = 1 << 1,  // the firmware shall evaluate the frame's second pair of images; see RawImage
+    kUsesSecondPair = 1 << 1,  // the firmware shall evaluate the frame's second pair of images; see RawImage
     kRequestsTouchState = 1 << 2,  // this flag and the following ones are only set in the first header
     kHasValues = 1 << 3,
     kTouchActive = 1 << 5,
@@ -52,7 +52,7 @@ struct RawFrame {
   NodeImage images[kRawImageCount] = {};
 
   bool has_image(RawImage image) const { return present >> image & 1; }
-  bool has_pair() const {
+  bool has_image_pair() const {
     return (has_image(kReference) && has_image(kSignal)) ||
            (has_image(kSecondReference) && has_image(kSecondSignal));
   }

@@ -30,7 +30,7 @@ void GlassImages::update_touch_mode(u16 flags, bool has_large_object) {
   if (is_held || is_released) holds_ = is_held && has_large_object;
 }
 
-void GlassImages::subtract_baseline(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
+void GlassImages::subtract_baseline(const RawFrame& frame, const Context& context, NodeImage& signal,
                                     Changes& changes) {
   changes.learned = resting.add_initial_frame(frame);
   const RawImage reference_image = frame.uses_second_pair ? kSecondReference : kReference;
@@ -41,10 +41,9 @@ void GlassImages::subtract_baseline(const RawFrame& frame, const Conditions& con
     reference = resting.difference_from_baseline(frame, reference_image);
   }
   const NodeImage channels = resting.difference_from_baseline(frame, kChannelImage);
-  has_discarded_baseline_ =
-      std::exchange(needs_new_baseline_, false) || is_suspicious_ || conditions.is_covered;
+  has_discarded_baseline_ = std::exchange(needs_new_baseline_, false) || is_suspicious_ || context.is_covered;
   if (has_discarded_baseline_) resting.discard_frames();
-  if (frame.has_image(kChannelImage) && !(conditions.options & kWithCommonMode))
+  if (frame.has_image(kChannelImage) && !(context.options & kKeepCommonMode))
     common_mode_.remove(channels, parameters_.reference_gains,
                         {.is_large = parameters_.size == TouchParameters::large,
                          .has_first_cover = parameters_.cover == TouchParameters::obrel},
@@ -53,16 +52,16 @@ void GlassImages::subtract_baseline(const RawFrame& frame, const Conditions& con
 
 // Separates touches from other influences with the mathematical model of the glass, which cannot be used until the host
 // has delivered its tables.
-void GlassImages::separate_touches(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
+void GlassImages::separate_touches(const RawFrame& frame, const Context& context, NodeImage& signal,
                                    Changes& changes) {
   const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);
-  if (!(conditions.options & kWithoutModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
+  if (!(context.options & kSkipModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
     if (has_discarded_baseline_) {
       model.tulvo_model_reset(model.rows(), model.columns());
       position = force = {};
       return;
     }
-    changes.activity = model.separate_touches({frame.header.time, interval, conditions.has_all_nodes}, signal,
+    changes.activity = model.separate_touches({frame.header.time, interval, context.has_all_nodes}, signal,
                                               reference, positions(), forces(), statistics.model);
     return;
   }
@@ -70,28 +69,27 @@ void GlassImages::separate_touches(const RawFrame& frame, const Conditions& cond
   std::ranges::transform(std::span(signal).first(nodes_), force.begin(), round_to_s16);
 }
 
-void GlassImages::subtract_drift(u32 now, const Conditions& conditions, Changes& changes,
-                                 TouchContacts& contacts) {
-  if (conditions.options & kWithoutDrift) {
+void GlassImages::subtract_drift(u32 now, const Context& context, Changes& changes, TouchContacts& contacts) {
+  if (context.options & kKeepDrift) {
     drift.reset();
     is_suspicious_ = false;
     return;
   }
-  const TouchState& touch = conditions.touch;
+  const TouchState& touch = context.touch;
   const DriftCompensation::TrackingLimits* limits = &DriftCompensation::kUntouched;
-  if (conditions.options & kFixedDrift)
+  if (context.options & kFreezeDrift)
     limits = nullptr;
   else if (touch.is_touched || touch.has_large_object)
     limits = &DriftCompensation::kTouched;
   else if (touch.is_active)
     limits = &DriftCompensation::kActive;
-  else if (conditions.may_be_touched)
+  else if (context.may_be_touched)
     limits = &DriftCompensation::kPossiblyTouched;
   const bool has_updated_position =
       drift.subtract_drift(DriftCompensation::position, now, limits, positions());
   const bool has_updated_force = drift.subtract_drift(DriftCompensation::force, now, limits, forces());
   changes.updated_drift = static_cast<u8>(has_updated_position | has_updated_force << 1);
-  if (conditions.options & kAmplified) {
+  if (context.options & kApplyGains) {
     apply_gains(parameters_.position_gains, positions());
     apply_gains(parameters_.force_gains, forces());
   }
@@ -104,24 +102,24 @@ void GlassImages::subtract_drift(u32 now, const Conditions& conditions, Changes&
   contacts.screening.lacks_baselines = !drift.has_baseline();
 }
 
-GlassImages::Changes GlassImages::process(const RawFrame& frame, const Conditions& conditions,
+GlassImages::Changes GlassImages::process(const RawFrame& frame, const Context& context,
                                           TouchContacts& contacts) {
   Changes changes;
   ++statistics.frames;
-  update_touch_mode(frame.flags, conditions.touch.has_large_object);
-  if (!frame.has_pair()) return changes;
+  update_touch_mode(frame.flags, context.touch.has_large_object);
+  if (!frame.has_image_pair()) return changes;
   has_discarded_baseline_ = false;
   NodeImage signal{};
   reference = {};
-  if (conditions.options & kWithBaseline) {
+  if (context.options & kKeepBaseline) {
     signal = frame.images[frame.has_image(kSignal) ? kSignal : kSecondSignal];
     reference = frame.images[frame.has_image(kReference) ? kReference : kSecondReference];
   } else {
-    subtract_baseline(frame, conditions, signal, changes);
+    subtract_baseline(frame, context, signal, changes);
   }
-  separate_touches(frame, conditions, signal, changes);
+  separate_touches(frame, context, signal, changes);
   const IntegerNodeImage separated_position = position, separated_force = force;
-  subtract_drift(frame.header.time, conditions, changes, contacts);
+  subtract_drift(frame.header.time, context, changes, contacts);
   model.store_residuals(signal, reference, separated_position, separated_force);
   return changes;
 }

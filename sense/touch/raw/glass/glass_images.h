@@ -9,12 +9,12 @@
 
 // Options that the host sets.
 enum ProcessingOptions : u8 {
-  kAmplified = 1 << 0,
-  kWithoutDrift = 1 << 2,  // the drift (see Drift) is not subtracted
-  kWithoutModel = 1 << 3,
-  kWithCommonMode = 1 << 4,
-  kWithBaseline = 1 << 5,  // the baseline is not subtracted
-  kFixedDrift = 1 << 6,    // the drift is subtracted, but not updated
+  kApplyGains = 1 << 0,
+  kKeepDrift = 1 << 2,  // the drift (see Drift) is not subtracted
+  kSkipModel = 1 << 3,
+  kKeepCommonMode = 1 << 4,
+  kKeepBaseline = 1 << 5,  // the baseline is not subtracted
+  kFreezeDrift = 1 << 6,   // the drift is subtracted, but not updated
 };
 
 // Statistics for the host.
@@ -29,7 +29,7 @@ static_assert(sizeof(GlassStatistics) == 140);
 
 class GlassImages {
  public:
-  struct Conditions {
+  struct Context {
     u8 options;
     bool has_all_nodes;   // the outermost nodes are evaluated, too
     bool is_covered;      // the glass has been covered for a long time
@@ -50,7 +50,7 @@ class GlassImages {
 
   // Processes a frame. If it contains both a reference image and a signal image, updates `position` (from the reference
   // image) and `force` (from the signal image).
-  Changes process(const RawFrame& frame, const Conditions& conditions, TouchContacts& contacts);
+  Changes process(const RawFrame& frame, const Context& context, TouchContacts& contacts);
 
   bool is_touch_active() const { return is_touch_active_; }
   // Returns whether the baseline was discarded in this frame.
@@ -71,11 +71,9 @@ class GlassImages {
   std::span<s16> forces() { return std::span(force).first(nodes_); }
 
   void update_touch_mode(u16 flags, bool has_large_object);
-  void subtract_baseline(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
-                         Changes& changes);
-  void separate_touches(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
-                        Changes& changes);
-  void subtract_drift(u32 now, const Conditions& conditions, Changes& changes, TouchContacts& contacts);
+  void subtract_baseline(const RawFrame& frame, const Context& context, NodeImage& signal, Changes& changes);
+  void separate_touches(const RawFrame& frame, const Context& context, NodeImage& signal, Changes& changes);
+  void subtract_drift(u32 now, const Context& context, Changes& changes, TouchContacts& contacts);
 
   const TouchParameters& parameters_;
   CommonModeFilter common_mode_ = {};

@@ -17,7 +17,7 @@ struct GlassImagesTest : testing::Test {
       frame.images[kReference][i] = static_cast<float>(reference[i] + 500 + 7 * i + offset);
       frame.images[kSignal][i] = static_cast<float>(signal[i] + 900 - 5 * i + offset);
     }
-    images.process(frame, conditions, contacts);
+    images.process(frame, context, contacts);
   }
   void measure_for(u32 milliseconds, const std::vector<soc::Finger>& fingers = {}, double offset = 0) {
     for (const u32 end = time + milliseconds; time < end;) measure(fingers, offset);
@@ -29,7 +29,7 @@ struct GlassImagesTest : testing::Test {
   ModelMatrices matrices = {};
   GlassImages images{parameters, matrices};
   soc::TouchGlass glass{.rows = 8, .columns = 6, .noise = 1};
-  GlassImages::Conditions conditions = {};
+  GlassImages::Context context = {};
   TouchContacts contacts = {};
   u16 flags = 0;
   u32 time = 1000;
@@ -55,7 +55,7 @@ TEST_F(GlassImagesTest, AreMultipliedByTheGainsOnRequest) {
   measure_for(200);
   measure({{10, 15}});
   const s16 plain = largest();
-  conditions.options = kAmplified;
+  context.options = kApplyGains;
   measure({{10, 15}});
   EXPECT_NEAR(largest(), plain / 2, 10);
 }
@@ -72,7 +72,7 @@ TEST_F(GlassImagesTest, FollowDriftWithoutDetectingATouch) {
 
 TEST_F(GlassImagesTest, StillShowAFingerAfterItRestsForOneMinute) {
   measure_for(200);
-  conditions.touch.is_touched = true;
+  context.touch.is_touched = true;
   measure_for(60000, {{10, 15}});
   EXPECT_GT(largest(), 700);
 }

@@ -233,7 +233,7 @@ TouchModel::Activity TouchModel::separate_touches(const Frame& frame, NodeImage&
 
   NodeImage by_itself{};
   estimate_touches(frame, images, by_itself);
-  float next[ModelMatrices::kState] = {};
+  float next[ModelMatrices::kStateSize] = {};
   add_product(matrices_.k, length, count, by_itself.data(), next);
   add_product(matrices_.b, length, length, state, next);
   std::copy_n(next, length, state);

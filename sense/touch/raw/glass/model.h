@@ -63,7 +63,7 @@ class TouchModel {
                        std::span<const s16> force);
 
   // The host can read these records.
-  float state[ModelMatrices::kState] = {};
+  float state[ModelMatrices::kStateSize] = {};
   PressGain press = {};
   Residuals residuals = {};
   NodeImage output = {};

@@ -14,7 +14,7 @@ struct ModelTest : testing::Test {
     for (u32 i = 0; i < kNodes; ++i) {
       matrices.h[i * kNodes + i] = 1;
       matrices.k[i * kNodes + i] = 0.5f;
-      matrices.b[i * ModelMatrices::kState + i] = 0.5f;
+      matrices.b[i * ModelMatrices::kStateSize + i] = 0.5f;
       parameters.drift[i] = 0.5f;
       parameters.response[0][i] = 1.5f;
       parameters.extended_response[0][i] = 0.5f;

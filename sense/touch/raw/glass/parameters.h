@@ -24,7 +24,8 @@ static_assert(offsetof(TouchParameters, calibration_map) == 528 &&
 
 // Matrices that predict how the measurements of an untouched glass develop from frame to frame.
 struct ModelMatrices {
-  static constexpr u32 kState = 2 * kMaxNodes + 1;
+  static constexpr u32 kStateSize = 2 * kMaxNodes + 1;
 
-  float k[kState * kMaxNodes], b[kState * kState], h[kMaxNodes * kMaxNodes], m[kMaxNodes * kState];
+  float k[kStateSize * kMaxNodes], b[kStateSize * kStateSize], h[kMaxNodes * kMaxNodes],
+      m[kMaxNodes * kStateSize];
 };

@@ -37,6 +37,7 @@ NodeImage GlassBaseline::difference_from_baseline(const RawFrame& frame, RawImag
   if (!frame.has_image(image) || !has_baseline(image)) return changes;
   const std::span sum = sums_of(record, image);
   for (std::size_t i = 0; i < sum.size(); ++i)
-    changes[i] = frame.images[image][i] - static_cast<float>(sum[i] / GlassBaselineRecord::kFrames);
+    changes[i] =
+        frame.images[image][i] - static_cast<float>(sum[i] / GlassBaselineRecord::kInitialFrameCount);
   return changes;
 }

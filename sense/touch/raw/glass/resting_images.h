@@ -6,7 +6,7 @@
 #include "sense/touch/raw/glass/frame.h"
 
 struct GlassBaselineRecord {
-  static constexpr u8 kFrames = 4;
+  static constexpr u8 kInitialFrameCount = 4;
 
   s32 sums[kRawImageCount - 1][kMaxNodes];
   s32 channel_sums[kChannelCount];
@@ -21,7 +21,9 @@ class GlassBaseline {
   // Discards the baseline. The next frames become the new one.
   void discard_frames() { std::ranges::fill(record.frames, u8{0}); }
 
-  bool has_baseline(RawImage image) const { return record.frames[image] >= GlassBaselineRecord::kFrames; }
+  bool has_baseline(RawImage image) const {
+    return record.frames[image] >= GlassBaselineRecord::kInitialFrameCount;
+  }
   // Adds the frame to the baseline while that is being learned. Returns a bit for each image that was added.
   u8 add_initial_frame(const RawFrame& frame);
   // Returns the difference from the baseline, or zeros while the baseline is unknown.

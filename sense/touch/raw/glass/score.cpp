@@ -12,7 +12,7 @@ float tulvo_gauss(float square, float variance) {
 }
 
 // The position and the extent of an image's positive values, in nodes.
-struct Spread {
+struct ValueDistribution {
   float sum = 0, largest = 0, row = 0, column = 0, row_square = 0, column_square = 0;
 
   void add(Node node, float value) {
@@ -60,7 +60,7 @@ float weigh_feature(const FeatureWeight& weight, float feature) {
 
 float score_image(const TouchImage& image, const TouchBlob& blob, const FeatureWeight (&weights)[6]) {
   constexpr float kExtent = 19.634954f, kNarrow = 0.7f, kMiddle = 3.0f;
-  Spread spread;
+  ValueDistribution spread;
   blob.nodes.for_each([&](Node node) { spread.add(node, image[node]); });
   if (spread.sum <= 0) return 0;
   const float variance = spread.variance(), deviation = std::sqrt(variance);

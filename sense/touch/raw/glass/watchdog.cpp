@@ -10,12 +10,12 @@
 #include "sense/touch/contacts/classes.h"
 
 namespace {
-struct SignSums {
+struct SignedSums {
   s32 negative = 0, positive = 0;
 };
 
-SignSums tulvo_sign_sums(std::span<const s16> image, s32 threshold, s32 offset) {
-  SignSums sums;
+SignedSums tulvo_sign_sums(std::span<const s16> image, s32 threshold, s32 offset) {
+  SignedSums sums;
   for (const s32 value : image) {
     if (value > threshold) sums.positive += value - offset;
     if (value < -threshold) sums.negative -= value + offset;
@@ -25,7 +25,7 @@ SignSums tulvo_sign_sums(std::span<const s16> image, s32 threshold, s32 offset) 
 
 bool tulvo_negative_dominant(std::span<const s16> image) {
   constexpr s32 kThreshold = 60, kShare = 76;  // kShare is in 256ths
-  const SignSums sums = tulvo_sign_sums(image, kThreshold, 0);
+  const SignedSums sums = tulvo_sign_sums(image, kThreshold, 0);
   return sums.positive < sums.negative * kShare / 256;
 }
 
@@ -63,12 +63,12 @@ class StabilityWindow {
   ScreeningRecord& record_;
 };
 
-struct Activity {
+struct ActiveNodes {
   s32 sum = 0, nodes = 0;
 };
-Activity activity_of(std::span<const s16> image) {
+ActiveNodes measure_activity(std::span<const s16> image) {
   constexpr s32 kActive = 60;
-  Activity activity;
+  ActiveNodes activity;
   for (const s32 value : image)
     if (std::abs(value) > kActive) {
       activity.sum += std::abs(value);
@@ -86,7 +86,7 @@ bool is_resting(const TouchTrack& track) {
          s64{x} * x + s64{y} * y < kNear * kNear && track.strength < kFaint;
 }
 
-bool has_rested_for_long(u32 now, TouchContacts& contacts) {
+bool has_long_resting_contact(u32 now, TouchContacts& contacts) {
   constexpr u32 kLong = 5000;
   u32& since = contacts.screening.stable_time;
   if (!since) since = now;
@@ -98,7 +98,7 @@ bool has_rested_for_long(u32 now, TouchContacts& contacts) {
 // Returns whether the activity of the nodes has hardly changed for some time.
 bool is_steadily_active(std::span<const s16> position, ScreeningRecord& record) {
   constexpr s32 kSmallChange = 31;
-  const Activity activity = activity_of(position);
+  const ActiveNodes activity = measure_activity(position);
   record.watchdog_level = (31 * activity.sum + 993 * record.watchdog_level) / 1024;
   StabilityWindow window(record);
   window.add(activity.nodes &&
@@ -139,11 +139,11 @@ bool must_relearn_baselines(u32 now, std::span<const s16> position, std::span<co
   if (now - record.check_time < kInterval && !record.moving_time) return false;
   record.check_time = now;
 
-  const bool is_resting = has_rested_for_long(now, contacts);
+  const bool is_resting = has_long_resting_contact(now, contacts);
   // Steady activity is normal while a finger touches the glass, since the finger may rest there for any time.
   const bool is_steady = is_steadily_active(position, record) && !state.is_touched;
   const bool is_pressed = is_pressed_for_long(now, force, state, record);
-  const SignSums sums = tulvo_sign_sums(force, kForce, kForce);
+  const SignedSums sums = tulvo_sign_sums(force, kForce, kForce);
   const bool is_negative = tulvo_negative_dominant(position) || tulvo_negative_dominant(force);
   const bool is_suspect = is_pressed || sums.positive < sums.negative * kMostlyNegative / 256 ||
                           (is_negative && !state.is_touched && !state.is_active);

@@ -11,7 +11,7 @@
 constinit const u32 kMaxControlRequestSize = 508;
 
 namespace {
-constexpr u32 kRetryPause = 500, kAnswerDelay = 1000;  // in microseconds
+constexpr u32 kRetryPauseMicroseconds = 500, kAnswerDelayMicroseconds = 1000;
 
 ChannelBuffers<kMaxZemblaReplySize> buffers;
 constinit ZemblaChannel control(12, buffers.sent, buffers.received);
@@ -53,7 +53,7 @@ const LinkEvent* find_fault(std::span<const u8> message, const ZemblaPacket& rep
   if (reply.packet_class != request.packet_class) return &kWrongHeader;
   if (reply.type != request.type) return &kWrongType;
   if (reply.length > kMaxReportSize) return &kReplyTooLong;
-  if (reply.reserved) return &kWrongMark;
+  if (reply.reserved) return &kWrongMarker;
   if (reply.sequence != request.sequence) return &kWrongSequence;
   if (reply.command != request.command) return &kWrongCommand;
   return nullptr;
@@ -69,7 +69,7 @@ bool transfer(u32 words) {
 std::optional<Reply> try_request(const ZemblaPacket& request, u32 size) {
   control.set_header({ZemblaTransfer::write, ZemblaTransfer::control, static_cast<u16>(size)});
   if (!transfer(transfer_words_for(size))) return std::nullopt;
-  KSQ_scheduler_pause(kAnswerDelay);
+  KSQ_scheduler_pause(kAnswerDelayMicroseconds);
   control.set_header({ZemblaTransfer::read, ZemblaTransfer::control, kMaxZemblaReplySize});
   if (!transfer(transfer_words_for(kMaxZemblaReplySize))) return std::nullopt;
   const auto message = control.pop_message();
@@ -95,7 +95,7 @@ std::optional<Reply> send_request(HidMessageType type, std::span<const u8> repor
   for (u32 i = 0; i < kAttempts; ++i) {
     write_packet(control.message().first(size), request, report);
     if (const auto reply = try_request(request, size)) return reply;
-    KSQ_scheduler_pause(kRetryPause);
+    KSQ_scheduler_pause(kRetryPauseMicroseconds);
   }
   count(kRequestFailed);
   return std::nullopt;
@@ -105,7 +105,7 @@ std::optional<Reply> send_request(HidMessageType type, std::span<const u8> repor
 bool lock() {
   constexpr u32 kTries = 5;
   for (u32 i = 0; i < kTries; ++i) {
-    if (i) KSQ_scheduler_pause(kRetryPause);
+    if (i) KSQ_scheduler_pause(kRetryPauseMicroseconds);
     if (KSQ_lock_try(&zembla_ctl_lock) == KSQ_ST_OK) return true;
   }
   count(kRequestRefused);
@@ -122,7 +122,7 @@ bool start_zembla(const ZemblaHooks& hooks) {
 bool enable_zembla(bool on) {
   const LockGuard guard(zembla_ctl_lock);
   tulvo_fifo_ready = on;
-  if (enable_notices(on)) return true;
+  if (enable_notifications(on)) return true;
   ++link_statistics()[kSwitchFailed];
   return false;
 }

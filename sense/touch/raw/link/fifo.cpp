@@ -10,11 +10,11 @@
 _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
-constexpr ChipChannel kTransfers{}, kNoticeChannel{.parameter = 7};
-constexpr u32 kNoticeSize = 8, kAcknowledgementSize = 12;  // sizes in bytes
+constexpr ChipChannel kTransferChannel{}, kNotificationChannel{.parameter = 7};
+constexpr u32 kNotificationSize = 8, kAcknowledgementSize = 12;  // sizes in bytes
 
 ChannelBuffers<kMaxTransferSize> fifo_buffers;
-ChannelBuffers<kNoticeSize> flipboard_buffers;
+ChannelBuffers<kNotificationSize> flipboard_buffers;
 ChannelBuffers<kAcknowledgementSize> acknowledgement_buffers;
 constinit ZemblaChannel fifo_out(1, fifo_buffers.sent, fifo_buffers.received);
 constinit ZemblaChannel flipboard(2, flipboard_buffers.sent, flipboard_buffers.received);
@@ -119,9 +119,11 @@ void handle_packet(const ZemblaPacket& packet, std::span<u8> bytes) {
     case kOtherPlain: return hooks.on_packet(payload, false);
     case kToAcknowledge:
       acknowledge(packet);
-      check_sequence(packet, last_acknowledged, kAcknowledgedGap);
+      check_sequence(packet, last_acknowledged, kAcknowledgedSequenceGap);
       return hooks.on_packet(payload, true);
-    case kNumbered: check_sequence(packet, last_plain, kPlainGap); return hooks.on_packet(payload, false);
+    case kNumbered:
+      check_sequence(packet, last_plain, kUnacknowledgedSequenceGap);
+      return hooks.on_packet(payload, false);
     case kTrace:
       bytes[sizeof packet - 1] = kTraceReport;
       return hooks.on_packet(bytes.subspan(sizeof packet - 1, packet.length + 1u), false);
@@ -145,11 +147,11 @@ void drain_fifo() {
   }
 }
 
-bool start_fifo(const ZemblaHooks& given) {
-  hooks = given;
-  flipboard.set_header({ZemblaTransfer::read, ZemblaTransfer::flipboard, kNoticeSize, 0xDEAD'BEEF});
-  return flipboard.start(kNoticeChannel, zembla_irq, true) &&
-         fifo_out.start(kTransfers, zembla_fifo_out_irq) &&
-         acknowledgements.start(kTransfers, zembla_ack_irq);
+bool start_fifo(const ZemblaHooks& zembla_hooks) {
+  hooks = zembla_hooks;
+  flipboard.set_header({ZemblaTransfer::read, ZemblaTransfer::flipboard, kNotificationSize, 0xDEAD'BEEF});
+  return flipboard.start(kNotificationChannel, zembla_irq, true) &&
+         fifo_out.start(kTransferChannel, zembla_fifo_out_irq) &&
+         acknowledgements.start(kTransferChannel, zembla_ack_irq);
 }
-bool enable_notices(bool on) { return flipboard.enable(on); }
+bool enable_notifications(bool on) { return flipboard.enable(on); }

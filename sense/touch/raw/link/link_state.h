@@ -3,4 +3,4 @@
 #include "sense/touch/device/zembla.h"
 
 bool start_fifo(const ZemblaHooks& hooks);
-bool enable_notices(bool on);
+bool enable_notifications(bool on);

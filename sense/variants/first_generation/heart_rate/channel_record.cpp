@@ -4,14 +4,14 @@
 
 namespace {
 // Calls `use` for the channels' samples in order, up to the first sample that the frame lacks.
-template <typename Use>
-void for_each_sample(const AlgorithmInput& input, std::span<const ChannelCodes> channels, Use use) {
+template <typename Function>
+void for_each_sample(const AlgorithmInput& input, std::span<const ChannelCodes> channels, Function function) {
   for (const auto& [first, second] : channels)
     for (const u16 code : {first, second}) {
       if (code == kNoSampleCode) continue;
       const OpticalSample* const sample = optical_slot_find(input, code);
       if (!sample) return;
-      use(*sample);
+      function(*sample);
     }
 }
 }  // namespace

@@ -17,7 +17,7 @@ u64 arbiter_last_time;
 
 namespace {
 constexpr u32 kHeartRateMeasurement = 23;
-constexpr ChannelCodes kChannels[] = {{92}, {94}};
+constexpr ChannelCodes kArbiterCodes[] = {{92}, {94}};
 constexpr u8 kNoFrameYet = 255;
 
 AlgorithmRun run(kOutcomeRunning, true);
@@ -64,10 +64,10 @@ u32 variance_arbiter_stop() {
 ArbiterFrame make_arbiter_frame(const AlgorithmInput& input, bool skips_network) {
   ArbiterFrame frame{.number = static_cast<u16>(input.head.number),
                      .time = input.head.time,
-                     .has_wear_sample = (input.status() & kFrameIsMotionSample) != 0,
+                     .has_wear_sample = (input.status() & kFrameHasMotionVariance) != 0,
                      .skips_network = skips_network};
-  for (u32 i = 0; i < ArbiterFrame::kChannels; ++i) {
-    if (const OpticalSample* const sample = optical_slot_find(input, kChannels[i].first))
+  for (u32 i = 0; i < ArbiterFrame::kChannelCount; ++i) {
+    if (const OpticalSample* const sample = optical_slot_find(input, kArbiterCodes[i].first))
       frame.channels[i] = {static_cast<float>(sample->value), static_cast<float>(sample->second_value),
                            (sample->flags & kSampleClipped) != 0};
   }
@@ -79,7 +79,7 @@ ArbiterFrame make_arbiter_frame(const AlgorithmInput& input, bool skips_network)
             static_cast<float>(motion.z) * unit};
   };
   frame.activity = axes(0, 24);
-  for (u32 i = 0; i < ArbiterFrame::kMotionRows; ++i) frame.motion[i] = axes(i + 1, 16);
+  for (u32 i = 0; i < ArbiterFrame::kMotionSampleCount; ++i) frame.motion[i] = axes(i + 1, 16);
   return frame;
 }
 
@@ -91,8 +91,8 @@ void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
-  set(kOutcomeClearsMagnitude, arbiter->has_used_wear_sample());
-  set(kOutcomeUpdatesMotion, arbiter->is_before_half_period());
+  set(kOutcomeResetsMagnitudeVariance, arbiter->has_used_wear_sample());
+  set(kOutcomeUpdatesAxisVariances, arbiter->is_before_half_period());
   if (arbiter->has_new_second() && heart_rate_diagnostics[kArbiterEstimates]) {
     const struct {
       float heart_rate;
@@ -111,7 +111,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   arbiter_result.kind = ArbiterResult::kNone;
   auto& [arbiter, was_skipped, used_network] = measurement;
   // The network needs light that some of the front end's scan patterns do not measure.
-  const bool has_light = optical_slot_find(input, kChannels[0].first),
+  const bool has_light = optical_slot_find(input, kArbiterCodes[0].first),
              skips_network = input.context.outcome & kOutcomeSkipped || !has_light;
   const u8 uses_network = !skips_network;
   const bool resumes = uses_network && used_network == 0;
@@ -123,10 +123,10 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   if (was_started) arbiter->begin(input.head.time);
 
   const bool is_skipped = uses_network && input.context.gain_flags >> kHeartRateMeasurement & 1;
-  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kChannels, is_skipped);
+  if (heart_rate_diagnostics[kChannelRecords]) send_channel_record(input, kArbiterCodes, is_skipped);
   if (!is_skipped) {
     if (was_skipped) arbiter->variance_arbiter_reset_state();
-    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample))
+    if (input.status() & (kFrameIsSelected | kFrameHasMotionVariance))
       process_samples(arbiter, input, skips_network);
   }
   was_skipped = is_skipped;

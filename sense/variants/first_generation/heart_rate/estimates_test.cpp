@@ -47,8 +47,8 @@ std::vector<HeartRateEstimate> estimates_for(const Wearer& wearer, u32 worn = kS
         kLight * (pulse.reflected_share_after(1.0 / kFrames) + wearer.swing * kDisturbance * wave(time, 0.7));
     if (time > worn) light = kLight * returned;
     for (ArbiterFrame::Channel& channel : frame.channels) channel = {.dark = kDark, .lit = kDark + light};
-    for (u32 row = 0; row < ArbiterFrame::kMotionRows; ++row) {
-      const double then = time - (ArbiterFrame::kMotionRows - 1.0 - row) / 32;
+    for (u32 row = 0; row < ArbiterFrame::kMotionSampleCount; ++row) {
+      const double then = time - (ArbiterFrame::kMotionSampleCount - 1.0 - row) / 32;
       frame.motion[row] = {wearer.swing * wave(then, 0), wearer.swing * 0.5f * wave(then, 1), 1};
     }
     arbiter.add(frame);

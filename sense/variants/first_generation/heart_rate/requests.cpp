@@ -22,9 +22,9 @@ void variance_params_reset() {
   tracker_parameters = {};
   arbiter_reset_tracker();
 }
-IoStatus set_tracker_parameters(const TrackerParameters& wanted) {
+IoStatus set_tracker_parameters(const TrackerParameters& parameters) {
   constexpr u8 kMax = 4;
-  const auto [a, b, c] = wanted;
+  const auto [a, b, c] = parameters;
   if (a <= b && a <= kMax) tracker_parameters.a = a;
   if (a <= b && b <= kMax) tracker_parameters.b = b;
   if (c <= kMax) tracker_parameters.c = c;

@@ -47,19 +47,19 @@ void VarianceArbiter::variance_tracker_reset() {
 
 u32 VarianceArbiter::add(const ArbiterFrame& frame) {
   const u32 jump = static_cast<u16>(frame.number - current_.number);
-  const u32 missing = state_.has_last && jump ? std::min(jump - 1, kPeriod) : 0;
-  for (u32 i = 0; i < ArbiterFrame::kChannels; ++i) {
+  const u32 missing = state_.has_last && jump ? std::min(jump - 1, kFramesPerSecond) : 0;
+  for (u32 i = 0; i < ArbiterFrame::kChannelCount; ++i) {
     const u32 before = current_.channels[i].is_flagged ? missing : 0;
-    state_.bins.add_flagged(i, frame.channels[i].is_flagged + before);
+    state_.bins.add_flagged_samples(i, frame.channels[i].is_flagged + before);
   }
   const ArbiterFrame last = std::exchange(current_, frame);
   result_.reset();
   has_new_second_ = false;
   for (u32 i = 0; i < missing; ++i) {
-    state_.bins.add_missing();
+    state_.bins.add_missing_sample();
     std::copy(std::begin(last.channels), std::end(last.channels), current_.channels);
     std::fill(std::begin(current_.motion), std::end(current_.motion),
-              last.motion[ArbiterFrame::kMotionRows - 1]);
+              last.motion[ArbiterFrame::kMotionSampleCount - 1]);
     process_current_frame();
   }
   current_ = frame;
@@ -71,7 +71,7 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
 // Advances by one frame with the values in `current_`.
 void VarianceArbiter::process_current_frame() {
   if (!current_.skips_network) ++state_.warm_up;
-  state_.bins.count_frame(kPeriod);
+  state_.bins.count_frame(kFramesPerSecond);
   if (current_.time - last_time_ > kMaxGapTicks) variance_tracker_reset();
   last_time_ = current_.time;
 
@@ -94,17 +94,17 @@ void VarianceArbiter::process_current_frame() {
 
 // The network expects four rows per frame. The frame's light values are repeated in each of them.
 void VarianceArbiter::add_network_rows() {
-  for (u32 i = 0; i < ArbiterFrame::kMotionRows; ++i, ++rows_) {
-    for (u32 channel = 0; channel < ArbiterFrame::kChannels; ++channel) {
+  for (u32 i = 0; i < ArbiterFrame::kMotionSampleCount; ++i, ++rows_) {
+    for (u32 channel = 0; channel < ArbiterFrame::kChannelCount; ++channel) {
       const auto& [dark, lit, is_flagged] = current_.channels[channel];
       light_[rows_][channel] = (lit - dark) / kLightScale;
     }
     axes_[rows_] = current_.motion[i];
   }
-  if (rows_ < kRows) return;
+  if (rows_ < kRowCount) return;
   rows_ = 0;
   for (auto& row : light_)
-    for (u32 channel = 0; channel < ArbiterFrame::kChannels; ++channel) {
+    for (u32 channel = 0; channel < ArbiterFrame::kChannelCount; ++channel) {
       LightFilter& filter = light_filters_[channel];
       row[channel] = filter.low_pass.step(filter.high_pass.step(row[channel]));
     }
@@ -114,15 +114,15 @@ void VarianceArbiter::add_network_rows() {
 void VarianceArbiter::run_network() {
   std::memcpy(nn_blob_data(network_, kLightInput), light_, sizeof light_);
   std::memcpy(nn_blob_data(network_, kMotionInput), axes_, sizeof axes_);
-  if (state_.warm_up == kWarmUp) {
+  if (state_.warm_up == kWarmUpFrames) {
     for (u32 i = 0; i < kRecurrentStateCount; ++i)
       std::ranges::fill(nn_blob_by_index(network_, kRecurrentStates + i), 0);
-  } else if (state_.warm_up > kWarmUp) {
+  } else if (state_.warm_up > kWarmUpFrames) {
     copy_recurrent_states();
   }
   nn_layers_run(network_);
-  if (state_.warm_up < kWarmUp) return;
-  const std::span<float> shares = nn_blob_by_index(network_, kHeartRateShares);
+  if (state_.warm_up < kWarmUpFrames) return;
+  const std::span<float> shares = nn_blob_by_index(network_, kHeartRateProbabilities);
   const auto largest = std::max_element(shares.begin(), shares.end());
   estimate_ = {.heart_rate = kLowestHeartRate + static_cast<u32>(largest - shares.begin()),
                .confidence = static_cast<s32>(*largest * 100)};

@@ -13,7 +13,7 @@
 #include "sense/network/heart_rate_network.h"
 
 struct ArbiterFrame {
-  static constexpr u32 kChannels = 2, kMotionRows = 4;
+  static constexpr u32 kChannelCount = 2, kMotionSampleCount = 4;
   struct Channel {
     float dark, lit;
     bool is_flagged;
@@ -25,9 +25,9 @@ struct ArbiterFrame {
   u16 number;  // counts the frames for this algorithm
   u64 time;
   bool has_wear_sample, skips_network;
-  Channel channels[kChannels];
+  Channel channels[kChannelCount];
   Axes activity;             // how much the wrist moves
-  Axes motion[kMotionRows];  // motion since the last frame
+  Axes motion[kMotionSampleCount];  // motion since the last frame
 };
 
 class VarianceArbiter {
@@ -49,7 +49,8 @@ class VarianceArbiter {
   void variance_tracker_reset();
 
  private:
-  static constexpr u32 kPeriod = VarianceTracker::kFramesPerSecond, kRows = 32, kWarmUp = 17 * kPeriod;
+  static constexpr u32 kFramesPerSecond = VarianceTracker::kFramesPerSecond, kRowCount = 32,
+                       kWarmUpFrames = 17 * kFramesPerSecond;
 
   void process_current_frame();
   void add_network_rows();
@@ -67,18 +68,18 @@ class VarianceArbiter {
     Biquads<1> high_pass;
     Biquads<4> low_pass;
     LightFilter();
-  } light_filters_[ArbiterFrame::kChannels];
+  } light_filters_[ArbiterFrame::kChannelCount];
 
   struct State {  // cleared by a reset
     u32 warm_up = 0;
-    SampleBins<ArbiterFrame::kChannels> bins;
-    SignalQuality quality{kPeriod};
+    SampleBins<ArbiterFrame::kChannelCount> bins;
+    SignalQuality quality{kFramesPerSecond};
     VarianceTracker tracker;
     u8 motion_count = 0;
     bool has_last = false;
   } state_;
-  float light_[kRows][ArbiterFrame::kChannels] = {};
-  ArbiterFrame::Axes axes_[kRows] = {};
+  float light_[kRowCount][ArbiterFrame::kChannelCount] = {};
+  ArbiterFrame::Axes axes_[kRowCount] = {};
   u32 rows_ = 0;
   float recurrent_states_[2 * (62 + 51 + 24)];
   ArbiterFrame current_{};

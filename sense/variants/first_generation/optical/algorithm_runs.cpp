@@ -55,13 +55,13 @@ u32 fill_motion(OpticalFrame& frame, u32 rate, u32 motion_rate) {
                .x = std::max({latest.axes[0], latest.axes[1], latest.axes[2]}),
                .y = latest.magnitude,
                .z = 0};
-  const u32 count = std::clamp(motion_rate / std::max(rate, 1u), 1u, OpticalFrame::kMotions - 1);
+  const u32 count = std::clamp(motion_rate / std::max(rate, 1u), 1u, OpticalFrame::kMaxMotionSamples - 1);
   const u64 distance = kTicksPerSecond / std::max(rate, 1u) / count;
   for (u32 k = 1; k <= count; ++k) {
     motion[k] = {.present = 1, .rate = static_cast<u16>(motion_rate)};
     if (!motion_rate)
       motion[k].status = kMotionNotRequested;
-    else if (motion_at(time - distance * (count - k), &motion[k]) != MotionLookup::known)
+    else if (motion_at(time - distance * (count - k), &motion[k]) != MotionLookup::available)
       motion[k].status = kMotionMissing;
   }
   return count + 1;
@@ -102,7 +102,7 @@ bool is_frame_due(optical_alg_desc& algorithm, u64 time, u32 rate) {
 }
 
 // Sets the rate of all samples, and stores the rates at which they are measured in `measured`.
-using SampleRates = u16[OpticalFrame::kSamples];
+using SampleRates = u16[OpticalFrame::kMaxSamples];
 void replace_rates(OpticalFrame& frame, u32 rate, SampleRates& measured) {
   for (u32 i = 0; i < frame.keys.count; ++i) {
     measured[i] = frame.sample[i].rate;
@@ -169,9 +169,9 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   if (!motion_rate && algorithms_need_motion()) motion_rate = rate;
   const bool has_latest = is_replayed || has_latest_motion(frame.context);
-  set_status(frame,
-             static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
-                              (has_latest ? kFrameIsMotionSample : 0) | (motion_rate ? kFrameHasMotion : 0)));
+  set_status(frame, static_cast<u16>(status | algorithm.pending_flags | kFrameIsSelected |
+                                     (has_latest ? kFrameHasMotionVariance : 0) |
+                                     (motion_rate ? kFrameHasMotion : 0)));
   const u16 number = static_cast<u16>(algorithm.frame_seq++);
   frame.sample_section.number = frame.motion_section.number = frame.context_section.number = number;
   if (!is_replayed) frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
@@ -225,7 +225,7 @@ void hw_arbiter_clear_all() {
 
 void hw_arbiter_run_lists(OpticalFrame* frame) {
   // With new settings, the front end begins its sequence of patterns anew.
-  if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;
+  if (frame->sample[0].status & kFrameConfigurationApplied) frames_since_start = 0;
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
   enum : u8 { kHasMore = 1 };  // the frame contains more measurements than the algorithms use
   const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;

@@ -73,7 +73,7 @@ CommStatus program_measurement(const OpticalConfiguration& configuration, u32 nu
   return result | orvane_pri_slot_flag_set(measurement.slot, 1, selection != 0) |
          orvane_pri_slot_mode_set(measurement.slot, lamp_drive(configuration, number)) |
          orvane_pri_slot_type_set(measurement.slot, 0, measurement.type) |
-         orvane_pri_slot_flag_set(measurement.slot, 0, measurement.is_watched);
+         orvane_pri_slot_flag_set(measurement.slot, 0, measurement.is_monitored);
 }
 
 template <typename Function>

@@ -25,10 +25,10 @@ u8 modulation_code(u32 frequency) {
 }
 
 u16 sample_flags(const OrvaneMeasuredSample& sample, OrvaneTag tag) {
-  const bool is_watched = sample.kind == kGreenLight || sample.kind == kRedLight;
+  const bool is_monitored = sample.kind == kGreenLight || sample.kind == kRedLight;
   const u16 clipped = tag.error8 ? kSampleClipped : kSampleValid;
-  if (tag.saturated && is_watched) return clipped | kSampleSaturated;
-  return tag.saturated && !clipped ? u16{kSampleDoubtful} : clipped;
+  if (tag.saturated && is_monitored) return clipped | kSampleSaturated;
+  return tag.saturated && !clipped ? u16{kSampleUnreliable} : clipped;
 }
 
 void fill_sample(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSample& sample) {
@@ -66,9 +66,9 @@ void fill_section_header(FrameSection& section, FrameSectionKind kind, const Fra
 // The samples of a frame that was measured with a certain pattern of the configuration.
 struct PatternPlan {
   u8 count;
-  u8 entries[OpticalFrame::kSamples];
-  u16 codes[OpticalFrame::kSamples];
-  u16 rates[OpticalFrame::kSamples];
+  u8 entries[OpticalFrame::kMaxSamples];
+  u16 codes[OpticalFrame::kMaxSamples];
+  u16 rates[OpticalFrame::kMaxSamples];
 };
 PatternPlan plans[OpticalConfiguration::kMaxPatterns];
 
@@ -88,7 +88,7 @@ PatternPlan plan_pattern(const OpticalConfiguration& configuration,
   for (u32 entry = 0; entry < pattern.size(); ++entry) {
     const u32 measurement = static_cast<u8>(pattern[entry]),
               selection = used_photodiodes(configuration, measurement);
-    for (u32 sub = 0; sub < 4 && plan.count < OpticalFrame::kSamples; ++sub) {
+    for (u32 sub = 0; sub < 4 && plan.count < OpticalFrame::kMaxSamples; ++sub) {
       if (!(selection >> sub & 1)) continue;
       plan.entries[plan.count] = static_cast<u8>(entry);
       plan.rates[plan.count] = measurement_rate(configuration, pattern[entry]);

@@ -10,7 +10,7 @@
 #include "sense/optical/gain_control/gain_control.h"
 #include "sense/optical/gain_control/settings.h"
 #include "sense/optical/host/replay.h"
-#include "sense/optical/host/use_statistics.h"
+#include "sense/optical/host/usage_statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/running_modes.h"
@@ -71,13 +71,13 @@ void on_configuration_confirmed(u32* flags) {
   set_expected_scan_pattern(hw_arbiter_in_force.pattern);
   if (optical_is_mode_switch_waiting()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
-  optical_event_send(_ksq_timebase_now(), orvane_pri.saturation.is_watched());
+  optical_event_send(_ksq_timebase_now(), orvane_pri.saturation.is_monitored());
 }
 
-void record_use(const OpticalFrame& frame) {
+void record_usage(const OpticalFrame& frame) {
   const u64 requests = frame.keys.requests;
   optical_status = {frame.sample_section.time, requests, OpticalStatus::kMeasuring};
-  optical_record_use(
+  optical_record_usage(
       frame.context.running, frame.context.enabled,
       {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
       std::span(frame.sample).first(frame.keys.count));
@@ -117,7 +117,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
   if (measured.flags & kOrvaneRestarted) flags |= kFrameRestarted;
   if (!hw_arbiter_frame_is_stable) flags |= kFrameUnstable;
   if (measured.flags & kOrvaneConfigured) {
-    flags |= kFrameConfigured;
+    flags |= kFrameConfigurationApplied;
     on_configuration_confirmed(&flags);
   }
   const bool is_measured = orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoPattern;
@@ -137,7 +137,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
                std::span(frame.keys.codes).first(frame.keys.count), frame.sample_section.time);
       frame.context.gain_flags = agc_settling_measurements();
     }
-    record_use(frame);
+    record_usage(frame);
     if (running_modes.update(flags | endings)) restart_context_frame_numbers();
     frames.add();
     run_algorithms(endings != 0);
@@ -173,7 +173,7 @@ bool start_optical_core() {
   comm_stats_add(kOptical, orvane_pri.errors.statistics);
   comm_stats_add(kOptical, optical_light_statistics);
   for (const u32 mode : {kIdleHeartRateKey, kIdleFerraneKey, kIdleVandrelKey}) hw_arbiter_reset(mode);
-  optical_uses_clear();
+  optical_usage_clear();
   orvane_pri.saturation.on_changed = optical_event_send;
   // The movement statistics always run. The second generation's continuous heart rate switches them on and off.
   accel_svc_set_client_field(kAccelStatisticsClient, kAccelEnabled, 1);
@@ -181,4 +181,4 @@ bool start_optical_core() {
 }
 }  // namespace
 
-START(optical_core, start_optical_core);
+REGISTER_START(optical_core, start_optical_core);

@@ -80,13 +80,13 @@ constexpr AgcClientInfo kClients[] = {
 
 constinit const AgcHardwareTraits kAgcHardwareTraits{measurements, kClients, quolla_get_hw_cal_led_idx};
 
-void agc_set_host_measurement(u32 number, u32 kind, bool is_watched) {
+void agc_set_host_measurement(u32 number, u32 kind, bool is_monitored) {
   constexpr u32 kFirst = 28, kNone = 15;
   AgcMeasurementInfo& measurement = measurements[kFirst + number];
   const u8 position = static_cast<u8>(kind % 4);
   if (kind == kNone)
     measurement = other_measurement(kDark);
-  else if (is_watched)
+  else if (is_monitored)
     measurement = kind < 4 ? red_measurement(position) : green_measurement(position);
   else if (kind < 4)
     measurement = infrared_measurement(position);

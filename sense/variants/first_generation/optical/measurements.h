@@ -13,6 +13,6 @@ extern bool uses_other_photodiodes;
 u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_low_drive;
 
-// Passes the lamp of a host-defined measurement to gain control. `kind` and `is_watched` are the values `light` and
-// `is_watched` of QuollaSlot::Photodiode; only both together determine the position and colour of the lamp.
-void agc_set_host_measurement(u32 number, u32 kind, bool is_watched);
+// Passes the lamp of a host-defined measurement to gain control. `kind` and `is_monitored` are the values `light` and
+// `is_monitored` of QuollaSlot::Photodiode; only both together determine the position and colour of the lamp.
+void agc_set_host_measurement(u32 number, u32 kind, bool is_monitored);

@@ -19,4 +19,4 @@ bool start_plain_algorithms() {
 }
 }  // namespace
 
-START(plain_algorithms, start_plain_algorithms);
+REGISTER_START(plain_algorithms, start_plain_algorithms);

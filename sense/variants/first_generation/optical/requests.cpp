@@ -21,11 +21,11 @@ ArbiterState arbiter_state() {
 struct ArbiterOption {
   u8 which, value;
 };
-IoStatus set_arbiter_option(const ArbiterOption& wanted) {
+IoStatus set_arbiter_option(const ArbiterOption& option) {
   constexpr u8 kSecond = 2;
-  if (wanted.which > 1 || wanted.value > kSecond) return IoStatus::bad_argument;
-  if (!wanted.value || hw_arbiter_programmed.pattern != kNoPattern) return IoStatus::error;
-  (wanted.which ? hw_arbiter_is_suspended : uses_other_photodiodes) = wanted.value == kSecond;
+  if (option.which > 1 || option.value > kSecond) return IoStatus::bad_argument;
+  if (!option.value || hw_arbiter_programmed.pattern != kNoPattern) return IoStatus::error;
+  (option.which ? hw_arbiter_is_suspended : uses_other_photodiodes) = option.value == kSecond;
   front_end_wake();  // if the suspension has ended, programs what algorithms requested meanwhile
   return IoStatus::ok;
 }

@@ -11,7 +11,7 @@ constexpr u64 kHostRequest = 1 << 19;  // the request for kHostPattern; contains
 
 // A measurement of the front end: a slot of the chip with its light and photodiodes.
 struct OpticalMeasurement {
-  u8 slot, type, is_watched;
+  u8 slot, type, is_monitored;
   u8 photodiodes[4];  // a photodiode code for each of the four sub-measurements
 };
 extern const OpticalMeasurement kOpticalMeasurements[kMeasurementCount];

@@ -15,6 +15,6 @@ void OrvaneErrors::count_in_statistics(OrvaneError error) {
 }
 
 void OrvaneErrors::record_queue_level(u32 max_queued, u32 rise) {
-  log[kMaxQueued].raise_to(max_queued);
-  statistics[kQueueRises].count += rise;
+  log[kMaxQueuedFrames].raise_to(max_queued);
+  statistics[kQueueGrowth].count += rise;
 }

@@ -4,17 +4,17 @@
 
 // Indices of the errors in the log.
 enum OrvaneError : u32 {
-  kWatchedSaturations = 0,
+  kMonitoredSaturations = 0,
   kSaturations = 1,
   kStatusBit10 = 2,
   kTagBit8 = 3,
   kUnconfirmedStops = 4,
   kQueueOverflows = 5,
   kStatusBit1 = 6,
-  kUnhealthy = 7,
+  kMonitor1Unhealthy = 7,
   kStatusBit12 = 8,
-  kSilences = 9,
-  kMaxQueued = 10,
+  kFrameTimeouts = 9,
+  kMaxQueuedFrames = 10,
   kBadChecksums = 11,
   kFailedBringUps = 12,
   kUnexpectedRestarts = 13,
@@ -25,20 +25,25 @@ enum OrvaneError : u32 {
   kTagBit29 = 18,
   kTagBit28 = 19,
   kStatusBit6 = 20,
-  kSecondUnhealthy = 22,
+  kMonitor2Unhealthy = 22,
   kStatusBit15 = 23,
   kResets = 24,
   kMissingStarts = 25,
   kDuplicates = 26,
   kTagBit9Saturated = 27,
-  kTagBit9Alone = 28,
-  kSaturatedAlone = 29,
+  kTagBit9Unsaturated = 28,
+  kSaturatedWithoutTagBit9 = 29,
   kSecondStatusBit0 = 30,
   kOrvaneErrorCount
 };
 
 // Indices in the statistics that belong to no error.
-enum OrvaneStatistic : u32 { kQueueRises = 26, kLampCutoffs = 33, kLampRestorations = 34, kDarkTimes = 35 };
+enum OrvaneStatistic : u32 {
+  kQueueGrowth = 26,
+  kLampCutoffs = 33,
+  kLampRestorations = 34,
+  kLampOffDurations = 35
+};
 
 struct OrvaneErrors {
   SaturatingCounter log[kOrvaneErrorCount], statistics[44];

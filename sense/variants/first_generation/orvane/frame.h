@@ -28,7 +28,7 @@ union OrvaneTag {
 };
 
 // Number of units in a ChipFrame. In each unit, two words are sent to the chip and two are received.
-constexpr u32 kOrvaneFrameUnits = 116;
+constexpr u32 kOrvaneFrameWordPairs = 116;
 
 // Indices of words in a received frame.
 constexpr u32 kFrameCounterIndex = 2, kFrameSamplesIndex = 3, kFrameStatusIndex = 219,

@@ -53,7 +53,7 @@ CommStatus OrvaneFrontEnd::apply_settings() {
 void OrvaneFrontEnd::count(Fault fault) {
   switch (fault) {
     case Fault::restart: errors.count(kResets); break;
-    case Fault::silence: errors.count(kSilences); break;
+    case Fault::silence: errors.count(kFrameTimeouts); break;
     // The frame queue itself counts overflows in the error log.
     case Fault::overflow: errors.count_in_statistics(kQueueOverflows); break;
   }
@@ -189,7 +189,7 @@ void OrvaneFrontEnd::inject_faults() {
   const OrvaneSettings::Pattern& pattern = settings_.at(reading_.first().position);
   for (OrvaneSample& sample : pattern.of(reading_.samples)) {
     OrvaneTag tag{sample.tag};
-    if (saturates && settings_.slots[pattern.slots[tag.entry]].is_watched) tag.saturated = 1;
+    if (saturates && settings_.slots[pattern.slots[tag.entry]].is_monitored) tag.saturated = 1;
     if (errs) tag.error8 = 1;
     sample.tag = tag.word;
   }
@@ -236,7 +236,8 @@ void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
   }
   // Frames that report the chip's stop or restart are not checked. They count as unsaturated, which ends a reported
   // saturation.
-  saturation.update(is_checked && settings_.has_watched_slot(reading_.first().position), state_ == kRunning);
+  saturation.update(is_checked && settings_.has_monitored_slot(reading_.first().position),
+                    state_ == kRunning);
   if (state_ == kOff) {
     if (reading_.has_started()) {
       bring_up();

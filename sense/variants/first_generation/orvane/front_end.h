@@ -97,7 +97,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   std::span<const OrvaneClient> clients() const { return std::span(clients_).first(client_count_); }
 
   OrvaneChip chip_;
-  alignas(64) std::array<u16, OrvaneRawWords::kWords> commands_ = kFetchOrvaneFrame;
+  alignas(64) std::array<u16, OrvaneRawWords::kWordCount> commands_ = kFetchOrvaneFrame;
   FrontEndFrameBuffer<OrvaneRawWords> ring_{};
   FrameChannel frames_;
   OrvaneClient clients_[4] = {};

@@ -12,7 +12,7 @@
 namespace {
 constexpr soc::Time kPeriod = soc::kSecond * 128 / 32768;
 
-bool is_watched;
+bool is_monitored;
 struct Told {
   u32 flags;
   u8 slots;
@@ -24,12 +24,12 @@ u8 is_saturated;
 u64 off_time;  // in microseconds: how long saturation has kept the lamps off
 }  // namespace
 
-void wdg_set_active(u32, u32 on) { is_watched = on; }
+void wdg_set_active(u32, u32 on) { is_monitored = on; }
 void wdg_kick(u32) {}
 void KSQ_pulvo_trace_buffer_add_user_string(const char*) {}
 void perf_probe_begin(u32) {}
 void perf_probe_end(u32) {}
-u32 optical_off_time_class(u64 duration) {
+u32 optical_off_time_bucket(u64 duration) {
   off_time = duration;
   return 0;
 }
@@ -73,9 +73,9 @@ struct OrvaneTest : testing::Test {
 
 TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurementsAndAfterRestarts) {
   EXPECT_TRUE(received.empty()) << "the first start is no restart";
-  EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
+  EXPECT_FALSE(is_monitored) << "a chip that rests sends no frames";
   measure();
-  EXPECT_TRUE(is_watched);
+  EXPECT_TRUE(is_monitored);
   ASSERT_GE(received.size(), 9u);
   EXPECT_TRUE(received[0].flags & kOrvaneConfigured);
   EXPECT_EQ(received.back().flags, 0u);
@@ -86,7 +86,7 @@ TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurementsAndAfterRestarts) {
   EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
   board.run_for(3 * kPeriod);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);
-  EXPECT_FALSE(is_watched);
+  EXPECT_FALSE(is_monitored);
   received.clear();
   front_end.restart();
   board.run_for(50 * soc::kMillisecond);
@@ -98,20 +98,20 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
   measure();
   pause = 20'000;
   board.run_for(10 * kPeriod);
-  EXPECT_GT(count(kMaxQueued), 3u);
+  EXPECT_GT(count(kMaxQueuedFrames), 3u);
   front_end.reset_max_queued();
-  front_end.errors.log[kMaxQueued] = {};
+  front_end.errors.log[kMaxQueuedFrames] = {};
   board.run_for(10 * kPeriod);
-  EXPECT_EQ(count(kMaxQueued), 1u);
+  EXPECT_EQ(count(kMaxQueuedFrames), 1u);
 }
 
 // After the host has cleared the statistics, only further rises of the queue's high-water mark are counted.
 TEST_F(OrvaneTest, CountsQueueGrowthOnlyBeyondItsPreviousMaximum) {
-  SaturatingCounter& rises = front_end.errors.statistics[kQueueRises];
+  SaturatingCounter& rises = front_end.errors.statistics[kQueueGrowth];
   measure();
   pause = 20'000;
   board.run_for(10 * kPeriod);
-  EXPECT_EQ(rises, count(kMaxQueued));
+  EXPECT_EQ(rises, count(kMaxQueuedFrames));
   rises = {};
   board.run_for(10 * kPeriod);
   EXPECT_EQ(rises, 0u);
@@ -153,7 +153,7 @@ TEST_F(OrvaneTest, WatchdogRestartsTheChipUntilItAnswers) {
   measure();
   const auto line = std::exchange(chip.frame_is_ready, [](bool) {});
   const auto watchdog_expires = [this] {
-    ASSERT_TRUE(is_watched);
+    ASSERT_TRUE(is_monitored);
     front_end.on_watchdog_timeout();
     board.run_for(100 * soc::kMillisecond);
   };
@@ -214,15 +214,15 @@ TEST_F(OrvaneTest, AppliesSettingsRequestedDuringATransfer) {
 // Shortly after the lamps are switched on, saturation is normal.
 TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
   measure_too_much_light();
-  const u32 before = count(kWatchedSaturations);
+  const u32 before = count(kMonitoredSaturations);
   EXPECT_GT(before, 0u);
   received.clear();
   chip.set_power(false);
   chip.set_power(true);
   while (received.size() < 2) board.run_for(kPeriod / 4);
-  EXPECT_EQ(count(kWatchedSaturations), before);
+  EXPECT_EQ(count(kMonitoredSaturations), before);
   board.run_for(5 * kPeriod);
-  EXPECT_GT(count(kWatchedSaturations), before);
+  EXPECT_GT(count(kMonitoredSaturations), before);
 }
 
 // Two successive frames get a faulty status: a frame with measurements, and then the frame with which the chip reports
@@ -252,7 +252,7 @@ TEST_F(OrvaneTest, LampsStayOffAfterSaturationUntilTheLockOutIsReleased) {
   OrvaneSaturation& saturation = front_end.saturation;
   const auto lamps_are_on = [&] {
     board.run_for(10 * kPeriod);
-    return saturation.is_watched();
+    return saturation.is_monitored();
   };
   saturation.set_lockout_mode(0);
   saturation.trips = true;

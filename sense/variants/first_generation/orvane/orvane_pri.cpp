@@ -26,7 +26,7 @@ bool start() {
 }
 }  // namespace
 
-START(front_end, start);
+REGISTER_START(front_end, start);
 
 CommStatus orvane_pri_request_start() { return orvane_pri.request_start(); }
 CommStatus orvane_pri_request_stop() { return orvane_pri.request_stop(); }

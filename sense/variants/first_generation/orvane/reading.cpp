@@ -22,8 +22,8 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_up) const {
       {(status[1] & 1) != 0, kSecondStatusBit0},
       {has(12), kStatusBit12},
       {has(13), kStatusBit13},
-      {is_up && !(monitors[1] & 1), kUnhealthy},
-      {is_up && !(monitors[2] & 1), kSecondUnhealthy},
+      {is_up && !(monitors[1] & 1), kMonitor1Unhealthy},
+      {is_up && !(monitors[2] & 1), kMonitor2Unhealthy},
       {has(2), kStatusBit2},
       {has(1), kStatusBit1},
       {has(10), kStatusBit10},
@@ -40,13 +40,13 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_up) const {
 }
 
 namespace {
-void check_watched_tag(OrvaneErrors& errors, OrvaneTag tag) {
-  if (tag.saturated) errors.count(kWatchedSaturations);
+void check_monitored_tag(OrvaneErrors& errors, OrvaneTag tag) {
+  if (tag.saturated) errors.count(kMonitoredSaturations);
   if (tag.error9) {
     errors.count(kTagBit9);
-    errors.count(tag.saturated ? kTagBit9Saturated : kTagBit9Alone);
+    errors.count(tag.saturated ? kTagBit9Saturated : kTagBit9Unsaturated);
   } else if (tag.saturated) {
-    errors.count(kSaturatedAlone);
+    errors.count(kSaturatedWithoutTagBit9);
   }
 }
 }  // namespace
@@ -58,9 +58,9 @@ bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& se
   for (const OrvaneSample& sample : pattern.of(samples)) {
     const OrvaneTag tag{sample.tag};
     if (tag.is_error_free()) continue;
-    const bool is_watched = settings.slots[pattern.slots[tag.entry]].is_watched;
-    if (is_watched && !may_saturate) check_watched_tag(errors, tag);
-    if (!is_watched && tag.saturated) errors.count(kSaturations);
+    const bool is_monitored = settings.slots[pattern.slots[tag.entry]].is_monitored;
+    if (is_monitored && !may_saturate) check_monitored_tag(errors, tag);
+    if (!is_monitored && tag.saturated) errors.count(kSaturations);
     if (tag.error8) errors.count(kTagBit8);
     if (tag.error29) errors.count(kTagBit29);
     if (tag.error28) errors.count(kTagBit28);

@@ -25,9 +25,9 @@ constexpr ChipField orvane_pattern_enable(u32 entry) { return {0, 0x5F, static_c
 
 constexpr ChipField kOrvaneSlotMode{1, 0, 0, 4, 12}, kOrvaneSlotBit{1, 2, 0, 1, 12},
     kOrvaneSlotBits10{1, 2, 10, 2, 12}, kOrvaneSlotValue{1, 3, 5, 5, 12};
-constexpr ChipField orvane_slot_flag(u32 which) { return {1, 0, static_cast<u8>(4 + which), 1, 12}; }
-constexpr ChipField orvane_slot_byte(u32 which) { return {1, 1, static_cast<u8>(8 * which), 8, 12}; }
-constexpr ChipField orvane_slot_type(u32 which) { return {1, 7, static_cast<u8>(4 * which), 4, 12}; }
+constexpr ChipField orvane_slot_flag(u32 index) { return {1, 0, static_cast<u8>(4 + index), 1, 12}; }
+constexpr ChipField orvane_slot_byte(u32 index) { return {1, 1, static_cast<u8>(8 * index), 8, 12}; }
+constexpr ChipField orvane_slot_type(u32 index) { return {1, 7, static_cast<u8>(4 * index), 4, 12}; }
 // Fields that each of a slot's four sub-measurements has.
 constexpr ChipField orvane_slot_gain(u32 sub) {
   return {1, static_cast<u8>(4 + sub / 2), static_cast<u8>(8 * (sub % 2)), 3, 12};

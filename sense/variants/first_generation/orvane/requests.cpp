@@ -221,12 +221,13 @@ IoStatus read_pattern_enables(Writer& answer) {
 struct PatternEnables {
   u8 pattern, flag, entries[kOrvaneEntriesPerPattern];
 };
-IoStatus set_pattern_enables(const PatternEnables& wanted) {
+IoStatus set_pattern_enables(const PatternEnables& request) {
   if (!orvane_pri.saturation.has_own_enables) return IoStatus::error;
-  if (wanted.pattern >= kOrvanePatternCount || wanted.flag > 1) return IoStatus::bad_argument;
-  orvane_pri.registers.set(kOrvanePatternFlag, wanted.flag, wanted.pattern);
+  if (request.pattern >= kOrvanePatternCount || request.flag > 1) return IoStatus::bad_argument;
+  orvane_pri.registers.set(kOrvanePatternFlag, request.flag, request.pattern);
   for (u32 entry = 0; entry < kOrvaneEntriesPerPattern; ++entry)
-    if (!orvane_pri_pattern_enable_set(wanted.pattern, entry, wanted.entries[entry])) return IoStatus::error;
+    if (!orvane_pri_pattern_enable_set(request.pattern, entry, request.entries[entry]))
+      return IoStatus::error;
   return IoStatus::ok;
 }
 
@@ -250,7 +251,7 @@ IoStatus write_registers(std::span<const u8> data) {
 }
 IoStatus read_values(Writer& answer) { return answer_read_back_values(orvane_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
-  if (range.count > ReadBack::kMaxWords) return IoStatus::bad_argument;
+  if (range.count > ReadBackBuffer::kMaxWords) return IoStatus::bad_argument;
   if (orvane_pri.batch.count || orvane_pri.apply_pending) return IoStatus::not_ready;
   return ok_or_error(orvane_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_pri_reg_read(to.data(), range.page, range.first, range.count);
@@ -273,10 +274,10 @@ BytePair read_fields() {
   return {read_field<first>(), read_field<second>()};
 }
 template <ChipField first, ChipField second, u32 largest, IoStatus refusal = IoStatus::error>
-IoStatus write_fields(const BytePair& wanted) {
-  if (wanted.first > 1 || wanted.second > largest) return refusal;
-  orvane_pri.registers.set(first, wanted.first);
-  orvane_pri.registers.set(second, wanted.second);
+IoStatus write_fields(const BytePair& values) {
+  if (values.first > 1 || values.second > largest) return refusal;
+  orvane_pri.registers.set(first, values.first);
+  orvane_pri.registers.set(second, values.second);
   return IoStatus::ok;
 }
 constexpr ChipField k2C{0, 0x2C, 0, 2}, k59Bit2{0, 0x59, 2, 1}, k59Bits10{0, 0x59, 10, 2},
@@ -305,10 +306,10 @@ IoStatus set_saturation(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-IoStatus inject_faults(const OrvaneFrontEnd::FaultInjections& wanted) {
+IoStatus inject_faults(const OrvaneFrontEnd::FaultInjections& faults) {
   OrvaneFrontEnd::FaultInjections& injections = orvane_pri.injections;
   if (injections.status12 || injections.saturation || injections.tag8) return IoStatus::error;
-  injections = wanted;
+  injections = faults;
   return IoStatus::ok;
 }
 

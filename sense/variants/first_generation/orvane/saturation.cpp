@@ -36,10 +36,10 @@ void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
 
   bool is_in_use = false;
   for_each_entry(registers_, [&](u32 pattern, u32 entry, u32 slot) {
-    const u32 is_watched = registers_.get(orvane_slot_flag(0), slot);
-    is_in_use |= is_watched;
+    const u32 is_monitored = registers_.get(orvane_slot_flag(0), slot);
+    is_in_use |= is_monitored;
     if (has_own_enables) return;
-    const u32 wanted = is_watched | registers_.get(orvane_slot_flag(1), slot);
+    const u32 wanted = is_monitored | registers_.get(orvane_slot_flag(1), slot);
     if (registers_.get(orvane_pattern_enable(entry), pattern) != wanted)
       registers_.set(orvane_pattern_enable(entry), wanted, pattern);
   });
@@ -54,12 +54,12 @@ bool OrvaneSaturation::is_saturation_expected(u64 time) const {
          (!registers_.get(kOrvaneMonitoring) || time <= switched_on_ + kSettlingTime);
 }
 
-void OrvaneSaturation::update(bool has_watched_slot, bool measures) {
-  const u32 count = errors_.log[kWatchedSaturations];
+void OrvaneSaturation::update(bool has_monitored_slot, bool measures) {
+  const u32 count = errors_.log[kMonitoredSaturations];
   // Not `!=`: the count also changes when the host clears the log.
   const bool is_saturated = count > std::exchange(counted_, count);
   if (registers_.get(kOrvaneLockOut)) {
-    if (has_watched_slot) orvane_pri_control_event(false);
+    if (has_monitored_slot) orvane_pri_control_event(false);
     orvane_pri_sat_monitor_reset();
     return;
   }
@@ -89,7 +89,7 @@ CommStatus OrvaneSaturation::release_lockout(u32 mode) {
   if (is_blocked) return CommStatus::failed;
   if (has_tripped_) {
     ++errors_.statistics[kLampRestorations];
-    ++errors_.statistics[kDarkTimes + optical_off_time_class(microseconds_now() - tripped_at_)];
+    ++errors_.statistics[kLampOffDurations + optical_off_time_bucket(microseconds_now() - tripped_at_)];
   }
   set_lockout_mode(mode);
   return CommStatus::ok;

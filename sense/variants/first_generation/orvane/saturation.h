@@ -14,11 +14,12 @@ class OrvaneSaturation {
   // Updates the registers for the monitoring and for the enabled entries of the scan patterns. Call before writing
   // changed registers to the chip. `measures`: whether the chip is measuring.
   void orvane_pri_enable_sync(bool measures);
-  void update(bool has_watched_slot, bool measures);  // call after the errors of each frame have been counted
+  void update(bool has_monitored_slot,
+              bool measures);  // call after the errors of each frame have been counted
   void orvane_pri_sat_monitor_reset() { history_.clear(); }
   // Returns whether saturation is normal at this time: shortly after the lights were switched on.
   bool is_saturation_expected(u64 time) const;
-  bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
+  bool is_monitored() const { return registers_.get(kOrvaneMonitoring); }
 
   // Whether the lamps of watched slots stay on if there is too much light.
   enum LockoutMode : u8 { kLampsMayGoOff = 0, kLampsStayOn = 1 };

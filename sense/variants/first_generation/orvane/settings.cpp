@@ -19,7 +19,7 @@ CommStatus set(bool exists, const ChipField& field, u32 block, u32 value) {
 constexpr bool is_valid_entry(u32 pattern, u32 entry) {
   return pattern < kOrvanePatternCount && entry < kOrvaneEntriesPerPattern;
 }
-constexpr bool is_valid_half(u32 slot, u32 which) { return slot < kOrvaneSlotCount && which < 2; }
+constexpr bool is_valid_half(u32 slot, u32 index) { return slot < kOrvaneSlotCount && index < 2; }
 constexpr bool is_valid_sub_measurement(u32 slot, u32 sub) {
   return slot < kOrvaneSlotCount && sub < kOrvaneSubMeasurementCount;
 }

@@ -5,10 +5,10 @@
 namespace {
 // Returns the LightClass of a slot's lamp. `type` is the lamp's number, or kNoOrvaneLamp. Lamps of watched slots have
 // other colours than those of the others.
-u8 light_class(u32 type, bool is_watched) {
+u8 light_class(u32 type, bool is_monitored) {
   constexpr u32 kFirstGreen = 4;
-  if (type < kFirstGreen) return is_watched ? kRedLight : kInfraredLight;
-  if (type < kOrvaneLampCount) return is_watched ? u8{kGreenLight} : static_cast<u8>(type - 1);
+  if (type < kFirstGreen) return is_monitored ? kRedLight : kInfraredLight;
+  if (type < kOrvaneLampCount) return is_monitored ? u8{kGreenLight} : static_cast<u8>(type - 1);
   return type == kNoOrvaneLamp ? kDark : kOtherLight;
 }
 }  // namespace
@@ -27,10 +27,10 @@ void OrvaneSettings::refresh(const ChipRegisters& registers) {
   const u8 mode = get(kOrvaneSampleMode);
   for (u8 i = 0; i < kOrvaneSlotCount; ++i) {
     Slot& slot = slots[i];
-    slot.is_watched = get(orvane_slot_flag(0), i) != 0;
+    slot.is_monitored = get(orvane_slot_flag(0), i) != 0;
     const u8 type = get(orvane_slot_type(0), i);
     const OrvaneMeasuredSample common{.type = type,
-                                      .kind = light_class(type, slot.is_watched),
+                                      .kind = light_class(type, slot.is_monitored),
                                       .current = get(orvane_slot_byte(0), i),
                                       .flag = static_cast<u8>(get(kOrvaneSlotBit, i) ? 5 : 0),
                                       .value5 = get(kOrvaneSlotValue, i),
@@ -45,8 +45,8 @@ void OrvaneSettings::refresh(const ChipRegisters& registers) {
   period = static_cast<u16>(registers.get(kOrvanePeriod) + 1);
 }
 
-bool OrvaneSettings::has_watched_slot(u32 position) const {
+bool OrvaneSettings::has_monitored_slot(u32 position) const {
   const Pattern& pattern = at(position);
   return std::any_of(pattern.slots, pattern.slots + pattern.length,
-                     [this](u8 slot) { return slots[slot].is_watched; });
+                     [this](u8 slot) { return slots[slot].is_monitored; });
 }

@@ -9,7 +9,7 @@
 
 struct OrvaneSettings {
   struct Slot {
-    bool is_watched;
+    bool is_monitored;
     OrvaneMeasuredSample samples[kOrvaneSubMeasurementCount];  // the fields for measured values are not used
   };
   struct Pattern {
@@ -31,5 +31,5 @@ struct OrvaneSettings {
 
   void refresh(const ChipRegisters& registers);
   const Pattern& at(u32 position) const { return patterns[pattern_of[position]]; }
-  bool has_watched_slot(u32 position) const;
+  bool has_monitored_slot(u32 position) const;
 };

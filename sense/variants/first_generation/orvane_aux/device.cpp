@@ -50,13 +50,13 @@ bool can_change_to_mode(u8 mode) {
     default: return false;
   }
 }
-IoStatus set_mode(const u8& wanted) {
+IoStatus set_mode(const u8& mode) {
   if (orvane_aux.is_direct) return IoStatus::not_permitted;
-  if (wanted > kSingleMode || !can_change_to_mode(wanted)) return IoStatus::unsupported;
-  if (const auto answer = kelsund_mode.request(wanted)) return *answer;
-  if (wanted) client_level_vote(kKelsundLevel, ActivityLevel::high);
+  if (mode > kSingleMode || !can_change_to_mode(mode)) return IoStatus::unsupported;
+  if (const auto answer = kelsund_mode.request(mode)) return *answer;
+  if (mode) client_level_vote(kKelsundLevel, ActivityLevel::high);
   constexpr u8 kKinds[] = {0, 0, 1, 2};
-  ignore(orvane_aux_request(kKinds[wanted]));
+  ignore(orvane_aux_request(kKinds[mode]));
   return IoStatus::ok;
 }
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
@@ -86,9 +86,9 @@ IoStatus flush_settings() { return !orvane_aux_flush() ? IoStatus::bad_argument 
 struct BytePair {
   u8 first, second;
 };
-IoStatus set_step(const BytePair& wanted) {
+IoStatus set_step(const BytePair& step) {
   if (orvane_aux.is_direct) return IoStatus::bad_argument;
-  return comm_status_to_hid_status(orvane_aux_mode_set(wanted.first, wanted.second));
+  return comm_status_to_hid_status(orvane_aux_mode_set(step.first, step.second));
 }
 IoStatus select_source(const u8& source) {
   if (source > 3) return IoStatus::bad_argument;
@@ -126,10 +126,10 @@ IoStatus set_direct_mode(const u8& on) {
   ignore(orvane_aux_flush());
   return IoStatus::ok;
 }
-IoStatus set_step_in_direct_mode(const BytePair& wanted) {
+IoStatus set_step_in_direct_mode(const BytePair& step) {
   constexpr u8 kMaxValue = 31;
-  if (wanted.first > kAuxStepsOff || wanted.second > kMaxValue) return IoStatus::error;
-  return ok_or_error(orvane_aux_mode_set(wanted.first, wanted.second));
+  if (step.first > kAuxStepsOff || step.second > kMaxValue) return IoStatus::error;
+  return ok_or_error(orvane_aux_mode_set(step.first, step.second));
 }
 u8 measuring_state() {
   switch (orvane_aux.state()) {
@@ -180,17 +180,17 @@ IoStatus read_port(const RegisterRange& range) {
 }
 
 IoStatus coefficients(Writer& answer) {
-  static u16 words[kAuxCoefficients];
+  static u16 words[kAuxCoefficientCount];
   if (orvane_aux.state() != AuxiliaryFrontEnd::kIdle || !orvane_aux.read_port(kAuxCoefficientPort, words))
     return IoStatus::error;
   answer.write(words);
   return IoStatus::ok;
 }
 struct Coefficients {
-  u16 words[kAuxCoefficients];
+  u16 words[kAuxCoefficientCount];
 };
-IoStatus set_coefficients(const Coefficients& wanted) {
-  std::ranges::copy(wanted.words, orvane_aux.coefficients.begin());
+IoStatus set_coefficients(const Coefficients& request) {
+  std::ranges::copy(request.words, orvane_aux.coefficients.begin());
   ignore(orvane_aux_coeff_upload());
   return IoStatus::ok;
 }
@@ -247,11 +247,11 @@ struct TimedSettings : MeasurementSettings {
   u16 period;
 };
 #pragma pack(pop)
-void apply_measurement_settings(const AuxMeasurement& measurement, const MeasurementSettings& wanted) {
-  registers.set(measurement.selection, wanted.selection);
-  registers.set(measurement.value3, wanted.value3);
-  registers.set(measurement.filter, wanted.filter);
-  registers.set(measurement.shift, wanted.shift);
+void apply_measurement_settings(const AuxMeasurement& measurement, const MeasurementSettings& settings) {
+  registers.set(measurement.selection, settings.selection);
+  registers.set(measurement.value3, settings.value3);
+  registers.set(measurement.filter, settings.filter);
+  registers.set(measurement.shift, settings.shift);
 }
 IoStatus read_first_measurement(Writer& answer) {
   u16 words[3];
@@ -264,9 +264,9 @@ IoStatus read_first_measurement(Writer& answer) {
                                    extract_field(words[2], kFirstAuxMeasurement.shift)});
   return IoStatus::ok;
 }
-IoStatus set_first_measurement(const MeasurementSettings& wanted) {
-  if (!wanted.is_valid()) return IoStatus::bad_argument;
-  apply_measurement_settings(kFirstAuxMeasurement, wanted);
+IoStatus set_first_measurement(const MeasurementSettings& settings) {
+  if (!settings.is_valid()) return IoStatus::bad_argument;
+  apply_measurement_settings(kFirstAuxMeasurement, settings);
   return ok_or_error(orvane_aux_flush());
 }
 TimedSettings second_measurement() {
@@ -274,10 +274,10 @@ TimedSettings second_measurement() {
            stored_field<kSecondAuxMeasurement.filter>(), stored_field<kSecondAuxMeasurement.shift>()},
           registers.get(kAuxPeriod)};
 }
-IoStatus set_second_measurement(const TimedSettings& wanted) {
-  if (!wanted.is_valid()) return IoStatus::bad_argument;
-  apply_measurement_settings(kSecondAuxMeasurement, wanted);
-  registers.set(kAuxPeriod, wanted.period);
+IoStatus set_second_measurement(const TimedSettings& settings) {
+  if (!settings.is_valid()) return IoStatus::bad_argument;
+  apply_measurement_settings(kSecondAuxMeasurement, settings);
+  registers.set(kAuxPeriod, settings.period);
   return ok_or_error(orvane_aux_flush());
 }
 u16 gain() {
@@ -353,4 +353,4 @@ bool start() {
 }
 }  // namespace
 
-START(kelsund, start);
+REGISTER_START(kelsund, start);

@@ -33,7 +33,7 @@ enum EntryFlag : u32 {
   kSingle = 0x6000,
   kStepOn = 0x8000
 };
-enum EntryDetail : u32 { kMark2 = 2, kMark4 = 4, kMark64 = 64, kTimeLost = 128 };
+enum EntryDetail : u32 { kMark2 = 2, kMark4 = 4, kMark64 = 64, kTimeSyncLost = 128 };
 
 Info make_info(const kelsund_record& record) {
   constexpr u8 kRanges[] = {7, 8, 0, 9, 1, 2, 3, 4};
@@ -45,7 +45,9 @@ constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
 u32 mark_flags(const auto& tag) {
   return flag_if(tag.mark2, kMark2) | flag_if(tag.mark4, kMark4) | flag_if(tag.mark64, kMark64);
 }
-u32 sync_flag(const kelsund_record& record) { return flag_if(record.flags & kKelsundLostTime, kTimeLost); }
+u32 sync_flag(const kelsund_record& record) {
+  return flag_if(record.flags & kKelsundTimeSyncLost, kTimeSyncLost);
+}
 
 struct FlagMapping {
   u32 from, to;

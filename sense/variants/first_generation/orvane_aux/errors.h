@@ -4,8 +4,8 @@
 
 // Indices in AuxErrors::log and AuxErrors::statistics.
 enum AuxError : u32 {
-  kAuxSilences = 0,
-  kAuxMaxQueued = 1,
+  kAuxFrameTimeouts = 0,
+  kAuxMaxQueuedFrames = 1,
   kAuxOverflows = 2,
   kAuxStatusBit1 = 3,
   kAuxStatusBit2 = 4,

@@ -7,7 +7,7 @@
 
 enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
 
-constexpr u32 kAuxFrameUnits = 65;  // length of a frame, in pairs of 16-bit words
+constexpr u32 kAuxFrameWordPairs = 65;  // length of a frame, in pairs of 16-bit words
 constexpr u32 kAuxSampleCount = 16;
 
 // Indices of words in a received frame.
@@ -15,8 +15,8 @@ constexpr u32 kAuxFrameStatusIndex = 2, kAuxFrameSamplesIndex = 6, kAuxFrameTail
 
 // The commands that fetch a frame. They read and clear the status, then read the samples, and finally the tail: an
 // additional measurement, which has its own command.
-constexpr std::array<u16, 2 * kAuxFrameUnits> kFetchAuxFrame = [] {
-  std::array<u16, 2 * kAuxFrameUnits> words{};
+constexpr std::array<u16, 2 * kAuxFrameWordPairs> kFetchAuxFrame = [] {
+  std::array<u16, 2 * kAuxFrameWordPairs> words{};
   words[0] = select_page_command(0);
   words[1] = chip_command(kReadRegisters, 0x00, 2);
   words[2] = chip_command(kWriteRegisters, 0x00, 2);
@@ -102,7 +102,7 @@ static_assert(sizeof(AuxRawFrame) == 252);
 
 enum KelsundRecordFlag : u32 {
   kKelsundRestarted = 1 << 0,
-  kKelsundLostTime = 1 << 4,  // the frame's time may be wrong; see AuxClient::is_time_sync_lost()
+  kKelsundTimeSyncLost = 1 << 4,  // the frame's time may be wrong; see AuxClient::is_time_sync_lost()
   kKelsundHasTail = 1 << 5,
 };
 enum KelsundSampleFlag : u32 {

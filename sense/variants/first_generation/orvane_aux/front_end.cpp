@@ -11,11 +11,11 @@
 namespace {
 constexpr u32 kPageCount = 2, kRegisterCount = 256;
 
-AuxStatus status_of(const ChipFrame<kAuxFrameUnits>& frame) {
+AuxStatus status_of(const ChipFrame<kAuxFrameWordPairs>& frame) {
   return {.word = frame.words[kAuxFrameStatusIndex] | u32{frame.words[kAuxFrameStatusIndex + 1]} << 16};
 }
 
-void send_raw(const ChipFrame<kAuxFrameUnits>& frame) {
+void send_raw(const ChipFrame<kAuxFrameWordPairs>& frame) {
   static AuxRawFrame report;
   report.time = frame.ticks();
   report.tag = kelsund_settings.raw_tag;
@@ -38,16 +38,16 @@ bool AuxiliaryFrontEnd::start(u32 watchdog) {
 
 // Functions that other threads call.
 
-CommStatus AuxiliaryFrontEnd::request(AuxRunMode wanted) {
+CommStatus AuxiliaryFrontEnd::request(AuxRunMode mode) {
   const State state = this->state();
   if (state == kOff) return CommStatus::not_now;
-  if (wanted == kAuxStopped) {
+  if (mode == kAuxStopped) {
     if (state == kStartingStream) return CommStatus::not_now;
   } else {
     if (state == kStoppingStream || state == kStoppingSingle) return CommStatus::not_now;
-    if (state != kIdle && (wanted == kAuxSingle) != (state == kSingle)) return CommStatus::failed;
+    if (state != kIdle && (mode == kAuxSingle) != (state == kSingle)) return CommStatus::failed;
   }
-  requested_mode_ = wanted;
+  requested_mode_ = mode;
   wake();
   return CommStatus::ok;
 }
@@ -72,7 +72,7 @@ void AuxiliaryFrontEnd::count(Fault fault) {
       has_restarted_ = true;
       errors.count(kAuxResets);
       break;
-    case Fault::silence: errors.count(kAuxSilences); break;
+    case Fault::silence: errors.count(kAuxFrameTimeouts); break;
     case Fault::overflow: ++errors.statistics[kAuxOverflows];
   }
 }
@@ -113,7 +113,7 @@ CommStatus AuxiliaryFrontEnd::read_registers(u32 page, u32 address, std::span<u1
 
 CommStatus AuxiliaryFrontEnd::read_port(u32 port, std::span<u16> values) {
   constexpr u32 kSamplePort = 0xF0, kTailPort = 0xF1, kSampleWords = 112, kTailWords = 6;
-  u32 most = kAuxCoefficients;
+  u32 most = kAuxCoefficientCount;
   if (port == kSamplePort) most = kSampleWords;
   if (port == kTailPort) most = kTailWords;
   if (values.empty() || values.size() > most) return CommStatus::failed;
@@ -121,7 +121,7 @@ CommStatus AuxiliaryFrontEnd::read_port(u32 port, std::span<u16> values) {
 }
 
 CommStatus AuxiliaryFrontEnd::upload_coefficients() {
-  u16 words[2 + kAuxCoefficients] = {select_page_command(0), kAuxCoefficientPort << 8 | kWritePort};
+  u16 words[2 + kAuxCoefficientCount] = {select_page_command(0), kAuxCoefficientPort << 8 | kWritePort};
   std::ranges::copy(coefficients, words + 2);
   return restart_if_failed(link_.send(words));
 }
@@ -276,7 +276,7 @@ bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
   constexpr u32 kSecond = 0x8000'0000, kStreamScale = 0x200'0000;
   record_.time = frame.ticks();
   record_.flags &= kKelsundRestarted;
-  if (frame.is_marked()) record_.flags |= kKelsundLostTime;
+  if (frame.is_flagged()) record_.flags |= kKelsundTimeSyncLost;
   if (!parse_samples(frame)) return false;
   const AuxRate& settings = kAuxRates[rate];
   if (is_streaming()) {
@@ -320,8 +320,8 @@ void AuxiliaryFrontEnd::process_frame(const Frame& frame) {
 }
 
 void AuxiliaryFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
-  errors.log[kAuxMaxQueued].raise_to(max_queued);
-  errors.statistics[kAuxMaxQueued].count += rise;
+  errors.log[kAuxMaxQueuedFrames].raise_to(max_queued);
+  errors.statistics[kAuxMaxQueuedFrames].count += rise;
 }
 
 bool AuxiliaryFrontEnd::process_next_frame() {

@@ -14,7 +14,7 @@
 #include "sense/variants/first_generation/orvane_aux/rates.h"
 #include "sense/variants/first_generation/orvane_aux/registers.h"
 
-constexpr u32 kAuxCoefficients = 256;
+constexpr u32 kAuxCoefficientCount = 256;
 
 // Changes of the chip's step settings. Only the chip and the host interpret these settings. The first two select a kind
 // of step and set its value, and require a running stream. The others require an idle chip, and ignore the value.
@@ -24,7 +24,7 @@ struct AuxClient {
   void (*on_record)(const kelsund_record& record);
   void (*on_restart)();  // called when the chip has started
   // Called when a frame arrives. Returns whether the time synchronisation has failed, so that the frame's time may be
-  // wrong (kKelsundLostTime).
+  // wrong (kKelsundTimeSyncLost).
   bool (*is_time_sync_lost)();
 };
 
@@ -49,12 +49,12 @@ class AuxiliaryFrontEnd final : public FrontEnd {
         frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kAuxOverflows],
                 {.channel = {.line = kFrameChannel},
                  .name = "orvane_aux INT",
-                 .must_mark = client.is_time_sync_lost}) {}
+                 .must_flag = client.is_time_sync_lost}) {}
 
   [[nodiscard]] bool start(u32 watchdog);
 
   State state() const { return must_restart() ? kOff : next_state(); }
-  CommStatus request(AuxRunMode wanted);     // returns "not now" while the state is about to change
+  CommStatus request(AuxRunMode mode);       // returns "not now" while the state is about to change
   CommStatus mode_set(u32 mode, u32 value);  // `mode`: an AuxStepMode
 
   CommStatus flush();  // writes changed settings
@@ -75,13 +75,13 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
  public:
   ChipRegisters registers{kAuxRegisters, values_, changed_};
-  std::array<u16, kAuxCoefficients> coefficients{};
+  std::array<u16, kAuxCoefficientCount> coefficients{};
   u8 selection = 0;         // the signal source that the chip measures, 0 to 3
   u8 rate = kFirstAuxRate;  // index in the table of rates
 
  private:
   static constexpr u32 kCommandChannel = 0, kFrameChannel = 5;
-  using Frame = ChipFrame<kAuxFrameUnits>;
+  using Frame = ChipFrame<kAuxFrameWordPairs>;
 
   void count(Fault fault) override;
   void record_queue_level(u32 max_queued, u32 rise) override;
@@ -107,7 +107,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   ChipLink link_;
   PinController& pins_;
   const AuxClient client_;
-  alignas(64) std::array<u16, Frame::kWords> commands_ = kFetchAuxFrame;
+  alignas(64) std::array<u16, Frame::kWordCount> commands_ = kFetchAuxFrame;
   FrontEndFrameBuffer<Frame> ring_{};
   FrameChannel frames_;
 

@@ -8,7 +8,7 @@
 #include "soc/sense/orvane_auxiliary.h"
 
 namespace {
-bool is_watched;
+bool is_monitored;
 struct Told {
   u32 flags, samples;
 };
@@ -18,7 +18,7 @@ std::vector<u64> times;  // of all samples, in ticks
 
 KelsundSettings kelsund_settings;
 u32 kelsund_iface_send(const void*, u32) { return 0; }
-void wdg_set_active(u32, u32 on) { is_watched = on; }
+void wdg_set_active(u32, u32 on) { is_monitored = on; }
 void wdg_kick(u32) {}
 void KSQ_pulvo_trace_buffer_add_user_string(const char*) {}
 
@@ -67,7 +67,7 @@ TEST_F(AuxiliaryTest, StreamsUntilStopped) {
   EXPECT_EQ(front_end.request(kAuxStopped), CommStatus::ok);
   board.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kIdle);
-  EXPECT_FALSE(is_watched);
+  EXPECT_FALSE(is_monitored);
 }
 
 TEST_F(AuxiliaryTest, RestartsTheChipOnlyAfterTheSecondBadFrame) {
@@ -148,7 +148,7 @@ TEST_F(AuxiliaryTest, WatchdogRestartsTheChipUntilItAnswers) {
   const auto line = std::exchange(board.chip.frame_is_ready, [](bool) {});
   for (u32 i = 0; i < 3; ++i) {
     board.run_for(100 * soc::kMillisecond);
-    ASSERT_TRUE(is_watched);
+    ASSERT_TRUE(is_monitored);
     if (i == 2) board.chip.frame_is_ready = line;
     front_end.on_watchdog_timeout();
   }

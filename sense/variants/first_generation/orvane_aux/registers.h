@@ -16,8 +16,8 @@ constexpr ChipField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1}, kAuxP
 struct AuxMeasurement {
   ChipField selection, value3, value6, filter, shift;
 };
-constexpr AuxMeasurement aux_measurement(u8 which) {
-  const u8 first = static_cast<u8>(0x1F + which), second = static_cast<u8>(0x21 + which);
+constexpr AuxMeasurement aux_measurement(u8 index) {
+  const u8 first = static_cast<u8>(0x1F + index), second = static_cast<u8>(0x21 + index);
   return {{0, first, 1, 2}, {0, first, 3, 3}, {0, first, 6, 4}, {0, first, 10, 4}, {0, second, 1, 3}};
 }
 constexpr AuxMeasurement kFirstAuxMeasurement = aux_measurement(0),

@@ -12,21 +12,21 @@
 #include "sense/variants/first_generation/optical/measurements.h"
 
 u8 quolla_state;
-QuollaSetUp quolla_set_up;
+QuollaSetup quolla_setup;
 
 namespace {
 // A copy of the settings that the front end measures with, since the host may edit the set-up meanwhile.
 struct MeasuredSettings {
-  char sequence[kMaxQuollaPositions], measurements[kMaxQuollaPatterns][kMaxQuollaItems];
+  char sequence[kMaxQuollaPositions], measurements[kMaxQuollaPatterns][kMaxQuollaPatternEntries];
   OpticalConfiguration configuration;
   OpticalMeasurement measurement[kMaxQuollaSlots];
   u8 selections[kMaxQuollaSlots];
 } measuring;
 
-void reset_set_up() {
-  quolla_set_up = {};
+void reset_setup() {
+  quolla_setup = {};
   for (u32 i = 0; i < kMaxQuollaSlots; ++i) {
-    QuollaSlot& slot = quolla_set_up.slots[i];
+    QuollaSlot& slot = quolla_setup.slots[i];
     slot.slot = static_cast<u8>(i);
     for (u32 sub = 0; sub < std::size(slot.photodiode); ++sub)
       slot.photodiode[sub].code = sample_code(kFirstQuollaMeasurement + i, sub);
@@ -36,30 +36,30 @@ void reset_set_up() {
 // The host selects the photodiodes of each slot. This function copies the selection to all pattern items that measure
 // with the slot. It fails if an item refers to a missing slot.
 CommStatus commit() {
-  const auto patterns = std::span(quolla_set_up.patterns).first(quolla_set_up.pattern_count);
+  const auto patterns = std::span(quolla_setup.patterns).first(quolla_setup.pattern_count);
   for (QuollaPattern& pattern : patterns)
-    for (QuollaItem& item : std::span(pattern.items).first(pattern.count)) {
+    for (QuollaPatternEntry& item : std::span(pattern.items).first(pattern.count)) {
       const u32 slot = item.measurement - kFirstQuollaMeasurement;
-      if (slot >= quolla_set_up.slot_count) return CommStatus::failed;
-      item.photodiodes = quolla_set_up.slots[slot].photodiodes;
+      if (slot >= quolla_setup.slot_count) return CommStatus::failed;
+      item.photodiodes = quolla_setup.slots[slot].photodiodes;
     }
   return CommStatus::ok;
 }
 
 // Returns whether the front end can measure the sequence: it must not be empty or contain an empty pattern.
-bool is_set_up_measurable() {
-  const auto sequence = std::span(quolla_set_up.sequence).first(quolla_set_up.length);
-  return quolla_set_up.rate && !sequence.empty() && std::ranges::all_of(sequence, [](u8 pattern) {
-           return pattern < OpticalConfiguration::kMaxPatterns && quolla_set_up.patterns[pattern].count;
+bool is_setup_measurable() {
+  const auto sequence = std::span(quolla_setup.sequence).first(quolla_setup.length);
+  return quolla_setup.rate && !sequence.empty() && std::ranges::all_of(sequence, [](u8 pattern) {
+           return pattern < OpticalConfiguration::kMaxPatterns && quolla_setup.patterns[pattern].count;
          });
 }
 
-// Returns the number of the lamp whose light a photodiode measures: 0 to 4, or 5 to 12 if `is_watched` is set. The chip
+// Returns the number of the lamp whose light a photodiode measures: 0 to 4, or 5 to 12 if `is_monitored` is set. The chip
 // switches a watched lamp off when there is too much light.
 u8 lamp_of(const QuollaSlot::Photodiode& photodiode) {
-  constexpr u8 kUnwatched = 5, kWatched = 8;
-  const bool exists = photodiode.light < (photodiode.is_watched ? kWatched : kUnwatched);
-  return exists ? static_cast<u8>(photodiode.light + photodiode.is_watched * kUnwatched) : kNoLamp;
+  constexpr u8 kUnmonitoredLamps = 5, kMonitoredLamps = 8;
+  const bool exists = photodiode.light < (photodiode.is_monitored ? kMonitoredLamps : kUnmonitoredLamps);
+  return exists ? static_cast<u8>(photodiode.light + photodiode.is_monitored * kUnmonitoredLamps) : kNoLamp;
 }
 
 // Returns the sub-measurements to make: those that are used and for which the host has chosen photodiodes.
@@ -72,7 +72,7 @@ u8 selected_sub_measurements(const QuollaSlot& slot) {
 }
 
 void prepare_measurement() {
-  const QuollaSetUp& from = quolla_set_up;
+  const QuollaSetup& from = quolla_setup;
   std::transform(from.sequence, from.sequence + from.length, measuring.sequence,
                  [](u8 pattern) { return static_cast<char>('0' + pattern); });
   measuring.configuration = {
@@ -80,16 +80,18 @@ void prepare_measurement() {
   for (u32 i = 0; i < OpticalConfiguration::kMaxPatterns; ++i) {
     const QuollaPattern& pattern = from.patterns[i];
     std::transform(pattern.items, pattern.items + pattern.count, measuring.measurements[i],
-                   [](const QuollaItem& item) { return static_cast<char>(+item.measurement); });
+                   [](const QuollaPatternEntry& item) { return static_cast<char>(+item.measurement); });
     measuring.configuration.patterns[i] = {measuring.measurements[i], pattern.count};
   }
   for (u32 i = 0; i < kMaxQuollaSlots; ++i) {
     const QuollaSlot& slot = from.slots[i];
     const auto& [first, second, third, fourth] = slot.photodiode;
-    measuring.measurement[i] = {
-        slot.slot, first.light, first.is_watched, {first.choice, second.choice, third.choice, fourth.choice}};
+    measuring.measurement[i] = {slot.slot,
+                                first.light,
+                                first.is_monitored,
+                                {first.choice, second.choice, third.choice, fourth.choice}};
     host_lamps[i] = lamp_of(first);
-    agc_set_host_measurement(i, first.light, first.is_watched);
+    agc_set_host_measurement(i, first.light, first.is_monitored);
     measuring.selections[i] = selected_sub_measurements(slot);
   }
 }
@@ -97,7 +99,7 @@ void prepare_measurement() {
 CommStatus start_measurement() {
   if (quolla_state == kQuollaOpen || optical_is_streaming() || optical_is_mode_change_pending())
     return CommStatus::wrong_state;
-  if (!is_set_up_measurable()) return CommStatus::failed;
+  if (!is_setup_measurable()) return CommStatus::failed;
   prepare_measurement();
   return CommStatus::ok;
 }
@@ -118,7 +120,7 @@ constinit optical_alg_desc quolla = [] {
 bool start() { return optical_alg_register(kHeartRateGroup, kPrimaryList, &quolla); }
 }  // namespace
 
-START(quolla, start);
+REGISTER_START(quolla, start);
 
 CommStatus te_quolla_state_set(u32 state) {
   if (state == quolla_state) return CommStatus::ok;
@@ -130,7 +132,7 @@ CommStatus te_quolla_state_set(u32 state) {
   else if (quolla_state == kQuollaOpen)
     result = commit();
   if (!result) return result;
-  if (state == kQuollaOpen) reset_set_up();
+  if (state == kQuollaOpen) reset_setup();
   quolla_state = static_cast<u8>(state);
   return CommStatus::ok;
 }
@@ -139,7 +141,7 @@ void te_quolla_get_optical_measurement(void* out, u32 measurement) {
   const u32 slot = measurement - kFirstQuollaMeasurement;
   if (slot >= kMaxQuollaSlots)
     KSQ_abort("te_quolla_get_optical_measurement invalid meas_idx %u", measurement);
-  std::memcpy(out, &quolla_set_up.slots[slot], sizeof(QuollaSlot));
+  std::memcpy(out, &quolla_setup.slots[slot], sizeof(QuollaSlot));
 }
 
 const OpticalConfiguration& quolla_configuration() { return measuring.configuration; }

@@ -13,7 +13,7 @@ CommStatus te_quolla_state_set(u32 state);  // fails if the set-up refers to mis
 struct QuollaSlot {
   struct Photodiode {
     u16 code;  // identifies this photodiode's samples in frames; see sample_code()
-    u8 light = 15, is_watched = 0, zero = 0;
+    u8 light = 15, is_monitored = 0, zero = 0;
     u8 index = 4;  // own index in QuollaSlot::photodiode; 4: this entry is not used
     // The chosen photodiodes as a bit mask, and the host's code for them. The initial values mean that none are chosen.
     u8 mask = 0x81, choice = 15;
@@ -22,22 +22,23 @@ struct QuollaSlot {
   u8 photodiodes;  // one bit for each photodiode that is used
   Photodiode photodiode[4];
 };
-struct QuollaItem {
+struct QuollaPatternEntry {
   u16 measurement;
   u8 photodiodes;
 };
 #pragma pack(pop)
-static_assert(sizeof(QuollaSlot) == 34 && sizeof(QuollaItem) == 3);
+static_assert(sizeof(QuollaSlot) == 34 && sizeof(QuollaPatternEntry) == 3);
 
-constexpr u32 kMaxQuollaSlots = 16, kMaxQuollaPatterns = 8, kMaxQuollaItems = 9, kMaxQuollaPositions = 32;
+constexpr u32 kMaxQuollaSlots = 16, kMaxQuollaPatterns = 8, kMaxQuollaPatternEntries = 9,
+              kMaxQuollaPositions = 32;
 constexpr u32 kFirstQuollaMeasurement = kMeasurementCount;
 
 struct QuollaPattern {
   u8 count;
-  QuollaItem items[kMaxQuollaItems];
-  u8 values[kMaxQuollaItems];
+  QuollaPatternEntry items[kMaxQuollaPatternEntries];
+  u8 values[kMaxQuollaPatternEntries];
 };
-struct QuollaSetUp {
+struct QuollaSetup {
   u16 rate;  // frames per second
   u8 length, sequence[kMaxQuollaPositions];
   u8 pattern_count;
@@ -45,7 +46,7 @@ struct QuollaSetUp {
   u8 slot_count;
   QuollaSlot slots[kMaxQuollaSlots];
 };
-extern QuollaSetUp quolla_set_up;
+extern QuollaSetup quolla_setup;
 
 void te_quolla_get_optical_measurement(void* out, u32 measurement);
 

@@ -12,11 +12,9 @@
 #include "sense/variants/first_generation/quolla/quolla.h"
 
 namespace {
-QuollaSetUp& set_up = quolla_set_up;
+QuollaSetup& set_up = quolla_setup;
 
-IoStatus require_open_set_up() {
-  return quolla_state == kQuollaOpen ? IoStatus::ok : IoStatus::not_permitted;
-}
+IoStatus require_open_setup() { return quolla_state == kQuollaOpen ? IoStatus::ok : IoStatus::not_permitted; }
 
 IoStatus set_mode(const u8& key) {
   // heart_rate_mode() returns kQuollaKey only after the front end has been configured for the host's measurement. Until
@@ -67,7 +65,7 @@ IoStatus for_each_pattern(std::span<const u8> data, Change change) {
   for (u32 i = 0; i < lists; ++i) {
     const u32 number = reader.read<u8>(), count = reader.read<u8>();
     const auto entries = reader.read_bytes(count);
-    if (reader.failed() || number >= set_up.pattern_count || count > kMaxQuollaItems)
+    if (reader.failed() || number >= set_up.pattern_count || count > kMaxQuollaPatternEntries)
       return IoStatus::bad_argument;
     if (!change(set_up.patterns[number], std::span(reinterpret_cast<const u8*>(entries.data()), count)))
       return IoStatus::bad_argument;
@@ -95,7 +93,7 @@ IoStatus set_pattern_items(std::span<const u8> data) {
     if (!std::ranges::all_of(slots, [](u8 slot) { return slot < set_up.slot_count; })) return false;
     pattern.count = static_cast<u8>(slots.size());
     std::ranges::transform(slots, pattern.items, [](u8 slot) {
-      return QuollaItem{static_cast<u16>(kFirstQuollaMeasurement + slot), 0};
+      return QuollaPatternEntry{static_cast<u16>(kFirstQuollaMeasurement + slot), 0};
     });
     return true;
   });
@@ -140,7 +138,7 @@ IoStatus set_slot_settings(std::span<const u8> data) {
 template <typename Value, auto read, auto write>
 constexpr HidRequest slot_settings_request(u8 id) {
   return {id, reads<slot_settings<Value, read>>(), writes<set_slot_settings<Value, write>>(),
-          require_open_set_up};
+          require_open_setup};
 }
 
 u8 light(const QuollaSlot& slot) { return slot.photodiode[0].light; }
@@ -150,10 +148,10 @@ bool set_light(QuollaSlot& slot, u8 light) {
   for (Photodiode& each : slot.photodiode) each.light = light;
   return true;
 }
-u8 is_watched(const QuollaSlot& slot) { return slot.photodiode[0].is_watched; }
-bool set_watched(QuollaSlot& slot, u8 on) {
+u8 is_monitored(const QuollaSlot& slot) { return slot.photodiode[0].is_monitored; }
+bool set_monitored(QuollaSlot& slot, u8 on) {
   if (on > 1) return false;
-  for (Photodiode& each : slot.photodiode) each.is_watched = on;
+  for (Photodiode& each : slot.photodiode) each.is_monitored = on;
   return true;
 }
 u8 photodiodes(const QuollaSlot& slot) { return slot.photodiodes; }
@@ -171,12 +169,12 @@ PhotodiodeChoices photodiode_choices(const QuollaSlot& slot) {
   std::ranges::transform(slot.photodiode, all.begin(), &Photodiode::choice);
   return all;
 }
-bool set_photodiode_choices(QuollaSlot& slot, PhotodiodeChoices wanted) {
-  for (u32 sub = 0; sub < wanted.size(); ++sub)
-    if (!orvane_photodiodes(sub, wanted[sub])) return false;
-  for (u32 sub = 0; sub < wanted.size(); ++sub) {
-    slot.photodiode[sub].choice = wanted[sub];
-    slot.photodiode[sub].mask = orvane_photodiodes(sub, wanted[sub]);
+bool set_photodiode_choices(QuollaSlot& slot, PhotodiodeChoices choices) {
+  for (u32 sub = 0; sub < choices.size(); ++sub)
+    if (!orvane_photodiodes(sub, choices[sub])) return false;
+  for (u32 sub = 0; sub < choices.size(); ++sub) {
+    slot.photodiode[sub].choice = choices[sub];
+    slot.photodiode[sub].mask = orvane_photodiodes(sub, choices[sub]);
   }
   return true;
 }
@@ -184,16 +182,16 @@ bool set_photodiode_choices(QuollaSlot& slot, PhotodiodeChoices wanted) {
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x30, reads<is_open>(), writes<open>()},
-    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_open_set_up},
-    {0x32, reads<sequence>(), writes<set_sequence>(), require_open_set_up},
+    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_open_setup},
+    {0x32, reads<sequence>(), writes<set_sequence>(), require_open_setup},
     {0x33, reads(set_up.pattern_count),
-     writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_open_set_up},
-    {0x34, reads<pattern_items>(), writes<set_pattern_items>(), require_open_set_up},
-    {0x35, reads<pattern_values>(), writes<set_pattern_values>(), require_open_set_up},
+     writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_open_setup},
+    {0x34, reads<pattern_items>(), writes<set_pattern_items>(), require_open_setup},
+    {0x35, reads<pattern_values>(), writes<set_pattern_values>(), require_open_setup},
     {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kMaxQuollaSlots, IoStatus::bad_argument),
-     require_open_set_up},
+     require_open_setup},
     slot_settings_request<u8, light, set_light>(0x37),
-    slot_settings_request<u8, is_watched, set_watched>(0x38),
+    slot_settings_request<u8, is_monitored, set_monitored>(0x38),
     slot_settings_request<u8, photodiodes, set_photodiodes>(0x39),
     slot_settings_request<PhotodiodeChoices, photodiode_choices, set_photodiode_choices>(0x3A),
 };

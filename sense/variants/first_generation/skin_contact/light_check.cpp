@@ -8,7 +8,7 @@
 #include "sense/variants/first_generation/skin_contact/light_calibration.h"
 
 namespace {
-constexpr u16 kFirstSampleCode = 96, kSlowRate = 4;
+constexpr u16 kFirstSampleCode = 96, kSlowFrameRate = 4;
 constexpr float kFrameSeconds = 0.125f;
 
 #pragma pack(push, 1)
@@ -23,7 +23,7 @@ struct LightReport {
     s32 ratios[2];  // in 1/65536; in the reverse order of LightComparison's `ratios`
     u8 seconds_outside[4], gains[4], currents[4];
     s32 models[4], coefficients[4];
-  } sets[LightComparison::kSets];
+  } sets[LightComparison::kSetCount];
   u8 padding[70] = {};
 };
 static_assert(sizeof(LightReport) == 199);
@@ -34,11 +34,11 @@ LightReport::Set make_set_report(const LightComparison::Set& set) {
   LightReport::Set result{.flags = {set.flags[0], set.flags[1]},
                           .ratios = {float_to_q_sat(16, set.ratios[1]), float_to_q_sat(16, set.ratios[0])},
                           .gains = {second, first, second, first}};
-  for (u32 i = 0; i < LightComparison::kLights; ++i) {
+  for (u32 i = 0; i < LightComparison::kLightCount; ++i) {
     result.models[i] = float_to_q_sat(16, set.lights[i].model);
     result.coefficients[i] = float_to_q_sat(16, set.lights[i].coefficient);
     result.seconds_outside[i] = static_cast<u8>(set.seconds_outside[i] + 0.5f);
-    result.currents[i] = static_cast<u8>(set.lights[LightComparison::kLights - 1 - i].current);
+    result.currents[i] = static_cast<u8>(set.lights[LightComparison::kLightCount - 1 - i].current);
   }
   return result;
 }
@@ -71,7 +71,7 @@ void LightCheck::ferrane_agc_reset() {
 bool LightCheck::collect_lights(const AlgorithmInput& input) {
   constexpr u8 kAll = 0xFF;
   bool has_any = false;
-  for (u32 i = 0; i < kSets * kLights; ++i) {
+  for (u32 i = 0; i < kSetCount * kLightCount; ++i) {
     const u16 code = static_cast<u16>(kFirstSampleCode + i);
     const OpticalSample* const sample = optical_slot_find(input, code);
     if (!sample) continue;
@@ -124,7 +124,7 @@ u8 LightCheck::evaluate(const AlgorithmInput& input, float seconds) {
     return LightComparison::kNothing;
   }
   if (must_wait(seconds) || !is_complete) return LightComparison::kNothing;
-  const float seconds_between = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
+  const float seconds_between = rate_ == kSlowFrameRate ? 2 * kFrameSeconds : kFrameSeconds;
   if (lights_.compare(seconds_between, light_limits, !tunes_on_request_only)) {
     retune_gain();
     return LightComparison::kNothing;
@@ -154,10 +154,10 @@ void LightCheck::fr_druv_light_report(u64 time, u8 code) const {
       .time = time,
       .state = static_cast<u8>(1 | bit(1, flags_) | bit(2, is_busy_) | bit(3, tuning_seconds_ > 0) |
                                bit(4, is_flagged(0) && is_flagged(1)) |
-                               bit(6, !lights_.set(kSets - 1).is_calibrated) | bit(7, rate_ == 8)),
+                               bit(6, !lights_.set(kSetCount - 1).is_calibrated) | bit(7, rate_ == 8)),
       .kind = kind < std::size(kKinds) ? kKinds[kind] : u8{0},
       .flags = flags_,
       .clipped_seconds = static_cast<u8>(clipped_seconds_)};
-  for (u32 i = 0; i < kSets; ++i) report.sets[i] = make_set_report(lights_.set(i));
+  for (u32 i = 0; i < kSetCount; ++i) report.sets[i] = make_set_report(lights_.set(i));
   comm_iface_send(kFerrane, &report, sizeof report, kSendWithWake);
 }

@@ -21,7 +21,7 @@ class LightCheck {
   void fr_druv_light_minmax_reset() { lights_.fr_druv_light_minmax_reset(); }
 
  private:
-  static constexpr u32 kSets = LightComparison::kSets, kLights = LightComparison::kLights;
+  static constexpr u32 kSetCount = LightComparison::kSetCount, kLightCount = LightComparison::kLightCount;
   bool collect_lights(const AlgorithmInput& input);  // returns whether all lights have arrived
   void
   retune_gain();  // lets gain control tune the gains for five seconds; the step begins anew after its report

@@ -18,8 +18,8 @@ void LightComparison::fr_druv_light_clear() {
 
 void LightComparison::set_light(u32 number, const ComparedLight& light) {
   // Position of each measurement in its set.
-  constexpr u8 kPositions[kSets * kLights] = {3, 2, 0, 1, 2, 3, 1, 0};
-  sets_[number / kLights].lights[kPositions[number]] = light;
+  constexpr u8 kPositions[kSetCount * kLightCount] = {3, 2, 0, 1, 2, 3, 1, 0};
+  sets_[number / kLightCount].lights[kPositions[number]] = light;
 }
 
 void LightComparison::fr_druv_light_minmax_reset() {
@@ -34,7 +34,7 @@ void LightComparison::fr_druv_light_minmax_reset() {
 bool LightComparison::has_light_out_of_range(Set& set, float seconds, const LightLimits& limits) {
   constexpr float kTimeout = 10;
   constexpr s64 kPhotodiodeRange = 6'574'794;
-  for (u32 i = 0; i < kLights; ++i) {
+  for (u32 i = 0; i < kLightCount; ++i) {
     const s32 difference = set.lights[i].lit - set.lights[i].dark;
     // Levels are in 256ths of the range. Lights with even indices have other limits than those with odd indices.
     const auto limit = [&](u32 level) { return (limits.levels[level] * kPhotodiodeRange + 128) >> 8; };
@@ -67,8 +67,8 @@ float ComparedLight::reflected_share() const {
 bool LightComparison::update_ratios(Set& set, const LightLimits& limits) {
   set.is_calibrated = std::ranges::all_of(set.lights, &ComparedLight::is_calibrated);
   const float limit = set.is_calibrated ? limits.calibrated_ratio : limits.ratio;
-  float shares[kLights];
-  for (u32 i = 0; i < kLights; ++i) {
+  float shares[kLightCount];
+  for (u32 i = 0; i < kLightCount; ++i) {
     ComparedLight light = set.lights[i];
     if (!set.is_calibrated) light.coefficient = 0;
     shares[i] = light.reflected_share();

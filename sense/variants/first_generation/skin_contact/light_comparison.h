@@ -27,13 +27,13 @@ struct LightLimits {  // set by the host
 
 class LightComparison {
  public:
-  static constexpr u32 kSets = 2, kLights = 4;
+  static constexpr u32 kSetCount = 2, kLightCount = 4;
   enum Code : u8 { kInvalid = 10, kLightsDiffer = 13, kNothing = 255 };
 
   struct Set {
-    std::array<ComparedLight, kLights> lights{};
+    std::array<ComparedLight, kLightCount> lights{};
     float ratios[2] = {}, min_ratios[2] = {}, max_ratios[2] = {};
-    float seconds_outside[kLights] = {};  // how long each light has been outside LightLimits::levels
+    float seconds_outside[kLightCount] = {};  // how long each light has been outside LightLimits::levels
     u8 exceeded[2] = {};                  // how often in succession the ratio has exceeded its limit
     bool flags[2] = {};
     bool is_calibrated = false;
@@ -58,7 +58,7 @@ class LightComparison {
                      const LightLimits& limits);  // returns false if a light has an impossible value
   void evaluate_sets();
 
-  std::array<Set, kSets> sets_;
+  std::array<Set, kSetCount> sets_;
   bool is_latched_ = false, retries_every_other_ = false;
   u8 code_ = kNothing;
 };

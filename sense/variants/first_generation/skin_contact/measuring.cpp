@@ -96,7 +96,7 @@ ContactSummary::Lights make_summary(const LightComparison::Set& set) {
     result.ratios[i] = set.ratios[i];
     result.extremes[i] = {set.max_ratios[i], set.min_ratios[i]};
   }
-  for (u32 i = 0; i < LightComparison::kLights; ++i) {
+  for (u32 i = 0; i < LightComparison::kLightCount; ++i) {
     result.differences[i] = set.lights[i].lit - set.lights[i].dark;
     result.dark[i] = static_cast<u32>(set.lights[i].dark);
     result.gains[i] = set.lights[i].gain;
@@ -154,7 +154,7 @@ void contact_request_light_check() { light_check.is_tuning_requested = true; }
 void contact_disable_light_check(bool on) { light_check.tunes_on_request_only = on; }
 
 void contact_fill_summary(ContactSummary& summary) {
-  for (u32 i = 0; i < LightComparison::kSets; ++i)
+  for (u32 i = 0; i < LightComparison::kSetCount; ++i)
     summary.lights[i] = make_summary(light_check.lights().set(i));
   light_check.fr_druv_light_minmax_reset();
 }

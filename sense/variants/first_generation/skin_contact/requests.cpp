@@ -25,22 +25,22 @@ HostLightLimits limits_for_host() {
     limits.windows[i] = {fixed(from.windows[2 * i]), fixed(from.windows[2 * i + 1])};
   return limits;
 }
-IoStatus set_light_limits(const HostLightLimits& wanted) {
+IoStatus set_light_limits(const HostLightLimits& request) {
   constexpr s32 kMaxRatio = 2 << 8, kMaxWindowSize = 1000 << 8;
   const auto is_between = [](s32 value, s32 largest) { return value >= 0 && value <= largest; };
-  if (!is_between(wanted.ratio, kMaxRatio) || !is_between(wanted.calibrated_ratio, kMaxRatio))
+  if (!is_between(request.ratio, kMaxRatio) || !is_between(request.calibrated_ratio, kMaxRatio))
     return IoStatus::error;
-  for (const auto& [highest, lowest] : wanted.windows)
+  for (const auto& [highest, lowest] : request.windows)
     if (!is_between(highest, kMaxWindowSize) || !is_between(lowest, kMaxWindowSize) || lowest >= highest)
       return IoStatus::error;
   LightLimits& limits = light_limits;
   const auto real = [](s32 value) { return static_cast<float>(value) / 256; };
-  limits.ratio = real(wanted.ratio);
-  limits.calibrated_ratio = real(wanted.calibrated_ratio);
-  for (u32 i = 0; i < 4; ++i) limits.levels[i] = wanted.levels[i];
+  limits.ratio = real(request.ratio);
+  limits.calibrated_ratio = real(request.calibrated_ratio);
+  for (u32 i = 0; i < 4; ++i) limits.levels[i] = request.levels[i];
   for (u32 i = 0; i < 2; ++i) {
-    limits.windows[2 * i] = real(wanted.windows[i].highest);
-    limits.windows[2 * i + 1] = real(wanted.windows[i].lowest);
+    limits.windows[2 * i] = real(request.windows[i].highest);
+    limits.windows[2 * i + 1] = real(request.windows[i].lowest);
   }
   return IoStatus::ok;
 }

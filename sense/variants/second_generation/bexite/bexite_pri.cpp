@@ -29,7 +29,7 @@ bool start() {
 }
 }  // namespace
 
-START(front_end, start);
+REGISTER_START(front_end, start);
 
 CommStatus bexite_pri_apply() { return bexite_pri.apply_settings(); }
 CommStatus bexite_pri_reg_read(u16* out, u32 address, u32 count) {

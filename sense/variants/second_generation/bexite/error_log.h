@@ -14,8 +14,8 @@ enum BexiteError : u32 {
   kStatusBit2 = 8,
   kStatusBit15 = 9,
   kStatusBit14 = 10,
-  kSilences = 11,
-  kMaxQueued = 12,
+  kFrameTimeouts = 11,
+  kMaxQueuedFrames = 12,
   kBadChecksums = 13,
   kStatusBit9 = 15,
   kUnexpectedResets = 16,
@@ -28,9 +28,9 @@ enum BexiteError : u32 {
   kStatusBit10,
   kStatusBit1,
   kSupplyCuts,
-  kSupplyReturns,
-  kCutDurations,  // eight counters of supply cuts, by their duration: see optical_off_time_class()
-  kQueueRises = kCutDurations + 8,
+  kSupplyRestorations,
+  kSupplyCutDurations,  // eight counters of supply cuts, by their duration: see optical_off_time_bucket()
+  kQueueGrowth = kSupplyCutDurations + 8,
   kBexiteErrorCount
 };
 extern SaturatingCounter _bexite_pri_error_log[kLoggedErrors];

@@ -14,7 +14,7 @@ bool count_error_if(bool is_bad, BexiteError error) {
 
 // Returns whether the frame's status shows no error. Lamps with the external supply can cause harmless errors: if such
 // a lamp is in use and status bit 8 is set, only the status bits 10 and 1 count as errors.
-bool bexite_status_is_good(const BexiteFrame& frame) {
+bool bexite_check_status(const BexiteFrame& frame) {
   const u32 status = frame.words[kBexiteStatusWord], error = frame.words[kBexiteErrorWord];
   const auto has = [=](u32 bit, BexiteError counted) { return count_error_if(status >> bit & 1, counted); };
   bool is_bad = has(15, kStatusBit15) | has(2, kStatusBit2) | has(14, kStatusBit14) | has(9, kStatusBit9) |
@@ -27,7 +27,7 @@ bool bexite_status_is_good(const BexiteFrame& frame) {
   return !(is_bad | has(10, kStatusBit10) | has(1, kStatusBit1));
 }
 
-bool bexite_samples_are_good(const BexiteFrame& frame) {
+bool bexite_check_samples(const BexiteFrame& frame) {
   constexpr u64 kSuspicious = u64{0b11'1101} << 50;  // any of the flags checked below
   u64 all = 0;
   for (u32 number = 0; number < kBexiteSampleCount; ++number) all |= bexite_sample(frame, number).word;

@@ -3,5 +3,5 @@
 #include "sense/variants/second_generation/bexite/frame.h"
 
 // Both functions count the errors that they find, and return false if the chip has to be restarted.
-bool bexite_status_is_good(const BexiteFrame& frame);
-bool bexite_samples_are_good(const BexiteFrame& frame);
+bool bexite_check_status(const BexiteFrame& frame);
+bool bexite_check_samples(const BexiteFrame& frame);

@@ -19,9 +19,10 @@ TEST(BexiteFrameChecks, ExcuseErrorsOfTheExternalSupply) {
   for (const auto& [has_external_lamp, status, is_good] : kCases) {
     bexite_pri_load_defaults();
     ignore(bexite_pri_set_slot_count(0, 1));
-    bexite_regs.set(bexite_selector_mark_field(bexite_regs.get(bexite_selector_field(0))), has_external_lamp);
+    bexite_regs.set(bexite_selector_supply_field(bexite_regs.get(bexite_selector_field(0))),
+                    has_external_lamp);
     static BexiteFrame frame;
     frame.words[kBexiteStatusWord] = static_cast<u16>(status);
-    EXPECT_EQ(bexite_status_is_good(frame), is_good) << has_external_lamp << ' ' << std::hex << status;
+    EXPECT_EQ(bexite_check_status(frame), is_good) << has_external_lamp << ' ' << std::hex << status;
   }
 }

@@ -76,14 +76,14 @@ CommStatus BexiteFrontEnd::read_window(std::span<u16, 256> window) {
 }
 
 void BexiteFrontEnd::count(Fault fault) {
-  if (fault == Fault::silence) bexite_pri_count_error(kSilences);
+  if (fault == Fault::silence) bexite_pri_count_error(kFrameTimeouts);
   if (fault == Fault::overflow) bexite_pri_count_error(kQueueOverflows);
 }
 
 void BexiteFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
-  _bexite_pri_error_log[kMaxQueued].raise_to(max_queued);
-  bexite_pri_statistic(kMaxQueued).raise_to(max_queued);
-  bexite_pri_statistic(kQueueRises).count += rise;
+  _bexite_pri_error_log[kMaxQueuedFrames].raise_to(max_queued);
+  bexite_pri_statistic(kMaxQueuedFrames).raise_to(max_queued);
+  bexite_pri_statistic(kQueueGrowth).count += rise;
 }
 
 // Functions that write to the chip.
@@ -322,8 +322,8 @@ void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
   monitor = frame.words[kBexiteMonitorWord];
   bexite_regs.set_cached(kBexiteErrorState, frame.words[kBexiteErrorWord]);
   const u32 saturations = _bexite_pri_error_log[kSelectorErrors];
-  bool is_good = bexite_status_is_good(frame);
-  if (state_ >= kIdle) is_good &= bexite_samples_are_good(frame);
+  bool is_good = bexite_check_status(frame);
+  if (state_ >= kIdle) is_good &= bexite_check_samples(frame);
   if (!is_good && has_received_frame_) {
     restart();
     return;

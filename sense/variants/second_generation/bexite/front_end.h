@@ -43,8 +43,8 @@ struct BexiteBatch : CommandBatch<400> {
 
 // The commands that fetch a frame: they read the status and the samples, clear the status, and read the chip's
 // monitoring value.
-constexpr std::array<u16, BexiteFrame::kWords> kFetchBexiteFrame = [] {
-  std::array<u16, BexiteFrame::kWords> words{};
+constexpr std::array<u16, BexiteFrame::kWordCount> kFetchBexiteFrame = [] {
+  std::array<u16, BexiteFrame::kWordCount> words{};
   words[0] = chip_command(kReadRegisters, 0x2C, 3);
   words[4] = chip_command(kStreamPort, 0xFD);
   words[197] = chip_command(kWriteRegisters, 0x2C, 3);
@@ -131,7 +131,7 @@ class BexiteFrontEnd final : public FrontEnd {
   std::span<const BexiteClient> clients() const { return std::span(clients_).first(client_count_); }
 
   ChipLink chip_;
-  alignas(64) std::array<u16, BexiteFrame::kWords> commands_ = kFetchBexiteFrame;
+  alignas(64) std::array<u16, BexiteFrame::kWordCount> commands_ = kFetchBexiteFrame;
   FrontEndFrameBuffer<BexiteFrame> ring_{};
   SaturatingCounter overflows_;
   FrameChannel frames_;

@@ -26,7 +26,7 @@ void wdg_kick(u32) {}
 void KSQ_pulvo_trace_buffer_add_user_string(const char*) {}
 void perf_probe_begin(u32) {}
 void perf_probe_end(u32) {}
-u32 optical_off_time_class(u64) { return 0; }
+u32 optical_off_time_bucket(u64) { return 0; }
 u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
 
 namespace {
@@ -136,8 +136,8 @@ TEST_F(BexiteFrontEndTest, DoesNotReportTheEndOfSaturationWhileTheChipRestarts) 
 
 TEST_F(BexiteFrontEndTest, LogAndStatisticsContainTheQueuesHighWaterMark) {
   measure();
-  EXPECT_EQ(_bexite_pri_error_log[kMaxQueued], 1u);
-  EXPECT_EQ(bexite_pri_statistic(kMaxQueued), 1u);
+  EXPECT_EQ(_bexite_pri_error_log[kMaxQueuedFrames], 1u);
+  EXPECT_EQ(bexite_pri_statistic(kMaxQueuedFrames), 1u);
 }
 
 TEST_F(BexiteFrontEndTest, ReadsOnlyExistingRegisters) {
@@ -160,6 +160,6 @@ TEST_F(BexiteFrontEndTest, WatchdogRestartsTheChipUntilItAnswers) {
     board.run_for(100 * soc::kMillisecond);
   }
   EXPECT_EQ(front_end.state(), BexiteFrontEnd::kRunning);
-  EXPECT_EQ(_bexite_pri_error_log[kSilences], 3u);
+  EXPECT_EQ(_bexite_pri_error_log[kFrameTimeouts], 3u);
 }
 }  // namespace

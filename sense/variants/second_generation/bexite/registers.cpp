@@ -112,7 +112,8 @@ CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value) {
 }
 CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector) {
   constexpr u8 kNone = 2;
-  const CommStatus result = get(selector < kBexiteSelectorCount, bexite_selector_mark_field(selector), mark);
+  const CommStatus result =
+      get(selector < kBexiteSelectorCount, bexite_selector_supply_field(selector), mark);
   if (!result) *mark = kNone;
   return result;
 }
@@ -136,7 +137,7 @@ bool bexite_pri_ext_needed() {
   is_needed = false;
   for (u32 slot = 0; slot < std::min(count, kBexiteMaxSlots[0]); ++slot)
     is_needed |=
-        bexite_regs.get(bexite_selector_mark_field(bexite_regs.get(bexite_selector_field(slot)))) != 0;
+        bexite_regs.get(bexite_selector_supply_field(bexite_regs.get(bexite_selector_field(slot)))) != 0;
   seen = version;
   return is_needed;
 }

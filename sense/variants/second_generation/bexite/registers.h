@@ -41,7 +41,7 @@ constexpr ChipField bexite_selector_field(u32 slot) {
   return {0, static_cast<u8>(0xB4 + slot / 5), static_cast<u8>(3 * (slot % 5)), 3};
 }
 constexpr ChipField bexite_gain_field(u32 slot) { return {0, 0xB6, static_cast<u8>(3 * slot), 3}; }
-constexpr ChipField bexite_selector_mark_field(u32 selector) {
+constexpr ChipField bexite_selector_supply_field(u32 selector) {
   return {0, 0xA6, static_cast<u8>(selector / 2), 1};
 }
 constexpr ChipField bexite_slot_level(u32 resource, u32 slot) {

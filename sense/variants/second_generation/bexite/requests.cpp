@@ -243,22 +243,22 @@ IoStatus override_supply(std::span<const u8> data) {
   return IoStatus::ok;
 }
 
-IoStatus set_reset_lines(const BytePair& wanted) {
+IoStatus set_reset_lines(const BytePair& levels) {
   const auto drive = [](u32 line, u8 level) {
     return level > 1 ? CommStatus::ok : bexite_pri_reset_line_set(line, level);
   };
-  const CommStatus first = drive(0, wanted.first);
-  return ok_or_error(!first ? first : drive(1, wanted.second));
+  const CommStatus first = drive(0, levels.first);
+  return ok_or_error(!first ? first : drive(1, levels.second));
 }
 IoStatus set_strobe_line(const u8& on) {
   return on > 1 ? IoStatus::bad_argument : ok_or_error(bexite_pri_strobe_set(on));
 }
 
 u8 output() { return static_cast<u8>(bexite_regs.get(k00Bits6) + (bexite_regs.get(kD6Bit8) ? 3 : 0)); }
-IoStatus set_output(const u8& wanted) {
-  if (wanted > 5) return IoStatus::error;
-  bexite_regs.set(k00Bits6, wanted % 3);
-  bexite_regs.set(kD6Bit8, wanted / 3);
+IoStatus set_output(const u8& mode) {
+  if (mode > 5) return IoStatus::error;
+  bexite_regs.set(k00Bits6, mode % 3);
+  bexite_regs.set(kD6Bit8, mode / 3);
   return IoStatus::ok;
 }
 
@@ -266,11 +266,11 @@ struct TrimSettings {
   u8 a, b, checks;
 };
 TrimSettings trims() { return {bexite_pri.trims.a, bexite_pri.trims.b, bexite_pri.checks_start}; }
-IoStatus set_trims(const TrimSettings& wanted) {
-  const BexiteTrims trims{wanted.a, wanted.b};
-  if (!trims.are_valid() || wanted.checks > 1) return IoStatus::bad_argument;
+IoStatus set_trims(const TrimSettings& settings) {
+  const BexiteTrims trims{settings.a, settings.b};
+  if (!trims.are_valid() || settings.checks > 1) return IoStatus::bad_argument;
   bexite_pri.trims = trims;
-  bexite_pri.checks_start = wanted.checks;
+  bexite_pri.checks_start = settings.checks;
   return IoStatus::ok;
 }
 

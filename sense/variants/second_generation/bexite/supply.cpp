@@ -65,8 +65,8 @@ void bexite_pri_pending_service() {
 CommStatus bexite_pri_kick(u32 mode) {
   if (bexite_supply.is_kick_blocked) return CommStatus::failed;
   if (is_cut) {
-    bexite_pri_count_error(kSupplyReturns);
-    bexite_pri_count_error(kCutDurations + optical_off_time_class(microseconds_now() - cut_at));
+    bexite_pri_count_error(kSupplyRestorations);
+    bexite_pri_count_error(kSupplyCutDurations + optical_off_time_bucket(microseconds_now() - cut_at));
   }
   return bexite_pri_line53_set(mode);
 }

@@ -14,7 +14,7 @@
 
 ArbiterResult arbiter_result;
 DrosselFilterTables drossel_tables;
-u16 drossel_table_uses[DrosselBeats::kTables];
+u16 drossel_table_uses[DrosselBeats::kFilterTableCount];
 
 namespace {
 // Measurement 2 with the first and with the second half of the photodiodes. A code is 2 * measurement + half, where
@@ -61,7 +61,7 @@ DrosselFrame make_drossel_frame(const AlgorithmInput& input) {
   constexpr float kUnit = 1.f / (1 << 24);
   DrosselFrame frame{.number = static_cast<u16>(input.head.number),
                      .time = input.head.time,
-                     .is_motion_sample = (input.status() & kFrameIsMotionSample) != 0};
+                     .has_motion_variance = (input.status() & kFrameHasMotionVariance) != 0};
   for (const auto& [code, none] : kChannels) {
     const OpticalSample* const sample = optical_slot_find(input, code);
     frame.is_bad |= !sample || sample->flags;
@@ -117,8 +117,9 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
-  set(kOutcomeUpdatesMotion, flags & VarianceTracker::kBeforeHalfPeriod);
-  if (input.status() & kFrameIsMotionSample) set(kOutcomeClearsMagnitude, algorithm->has_used_wear_sample());
+  set(kOutcomeUpdatesAxisVariances, flags & VarianceTracker::kBeforeHalfPeriod);
+  if (input.status() & kFrameHasMotionVariance)
+    set(kOutcomeResetsMagnitudeVariance, algorithm->has_used_wear_sample());
   if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);
   if (half_second & VarianceTracker::kLongWindowClosed)
     ++drossel_table_uses[DrosselDetector::filter_table_from_flags(half_second)];
@@ -141,7 +142,7 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
     if (was_faulty) algorithm->drossel_state_reset();
     const u16 new_rate = optical_slot_value(input, kChannels[0].first);
     heart_rate_statistics.rate_changes += new_rate != std::exchange(rate, new_rate);
-    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) process_sample(algorithm, input);
+    if (input.status() & (kFrameIsSelected | kFrameHasMotionVariance)) process_sample(algorithm, input);
   }
   was_faulty = is_faulty;
   return kProcessed;

@@ -10,7 +10,7 @@ constexpr ChannelCodes kTachogramCodes[] = {{8}, {11}, {12}, {15}};
 constexpr ChannelCodes kBandPassCodes[] = {{8}, {26}};
 // Host tools expect each of the band-pass stream's channels twice.
 constexpr ChannelCodes kRecordedBandPassCodes[] = {{8}, {8}, {26}, {26}};
-constexpr ChannelCodes kSpotCodes[] = {{33}, {26}, {1}, {0}}, kTurnedSpotCodes[] = {{8}, {31}, {0}, {1}};
+constexpr ChannelCodes kSpotCodes[] = {{33}, {26}, {1}, {0}}, kRotatedSpotCodes[] = {{8}, {31}, {0}, {1}};
 
 constexpr u32 measurement_mask(std::span<const ChannelCodes> channels) {
   u32 measurements = 0;
@@ -33,24 +33,24 @@ constexpr AlgorithmLights band_pass_lights() {
   return result;
 }
 constexpr AlgorithmLights kSpotLights = make_lights(kSpotCodes, 0x2000),
-                          kTurnedSpotLights = make_lights(kTurnedSpotCodes, 0x1000);
+                          kRotatedSpotLights = make_lights(kRotatedSpotCodes, 0x1000);
 
 // Chosen when Drossel starts, by the side on which the watch is worn.
-const AlgorithmLights* spot_lights = &kTurnedSpotLights;
+const AlgorithmLights* spot_lights = &kRotatedSpotLights;
 
 constexpr u8 kUnknownWristSide = 2;
 }  // namespace
 
 constinit const AlgorithmLights kTachogramLights = make_lights(kTachogramCodes, 32),
                                 kBandPassLights = band_pass_lights();
-constinit const bool kLitValueIsFirst = true, kSmoothMotionIsWhole = true;
+constinit const bool kLitValueIsFirst = true, kRoundsSmoothedMotion = true;
 
 const AlgorithmLights& drossel_lights() {
   const auto& contact = ferrane_settings.contact;
   if (contact.first_photodiode == kUnknownWristSide || contact.second_photodiode == kUnknownWristSide)
     KSQ_abort("[Drossel] Invalid Wrist/Merva Orientation");
   const bool is_turned = contact.first_photodiode != contact.second_photodiode;
-  spot_lights = is_turned ? &kTurnedSpotLights : &kSpotLights;
+  spot_lights = is_turned ? &kRotatedSpotLights : &kSpotLights;
   return *spot_lights;
 }
 

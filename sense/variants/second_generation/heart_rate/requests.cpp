@@ -16,21 +16,22 @@ IoStatus set_mode(const u8& key) {
   return key == kQuollaKey ? IoStatus::not_permitted : heart_rate_set_mode(key);
 }
 
-constexpr u64 kZeros = 0;
+constexpr u64 kZeroAnswer = 0;
 IoStatus refuse_data(const u64&) { return IoStatus::error; }
 
 void clear_table_uses() { std::ranges::fill(drossel_table_uses, u16{0}); }
 
 // Stores each value that is valid, even if another one is not.
-IoStatus set_tables(const DrosselFilterTables& wanted) {
-  constexpr u8 kTables = DrosselBeats::kTables;
-  const auto [lowest, highest, first] = wanted;
+IoStatus set_tables(const DrosselFilterTables& tables) {
+  constexpr u8 kFilterTableCount = DrosselBeats::kFilterTableCount;
+  const auto [lowest, highest, first] = tables;
   const bool is_range = lowest <= highest;
-  if (is_range && lowest < kTables) drossel_tables.lowest = lowest;
-  if (is_range && highest < kTables) drossel_tables.highest = highest;
-  if (first < kTables) drossel_tables.first = first;
+  if (is_range && lowest < kFilterTableCount) drossel_tables.lowest = lowest;
+  if (is_range && highest < kFilterTableCount) drossel_tables.highest = highest;
+  if (first < kFilterTableCount) drossel_tables.first = first;
   drossel_restart();
-  return is_range && highest < kTables && first < kTables ? IoStatus::ok : IoStatus::error;
+  return is_range && highest < kFilterTableCount && first < kFilterTableCount ? IoStatus::ok
+                                                                              : IoStatus::error;
 }
 
 struct [[gnu::packed]] Identity {
@@ -42,7 +43,7 @@ constexpr u8 kZero = 0;
 
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
-    {0x0B, reads(kZeros), writes<refuse_data>()},
+    {0x0B, reads(kZeroAnswer), writes<refuse_data>()},
     {0x69, reads(drossel_table_uses), runs_if_confirmed<clear_table_uses>()},
     {0x6A, reads<drossel_times>(), runs_if_confirmed<drossel_hr_reset>()},
     {0x6B, reads(drossel_tables), writes<set_tables>()},

@@ -125,17 +125,17 @@ bool prepare_host_memory() {
 bool gp_dma_power_ready() { return mbox_ll_is_open(kCommInterface); }
 
 void gp_dma_power_mode_changed(u32 mode) {
-  if (has_begun && mode) gp_dma_power_request(kWakeModeVote, mode == kWakeByNotice);
+  if (has_begun && mode) gp_dma_power_request(kWakeModeVote, mode == kWakeByNotification);
 }
 
-// Votes are ignored until the link has opened for the first time. If the vote for kWakeByNotice was lost in this way,
+// Votes are ignored until the link has opened for the first time. If the vote for kWakeByNotification was lost in this way,
 // the next vote of another client adds it.
 void gp_dma_power_request(u32 client, u32 on) {
   const LockGuard guard(vote_lock);
   if (votes[client] == on || !is_linked) return;
   if (on ? on_count++ == 0 : --on_count == 0) change_power(on);
   votes[client] = on;
-  if (comm_wake_mode != kWakeByNotice || votes[kWakeModeVote] || !on) return;
+  if (comm_wake_mode != kWakeByNotification || votes[kWakeModeVote] || !on) return;
   votes[kWakeModeVote] = 1;
   ++on_count;
 }

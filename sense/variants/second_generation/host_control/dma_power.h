@@ -5,7 +5,7 @@
 
 bool gp_dma_power_ready();
 
-// `mode`: the host's new WakeMode. With kWakeByNotice, the controller stays powered.
+// `mode`: the host's new WakeMode. With kWakeByNotification, the controller stays powered.
 void gp_dma_power_mode_changed(u32 mode);
 
 enum DmaPowerClient : u32 { kWakeModeVote = 0, kDockVote = 2, kDmaPowerClientCount };

@@ -13,7 +13,7 @@
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 namespace {
-// Enabling this power domain notifies the host of new data. In the mode kWakeByNotice, the host gets separate notices
+// Enabling this power domain notifies the host of new data. In the mode kWakeByNotification, the host gets separate notices
 // instead, and this processor does not enable the domain.
 PowerDomain& host_notification_domain() { return power_domains[kFirstDomain]; }
 constexpr bool kImmediately = true;
@@ -26,11 +26,12 @@ struct [[gnu::packed]] LinkStatus {
 LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), dma_power_statistics}; }
 
 IoStatus set_wake_mode(const u8& mode) {
-  if (mode > kWakeByNotice) return IoStatus::error;
+  if (mode > kWakeByNotification) return IoStatus::error;
   const u8 before = comm_wake_mode;
   comm_wake_mode = mode;
-  if (before == kWakeByReport && mode == kWakeByNotice) host_notification_domain().release(kImmediately);
-  if (before == kWakeByNotice && mode == kWakeByReport) is_released_once = true;
+  if (before == kWakeByReport && mode == kWakeByNotification)
+    host_notification_domain().release(kImmediately);
+  if (before == kWakeByNotification && mode == kWakeByReport) is_released_once = true;
   gp_dma_power_mode_changed(mode);
   return IoStatus::ok;
 }
@@ -53,7 +54,7 @@ constinit const u32 kManagementCountersIndex = 7;
 constinit const HidRequests kCommRequests{kRequestTable, &kSharedCommRequests};
 
 void on_sent_to_host() {
-  if (is_released_once.exchange(false) || comm_wake_mode == kWakeByNotice)
+  if (is_released_once.exchange(false) || comm_wake_mode == kWakeByNotification)
     host_notification_domain().release(kImmediately);
   else
     host_notification_domain().enable(kImmediately);

@@ -39,7 +39,7 @@ u32 pattern_for_key(u32 resource, u64 key) {
 
 bool has_gain_control(u32 measurement) {
   for (u32 client = 0; client < kAgcClientCount; ++client)
-    if (agc_client_uses(client, measurement)) return true;
+    if (agc_client_uses_measurement(client, measurement)) return true;
   return false;
 }
 

@@ -18,7 +18,7 @@ u8 type_of(const BexiteSample& sample) {
 u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
   const u16 clipped = word.is_clipped ? kSampleClipped : 0;
   if (word.has_selector_error && sample.mark) return clipped | kSampleSaturated;
-  return word.is_doubtful && !clipped ? u16{kSampleDoubtful} : clipped;
+  return word.is_doubtful && !clipped ? u16{kSampleUnreliable} : clipped;
 }
 
 // The parts of a frame that stay the same until the chip gets new settings. The chip makes each measurement in a slot
@@ -35,11 +35,11 @@ struct ResourcePlan {
   u8 pattern;
   u8 count;
   u8 measured;  // number of samples that the chip takes; two of them can form one sample of the frame
-  SamplePlan samples[SecondGenerationFrame::kSamples];
+  SamplePlan samples[SecondGenerationFrame::kMaxSamples];
 };
 ResourcePlan plans[kBexiteResourceCount];
 
-OpticalSample make_constant_part(const BexiteSample& first, const BexiteSample& second, u32 rate) {
+OpticalSample make_sample_template(const BexiteSample& first, const BexiteSample& second, u32 rate) {
   return {.rate = static_cast<u16>(rate),
           .slot = first.slot,
           .selections = {static_cast<u16>(1 << first.selector), static_cast<u16>(1 << first.half)},
@@ -65,7 +65,7 @@ void build_plan(const bexite_frame_record& record, u32 resource, u32 start, Reso
   for (u32 slot = 0, at = 0; slot < slots; ++slot)
     for (u32 half = 0; half < halves && start + at + step <= kBexiteSampleCount; ++half, at += step) {
       const BexiteSample* const samples = &record.samples[start + at];
-      plan.samples[plan.count++] = {.sample = make_constant_part(samples[0], samples[step - 1], rate),
+      plan.samples[plan.count++] = {.sample = make_sample_template(samples[0], samples[step - 1], rate),
                                     .code = half_sample_code(pattern[slot], half),
                                     .first = static_cast<u8>(at),
                                     .second = static_cast<u8>(at + step - 1)};
@@ -93,7 +93,7 @@ u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondGeneratio
     ResourcePlan& plan = plans[resource];
     if (!plan.is_valid || plan.pattern != hw_arbiter_in_force[resource].pattern)
       build_plan(record, resource, start, plan);
-    for (u32 i = 0; i < plan.count && count < SecondGenerationFrame::kSamples; ++i, ++count) {
+    for (u32 i = 0; i < plan.count && count < SecondGenerationFrame::kMaxSamples; ++i, ++count) {
       const SamplePlan& each = plan.samples[i];
       frame.sample[count] = each.sample;
       fill_sample(record.samples[start + each.first], record.samples[start + each.second], status,
@@ -102,7 +102,7 @@ u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondGeneratio
     }
     start = std::min<u32>(start + plan.measured, kBexiteSampleCount);
   }
-  for (u32 i = count; i < SecondGenerationFrame::kSamples; ++i) {
+  for (u32 i = count; i < SecondGenerationFrame::kMaxSamples; ++i) {
     frame.sample[i] = {.status = status};
     frame.keys.codes[i] = kNoSampleCode;
   }
@@ -126,7 +126,7 @@ bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondGe
         .kind = kind, .number = number, .time = record.time, .length = length, .tag = tag, .count = records};
   };
   frame.sample_section = head(kSampleSection, sizeof frame.sample, count);
-  frame.motion_section = head(kMotionSection, 106, SecondGenerationFrame::kMotions);
+  frame.motion_section = head(kMotionSection, 106, SecondGenerationFrame::kMaxMotionSamples);
   frame.context_section = head(kContextSection, sizeof frame.context, 1);
   frame.context = {.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
   frame.key_section = head(kSecondKeySection, sizeof frame.keys, 1);

@@ -12,7 +12,7 @@
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
 #include "sense/optical/host/replay.h"
-#include "sense/optical/host/use_statistics.h"
+#include "sense/optical/host/usage_statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/running_modes.h"
@@ -51,7 +51,7 @@ void fill_motion(SecondGenerationFrame& frame, const MotionSample& at_frame) {
   frame.motion[1] = at_frame;
   frame.motion[1].present = 1;
   if (at_frame.status == kMotionValid) frame.motion[1].rate = frame.sample[0].rate;
-  const u16 motion_flags = static_cast<u16>((has_latest ? kFrameIsMotionSample : 0) |
+  const u16 motion_flags = static_cast<u16>((has_latest ? kFrameHasMotionVariance : 0) |
                                             (at_frame.status != kMotionNotRequested ? kFrameHasMotion : 0));
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].status |= motion_flags;
 }
@@ -75,21 +75,21 @@ void release(SecondGenerationFrame& frame, const MotionSample& motion) {
 // 0 or 1 and stands for the first or the second half of the photodiodes.
 void control_gain(SecondGenerationFrame& frame) {
   const ProbedScope probe(kGainControlProbe);
-  u16 keys[SecondGenerationFrame::kSamples];
+  u16 keys[SecondGenerationFrame::kMaxSamples];
   const u32 count = frame.keys.count;
   for (u32 i = 0; i < count; ++i)
     keys[i] = static_cast<u16>(4 * (frame.keys.codes[i] / 2) + frame.keys.codes[i] % 2);
   agc_step(std::span(frame.sample).first(count), std::span(keys).first(count), frame.sample_section.time);
-  watch_gains(frame.keys.requests);
+  monitor_gains(frame.keys.requests);
   record_gain_steps(std::span(keys).first(count), frame.sample_section.time);
   frame.context.gain_flags = agc_settling_measurements();
 }
 
-void record_use(const SecondGenerationFrame& frame) {
+void record_usage(const SecondGenerationFrame& frame) {
   optical_status = {
       frame.sample_section.time, frame.keys.requests,
       front_end_state() == FrontEndState::idle ? OpticalStatus::kIdle : OpticalStatus::kMeasuring};
-  optical_record_use(
+  optical_record_usage(
       frame.context.running, frame.context.enabled,
       {optical_dal_slot_rate(kHeartRateResource, frame), optical_dal_slot_rate(kSkinResource, frame)},
       std::span(frame.sample).first(frame.keys.count));
@@ -123,8 +123,8 @@ void program_front_end(bool may_switch) {
 
 u32 flags_of(const bexite_frame_record& record) {
   return (record.flags & bexite_frame_record::kRestarted ? kFrameRestarted : 0) |
-         (record.flags & bexite_frame_record::kFirstConfigured ? kFrameConfigured : 0) |
-         (record.flags & bexite_frame_record::kSecondConfigured ? kFrameSkinConfigured : 0) |
+         (record.flags & bexite_frame_record::kFirstConfigured ? kFrameConfigurationApplied : 0) |
+         (record.flags & bexite_frame_record::kSecondConfigured ? kFrameSkinConfigurationApplied : 0) |
          (front_end_may_be_programmed() ? 0 : kFrameUnstable);
 }
 
@@ -150,7 +150,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   SecondGenerationFrame& frame = frames.next();
   if (build_optical_frame(*record, flags, frame)) {
     control_gain(frame);
-    record_use(frame);
+    record_usage(frame);
     frames.add();
   } else {
     // The algorithms of a new mode wait for its first frame with samples.
@@ -207,9 +207,9 @@ bool start_optical_core() {
   comm_stats_add(kOptical, optical_light_statistics);
   bexite_pri_event_hook = optical_mask_report;
   for (const u32 mode : {kIdleHeartRateKey, kIdleFerraneKey}) hw_arbiter_reset(mode);
-  optical_uses_clear();
+  optical_usage_clear();
   return bexite_pri.add_client({optical_frame_handler_gen2, optical_restart_notify, optical_handle_request});
 }
 }  // namespace
 
-START(optical_core, start_optical_core);
+REGISTER_START(optical_core, start_optical_core);

@@ -21,15 +21,15 @@ struct StepRecord {
 };
 static_assert(sizeof(StepRecord) == 63);
 
-struct WatchRecord {
-  u8 watch[sizeof(GainWatch)];
+struct GainMonitorRecord {
+  u8 watch[sizeof(GainMonitor)];
   float power, light;
   u8 differs;
   struct {
     u8 measurement, current, wanted_current, gains[2], wanted_gains[2];
   } channels[28];
 };
-static_assert(sizeof(WatchRecord) == 235);
+static_assert(sizeof(GainMonitorRecord) == 235);
 #pragma pack(pop)
 }  // namespace
 
@@ -53,13 +53,13 @@ void record_gain_steps(std::span<const u16> keys, u64 time) {
   }
 }
 
-void record_gain_watch(const GainWatch& watch, const GainComparison& comparison) {
-  if (!heart_rate_diagnostics[kGainWatches]) return;
-  WatchRecord record{.watch = {},
-                     .power = comparison.power,
-                     .light = comparison.light,
-                     .differs = comparison.differs,
-                     .channels = {}};
+void record_gain_monitor(const GainMonitor& watch, const GainComparison& comparison) {
+  if (!heart_rate_diagnostics[kGainMonitorRecords]) return;
+  GainMonitorRecord record{.watch = {},
+                           .power = comparison.power,
+                           .light = comparison.light,
+                           .differs = comparison.differs,
+                           .channels = {}};
   std::memcpy(record.watch, &watch, sizeof watch);
   u32 count = 0;
   for (const AgcChannel& channel : agc_channels())
@@ -69,5 +69,5 @@ void record_gain_watch(const GainWatch& watch, const GainComparison& comparison)
                                   channel.found.current,
                                   {channel.gains[0], channel.gains[1]},
                                   {channel.found.gains[0], channel.found.gains[1]}};
-  telurix_bulk_send(kGainWatchRecord, sensing_now(), record);
+  telurix_bulk_send(kGainMonitorRecord, sensing_now(), record);
 }

@@ -2,9 +2,9 @@
 #pragma once
 #include <span>
 
-#include "sense/variants/second_generation/optical/gain_watch.h"
+#include "sense/variants/second_generation/optical/gain_monitor.h"
 
 // Call for each frame. Records the frame's measurements that are not settled. `keys`: the codes of the frame's samples,
 // see AgcSamples.
 void record_gain_steps(std::span<const u16> keys, u64 time);
-void record_gain_watch(const GainWatch& watch, const GainComparison& comparison);
+void record_gain_monitor(const GainMonitor& watch, const GainComparison& comparison);

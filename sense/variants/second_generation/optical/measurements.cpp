@@ -19,18 +19,18 @@ bool measurement_exists(u32 measurement) {
 
 // Each pattern lists the measurements in the slots 0 to 6. The chip measures the first slots, up to the largest number
 // that an algorithm requests. If only gain control requests measurements, the chip measures all seven slots.
-constexpr u8 kTurnedSpotPattern[] = {0, 4, 15, 14, 18, 19, 20}, kSpotPattern[] = {0, 16, 13, 17, 7, 19, 20},
+constexpr u8 kRotatedSpotPattern[] = {0, 4, 15, 14, 18, 19, 20}, kSpotPattern[] = {0, 16, 13, 17, 7, 19, 20},
              kAllLightsPattern[] = {0, 4, 5, 6, 7, 19, 20}, kContinuousPattern[] = {2, 4, 5, 6, 7, 19, 20},
              kBandPassPattern[] = {0, 4, 13, 14, 7, 19, 20};
 constexpr std::span<const u8> kHeartRatePatterns[kHeartRatePatternCount] = {{},
                                                                             {},
-                                                                            kTurnedSpotPattern,
+                                                                            kRotatedSpotPattern,
                                                                             kSpotPattern,
                                                                             kAllLightsPattern,
                                                                             kContinuousPattern,
                                                                             kBandPassPattern,
                                                                             kBandPassPattern,
-                                                                            kTurnedSpotPattern,
+                                                                            kRotatedSpotPattern,
                                                                             kSpotPattern,
                                                                             kContinuousPattern};
 constexpr u8 kFirstSkinPattern[] = {8, 9}, kSecondSkinPattern[] = {10, 11}, kBothSkinPattern[] = {8, 11};

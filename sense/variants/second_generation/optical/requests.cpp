@@ -17,11 +17,11 @@ ArbiterState arbiter_state() {
 struct ArbiterOption {
   u8 which, value;
 };
-IoStatus set_arbiter_option(const ArbiterOption& wanted) {
+IoStatus set_arbiter_option(const ArbiterOption& option) {
   constexpr u8 kSuspension = 1, kOff = 1, kOn = 2;
-  if (wanted.which > kSuspension || wanted.value > kOn) return IoStatus::bad_argument;
-  const bool suspends = wanted.value != kOff;
-  if (wanted.which != kSuspension || !wanted.value || (suspends && hw_arbiter_in_force[0].pattern))
+  if (option.which > kSuspension || option.value > kOn) return IoStatus::bad_argument;
+  const bool suspends = option.value != kOff;
+  if (option.which != kSuspension || !option.value || (suspends && hw_arbiter_in_force[0].pattern))
     return IoStatus::error;
   hw_arbiter_is_suspended = suspends;
   if (!suspends) bexite_pri.wake();  // applies the requests that algorithms made during the suspension

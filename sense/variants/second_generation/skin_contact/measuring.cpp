@@ -51,7 +51,7 @@ ContactFrame::Content content_of(const OpticalSample* sample) {
   const u16 flags = sample->flags;
   if (sample->status & kFrameRestarted) return ContactFrame::kConfigured;
   if (!flags || flags & (kSampleClipped | kSampleSaturated)) return ContactFrame::kMeasured;
-  return flags & kSampleDoubtful ? ContactFrame::kConfigured : ContactFrame::kNothing;
+  return flags & kSampleUnreliable ? ContactFrame::kConfigured : ContactFrame::kNothing;
 }
 
 ContactChecks::LightSettings light_settings_of(const OpticalSample& sample) {
@@ -60,14 +60,14 @@ ContactChecks::LightSettings light_settings_of(const OpticalSample& sample) {
 bool is_clipped(const OpticalSample& sample) { return is_modulated(sample) && sample.flags & kSampleClipped; }
 
 constinit QuickCheck quick_check([] { agc_client_enable(kAgcQuickCheckClient, 1); });
-QuickLight last_light;
+QuickCheckLight last_light;
 
-QuickLight read_quick_light(const AlgorithmInput& input) {
+QuickCheckLight read_quick_check_light(const AlgorithmInput& input) {
   const OpticalSample* const sample = find(input, kFirstHalf, true);
   if (!sample) return {};
   const ContactLight light = light_of(*sample);
   const bool is_usable = content_of(sample) == ContactFrame::kMeasured;
-  return {.source = is_usable ? QuickLight::kUsable : QuickLight::kConfigured,
+  return {.source = is_usable ? QuickCheckLight::kUsable : QuickCheckLight::kConfigured,
           .is_flagged = sample->flags != 0,
           .lit = light.lit,
           .dark = light.dark,
@@ -135,7 +135,7 @@ u8 contact_check_frame(const AlgorithmInput& input) {
   enum ReportMode : u8 { kAlways = 1, kWithReasons = 2 };
   constexpr u32 kMoves = 1 << 11;
   const bool moves = input.context.running & kMoves;
-  last_light = read_quick_light(input);
+  last_light = read_quick_check_light(input);
   const u8 reason = quick_check.step(last_light, moves, contact_ratio);
   const u8 mode = ferrane_settings.contact.light_debug_mode;
   const bool is_wanted = mode == kAlways || (mode == kWithReasons && reason != QuickCheck::kNothing);

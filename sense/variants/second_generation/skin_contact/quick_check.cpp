@@ -16,7 +16,7 @@ u32 push(std::array<u32, size>& ring, u32& count, u32 value) {
   return count;
 }
 
-bool is_in_range(const QuickLight& light) {
+bool is_in_range(const QuickCheckLight& light) {
   const ContactLimits::Range& range = kContactLimits.range;
   return light.difference() >= range.min && light.difference() - range.min <= range.span;
 }
@@ -41,7 +41,7 @@ void QuickCheck::discard_light() {
   low_averages_ = 0;
 }
 
-u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
+u8 QuickCheck::step(const QuickCheckLight& light, bool moves, u8 ratio) {
   reason_ = kNothing;
   has_record_ = false;
   if (std::exchange(is_tuning_requested, false)) {
@@ -54,12 +54,12 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   // If gain control has adjusted the lamp, the light cannot be compared with its previous level.
   if (std::exchange(drive_, light.drive) != light.drive) discard_light();
   switch (light.source) {
-    case QuickLight::kNone: restart(); [[fallthrough]];
-    case QuickLight::kConfigured:
+    case QuickCheckLight::kNone: restart(); [[fallthrough]];
+    case QuickCheckLight::kConfigured:
       has_record_ = true;
       settling_frames_ = kSettlingFrames;
       break;
-    case QuickLight::kUsable:
+    case QuickCheckLight::kUsable:
       if (settling_frames_)
         has_record_ = --settling_frames_ == 0;
       else
@@ -71,7 +71,7 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
 
 // Checks the light and returns a Reason. If the light was out of range for `kTimeout` frames, the check restarts. At
 // the first, third, fifth ... of these restarts, gain control also tunes the light.
-u8 QuickCheck::check_light(const QuickLight& light, u8 ratio) {
+u8 QuickCheck::check_light(const QuickCheckLight& light, u8 ratio) {
   constexpr u32 kMinAtOnce = 3706;
   constexpr u16 kTimeout = 80;
   has_record_ = true;
@@ -102,8 +102,8 @@ u8 QuickCheck::add_difference(u32 difference, u8 ratio) {
   return low_averages_ >= 2 ? kLowLight : kNothing;
 }
 
-QuickCheck::Record QuickCheck::record(u64 time, const QuickLight& light, bool moves, u8 ratio) const {
-  const u8 source = light.source == QuickLight::kUsable ? 0x81 : 0x83;
+QuickCheck::Record QuickCheck::record(u64 time, const QuickCheckLight& light, bool moves, u8 ratio) const {
+  const u8 source = light.source == QuickCheckLight::kUsable ? 0x81 : 0x83;
   Record record{.kind = static_cast<u8>(source + 4 * moves + 8 * (settling_frames_ != 0)),
                 .reason = static_cast<u8>(reason_ == kLowLight ? 4 : reason_ == kSaturatedAtOnce),
                 .ratio = ratio,

@@ -5,7 +5,7 @@
 
 #include "sense/skin_contact/contact/contact_checks.h"
 
-struct QuickLight {
+struct QuickCheckLight {
   // kNone: not measured; kConfigured: measured, but not usable, as after a change of the settings.
   enum Source : u8 { kNone, kUsable, kConfigured };
   Source source = kNone;
@@ -24,7 +24,7 @@ class QuickCheck {
   void begin();  // call when the detector of the skin contact starts
   // Returns the Reason to assume that the contact has ended, or kNothing. The reason is kLowLight if the average light
   // falls below `ratio` / 256 of its long-term average.
-  u8 step(const QuickLight& light, bool moves, u8 ratio);
+  u8 step(const QuickCheckLight& light, bool moves, u8 ratio);
 
   bool is_tuning_requested = false;    // set by the host: tune the light with the next frame
   bool tunes_on_request_only = false;  // set by the host: do not tune the light when it is out of range
@@ -44,7 +44,7 @@ class QuickCheck {
     u8 reserved2[12];
   };
   static_assert(sizeof(Record) == 98);
-  Record record(u64 time, const QuickLight& light, bool moves, u8 ratio) const;
+  Record record(u64 time, const QuickCheckLight& light, bool moves, u8 ratio) const;
 
  private:
   static constexpr u32 kSettlingFrames =
@@ -52,7 +52,7 @@ class QuickCheck {
 
   void restart();
   void discard_light();  // forgets the previous light
-  u8 check_light(const QuickLight& light, u8 ratio);
+  u8 check_light(const QuickCheckLight& light, u8 ratio);
   u8 add_difference(u32 difference, u8 ratio);
 
   void (*const tune_)();

@@ -14,8 +14,10 @@ struct QuickContactCheck : testing::Test {
     return 0;
   }
   QuickCheck check{[] { ++tunings; }};
-  QuickLight light{
-      .source = QuickLight::kUsable, .lit = 2'100'000, .dark = 100'000, .drive = {.current = 10, .gain = 12}};
+  QuickCheckLight light{.source = QuickCheckLight::kUsable,
+                        .lit = 2'100'000,
+                        .dark = 100'000,
+                        .drive = {.current = 10, .gain = 12}};
   u8 reason = 0;
 };
 
@@ -48,13 +50,13 @@ TEST_F(QuickContactCheck, ContinuesIfGainControlDimsTheLampInSunlight) {
 }
 
 TEST_F(QuickContactCheck, AlsoRecordsFramesWithoutUsableLight) {
-  for (const auto source : {QuickLight::kNone, QuickLight::kConfigured}) {
+  for (const auto source : {QuickCheckLight::kNone, QuickCheckLight::kConfigured}) {
     watch(1);
     EXPECT_FALSE(check.has_record()) << "it waits for gain control";
     light.source = source;
     watch(1);
     EXPECT_TRUE(check.has_record()) << source;
-    light.source = QuickLight::kUsable;
+    light.source = QuickCheckLight::kUsable;
   }
 }
 

@@ -8,14 +8,15 @@ constexpr float kEpsilon = 1e-30f;
 
 bool is_plausible_interval(float interval) { return interval > 4 && interval < 48; }
 u32 beats_per_minute(float count, float sum) {
-  return static_cast<u32>(60 * DrosselBeats::kRate * count / sum + 0.5f);
+  return static_cast<u32>(60 * DrosselBeats::kSamplesPerSecond * count / sum + 0.5f);
 }
 
 // Copies the intervals of the last fifteen seconds to `sorted`, sorts them and returns their number.
 u32 sort_recent_intervals(const BeatIntervals& newest_first, BeatIntervals& sorted) {
   sorted = {};
   u32 count = 0;
-  for (float sum = 0; count < newest_first.size() && newest_first[count] > 0 && sum < DrosselBeats::kWindow;
+  for (float sum = 0;
+       count < newest_first.size() && newest_first[count] > 0 && sum < DrosselBeats::kWindowSamples;
        ++count) {
     sorted[count] = newest_first[count];
     sum += sorted[count];

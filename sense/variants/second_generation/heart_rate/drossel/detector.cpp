@@ -3,14 +3,14 @@
 #include <algorithm>
 
 namespace {
-constexpr VarianceTracker::Conditions kConditions{.min_confidence = 41, .includes_last_suppressed = true};
-constexpr u8 kLastFilterTable = DrosselBeats::kTables - 1;
+constexpr VarianceTracker::Config kTrackerConfig{.min_confidence = 41, .includes_last_suppressed = true};
+constexpr u8 kLastFilterTable = DrosselBeats::kFilterTableCount - 1;
 }  // namespace
 
 DrosselDetector::DrosselDetector(const DrosselFilterTables& tables)
     : tables_{std::min(tables.lowest, kLastFilterTable), std::min(tables.highest, kLastFilterTable),
               std::min(tables.first, kLastFilterTable)},
-      tracker_(kConditions) {
+      tracker_(kTrackerConfig) {
   beats_.select_filter_table(tables_.first);
 }
 
@@ -41,7 +41,7 @@ void DrosselDetector::close_window(bool has_best) {
 
 void DrosselDetector::choose_filter_table() {
   constexpr float kHeartRateLimits[] = {62, 72, 80, 90};
-  smooth_rate_ = 0.45f * smooth_rate_ + 0.55f * static_cast<float>(tracker_.best_of_long_window().heart_rate);
+  smooth_rate_ = 0.45f * smooth_rate_ + 0.55f * static_cast<float>(tracker_.long_window_best().heart_rate);
   const auto limit = std::ranges::upper_bound(kHeartRateLimits, smooth_rate_);
   beats_.select_filter_table(std::clamp<u32>(static_cast<u32>(limit - kHeartRateLimits), tables_.lowest,
                                              std::max(tables_.lowest, tables_.highest)));

@@ -42,14 +42,14 @@ void DrosselHeartRate::restart_if_due() {
 
 u32 DrosselHeartRate::add(const DrosselFrame& frame) {
   const u32 jump = static_cast<u16>(frame.number - current_.number);
-  const u32 missing = state_.has_last && jump ? std::min(jump - 1, kRate) : 0;
-  state_.bins.add_flagged(0, frame.is_saturated + (current_.is_saturated ? missing : 0));
+  const u32 missing = state_.has_last && jump ? std::min(jump - 1, kFramesPerSecond) : 0;
+  state_.bins.add_flagged_samples(0, frame.is_saturated + (current_.is_saturated ? missing : 0));
   result_.reset();
   has_new_bins_ = false;
   half_second_flags_ = 0;
   DrosselFrame last = std::exchange(current_, frame);
   const auto repeat = [&] {
-    state_.bins.add_missing();
+    state_.bins.add_missing_sample();
     current_.lit = last.lit;
     current_.dark = last.dark;
     std::ranges::copy(last.motion, current_.motion);
@@ -68,15 +68,16 @@ u32 DrosselHeartRate::add(const DrosselFrame& frame) {
 
 // Advances by one frame with the values in `current_`.
 void DrosselHeartRate::process_current_frame() {
-  has_new_bins_ |= state_.bins.count_frame(kRate);
+  has_new_bins_ |= state_.bins.count_frame(kFramesPerSecond);
   restart_if_due();
   // Inverted, since blood absorbs light: rises with each pulse.
   const float light = 0.5f * (current_.dark - current_.lit);
   const auto& motion = current_.motion;
-  flags_ = detector_.drossel_detect(light, current_.is_motion_sample ? motion[0] : std::ranges::max(motion));
+  flags_ =
+      detector_.drossel_detect(light, current_.has_motion_variance ? motion[0] : std::ranges::max(motion));
 
   constexpr u32 kWearInterval = 20;
-  has_used_wear_sample_ = current_.is_motion_sample && ++wear_frames_ % kWearInterval == 0;
+  has_used_wear_sample_ = current_.has_motion_variance && ++wear_frames_ % kWearInterval == 0;
   if (has_used_wear_sample_) wear_.push(motion[1]);
 
   state_.has_new_beats |= (flags_ & DrosselDetector::kNewBeats) != 0;
@@ -113,7 +114,7 @@ ArbiterResult DrosselHeartRate::make_result() {
                                             .motion_count = std::exchange(motion_count_, u8{0}),
                                             .wear_score = wear_.value(),
                                             .min_confidence = kMinConfidence});
-  if (detector_.quality().score <= kMinScore) result.flags |= ArbiterResult::kPoorBeats;
+  if (detector_.quality().score <= kMinScore) result.flags |= ArbiterResult::kUnreliableBeats;
   if (is_irregular(tracker.best().heart_rate, detector_.irregularity_score()))
     result.flags |= ArbiterResult::kIrregular;
   result.variability = static_cast<u16>(std::min(state_.variability, 65535.f));

@@ -16,13 +16,13 @@ struct DrosselFrame {
   float motion[3];
   // true: motion[0] is the largest movement of the wrist, and motion[1] is the movement from which WearScore determines
   // whether the watch is worn. false: `motion` contains the movements along the three axes.
-  bool is_motion_sample;
+  bool has_motion_variance;
   bool is_bad, is_saturated;
 };
 
 class DrosselHeartRate {
  public:
-  static constexpr u32 kRate = 8;
+  static constexpr u32 kFramesPerSecond = 8;
 
   struct Times {  // read by the host; kept when a new measurement begins
     // Time of the latest restart of the detector by the host or after a long pause; 0: the next frame restarts it.
@@ -71,7 +71,7 @@ class DrosselHeartRate {
 
   struct State {  // cleared by a reset
     SampleBins<1> bins;
-    SignalQuality quality{kRate};
+    SignalQuality quality{kFramesPerSecond};
     bool has_last = false;
     float variability = 0;  // of the heartbeats, at the time of the least motion since the last result
     bool has_new_beats = false;

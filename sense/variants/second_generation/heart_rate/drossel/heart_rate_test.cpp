@@ -10,9 +10,9 @@ namespace {
 struct Wearer {
   std::vector<ArbiterResult> wear(u32 seconds) {
     std::vector<ArbiterResult> results;
-    for (u32 i = 0; i < DrosselHeartRate::kRate * seconds; ++i) {
-      frame.time += sensing_second / DrosselHeartRate::kRate;
-      frame.lit = frame.dark + light * pulse.reflected_share_after(1. / DrosselHeartRate::kRate);
+    for (u32 i = 0; i < DrosselHeartRate::kFramesPerSecond * seconds; ++i) {
+      frame.time += sensing_second / DrosselHeartRate::kFramesPerSecond;
+      frame.lit = frame.dark + light * pulse.reflected_share_after(1. / DrosselHeartRate::kFramesPerSecond);
       missing += algorithm.add(frame);
       ++frame.number;
       if (algorithm.result()) results.push_back(*algorithm.result());
@@ -21,7 +21,8 @@ struct Wearer {
   }
 
   DrosselHeartRate algorithm;
-  DrosselFrame frame{.number = 65500, .time = 1000 * sensing_second, .dark = 1000, .is_motion_sample = true};
+  DrosselFrame frame{
+      .number = 65500, .time = 1000 * sensing_second, .dark = 1000, .has_motion_variance = true};
   SimulatedPulse pulse;
   float light = 2e6;
   u32 missing = 0;
@@ -65,7 +66,7 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
       happens(wearer);
       if (const auto results = wearer.wear(1); !results.empty()) result = results.back();
     }
-    constexpr u32 kJudged = ~(ArbiterResult::kPoorBeats | ArbiterResult::kIrregular);
+    constexpr u32 kJudged = ~(ArbiterResult::kUnreliableBeats | ArbiterResult::kIrregular);
     EXPECT_EQ(result.flags & kJudged, flags) << name;
     EXPECT_EQ(result.valid, is_valid) << name;
     EXPECT_EQ(result.confidence == 0, (flags & (kTooManyMissing | kTooManyFlagged)) != 0) << name;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 void RateHistory::add(u32 heart_rate) {
-  const u8 rate = static_cast<u8>(std::min(heart_rate, kMaxRate));
+  const u8 rate = static_cast<u8>(std::min(heart_rate, kMaxHeartRate));
   --counts_[rates_[next_]];
   ++counts_[rate];
   rates_[next_] = rate;
@@ -14,7 +14,7 @@ void RateHistory::add(u32 heart_rate) {
 float RateHistory::median() const {
   const u32 known = kLength - counts_[0];
   u32 before = 0, lower = 0;  // `before`: number of entries below `rate`; `lower`: the highest of them
-  for (u32 rate = 1; rate <= kMaxRate; ++rate) {
+  for (u32 rate = 1; rate <= kMaxHeartRate; ++rate) {
     if (!counts_[rate]) continue;
     const bool is_between = 2 * before == known;
     before += counts_[rate];

@@ -11,9 +11,9 @@ class RateHistory {
   float irregularity(u32 heart_rate) const;  // distance from the median, up to 1; 0 in the first minutes
 
  private:
-  static constexpr u32 kLength = 180, kMaxRate = 192;
+  static constexpr u32 kLength = 180, kMaxHeartRate = 192;
 
   std::array<u8, kLength> rates_{};
-  std::array<u8, kMaxRate + 1> counts_{kLength};
+  std::array<u8, kMaxHeartRate + 1> counts_{kLength};
   u32 next_ = 0, added_ = 0;
 };

@@ -15,7 +15,7 @@ float deviation(std::span<const float> values) {
 }  // namespace
 
 float beat_variability(const BeatIntervals& sorted) {
-  constexpr float kMilliseconds = 1000.f / DrosselBeats::kRate;  // duration of a sample
+  constexpr float kMilliseconds = 1000.f / DrosselBeats::kSamplesPerSecond;  // duration of a sample
   const auto end = std::ranges::find_if(sorted, [](float interval) { return interval <= 0; });
   const std::span intervals(sorted.begin(), end);
   const std::size_t count = intervals.size();

@@ -4,23 +4,23 @@
 
 #include "sense/optical/frame.h"
 
-constexpr u32 kOpticalUseCount = 28;
-struct [[gnu::packed]] OpticalUse {
+constexpr u32 kOpticalUsageCount = 28;
+struct [[gnu::packed]] OpticalUsage {
   u8 number;
   u32 entries, frames;
 };
-extern OpticalUse optical_uses[kOpticalUseCount];
-void optical_uses_clear();
+extern OpticalUsage optical_usage[kOpticalUsageCount];
+void optical_usage_clear();
 
 // Number of samples, indexed by OpticalSample::mark, gain code and range of the lamp's current.
-extern u32 optical_light_use[8][8][5];
+extern u32 optical_light_usage[8][8][5];
 void optical_stats_reset();
 
 struct OpticalSampleRates {
   u32 heart_rate, skin;  // in samples per second
 };
-void optical_record_use(u32 running, u32 enabled, const OpticalSampleRates& rates,
-                        std::span<const OpticalSample> samples);
+void optical_record_usage(u32 running, u32 enabled, const OpticalSampleRates& rates,
+                          std::span<const OpticalSample> samples);
 
 struct [[gnu::packed]] OpticalStatus {  // status of the latest frame
   enum State : u8 { kNone = 0, kMeasuring = 1, kIdle = 6 };

@@ -1,4 +1,4 @@
-// Skin and daylight change during long measurements. Every second, a GainWatch compares the gains in use with those
+// Skin and daylight change during long measurements. Every second, a GainMonitor compares the gains in use with those
 // that gain control would choose now. If they have differed for half a minute, the measurements are tuned again.
 #pragma once
 #include "common/saturating.h"
@@ -10,7 +10,7 @@ struct GainComparison {
 };
 
 #pragma pack(push, 1)
-class GainWatch {
+class GainMonitor {
  public:
   void clear() { *this = {.retunings = retunings}; }
   bool is_due(u32 frequency);                     // call for each frame; `frequency`: frames per second
@@ -22,8 +22,8 @@ class GainWatch {
   u8 reserved[17] = {};
 };
 #pragma pack(pop)
-static_assert(sizeof(GainWatch) == 30);
+static_assert(sizeof(GainMonitor) == 30);
 
 // Returns the frames per second that a request key contains; stops the image if the key is unknown.
 u32 frame_frequency(u64 key);
-void watch_gains(u64 key);  // call for each frame
+void monitor_gains(u64 key);  // call for each frame

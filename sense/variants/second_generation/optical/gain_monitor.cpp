@@ -1,4 +1,4 @@
-#include "sense/variants/second_generation/optical/gain_watch.h"
+#include "sense/variants/second_generation/optical/gain_monitor.h"
 
 #include <algorithm>
 #include <bit>
@@ -14,7 +14,7 @@
 #include "sense/variants/second_generation/optical/gain_records.h"
 #include "sense/variants/second_generation/optical/request_keys.h"
 
-bool GainWatch::is_due(u32 frequency) {
+bool GainMonitor::is_due(u32 frequency) {
   constexpr u32 kUnitsPerSecond = 256;
   is_on = 1;
   elapsed += kUnitsPerSecond / frequency;
@@ -23,7 +23,7 @@ bool GainWatch::is_due(u32 frequency) {
   return true;
 }
 
-bool GainWatch::update(const GainComparison& comparison) {
+bool GainMonitor::update(const GainComparison& comparison) {
   constexpr u16 kPowerTimeout = 47, kTimeout = 32;
   const auto count = [](u16& checks, bool hit) { checks = hit ? static_cast<u16>(checks + 1) : u16{0}; };
   count(power_checks, comparison.power > 1.15f);
@@ -43,7 +43,7 @@ u32 frame_frequency(u64 key) {
 }
 
 namespace {
-GainWatch watches[2];
+GainMonitor watches[2];
 
 // Returns the current that a measurement and its lamp consume, in milliamperes.
 float lamp_power(u32 measurement, u32 current, u32 rate_class) {
@@ -74,7 +74,8 @@ GainComparison compare_gains(u32 client) {
   GainComparison comparison;
   float wanted_power = 0, power = 0;
   for (AgcChannel& channel : agc_channels()) {
-    if (channel.state != kAgcSettled || !channel.ready || !agc_client_uses(client, channel.measurement))
+    if (channel.state != kAgcSettled || !channel.ready ||
+        !agc_client_uses_measurement(client, channel.measurement))
       continue;
     if (!is_light_unchanged(channel)) agc_led_currents(channel);
     const AgcChannel::FoundSettings& wanted = channel.found;
@@ -91,13 +92,13 @@ GainComparison compare_gains(u32 client) {
   return comparison;
 }
 
-void report(const GainWatch& watch) {
+void report(const GainMonitor& watch) {
   static u16 number;
   struct [[gnu::packed]] {
     u8 report = 0x49;
     u16 number;
     u8 tag;
-    u8 watch[sizeof(GainWatch)];
+    u8 watch[sizeof(GainMonitor)];
   } report{.number = number++, .tag = optical_settings.report_tag, .watch = {}};
   static_assert(sizeof report == 34);
   std::memcpy(report.watch, &watch, sizeof watch);
@@ -105,12 +106,12 @@ void report(const GainWatch& watch) {
 }
 }  // namespace
 
-void watch_gains(u64 key) {
+void monitor_gains(u64 key) {
   const u32 frequency = frame_frequency(key);
   if (!frequency) return;
   const u32 clients[] = {kAgcHardwareTraits.followed, 1u << kAgcHardwareTraits.follower};
   for (u32 i = 0; i < std::size(clients); ++i) {
-    GainWatch& watch = watches[i];
+    GainMonitor& watch = watches[i];
     const u32 active = agc_active_clients() & clients[i];
     if (!active) continue;
     const u32 client = static_cast<u32>(std::countr_zero(active));
@@ -121,7 +122,7 @@ void watch_gains(u64 key) {
     if (!watch.is_due(frequency)) continue;
     const GainComparison comparison = compare_gains(client);
     const bool must_retune = watch.update(comparison);
-    record_gain_watch(watch, comparison);
+    record_gain_monitor(watch, comparison);
     if (!must_retune) continue;
     agc_client_enable(client, 1);
     report(watch);

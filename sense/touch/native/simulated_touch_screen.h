@@ -6,15 +6,15 @@
 #include "sense/touch/screening/screening.h"
 #include "soc/sense/touch_glass.h"
 
-struct DrawnGlass {
-  static constexpr ContactRules kRules{
+struct SimulatedTouchScreen {
+  static constexpr ContactRules kContactRules{
       .min_peak = 120,
       .min_edge_peak = 120,
       .score = nullptr,
       .is_settled = [](const TouchTrack& track) { return track.strength > 11; },
       .is_fading = [](const TouchTrack&) { return false; }};
 
-  DrawnGlass() {
+  SimulatedTouchScreen() {
     for (s32 row = 0; row < static_cast<s32>(kGridRows); ++row)
       for (s32 column = 0; column < static_cast<s32>(kGridColumns); ++column)
         grid.positions[row][column] = {static_cast<s16>(452 * (column - 1)),
@@ -22,7 +22,7 @@ struct DrawnGlass {
     grid.min_position = {-150, -150};
     grid.max_position = {5 * 452 + 150, 7 * 452 + 150};
     tulvo_state_reset(memory);
-    TouchKind::tulvo_class_estimate_reset(contacts.screening.estimate);
+    TouchKindEstimator::tulvo_class_estimate_reset(contacts.screening.estimate);
   }
 
   void process_fingers(const std::vector<soc::Finger>& fingers) {
@@ -33,14 +33,14 @@ struct DrawnGlass {
                                   .figures = image_statistics(grid, frame.signal),
                                   .is_touch_active = is_touch_active,
                                   .frames_until_large = static_cast<u8>(is_touch_active ? 6 : 3),
-                                  .may_show_hand = may_show_hand,
-                                  .allows_whole_hand = may_show_hand,
+                                  .may_contain_hand = may_contain_hand,
+                                  .allows_whole_hand = may_contain_hand,
                                   .is_held = false,
                                   .is_released = false,
-                                  .watches_released = watches_released,
+                                  .includes_released_frames = includes_released_frames,
                                   .swipe_side = swipe_side};
     screen_large_object(screened, frame.signal, contacts, object);
-    if (!object.hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
+    if (!object.hides_contacts) tulvo_signal_kernel(grid, kContactRules, frame, memory);
     screening.screen_contacts(screened, object.hides_contacts, contacts);
     gestures.update(screened, {.may_begin = !object.hides_contacts, .allows_held_back = false}, contacts);
   }
@@ -55,7 +55,7 @@ struct DrawnGlass {
   ContactScreening screening;
   GestureRecogniser gestures;
   LargeObject object;
-  bool is_touch_active = false, may_show_hand = false, watches_released = true;
+  bool is_touch_active = false, may_contain_hand = false, includes_released_frames = true;
   u8 swipe_side = 0;
   u32 time = 1000;
 };

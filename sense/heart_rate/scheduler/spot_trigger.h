@@ -3,7 +3,7 @@
 #pragma once
 #include "common/value_ring.h"
 
-class SpotRule {
+class SpotTrigger {
  public:
   // kRegular measurements wait for the next time slot, kFirst ones do not.
   enum Trigger : u8 { kNone, kRegular, kFirst };
@@ -25,7 +25,7 @@ class SpotRule {
   void clear();
 
  private:
-  static constexpr u8 kMotionLimit = 5;
+  static constexpr u8 kMaxMotionCount = 5;
 
   ValueRing<u8, 9> motion_;
   u64 last_time_ = 0;

@@ -1,14 +1,14 @@
-#include "sense/heart_rate/scheduler/spot_rule.h"
+#include "sense/heart_rate/scheduler/spot_trigger.h"
 
 #include "sense/heart_rate/results/result.h"
 #include "sense/heart_rate/scheduler/scheduler_config.h"
 
-void SpotRule::clear() {
+void SpotTrigger::clear() {
   motion_.clear();
   last_time_ = 0;
 }
 
-const SpotRule::Evaluation& SpotRule::evaluate_result(u64 time, u8 motion_count, bool is_first) {
+const SpotTrigger::Evaluation& SpotTrigger::evaluate_result(u64 time, u8 motion_count, bool is_first) {
   if (last_time_ && !continues_previous_result(time - last_time_))
     clear();
   else
@@ -19,7 +19,7 @@ const SpotRule::Evaluation& SpotRule::evaluate_result(u64 time, u8 motion_count,
   for (u32 i = 0; i < motion_.count(); ++i) sum += motion_[i];
   Trigger trigger = kNone;
   const bool may_be_short = is_first && !kSchedulerConfig.first_spot_needs_rest;
-  if (sum < kMotionLimit && (motion_.is_full() || may_be_short)) {
+  if (sum < kMaxMotionCount && (motion_.is_full() || may_be_short)) {
     const bool is_due = time >= last_end + period_minutes * 60 * sensing_second;
     if (!is_first)
       trigger = kRegular;
