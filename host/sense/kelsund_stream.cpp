@@ -28,7 +28,7 @@ void KelsundStream::handle_message(u8 opcode, SecondCoprocessor::Payload payload
   const std::vector<u16> words = soc::words_of(payload);
   std::vector<u16> answer;
   if (opcode == kKelsundCommandList) answer = exchange(words);
-  if (opcode == kKelsundFrameList) frame_commands_.assign(words.begin() + 1, words.end());
+  if (opcode == kKelsundFrameFetchCommands) frame_commands_.assign(words.begin() + 1, words.end());
   if (opcode == kKelsundEnableStream) {
     streams_ = words.at(0);
     switched_on += streams_;

@@ -10,7 +10,7 @@
 #include "sense/accelerometer/statistics.h"
 
 namespace {
-constexpr float kSampleUnit = 1.0f / 65536, kFilterGain = 0.010432414f, kQ24One = 1 << 24;
+constexpr float kGPerSampleUnit = 1.0f / 65536, kFilterGain = 0.010432414f, kOneInQ24 = 1 << 24;
 
 _ksq_lock motion_lock;  // protects the published values
 accel_motion latest;
@@ -22,7 +22,7 @@ BlockSampleCounts counts;
 MagnitudeFilter filter;
 
 s32 variance(const accel_running_stats& stats) {
-  return stats.count > 1 ? static_cast<s32>(stats.m2 / static_cast<float>(stats.count - 1) * kQ24One) : 0;
+  return stats.count > 1 ? static_cast<s32>(stats.m2 / static_cast<float>(stats.count - 1) * kOneInQ24) : 0;
 }
 }  // namespace
 
@@ -33,9 +33,9 @@ void accel_stats_client(const accel_sample* sample) {
     counts.current = 0;
     magnitudes = {};
   }
-  const float values[] = {static_cast<float>(sample->x) * kSampleUnit,
-                          static_cast<float>(sample->y) * kSampleUnit,
-                          static_cast<float>(sample->z) * kSampleUnit};
+  const float values[] = {static_cast<float>(sample->x) * kGPerSampleUnit,
+                          static_cast<float>(sample->y) * kGPerSampleUnit,
+                          static_cast<float>(sample->z) * kGPerSampleUnit};
   double squares = 0;
   for (u32 i = 0; i < std::size(axes); ++i) {
     axes[i].add(values[i]);
@@ -50,7 +50,7 @@ void accel_stats_client(const accel_sample* sample) {
     must_complete_block = false;
     const u32 samples = counts.close();
     for (u32 i = 0; i < std::size(axes); ++i)
-      motion.axes[i] = static_cast<s32>(axes[i].close(samples) * kQ24One);
+      motion.axes[i] = static_cast<s32>(axes[i].close(samples) * kOneInQ24);
   }
   motion.time = sample->time;
   motion.magnitude = variance(magnitudes);

@@ -26,7 +26,7 @@ accel_svc_statistics accel_svc_stats;
 namespace {
 constexpr u64 kMicrosecondsPerSecond = 1'000'000;  // number of microseconds per second
 constexpr u64 kRetryPauseMicroseconds = 1000;      // pause between attempts to send a setting
-constexpr u16 kSetPropertyCommand = 4, kAcknowledgement = 0x84, kSampleMessage = 0xC2,
+constexpr u16 kSetPropertyCommand = 4, kAcknowledgementMessage = 0x84, kSampleMessage = 0xC2,
               kMotionEventMessage = 0xC4;
 
 // Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTimeoutMicroseconds
@@ -183,7 +183,7 @@ void handle_event(const Packet& message) {
 
 void accel_svc_rx(const Packet& message) {
   const bool is_data = message.category == PacketCategory::report;
-  if (message.type == kAcknowledgement)
+  if (message.type == kAcknowledgementMessage)
     handle_answer(message);
   else if (message.type == kSampleMessage && is_data)
     handle_sample(message);

@@ -22,7 +22,7 @@ void FrontEnd::restart() {
 
 void FrontEnd::on_watchdog_timeout() {
   if (is_direct) return;
-  count(Fault::silence);
+  count(Fault::timeout);
   is_silent_ = true;
   restart();
 }

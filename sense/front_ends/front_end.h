@@ -15,7 +15,7 @@ class FrontEnd {
   handle_next_event();  // called by the front end's thread: waits for a frame or a request and handles all of them
   void wake() { ignore(KSQ_semaphore_signal(&request_)); }
   // Returns whether the chip has sent nothing since the watchdog expired.
-  bool is_silent() const { return is_silent_; }
+  bool is_unresponsive() const { return is_silent_; }
   void restart();              // called when the chip has failed
   void on_watchdog_timeout();  // called by the watchdog
   void reset_max_queued() { channel_.reset_max_queued(); }
@@ -23,7 +23,7 @@ class FrontEnd {
   bool is_direct = false;  // the host controls the chip directly; other users get no frames
 
  protected:
-  enum class Fault { restart, silence, overflow };
+  enum class Fault { restart, timeout, overflow };
 
   constexpr explicit FrontEnd(FrameChannel& channel, u32 probe = kPerfProbeCount)
       : channel_(channel), probe_(probe) {}

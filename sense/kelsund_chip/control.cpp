@@ -22,7 +22,7 @@ struct {
   KelsundState state;
 } saved;  // the state before the chip was halted
 bool is_after_restart;
-volatile bool is_silent;  // set when the watchdog expires
+volatile bool is_unresponsive;  // set when the watchdog expires
 
 // Returns whether the watchdog restarts a silent chip. While the host controls the chip directly, this is only the case
 // in the state kKelsundWaiting: a silent chip would otherwise never leave this state, and the host could not end its
@@ -173,11 +173,11 @@ bool kls_is_active() {
 void kls_wdg_set(u32 on) { wdg_set_active(watchdog, on); }
 
 void kls_wdg_expired(u32 id) {
-  if (id == watchdog) is_silent = kls_wake();
+  if (id == watchdog) is_unresponsive = kls_wake();
 }
 
 void kls_handle_wake() {
-  if (std::exchange(const_cast<bool&>(is_silent), false) && uses_watchdog()) {
+  if (std::exchange(const_cast<bool&>(is_unresponsive), false) && uses_watchdog()) {
     kelsund_count_error(kKelsundFrameTimeouts);
     kls_stream_restart();
   }

@@ -299,13 +299,13 @@ constexpr HidRequest kRequestTable[] = {
 };
 
 constexpr HidRequests kRequests{kRequestTable, &kKelsundRequests};
-u32 answer_locked(std::span<u8> message, u32 length) {
+u32 answer_with_lock(std::span<u8> message, u32 length) {
   const LockGuard guard(kls_lock);
   return answer_hid_request(kRequests, message, length);
 }
 
-constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x32, 141}, {0x33, 342}, {0x41, 310}});
-static_assert(kReports.size() == 45);
+constexpr auto kReportDescriptor = report_descriptor(0x0A, 0x10, {{0x32, 141}, {0x33, 342}, {0x41, 310}});
+static_assert(kReportDescriptor.size() == 45);
 
 // Called when the host starts the device. Until then, the chip is held in reset.
 void kelsund_properties_apply() {
@@ -316,8 +316,8 @@ void kelsund_properties_apply() {
   ignore(kls_gpio44_set(true));
 }
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked},
-                             .reports = kReports,
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock},
+                             .reports = kReportDescriptor,
                              .properties = {kProperties, &property_status},
                              .write_data = kelsund_property_set,
                              .read_data = kelsund_property_get,

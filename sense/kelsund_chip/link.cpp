@@ -98,8 +98,8 @@ bool configure_coprocessor() {
   } frame_list;
   const u32 current_start = start_count;
   if (!kls_send(kKelsundBufferSize, kKelsundMaxCommandWordPairs) ||
-      !kls_send(kKelsundFrameList, &frame_list, sizeof frame_list) || !kls_send(kKelsundEnableCommands, 1) ||
-      !kls_stream_enable(true))
+      !kls_send(kKelsundFrameFetchCommands, &frame_list, sizeof frame_list) ||
+      !kls_send(kKelsundEnableCommands, 1) || !kls_stream_enable(true))
     return false;
   configured_start = current_start;
   return kls_link_is_enabled();

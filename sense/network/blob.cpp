@@ -3,7 +3,7 @@
 #include <cstdio>
 
 namespace {
-u32 product(const nn_extents& extents) {
+u32 value_count(const nn_extents& extents) {
   return extents.width * extents.height * extents.channels * extents.n_batch * extents.seq_len;
 }
 
@@ -14,7 +14,7 @@ void warn_unless_one(u32 extent, const char* format) {
 
 void nn_blob_set(nn_blob* blob, u32 width, u32 height, u32 channels, u32 n_batch, u32 seq_len, float* data) {
   const nn_extents shape{width, height, channels, n_batch, seq_len};
-  if (product(shape)) {
+  if (value_count(shape)) {
     *blob = {width, height, channels, n_batch * seq_len, data, shape, blob->rank};
   } else {
     *blob = {0, 0, 0, 0, nullptr, shape, blob->rank};
@@ -32,7 +32,7 @@ u64 nn_blob_bytes(const nn_blob* blob) { return nn_blob_count(blob) * sizeof(flo
 
 void nn_blob_alloc(nn_blob* blob, nn_arena* arena, const nn_extents& shape) {
   nn_blob_clear(blob);
-  const u64 start = arena->used, end = start + nn_arena_align(u64{product(shape)} * sizeof(float));
+  const u64 start = arena->used, end = start + nn_arena_align(u64{value_count(shape)} * sizeof(float));
   if (end > arena->capacity || !arena->base) __builtin_trap();
   arena->used = end;
   nn_blob_set(blob, shape.width, shape.height, shape.channels, shape.n_batch, shape.seq_len,

@@ -82,9 +82,9 @@ struct nn_network {
 
 namespace {
 // Creates the layers one after the other and assigns the weights in order.
-class Builder {
+class NetworkBuilder {
  public:
-  explicit Builder(nn_network& network) : network_(network), free_memory_(network.layer_memory) {}
+  explicit NetworkBuilder(nn_network& network) : network_(network), free_memory_(network.layer_memory) {}
 
   void build_blobs() {
     for (u32 i = 0; i < kBlobCount; ++i) {
@@ -190,7 +190,7 @@ u64 nn_network_size() { return sizeof(nn_network); }
 
 nn_network* nn_network_build(void* memory) {
   nn_network* const network = static_cast<nn_network*>(memory);
-  Builder builder(*network);
+  NetworkBuilder builder(*network);
   builder.build_blobs();
   builder.build_layers();
   return network;

@@ -9,13 +9,13 @@ namespace {
 
 // Two characters contain the upper 12 bits of each weight. They are digits with the values 0 to 63: the characters from
 // '0' on, without the backslash.
-constexpr u32 digit(char character) { return static_cast<u32>(character - '0' - (character > '\\')); }
+constexpr u32 digit_value(char character) { return static_cast<u32>(character - '0' - (character > '\\')); }
 
-constexpr HeartRateWeights unpacked_weights() {
+constexpr HeartRateWeights unpack_weights() {
   HeartRateWeights result{};
   const char* digits = kPackedWeights;
   for (half& weight : result.weights) {
-    const u32 bits = digit(digits[0]) << 6 | digit(digits[1]);
+    const u32 bits = digit_value(digits[0]) << 6 | digit_value(digits[1]);
     weight = std::bit_cast<half>(static_cast<u16>(bits << 4));
     digits += 2;
   }
@@ -26,4 +26,4 @@ constexpr HeartRateWeights unpacked_weights() {
 }
 }  // namespace
 
-constinit const HeartRateWeights kHeartRateWeights = unpacked_weights();
+constinit const HeartRateWeights kHeartRateWeights = unpack_weights();

@@ -5,8 +5,8 @@
 
 // The window's position on one axis. At the end of the input, the window is cut off so that it includes at most as much
 // padding as there is at the beginning.
-struct Span {
-  Span(u32 at, u32 stride, u32 kernel, s32 pad, u32 extent)
+struct InputRange {
+  InputRange(u32 at, u32 stride, u32 kernel, s32 pad, u32 extent)
       : from(static_cast<s32>(at * stride) - pad),
         to(std::min(from + static_cast<s32>(kernel), static_cast<s32>(extent) + pad)),
         first(std::max(from, 0)),
@@ -19,7 +19,7 @@ struct Span {
 struct nn_pooling::Window {
   const float* channel;
   u32 width;
-  Span x, y;
+  InputRange x, y;
 
   template <typename Function>
   void for_each(Function function) const {
@@ -70,9 +70,10 @@ void nn_pooling::run(u64*, const nn_blob_list& tops, const nn_blob_list& bottoms
       float* out = output.data + std::size_t{item * output.channels + c + p.out_channel_offset} *
                                      output.width * output.height;
       for (u32 y = 0; y < output.height; ++y) {
-        const Span rows(y, p.stride_h, p.kernel_h, pads.h.begin, input.height);
+        const InputRange rows(y, p.stride_h, p.kernel_h, pads.h.begin, input.height);
         for (u32 x = 0; x < output.width; ++x)
-          *out++ = pool({in, input.width, Span(x, p.stride_w, p.kernel_w, pads.w.begin, input.width), rows});
+          *out++ =
+              pool({in, input.width, InputRange(x, p.stride_w, p.kernel_w, pads.w.begin, input.width), rows});
       }
     }
   }

@@ -27,10 +27,10 @@ class RowBlock {
     u32 i = 0;
     for (; i + 4 <= count; i += 4) {
       const auto weights =
-          transposed({load_floats(a + i), load_floats(b + i), load_floats(c + i), load_floats(d + i)});
+          transposed({load_float4(a + i), load_float4(b + i), load_float4(c + i), load_float4(d + i)});
 #pragma GCC unroll 4
       for (u32 column = 0; column < kColumns; ++column) {
-        const Float4 values = load_floats(columns + column * column_length + i);
+        const Float4 values = load_float4(columns + column * column_length + i);
 #pragma GCC unroll 4
         for (u32 k = 0; k < 4; ++k) local[column] += weights[k] * values[k];
       }

@@ -14,7 +14,7 @@ nn_recurrent::nn_recurrent(const nn_recurrent_parameters& parameters) : paramete
   hidden_side.fill(side(p.hidden, false));
 }
 
-nn_recurrent::Steps nn_recurrent::sequence_shape(const nn_blob& blob) const {
+nn_recurrent::SequenceShape nn_recurrent::sequence_shape(const nn_blob& blob) const {
   const nn_extents& shape = blob.shape;
   if (parameters_.layout) return {shape.width, shape.height, shape.channels};
   return {shape.width * shape.height * shape.channels, shape.n_batch, shape.seq_len};
@@ -60,7 +60,7 @@ void nn_recurrent::run(u64* context, const nn_blob_list& tops, const nn_blob_lis
   if (!is_known || (tops.count != 1 && tops.count != 3)) __builtin_trap();
   nn_blob& output = tops[0];
   const nn_blob& input = bottoms[0];
-  const Steps steps = sequence_shape(input);
+  const SequenceShape steps = sequence_shape(input);
   prepare_scratch(output);
   load_states(tops, bottoms);
   gates_x_ = allocate(4 * parameters_.hidden, steps.batches);
@@ -104,7 +104,7 @@ void nn_recurrent::update_cell(u32 batch) {
 }
 
 void nn_recurrent::write_hidden_state(nn_blob& output, u32 position, u32 offset) const {
-  const Steps to = sequence_shape(output), from = sequence_shape(hidden_state_);
+  const SequenceShape to = sequence_shape(output), from = sequence_shape(hidden_state_);
   float* const out = output.data + std::size_t{position} * to.size() + offset;
   if (to.batches < 2 || from.features == to.features) {
     std::copy_n(hidden_state_.data, nn_blob_count(&hidden_state_), out);

@@ -45,11 +45,11 @@ class nn_recurrent : public nn_layer {
   void update_cell(u32 batch);
   void write_hidden_state(nn_blob& output, u32 position, u32 offset) const;
 
-  struct Steps {
+  struct SequenceShape {
     u32 features, batches, count;
     u32 size() const { return features * batches; }
   };
-  Steps sequence_shape(const nn_blob& blob) const;
+  SequenceShape sequence_shape(const nn_blob& blob) const;
 
   const nn_recurrent_parameters parameters_;
   nn_arena scratch_{};

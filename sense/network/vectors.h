@@ -13,14 +13,14 @@ using half = _Float16;
 
 using Float4 = float __attribute__((vector_size(16)));
 
-inline Float4 load_floats(const float* from) {
+inline Float4 load_float4(const float* from) {
 #ifdef __ARM_NEON
   return vld1q_f32(from);
 #else
   return Float4{from[0], from[1], from[2], from[3]};
 #endif
 }
-inline Float4 load_floats(const half* from) {
+inline Float4 load_float4(const half* from) {
 #ifdef __ARM_NEON
   return vcvt_f32_f16(vld1_f16(from));
 #else

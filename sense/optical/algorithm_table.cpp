@@ -20,13 +20,13 @@ constinit optical_alg_mode vandrel_modes[] = {{kIdleVandrelKey, 1, kIdleVandrel}
                                               {kVandrelKey, 0, kVandrelMeasurement},
                                               {kVandrelEpisodesKey, 0, kVandrelPause, kVandrelScheduler}};
 
-bool has_list(u8 group, u8 list) {
+bool list_exists(u8 group, u8 list) {
   return group < kOpticalGroupCount && list < (group == kHeartRateGroup ? kOpticalListCount : kAuxiliaryList);
 }
 }  // namespace
 
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm) {
-  if (!has_list(group, list)) return 0;
+  if (!list_exists(group, list)) return 0;
   algorithm->list = list;
   OpticalAlgorithmList& to = optical_lists[group][list];
   if (to.count < std::size(to.algorithms)) to.algorithms[to.count++] = algorithm;

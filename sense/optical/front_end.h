@@ -5,7 +5,7 @@
 
 enum class FrontEndState {
   off,
-  silent,  // off, because the chip has sent no frames; it may never send any again
+  unresponsive,  // off, because the chip has sent no frames; it may never send any again
   idle,
   busy
 };

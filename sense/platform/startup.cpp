@@ -6,7 +6,7 @@ OPTIONAL_SLOTS(sensing_starts, ALL_START_SLOTS)
 
 namespace {
 struct StartSlot {
-  SensingStart* const* start;
+  SensingStartFunction* const* start;
   const char* failure;
 };
 #define START_SLOT_ENTRY(slot, failure) {&sensing_starts::slot, failure},

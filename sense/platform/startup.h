@@ -8,7 +8,7 @@
 #pragma once
 #include "common/slots.h"
 
-using SensingStart = bool();
+using SensingStartFunction = bool();
 #define REGISTER_START(slot, function) FILL_SLOT(sensing_starts, slot, function)
 
 // The slots in order, each with the message with which the image stops if its start fails (null: the image continues).
@@ -38,6 +38,6 @@ using SensingStart = bool();
   SLOT(optical_core, "[optical]: orvane_pri initialization failure") \
   SLOT(optical, nullptr)
 
-DECLARE_SLOTS(sensing_starts, SensingStart, ALL_START_SLOTS)
+DECLARE_SLOTS(sensing_starts, SensingStartFunction, ALL_START_SLOTS)
 
 void start_modules();

@@ -171,7 +171,7 @@ TEST_F(Vandrel, ContinuesAfterAShortFlashOfSunlight) {
   machine.session.run_for(4 * soc::kMillisecond);
   machine.skin.daylight = daylight;
   machine.session.run_for(soc::kSecond);
-  EXPECT_FALSE(flags() & VandrelRow::kLast);
+  EXPECT_FALSE(flags() & VandrelRow::kLastRow);
   EXPECT_GT(reports[kRow].size(), 50u);
   EXPECT_TRUE(reports[kEnds].empty());
 }

@@ -50,7 +50,7 @@ void send_detent_command(const void* payload, u32 length) {
 }
 
 // Adds the firmware's own counters to the bridged device's answer.
-void add_own_counters(u32 opcode) {
+void insert_firmware_counters(u32 opcode) {
   const HidHeader header = hid_header(reply);
   if (header.length == 1) return;
   if (opcode == BridgeCounterLayout::id) {
@@ -70,7 +70,7 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
     case kWriteCalibration: return copy(bytes_of(latest_calibration), payload, length);
     case kPeerStatistics: return copy(peer_statistics, payload, length);
     case kBridgeStatistics: return copy(bridge_statistics, payload, length);
-    default: copy(reply, payload, length); return add_own_counters(opcode);
+    default: copy(reply, payload, length); return insert_firmware_counters(opcode);
   }
 }
 

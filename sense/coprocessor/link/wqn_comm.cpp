@@ -16,9 +16,9 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constexpr u32 kUnavailable = 2;
+constexpr u32 kEndpointUnavailable = 2;
 
-struct Counters {
+struct EndpointCounters {
   SaturatingCounter unused, sequence_errors, unused_too[2], sent, received;
 };
 
@@ -29,7 +29,7 @@ struct wqn_comm_ep {
   u16 sent, expected;  // sequence numbers of the next message in each direction
   wqn_message_handler message;
   wqn_state_handler state;
-  Counters counters;
+  EndpointCounters counters;
 } endpoints[kCoprocessorEndpointCount];
 
 struct {
@@ -185,14 +185,14 @@ bool wqn_comm_init() {
 REGISTER_START(coprocessor_link, wqn_comm_init);
 
 u32 wqn_comm_ep_attach(u32 endpoint, wqn_message_handler message, wqn_state_handler state) {
-  if (wqn_comm_ep_set(endpoint, message, true)) return kUnavailable;
+  if (wqn_comm_ep_set(endpoint, message, true)) return kEndpointUnavailable;
   endpoints[endpoint].state = state;
   return 0;
 }
 
 u32 wqn_comm_ep_set(u32 number, wqn_message_handler message, u32 is_local) {
   wqn_comm_ep* const endpoint = find(number);
-  if (!endpoint) return kUnavailable;
+  if (!endpoint) return kEndpointUnavailable;
   if (is_local) endpoint->message = message;
   endpoint->status |= is_local ? wqn_comm_ep::has_handler : wqn_comm_ep::is_registered;
   return 0;
@@ -201,7 +201,7 @@ u32 wqn_comm_ep_set(u32 number, wqn_message_handler message, u32 is_local) {
 u32 iop_smd_write_vec(u32 number, const void* payload, u32 length, u32 opcode) {
   const LockGuard guard(sending);
   wqn_comm_ep* const endpoint = find(number);
-  if (!endpoint || endpoint->status != wqn_comm_ep::is_ready) return kUnavailable;
+  if (!endpoint || endpoint->status != wqn_comm_ep::is_ready) return kEndpointUnavailable;
   const wqn_comm_pkt_header header{.endpoint = static_cast<u8>(number),
                                    .opcode = static_cast<u8>(opcode),
                                    .sequence = endpoint->sent++,

@@ -22,8 +22,9 @@
 
 template <typename Chip>
 class FrontEndBoard : public NativeChip {
-  static constexpr u64 kSequencer = 0x1000'0000, kSerial = 0x2000'0000, kPins = 0x3000'0000;
-  static constexpr soc::Sequencer::InterruptLines kLines{0x1'0019, 0x1'001B, 0x1'001D};
+  static constexpr u64 kSequencerAddress = 0x1000'0000, kSerialAddress = 0x2000'0000,
+                       kPinsAddress = 0x3000'0000;
+  static constexpr soc::Sequencer::InterruptLines kInterruptLines{0x1'0019, 0x1'001B, 0x1'001D};
 
  public:
   explicit FrontEndBoard(u32 frame_line, u32 power_pin = 71) {
@@ -49,7 +50,7 @@ class FrontEndBoard : public NativeChip {
   }
 
   // Reads a register for the host, then restarts the chip. Returns the values that the host receives after the restart.
-  std::vector<u16> values_after_restart(auto& front_end) {
+  std::vector<u16> read_values_after_restart(auto& front_end) {
     const auto read = [](std::span<u16> values) {
       values[0] = 7;
       return CommStatus::ok;
@@ -78,19 +79,20 @@ class FrontEndBoard : public NativeChip {
 
   soc::SpiLink link_{chip};
   soc::Storage serial_model_;
-  soc::Sequencer sequencer_model_{*this, kLines, &serial_model_};
+  soc::Sequencer sequencer_model_{*this, kInterruptLines, &serial_model_};
   soc::Pins pins_model_{*this, 0x1'002D};
-  NativeWindow sequencer_window_{kSequencer, soc::Sequencer::kSize, sequencer_model_},
-      serial_window_{kSerial, 0x100, serial_model_}, pins_window_{kPins, soc::Pins::kSize, pins_model_};
-  SerialInterface serial_{{kSerial, 0x100}};
+  NativeWindow sequencer_window_{kSequencerAddress, soc::Sequencer::kSize, sequencer_model_},
+      serial_window_{kSerialAddress, 0x100, serial_model_},
+      pins_window_{kPinsAddress, soc::Pins::kSize, pins_model_};
+  SerialInterface serial_{{kSerialAddress, 0x100}};
   bool has_ended_ = false;
 
  public:
-  Sequencer sequencer{{kSequencer, soc::Sequencer::kSize},
+  Sequencer sequencer{{kSequencerAddress, soc::Sequencer::kSize},
                       {.parent = &serial_,
-                       .done_line = kLines.done,
-                       .threshold_line = kLines.threshold,
-                       .error_line = kLines.error,
+                       .done_line = kInterruptLines.done,
+                       .threshold_line = kInterruptLines.threshold,
+                       .error_line = kInterruptLines.error,
                        .configuration = 0x0124'9F00}};
-  PinController pins{{kPins, soc::Pins::kSize}, {}};
+  PinController pins{{kPinsAddress, soc::Pins::kSize}, {}};
 };

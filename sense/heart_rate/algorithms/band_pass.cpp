@@ -27,7 +27,7 @@ AlgorithmRun band_pass_run(kOutcomeSpotMeasurement, true);
 
 // The samples since the start, or since gain control has changed the lamps. Samples before and after such a change
 // cannot be compared.
-struct Segment {
+struct StreamSegment {
   u32 rate = 0;
   BandPassStream* stream = nullptr;  // stored in the arena; null: the stream does not support this rate
   SampleBins<BandPassSample::kChannelCount> bins;
@@ -36,8 +36,8 @@ struct Segment {
   u16 last_number = 0;
   bool was_clipped[BandPassSample::kChannelCount] = {};
 };
-Segment segment;
-bool is_over;  // the next sample begins a new Segment
+StreamSegment segment;
+bool is_over;  // the next sample begins a new StreamSegment
 
 u32 band_pass_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcBandPassClient, 1);

@@ -14,16 +14,16 @@ constexpr u32 kRowCount = 16;
 constexpr u16 kSlowFrameRate = AlgorithmLights::kSlowFrameRate,
               kFastFrameRate = AlgorithmLights::kFastFrameRate;
 
-enum RowFlags : u32 {
+enum DrosselRowFlags : u32 {
   kFirstRow = 0x002,
-  kUpperFlagged = 0x008,
-  kLowerFlagged = 0x010,
+  kUpperChannelsFlagged = 0x008,
+  kLowerChannelsFlagged = 0x010,
   kNoMotion = 0x020,
   kAfterGap = 0x040,
   kRestarted = 0x080,
   kRawMotion = 0x100,
   kMedianMotion = 0x200,
-  kMediansFull = 0x400,
+  kMediansReady = 0x400,
 };
 
 #pragma pack(push, 1)
@@ -101,7 +101,7 @@ void read_channels(const AlgorithmInput& input, DrosselRow& row) {
     const ChannelLight light = read_channel_light(input, lights->channels[i]);
     half.light[i % 2] = light.lit - light.dark;
     half.dark[i % 2] = light.dark;
-    if (light.flags) row.flags |= is_upper ? kUpperFlagged : kLowerFlagged;
+    if (light.flags) row.flags |= is_upper ? kUpperChannelsFlagged : kLowerChannelsFlagged;
   }
 }
 
@@ -122,7 +122,7 @@ void read_motion(const AlgorithmInput& input, DrosselRow& row) {
   if (rows % (rate / 32) == 0)
     medians.push({static_cast<float>(axes[0]), static_cast<float>(axes[1]), static_cast<float>(axes[2])});
   if (!medians.is_full()) return;
-  row.flags |= kMediansFull;
+  row.flags |= kMediansReady;
   for (u32 i = 0; i < 3; ++i) {
     const float median = medians.value(i);
     if (kRoundsSmoothedMotion)

@@ -111,7 +111,7 @@ u8 spot_kind() {
   if (scheduler.state.has_tachogram_spots) return kTachogramSpots;
   return scheduler.state.has_drossel_spots ? kDrosselSpots : kNoSpots;
 }
-IoStatus allow_checks(const u8& on) {
+IoStatus enable_checks(const u8& on) {
   scheduler.state.allows_checks = on != 0;
   return IoStatus::ok;
 }
@@ -159,7 +159,7 @@ IoStatus status(Writer& answer) {
   answer.write(optical_status);
   return IoStatus::ok;
 }
-IoStatus clear_status(std::span<const u8> confirmation) {
+IoStatus clear_optical_status(std::span<const u8> confirmation) {
   if (confirmation.empty() || confirmation[0] != kClearConfirmation) return IoStatus::bad_argument;
   optical_status = {};
   return IoStatus::ok;
@@ -215,25 +215,25 @@ constexpr HidRequest kRequestTable[] = {
     {0x95, reads_bytes<kLowThresholds>(), writes_bytes<kLowThresholds>()},
     {0x96, reads(heart_rate_history.channels[1].rule), writes(heart_rate_history.channels[1].rule)},
     {0x97, reads(heart_rate_history.channels[2].rule), writes(heart_rate_history.channels[2].rule)},
-    {0x98, reads(heart_rate_scheduler.state.allows_checks), writes<allow_checks>()},
+    {0x98, reads(heart_rate_scheduler.state.allows_checks), writes<enable_checks>()},
     {0x99, reads(heart_rate_scheduler.state.check_budget), writes(heart_rate_scheduler.state.check_budget)},
     {0x9A, reads(heart_rate_scheduler.gap_verdict), writes(heart_rate_scheduler.gap_verdict, 1)},
     {0x9C, reads(heart_rate_scheduler.verdict), writes(heart_rate_scheduler.verdict)},
     {0x9D, reads<check_counts>(), writes<set_check_counts>()},
     {0x9E, reads(heart_rate_scheduler.check), writes(heart_rate_scheduler.check)},
 
-    {0xA0, reads<status>(), writes<clear_status>()},
+    {0xA0, reads<status>(), writes<clear_optical_status>()},
     {0xB0, reads<alg_arena_statistics>()},
 };
 
-constexpr auto kReports = report_descriptor(
+constexpr auto kReportDescriptor = report_descriptor(
     0x0A, 1, {{0x43, 18}, {0x44, 25}, {0x45, 14}, {0x46, 14}, {0x50, 13},  {0x51, 34},  {0x52, 111},
               {0x53, 36}, {0x80, 36}, {0x88, 33}, {0x89, 49}, {0x90, 533}, {0x91, 33},  {0x92, 21},
               {0x93, 15}, {0x94, 28}, {0x95, 15}, {0x96, 23}, {0x97, 40},  {0x98, 656}, {0x9B, 789}});
-static_assert(kReports.size() == 225);
+static_assert(kReportDescriptor.size() == 225);
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kHeartRateRequests>},
-                             .reports = kReports,
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock<kHeartRateRequests>},
+                             .reports = kReportDescriptor,
                              .properties = kHeartRateProperties,
                              .write_data = telurix_property_set};
 void telurix_event_push(const MotionEvent& event) {

@@ -48,7 +48,7 @@ float median_ring_value(const median_ring* ring) {
 }
 
 bool AxisMedians::create() {
-  for (median_ring*& axis : axes) axis = median_ring_create(kLength);
+  for (median_ring*& axis : axes) axis = median_ring_create(kWindowLength);
   return axes[2];
 }
 void AxisMedians::free() {

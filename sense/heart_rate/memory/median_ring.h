@@ -13,7 +13,7 @@ bool median_ring_is_full(const median_ring* ring);
 
 // Medians of three axes.
 struct AxisMedians {
-  static constexpr u8 kLength = 16;
+  static constexpr u8 kWindowLength = 16;
   median_ring* axes[3];
 
   bool create();

@@ -350,7 +350,7 @@ CheckOutcome HeartRateHistory::check_confirm(u32 channel, const CheckVerdict& ve
   CheckOutcome outcome{};
   u16 status;
   if (!rate) {
-    status = time ? kNoHeartRate : kNoVerdict;
+    status = time ? kNoHeartRate : kNoHostVerdict;
     if (time && !channel_state.had_verdict && time < channel_state.last_check + hold_off)
       outcome.rearm = time + hold_off;
   } else {

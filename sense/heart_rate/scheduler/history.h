@@ -29,7 +29,7 @@ enum HistoryStatus : u16 {  // reasons why an event was not checked, or a check 
   kOutsideBand = 0x10,
   kNoMatch = 0x20,
   kNoPattern = 0x40,
-  kNoVerdict = 0x80,
+  kNoHostVerdict = 0x80,
 };
 
 #pragma pack(push, 1)

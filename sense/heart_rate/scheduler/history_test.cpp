@@ -119,7 +119,7 @@ TEST_F(HeartRateHistoryTest, ConfirmsAHighRateOnlyIfTheCheckMeasuresASimilarRate
       {114, 9000, false, kNoMatch},
       {100, 9000, false, kOutsideBand | kNoMatch},
       {0, 9000, false, kNoHeartRate},
-      {0, 0, false, kNoVerdict},
+      {0, 0, false, kNoHostVerdict},
   };
   history.channels[0].alert_mode = 2;
   fill(120, 110, 130, 10);

@@ -41,7 +41,7 @@ void HeartRateScheduler::start() {
   if (!state.is_first_spot) spots_.period_minutes = static_cast<u8>(spot_period / 60);
   heart_rate_history.begin();
   motion = {};
-  gap_verdict = kNoVerdict;
+  gap_verdict = kNoGapVerdict;
   verdict = {};
   check = {};
   is_on_ = true;
@@ -139,14 +139,14 @@ void HeartRateScheduler::step_gap(const Input& source) {
   reduce_budget(state.gap_hour_budget, seconds - run_.gap_seconds);
   run_.gap_seconds = seconds;
   run_.is_budget_due = true;
-  if (gap_verdict == kNoVerdict) return;
+  if (gap_verdict == kNoGapVerdict) return;
 
   run_.gaps.minutes_since_first =
       gap_verdict == 1 ? GapDetector::kShortDelayMinutes : GapDetector::kNormalDelayMinutes;
   clear_history_unless_checking();
   end_episode(source.frame_time - run_.gap_start, gap_verdict != 1);
   run_.is_gap_running = false;
-  gap_verdict = kNoVerdict;
+  gap_verdict = kNoGapVerdict;
 }
 
 void HeartRateScheduler::step_check(const Input& source) {
@@ -342,7 +342,7 @@ void HeartRateScheduler::telurix_episode_begin() {
   } else if (run_.kind == kGapEpisode) {
     telurix_episode_start_report({.time = run_.last_result, .code = 4, .duration = gap_budgets.min});
     run_.is_gap_running = false;
-    gap_verdict = kNoVerdict;
+    gap_verdict = kNoGapVerdict;
   } else {
     const u32 channel = run_.kind - kFirstCheck;
     telurix_episode_start_report(

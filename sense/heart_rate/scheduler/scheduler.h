@@ -75,7 +75,7 @@ enum SchedulerReport : u8 {  // reports that the host can enable; some have seve
 class HeartRateScheduler {
  public:
   enum Outcome : u32 { kInputUsed = 0, kInputNotUsed = 2, kNoInput = 4 };
-  static constexpr u8 kNoVerdict = 2;
+  static constexpr u8 kNoGapVerdict = 2;
 
   // What the running algorithm has measured up to the current frame.
   struct Input {
@@ -113,7 +113,7 @@ class HeartRateScheduler {
   ForcedEpisode forced{};
   CheckState check{};
   CheckVerdict verdict{};
-  u8 gap_verdict = kNoVerdict;
+  u8 gap_verdict = kNoGapVerdict;
   u8 reports[kSchedulerReportCount] = {};
   MotionContext motion;
 

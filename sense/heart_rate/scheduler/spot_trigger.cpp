@@ -17,7 +17,7 @@ const SpotTrigger::Evaluation& SpotTrigger::evaluate_result(u64 time, u8 motion_
 
   u32 sum = 0;
   for (u32 i = 0; i < motion_.count(); ++i) sum += motion_[i];
-  Trigger trigger = kNone;
+  Reason trigger = kNone;
   const bool may_be_short = is_first && !kSchedulerConfig.first_spot_needs_rest;
   if (sum < kMaxMotionCount && (motion_.is_full() || may_be_short)) {
     const bool is_due = time >= last_end + period_minutes * 60 * sensing_second;

@@ -6,12 +6,12 @@
 class SpotTrigger {
  public:
   // kRegular measurements wait for the next time slot, kFirst ones do not.
-  enum Trigger : u8 { kNone, kRegular, kFirst };
+  enum Reason : u8 { kNone, kRegular, kFirst };
 
 #pragma pack(push, 1)
   struct Evaluation {
     u64 time;
-    Trigger trigger;
+    Reason trigger;
     u8 is_first, motion;
   };
 #pragma pack(pop)

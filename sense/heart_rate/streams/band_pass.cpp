@@ -10,10 +10,10 @@ constexpr float kFilterSections[] = {1, 2,  1,  -1.828787684f, 0.830999434f,  //
                                      1, -2, 1,  -1.979696512f, 0.979871213f,  //
                                      1, -2, 1,  -1.993054032f, 0.993207037f};
 constexpr double kFilterGain = 4.970742486574079e-6;
-constexpr float kOldWeight = 0.95f, kNewWeight = 0.05f;
+constexpr float kPreviousAverageWeight = 0.95f, kNewValueWeight = 0.05f;
 
 float update_average(float& old, float value) {
-  old = kNewWeight * value + kOldWeight * old;
+  old = kNewValueWeight * value + kPreviousAverageWeight * old;
   return old;
 }
 }  // namespace

@@ -36,23 +36,23 @@ void leave_run_state(MervaRunState state) {
   if (state != kMervaTracking && state != kMervaDetecting) merva_cancel_report_repetition();
   merva_chip_stop(false);
   wdg_set_active(merva_watchdog, 0);
-  if (had_access) merva_chip_mode = kMervaSingle;
+  if (had_access) merva_chip_mode = kMervaSingleFrames;
   restart_algorithms();
 }
 
-void drop_power_votes() {
+void release_power_votes() {
   power_hold_vote(kMervaHold, 0);
   client_level_vote(kMervaLevel, ActivityLevel::idle);
 }
 
 void start_direct_access() {
-  merva_chip_mode = kMervaDirect;
+  merva_chip_mode = kMervaDirectFrames;
   power_hold_vote(kMervaHold, 1);
 }
 
 u32 start_tracking() {
   merva_usage = kMervaTrackingTurns;
-  merva_chip_mode = kMervaSingle;
+  merva_chip_mode = kMervaSingleFrames;
   merva_chip_set_rate(merva_rate_index_for_setting(merva_settings.rate));
   return merva_frame_hook_select(merva_settings.adjusts_exposure);
 }
@@ -74,7 +74,7 @@ u32 merva_set_run_state(u32 requested_state) {
   leave_run_state(state);
   u32 result = 0;
   switch (state) {
-    case kMervaOff: drop_power_votes(); break;
+    case kMervaOff: release_power_votes(); break;
     case kMervaTracking: result = start_tracking(); break;
     case kMervaDetecting: start_detecting(); break;
     case kMervaDirectAccess: start_direct_access(); break;
@@ -96,7 +96,7 @@ u32 merva_set_auto_exposure(u32 on) {
 }
 
 u32 merva_frame_hook_select(u32 on) {
-  if (merva_chip_mode == kMervaDirect || merva_is_streaming()) return 1;
+  if (merva_chip_mode == kMervaDirectFrames || merva_is_streaming()) return 1;
   merva_hooks.statistics = on ? merva_auto_exposure : nullptr;
   return 0;
 }

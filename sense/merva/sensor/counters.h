@@ -35,5 +35,5 @@ struct MervaUsageStatistics {
 };
 static_assert(sizeof(MervaUsageStatistics) == 56);
 extern MervaUsageStatistics merva_usage_statistics[kMervaUsageCount];
-inline MervaUsageStatistics& merva_current_statistics() { return merva_usage_statistics[merva_usage]; }
+inline MervaUsageStatistics& merva_current_usage_statistics() { return merva_usage_statistics[merva_usage]; }
 void merva_rate_stats_clear();

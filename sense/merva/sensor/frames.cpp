@@ -45,14 +45,14 @@ bool check(merva_frame& frame) {
 
 void merva_frame_done(Sequencer*, u32, void*) {
   const ProbedScope probe(kMervaFrameProbe);
-  const bool is_ours = merva_chip_mode != kMervaDirect;
+  const bool is_ours = merva_chip_mode != kMervaDirectFrames;
   merva_frame frame;
   merva_pop_frame(frame);
   const u16 status = frame.status, rate = frame.rate;
   if (is_ours && !check(frame)) return;
   if (merva_hooks.frame) merva_hooks.frame(&frame, 1);
   if (!is_ours) return;
-  if (auto* const counted = merva_current_statistics().at(merva_rate_index_from_mask(rate)))
+  if (auto* const counted = merva_current_usage_statistics().at(merva_rate_index_from_mask(rate)))
     ++counted->frames;
   if (status) merva_chip_write_reg(kMervaStatusRegister, 0);
   if (rate != kMaxRateMask) merva_exposure_refresh();
@@ -122,12 +122,12 @@ void merva_chip_start() {
   if (is_streaming) return;
   restore_after_power_loss();
   is_streaming = true;
-  const bool in_batches = merva_chip_mode == kMervaBatches;
+  const bool in_batches = merva_chip_mode == kMervaFrameBatches;
   merva_channels_open(in_batches, in_batches ? merva_batch_done : merva_frame_done);
   handle_start_status();
   merva_exposure_start();
-  if (merva_chip_mode == kMervaSingle) merva_send_rate();
-  if (merva_chip_mode != kMervaDirect) ++merva_current_statistics().starts;
+  if (merva_chip_mode == kMervaSingleFrames) merva_send_rate();
+  if (merva_chip_mode != kMervaDirectFrames) ++merva_current_usage_statistics().starts;
 }
 
 void merva_chip_stop(bool is_deep) {
@@ -135,7 +135,7 @@ void merva_chip_stop(bool is_deep) {
   merva_channels_close();
   merva_chip_write_reg(kMervaRateRegister, merva_idle_rate_value(is_deep));
   is_streaming = false;
-  if (merva_chip_mode != kMervaDirect) ++merva_current_statistics().stops;
+  if (merva_chip_mode != kMervaDirectFrames) ++merva_current_usage_statistics().stops;
 }
 
 bool merva_is_streaming() { return is_streaming; }

@@ -4,9 +4,9 @@
 #include "sense/merva/frame.h"
 
 enum MervaChipMode : u8 {
-  kMervaSingle,
-  kMervaBatches,  // four frames in quick succession followed by a pause, to save power
-  kMervaDirect,   // the host controls the frames
+  kMervaSingleFrames,
+  kMervaFrameBatches,  // four frames in quick succession followed by a pause, to save power
+  kMervaDirectFrames,  // the host controls the frames
 };
 extern MervaChipMode merva_chip_mode;  // only changes while there is no stream
 

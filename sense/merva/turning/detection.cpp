@@ -128,7 +128,7 @@ void merva_set_detect_mode(MervaDetectionPhase mode) {
     if (before == kMervaCollecting) ++merva_detection_counts.ends;
     speed_seen = 0;
     is_first_frame = true;
-    merva_chip_mode = merva_settings.saves_power ? kMervaBatches : kMervaSingle;
+    merva_chip_mode = merva_settings.saves_power ? kMervaFrameBatches : kMervaSingleFrames;
     merva_chip_set_rate(kMervaIdleRateIndex);
   } else {
     if (before == kMervaWaiting) {
@@ -137,7 +137,7 @@ void merva_set_detect_mode(MervaDetectionPhase mode) {
     }
     merva_detect_reset();
     merva_chip_set_rate(kMervaTurningRateIndex);
-    merva_chip_mode = kMervaSingle;
+    merva_chip_mode = kMervaSingleFrames;
   }
   merva_chip_start();
   merva_detect_mode = mode;

@@ -64,7 +64,7 @@ void ChannelFeatureExtractor::Extremes::add(float value) {
   ++count;
 }
 
-void ChannelFeatureExtractor::add_filtered(float value) {
+void ChannelFeatureExtractor::add_filtered_value(float value) {
   const auto [before, middle] = last_;
   if (before < middle && middle > value) sums_.peaks.add(middle);
   if (before > middle && middle < value) sums_.valleys.add(middle);
@@ -105,7 +105,7 @@ std::optional<ChannelFeatures> ChannelFeatureExtractor::add(const OpticalSample&
     sums_.difference += first - second;
     sums_.second += second;
     sums_.flagged = static_cast<u16>(sums_.flagged + (sample.flags != 0));
-    add_filtered(filtered);
+    add_filtered_value(filtered);
     if (acceleration) sums_.motion.add(*acceleration);
   }
   last_[0] = last_[1];

@@ -53,7 +53,7 @@ class ChannelFeatureExtractor {
   };
 
   void configure(u32 rate);
-  void add_filtered(float value);
+  void add_filtered_value(float value);
   ChannelFeatures finish(const OpticalSample& sample) const;
 
   u32 rate_ = 0;

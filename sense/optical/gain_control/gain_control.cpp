@@ -76,14 +76,14 @@ void report_settled(AgcChannel& channel, u64 time) {
 // If no client uses a measurement, its lamp must be off and its gains must have the usual value. Another measurement in
 // the same slot of the chip may have left other settings.
 void reset_slot(u32 measurement, const AgcSamples& samples) {
-  constexpr u32 kDefaultGain = 0;  // a code, see kAgcGains
+  constexpr u32 kDefaultGain = 0;  // a code, see kAgcGainFactors
   if (samples.all[0].current) hw_arbiter_slot_flag(measurement, 0);
   for (std::size_t i = 0; i < samples.all.size(); ++i)
     if (samples.all[i].gain != agc_gain_from_code(kDefaultGain))
       hw_arbiter_set_gain(measurement, samples.keys[i] % 4u, kDefaultGain);
 }
 
-u32 leading_client(u32 measurement) {
+u32 highest_priority_client(u32 measurement) {
   u32 leader = kAgcClientCount;
   for (u32 client = 0; client < kAgcClientCount; ++client)
     if (active_clients >> client & 1 && agc_client_uses_measurement(client, measurement) &&
@@ -139,7 +139,8 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     update_settling(channel);
     if (channel.overexposure_score <= kOverexposureWeight * samples[first].rate) continue;
-    if (const u32 leader = leading_client(measurement); !(manual_clients >> leader & 1)) overexposed = leader;
+    if (const u32 leader = highest_priority_client(measurement); !(manual_clients >> leader & 1))
+      overexposed = leader;
   }
   if (agreement.step(channels, time))
     for (const AgcChannel& channel : channels) update_settling(channel);

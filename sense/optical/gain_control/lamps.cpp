@@ -57,11 +57,11 @@ float optical_led_power_estimate(u32 measurement, bool second, u32 current, u32,
 }
 
 bool hw_arbiter_freq_known(u32 frequency) {
-  return frequency && std::ranges::find(kAgcGains, frequency) != std::end(kAgcGains);
+  return frequency && std::ranges::find(kAgcGainFactors, frequency) != std::end(kAgcGainFactors);
 }
 u32 hw_arbiter_freq_index(u32 frequency) {
   return hw_arbiter_freq_known(frequency)
-             ? static_cast<u32>(std::ranges::find(kAgcGains, frequency) - kAgcGains)
+             ? static_cast<u32>(std::ranges::find(kAgcGainFactors, frequency) - kAgcGainFactors)
              : 0;
 }
 

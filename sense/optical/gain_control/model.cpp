@@ -38,8 +38,8 @@ float optical_rate_scale(u32 rate) {
 }
 
 u32 agc_gain_code(u32 gain) {
-  const auto found = std::ranges::find(kAgcGains, gain);
-  const u32 code = static_cast<u32>(found - kAgcGains);
+  const auto found = std::ranges::find(kAgcGainFactors, gain);
+  const u32 code = static_cast<u32>(found - kAgcGainFactors);
   return code < 8 ? code : 1;
 }
 

@@ -24,8 +24,8 @@ u32 agc_rate_index(u32 rate);  // supports 8, 16, 32, 64, 128 and 256 samples pe
 u32 agc_rate_from_index(u32 index);
 float optical_rate_scale(u32 rate);
 
-constexpr u8 kAgcGains[] = {3, 6, 9, 12, 18, 24, 48, 1, 0};  // gain factors, indexed by their codes
-constexpr u32 agc_gain_from_code(u32 code) { return kAgcGains[code < 8 ? code : 8]; }
+constexpr u8 kAgcGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1, 0};  // gain factors, indexed by their codes
+constexpr u32 agc_gain_from_code(u32 code) { return kAgcGainFactors[code < 8 ? code : 8]; }
 u32 agc_gain_code(u32 gain);
 
 constexpr float kPhotodiodeRange = 6'574'794;  // range of a photodiode's values

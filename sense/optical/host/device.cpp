@@ -32,12 +32,12 @@ constexpr HidProperty kProperties[] = {
     property(2, "calibration-adjust-group", optical_board.calibration_group),
 };
 
-constexpr auto kReports = report_descriptor(
+constexpr auto kReportDescriptor = report_descriptor(
     0x15, 0x10, {{0x32, 789},  {0x33, 17},  {0x34, 1366}, {0x40, 1498}, {0x41, 72},   {0x42, 32},
                  {0x43, 18},   {0x47, 53},  {0x48, 31},   {0x49, 33},   {0x58, 1664}, {0x57, 1520},
                  {0x56, 1366}, {0x55, 672}, {0x54, 612},  {0x53, 552},  {0x52, 432},  {0x51, 372},
                  {0x50, 270},  {0x60, 33},  {0x61, 277},  {0x99, 19},   {0x9A, 11}});
-static_assert(kReports.size() == 245);
+static_assert(kReportDescriptor.size() == 245);
 
 IoStatus force_acquisition_mode(const u8& value) {
   if (value > kNoAcquisitionMode) return IoStatus::error;
@@ -230,8 +230,8 @@ constexpr HidRequest kRequestTable[] = {
 };
 
 constexpr HidRequests kRequests{kRequestTable, &kFrontEndRequests};
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kRequests>},
-                             .reports = kReports,
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock<kRequests>},
+                             .reports = kReportDescriptor,
                              .properties = {kProperties, &property_status},
                              .trigger = front_end_switch_on};
 

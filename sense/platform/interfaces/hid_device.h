@@ -2,7 +2,7 @@
 // reports, the properties that the host sets, and the requests that it answers:
 //
 //   constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
-//                                .reports = kReports,
+//                                .reports = kReportDescriptor,
 //                                .properties = {kProperties, &property_status},
 //                                .trigger = begin};
 //   comm_iface_register(kOptical, &kDevice);

@@ -7,12 +7,13 @@
 namespace {
 const ContactLimits& limits = kContactLimits;
 
-bool is_in_proportion(u32 signal, const ContactChecks::LightSettings& drive) {
+bool is_within_drive_limits(u32 signal, const ContactChecks::LightSettings& drive) {
   const u32 product = u32{drive.current} * drive.gain;
   return signal >= limits.min_drive * product && signal <= limits.max_drive * product;
 }
-bool is_still_in_proportion(u32 signal, const ContactChecks::LightSettings& drive) {
-  return limits.min_per_gain ? signal >= limits.min_per_gain * drive.gain : is_in_proportion(signal, drive);
+bool is_within_monitoring_limits(u32 signal, const ContactChecks::LightSettings& drive) {
+  return limits.min_per_gain ? signal >= limits.min_per_gain * drive.gain
+                             : is_within_drive_limits(signal, drive);
 }
 
 // Calculates limits for the variation of the light by the pulse; see ContactLimits::PulseLimit. No limit exceeds `gain`,
@@ -27,12 +28,12 @@ struct LightVariation {
 }  // namespace
 
 CheckResult ContactChecks::fr_druv_drive_check(u32 signal, const LightSettings& drive) {
-  return is_in_proportion(signal, drive) ? CheckResult::passed : record_failure(kOutOfProportionAtOnce);
+  return is_within_drive_limits(signal, drive) ? CheckResult::passed : record_failure(kOutOfProportionAtOnce);
 }
 
 CheckResult ContactChecks::fr_druv_drive_check_tolerant(u32 signal, const LightSettings& drive,
                                                         ContactCheckPhase phase) {
-  if (is_still_in_proportion(signal, drive)) {
+  if (is_within_monitoring_limits(signal, drive)) {
     drive_misses_ = 0;
     return CheckResult::passed;
   }

@@ -27,7 +27,7 @@ void ContactDetector::step(const ContactFrame& frame) {
   if (frame.content == ContactFrame::kNothing) return;
   const bool may_end = settings_.force == ContactSettings::kNotForced ||
                        (settings_.force == ContactSettings::kOnce && kContactLimits.ends_when_forced_once);
-  if (frame.content == ContactFrame::kConfigured && now_.is_armed && may_end) {
+  if (frame.content == ContactFrame::kSettingsChanged && now_.is_armed && may_end) {
     now_.is_armed = false;
     end(kOff, kForcedEnd);
     return;

@@ -24,7 +24,11 @@ struct ContactFrontEnd {
 };
 
 struct ContactFrame {
-  enum Content : u8 { kNothing, kMeasured, kConfigured };  // kConfigured: the settings have just changed
+  enum Content : u8 {
+    kNothing,
+    kMeasured,
+    kSettingsChanged
+  };  // kSettingsChanged: the settings have just changed
   Content content;
   ContactLight light;
   ContactChecks::LightSettings drive;

@@ -98,7 +98,7 @@ TEST_F(Contact, DetectionEndsWhenTheOpticalChipRestarts) {
   const u32 frames = first;
   detector.arm();
   EXPECT_EQ(monitor_contact(frames), Results{});
-  frame.content = ContactFrame::kConfigured;
+  frame.content = ContactFrame::kSettingsChanged;
   EXPECT_EQ(monitor_contact(1), Results{ContactDetector::kOff});
   detector.abort();
   frame.content = ContactFrame::kMeasured;

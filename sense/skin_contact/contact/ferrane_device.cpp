@@ -40,8 +40,8 @@ struct [[gnu::packed]] CycleSettings {
   u8 on;
   u16 frames;
 };
-CycleSettings cycles() { return {contact.cycles, contact.cycle_frames}; }
-IoStatus set_cycles(const CycleSettings& settings) {
+CycleSettings cycle_settings() { return {contact.cycles, contact.cycle_frames}; }
+IoStatus set_cycle_settings(const CycleSettings& settings) {
   const bool is_forced =
       contact.force == ContactSettings::kAlways || contact.force == ContactSettings::kUnlessLightsDiffer;
   if (settings.on > 1 || !settings.frames || is_forced) return IoStatus::error;
@@ -50,7 +50,7 @@ IoStatus set_cycles(const CycleSettings& settings) {
   return IoStatus::ok;
 }
 
-IoStatus set_result(const u8& result) {
+IoStatus set_forced_result(const u8& result) {
   contact.forced_result =
       result <= ContactSettings::kForcedNoContact ? result : u8{ContactSettings::kNoForcedResult};
   return IoStatus::ok;
@@ -71,7 +71,7 @@ constexpr HidRequest kFerraneRequestTable[] = {
     {0x61, reads(ferrane_settings.contact.force), writes<set_force_mode>(), refuse_unless_idle},
     {0x64, reads(ferrane_settings.contact.always_reports),
      writes(ferrane_settings.contact.always_reports, 1)},
-    {0x65, reads<cycles>(), writes<set_cycles>(), refuse_unless_idle},
+    {0x65, reads<cycle_settings>(), writes<set_cycle_settings>(), refuse_unless_idle},
     {0x66, reads(ferrane_settings.contact.first_photodiode),
      writes(ferrane_settings.contact.first_photodiode, 1)},
     {0x67, reads(ferrane_settings.contact.second_photodiode),
@@ -79,13 +79,13 @@ constexpr HidRequest kFerraneRequestTable[] = {
     {0x68, reads(ferrane_settings.contact.checks_modulated),
      writes(ferrane_settings.contact.checks_modulated, 1)},
     {0x69, reads(ferrane_settings.contact.uses_second), writes(ferrane_settings.contact.uses_second, 1)},
-    {0x6A, reads(ferrane_settings.contact.forced_result), writes<set_result>()},
+    {0x6A, reads(ferrane_settings.contact.forced_result), writes<set_forced_result>()},
     {0xA0, reads(property_status)},
     {0xF0, reads<identity>()},
 };
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kFerraneRequests>},
-                             .reports = kFerraneReports,
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock<kFerraneRequests>},
+                             .reports = kFerraneReportDescriptor,
                              .properties = {kProperties, &property_status}};
 
 bool start() {

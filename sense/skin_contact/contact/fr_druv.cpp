@@ -19,7 +19,7 @@ ContactDetector detector(ferrane_settings.contact,
 
 // Combines the detector's result with that of contact_check_frame(), an additional check that depends on the chip
 // generation.
-void combine_with_frame_check(u8 other_reason) {
+void apply_frame_check(u8 other_reason) {
   // After the end of the contact, frames still arrive until the mode has ended. They must not report the end again.
   if (detector.state() == ContactDetector::kIdle && detector.result() == ContactDetector::kUndecided) return;
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();
@@ -169,7 +169,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
       (snapshots == kEachFrame ||
        (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided)))
     report_snapshot(input, frame);
-  combine_with_frame_check(contact_check_frame(input));
+  apply_frame_check(contact_check_frame(input));
   apply_host_result();
   const bool is_always_reported =
       ferrane_settings.contact.always_reports && frame.content != ContactFrame::kNothing;

@@ -30,11 +30,11 @@ void contact_request_light_check();
 void contact_disable_light_check(bool on);
 void contact_fill_summary(ContactSummary& summary);  // adds the results of the additional check
 
-// The device's requests: first those of the generation, then those that both generations share. `kFerraneReports`
+// The device's requests: first those of the generation, then those that both generations share. `kFerraneReportDescriptor`
 // describes the device's reports.
 extern const HidRequests kFerraneRequests, kSharedFerraneRequests;
 constexpr u32 kFerraneReportDescriptorSize = 107;
-extern const std::array<u8, kFerraneReportDescriptorSize> kFerraneReports;
+extern const std::array<u8, kFerraneReportDescriptorSize> kFerraneReportDescriptor;
 
 // Creates the description of the device's reports. Unlike the result of report_descriptor(), it also contains the
 // device's usage (0x08) directly after the usage page.

@@ -31,7 +31,7 @@ u32 VandrelCycle::samples_per_row(u16 code) const {
 
 void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {
   if (code < kPlainSampleCount) counts_[code] = 0;
-  if (code >= kCodeCount || is_filled(code)) return;
+  if (code >= kCodeCount || has_all_samples(code)) return;
   if (is_usable) last_[code] = sample;
   lacks_sample_ |= !is_usable;
   values_[code][counts_[code]++] = static_cast<float>(last_[code].difference());
@@ -39,7 +39,7 @@ void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {
 
 bool VandrelCycle::is_complete() const {
   for (u16 code = 0; code < kCodeCount; ++code)
-    if (!is_filled(code)) return false;
+    if (!has_all_samples(code)) return false;
   return true;
 }
 

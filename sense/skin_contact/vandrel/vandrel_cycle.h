@@ -19,14 +19,14 @@ struct VandrelSample {
 // VandrelSample::difference().
 struct VandrelRow {
   enum Flags : u32 {
-    kFirst = 0x2,
-    kLast = 0x4,
+    kFirstRow = 0x2,
+    kLastRow = 0x4,
     kContinuous = 0x8,
     kInEpisode = 0x10,
     kNotStill = 0x20,
     kTilted = 0x40,
     kTooManyMissing = 0x80,
-    kFlagged = 0x100,
+    kHasClippedSamples = 0x100,
     kAfterGap = 0x200,
     kRestarted = 0x400,
     kTooLittleMotion = 0x800,
@@ -79,7 +79,7 @@ class VandrelCycle {
   using Row = std::array<float, size>;
 
   u32 samples_per_row(u16 code) const;
-  bool is_filled(u16 code) const { return counts_[code] >= samples_per_row(code); }
+  bool has_all_samples(u16 code) const { return counts_[code] >= samples_per_row(code); }
   float smooth_channel(u32 channel);
   float filter_pulse(u32 channel);
 

@@ -31,8 +31,10 @@ constexpr HidByteSetting kDiagnostics[] = {{&vandrel_settings.reports_samples},
 struct AutoStartSettings {
   u8 on, delay;
 };
-AutoStartSettings auto_start() { return {vandrel_settings.auto_start.on, vandrel_settings.auto_start.delay}; }
-IoStatus set_auto_start(const AutoStartSettings& settings) {
+AutoStartSettings auto_start_settings() {
+  return {vandrel_settings.auto_start.on, vandrel_settings.auto_start.delay};
+}
+IoStatus set_auto_start_settings(const AutoStartSettings& settings) {
   if (settings.on > 1) return IoStatus::error;
   vandrel_settings.auto_start = {settings.on, settings.delay};
   vandrel_settings.auto_start_reference = 0;
@@ -81,7 +83,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x00, reads<vandrel_mode>(), writes<set_mode>()},
     {0x20, reads(vandrel_settings.report_tag), writes(vandrel_settings.report_tag)},
     {0x24, reads_bytes<kDiagnostics>(), writes_bytes<kDiagnostics>()},
-    {0x90, reads<auto_start>(), writes<set_auto_start>()},
+    {0x90, reads<auto_start_settings>(), writes<set_auto_start_settings>()},
     {0x92, reads<history>()},
     {0x93, reads<write_empty_answer>(), writes<add_episode>()},
     {0x94, reads<motion_limits>(), writes<set_motion_limits>()},
@@ -90,14 +92,14 @@ constexpr HidRequest kRequestTable[] = {
     {0xF0, reads<identity>()},
 };
 
-constexpr auto kReports = report_descriptor(
+constexpr auto kReportDescriptor = report_descriptor(
     0x00, 0x42,
     {{0x01, 246}, {0x02, 75}, {0x43, 18}, {0x90, 533}, {0x91, 33}, {0x92, 21}, {0x93, 15}, {0x96, 19}});
-static_assert(kReports.size() == 95);
+static_assert(kReportDescriptor.size() == 95);
 
 constexpr HidRequests kRequests{kRequestTable, &kCommonRequests};
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kRequests>},
-                             .reports = kReports,
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock<kRequests>},
+                             .reports = kReportDescriptor,
                              .properties = {kProperties, &property_status}};
 
 bool start() {

@@ -149,7 +149,7 @@ void add_samples(const AlgorithmInput& input) {
   for (u32 i = 0; i < input.samples.size() && i < input.codes.size(); ++i) {
     const OpticalSample& sample = input.samples[i];
     if (!cycle.uses_sample(input.codes[i])) continue;
-    if (sample.flags & kSampleClipped) measurement.flags |= VandrelRow::kFlagged;
+    if (sample.flags & kSampleClipped) measurement.flags |= VandrelRow::kHasClippedSamples;
     cycle.add(input.codes[i], {sample.value, sample.second_value}, sample.flags == kSampleValid);
   }
   if (input.status() & kFrameRestarted) measurement.flags |= VandrelRow::kRestarted;
@@ -188,8 +188,8 @@ void evaluate_motion(const AlgorithmInput& input, bool continuous) {
 // Continuous measurements are not ended by disturbances, but report them.
 void send_row(const AlgorithmInput& input) {
   static u16 sequence;
-  constexpr u32 kDisturbances = VandrelRow::kTooManyMissing | VandrelRow::kFlagged | VandrelRow::kAfterGap |
-                                VandrelRow::kRestarted | VandrelRow::kTooLittleMotion;
+  constexpr u32 kDisturbances = VandrelRow::kTooManyMissing | VandrelRow::kHasClippedSamples |
+                                VandrelRow::kAfterGap | VandrelRow::kRestarted | VandrelRow::kTooLittleMotion;
   constexpr u32 kUnrest = VandrelRow::kNotStill | VandrelRow::kTilted, kMaxTries = 5;
   const bool continuous = is_continuous(input);
   RowReport report{.sequence = sequence++, .row = {}};
@@ -201,7 +201,7 @@ void send_row(const AlgorithmInput& input) {
   const bool is_full = ++measurement.rows >= max_rows(continuous);
   if (!continuous && (is_full || measurement.flags & kDisturbances ||
                       (measurement.flags & kUnrest && measurement.rest_evaluations >= kMaxTries)))
-    measurement.flags |= VandrelRow::kLast;
+    measurement.flags |= VandrelRow::kLastRow;
   if (is_full) {
     measurement.rows = 0;
     cycle.clear_missing();
@@ -212,20 +212,20 @@ void send_row(const AlgorithmInput& input) {
   report.row.motion_rate = measurement.latest_values.motion_rate;
   report.row.flags = measurement.flags | (continuous ? VandrelRow::kContinuous : VandrelRow::kInEpisode);
   vandrel_report_send(&report, sizeof report);
-  if (measurement.flags & VandrelRow::kLast) state = kComplete;
+  if (measurement.flags & VandrelRow::kLastRow) state = kComplete;
   measurement.flags = 0;
 }
 
 u32 vandrel_measure_process(const AlgorithmInput& input) {
-  enum Reason : u8 { kNotOptical, kNotRunning, kNotMarked };
+  enum Reason : u8 { kNotOptical, kNotRunning, kBeforeModeStart };
   constexpr u32 kMeasurements = 0x1FFE;  // frames are ignored while the gain of these measurements settles
   if (input.head.kind != kSampleSection) return skip_frame(input, kNotOptical, 2);
   if (state != kStarted && state != kRunning) return skip_frame(input, kNotRunning, 2);
   const u16 number = static_cast<u16>(input.head.number);
   if (state == kStarted) {
-    if (!(input.status() & kFrameBeginsVandrel)) return skip_frame(input, kNotMarked, 0);
+    if (!(input.status() & kFrameBeginsVandrel)) return skip_frame(input, kBeforeModeStart, 0);
     state = kRunning;
-    measurement.flags = VandrelRow::kFirst;
+    measurement.flags = VandrelRow::kFirstRow;
     measurement.next_number = number;
     cycle.begin(has_fast_pulse(input));
   }

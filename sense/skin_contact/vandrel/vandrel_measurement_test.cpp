@@ -62,7 +62,8 @@ TEST_F(VandrelMeasurement, IgnoresClippedSamplesOfOtherAlgorithms) {
   add(kLightCheck, {.rate = 256, .flags = kSampleClipped, .gain = 3});
   for (u32 i = 0; i < 40; ++i) process();
   ASSERT_GE(rows.size(), 10u);
-  for (const VandrelRow& row : rows) EXPECT_FALSE(row.flags & (VandrelRow::kFlagged | VandrelRow::kLast));
+  for (const VandrelRow& row : rows)
+    EXPECT_FALSE(row.flags & (VandrelRow::kHasClippedSamples | VandrelRow::kLastRow));
   EXPECT_FALSE(vandrel_window_is_complete());
 }
 

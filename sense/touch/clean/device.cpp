@@ -69,7 +69,7 @@ constexpr HidRequest kSharedRequestTable[] = {
     {0xA8, {}, writes<stage_mode<u8, &ModeRecord::hold>>()},
     {0xAC, reads(touch_settings.forwarding), writes<stage_setting<&PendingSettings::forwarding>>()},
     {0xBF, reads<mode_words>(), writes<stage_mode_words>()},
-    {0xC8, reads(touch_settings.changes), writes<stage_changes>()},
+    {0xC8, reads(touch_settings.changes), writes<stage_report_reasons>()},
 };
 constexpr HidRequests kSharedRequests{kSharedRequestTable};
 
@@ -190,7 +190,7 @@ constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"},
 constinit const TouchThreadConfig kTouchThread;
 constinit const hid_device kTouchDevice{
     .requests = {.rows = kRequestTable, .otherwise = handle_other_request},
-    .reports = kTouchReports,
+    .reports = kTouchReportDescriptor,
     .more = kProperties,
     .set_value = tulvo_cmd_set_enable,
     .get_value = tulvo_cmd_get_enable,

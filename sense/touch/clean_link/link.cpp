@@ -52,7 +52,7 @@ _ksq_lock link_lock;  // protects `control`
 _ksq_semaphore transferred;
 ZemblaHooks hooks;
 bool is_enabled;
-u8 next_sequence, last_plain = 0xFF, last_acknowledged = 0xFF;
+u8 next_sequence, last_unacknowledged = 0xFF, last_acknowledged = 0xFF;
 u32 bad_events;  // number of successive invalid events
 
 void zembla_irq(Sequencer*, u32, void*) {
@@ -171,7 +171,7 @@ void handle_event(const CleanPacket& event) {
     check_sequence(event, last_acknowledged, kAcknowledgedSequenceGap);
   } else {
     count(kUnacknowledgedEvent);
-    check_sequence(event, last_plain, kUnacknowledgedSequenceGap);
+    check_sequence(event, last_unacknowledged, kUnacknowledgedSequenceGap);
   }
   if (event.length > CleanPacket::kMaxPayloadSize) return count_bad_event(kEventTooLong);
   hooks.on_packet(event.content(), is_to_acknowledge && (event.status == CleanPacket::kSequenceStart ||

@@ -11,7 +11,7 @@ struct CleanPacket {
   enum Phase : u8 { write = 0xAA, read = 0x33 };
   enum Type : u8 { reply = 1, event = 2, event_to_acknowledge = 3 };
   // For events that have to be acknowledged: whether the event continues or begins a sequence, or reports a gesture.
-  enum EventStatus : u8 { kContinues = 0, kSequenceStart = 1, kGesture = 2 };
+  enum EventStatus : u8 { kSequenceContinuation = 0, kSequenceStart = 1, kGesture = 2 };
   enum ReplyStatus : u8 {
     kOk = 0,
     kError = 1,

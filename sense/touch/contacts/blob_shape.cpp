@@ -19,7 +19,7 @@ s32 square_root(s64 square) {
   return static_cast<s32>(isqrt_u32(static_cast<u32>(square >> 8)) * 16);
 }
 
-TouchShape ellipse(s32 xx, s32 xy, s32 yy) {
+TouchShape ellipse_from_moments(s32 xx, s32 xy, s32 yy) {
   const s32 sum = xx + yy;
   const s32 root = square_root(s64{sum} * sum + 4 * (s64{xy} * xy - s64{xx} * yy));
   const auto extent = [](s32 moment) { return static_cast<s16>(isqrt_u32(static_cast<u32>(moment) << 9)); };
@@ -86,7 +86,8 @@ TouchShape tulvo_blob_moments(const TouchGrid& grid, const TouchImage& image, To
     yy += y * y * value;
   });
   blob.weight = sum / 256;
-  return ellipse(tulvo_div_scaled(xx, sum), tulvo_div_scaled(xy, sum), tulvo_div_scaled(yy, sum));
+  return ellipse_from_moments(tulvo_div_scaled(xx, sum), tulvo_div_scaled(xy, sum),
+                              tulvo_div_scaled(yy, sum));
 }
 
 void measure_blobs(const TouchGrid& grid, const ContactRules& rules, const TouchImage& image,

@@ -102,8 +102,8 @@ u32 add_blob(s16 height, Node top, TouchContacts& contacts) {
 // Follows the slope from a free node up to a node that already belongs to a blob, or to the peak of a new blob. Adds
 // all nodes on this path to that blob.
 template <typename IsHighEnough>
-void follow_to_peak(const TouchImage& peak_image, IsHighEnough is_high_enough, Node from,
-                    TouchContacts& contacts) {
+void climb_to_peak(const TouchImage& peak_image, IsHighEnough is_high_enough, Node from,
+                   TouchContacts& contacts) {
   constexpr u32 kMaxDistance = 20;
   Node way[kMaxDistance];
   u32 length = 0, slot = kFreeNodes;
@@ -121,7 +121,7 @@ void follow_to_peak(const TouchImage& peak_image, IsHighEnough is_high_enough, N
 }
 
 // While much of the glass is active, removes blobs that are too small and too weak for a finger.
-void drop_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
+void remove_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
   constexpr s32 kSmall = 19;
   for (TouchBlob& blob : contacts.live_blobs())
     if (blob.size <= kSmall && blob.peak <= tulvo_node_threshold(grid, true, blob.peak_node(), kMinBusyPeak))
@@ -151,7 +151,7 @@ s32 min_saddle_to_merge(const TouchGrid& grid, s32 average, const TouchBlob& a, 
   return 217 + (26 * ramp_down(average, 81, 102) >> 8);
 }
 
-s32 average_of_touched(const TouchGrid& grid, const TouchImage& image) {
+s32 mean_touched_value(const TouchGrid& grid, const TouchImage& image) {
   constexpr s16 kTouched = 153;
   s32 sum = 0;
   grid.for_each_node([&](Node node) { sum += image[node] >= kTouched ? image[node] : 0; });
@@ -170,7 +170,7 @@ void merge_blobs(const TouchGrid& grid, const TouchImage& measured, const TouchI
                  TouchContacts& contacts) {
   const auto blobs = contacts.live_blobs();
   if (blobs.size() < 2) return;
-  const s32 average = average_of_touched(grid, measured);
+  const s32 average = mean_touched_value(grid, measured);
   for (auto a = blobs.begin(); a != blobs.end(); ++a)
     for (auto b = a + 1; b != blobs.end() && a->size; ++b) {
       if (!b->size) continue;
@@ -218,9 +218,9 @@ void find_blobs(const TouchGrid& grid, const ContactRules& rules, TouchImage& im
   const NodeSet touched = contacts.blobs[kFreeNodes].nodes;
   touched.for_each([&](Node node) {
     if (contacts.blobs[kFreeNodes].nodes.contains(node))
-      follow_to_peak(peak_image, is_high_enough, node, contacts);
+      climb_to_peak(peak_image, is_high_enough, node, contacts);
   });
-  if (is_busy) drop_small_blobs(grid, contacts);
+  if (is_busy) remove_small_blobs(grid, contacts);
   merge_blobs(grid, measured, image, contacts);
   for (TouchBlob& blob : contacts.live_blobs())
     if (blob.size) taper_border(grid, smooth, image, blob);

@@ -76,7 +76,7 @@ s16 border_response(const TouchImage& image, const BorderNodeLayout& layout, boo
 // Returns the sensor node that decides which blob an imaginary node beyond the sensor's border joins: the same blob as
 // this sensor node, or none if it belongs to none. This is the nearest sensor node, unless a node beside it is stronger
 // and belongs to no blob.
-Node deciding_neighbour(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
+Node adjacent_sensor_node(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
   Node best = node.at + node.inward();
   if (node.position == BorderNode::corner) return best;
   const auto consider = [&](Node other) {
@@ -130,7 +130,7 @@ void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts&
 void assign_border(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts) {
   for (const auto& [node, first, inward, along] : border_of(grid).places) {
     if (!contacts.blobs[kFreeNodes].nodes.contains(node.at)) continue;
-    const u32 slot = find_slot(contacts, deciding_neighbour(image, contacts, node), kFirstBlob);
+    const u32 slot = find_slot(contacts, adjacent_sensor_node(image, contacts, node), kFirstBlob);
     if (slot) add_node(contacts, slot, node.at);
   }
 }

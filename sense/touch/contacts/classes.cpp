@@ -8,7 +8,7 @@
 namespace {
 u32 track_bit(const TouchTrack& track) { return 1u << track.id; }
 
-FrameSummary next_summary(const FrameSummary& before) {
+FrameSummary start_next_summary(const FrameSummary& before) {
   FrameSummary summary{};
   summary.previous_live = before.live;
   summary.previous_reported = before.reported;
@@ -165,7 +165,7 @@ u16 contact_flags(const ContactRules& rules, const TouchTrack& track) {
 
 void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const TouchTiming& timing,
                      bool is_touch_active, TouchContacts& contacts) {
-  FrameSummary& summary = contacts.summary = next_summary(contacts.summary);
+  FrameSummary& summary = contacts.summary = start_next_summary(contacts.summary);
   const auto tracks = contacts.live_tracks();
   summary.live = static_cast<s32>(
       std::ranges::count_if(tracks, [](const TouchTrack& track) { return track.strength > 0; }));

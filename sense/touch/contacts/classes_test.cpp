@@ -10,7 +10,7 @@ struct ContactStatuses : testing::Test {
   static constexpr s32 kNarrow = 0, kWide = 256;
 
   // Returns the last contact's status after the time has passed.
-  ContactStatus next_summary(u32 milliseconds, const std::vector<s32>& widths) {
+  ContactStatus next_status(u32 milliseconds, const std::vector<s32>& widths) {
     for (const u32 end = timing.time + milliseconds; timing.time < end;) {
       timing.time += 10;
       for (u32 i = 0; i < widths.size(); ++i) {
@@ -38,13 +38,13 @@ struct ContactStatuses : testing::Test {
 }  // namespace
 
 TEST_F(ContactStatuses, ContactIsNoFingerAfterFiveWideSeconds) {
-  EXPECT_EQ(next_summary(4000, {kWide}), ContactStatus::wide);
-  EXPECT_EQ(next_summary(10, {kNarrow}), ContactStatus::first_finger);
-  EXPECT_EQ(next_summary(5000, {kWide}), ContactStatus::wide) << "the time begins anew";
-  EXPECT_EQ(next_summary(50, {kWide}), ContactStatus::persistently_wide);
+  EXPECT_EQ(next_status(4000, {kWide}), ContactStatus::wide);
+  EXPECT_EQ(next_status(10, {kNarrow}), ContactStatus::first_finger);
+  EXPECT_EQ(next_status(5000, {kWide}), ContactStatus::wide) << "the time begins anew";
+  EXPECT_EQ(next_status(50, {kWide}), ContactStatus::persistently_wide);
 }
 
 TEST_F(ContactStatuses, WideContactBesideTwoFingersIsNoFinger) {
-  EXPECT_EQ(next_summary(100, {kNarrow, kWide}), ContactStatus::wide);
-  EXPECT_EQ(next_summary(10, {kNarrow, kNarrow, kWide}), ContactStatus::persistently_wide);
+  EXPECT_EQ(next_status(100, {kNarrow, kWide}), ContactStatus::wide);
+  EXPECT_EQ(next_status(10, {kNarrow, kNarrow, kWide}), ContactStatus::persistently_wide);
 }

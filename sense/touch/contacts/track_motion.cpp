@@ -16,10 +16,10 @@ s32 rate(s64 change, const TouchTiming& timing) {
   return span ? static_cast<s32>(change / span) : 0;
 }
 
-TouchTrack::Point in_millimetres(TouchPosition position) {
+TouchTrack::Point to_millimetres(TouchPosition position) {
   return {position.x / 100.0f, position.y / 100.0f};
 }
-s32 in_hundredths(float millimetres) { return static_cast<s32>(millimetres * 100); }
+s32 to_hundredths(float millimetres) { return static_cast<s32>(millimetres * 100); }
 
 void begin(const TouchTiming& timing, const TouchBlob& blob, TouchTrack& track) {
   std::memset(&track, 0, offsetof(TouchTrack, previous_position));
@@ -33,7 +33,7 @@ void begin(const TouchTiming& timing, const TouchBlob& blob, TouchTrack& track) 
   track.merged = track.is_weak = 0;
   track.wide_frames = track.weak_frames = 0;
   track.wide_score = blob.wide_score;
-  track.measured = track.filtered = track.filtered_before = in_millimetres(blob.position);
+  track.measured = track.filtered = track.filtered_before = to_millimetres(blob.position);
   track.shape = blob.shape;
   track.is_begun = 1;
   track.largest_peak = blob.peak;
@@ -45,7 +45,7 @@ float tulvo_smooth_step(double value, double slow, double scale, double fast) {
 
 // Smooths the contact's position. The faster the finger moves, the less it is smoothed.
 void smooth_position(const TouchTiming& timing, bool is_smooth, const TouchBlob& blob, TouchTrack& track) {
-  const TouchTrack::Point now = in_millimetres(blob.position), before = std::exchange(track.measured, now);
+  const TouchTrack::Point now = to_millimetres(blob.position), before = std::exchange(track.measured, now);
   const float seconds = static_cast<float>(timing.span) / 12000;
   const float speed = timing.span ? (std::abs(now.x - before.x) + std::abs(now.y - before.y)) / seconds : 0;
   const float past = is_smooth ? tulvo_smooth_step(speed, 1.5, 200, 0.7) : 0, further_past = -0.35f * past;
@@ -56,13 +56,13 @@ void smooth_position(const TouchTiming& timing, bool is_smooth, const TouchBlob&
     filtered = static_cast<float>((1.0 - past - further_past) * expected +
                                   (last * past + filtered_before * further_past));
     filtered_before = last;
-    return in_hundredths(filtered - last);
+    return to_hundredths(filtered - last);
   };
   track.previous_position = track.position;
   const s32 x = filter(now.x, before.x, track.filtered.x, track.filtered_before.x);
   const s32 y = filter(now.y, before.y, track.filtered.y, track.filtered_before.y);
-  track.position = {static_cast<s16>(in_hundredths(track.filtered.x)),
-                    static_cast<s16>(in_hundredths(track.filtered.y))};
+  track.position = {static_cast<s16>(to_hundredths(track.filtered.x)),
+                    static_cast<s16>(to_hundredths(track.filtered.y))};
   if (track.frames == 2) track.first_step = {static_cast<s16>(x), static_cast<s16>(y)};
   track.velocity_x = rate(s64{x} * 1920, timing);
   track.velocity_y = rate(s64{y} * 1920, timing);

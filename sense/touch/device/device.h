@@ -23,4 +23,4 @@ consteval std::array<u8, 18 + 24 * n> describe_touch_reports(const unsigned (&re
   put({0xA1, 0, 0x85, 0x60, 0x75, 8, 0x95, 1, 0x81, 2, 0xC0, 0xC0});
   return bytes;
 }
-inline constexpr auto kTouchReports = describe_touch_reports({0x43, 0x44, 0x45, 0x54, 0x90});
+inline constexpr auto kTouchReportDescriptor = describe_touch_reports({0x43, 0x44, 0x45, 0x54, 0x90});

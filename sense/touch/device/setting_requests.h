@@ -13,7 +13,7 @@ IoStatus stage_setting(const u8& value) {
   (staged.*setting).set(value);
   return IoStatus::ok;
 }
-inline IoStatus stage_changes(const u8& mask) {
+inline IoStatus stage_report_reasons(const u8& mask) {
   return staged.changes.is_pending() ? IoStatus::not_permitted
                                      : stage_setting<&PendingSettings::changes>(mask);
 }

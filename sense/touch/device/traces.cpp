@@ -20,10 +20,10 @@ void trace_estimate(const ScreeningRecord& record) {
   if (tulvo_trace_select != kTouchKindTrace) return;
   const TouchKindEstimate& estimate = record.estimate;
   const u8 values[] = {static_cast<u8>(estimate.chosen),
-                       in_percent(estimate.confidence),
-                       in_percent(estimate.probabilities[0]),
-                       in_percent(estimate.probabilities[1]),
-                       in_percent(estimate.probabilities[2]),
+                       to_percent(estimate.confidence),
+                       to_percent(estimate.probabilities[0]),
+                       to_percent(estimate.probabilities[1]),
+                       to_percent(estimate.probabilities[2]),
                        static_cast<u8>(record.activity),
                        u8{touch_settings.mode.hold != 0},
                        touch_settings.rate.rate,

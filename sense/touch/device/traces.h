@@ -24,6 +24,6 @@ void trace(TouchTrace id, const T& record, u8 kind = 0) {
     tulvo_report_blob_chunk(id, kind, {reinterpret_cast<const u8*>(&record), sizeof record});
 }
 
-inline u8 in_percent(float value) { return static_cast<u8>(static_cast<s32>(value * 100)); }
+inline u8 to_percent(float value) { return static_cast<u8>(static_cast<s32>(value * 100)); }
 // Traces the estimated kind of touch.
 void trace_estimate(const ScreeningRecord& record);

@@ -9,13 +9,13 @@
 namespace {
 constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"},
                                     {hid_prop::value, kLinkSwitchProperty, "cs"}};
-constexpr auto kReports = describe_touch_reports({0x43, 0x44, 0x45, 0x54});
+constexpr auto kReportDescriptor = describe_touch_reports({0x43, 0x44, 0x45, 0x54});
 SaturatingCounter statistics_of_link[35], frame_statistics[18];
 }  // namespace
 
 constinit const TouchThreadConfig kTouchThread{.stack_size = 1536, .priority = 28};
 constinit const hid_device kTouchDevice{.requests = {.rows = {}, .otherwise = tulvo_ctl_request},
-                                        .reports = kReports,
+                                        .reports = kReportDescriptor,
                                         .more = kProperties,
                                         .set_value = tulvo_cmd_set_enable,
                                         .get_value = tulvo_cmd_get_enable,

@@ -6,9 +6,9 @@
 
 namespace {
 constexpr u32 kMillisecondsPerSecond = 1000;
-constexpr u8 kMinLargeContacts = 3, kKindCount = 3;
+constexpr u8 kMinLargeContacts = 3, kTouchKindCount = 3;
 
-using TransitionMatrix = float[kKindCount][kKindCount];
+using TransitionMatrix = float[kTouchKindCount][kTouchKindCount];
 constexpr TransitionMatrix kDefaultTransitions = {
     {0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {0.0001f, 0.0099f, 0.99f}};
 constexpr TransitionMatrix kUncertainTransitions = {
@@ -60,9 +60,9 @@ void TouchKindEstimator::step(s32 motion, u8 forced, TouchKindEstimate& estimate
     change = &kUncertainTransitions;
   float sum = 0;
   std::ranges::copy(estimate.probabilities, estimate.previous);
-  for (u32 kind = 0; kind < kKindCount; ++kind) {
+  for (u32 kind = 0; kind < kTouchKindCount; ++kind) {
     float probability = 0;
-    for (u32 before = 0; before < kKindCount; ++before)
+    for (u32 before = 0; before < kTouchKindCount; ++before)
       probability += (*change)[before][kind] * estimate.previous[before];
     estimate.probabilities[kind] = probability * tulvo_class_likelihood(motion, kind);
     sum += estimate.probabilities[kind];
@@ -83,16 +83,16 @@ void TouchKindEstimator::step(s32 motion, u8 forced, TouchKindEstimate& estimate
     else
       count_down(estimate.countdown_b);
   }
-  if (forced < kKindCount)
-    for (u32 kind = 0; kind < kKindCount; ++kind) estimate.probabilities[kind] = kind == forced;
+  if (forced < kTouchKindCount)
+    for (u32 kind = 0; kind < kTouchKindCount; ++kind) estimate.probabilities[kind] = kind == forced;
 }
 
 static void update_chosen_kind(TouchKindEstimate& estimate) {
   constexpr float kClearly = 0.3f;
   const float* const probabilities = estimate.probabilities;
   const s16 best =
-      static_cast<s16>(std::max_element(probabilities, probabilities + kKindCount) - probabilities);
-  const u32 chosen = std::min<u32>(static_cast<u16>(estimate.chosen), kKindCount - 1);
+      static_cast<s16>(std::max_element(probabilities, probabilities + kTouchKindCount) - probabilities);
+  const u32 chosen = std::min<u32>(static_cast<u16>(estimate.chosen), kTouchKindCount - 1);
   if (best != estimate.chosen && probabilities[best] - probabilities[chosen] >= kClearly) {
     estimate.chosen = best;
     estimate.confidence = probabilities[best];

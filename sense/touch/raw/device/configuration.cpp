@@ -29,8 +29,9 @@ enum Type : u32 {
   kCoverCalibration
 };
 
-constexpr u32 kClSize = 592, kLongClSize = 5024, kCalibrationsSize = 5024, kCoverSize = 16;
-alignas(64) u8 calibrations[kCalibrationsSize], cover_calibration[kCoverSize];
+constexpr u32 kClCalibrationSize = 592, kLongClCalibrationSize = 5024, kCalibrationsSize = 5024,
+              kCoverCalibrationSize = 16;
+alignas(64) u8 calibrations[kCalibrationsSize], cover_calibration[kCoverCalibrationSize];
 constinit bool has_calibration_map;
 
 struct TableLocation {
@@ -49,10 +50,11 @@ std::optional<TableLocation> table_location(u32 type, bool from_memory) {
   ModelMatrices& matrices = touch_state.matrices;
   TouchParameters& parameters = touch_state.parameters;
   switch (type) {
-    case kClCalibration: return TableLocation{calibrations, from_memory ? kLongClSize : kClSize};
-    case kGpCalibration: return TableLocation{calibrations + kClSize, kPointSize};
-    case kNpCalibration: return TableLocation{calibrations + kClSize + kPointSize, kPointSize};
-    case kDxCalibration: return TableLocation{calibrations + kClSize + 2 * kPointSize, kMapSize};
+    case kClCalibration:
+      return TableLocation{calibrations, from_memory ? kLongClCalibrationSize : kClCalibrationSize};
+    case kGpCalibration: return TableLocation{calibrations + kClCalibrationSize, kPointSize};
+    case kNpCalibration: return TableLocation{calibrations + kClCalibrationSize + kPointSize, kPointSize};
+    case kDxCalibration: return TableLocation{calibrations + kClCalibrationSize + 2 * kPointSize, kMapSize};
     case kFirstModelTable: return location_of(matrices.k);
     case kSecondModelTable: return location_of(matrices.b);
     case kThirdModelTable: return location_of(matrices.h);

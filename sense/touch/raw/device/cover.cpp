@@ -12,7 +12,7 @@ constexpr u32 kMillisecondsPerSecond = 1000, kMinSuspiciousNodes = 18;
 
 u8 next(u8 count) { return static_cast<u8>(std::min(count + 1, 255)); }
 
-bool is_image_quiet(std::span<const s16> position) {
+bool is_glass_quiet(std::span<const s16> position) {
   // The glass is quiet if the average is below kMin. Values up to kActive count as 0.
   constexpr s32 kActive = 60, kMin = 80;
   s32 sum = 0;
@@ -52,7 +52,7 @@ void CoverDetector::update_state(const Frame& frame, const Changes& changes, std
     quiet_ = stable_ = 0;
     return;
   }
-  quiet_ = is_image_quiet(position.first(frame.nodes)) ? next(quiet_) : u8{0};
+  quiet_ = is_glass_quiet(position.first(frame.nodes)) ? next(quiet_) : u8{0};
   stable_ = changes.stable + 1 >= frame.nodes ? next(stable_) : u8{0};
   const u8 enough = frame.allows_whole_hand ? 2 : 1;
   const u32 longest = std::max(touched_for, pressed_for);

@@ -130,7 +130,7 @@ void send_traces() {
                        static_cast<u8>(cover.touched_for),
                        static_cast<u8>(cover.pressed_for)};
   trace(kCoverDetectionTrace, covers);
-  trace(kPressGainTrace, in_percent(touch_state.images.model.press.gain));
+  trace(kPressGainTrace, to_percent(touch_state.images.model.press.gain));
   trace(kRemapTrace, u32{touch_settings.remap});
 }
 

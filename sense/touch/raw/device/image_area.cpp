@@ -46,7 +46,7 @@ void write_images(std::span<const u8> packet) {
 
 // The records of the image processing. They do not fit into one report, so they are distributed over eight frames.
 struct RecordSnapshot {
-  static constexpr u32 kPartSize = 334, kInitialFrameCount = 8;
+  static constexpr u32 kPartSize = 334, kPartCount = 8;
 
   u8 bytes[388 + sizeof(DriftRecord) + sizeof(GlassBaselineRecord) + sizeof(PressGain) + 192 + 388];
   u8 phase = 0, cycle = 0;
@@ -80,7 +80,7 @@ struct RecordSnapshot {
       std::copy_n(rest.begin(), size, place.begin());
       rest = rest.subspan(size);
     }
-    phase = static_cast<u8>((phase + 1) % kInitialFrameCount);
+    phase = static_cast<u8>((phase + 1) % kPartCount);
     cycle = static_cast<u8>(cycle + (phase == 0));
   }
 } snapshot;

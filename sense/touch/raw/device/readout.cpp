@@ -23,26 +23,26 @@ std::optional<TouchGrid> read_description() {
   if (!request.get(0xDE) || request.data.size() > sizeof description_bytes) return std::nullopt;
   description_size = static_cast<u32>(request.data.size());
   std::ranges::copy(request.data, description_bytes);
-  return read_glass(glass_description());
+  return parse_glass_description(glass_description());
 }
 
 template <std::size_t kSize>
-using Table = std::array<u8, kSize>;
+using ByteTable = std::array<u8, kSize>;
 
 template <std::size_t kSize>
-std::optional<Table<kSize>> read_table(u8 report) {
-  Table<kSize> table;
+std::optional<ByteTable<kSize>> read_table(u8 report) {
+  ByteTable<kSize> table;
   if (!request.get(report) || request.data.size() < kSize) return std::nullopt;
   std::copy_n(request.data.begin(), kSize, table.begin());
   return table;
 }
 
 // Reads the table of channels. Older controllers only provide it with 32-bit entries.
-std::optional<Table<kChannelCount>> read_channels() {
+std::optional<ByteTable<kChannelCount>> read_channels() {
   if (const auto channels = read_table<kChannelCount>(0x46)) return channels;
   const auto words = read_table<4 * kChannelCount>(0x47);
   if (!words) return std::nullopt;
-  Table<kChannelCount> channels;
+  ByteTable<kChannelCount> channels;
   for (u32 i = 0; i < kChannelCount; ++i) channels[i] = (*words)[4 * i];
   return channels;
 }

@@ -19,7 +19,7 @@
 #include "sense/touch/raw/device/state.h"
 
 namespace {
-IoStatus set_by_number(std::span<const u8> data) {
+IoStatus set_numbered_setting(std::span<const u8> data) {
   const NumberedSetting setting = numbered_setting(data);
   if (setting.selects(NumberedSetting::kRemap)) return stage_setting<&PendingSettings::remap>(setting.value);
   if (!setting.selects(NumberedSetting::kModeFlag)) return IoStatus::not_permitted;
@@ -43,7 +43,7 @@ IoStatus set_test_images(std::span<const u8> data) {
   return is_written ? IoStatus::ok : IoStatus::error;
 }
 
-TouchKindAnswer kind_of_touch() { return touch_kind_answer(touch_state.contacts().screening.estimate); }
+TouchKindAnswer read_touch_kind() { return touch_kind_answer(touch_state.contacts().screening.estimate); }
 
 IoStatus request_new_baseline(const u8&) {
   touch_state.images.request_new_baseline();
@@ -84,7 +84,7 @@ IoStatus read_glass_description(Writer& answer) {
 
 constexpr std::array<u8, 12> kFormatReport{1, 0x2E, 6, 0xDE, 0xAD, 0, 0x2E, 6, 8, 4, 0, 0};
 constexpr std::array<u8, 6> kSpeedReport{0, 0, 0, 0, 0xFF, 0};
-constexpr u8 kZero = 0, kFormatNumber = 0x2E, kFormatVersion = 6;
+constexpr u8 kZeroAnswer = 0, kFormatNumber = 0x2E, kFormatVersion = 6;
 
 // Returns the contents of several constant reports in one answer.
 IoStatus read_all_constants(Writer& answer) {
@@ -94,7 +94,7 @@ IoStatus read_all_constants(Writer& answer) {
     answer.write(value);
   };
   answer.write(u8{1});
-  add(0xD1, kZero);
+  add(0xD1, kZeroAnswer);
   add(0xD3, kFormatReport);
   answer.write(static_cast<u16>(sizeof kImageAreaLayout));
   answer.write(u8{0xD0});
@@ -118,21 +118,21 @@ constexpr HidRequest kRequestTable[] = {
     {0x2A, reads(test_images.are_used), writes<set_test_images>()},
     {0x2B, reads<position_override>(), writes<stage_position>()},
     {0x42, reads(touch_settings.image), writes<stage_setting<&PendingSettings::image>>()},
-    {0x62, {}, writes<set_by_number>()},
+    {0x62, {}, writes<set_numbered_setting>()},
     {0x70, reads(touch_settings.rate.rate), writes<stage_rate_class>()},
     {0x71, reads(touch_settings.mode.option), writes<stage_mode<u8, &ModeRecord::option>>()},
     {0x7F, reads(tulvo_cfg_status)},
     {0x90, reads(touch_settings.processing), writes<stage_setting<&PendingSettings::processing>>()},
-    {0x95, reads<kind_of_touch>()},
+    {0x95, reads<read_touch_kind>()},
     {0x9D, reads<swipe_side>(), writes<stage_swipe_side>()},
     {0xA0, {}, writes<request_new_baseline>()},
     {0xA1, reads(kSpeedReport)},
     {0xA8, reads(touch_settings.mode.hold), writes<stage_mode<u8, &ModeRecord::hold>>()},
     {0xAC, reads(touch_settings.forwarding), writes<stage_setting<&PendingSettings::forwarding>>()},
     {0xBF, reads<mode_words>(), writes<stage_mode_words>()},
-    {0xC8, reads(touch_settings.changes), writes<stage_changes>()},
+    {0xC8, reads(touch_settings.changes), writes<stage_report_reasons>()},
     {0xD0, reads(kImageAreaLayout)},
-    {0xD1, reads(kZero)},
+    {0xD1, reads(kZeroAnswer)},
     {0xD3, reads(kFormatReport)},
     {0xD5, reads(kFormatNumber)},
     {0xD6, reads(kFormatVersion)},
@@ -156,12 +156,12 @@ IoStatus schedule_test_event(std::span<const u8> data) {
   send_test_event_after(static_cast<u16>(data[1] | data[2] << 8));
   return IoStatus::ok;
 }
-constexpr HidRequest kOwnRequestTable[] = {
+constexpr HidRequest kFirmwareRequestTable[] = {
     {0x9F, reads<read_selected_data>()},
     {0xA7, reads(capture_state)},
     {0xF4, {}, writes<schedule_test_event>()},
 };
-constexpr HidRequests kOwnRequests{kOwnRequestTable};
+constexpr HidRequests kFirmwareRequests{kFirmwareRequestTable};
 
 bool is_for_controller(const HidHeader& header, std::span<const u8> report) {
   enum : u8 { kSelectedData = 0x9F, kTestEvent = 0xF4 };
@@ -169,7 +169,7 @@ bool is_for_controller(const HidHeader& header, std::span<const u8> report) {
   if (report[0] == kSelectedData && header.type == kHidGet)
     return data_select == kControllerData || (data_select == 0 && controller_data_mode == kControllerMode);
   if (report[0] == kTestEvent && header.type == kHidSet) return report.size() < 2 || report[1] != kOwnEvent;
-  return !kOwnRequests.find(report[0]);
+  return !kFirmwareRequests.find(report[0]);
 }
 }  // namespace
 
@@ -185,6 +185,6 @@ u32 forward_to_controller(std::span<u8> message, u32 length) {
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);
   if (report[0] == kCapture && header.type == kHidSet) return control_capture(message, length);
-  if (!is_for_controller(header, report)) return answer_hid_request(kOwnRequests, message, length);
+  if (!is_for_controller(header, report)) return answer_hid_request(kFirmwareRequests, message, length);
   return handle_shared_request(kSharedRequests, message, length);
 }

@@ -30,7 +30,7 @@ static_assert(std::size(kProperties) == kMaxProperties);
 constinit const TouchThreadConfig kTouchThread;
 constinit const hid_device kTouchDevice{
     .requests = {.rows = {}, .next = &kTouchRequests, .otherwise = forward_to_controller},
-    .reports = kTouchReports,
+    .reports = kTouchReportDescriptor,
     .more = kProperties,
     .write_data = tulvo_cfg_set,
     .read_data = tulvo_cfg_get_product_size,

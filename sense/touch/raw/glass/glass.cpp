@@ -3,7 +3,7 @@
 #include "common/reader.h"
 
 namespace {
-constexpr s32 kUnit = 10;  // micrometres per unit of TouchPosition
+constexpr s32 kMicrometresPerUnit = 10;  // micrometres per unit of TouchPosition
 
 // Returns the coordinate of an imaginary node beyond the sensor's border, from the last two nodes before the border.
 s16 extrapolate_coordinate(s16 last, s16 before) { return static_cast<s16>(2 * last - before); }
@@ -28,7 +28,7 @@ void extrapolate_border_positions(TouchGrid& grid) {
 s32 usable_margin(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
 }  // namespace
 
-std::optional<TouchGrid> read_glass(std::span<const u8> description) {
+std::optional<TouchGrid> parse_glass_description(std::span<const u8> description) {
   constexpr u32 kMaxNodes = 48;
   Reader reader(std::as_bytes(description));
   const auto head = reader.read<GlassDescription>();
@@ -40,16 +40,16 @@ std::optional<TouchGrid> read_glass(std::span<const u8> description) {
   grid.is_large = grid.rows >= 8;
   grid.for_each_node([&](Node node) {
     const auto place = reader.read<GlassNode>();
-    grid.positions[node.row][node.column] = {static_cast<s16>(place.x / kUnit),
-                                             static_cast<s16>(place.y / kUnit)};
+    grid.positions[node.row][node.column] = {static_cast<s16>(place.x / kMicrometresPerUnit),
+                                             static_cast<s16>(place.y / kMicrometresPerUnit)};
   });
   extrapolate_border_positions(grid);
   const s16 top = grid.positions[1][grid.columns / 2].y,
             bottom = grid.positions[grid.rows][grid.columns / 2].y;
   const s16 left = grid.positions[grid.rows / 2][1].x, right = grid.positions[grid.rows / 2][grid.columns].x;
-  grid.min_position = {static_cast<s16>(left - usable_margin(left - head.left / kUnit)),
-                       static_cast<s16>(top - usable_margin(top - head.top / kUnit))};
-  grid.max_position = {static_cast<s16>(right + usable_margin(head.right / kUnit - right)),
-                       static_cast<s16>(bottom + usable_margin(head.bottom / kUnit - bottom))};
+  grid.min_position = {static_cast<s16>(left - usable_margin(left - head.left / kMicrometresPerUnit)),
+                       static_cast<s16>(top - usable_margin(top - head.top / kMicrometresPerUnit))};
+  grid.max_position = {static_cast<s16>(right + usable_margin(head.right / kMicrometresPerUnit - right)),
+                       static_cast<s16>(bottom + usable_margin(head.bottom / kMicrometresPerUnit - bottom))};
   return grid;
 }

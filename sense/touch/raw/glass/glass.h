@@ -17,4 +17,4 @@ struct GlassNode {
 #pragma pack(pop)
 static_assert(sizeof(GlassDescription) == 22);
 
-std::optional<TouchGrid> read_glass(std::span<const u8> description);
+std::optional<TouchGrid> parse_glass_description(std::span<const u8> description);

@@ -174,7 +174,7 @@ void TouchModel::update_gain(const Frame& frame, float estimate, float largest_c
   press.time_above = press.gain > limits.high_gain ? press.time_above + frame.interval : 0;
 }
 
-void TouchModel::estimate_touches(const Frame& frame, const Images& images, NodeImage& by_itself) {
+void TouchModel::estimate_touches(const Frame& frame, const Images& images, NodeImage& untouched_reference) {
   constexpr float kFarBelow = -80, kBoundForTime = 0.382f, kTouched = 120;
   constexpr s32 kTooMany = 13;
   const ProductLimits& limits = product_limits(parameters_, rows_);
@@ -190,13 +190,13 @@ void TouchModel::estimate_touches(const Frame& frame, const Images& images, Node
                                   images.signal[i] - images.drift_in_signal[i], expected);
     const bool is_interior = is_inside(i, 1);
     if (!is_interior && !frame.has_all_nodes && touch < kFarBelow) touch = reference - expected;
-    by_itself[i] = std::clamp(reference - touch, expected - bound, expected + bound);
-    output[i] = reference - by_itself[i];
+    untouched_reference[i] = std::clamp(reference - touch, expected - bound, expected + bound);
+    output[i] = reference - untouched_reference[i];
     touched += is_interior && reference > kTouched;
   }
   if (touched < kTooMany || frame.has_all_nodes) return;
   for (u32 i = 0; i < images.count; ++i) {
-    by_itself[i] = 0;
+    untouched_reference[i] = 0;
     output[i] = images.reference[i] - images.drift_in_reference[i];
   }
 }
@@ -231,10 +231,10 @@ TouchModel::Activity TouchModel::separate_touches(const Frame& frame, NodeImage&
   const float estimate = estimate_gain(images, largest_change);
   update_gain(frame, estimate, largest_change, statistics);
 
-  NodeImage by_itself{};
-  estimate_touches(frame, images, by_itself);
+  NodeImage untouched_reference{};
+  estimate_touches(frame, images, untouched_reference);
   float next[ModelMatrices::kStateSize] = {};
-  add_product(matrices_.k, length, count, by_itself.data(), next);
+  add_product(matrices_.k, length, count, untouched_reference.data(), next);
   add_product(matrices_.b, length, length, state, next);
   std::copy_n(next, length, state);
   count_in_histogram(mean(state, count), statistics + 4);

@@ -75,7 +75,7 @@ class TouchModel {
   s32 subtract_force_effect(const Frame& frame, Images& images) const;
   float estimate_gain(const Images& images, float& largest_change) const;
   void update_gain(const Frame& frame, float estimate, float largest_change, SaturatingCounter* statistics);
-  void estimate_touches(const Frame& frame, const Images& images, NodeImage& by_itself);
+  void estimate_touches(const Frame& frame, const Images& images, NodeImage& untouched_reference);
   bool is_inside(u32 node, s32 margin) const;
 
   const TouchParameters& parameters_;

@@ -24,7 +24,7 @@ _ksq_semaphore zembla_fifo_out_done_sem, acknowledgement_sent;
 bool is_acknowledging;
 ZemblaHooks hooks;
 // Sequence numbers of the last packet that the firmware had to acknowledge, and of the last other packet.
-u8 last_acknowledged = 0xFF, last_plain = 0xFF;
+u8 last_acknowledged = 0xFF, last_unacknowledged = 0xFF;
 
 void zembla_irq(Sequencer*, u32, void*) {
   count(kNotificationReceived);
@@ -82,13 +82,13 @@ void finish_acknowledgement() {
 }
 
 void acknowledge(const ZemblaPacket& packet) {
-  enum : u8 { kContinues, kBegins };
+  enum : u8 { kSequenceContinuation, kSequenceStart };
   count(kPacketAcknowledged);
   switch (packet.status) {
-    case kContinues: count(kSequenceContinued); break;
-    case kBegins:
+    case kSequenceContinuation: count(kSequenceContinued); break;
+    case kSequenceStart:
       last_acknowledged = 0xFF;
-      last_plain = 0xFF;
+      last_unacknowledged = 0xFF;
       count(kSequenceStarted);
       break;
     default: count(kUnknownAcknowledgement); break;
@@ -111,18 +111,24 @@ void check_sequence(const ZemblaPacket& packet, u8& last, LinkEvent gap) {
 }
 
 void handle_packet(const ZemblaPacket& packet, std::span<u8> bytes) {
-  enum Type : u8 { kPlain = 1, kOtherPlain = 2, kToAcknowledge = 3, kNumbered = 4, kTrace = 5 };
+  enum Type : u8 {
+    kUnacknowledged = 1,
+    kSecondUnacknowledged = 2,
+    kAcknowledged = 3,
+    kNumbered = 4,
+    kTrace = 5
+  };
   constexpr u8 kTraceReport = 0x54;
   const auto payload = bytes.subspan(sizeof packet, packet.length);
   switch (packet.type) {
-    case kPlain:
-    case kOtherPlain: return hooks.on_packet(payload, false);
-    case kToAcknowledge:
+    case kUnacknowledged:
+    case kSecondUnacknowledged: return hooks.on_packet(payload, false);
+    case kAcknowledged:
       acknowledge(packet);
       check_sequence(packet, last_acknowledged, kAcknowledgedSequenceGap);
       return hooks.on_packet(payload, true);
     case kNumbered:
-      check_sequence(packet, last_plain, kUnacknowledgedSequenceGap);
+      check_sequence(packet, last_unacknowledged, kUnacknowledgedSequenceGap);
       return hooks.on_packet(payload, false);
     case kTrace:
       bytes[sizeof packet - 1] = kTraceReport;

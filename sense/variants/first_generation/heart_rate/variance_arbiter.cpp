@@ -5,33 +5,35 @@
 #include <utility>
 
 namespace {
-constexpr float kHighPass[] = {0.95166707f, -1.903334141f, 0.95166707f, -1.900996685f, 0.905671597f};
-constexpr float kLowPass[] = {0.000168582f,
-                              0.000337164f,
-                              0.000168582f,
-                              -0.466459364f,
-                              0,  //
-                              1,
-                              2,
-                              1,
-                              -0.970518291f,
-                              0.266656846f,  //
-                              1,
-                              2,
-                              1,
-                              -1.09406805f,
-                              0.427905947f,  //
-                              1,
-                              1,
-                              0,
-                              -1.340700746f,
-                              0.749794722f};
+constexpr float kHighPassCoefficients[] = {0.95166707f, -1.903334141f, 0.95166707f, -1.900996685f,
+                                           0.905671597f};
+constexpr float kLowPassCoefficients[] = {0.000168582f,
+                                          0.000337164f,
+                                          0.000168582f,
+                                          -0.466459364f,
+                                          0,  //
+                                          1,
+                                          2,
+                                          1,
+                                          -0.970518291f,
+                                          0.266656846f,  //
+                                          1,
+                                          2,
+                                          1,
+                                          -1.09406805f,
+                                          0.427905947f,  //
+                                          1,
+                                          1,
+                                          0,
+                                          -1.340700746f,
+                                          0.749794722f};
 constexpr u64 kMaxGapTicks = 7'200'000'000;
 constexpr float kLightScale = 20000;
 constexpr u32 kWearSampleInterval = 20;  // every 20th wear sample is used for the wear score
 }  // namespace
 
-VarianceArbiter::LightFilter::LightFilter() : high_pass(kHighPass), low_pass(kLowPass) {}
+VarianceArbiter::LightFilter::LightFilter()
+    : high_pass(kHighPassCoefficients), low_pass(kLowPassCoefficients) {}
 
 VarianceArbiter::VarianceArbiter(nn_network* network) : network_(network) {}
 
@@ -84,7 +86,7 @@ void VarianceArbiter::process_current_frame() {
 
   is_strong_ = false;
   if (!current_.skips_network) {
-    add_network_rows();
+    add_network_input();
     update_signal_quality();
   }
   if (flags_ & VarianceTracker::kHalfPeriodEnded && motion() >= VarianceTracker::kMaxRestMotion)
@@ -93,7 +95,7 @@ void VarianceArbiter::process_current_frame() {
 }
 
 // The network expects four rows per frame. The frame's light values are repeated in each of them.
-void VarianceArbiter::add_network_rows() {
+void VarianceArbiter::add_network_input() {
   for (u32 i = 0; i < ArbiterFrame::kMotionSampleCount; ++i, ++rows_) {
     for (u32 channel = 0; channel < ArbiterFrame::kChannelCount; ++channel) {
       const auto& [dark, lit, is_flagged] = current_.channels[channel];

@@ -53,7 +53,7 @@ class VarianceArbiter {
                        kWarmUpFrames = 17 * kFramesPerSecond;
 
   void process_current_frame();
-  void add_network_rows();
+  void add_network_input();
   void run_network();
   void copy_recurrent_states();
   void update_signal_quality();

@@ -116,7 +116,7 @@ bool front_end_may_be_programmed() {
   const OrvaneFrontEnd::State state = orvane_pri.state();
   return state == OrvaneFrontEnd::kIdle || orvane_pri.is_direct ||
          (state == OrvaneFrontEnd::kRunning && hw_arbiter_frame_is_stable) ||
-         front_end_state() == FrontEndState::silent;
+         front_end_state() == FrontEndState::unresponsive;
 }
 
 u32 hw_arbiter_config_index(u64 requests) { return configuration_index(scan_pattern_of(requests)); }

@@ -14,7 +14,7 @@
 #include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {
-constexpr u8 kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
+constexpr u8 kGainFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 
 // Returns the value of OpticalSample::second_type for light that is modulated with this frequency.
 u8 modulation_code(u32 frequency) {
@@ -45,7 +45,7 @@ void fill_sample(const OrvaneMeasuredSample& measured, u32 status, u16 rate, Opt
       .current = measured.current,
       .pair = measured.photodiodes,
       .mark = measured.kind,
-      .gain = kGains[measured.gain & 7],
+      .gain = kGainFactors[measured.gain & 7],
       .offset = static_cast<s32>(measured.tag & 15),
       .type = is_modulated ? kModulatedSample : kPlainSample,
       .value = signed_value<24>(value >> 16),

@@ -162,8 +162,8 @@ void optical_handle_request() {
   optical_run_replay();
   if (front_end_is_in_direct_mode() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
-  if (state == FrontEndState::silent && optical_is_mode_change_pending()) change_modes_without_frames();
-  if (state == FrontEndState::silent || state == FrontEndState::idle) program_front_end(true);
+  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending()) change_modes_without_frames();
+  if (state == FrontEndState::unresponsive || state == FrontEndState::idle) program_front_end(true);
 }
 
 void optical_frame_restart() { optical_report_ready({kOptical, kTelurix, kFerrane, kVandrel}); }

@@ -109,7 +109,7 @@ static_assert(std::size(kOpticalConfigurations) == 32);
 u32 find(u32 key) { return static_cast<u32>(std::ranges::find(kRequestKeys, key) - kRequestKeys); }
 
 // Finds the pattern for a request in the short form, in which one bit stands for a set of lights.
-u32 find_short_form(u32 key) {
+u32 find_by_short_key(u32 key) {
   constexpr struct { u32 bit, lights; } kForms[] = {{0x4'0000, 0x380}, {0x10'0000, 0x340}};
   for (const auto& [bit, lights] : kForms) {
     if (!(key & bit)) continue;
@@ -120,9 +120,9 @@ u32 find_short_form(u32 key) {
   return kScanPatternCount;
 }
 
-u32 find_in_any_form(u64 requests) {
+u32 find_scan_pattern(u64 requests) {
   constexpr u32 kContent = 0x3F'FFFF;
-  const u32 key = static_cast<u32>(requests) & kContent, index = find_short_form(key);
+  const u32 key = static_cast<u32>(requests) & kContent, index = find_by_short_key(key);
   return index == kScanPatternCount ? find(key) : index;
 }
 
@@ -145,9 +145,9 @@ u8 OpticalConfiguration::selection(u32 measurement) const {
   return selects_all ? 0xFF : kPhotodiodeSelections[measurement];
 }
 
-bool has_scan_pattern(u64 requests) { return find_in_any_form(requests) != kScanPatternCount; }
+bool has_scan_pattern(u64 requests) { return find_scan_pattern(requests) != kScanPatternCount; }
 u32 scan_pattern_of(u64 requests) {
-  const u32 index = find_in_any_form(requests);
+  const u32 index = find_scan_pattern(requests);
   if (index == kScanPatternCount)
     KSQ_abort("[optical_hw_arbiter]: failed to get scan pattern idx (invalid request key 0x%llx)",
               static_cast<unsigned long long>(requests));

@@ -53,7 +53,7 @@ CommStatus OrvaneFrontEnd::apply_settings() {
 void OrvaneFrontEnd::count(Fault fault) {
   switch (fault) {
     case Fault::restart: errors.count(kResets); break;
-    case Fault::silence: errors.count(kFrameTimeouts); break;
+    case Fault::timeout: errors.count(kFrameTimeouts); break;
     // The frame queue itself counts overflows in the error log.
     case Fault::overflow: errors.count_in_statistics(kQueueOverflows); break;
   }

@@ -146,7 +146,7 @@ TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
 }
 
 TEST_F(OrvaneTest, HostReceivesZerosIfAChipRestartInterruptsARegisterRead) {
-  EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
+  EXPECT_EQ(board.read_values_after_restart(front_end), std::vector<u16>{0});
 }
 
 TEST_F(OrvaneTest, WatchdogRestartsTheChipUntilItAnswers) {

@@ -48,7 +48,7 @@ void front_end_switch_on() { orvane_pri.switch_on(); }
 void front_end_wake() { orvane_pri.wake(); }
 FrontEndState front_end_state() {
   if (orvane_pri.state() == OrvaneFrontEnd::kOff)
-    return orvane_pri.is_silent() ? FrontEndState::silent : FrontEndState::off;
+    return orvane_pri.is_unresponsive() ? FrontEndState::unresponsive : FrontEndState::off;
   return orvane_pri.state() == OrvaneFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
 bool front_end_accepts_modes() { return true; }  // a mode that cannot be applied yet is applied later

@@ -11,7 +11,7 @@ void OrvaneReading::parse(const OrvaneRawWords& frame) {
   std::memcpy(samples, &frame.words[kFrameSamplesIndex], sizeof samples);
 }
 
-bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_up) const {
+bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_started) const {
   const auto has = [&](u32 bit) { return (status[0] >> bit & 1) != 0; };
   const struct {
     bool happened;
@@ -22,8 +22,8 @@ bool OrvaneReading::check_status(OrvaneErrors& errors, bool is_up) const {
       {(status[1] & 1) != 0, kSecondStatusBit0},
       {has(12), kStatusBit12},
       {has(13), kStatusBit13},
-      {is_up && !(monitors[1] & 1), kMonitor1Unhealthy},
-      {is_up && !(monitors[2] & 1), kMonitor2Unhealthy},
+      {is_started && !(monitors[1] & 1), kMonitor1Unhealthy},
+      {is_started && !(monitors[2] & 1), kMonitor2Unhealthy},
       {has(2), kStatusBit2},
       {has(1), kStatusBit1},
       {has(10), kStatusBit10},

@@ -36,7 +36,7 @@ struct OrvaneReading {
   bool has_started() const { return status[0] & kOrvaneStarted; }
 
   // Both functions count the errors that they find, and return false if the chip has to be restarted.
-  bool check_status(OrvaneErrors& errors, bool is_up) const;
+  bool check_status(OrvaneErrors& errors, bool is_started) const;
   bool check_samples(OrvaneErrors& errors, const OrvaneSettings& settings, bool may_saturate) const;
 
   // Fills the record for the clients: the samples that the frame's pattern uses, and the settings they were measured

@@ -61,7 +61,7 @@ IoStatus set_mode(const u8& mode) {
 }
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
 
-IoStatus refuse_two_bytes(std::span<const u8> data) {
+IoStatus refuse_nonzero_pair(std::span<const u8> data) {
   return data.size() == 2 && (data[0] || data[1]) ? IoStatus::unsupported : IoStatus::bad_argument;
 }
 template <u32 size>
@@ -243,7 +243,7 @@ struct MeasurementSettings {
   bool is_valid() const { return selection <= 3 && value3 <= 7 && filter <= 8 && shift >= 1 && shift <= 6; }
 };
 #pragma pack(push, 1)
-struct TimedSettings : MeasurementSettings {
+struct TimedMeasurementSettings : MeasurementSettings {
   u16 period;
 };
 #pragma pack(pop)
@@ -269,12 +269,12 @@ IoStatus set_first_measurement(const MeasurementSettings& settings) {
   apply_measurement_settings(kFirstAuxMeasurement, settings);
   return ok_or_error(orvane_aux_flush());
 }
-TimedSettings second_measurement() {
+TimedMeasurementSettings second_measurement_settings() {
   return {{stored_field<kSecondAuxMeasurement.selection>(), stored_field<kSecondAuxMeasurement.value3>(),
            stored_field<kSecondAuxMeasurement.filter>(), stored_field<kSecondAuxMeasurement.shift>()},
           registers.get(kAuxPeriod)};
 }
-IoStatus set_second_measurement(const TimedSettings& settings) {
+IoStatus set_second_measurement(const TimedMeasurementSettings& settings) {
   if (!settings.is_valid()) return IoStatus::bad_argument;
   apply_measurement_settings(kSecondAuxMeasurement, settings);
   registers.set(kAuxPeriod, settings.period);
@@ -302,7 +302,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x03, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
     {0x04, reads<refuse_read<1>>(), writes<refuse_unsupported<1>>(), nullptr, kRefusalsKeepLength},
     {0x07, reads<zeros<1>>(), writes<refuse_unsupported<1, 1>>()},
-    {0x08, reads<zeros<2>>(), writes<refuse_two_bytes>()},
+    {0x08, reads<zeros<2>>(), writes<refuse_nonzero_pair>()},
     {0x09, reads<zeros<1>>(), writes<refuse_unsupported<1>>()},
     {0x0A, {}, writes<set_step>()},
     {0x0B, reads(orvane_aux.selection), writes<select_source>(), require_changeable_settings},
@@ -319,7 +319,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x54, reads<read_reference>(), writes<set_reference>(), require_direct_and_idle},
     {0x55, reads<stored_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(), require_direct_and_idle},
     {0x56, reads<read_first_measurement>(), writes<set_first_measurement>(), require_direct_and_idle},
-    {0x57, reads<second_measurement>(), writes<set_second_measurement>(), require_direct_and_idle},
+    {0x57, reads<second_measurement_settings>(), writes<set_second_measurement>(), require_direct_and_idle},
     {0x58, reads<gain>()},
     {0x59, reads<period>()},
     {0x5A, reads<read_chip_field<kAuxRegister28Bit8>>(), writes<write_field<kAuxRegister28Bit8, 1>>(),
@@ -332,15 +332,15 @@ constexpr HidRequest kRequestTable[] = {
     {0xA0, reads(property_status)},
 };
 
-constexpr auto kReports = report_descriptor(0x0A, 0x10, {{0x34, 251}, {0x35, 470}, {0x42, 478}});
-static_assert(kReports.size() == 45);
+constexpr auto kReportDescriptor = report_descriptor(0x0A, 0x10, {{0x34, 251}, {0x35, 470}, {0x42, 478}});
+static_assert(kReportDescriptor.size() == 45);
 
 void kelsund_trigger() { orvane_aux.switch_on(); }
 void kelsund_sample_process() { orvane_aux.handle_next_event(); }
 void orvane_aux_wdg_expired(u32) { orvane_aux.on_watchdog_timeout(); }
 
 constexpr hid_device kDevice{.requests = {kRequestTable, &kKelsundRequests},
-                             .reports = kReports,
+                             .reports = kReportDescriptor,
                              .properties = {kProperties, &property_status},
                              .trigger = kelsund_trigger};
 

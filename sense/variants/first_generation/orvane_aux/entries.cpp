@@ -70,14 +70,14 @@ u32 confirm_pending_mode(const kelsund_record& record) {
   }
   const bool ends = AuxTailTag{record.tail.measured.tag}.is_last != 0 ||
                     std::ranges::any_of(record.samples, [](const kelsund_record::Sample& sample) {
-                      return sample.measured.whole_tag().is_last != 0;
+                      return sample.measured.full_tag().is_last != 0;
                     });
   if (!ends && !(record.flags & kKelsundRestarted)) return 0;
   kelsund_mode_settle();
   return kKelsundLastEntry;
 }
 
-void add_tail(const kelsund_record& record, u32 stream_flags) {
+void add_tail_entry(const kelsund_record& record, u32 stream_flags) {
   constexpr FlagMapping kSources[] = {{kSampleSecondSource, kSecondSource},
                                       {kSampleFirstSource, kKelsundSharedClock}};
   const AuxTailTag tag{record.tail.measured.tag};
@@ -102,7 +102,7 @@ Entry make_entry(const kelsund_record::Sample& sample) {
                                     {kSampleInFirstWindow, kInFirstWindow},
                                     {kSampleInSecondWindow, kInSecondWindow},
                                     {kSampleStepOn, kStepOn}};
-  const AuxTag tag = sample.measured.whole_tag();
+  const AuxTag tag = sample.measured.full_tag();
   const u64 value = sample.measured.value;
   return {.head = {.sequence = next_entry++,
                    .zero = 0,
@@ -119,7 +119,7 @@ Entry make_entry(const kelsund_record::Sample& sample) {
 void kelsund_record_client(const kelsund_record& record) {
   const u32 stream_flags = confirm_pending_mode(record);
   if (record.flags & kKelsundHasTail) {
-    add_tail(record, stream_flags);
+    add_tail_entry(record, stream_flags);
     return;
   }
   const Info info = make_info(record);

@@ -65,7 +65,7 @@ struct AuxSample {
   u32 tag;
   u16 tag_high;
 
-  AuxTag whole_tag() const { return {u64{tag_high} << 32 | tag}; }
+  AuxTag full_tag() const { return {u64{tag_high} << 32 | tag}; }
   void set_tag(AuxTag whole) {
     tag = static_cast<u32>(whole.word);
     tag_high = static_cast<u16>(whole.word >> 32);

@@ -72,7 +72,7 @@ void AuxiliaryFrontEnd::count(Fault fault) {
       has_restarted_ = true;
       errors.count(kAuxResets);
       break;
-    case Fault::silence: errors.count(kAuxFrameTimeouts); break;
+    case Fault::timeout: errors.count(kAuxFrameTimeouts); break;
     case Fault::overflow: ++errors.statistics[kAuxOverflows];
   }
 }
@@ -186,7 +186,7 @@ void AuxiliaryFrontEnd::write_pending_mode() {
 void AuxiliaryFrontEnd::update_state(AuxStatus status) {
   const auto is_last = [this] {
     return is_single() ? AuxTailTag{record_.tail.measured.tag}.is_last != 0
-                       : record_.samples[kAuxSampleCount - 1].measured.whole_tag().is_last != 0;
+                       : record_.samples[kAuxSampleCount - 1].measured.full_tag().is_last != 0;
   };
   switch (state_) {
     case kStartingStream:
@@ -259,7 +259,7 @@ bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
     kelsund_record::Sample& sample = record_.samples[i];
     std::memcpy(&sample.measured, &frame.words[kAuxFrameSamplesIndex + i * sizeof(AuxSample) / sizeof(u16)],
                 sizeof sample.measured);
-    const AuxTag tag = sample.measured.whole_tag();
+    const AuxTag tag = sample.measured.full_tag();
     if (!tag.is_valid) return false;
     sample.time = frame.ticks() - (kAuxSampleCount - 1 - i) * kSpacing;
     sample.flags = common | (tag.is_in_windows ? kInWindows : kSampleFromThisSource);

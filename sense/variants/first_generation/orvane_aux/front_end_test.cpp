@@ -139,7 +139,7 @@ TEST_F(AuxiliaryTest, StartsIfTheChipAlreadyHadPower) {
 
 TEST_F(AuxiliaryTest, DiscardsUndeliveredRegisterValuesWhenTheChipRestarts) {
   switch_on();
-  EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{});
+  EXPECT_EQ(board.read_values_after_restart(front_end), std::vector<u16>{});
 }
 
 TEST_F(AuxiliaryTest, WatchdogRestartsTheChipUntilItAnswers) {

@@ -97,7 +97,7 @@ void prepare_measurement() {
 }
 
 CommStatus start_measurement() {
-  if (quolla_state == kQuollaOpen || optical_is_streaming() || optical_is_mode_change_pending())
+  if (quolla_state == kQuollaEditing || optical_is_streaming() || optical_is_mode_change_pending())
     return CommStatus::wrong_state;
   if (!is_setup_measurable()) return CommStatus::failed;
   prepare_measurement();
@@ -125,14 +125,14 @@ REGISTER_START(quolla, start);
 CommStatus te_quolla_state_set(u32 state) {
   if (state == quolla_state) return CommStatus::ok;
   if (state >= kQuollaStateCount) KSQ_abort("te_quolla_state_set unknown state %d", state);
-  if (state == kQuollaOpen && quolla_state == kQuollaMeasuring) return CommStatus::wrong_state;
+  if (state == kQuollaEditing && quolla_state == kQuollaMeasuring) return CommStatus::wrong_state;
   CommStatus result = CommStatus::ok;
   if (state == kQuollaMeasuring)
     result = start_measurement();
-  else if (quolla_state == kQuollaOpen)
+  else if (quolla_state == kQuollaEditing)
     result = commit();
   if (!result) return result;
-  if (state == kQuollaOpen) reset_setup();
+  if (state == kQuollaEditing) reset_setup();
   quolla_state = static_cast<u8>(state);
   return CommStatus::ok;
 }

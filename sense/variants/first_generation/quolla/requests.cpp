@@ -14,7 +14,7 @@
 namespace {
 QuollaSetup& set_up = quolla_setup;
 
-IoStatus require_open_setup() { return quolla_state == kQuollaOpen ? IoStatus::ok : IoStatus::not_permitted; }
+IoStatus require_editing() { return quolla_state == kQuollaEditing ? IoStatus::ok : IoStatus::not_permitted; }
 
 IoStatus set_mode(const u8& key) {
   // heart_rate_mode() returns kQuollaKey only after the front end has been configured for the host's measurement. Until
@@ -23,7 +23,7 @@ IoStatus set_mode(const u8& key) {
   const OpticalClientState& client = optical_clients[kHeartRateClient];
   const bool is_busy = client.requested != client.none;  // heart_rate_set_mode() then refuses every key
   if ((key != kQuollaKey && !ends_quolla) || is_busy) return heart_rate_set_mode(key);
-  if (quolla_state == kQuollaOpen) return IoStatus::not_permitted;
+  if (quolla_state == kQuollaEditing) return IoStatus::not_permitted;
   const u32 before = quolla_state, state = key == kQuollaKey ? kQuollaMeasuring : kQuollaIdle;
   if (const CommStatus result = te_quolla_state_set(state); !result) return comm_status_to_hid_status(result);
   const IoStatus status = heart_rate_set_mode(key);
@@ -31,7 +31,7 @@ IoStatus set_mode(const u8& key) {
   return status;
 }
 
-u8 is_open() { return quolla_state == kQuollaOpen; }
+u8 is_open() { return quolla_state == kQuollaEditing; }
 IoStatus open(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (quolla_state == kQuollaMeasuring) return IoStatus::not_permitted;
@@ -138,7 +138,7 @@ IoStatus set_slot_settings(std::span<const u8> data) {
 template <typename Value, auto read, auto write>
 constexpr HidRequest slot_settings_request(u8 id) {
   return {id, reads<slot_settings<Value, read>>(), writes<set_slot_settings<Value, write>>(),
-          require_open_setup};
+          require_editing};
 }
 
 u8 light(const QuollaSlot& slot) { return slot.photodiode[0].light; }
@@ -182,14 +182,14 @@ bool set_photodiode_choices(QuollaSlot& slot, PhotodiodeChoices choices) {
 constexpr HidRequest kRequestTable[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x30, reads<is_open>(), writes<open>()},
-    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_open_setup},
-    {0x32, reads<sequence>(), writes<set_sequence>(), require_open_setup},
+    {0x31, reads(set_up.rate), writes(set_up.rate, 256, IoStatus::bad_argument), require_editing},
+    {0x32, reads<sequence>(), writes<set_sequence>(), require_editing},
     {0x33, reads(set_up.pattern_count),
-     writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_open_setup},
-    {0x34, reads<pattern_items>(), writes<set_pattern_items>(), require_open_setup},
-    {0x35, reads<pattern_values>(), writes<set_pattern_values>(), require_open_setup},
+     writes(set_up.pattern_count, kMaxQuollaPatterns, IoStatus::bad_argument), require_editing},
+    {0x34, reads<pattern_items>(), writes<set_pattern_items>(), require_editing},
+    {0x35, reads<pattern_values>(), writes<set_pattern_values>(), require_editing},
     {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kMaxQuollaSlots, IoStatus::bad_argument),
-     require_open_setup},
+     require_editing},
     slot_settings_request<u8, light, set_light>(0x37),
     slot_settings_request<u8, is_monitored, set_monitored>(0x38),
     slot_settings_request<u8, photodiodes, set_photodiodes>(0x39),

@@ -7,13 +7,13 @@
 #include "sense/skin_contact/contact/calibration.h"
 
 namespace {
-constexpr u32 kLampCount = 13, kPhotodiodeCount = 4, kGains = 8;
+constexpr u32 kLampCount = 13, kPhotodiodeCount = 4, kGainCount = 8;
 
 struct LightCalibration {
   u8 magic, version;
   u16 size;
   float coefficients[kLampCount][kPhotodiodeCount];
-  float models[kLampCount][kGains];
+  float models[kLampCount][kGainCount];
 };
 static_assert(sizeof(LightCalibration) <= sizeof contact_calibration);
 
@@ -34,6 +34,6 @@ u32 lamp_of(u32 measurement) {
 float quolla_get_kDCE_hw_cal_led_idx(u32 measurement, u32 photodiode) {
   return calibration().coefficients[lamp_of(measurement)][photodiode % kPhotodiodeCount];
 }
-float lamp_model(u32 measurement, u32 gain) {
+float lamp_brightness(u32 measurement, u32 gain) {
   return calibration().models[lamp_of(measurement)][agc_gain_code(gain)];
 }

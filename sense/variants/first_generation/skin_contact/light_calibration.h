@@ -5,4 +5,5 @@
 
 // Returns the photodiode's sensitivity to the light of the measurement's lamp; 0: not calibrated.
 float quolla_get_kDCE_hw_cal_led_idx(u32 measurement, u32 photodiode);
-float lamp_model(u32 measurement, u32 gain);  // returns the brightness of the measurement's lamp at this gain
+float lamp_brightness(u32 measurement,
+                      u32 gain);  // returns the brightness of the measurement's lamp at this gain

@@ -148,13 +148,13 @@ TEST_F(LightComparison, DiscardsEarlierMeasurementsWhenGainControlRestarts) {
 TEST_F(LightComparison, CalibrationCompensatesForUnequalPhotodiodeSensitivity) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   light_limits.calibrated_ratio = 1.5f;
-  constexpr u32 kHead = 4, kLampCount = 13, kPhotodiodeCount = 4, kGains = 8, kCodeOfGain12 = 3;
+  constexpr u32 kHead = 4, kLampCount = 13, kPhotodiodeCount = 4, kGainCount = 8, kCodeOfGain12 = 3;
   const auto put = [](u32 place, float value) {
     std::memcpy(&contact_calibration[kHead + sizeof value * place], &value, sizeof value);
   };
   for (const u32 lamp : {9, 11}) {
     for (u32 i = 0; i < kPhotodiodeCount; ++i) put(kPhotodiodeCount * lamp + i, 1000);
-    put(kLampCount * kPhotodiodeCount + kGains * lamp + kCodeOfGain12, 1);
+    put(kLampCount * kPhotodiodeCount + kGainCount * lamp + kCodeOfGain12, 1);
   }
   put(kPhotodiodeCount * 9 + 3, 2000);
   put(kPhotodiodeCount * 11 + 2, 2000);

@@ -94,7 +94,7 @@ bool LightComparison::update_ratios(Set& set, const LightLimits& limits) {
 // Decides whether the lights differ: in both sets of lights, a ratio must have exceeded its limit at least twice in
 // succession. If one set meets this condition, but a ratio of the other set has exceeded its limit only once so far,
 // the decision waits for the other set's next measurement.
-void LightComparison::evaluate_sets() {
+void LightComparison::compare_sets() {
   const auto is_flagged = [](const Set& set) { return set.flags[0] || set.flags[1]; };
   const auto has_begun = [](const Set& set) { return set.exceeded[0] == 1 || set.exceeded[1] == 1; };
   auto& [first, second] = sets_;
@@ -118,6 +118,6 @@ bool LightComparison::compare(float seconds, const LightLimits& limits, bool may
     }
     if (!update_ratios(set, limits)) return false;
   }
-  evaluate_sets();
+  compare_sets();
   return false;
 }

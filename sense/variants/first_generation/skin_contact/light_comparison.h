@@ -56,7 +56,7 @@ class LightComparison {
   bool has_light_out_of_range(Set& set, float seconds, const LightLimits& limits);
   bool update_ratios(Set& set,
                      const LightLimits& limits);  // returns false if a light has an impossible value
-  void evaluate_sets();
+  void compare_sets();
 
   std::array<Set, kSetCount> sets_;
   bool is_latched_ = false, retries_every_other_ = false;

@@ -120,7 +120,7 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
   }
   const auto [first, second] = photodiodes;
   PhotodiodeMeasurement a = measure(input, first, kFirstFailureMessages);
-  if (input.status() & kFrameRestarted) a.content = ContactFrame::kConfigured;
+  if (input.status() & kFrameRestarted) a.content = ContactFrame::kSettingsChanged;
   const PhotodiodeMeasurement b =
       uses_second ? measure(input, second, kSecondFailureMessages) : PhotodiodeMeasurement();
   return {.content = a.content,

@@ -16,7 +16,7 @@ struct HostLightLimits {  // in units of 1/256
 static_assert(sizeof(HostLightLimits) == 28);
 #pragma pack(pop)
 
-HostLightLimits limits_for_host() {
+HostLightLimits host_light_limits() {
   const LightLimits& from = light_limits;
   const auto fixed = [](float value) { return float_to_q_sat(8, value); };
   HostLightLimits limits{.ratio = fixed(from.ratio), .calibrated_ratio = fixed(from.calibrated_ratio)};
@@ -45,9 +45,9 @@ IoStatus set_light_limits(const HostLightLimits& request) {
   return IoStatus::ok;
 }
 
-constexpr HidRequest kRequestTable[] = {{0xE0, reads<limits_for_host>(), writes<set_light_limits>()}};
+constexpr HidRequest kRequestTable[] = {{0xE0, reads<host_light_limits>(), writes<set_light_limits>()}};
 }  // namespace
 
 constinit const HidRequests kFerraneRequests{kRequestTable, &kSharedFerraneRequests};
-constinit const std::array<u8, kFerraneReportDescriptorSize> kFerraneReports =
+constinit const std::array<u8, kFerraneReportDescriptorSize> kFerraneReportDescriptor =
     ferrane_report_descriptor({0x92, 1305});

@@ -44,7 +44,8 @@ void front_end_switch_on() {
 }
 void front_end_wake() { bexite_pri.wake(); }
 FrontEndState front_end_state() {
-  if (!bexite_pri.is_up()) return bexite_pri.is_silent() ? FrontEndState::silent : FrontEndState::off;
+  if (!bexite_pri.is_started())
+    return bexite_pri.is_unresponsive() ? FrontEndState::unresponsive : FrontEndState::off;
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
 bool front_end_accepts_modes() { return front_end_state() != FrontEndState::off; }

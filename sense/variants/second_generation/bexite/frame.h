@@ -29,7 +29,7 @@ struct BexiteSample {
 static_assert(sizeof(BexiteSample) == 17);
 
 struct bexite_frame_record {
-  enum Flags : u32 { kRestarted = 1, kSecondConfigured = 2, kFirstConfigured = 4 };
+  enum Flags : u32 { kRestarted = 1, kSecondResourceConfigured = 2, kFirstResourceConfigured = 4 };
 
   u8 type = 0x31;
   u64 time;   // in 1/32768 s

@@ -85,7 +85,8 @@ void bexite_pri_frame_parse(const BexiteFrame* frame, bool refresh) {
   record.flags &= bexite_frame_record::kRestarted;
   if (is_configured || refresh) {
     copy_configuration();
-    constexpr u32 kFlags[] = {bexite_frame_record::kFirstConfigured, bexite_frame_record::kSecondConfigured};
+    constexpr u32 kFlags[] = {bexite_frame_record::kFirstResourceConfigured,
+                              bexite_frame_record::kSecondResourceConfigured};
     for (u32 i = 0; i < kBexiteResourceCount; ++i)
       if (is_configured && std::exchange(bexite_resource_changed[i], false)) record.flags |= kFlags[i];
   }

@@ -15,8 +15,8 @@
 namespace {
 constexpr ChipField kTrimA{0, 0x15, 4, 4}, kTrimB{0, 0x16, 2, 6}, kStartMask{0, 0x30, 2, 3},
     kTrimsAreSet{0, 0x22, 14, 1}, kStartSteps{0, 0x24, 3, 1}, kNextStep{0, 0x27, 1, 1};
-constexpr u32 kBothConfigured =
-    bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
+constexpr u32 kBothResourcesConfigured =
+    bexite_frame_record::kFirstResourceConfigured | bexite_frame_record::kSecondResourceConfigured;
 static_assert(sizeof(BexiteFrame) == 428);
 
 void send_raw(const BexiteFrame& frame) {
@@ -76,7 +76,7 @@ CommStatus BexiteFrontEnd::read_window(std::span<u16, 256> window) {
 }
 
 void BexiteFrontEnd::count(Fault fault) {
-  if (fault == Fault::silence) bexite_pri_count_error(kFrameTimeouts);
+  if (fault == Fault::timeout) bexite_pri_count_error(kFrameTimeouts);
   if (fault == Fault::overflow) bexite_pri_count_error(kQueueOverflows);
 }
 
@@ -196,7 +196,7 @@ void BexiteFrontEnd::start_bring_up(u16 status) {
 
 // Takes the next step of the start if the chip has confirmed the previous one. In `confirmed`, there is one bit for
 // each step, beginning with bit 2.
-void BexiteFrontEnd::confirm_start_step(u16 confirmed) {
+void BexiteFrontEnd::continue_start(u16 confirmed) {
   const u32 step = state_ - kFirstStartStep;
   bexite_regs.set_cached(kBexiteStart, confirmed);
   if (!(confirmed >> (2 + step) & 1)) {
@@ -248,7 +248,7 @@ void BexiteFrontEnd::resume_after_reset() {
     bexite_pri_start();
   } else if (!is_direct) {
     // An idle chip sends no frame, so the clients learn of the new configuration here.
-    bexite_record.flags |= kBothConfigured;
+    bexite_record.flags |= kBothResourcesConfigured;
     bexite_pri_dispatch();
     write_pending_settings();
   }
@@ -271,7 +271,7 @@ void BexiteFrontEnd::check_for_stop() {
   if (!BexiteSampleWord{bexite_record.samples[0].word}.is_configured) {
     if (++frames_since_stop_ <= kTimeout) return;
     bexite_pri_count_error(kMissingStops);
-    bexite_record.flags |= kBothConfigured;
+    bexite_record.flags |= kBothResourcesConfigured;
   }
   frames_since_stop_ = 0;
   state_ = kIdle;
@@ -290,7 +290,7 @@ void BexiteFrontEnd::update_state(const BexiteFrame& frame) {
   if (bexite_sample(frame, 0).is_configured) has_written_ = false;
   switch (state_) {
     case kReset: start_bring_up(frame.words[kBexiteStatusWord]); return;
-    case kFirstStartStep ... kLastStartStep: confirm_start_step(frame.words[kBexiteStartWord]); return;
+    case kFirstStartStep ... kLastStartStep: continue_start(frame.words[kBexiteStartWord]); return;
     case kBadTrims:
     case kIdle: return;
     case kStopping: check_for_stop(); break;

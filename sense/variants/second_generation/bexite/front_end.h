@@ -77,7 +77,7 @@ class BexiteFrontEnd final : public FrontEnd {
   [[nodiscard]] bool add_client(const BexiteClient& client);
 
   State state() const { return must_restart() ? kReset : state_; }
-  bool is_up() const { return state() > kLastStartStep; }
+  bool is_started() const { return state() > kLastStartStep; }
   // A resource is one of the chip's two measuring units. Each measures from its start to its stop, and the chip runs
   // while at least one of them measures.
   void request_start(u32 resource);
@@ -113,7 +113,7 @@ class BexiteFrontEnd final : public FrontEnd {
   void process_frame(const BexiteFrame& frame);
   void update_state(const BexiteFrame& frame);
   void start_bring_up(u16 status);
-  void confirm_start_step(u16 confirmed);
+  void continue_start(u16 confirmed);
   void bexite_pri_configure();
   void resume_after_reset();
   void bexite_pri_start();

@@ -147,7 +147,7 @@ TEST_F(BexiteFrontEndTest, ReadsOnlyExistingRegisters) {
 }
 
 TEST_F(BexiteFrontEndTest, HostReceivesZerosIfAChipRestartInterruptsARegisterRead) {
-  EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
+  EXPECT_EQ(board.read_values_after_restart(front_end), std::vector<u16>{0});
 }
 
 TEST_F(BexiteFrontEndTest, WatchdogRestartsTheChipUntilItAnswers) {

@@ -54,7 +54,7 @@ u8 measuring_state() {
 }
 IoStatus enable_measuring(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (!bexite_pri.is_up()) return IoStatus::error;
+  if (!bexite_pri.is_started()) return IoStatus::error;
   const bool is_idle = bexite_pri.state() == BexiteFrontEnd::kIdle;
   for (u32 resource = 0; resource < kBexiteResourceCount; ++resource) {
     if (on)
@@ -89,11 +89,11 @@ IoStatus write_field(const u8& value) {
   if constexpr (resource != kNoResource) bexite_resource_changed[resource] = true;
   return IoStatus::ok;
 }
-constexpr ChipField kAEBit0{0, 0xAE, 0, 1}, k00Bit4{0, 0x00, 4, 1}, k00Bits6{0, 0x00, 6, 2},
-    kD6Bit8{0, 0xD6, 8, 1};
+constexpr ChipField kRegisterAEBit0{0, 0xAE, 0, 1}, kRegister00Bit4{0, 0x00, 4, 1},
+    kRegister00Bits6{0, 0x00, 6, 2}, kRegisterD6Bit8{0, 0xD6, 8, 1};
 
-u8 first_mode() { return static_cast<u8>(bexite_regs.get(kBexiteMode[0])); }
-u8 second_mode() { return !bexite_regs.get(kBexiteMode[1]); }
+u8 first_resource_mode() { return static_cast<u8>(bexite_regs.get(kBexiteMode[0])); }
+u8 second_resource_mode() { return !bexite_regs.get(kBexiteMode[1]); }
 template <u32 resource>
 IoStatus set_mode(const u8& mode) {
   return mode > 1 ? IoStatus::bad_argument : ok_or_error(bexite_pri_set_mode_preset(resource, mode));
@@ -254,11 +254,13 @@ IoStatus set_strobe_line(const u8& on) {
   return on > 1 ? IoStatus::bad_argument : ok_or_error(bexite_pri_strobe_set(on));
 }
 
-u8 output() { return static_cast<u8>(bexite_regs.get(k00Bits6) + (bexite_regs.get(kD6Bit8) ? 3 : 0)); }
+u8 output() {
+  return static_cast<u8>(bexite_regs.get(kRegister00Bits6) + (bexite_regs.get(kRegisterD6Bit8) ? 3 : 0));
+}
 IoStatus set_output(const u8& mode) {
   if (mode > 5) return IoStatus::error;
-  bexite_regs.set(k00Bits6, mode % 3);
-  bexite_regs.set(kD6Bit8, mode / 3);
+  bexite_regs.set(kRegister00Bits6, mode % 3);
+  bexite_regs.set(kRegisterD6Bit8, mode / 3);
   return IoStatus::ok;
 }
 
@@ -284,7 +286,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x31, {}, writes<apply_settings>(), require_manual_mode},
     {0x32, reads<measuring_state>(), writes<enable_measuring>(), require_manual_mode},
     {0x33, reads<period<0>>(), writes<set_period<0>>(), require_manual_mode},
-    {0x34, reads<first_mode>(), writes<set_mode<0>>(), require_manual_mode},
+    {0x34, reads<first_resource_mode>(), writes<set_mode<0>>(), require_manual_mode},
     {0x35, reads<read_all_values<get_slots<0, bexite_pri_get_field>, 9>>(), writes<set_first_slots>(),
      require_manual_mode},
     {0x36, reads<read_field<kBexiteSampleMode[0]>>(), writes<write_field<kBexiteSampleMode[0], 2, 0>>(),
@@ -296,7 +298,8 @@ constexpr HidRequest kRequestTable[] = {
     indexed_request<get_half_setting<bexite_pri_get_pair_field, kBexitePairCount>,
                     set_half_setting<bexite_pri_set_pair_field, kBexitePairCount>, 2 * kBexitePairCount>(
         0x39),
-    {0x3A, reads<read_field<kAEBit0>>(), writes<write_field<kAEBit0, 1>>(), require_manual_mode},
+    {0x3A, reads<read_field<kRegisterAEBit0>>(), writes<write_field<kRegisterAEBit0, 1>>(),
+     require_manual_mode},
     {0x3C, reads(bexite_pri.sends_raw_frames),
      writes(bexite_pri.sends_raw_frames, 1, IoStatus::bad_argument)},
     {0x3D, reads(bexite_pri.has_strobe), writes(bexite_pri.has_strobe, 1, IoStatus::bad_argument)},
@@ -305,7 +308,7 @@ constexpr HidRequest kRequestTable[] = {
     {0x41, reads<read_values>(), writes<read_registers>(), require_manual_mode},
     {0x42, reads<read_window>(), writes<write_window>(), require_manual_mode},
     {0x43, reads<period<1>>(), writes<set_period<1>>(), require_manual_mode},
-    {0x44, reads<second_mode>(), writes<set_mode<1>>(), require_manual_mode},
+    {0x44, reads<second_resource_mode>(), writes<set_mode<1>>(), require_manual_mode},
     indexed_request<get_slots<1, bexite_pri_get_gain_field>, set_slots<1, bexite_pri_set_gain_field>, 5>(
         0x45),
     {0x46, reads<read_field<kBexiteSampleMode[1]>>(), writes<write_field<kBexiteSampleMode[1], 2, 1>>(),
@@ -318,7 +321,8 @@ constexpr HidRequest kRequestTable[] = {
     {0x4C, reads<read_pin_levels<94>>()},
     {0x4D, reads(_bexite_pri_error_log), clears_if_confirmed<clear_errors>()},
     {0x4E, reads<trims>(), writes<set_trims>(), require_manual_mode},
-    {0x4F, reads<read_field<k00Bit4>>(), writes<write_field<k00Bit4, 1>>(), require_manual_mode},
+    {0x4F, reads<read_field<kRegister00Bit4>>(), writes<write_field<kRegister00Bit4, 1>>(),
+     require_manual_mode},
 };
 }  // namespace
 

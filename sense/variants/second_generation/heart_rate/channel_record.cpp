@@ -5,13 +5,13 @@
 namespace {
 #pragma pack(push, 1)
 struct ChannelRecord {
-  static constexpr u32 kMax = 10;
+  static constexpr u32 kMaxSamples = 10;
   u8 is_skipped, count;
   struct {
     u8 place;  // index in the frame
     u16 status;
     s32 values[2];
-  } samples[kMax];
+  } samples[kMaxSamples];
   MotionSample motion[2];
   u32 running, enabled;
   u8 zeros[46];

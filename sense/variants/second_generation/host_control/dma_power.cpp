@@ -27,7 +27,7 @@ bool is_linked;  // the link has been open at least once
 _ksq_lock request_lock;  // guards the flags below
 bool is_requested, last_sent, awaits_answer;
 
-union HostPath {  // shows whether copies to the host's memory are under way
+union HostMemoryAccess {  // shows whether copies to the host's memory are under way
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<13> in_use;
@@ -92,7 +92,7 @@ void await_answer() {
   }
 }
 
-void change_power(bool on) {
+void request_power_change(bool on) {
   const u64 start = microseconds_now();
   {
     const LockGuard guard(request_lock);
@@ -133,7 +133,7 @@ void gp_dma_power_mode_changed(u32 mode) {
 void gp_dma_power_request(u32 client, u32 on) {
   const LockGuard guard(vote_lock);
   if (votes[client] == on || !is_linked) return;
-  if (on ? on_count++ == 0 : --on_count == 0) change_power(on);
+  if (on ? on_count++ == 0 : --on_count == 0) request_power_change(on);
   votes[client] = on;
   if (comm_wake_mode != kWakeByNotification || votes[kWakeModeVote] || !on) return;
   votes[kWakeModeVote] = 1;
@@ -144,7 +144,9 @@ bool dram_is_reachable() { return has_begun && gp_dma_power_ready(); }
 
 void dram_vote(u32 client, u32 on) {
   if (client != kDramDock) return;
-  const auto use = [](bool on) { modify<HostPath>(host_path, [on](HostPath& path) { path.in_use = on; }); };
+  const auto use = [](bool on) {
+    modify<HostMemoryAccess>(host_path, [on](HostMemoryAccess& path) { path.in_use = on; });
+  };
   if (!on) use(false);
   gp_dma_power_request(kDockVote, on);
   if (on) use(true);

@@ -16,7 +16,7 @@ namespace {
 // Enabling this power domain notifies the host of new data. In the mode kWakeByNotification, the host gets separate notices
 // instead, and this processor does not enable the domain.
 PowerDomain& host_notification_domain() { return power_domains[kFirstDomain]; }
-constexpr bool kImmediately = true;
+constexpr bool kWithoutDelay = true;
 std::atomic<bool> is_released_once;
 
 struct [[gnu::packed]] LinkStatus {
@@ -30,7 +30,7 @@ IoStatus set_wake_mode(const u8& mode) {
   const u8 before = comm_wake_mode;
   comm_wake_mode = mode;
   if (before == kWakeByReport && mode == kWakeByNotification)
-    host_notification_domain().release(kImmediately);
+    host_notification_domain().release(kWithoutDelay);
   if (before == kWakeByNotification && mode == kWakeByReport) is_released_once = true;
   gp_dma_power_mode_changed(mode);
   return IoStatus::ok;
@@ -55,9 +55,9 @@ constinit const HidRequests kCommRequests{kRequestTable, &kSharedCommRequests};
 
 void on_sent_to_host() {
   if (is_released_once.exchange(false) || comm_wake_mode == kWakeByNotification)
-    host_notification_domain().release(kImmediately);
+    host_notification_domain().release(kWithoutDelay);
   else
-    host_notification_domain().enable(kImmediately);
+    host_notification_domain().enable(kWithoutDelay);
 }
 
 // In the list of statistics, the accelerometer's counters take the place of the watchdogs' expiries, which the host

@@ -15,8 +15,8 @@ ResourceState hw_arbiter_in_force[kBexiteResourceCount];
 bool hw_arbiter_is_suspended;
 
 namespace {
-constexpr u32 kDone = 0, kNotNow = 1;
-constexpr u8 kGroups[] = {kHeartRateGroup, kFerraneGroup};
+constexpr u32 kDone = 0, kFrontEndBusy = 1;
+constexpr u8 kMeasuringGroups[] = {kHeartRateGroup, kFerraneGroup};
 
 struct ProgrammedResource {
   ResourceRequest request;
@@ -25,7 +25,7 @@ struct ProgrammedResource {
 
 template <typename Function>
 void for_each_algorithm(Function function) {
-  for (const u8 group : kGroups)
+  for (const u8 group : kMeasuringGroups)
     for (u8 list = 0; list < kOpticalListCount; ++list)
       for (optical_alg_desc* algorithm : optical_algorithms(group, list)) function(*algorithm);
 }
@@ -92,14 +92,14 @@ u32 hw_arbiter_apply(u32 resource) {
   hw_arbiter_collect_keys(&wanted, resource);
   ProgrammedResource& now = programmed[resource];
   if (wanted.key == now.request.key) return kDone;
-  if (!front_end_may_be_programmed()) return kNotNow;
-  for (const u8 group : kGroups)
+  if (!front_end_may_be_programmed()) return kFrontEndBusy;
+  for (const u8 group : kMeasuringGroups)
     for (u8 list = 0; list < kOpticalListCount; ++list)
       hw_arbiter_collect_max(group, &wanted, resource, list);
 
   const u32 pattern = pattern_for_key(resource, wanted.key);
   ignore(bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0));
-  if (!bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kNotNow;
+  if (!bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kFrontEndBusy;
   select_lamps(resource, pattern);
   if (resource && pattern != now.pattern) set_default_light(pattern);
   now = {wanted, pattern};

@@ -114,8 +114,8 @@ static u32 number;
 void restart_frame_numbers() { number = 0; }
 
 bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondGenerationFrame& frame) {
-  constexpr u32 kNew = bexite_frame_record::kRestarted | bexite_frame_record::kFirstConfigured |
-                       bexite_frame_record::kSecondConfigured;
+  constexpr u32 kNew = bexite_frame_record::kRestarted | bexite_frame_record::kFirstResourceConfigured |
+                       bexite_frame_record::kSecondResourceConfigured;
   if (record.flags & kNew)
     for (ResourcePlan& plan : plans) plan.is_valid = false;
   const u8 count = static_cast<u8>(hal_slot_fill(record, static_cast<u16>(status), frame));

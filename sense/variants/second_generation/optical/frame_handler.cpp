@@ -123,15 +123,17 @@ void program_front_end(bool may_switch) {
 
 u32 flags_of(const bexite_frame_record& record) {
   return (record.flags & bexite_frame_record::kRestarted ? kFrameRestarted : 0) |
-         (record.flags & bexite_frame_record::kFirstConfigured ? kFrameConfigurationApplied : 0) |
-         (record.flags & bexite_frame_record::kSecondConfigured ? kFrameSkinConfigurationApplied : 0) |
+         (record.flags & bexite_frame_record::kFirstResourceConfigured ? kFrameConfigurationApplied : 0) |
+         (record.flags & bexite_frame_record::kSecondResourceConfigured ? kFrameSkinConfigurationApplied
+                                                                        : 0) |
          (front_end_may_be_programmed() ? 0 : kFrameUnstable);
 }
 
 u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable) {
   const LockGuard guard(optical_frame_lock);
   if (front_end_is_in_direct_mode() || optical_override.is_active) return 0;
-  constexpr u32 kConfigured = bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
+  constexpr u32 kConfigured =
+      bexite_frame_record::kFirstResourceConfigured | bexite_frame_record::kSecondResourceConfigured;
   hal_frame_is_stable = is_stable;
   u32 flags = std::exchange(pending_flags, 0) | flags_of(*record);
   const bool was_switching = optical_is_mode_switch_waiting() || optical_switch.waits;
@@ -177,8 +179,8 @@ void optical_handle_request() {
   optical_run_replay();
   if (front_end_is_in_direct_mode() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
-  if (state == FrontEndState::silent && optical_is_mode_change_pending()) change_modes_without_frames();
-  if (state == FrontEndState::silent || state == FrontEndState::idle) program_front_end(true);
+  if (state == FrontEndState::unresponsive && optical_is_mode_change_pending()) change_modes_without_frames();
+  if (state == FrontEndState::unresponsive || state == FrontEndState::idle) program_front_end(true);
 }
 
 u32 optical_restart_notify() {

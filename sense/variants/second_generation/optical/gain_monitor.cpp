@@ -55,7 +55,7 @@ float lamp_power(u32 measurement, u32 current, u32 rate_class) {
 
 // The light and the LED current for which a measurement's best current was last calculated. While they stay the same,
 // the calculation is not repeated.
-struct Inputs {
+struct GainInputs {
   float dark, light;
   u8 current;
 } last_inputs[kAgcMeasurementCount];
@@ -63,7 +63,7 @@ struct Inputs {
 bool is_light_unchanged(const AgcChannel& channel) {
   constexpr float kTolerance = 0.02f;
   const auto& [dark, light] = channel.averages[std::countr_zero(channel.uses)];
-  Inputs& last = last_inputs[channel.measurement];
+  GainInputs& last = last_inputs[channel.measurement];
   const auto is_near = [](float a, float b) { return std::abs(a - b) <= kTolerance * std::abs(b); };
   if (is_near(dark, last.dark) && is_near(light, last.light) && channel.current == last.current) return true;
   last = {dark, light, channel.current};

@@ -16,7 +16,7 @@ constinit const float kLightPerCount = 2.576e-5f;
 
 bool front_end_may_be_programmed() {
   return bexite_pri.state() == BexiteFrontEnd::kIdle || hal_frame_is_stable ||
-         front_end_state() == FrontEndState::silent;
+         front_end_state() == FrontEndState::unresponsive;
 }
 
 void hal_set_led(u32 resource, u32 slot, u32 lamp) {

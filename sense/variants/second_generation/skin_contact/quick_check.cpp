@@ -55,7 +55,7 @@ u8 QuickCheck::step(const QuickCheckLight& light, bool moves, u8 ratio) {
   if (std::exchange(drive_, light.drive) != light.drive) discard_light();
   switch (light.source) {
     case QuickCheckLight::kNone: restart(); [[fallthrough]];
-    case QuickCheckLight::kConfigured:
+    case QuickCheckLight::kUnusable:
       has_record_ = true;
       settling_frames_ = kSettlingFrames;
       break;

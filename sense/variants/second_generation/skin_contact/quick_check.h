@@ -6,8 +6,8 @@
 #include "sense/skin_contact/contact/contact_checks.h"
 
 struct QuickCheckLight {
-  // kNone: not measured; kConfigured: measured, but not usable, as after a change of the settings.
-  enum Source : u8 { kNone, kUsable, kConfigured };
+  // kNone: not measured; kUnusable: measured, but not usable, as after a change of the settings.
+  enum Source : u8 { kNone, kUsable, kUnusable };
   Source source = kNone;
   bool is_flagged = false;
   s32 lit = 0, dark = 0;

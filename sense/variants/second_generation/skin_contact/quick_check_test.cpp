@@ -50,7 +50,7 @@ TEST_F(QuickContactCheck, ContinuesIfGainControlDimsTheLampInSunlight) {
 }
 
 TEST_F(QuickContactCheck, AlsoRecordsFramesWithoutUsableLight) {
-  for (const auto source : {QuickCheckLight::kNone, QuickCheckLight::kConfigured}) {
+  for (const auto source : {QuickCheckLight::kNone, QuickCheckLight::kUnusable}) {
     watch(1);
     EXPECT_FALSE(check.has_record()) << "it waits for gain control";
     light.source = source;

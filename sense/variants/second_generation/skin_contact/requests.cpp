@@ -5,5 +5,5 @@
 static constexpr HidRequest kRequestTable[] = {{0x50, reads(contact_ratio), writes(contact_ratio)}};
 
 constinit const HidRequests kFerraneRequests{kRequestTable, &kSharedFerraneRequests};
-constinit const std::array<u8, kFerraneReportDescriptorSize> kFerraneReports =
+constinit const std::array<u8, kFerraneReportDescriptorSize> kFerraneReportDescriptor =
     ferrane_report_descriptor({0x90, 695});
