@@ -20,9 +20,9 @@ std::vector<std::string> MotionLogReader::read(std::span<const HubReport> report
 
 std::vector<std::string> MotionLogReader::read_chunk(std::span<const std::byte> bytes) {
   const auto chunk = Reader(bytes).read<MotionLogChunk>();
-  if (chunk.count > MotionLogChunk::kWords)
+  if (chunk.count > MotionLogChunk::kMaxWords)
     throw std::runtime_error(print("a chunk of the motion log claims %u words, but has only %u",
-                                   u32{chunk.count}, u32{MotionLogChunk::kWords}));
+                                   u32{chunk.count}, u32{MotionLogChunk::kMaxWords}));
   for (u32 i = 0; i < chunk.count; ++i) words_.push_back(chunk.words[i]);
   if (!(chunk.flags & MotionLogChunk::kIsLastChunk)) return {};
 

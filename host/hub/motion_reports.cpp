@@ -121,13 +121,13 @@ std::string describe(const FallStatusReport& report) {
                   {kNotFromBicycle, "not from a bicycle"},
                   {kAlreadyAlerted, "after an alert"},
                   {kMachineOff, "nobody watches"},
-                  {7 * kRhythm0, "the wearer goes on in a rhythm"},
+                  {7 * kRhythmAt100Hz, "the wearer goes on in a rhythm"},
                   {kRegularPeaks, "regular jolts follow"},
                   {kNoMotionAtAll, "the device lies somewhere"},
                   {kRegularTurns, "the arm swings"},
                   {kNotStill, "the wearer moves"},
                   {kRestless, "too many jolts follow"},
-                  {kNotThisMachine, "the other machine's"},
+                  {kHandledByOtherMachine, "the other machine's"},
                   {kContinuedRiding | kKeptCycling, "the wearer rides on"},
                   {kCancelledUnsent, "the wearer recovers"},
                   {kEmergency | kEmergencyUnsent, "an emergency"}};
@@ -150,7 +150,7 @@ std::string describe(const RecordingReport& report) {
 std::string describe(const FastRecording& report) {
   return print("recorded: fast accelerometer at %.3f s", seconds(report.time));
 }
-std::string describe(const TurnRecording& report) {
+std::string describe(const RotationRecording& report) {
   return print("recorded: gyroscope at %.3f s", seconds(report.time));
 }
 std::string describe(const AttitudeRecording& report) {
@@ -195,14 +195,15 @@ std::string describe_if_type_is(std::span<const std::byte> report) {
 }  // namespace
 
 std::string describe_motion_report(std::span<const std::byte> report) {
-  const std::string line = describe_if_type_is<
-      PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport, UserReport,
-      CalibrationReport, VersionReport, BasebandSpeedReport, ActivityDiagnostics, GyroTemperatureReport,
-      GyroEstimationReport, GyroBiasReport, GyroscopeReport, GyroRunReport, CompassReport,
-      MagneticDisturbance, ClimbReport, HeightReport, SegmentReport, TesselRecord, ImpactReport,
-      FallStatusReport, EarlyEvaluationReport, FallDistanceReport, PeakHistogram, JerkHistogram,
-      ImpactCodeCounts, RecordingReport, FastRecording, TurnRecording, AttitudeRecording, PressureRecording>(
-      report);
+  const std::string line =
+      describe_if_type_is<PingReport, ActivityReport, StepReport, MotionAlarmReport, SedentaryReport,
+                          UserReport, CalibrationReport, VersionReport, BasebandSpeedReport,
+                          ActivityDiagnostics, GyroTemperatureReport, GyroEstimationReport, GyroBiasReport,
+                          GyroscopeReport, GyroRunReport, CompassReport, MagneticDisturbance, ClimbReport,
+                          HeightReport, SegmentReport, TesselRecord, ImpactReport, FallStatusReport,
+                          EarlyEvaluationReport, FallDistanceReport, PeakHistogram, JerkHistogram,
+                          ImpactCodeCounts, RecordingReport, FastRecording, RotationRecording,
+                          AttitudeRecording, PressureRecording>(report);
   if (line.empty() && report.size() == sizeof(ShortReport))
     return describe(Reader(report).read<ShortReport>());
   return line;

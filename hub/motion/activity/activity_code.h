@@ -7,7 +7,7 @@ enum ActivityCode : u32 {
   kStill = 2,
   kMoving = 4,      // an unrecognised movement
   kWalking = 0x10,  // this activity is reported for up to a minute after the wearer has stopped
-  kPaced =
+  kPacedWalk =
       0x20,  // a walk that is fast and long enough for the rule that the host has set with `SetPaceSessionRule`
   kRunning = 0x40,
   kCycling = 0x80,

@@ -23,7 +23,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void on_epoch(const ActivityResult& result) override;
   void on_variances(Vector3 variances) override { topics::varianceGroup.post(variances); }
   void on_change(const ActivityResult& result) override;
-  void on_session() override { service_->wake(WakeReason::session); }
+  void on_workout_detected() override { service_->wake(WakeReason::session); }
   void on_result(const ActivityResult& result) override {
     topics::recordGroup.post({result.time, result.state});
   }
@@ -35,7 +35,7 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void on_magnetic_field(const CompassEntry& entry) { activity_->add_magnetometer(entry.field); }
   void on_rotation(const GyroscopeEntry& entry);
   void on_attitude(const SlowDeviceMotionEntry& entry);
-  void on_orientation(const WristOrientation& worn);
+  void on_orientation(const WristOrientation& orientation);
   void on_demand_changed();
   void send_diagnostics();
 
@@ -101,19 +101,19 @@ void ActivityModule::send_diagnostics() {
   const auto& cycling = activity_->classifier.cycling();
   using Features = ActivityFeatures;
   service_->publish(ActivityDiagnostics{.could_cycle = cycling.is_possible,
-                                        .forearm = band[Features::kForearm],
-                                        .vertical90 = band[Features::kVertical90],
-                                        .cycles_now = cycling.trees,
+                                        .forearm = band[Features::kForearmEnergy],
+                                        .vertical90 = band[Features::kVerticalPercentile90],
+                                        .cycles_now = cycling.epoch_probability,
                                         .high_energy = band[Features::kHighEnergy],
-                                        .cycles = cycling.logistic,
+                                        .cycles = cycling.history_probability,
                                         .vertical = band[Features::kVertical]});
 }
 
 void ActivityModule::on_rotation(const GyroscopeEntry& entry) {
   const GyroBiasRecord bias = gyro_bias_.latest();
   if (bias.is_ready)
-    activity_->step_detector.false_steps().add_turn(entry.rate.x - kDegreesPerRadian * bias.bias.x,
-                                                    entry.time);
+    activity_->step_detector.false_steps().add_rotation_rate(entry.rate.x - kDegreesPerRadian * bias.bias.x,
+                                                             entry.time);
 }
 
 void ActivityModule::on_attitude(const SlowDeviceMotionEntry& entry) {
@@ -121,8 +121,8 @@ void ActivityModule::on_attitude(const SlowDeviceMotionEntry& entry) {
                                     activity_->front_end().orientation());
 }
 
-void ActivityModule::on_orientation(const WristOrientation& worn) {
-  activity_->set_orientation({worn.wrist == 1, worn.crown != 0});
+void ActivityModule::on_orientation(const WristOrientation& orientation) {
+  activity_->set_orientation({orientation.wrist == 1, orientation.crown != 0});
 }
 
 void ActivityModule::handle_speed(const GpsSpeed& command) {
@@ -154,16 +154,16 @@ void ActivityModule::onCommand(const MotionCommand& command) {
     QVR_LOG("Bluetooth connected=%d disconnected=%d", bluetooth->connected, bluetooth->disconnected);
   } else if (const auto* session = command.as<ActivitySession>()) {
     QVR_LOG("ActivitySessionOverride,%d", session->activity);
-    activity_->override_session(session->activity);
+    activity_->override_workout(session->activity);
   } else if (const auto* user = command.as<UserRecord>()) {
     handle_user(*user);
   } else if (const auto* state = command.as<SimulateMotionState>()) {
     QVR_LOG("SimulateMotionState simEnabled=%d simValue=%02x", state->is_on, state->activity);
     activity_->simulate_activity(state->is_on, state->activity);
-  } else if (const auto* doubt = command.as<WarnOfFalseSteps>()) {
-    activity_->step_detector.false_steps().treat_steps_as_doubtful(doubt->level);
-  } else if (command.as<ClearPace>()) {
-    activity_->clear_pace();
+  } else if (const auto* doubt = command.as<FalseStepWarning>()) {
+    activity_->step_detector.false_steps().set_false_step_warning(doubt->level);
+  } else if (command.as<ClearPaceHistory>()) {
+    activity_->clear_pace_history();
   } else if (const auto* kind = command.as<SimulateMotionStateYouth>()) {
     QVR_LOG("SimulateMotionStateYouth simEnabled=%d simValue=%02x", kind->is_on, kind->kind);
     activity_->simulate_sub_state(kind->is_on, kind->kind);

@@ -14,7 +14,7 @@ QVRActivityAggregate::QVRActivityAggregate(ActivityListener& listener, SpectrumC
 
 void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
   if (time > last_sample_ + kMaxAbsenceTime) reset_user_state();
-  measure_interval(time);
+  measure_sample_interval(time);
   batch_[batched_++] = acceleration;
   if (batched_ < kBatch) return;
   batched_ = 0;
@@ -27,12 +27,12 @@ void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
 void QVRActivityAggregate::reset_user_state() {
   batched_ = 0;
   classifier.sessions.clear_epochs();
-  clear_pace();
+  clear_pace_history();
 }
 
 // Measures the sample interval as the mean of sixteen intervals. Implausible intervals do not count; they occur when
 // samples are lost, for example.
-void QVRActivityAggregate::measure_interval(u64 time) {
+void QVRActivityAggregate::measure_sample_interval(u64 time) {
   constexpr u64 kMinInterval = 8'333, kMaxInterval = 12'500;
   constexpr u32 kIntervals = 16;
   const u64 interval = time - last_sample_;
@@ -48,7 +48,7 @@ void QVRActivityAggregate::run() {
   bool is_classified = false;
   if (front_end_.axes50().is_full()) {
     const u32 period = static_cast<u32>(step_detector.epochLength());
-    const bool has_spectra = samples50_ % period == 0, is_epoch = samples50_ % kEpoch == 0;
+    const bool has_spectra = samples50_ % period == 0, is_epoch = samples50_ % kEpochSamples == 0;
     if (has_spectra) QVR_distribute_spectra(front_end_, consumers_);
     if (is_epoch) {
       front_end_.processEpoch();
@@ -57,7 +57,7 @@ void QVRActivityAggregate::run() {
       is_classified = classificationEnabled;
     }
     if (has_spectra) count_steps();
-    if (samples50_ % (2 * kEpoch) == 0) samples50_ = 0;
+    if (samples50_ % (2 * kEpochSamples) == 0) samples50_ = 0;
   }
   notify_listener(is_classified);
   if (is_classified) {
@@ -70,7 +70,7 @@ void QVRActivityAggregate::run() {
 
 void QVRActivityAggregate::classify() {
   QVR_LOG("Motion classification at 128 samples at 50hz\n");
-  forearm_.describe(result_);
+  forearm_.fill_result(result_);
   classifier.classify(static_cast<float>(stepCount()), accounting.pace_history(), front_end_.time());
   listener_.on_variances(front_end_.axes100().variances());
   if (light_count_) light_average_ = static_cast<u16>(light_sum_ / light_count_);
@@ -100,7 +100,7 @@ MotionStateRecord QVRActivityAggregate::build_record() const {
   record.lightAverage = light_average_;
   record.subStateKind = classifier.sub_state().kind;
   record.subStateReason = classifier.sub_state().reason;
-  if (!is_session_overridden_) {
+  if (!is_workout_overridden_) {
     const SessionReport& session = classifier.sessions.report();
     record.sessionCode = session.code;
     record.sessionStart = session.start;
@@ -117,7 +117,7 @@ void QVRActivityAggregate::notify_listener(bool is_classified) {
   result_.time = front_end_.time();
   if (is_classified || std::memcmp(&before, &result_.state, sizeof before) != 0) listener_.on_change(result_);
   const u64 session = result_.state.sessionReportTime;
-  if (session && session != before.sessionReportTime) listener_.on_session();
+  if (session && session != before.sessionReportTime) listener_.on_workout_detected();
   listener_.on_result(result_);
 }
 
@@ -126,8 +126,8 @@ void QVRActivityAggregate::add_light(u16 lux) {
   ++light_count_;
 }
 
-void QVRActivityAggregate::override_session(u32 workout) {
-  is_session_overridden_ = workout != 0;
+void QVRActivityAggregate::override_workout(u32 workout) {
+  is_workout_overridden_ = workout != 0;
   step_detector.setWorkoutType(static_cast<u8>(workout));
 }
 
@@ -148,7 +148,7 @@ void QVRActivityAggregate::simulate_activity(bool on, u32 code) {
 
 void QVRActivityAggregate::simulate_sub_state(bool on, u8 kind) { simulated_sub_state_ = {on, kind}; }
 
-void QVRActivityAggregate::clear_pace() {
+void QVRActivityAggregate::clear_pace_history() {
   accounting.clear();
-  classifier.sessions.clear_pace();
+  classifier.sessions.clear_pace_history();
 }

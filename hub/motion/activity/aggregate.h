@@ -13,7 +13,7 @@ class ActivityListener {
   virtual void on_epoch(const ActivityResult&) {}
   virtual void on_variances(Vector3) {}  // variances of the acceleration, after each classification
   virtual void on_change(const ActivityResult&) {}  // the result has changed, or an epoch was classified
-  virtual void on_session() {}  // a workout has probably begun, and the host should be notified
+  virtual void on_workout_detected() {}  // a workout has probably begun, and the host should be notified
   virtual void on_result(const ActivityResult&) {}
   virtual void on_steps(const StepRecord&) {}  // called after each classification
   virtual void on_quiet_state(u8) {}
@@ -34,14 +34,14 @@ class QVRActivityAggregate {
   void add_magnetometer(Vector3 field) { extractor_.add_magnetometer(field); }
   void add_light(u16 lux);
 
-  void set_orientation(Orientation worn) { front_end_.setOrientation(worn); }
+  void set_orientation(Orientation orientation) { front_end_.setOrientation(orientation); }
 
   // These functions apply settings of the host.
-  void override_session(u32 workout);
+  void override_workout(u32 workout);
   void set_alternate_profile(u8 setting);
   void simulate_activity(bool on, u32 code);
   void simulate_sub_state(bool on, u8 kind);
-  void clear_pace();
+  void clear_pace_history();
 
   bool classificationEnabled = true;
 
@@ -51,11 +51,11 @@ class QVRActivityAggregate {
   const MotionStateRecord& last_record() const { return result_.state; }
 
  private:
-  // `kBatch` in samples at 100 Hz, `kEpoch` in samples at 50 Hz.
-  static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpoch = 128;
+  // `kBatch` in samples at 100 Hz, `kEpochSamples` in samples at 50 Hz.
+  static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpochSamples = 128;
 
   void reset_user_state();
-  void measure_interval(u64 time);
+  void measure_sample_interval(u64 time);
   void run();
   void classify();
   void count_steps();
@@ -85,7 +85,7 @@ class QVRActivityAggregate {
   ActivityResult result_;  // the most recent result
   u32 light_sum_ = 0, light_count_ = 0;
   u16 light_average_ = 0xFFFF;
-  bool is_session_overridden_ = false;
+  bool is_workout_overridden_ = false;
   struct {
     bool is_on = false;
     MotionStateRecord record;

@@ -23,7 +23,7 @@ struct Life : ActivityListener {
   }
   void on_change(const ActivityResult& result) override { codes.push_back(result.state.activityCode); }
   void on_steps(const StepRecord& record) override { steps.push_back(record); }
-  void on_session() override { ++sessions; }
+  void on_workout_detected() override { ++sessions; }
 
   Wearer wearer;
   SpectrumConsumers consumers;
@@ -96,7 +96,7 @@ TEST(Workouts, TypeDeterminesWhetherStepsAreCounted) {
   } cases[] = {{kRowing, {{Wrist::lowered, 1}, {Wrist::walking, 60}}, false}, {kWithBreaks, breaks, true}};
   for (const auto& [workout, phases, has_steps] : cases) {
     Life life(phases);
-    life.activity.override_session(workout);
+    life.activity.override_workout(workout);
     life.live(70);
     EXPECT_NEAR(life.activity.stepCount(), has_steps * life.wearer.wrist.step_count(100), 3) << workout;
     EXPECT_EQ(life.activity.last_record().sessionCode, 0u);

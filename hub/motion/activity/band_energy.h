@@ -17,9 +17,9 @@ class QVRBandEnergyMeter : public QVRSpectrumConsumer {
   Energy filteredEnergy();  // must be called exactly once an epoch: each sample must pass the filters once
 
  private:
-  static const QVRIIRCoefficients kHighPass, kResonance;
+  static const QVRIIRCoefficients kHighPassFilter, kPedallingFilter;
 
   const QVRMotionFrontEnd& front_end_;
-  QVRIIRFilter3<2> high_pass_{kHighPass}, resonance_{kResonance};
+  QVRIIRFilter3<2> high_pass_{kHighPassFilter}, resonance_{kPedallingFilter};
   float low_ = 0, high_ = 0;
 };

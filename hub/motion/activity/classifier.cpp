@@ -8,16 +8,16 @@ void QVRActivityClassifier::classify(float stepCount, const PaceHistory& pace, u
   step_count_ = stepCount;
   classify_time_ = front_end_.time();
   classify_epoch();
-  if (travels_fast()) {
-    smoothing_.smoothEvent(ActivitySmoothing::kTravelsFast);
+  if (is_travelling_fast()) {
+    smoothing_.smoothEvent(ActivitySmoothing::kFastTravelDetected);
     return;
   }
 
-  smoothing_.smoothEvent(ActivitySmoothing::event_of(class_code_));
+  smoothing_.smoothEvent(ActivitySmoothing::event_for_code(class_code_));
   const ActivityCode code = reportedCode();
   const bool has_posture = code == kWalking && front_end_.arm_tilt() * kDegreesPerRadian >= kWalkingPosture;
   sessions.add({classify_time_, code}, has_posture, pace, now);
-  sub_state_ = decide_sub_state(class_code_, extractor_.verticalStats(), turning);
+  sub_state_ = classify_sub_state(class_code_, extractor_.verticalStats(), turning);
   turning.reset();
 }
 
@@ -41,7 +41,7 @@ void QVRActivityClassifier::add_speed(float speed, u64 now) {
   speed_time_ = now;
 }
 
-bool QVRActivityClassifier::travels_fast() {
+bool QVRActivityClassifier::is_travelling_fast() {
   constexpr u64 kValid = 10'000'000;
   if (!speed_time_ || speed_time_ + kValid <= front_end_.time()) {
     speeds_.clear();

@@ -33,7 +33,7 @@ class QVRActivityClassifier {
 
  private:
   void classify_epoch();
-  bool travels_fast();
+  bool is_travelling_fast();
 
   const QVRMotionFrontEnd& front_end_;
   QVRActivityFeatureExtractor& extractor_;

@@ -31,7 +31,7 @@ struct [[gnu::packed]] SimulateMotionStateYouth {
   u8 is_on, kind;
 };
 
-struct [[gnu::packed]] ClearPace {
+struct [[gnu::packed]] ClearPaceHistory {
   static constexpr u8 kCode = 33;
   u8 code = kCode;
 };

@@ -9,24 +9,24 @@ CyclingDetector::Result CyclingDetector::add(const ActivityFeatures& f) {
   tilts_.push(f.tilt[0]);
   probabilities_.push(probability);
   energy_.push(band[f.kBandAxisEnergy]);
-  along_to_vertical_.push(band[f.kAlongToVertical]);
-  along_to_across_.push(band[f.kAlongToAcross]);
-  across_.push(band[f.kAcross]);
-  along_.push(band[f.kAlong]);
-  return {probability, logistic(),
-          band[f.kPedalling] < 76.8 && band[f.kLowEnergy] < 75 && band[f.kHighEnergy] > 0.01};
+  along_to_vertical_.push(band[f.kAlongToVerticalRatio]);
+  along_to_across_.push(band[f.kAlongToAcrossRatio]);
+  across_.push(band[f.kAcrossForearm]);
+  along_.push(band[f.kAlongForearm]);
+  return {probability, history_probability(),
+          band[f.kPedallingEnergy] < 76.8 && band[f.kLowEnergy] < 75 && band[f.kHighEnergy] > 0.01};
 }
 
-float CyclingDetector::logistic() const {
+float CyclingDetector::history_probability() const {
   if (!tilts_.is_full()) return 0;
   const float tilt = QVR_ring_median_last8(tilts_);
-  QVRRingBuffer<float, kEpochs> unrest;
-  for (u32 i = 0; i < kEpochs; ++i) unrest.push(std::fabs(tilts_.at(i) - tilt));
+  QVRRingBuffer<float, kHistoryEpochs> deviations;
+  for (u32 i = 0; i < kHistoryEpochs; ++i) deviations.push(std::fabs(tilts_.at(i) - tilt));
 
   const struct {
     float weight, value;
   } terms[] = {{3.444397f, tilt},
-               {1.541966f, std::log(QVR_ring_median(unrest))},
+               {1.541966f, std::log(QVR_ring_median(deviations))},
                {0.461534f, across_.mean()},
                {-5.405262f, QVR_ring_median_last8(probabilities_)},
                {3.161505f, along_to_across_.mean()},

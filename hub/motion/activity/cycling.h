@@ -8,36 +8,36 @@ constexpr CyclingInputs cycling_inputs(const ActivityFeatures& f) {
   return {f.magnetic.dominant_bin,
           f.magnetic.peak,
           f.magnetic.energy,
-          f.band[f.kPedalling],
+          f.band[f.kPedallingEnergy],
           f.band[f.kHighEnergy],
           f.tilt[3],
-          f.band[f.kForearm],
-          f.band[f.kBandCrossings],
-          f.band[f.kVertical90],
-          f.band[f.kBandVerticalBin],
-          f.band[f.kAlongToVertical],
-          f.band[f.kAlongToAcross],
+          f.band[f.kForearmEnergy],
+          f.band[f.kBandMedianCrossings],
+          f.band[f.kVerticalPercentile90],
+          f.band[f.kBandVerticalPeakBin],
+          f.band[f.kAlongToVerticalRatio],
+          f.band[f.kAlongToAcrossRatio],
           f.band[f.kVertical],
-          f.band[f.kAcross],
-          f.band[f.kAlong]};
+          f.band[f.kAcrossForearm],
+          f.band[f.kAlongForearm]};
 }
 
 class CyclingDetector {
  public:
   struct Result {
-    // The probabilities of cycling: `trees` from this epoch alone, `logistic` from the last eight epochs.
-    float trees, logistic;
+    // The probabilities of cycling: `epoch_probability` from this epoch alone, `history_probability` from the last eight epochs.
+    float epoch_probability, history_probability;
     bool is_possible;
 
-    bool is_cycling() const { return is_possible && logistic > 0.5f && trees > 0.5f; }
+    bool is_cycling() const { return is_possible && history_probability > 0.5f && epoch_probability > 0.5f; }
   };
   Result add(const ActivityFeatures& features);
 
  private:
-  static constexpr u32 kEpochs = 8;
+  static constexpr u32 kHistoryEpochs = 8;
 
-  float logistic() const;
+  float history_probability() const;
 
-  QVRRingBuffer<float, kEpochs> tilts_, probabilities_;
-  QVRSampleWindow<kEpochs> energy_, along_to_vertical_, along_to_across_, across_, along_;
+  QVRRingBuffer<float, kHistoryEpochs> tilts_, probabilities_;
+  QVRSampleWindow<kHistoryEpochs> energy_, along_to_vertical_, along_to_across_, across_, along_;
 };

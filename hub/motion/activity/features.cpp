@@ -7,37 +7,37 @@
 namespace {
 using Window = QVRAxisWindows::Window;
 
-constexpr u32 kLast = kSpectrumBins - 1;
+constexpr u32 kLastBin = kSpectrumBins - 1;
 
 // The bin with the largest value in a spectrum, or the first of them if several values are equal.
 struct Peak {
   int bin = -1;  // -1: no bin is above 0
   float value = 0;
 };
-Peak peak_of(const Spectrum& s) {
+Peak find_peak(const Spectrum& s) {
   Peak peak;
   for (u32 k = 0; k < s.size(); ++k)
     if (s[k] > peak.value) peak = {static_cast<int>(k), s[k]};
   return peak;
 }
-Spectrum spectrum_of(const Window& window) {
+Spectrum compute_spectrum(const Window& window) {
   Spectrum s;
   QVR_spectrum_magnitude(s, window);
   return s;
 }
 
-// Returns the unit vector of `v`, or `otherwise` if `v` is zero and therefore has no direction.
-Vector3 direction_of(Vector3 v, Vector3 otherwise) { return v == Vector3() ? otherwise : vec3Normalize(v); }
+// Returns the unit vector of `v`, or `fallback` if `v` is zero and therefore has no direction.
+Vector3 normalize_or(Vector3 v, Vector3 fallback) { return v == Vector3() ? fallback : vec3Normalize(v); }
 
-u32 strongest(Vector3 v) {
+u32 index_of_largest(Vector3 v) {
   if (v.x > v.z && v.x > v.y) return 0;
   return v.y > v.z && v.y > v.x ? 1 : 2;
 }
 }  // namespace
 
 // The component of the movement along gravity, from the samples at 100 Hz.
-struct QVRActivityFeatureExtractor::Vertical {
-  explicit Vertical(const QVRAxisWindows& axes) : up(direction_of(axes.means(), {0, 0, -1})) {
+struct QVRActivityFeatureExtractor::VerticalMovement {
+  explicit VerticalMovement(const QVRAxisWindows& axes) : up(normalize_or(axes.means(), {0, 0, -1})) {
     axes.project(up, along);
     QVR_spectrum_magnitude(spectrum, along);
   }
@@ -47,12 +47,12 @@ struct QVRActivityFeatureExtractor::Vertical {
 };
 
 void QVRActivityFeatureExtractor::consumeSpectra(const QVRSpectra& spectra) {
-  if (spectra.axes->rateHz == 100) forearm100_ = QVR_band_sum(QVR_hz_to_bin(0.4f, 100), kLast, spectra.x);
+  if (spectra.axes->rateHz == 100) forearm100_ = QVR_band_sum(QVR_hz_to_bin(0.4f, 100), kLastBin, spectra.x);
   if (spectra.axes->rateHz != 50) return;
   x50_ = spectra.x;
   y50_ = spectra.y;
   z50_ = spectra.z;
-  mean_level50_ = QVR_band_sum(0, kLast, spectra.sum) / kSpectrumBins;
+  mean_level50_ = QVR_band_sum(0, kLastBin, spectra.sum) / kSpectrumBins;
   low_band50_ = QVR_band_sum(1, 10, spectra.sum);
 }
 
@@ -63,25 +63,25 @@ void QVRActivityFeatureExtractor::add_magnetometer(Vector3 field) {
 
 ActivityFeatures QVRActivityFeatureExtractor::compute() {
   ActivityFeatures out;
-  describe_axes(out);
-  describe_gravity(out);
+  compute_axis_features(out);
+  compute_vertical_features(out);
 
-  const Vertical vertical(front_end_.axes100());
-  describe_frame(vertical, out);
+  const VerticalMovement vertical(front_end_.axes100());
+  compute_band_features(vertical, out);
   QVR_tilt_features(front_end_, vertical.up, vertical.along, vertical.spectrum, out.tilt);
 
   const auto energy = band_meter_.filteredEnergy();
   out.band[out.kLowEnergy] = energy.low;
   out.band[out.kHighEnergy] = energy.high;
-  out.band[out.kPedalling] = energy.pedalling;
+  out.band[out.kPedallingEnergy] = energy.pedalling;
 
-  if (has_new_field_) describe_field();
+  if (has_new_field_) compute_magnetic_features();
   has_new_field_ = false;
   out.magnetic = magnetic_;
   return out;
 }
 
-void QVRActivityFeatureExtractor::describe_axes(ActivityFeatures& out) const {
+void QVRActivityFeatureExtractor::compute_axis_features(ActivityFeatures& out) const {
   constexpr u32 kNineHz = 46;
   const QVRAxisWindows& axes = front_end_.axes50();
   const Vector3 variances = axes.variances(), means = axes.means();
@@ -89,8 +89,8 @@ void QVRActivityFeatureExtractor::describe_axes(ActivityFeatures& out) const {
   Spectrum combined;
   for (u32 k = 0; k < kSpectrumBins; ++k)
     combined[k] = std::sqrt(x50_[k] * x50_[k] + y50_[k] * y50_[k] + z50_[k] * z50_[k]);
-  const float mean = QVR_band_sum(0, kLast, combined) / kSpectrumBins;
-  const Peak peak = peak_of(combined);
+  const float mean = QVR_band_sum(0, kLastBin, combined) / kSpectrumBins;
+  const Peak peak = find_peak(combined);
   const bool stands_out = mean != 0 && peak.value / mean > 2 && mean + peak.value > 0.125f;
 
   const Spectrum* const spectra[] = {&x50_, &y50_, &z50_};
@@ -102,52 +102,53 @@ void QVRActivityFeatureExtractor::describe_axes(ActivityFeatures& out) const {
                                                                     : 2;
 
   out.tree.dominant_bin = stands_out ? static_cast<float>(peak.bin) : -1;
-  out.tree.peak = peak_of(*spectra[strongest(variances)]).value;
-  out.tree.high_band = QVR_band_sum(kNineHz, kLast, combined);
+  out.tree.peak = find_peak(*spectra[index_of_largest(variances)]).value;
+  out.tree.high_band = QVR_band_sum(kNineHz, kLastBin, combined);
   out.tree.deviation = std::sqrt(variances.x + variances.y + variances.z);
   out.mixture[out.kDominantPeak] = stands_out ? peak.value : 0;
   out.mixture[out.kAxisEntropy] = QVR_spectral_entropy(*spectra[heaviest]);
   out.mixture[out.kAxisEnergy] = out.band[out.kBandAxisEnergy] = energy[heaviest];
 }
 
-void QVRActivityFeatureExtractor::describe_gravity(ActivityFeatures& out) {
+void QVRActivityFeatureExtractor::compute_vertical_features(ActivityFeatures& out) {
   Window along;
   front_end_.axes50().projectOntoMean(along);
-  const Spectrum spectrum = spectrum_of(along);
+  const Spectrum spectrum = compute_spectrum(along);
   const float median = along.percentile(50);
 
   out.tree.entropy = QVR_spectral_entropy(spectrum);
-  out.mixture[out.kSway] = along.meanAbsDeviation(median);
-  out.mixture[out.kCrossings] = out.band[out.kBandCrossings] =
+  out.mixture[out.kVerticalDeviation] = along.meanAbsDeviation(median);
+  out.mixture[out.kMedianCrossings] = out.band[out.kBandMedianCrossings] =
       static_cast<float>(along.count_crossings(median));
-  out.mixture[out.kVerticalBin] = out.band[out.kBandVerticalBin] =
-      static_cast<float>(std::max(peak_of(spectrum).bin, 0));
-  vertical_stats_ = {out.mixture[out.kSway], along.percentile(90), mean_level50_, low_band50_};
+  out.mixture[out.kVerticalPeakBin] = out.band[out.kBandVerticalPeakBin] =
+      static_cast<float>(std::max(find_peak(spectrum).bin, 0));
+  vertical_stats_ = {out.mixture[out.kVerticalDeviation], along.percentile(90), mean_level50_, low_band50_};
 }
 
-void QVRActivityFeatureExtractor::describe_frame(const Vertical& vertical, ActivityFeatures& out) const {
+void QVRActivityFeatureExtractor::compute_band_features(const VerticalMovement& vertical,
+                                                        ActivityFeatures& out) const {
   const QVRAxisWindows& axes = front_end_.axes100();
   const u32 lo = QVR_hz_to_bin(0.39f, 100), hi = QVR_hz_to_bin(4.29f, 100);
-  const Vector3 across = direction_of(vec3Cross(vertical.up, {1, 0, 0}), {0, 1, 0});
+  const Vector3 across = normalize_or(vec3Cross(vertical.up, {1, 0, 0}), {0, 1, 0});
   const Vector3 along = vec3Normalize(vec3Cross(across, vertical.up));
   const auto band_along = [&](Vector3 direction) {
     Window window;
     axes.project(direction, window);
-    return QVR_band_sum(lo, hi, spectrum_of(window));
+    return QVR_band_sum(lo, hi, compute_spectrum(window));
   };
   const float up = QVR_band_sum(lo, hi, vertical.spectrum);
   const float arm = band_along(along), side = band_along(across);
 
   out.band[out.kVertical] = up;
-  out.band[out.kAlong] = arm;
-  out.band[out.kAcross] = side;
-  out.band[out.kAlongToAcross] = side > 0 ? arm / side : 0;
-  out.band[out.kAlongToVertical] = up > 0 ? arm / up : 0;
-  out.band[out.kForearm] = forearm100_;
-  out.band[out.kVertical90] = vertical.along.percentile(90);
+  out.band[out.kAlongForearm] = arm;
+  out.band[out.kAcrossForearm] = side;
+  out.band[out.kAlongToAcrossRatio] = side > 0 ? arm / side : 0;
+  out.band[out.kAlongToVerticalRatio] = up > 0 ? arm / up : 0;
+  out.band[out.kForearmEnergy] = forearm100_;
+  out.band[out.kVerticalPercentile90] = vertical.along.percentile(90);
 }
 
-void QVRActivityFeatureExtractor::describe_field() {
+void QVRActivityFeatureExtractor::compute_magnetic_features() {
   constexpr float kMicro = 1e6f;
   Spectrum s[3];
   for (u32 axis = 0; axis < 3; ++axis) QVR_windowed_spectrum(field_.axes[axis], QVR_blackman256(), s[axis]);
@@ -167,8 +168,8 @@ void QVR_tilt_features(const QVRMotionFrontEnd& front_end, Vector3 up, const Win
 
   const u32 hz5 = QVR_hz_to_bin(5, 100), hz15 = QVR_hz_to_bin(15, 100), hz25 = QVR_hz_to_bin(25, 100);
   out[0] = front_end.arm_tilt();
-  out[1] = QVR_band_sum(hz15, kLast, spectrum_of(across));
+  out[1] = QVR_band_sum(hz15, kLastBin, compute_spectrum(across));
   out[2] = std::fabs(up.z) * QVR_band_sum(hz5, hz15, along_spectrum);
-  out[3] = std::fabs(up.x) * QVR_band_sum(hz15, kLast, along_spectrum);
-  out[4] = std::fabs(up.x) * QVR_band_sum(hz25, kLast, along_spectrum);
+  out[3] = std::fabs(up.x) * QVR_band_sum(hz15, kLastBin, along_spectrum);
+  out[4] = std::fabs(up.x) * QVR_band_sum(hz25, kLastBin, along_spectrum);
 }

@@ -14,35 +14,35 @@ struct ActivityFeatures {
 
   // Inputs of the Gaussian model.
   enum Mixture {
-    kSway,  // mean distance of the acceleration along gravity from its median
+    kVerticalDeviation,  // mean distance of the acceleration along gravity from its median
     kDominantPeak,
     kAxisEntropy,
     kAxisEnergy,
-    kCrossings,  // how often the acceleration along gravity crosses its median
-    kVerticalBin,
-    kMixture
+    kMedianCrossings,  // how often the acceleration along gravity crosses its median
+    kVerticalPeakBin,
+    kGaussianFeatureCount
   };
-  std::array<float, kMixture> mixture;
+  std::array<float, kGaussianFeatureCount> mixture;
 
   // Computed from the samples at 100 Hz, in a frame with one vertical axis. Bands are 0.4 to 4.3 Hz unless stated
   // otherwise.
   enum Band {
     kVertical,
-    kAlong,   // horizontal, in the direction of the forearm
-    kAcross,  // horizontal, across the forearm
-    kAlongToAcross,
-    kAlongToVertical,
+    kAlongForearm,   // horizontal, in the direction of the forearm
+    kAcrossForearm,  // horizontal, across the forearm
+    kAlongToAcrossRatio,
+    kAlongToVerticalRatio,
     kLowEnergy,
     kHighEnergy,
-    kPedalling,
-    kForearm,  // movement of the x axis, from 0.4 Hz upwards
-    kVertical90,
-    kBandCrossings,
-    kBandVerticalBin,
+    kPedallingEnergy,
+    kForearmEnergy,  // movement of the x axis, from 0.4 Hz upwards
+    kVerticalPercentile90,
+    kBandMedianCrossings,
+    kBandVerticalPeakBin,
     kBandAxisEnergy,
-    kBands
+    kBandFeatureCount
   };
-  std::array<float, kBands> band;
+  std::array<float, kBandFeatureCount> band;
 
   struct {
     float dominant_bin, peak, energy;
@@ -53,10 +53,10 @@ struct ActivityFeatures {
   std::array<float, 5> tilt;
 };
 
-// Movement in an epoch, from the samples at 50 Hz. `sway` and `percentile90` describe the movement along gravity;
+// Movement in an epoch, from the samples at 50 Hz. `vertical_deviation` and `percentile90` describe the movement along gravity;
 // `mean_level` and `low_band` are computed from the spectra of all three axes.
 struct VerticalStats {
-  float sway = 0, percentile90 = 0, mean_level = 0, low_band = 0;
+  float vertical_deviation = 0, percentile90 = 0, mean_level = 0, low_band = 0;
 };
 
 class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
@@ -77,12 +77,12 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
   const VerticalStats& verticalStats() const { return vertical_stats_; }  // as of the last `compute()`
 
  private:
-  struct Vertical;
+  struct VerticalMovement;
 
-  void describe_axes(ActivityFeatures& out) const;
-  void describe_gravity(ActivityFeatures& out);
-  void describe_frame(const Vertical& vertical, ActivityFeatures& out) const;
-  void describe_field();
+  void compute_axis_features(ActivityFeatures& out) const;
+  void compute_vertical_features(ActivityFeatures& out);
+  void compute_band_features(const VerticalMovement& vertical, ActivityFeatures& out) const;
+  void compute_magnetic_features();
 
   const QVRMotionFrontEnd& front_end_;
   QVRBandEnergyMeter band_meter_;

@@ -1,8 +1,10 @@
 #include "hub/motion/activity/forearm.h"
 
 // Band-pass filter from 0.1 to 0.77 Hz at 25 samples a second, which removes gravity and steps.
-constexpr float kSlowB[] = {0.077823f, 0, -0.077823f}, kSlowA[] = {1, -1.839860f, 0.844354f};
-constinit const QVRIIRCoefficients ForearmMotion::kSlow = {kSlowB, kSlowA, 2};
+constexpr float kSlowSwingNumerator[] = {0.077823f, 0, -0.077823f},
+                kSlowSwingDenominator[] = {1, -1.839860f, 0.844354f};
+constinit const QVRIIRCoefficients ForearmMotion::kSlowSwingFilter = {kSlowSwingNumerator,
+                                                                      kSlowSwingDenominator, 2};
 
 void ForearmMotion::consumeSpectra(const QVRSpectra& spectra) {
   if (spectra.axes->rateHz == 100) fast_forearm_band_ = QVR_band_sum(1, 12, spectra.x);
@@ -12,8 +14,8 @@ void ForearmMotion::consumeSpectra(const QVRSpectra& spectra) {
   forearm_band_ = QVR_band_sum(2, 103, spectra.x);
 }
 
-void ForearmMotion::describe(ActivityResult& result) {
-  result.rhythm = estimate_rhythm();
+void ForearmMotion::fill_result(ActivityResult& result) {
+  result.rhythm = estimate_step_frequency();
   result.tilt = front_end_.arm_tilt();
   measure_slow_swings(result);
   result.walking_band = walking_band_;
@@ -25,7 +27,7 @@ void ForearmMotion::describe(ActivityResult& result) {
 
 // Returns the frequency of the steps. An arm that swings once in two steps causes a peak at half the step frequency and
 // another one at the step frequency.
-float ForearmMotion::estimate_rhythm() const {
+float ForearmMotion::estimate_step_frequency() const {
   std::array<QVRSpectralPeak, 6> kept{};
   u32 count = 0;
   for (const QVRSpectralPeak& peak : peaks_.peaks25[kSumSpectrum])
@@ -82,7 +84,7 @@ bool ForearmMotion::is_standing(float rhythm) const {
   if (!(rhythm > kRhythmic) || !(tilt < kLevel)) return false;
 
   const float count_crossings =
-      static_cast<float>(axes.axes[1].count_crossings(axes.axes[1].mean())) / QVRAxisWindows::kSamples;
+      static_cast<float>(axes.axes[1].count_crossings(axes.axes[1].mean())) / QVRAxisWindows::kSampleCount;
   if (tilt < kHanging) return count_crossings < 0.255859f;
   return count_crossings < 0.150391f && axes.axes[0].meanAbsDeviation(0) >= 0.461537f;
 }

@@ -12,18 +12,18 @@ class ForearmMotion : public QVRSpectrumConsumer {
   bool wantsRate(u32 rateHz) const override { return rateHz == 25; }
   void consumeSpectra(const QVRSpectra& spectra) override;
 
-  void describe(ActivityResult& result);  // must be called once an epoch
+  void fill_result(ActivityResult& result);  // must be called once an epoch
 
  private:
-  float estimate_rhythm() const;
+  float estimate_step_frequency() const;
   void measure_slow_swings(ActivityResult& result);
   bool is_standing(float rhythm) const;
 
-  static const QVRIIRCoefficients kSlow;
+  static const QVRIIRCoefficients kSlowSwingFilter;
 
   const QVRMotionFrontEnd& front_end_;
   const QVRSpectralPeakFinder& peaks_;
-  QVRIIRFilter<2> slow_{kSlow};
+  QVRIIRFilter<2> slow_{kSlowSwingFilter};
   // Lowest bins of the sum of the three axes' spectra, from the samples at 25 Hz.
   std::array<float, 11> lowest_{};
   float walking_band_ = 0, forearm_band_ = 0, fast_forearm_band_ = 0;

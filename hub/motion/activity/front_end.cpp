@@ -3,8 +3,10 @@
 #include "kernel/crash.h"
 
 // A Butterworth low-pass filter with its corner at an eighth of the sample rate.
-constexpr float kNumerator[] = {0.097631f, 0.195262f, 0.097631f}, kDenominator[] = {1, -0.942809f, 0.333333f};
-constinit const QVRIIRCoefficients QVRMotionFrontEnd::kAntiAlias = {kNumerator, kDenominator, 2};
+constexpr float kAntiAliasNumerator[] = {0.097631f, 0.195262f, 0.097631f},
+                kAntiAliasDenominator[] = {1, -0.942809f, 0.333333f};
+constinit const QVRIIRCoefficients QVRMotionFrontEnd::kAntiAliasFilter = {kAntiAliasNumerator,
+                                                                          kAntiAliasDenominator, 2};
 
 void QVRMotionFrontEnd::processBatch(std::span<const Vector3, kBatch> samples, u64 time) {
   for (const Vector3& sample : samples) axes100_.push(sample);
@@ -16,12 +18,12 @@ void QVRMotionFrontEnd::decimate(std::span<const Vector3, kBatch> samples) {
   for (u32 i = 0; i < kBatch; ++i) {
     const Vector3 smooth = anti_alias_.filter(samples[i]);
     if (i % 2) continue;
-    add_sample50(smooth);
+    add_50hz_sample(smooth);
     if (i % 4 == 0) axes25_.push(smooth);
   }
 }
 
-void QVRMotionFrontEnd::add_sample50(Vector3 sample) {
+void QVRMotionFrontEnd::add_50hz_sample(Vector3 sample) {
   axes50_.push(sample);
   magnitude_.push(vec3Norm(sample));
   if (!rotation.is_enabled) return;
@@ -52,8 +54,8 @@ const QVRAxisWindows& QVRMotionFrontEnd::bufferForRate(u32 rateHz) const {
 }
 
 namespace {
-float tilt_of(float up, float one, float other) {
-  return std::atan2(up, std::sqrt(one * one + other * other));
+float tilt_from_components(float along, float across1, float across2) {
+  return std::atan2(along, std::sqrt(across1 * across1 + across2 * across2));
 }
 }  // namespace
 
@@ -64,13 +66,13 @@ float QVRMotionFrontEnd::tiltAngle(u32 rateHz, u32 axis, u32 start, u32 end) con
   const auto mean = [&](u32 of) {
     return QVR_window_range_mean(windows.axes[of % 3], start, n, 1 / static_cast<float>(n));
   };
-  return orientation_.tilt_sign() * tilt_of(mean(axis), mean(axis + 1), mean(axis + 2));
+  return orientation_.tilt_sign() * tilt_from_components(mean(axis), mean(axis + 1), mean(axis + 2));
 }
 
 float QVRMotionFrontEnd::arm_tilt() const {
   if (!axes100_.is_full()) return 0;
   const auto [x, y, z] = axes100_.means();
-  return orientation_.tilt_sign() * tilt_of(x, y, z);
+  return orientation_.tilt_sign() * tilt_from_components(x, y, z);
 }
 
 SampleStatistics QVRMotionFrontEnd::recentStats(u32 axis) const {

@@ -46,20 +46,20 @@ class QVRMotionFrontEnd {
     bool is_enabled = false;
     float b = 0, a = 0;  // in radians
   } rotation;
-  SampleStatistics frameStats(u32 axis) const { return frame().axes[axis].spread(); }
+  SampleStatistics frameStats(u32 axis) const { return frame().axes[axis].statistics(); }
   SampleStatistics recentStats(u32 axis) const;  // statistics of the last 16 samples
 
  private:
-  static const QVRIIRCoefficients kAntiAlias;
+  static const QVRIIRCoefficients kAntiAliasFilter;
 
   void decimate(std::span<const Vector3, kBatch> samples);
-  void add_sample50(Vector3 sample);
+  void add_50hz_sample(Vector3 sample);
   const QVRAxisWindows& frame() const { return rotation.is_enabled ? rotated_ : axes50_; }
 
   QVRAxisWindows axes100_{100}, axes50_{50}, axes25_{25}, rotated_{50};
   QVRAxisWindows::Window magnitude_, tilt_;
   float tilt_average_ = 0;
-  QVRIIRFilter3<2> anti_alias_{kAntiAlias};
+  QVRIIRFilter3<2> anti_alias_{kAntiAliasFilter};
   Orientation orientation_;
 };
 

@@ -4,12 +4,12 @@ GaussianClasses::Result GaussianClasses::classify(const Mixture& mixture, u64 no
   constexpr float kCertain = 0.99999988f, kDoubt = 1e-7f;
   decay_prior(now);
   last_time_ = now;
-  const Shares found = posterior(mixture);
+  const Probabilities found = posterior(mixture);
   const u32 best = static_cast<u32>(std::max_element(found.begin(), found.end()) - found.begin());
   prior_ = found;
   // Keeps a small probability for all classes: a probability of 0 could never increase again.
   if (found[best] > kCertain)
-    for (float& share : prior_) share = kCertain * share + kDoubt * kBasePrior;
+    for (float& share : prior_) share = kCertain * share + kDoubt * kUniformPrior;
   return {kCodes[best], found[best]};
 }
 
@@ -19,11 +19,11 @@ void GaussianClasses::decay_prior(u64 now) {
   constexpr u64 kGap = 12'800'000;
   if (!last_time_ || now - last_time_ <= kGap) return;
   const float kept = std::exp(-static_cast<float>((now - last_time_ - kGap) / 128) * 1e-6f);
-  for (float& share : prior_) share = kept * share + (1 - kept) * kBasePrior;
+  for (float& share : prior_) share = kept * share + (1 - kept) * kUniformPrior;
 }
 
-GaussianClasses::Shares GaussianClasses::posterior(const Mixture& mixture) const {
-  Shares likely;
+GaussianClasses::Probabilities GaussianClasses::posterior(const Mixture& mixture) const {
+  Probabilities likely;
   for (u32 c = 0; c < kClasses; ++c) {
     Mixture d;
     for (u32 i = 0; i < d.size(); ++i) d[i] = (mixture[i] - kMeans[c][i]) * 0.25f;

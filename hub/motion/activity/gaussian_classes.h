@@ -27,12 +27,12 @@ class GaussianClasses {
                                                    0.0000408703f};
 
  private:
-  using Shares = std::array<float, kClasses>;
-  static constexpr float kBasePrior = 0.2f;
+  using Probabilities = std::array<float, kClasses>;
+  static constexpr float kUniformPrior = 0.2f;
 
   void decay_prior(u64 now);
-  Shares posterior(const Mixture& mixture) const;
+  Probabilities posterior(const Mixture& mixture) const;
 
-  Shares prior_ = {kBasePrior, kBasePrior, kBasePrior, kBasePrior, kBasePrior};
+  Probabilities prior_ = {kUniformPrior, kUniformPrior, kUniformPrior, kUniformPrior, kUniformPrior};
   u64 last_time_ = 0;
 };

@@ -8,9 +8,9 @@ class QVRRhythmicMotionListener : public QVRSpectrumConsumer {
   bool wantsRate(u32 rateHz) const override { return rateHz == 25; }
   void consumeSpectra(const QVRSpectra& spectra) override;
 
-  enum Stream { k100Hz, k50Hz, k25Hz, kStreams };
-  float bandValue[kStreams]{};
-  u64 bandTime[kStreams]{};  // in microseconds
+  enum Stream { k100Hz, k50Hz, k25Hz, kStreamCount };
+  float bandValue[kStreamCount]{};
+  u64 bandTime[kStreamCount]{};  // in microseconds
 
   static float bandPeakSum(const Spectrum& s, u32 rateHz, FrequencyBand band);
 };

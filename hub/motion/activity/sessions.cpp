@@ -2,13 +2,13 @@
 
 #include "common/durations.h"
 
-constexpr s64 kNeverAgain = 65'535;
-constinit const QVRActivityStartDetector::Rule ActivitySessions::kRunningRule = {kRunning, 11, 11,
-                                                                                 kNeverAgain, 0};
+constexpr s64 kNoRepeat = 65'535;
+constinit const QVRActivityStartDetector::Rule ActivitySessions::kRunningRule = {kRunning, 11, 11, kNoRepeat,
+                                                                                 0};
 constinit const QVRActivityStartDetector::Rule ActivitySessions::kCyclingRule = {kCycling, 12, 6, 23,
                                                                                  17'000'000};
 constinit const QVRActivityStartDetector::Rule ActivitySessions::kExerciseRule = {kExercise, 35, 29,
-                                                                                  kNeverAgain, 0};
+                                                                                  kNoRepeat, 0};
 
 u64 QVRActivityStartDetector::scan(const ActivityHistory& history) const {
   u32 count = 0;
@@ -18,7 +18,7 @@ u64 QVRActivityStartDetector::scan(const ActivityHistory& history) const {
     ++count;
     first = std::min(first, history.at(i).time);
   }
-  return count >= rule_.least ? first : 0;
+  return count >= rule_.min_epochs ? first : 0;
 }
 
 void QVRActivityStartDetector::update(const ActivityHistory& history, u64 earliest_hint) {
@@ -124,7 +124,7 @@ void ActivitySessions::update_report(bool is_active, u64 now) {
     is_new = exercise_.report(report_);
   } else {
     report_ = {};
-    clear_pace();
+    clear_pace_history();
   }
   if (is_new) report_.time = now;
 }
@@ -138,6 +138,6 @@ void ActivitySessions::clear_epochs() {
   postures_.clear();
 }
 
-void ActivitySessions::clear_pace() {
+void ActivitySessions::clear_pace_history() {
   for (QVRPaceSessionDetector* walk : {&long_walk_, &brisk_walk_, &paced_}) walk->clear();
 }

@@ -20,7 +20,7 @@ class QVRActivityStartDetector {
   struct Rule {
     u32 code;
     u32 window;  // number of epochs that are examined
-    u32 least;   // number of these epochs that must have the activity `code`
+    u32 min_epochs;  // number of these epochs that must have the activity `code`
     s64 repeatEpochs;
     u64 lookback;  // how much earlier than the first of these epochs the workout began
   };
@@ -83,7 +83,7 @@ class ActivitySessions {
   void add(const ActivityEpoch& epoch, bool has_walking_posture, const PaceHistory& pace, u64 now);
   void add_pace(u64 time, const PaceHistory& pace);
   void configure(const QVRPaceSessionDetector::Rule& rule) { paced_.configure(rule); }
-  void clear_pace();
+  void clear_pace_history();
   void clear_epochs();
 
   const SessionReport& report() const { return report_; }
@@ -100,6 +100,6 @@ class ActivitySessions {
   u64 exercise_hint_ = 0;
   QVRActivityStartDetector running_{kRunningRule}, cycling_{kCyclingRule}, exercise_{kExerciseRule};
   QVRPaceSessionDetector long_walk_{kWalking, {840, 720, 2.0f}}, brisk_walk_{kWalking, {540, 420, 2.7f}};
-  QVRPaceSessionDetector paced_{kPaced, {}};
+  QVRPaceSessionDetector paced_{kPacedWalk, {}};
   SessionReport report_;
 };

@@ -88,7 +88,7 @@ TEST(ActivitySessions, UseTheHostsMinimumSpeedAndDurationForWalks) {
   s.sessions.configure({60, 50, 1.5f});
   s.walk(6, 80, 1000);
   s.live(1, kWalking);
-  EXPECT_EQ(s.sessions.report().code, kPaced);
+  EXPECT_EQ(s.sessions.report().code, kPacedWalk);
   s.sessions.configure({});
   s.live(1, kWalking);
   EXPECT_EQ(s.sessions.report().code, 0u);

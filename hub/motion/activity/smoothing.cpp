@@ -10,7 +10,7 @@ constexpr ActivityCode Resting = kResting, Still = kStill, Moving = kMoving, Wal
 // The next reported activity for each currently reported activity (row) and for the activity that the newest epoch
 // resembles (column). One activity changes into another via `Moving`, except between activities on foot.
 constexpr struct {
-  ActivityCode from, next[ActivitySmoothing::kEvents];
+  ActivityCode from, next[ActivitySmoothing::kEventCount];
 } kTransitions[] = {
     // columns: moving, walking, running, still, gentle, cycling, exercise, fast
     {Resting, {Moving, Moving, Moving, Resting, Moving, Moving, Moving, Fast}},
@@ -24,7 +24,7 @@ constexpr struct {
     {Fast, {Fast, Moving, Moving, Moving, Fast, Moving, Moving, Fast}},
 };
 
-ActivityCode next_of(ActivityCode from, ActivitySmoothing::Event event) {
+ActivityCode next_activity(ActivityCode from, ActivitySmoothing::Event event) {
   const auto* row = kTransitions;
   while (row->from != from) ++row;
   return row->next[event];
@@ -33,9 +33,10 @@ ActivityCode next_of(ActivityCode from, ActivitySmoothing::Event event) {
 
 void ActivitySmoothing::smoothEvent(Event event) {
   constexpr u32 kRestEvery = 4, kMaxInterruption = 20;
-  const ActivityCode next = next_of(state_, event);
+  const ActivityCode next = next_activity(state_, event);
   if (state_ == kStill && next == kResting && ++still_epochs_ % kRestEvery) return;
-  const bool interrupts_walk = event == kSeemsStill || event == kSeemsMoving || event == kSeemsGentle;
+  const bool interrupts_walk =
+      event == kStillDetected || event == kMovingDetected || event == kGentleDetected;
   if (state_ == kWalking && interrupts_walk && interrupted_ < kMaxInterruption) {
     ++interrupted_;
     return;
@@ -44,11 +45,11 @@ void ActivitySmoothing::smoothEvent(Event event) {
   state_ = next;
 }
 
-ActivitySmoothing::Event ActivitySmoothing::event_of(u32 code) {
-  if (code & kNotMoving) return kSeemsStill;
-  if (code & kWalking) return kSeemsWalking;
-  if (code & kRunning) return kSeemsRunning;
-  if (code & kCycling) return kSeemsCycling;
-  if (code == kExercise) return kSeemsExercise;
-  return code == kGentle ? kSeemsGentle : kSeemsMoving;
+ActivitySmoothing::Event ActivitySmoothing::event_for_code(u32 code) {
+  if (code & kNotMoving) return kStillDetected;
+  if (code & kWalking) return kWalkingDetected;
+  if (code & kRunning) return kRunningDetected;
+  if (code & kCycling) return kCyclingDetected;
+  if (code == kExercise) return kExerciseDetected;
+  return code == kGentle ? kGentleDetected : kMovingDetected;
 }

@@ -6,19 +6,19 @@
 class ActivitySmoothing {
  public:
   enum Event : u8 {
-    kSeemsMoving,
-    kSeemsWalking,
-    kSeemsRunning,
-    kSeemsStill,
-    kSeemsGentle,
-    kSeemsCycling,
-    kSeemsExercise,
-    kTravelsFast,
-    kEvents
+    kMovingDetected,
+    kWalkingDetected,
+    kRunningDetected,
+    kStillDetected,
+    kGentleDetected,
+    kCyclingDetected,
+    kExerciseDetected,
+    kFastTravelDetected,
+    kEventCount
   };
-  static Event event_of(u32 code);
+  static Event event_for_code(u32 code);
 
-  ActivitySmoothing() { smoothEvent(kSeemsStill); }
+  ActivitySmoothing() { smoothEvent(kStillDetected); }
   void smoothEvent(Event event);
   ActivityCode reportedCode() const { return state_; }
 

@@ -14,11 +14,11 @@ TEST(ActivitySmoothing, ReportsOnlyLastingActivities) {
               {kStill, 3, kStill},       {kStill, 1, kResting}};
   ActivitySmoothing smoothing;
   for (const auto [seems, epochs, reported] : life) {
-    for (u32 i = 0; i < epochs; ++i) smoothing.smoothEvent(ActivitySmoothing::event_of(seems));
+    for (u32 i = 0; i < epochs; ++i) smoothing.smoothEvent(ActivitySmoothing::event_for_code(seems));
     EXPECT_EQ(smoothing.reportedCode(), reported) << std::hex << seems;
   }
-  smoothing.smoothEvent(ActivitySmoothing::kTravelsFast);
-  smoothing.smoothEvent(ActivitySmoothing::event_of(kGentle));
+  smoothing.smoothEvent(ActivitySmoothing::kFastTravelDetected);
+  smoothing.smoothEvent(ActivitySmoothing::event_for_code(kGentle));
   EXPECT_EQ(smoothing.reportedCode(), kFastTravel);
 }
 }  // namespace

@@ -12,7 +12,7 @@ struct MotionSubState {
 // Statistics of the device's rotation within an epoch, from its attitude.
 class TurningStatistics {
  public:
-  void add(const QVRQuaternion& attitude, Vector3 rotation, Orientation worn);
+  void add(const QVRQuaternion& attitude, Vector3 rotation, Orientation orientation);
   void reset() { *this = {}; }
 
   // Angles in radians by which three directions turn between two samples: the horizontal part of the x axis, the x axis
@@ -25,4 +25,4 @@ class TurningStatistics {
   Vector3 last_down_, last_x_;
 };
 
-MotionSubState decide_sub_state(u32 code, const VerticalStats& movement, const TurningStatistics& turning);
+MotionSubState classify_sub_state(u32 code, const VerticalStats& movement, const TurningStatistics& turning);

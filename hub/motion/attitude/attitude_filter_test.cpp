@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "hub/motion/attitude/native/turned.h"
+#include "hub/motion/attitude/native/simulated_device.h"
 
 namespace {
 using soc::Wrist;

@@ -57,7 +57,7 @@ HeadingReport QVRHMXDMContainer::make_heading_report() {
           .user_acceleration = filter_.userAcceleration(),
           .heading = heading.degrees,
           .heading_accuracy = heading.accuracy,
-          .device_field = offset_of(calibration)};
+          .device_field = hard_iron_offset(calibration)};
 }
 
 void QVRHMXDMContainer::on_magnetic_field(Vector3 field, u64 time) {

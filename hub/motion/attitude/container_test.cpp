@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "common/reader.h"
-#include "hub/motion/attitude/native/turned.h"
+#include "hub/motion/attitude/native/simulated_device.h"
 
 namespace {
 struct ContainerTest : testing::Test, DeviceMotionClient {

@@ -24,12 +24,13 @@ class FieldMonitor {
 
   static constexpr float kMinTolerance = 0.1f;
   static constexpr u32 kSlowDecimation = 10;  // every tenth sample is also added to the slow history
-  static constexpr float kB[] = {0.108175f, 0.191674f, 0.108175f}, kA[] = {1, -0.994721f, 0.412711f};
-  static constexpr QVRIIRCoefficients kSmooth{kB, kA, 2};
+  static constexpr float kLowPassNumerator[] = {0.108175f, 0.191674f, 0.108175f},
+                         kLowPassDenominator[] = {1, -0.994721f, 0.412711f};
+  static constexpr QVRIIRCoefficients kLowPassFilter{kLowPassNumerator, kLowPassDenominator, 2};
 
   HeadingInputs& inputs_;
   QVRLowPassFilter3 field_;
-  QVRIIRFilter<2> disturbance_{kSmooth};
+  QVRIIRFilter<2> disturbance_{kLowPassFilter};
   // The field's disturbance in the last ten samples, and in ten samples at a tenth of the sample rate.
   QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;
   u32 until_slow_ = kSlowDecimation;

@@ -21,7 +21,7 @@ void QVRGyroBiasEstimator::reset(u64 elapsed) {
 
 void QVRGyroBiasEstimator::discard_estimate() {
   dynamic_ = {};
-  variance_ = {kUnknown, kUnknown, kUnknown};
+  variance_ = {kUnknownVariance, kUnknownVariance, kUnknownVariance};
 }
 
 void QVRGyroBiasEstimator::biasFitReset() {

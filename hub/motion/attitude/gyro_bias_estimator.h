@@ -36,16 +36,16 @@ class QVRGyroBiasEstimator {
     float residual;  // the mean rate without the part that depends on the temperature
     float acceleration_variance;
   };
-  static constexpr u32 kWindow = 30;
-  static constexpr float kUnknown = 0.004f;
+  static constexpr u32 kWindowSamples = 30;
+  static constexpr float kUnknownVariance = 0.004f;
 
   void discard_estimate();
   void add_process_noise(u64 time);
   bool update_axis(u32 axis, const AxisStatistics& statistics, bool all_still);
   void feedGyro(u64 time);
 
-  VectorWindow<kWindow> rates_, accelerations_;
-  Vector3 dynamic_, variance_{kUnknown, kUnknown, kUnknown};
+  VectorWindow<kWindowSamples> rates_, accelerations_;
+  Vector3 dynamic_, variance_{kUnknownVariance, kUnknownVariance, kUnknownVariance};
   Vector3 temperature_bias_;
   float worst_uncertainty_ = 0;
   u64 time_ = 0;

@@ -21,12 +21,12 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
 
  private:
   void configure(const Configuration& wanted);
-  void set_fit(const GyroBiasFit& fit);
+  void set_temperature_fit(const GyroBiasFit& fit);
   void onTemperature(float temperature);
 
   void on_acceleration(const AccelerometerEntry& sample);
   void on_rotation(const GyroscopeEntry& sample);
-  void on_interval(const u32& microseconds);
+  void on_sample_interval(const u32& microseconds);
   void check_readiness(u64 time);
 
   void on_activity(const ActivityResult& result);
@@ -100,7 +100,7 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
   path_.signal();
   baseband_.attach<&Self::on_baseband_load>(this, motion);
   speaker_.attach<&Self::on_speaker_use>(this, motion);
-  interval_.attach<&Self::on_interval>(this, motion);
+  interval_.attach<&Self::on_sample_interval>(this, motion);
   interval_.signal();
   consumers_.attachWatcher<&Self::update_gyroscope_demand>(this, motion);
   update_gyroscope_demand();
@@ -116,7 +116,7 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
 
 void QVREmbeddedBiasEstimation::onCommand(const MotionCommand& command) {
   if (const auto* fit = command.as<GyroBiasFit>())
-    set_fit(*fit);
+    set_temperature_fit(*fit);
   else if (const auto* wanted = command.as<Configuration>())
     configure(*wanted);
   else if (const auto* battery = command.as<BatteryStatus>())
@@ -142,7 +142,7 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
 }
 
 // Sets the coefficients for the part of the bias that depends on the temperature.
-void QVREmbeddedBiasEstimation::set_fit(const GyroBiasFit& fit) {
+void QVREmbeddedBiasEstimation::set_temperature_fit(const GyroBiasFit& fit) {
   const auto [sx, sy, sz] = fit.slope;
   const auto [ix, iy, iz] = fit.intercept;
   QVR_LOG("GyroBiasFit [%f %f %f] + [%f %f %f]", sx, sy, sz, ix, iy, iz);
@@ -194,13 +194,13 @@ void QVREmbeddedBiasEstimation::on_rotation(const GyroscopeEntry& sample) {
   onTemperature(sample.temperature);
   if (estimator_.onGyro(kRadiansPerDegree * sample.rate, sample.time)) {
     is_updated_ = true;
-    proactive_.stop_as_still();
+    proactive_.stop_at_rest();
     post();
   }
   check_readiness(sample.time);
 }
 
-void QVREmbeddedBiasEstimation::on_interval(const u32& microseconds) {
+void QVREmbeddedBiasEstimation::on_sample_interval(const u32& microseconds) {
   if (microseconds) gyro_interval_ = microseconds;
 }
 
@@ -323,8 +323,8 @@ void QVREmbeddedBiasEstimation::report_estimation() {
                                                       ? ProactiveEstimation::kConverged
                                                       : ProactiveEstimation::kStarted,
                                          .interval = static_cast<u16>(gyro_interval_),
-                                         .dynamic = to_reported_vector(estimator_.measured_bias()),
-                                         .variance = to_reported_vector(estimator_.variance()),
+                                         .dynamic = to_packed_vector(estimator_.measured_bias()),
+                                         .variance = to_packed_vector(estimator_.variance()),
                                          .temperature = temperature_});
 }
 

@@ -7,14 +7,14 @@
 bool GyroDisturbances::set_status(const BatteryStatus& battery) {
   QVR_LOG_DETAIL("SENSOR,GBE,battery status %u,%u", battery.is_charging, battery.may_charge);
   battery_may_charge_ = battery.is_charging || battery.may_charge;
-  return update_charging_possible();
+  return update_charge_permission();
 }
 bool GyroDisturbances::enable_charger_check(bool on) {
   checks_charger_ = on;
-  return update_charging_possible();
+  return update_charge_permission();
 }
 
-bool GyroDisturbances::update_charging_possible() {
+bool GyroDisturbances::update_charge_permission() {
   const bool may_charge = checks_charger_ && battery_may_charge_;
   if (std::exchange(may_charge_, may_charge) == may_charge) return false;
   QVR_LOG("[GBE] coex possible %d", may_charge);

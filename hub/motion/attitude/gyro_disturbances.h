@@ -21,7 +21,7 @@ class GyroDisturbances {
 
  private:
   bool set_disturbance(u8 bit, bool on);
-  bool update_charging_possible();
+  bool update_charge_permission();
   bool update_charging();
 
   u8 held_ = 0;

@@ -10,7 +10,7 @@ struct [[gnu::packed]] GyroBiasFit {
   u8 age = 0;  // age of the fit in hours
   u8 unused[2]{};
   // `slope`: degrees a second for each degree Celsius; `intercept`: degrees a second at 0 degrees Celsius.
-  ReportedVector slope{}, intercept{};
+  PackedVector3 slope{}, intercept{};
 };
 
 struct [[gnu::packed]] HoldGyroBias {
@@ -43,7 +43,7 @@ struct [[gnu::packed]] GyroEstimationReport {
   u8 has_stopped, event;
   u16 interval;  // in microseconds
   u16 unused2 = 0;
-  ReportedVector dynamic, variance;
+  PackedVector3 dynamic, variance;
   float temperature;
 };
 
@@ -51,7 +51,7 @@ struct [[gnu::packed]] GyroBiasReport {
   u8 code = 29;
   u8 is_ready, coexistence;
   u8 unused = 0;
-  ReportedVector bias, variance;  // in radians a second
+  PackedVector3 bias, variance;  // in radians a second
   float temperature;
 };
 

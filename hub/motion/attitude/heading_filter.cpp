@@ -14,7 +14,7 @@ void QVRHeadingFilter::reset() {
   QVRAttitudeFilter::reset();
   has_heading_ = was_localized_ = uses_course_ = may_restart_ = is_stopped_ = calibration_changed_ = false;
   localization_time_ = course_time_ = 0;
-  allowance_ = kMaxAllowance;
+  extra_uncertainty_ = kMaxExtraUncertainty;
   course_ = course_accuracy_ = -1;
   placement_.reset();
 }
@@ -154,9 +154,10 @@ float QVRHeadingFilter::heading_accuracy() {
   if (!has_restarted_) return accuracy;
   const CompassCalibration& calibration = inputs_.magCalibration;
   if (calibration.confidence > 0.52f)
-    allowance_ = std::clamp(allowance_ + (was_corrected_ ? -0.00087266f : 0.000087266f), 0.0f, kMaxAllowance);
+    extra_uncertainty_ = std::clamp(extra_uncertainty_ + (was_corrected_ ? -0.00087266f : 0.000087266f), 0.0f,
+                                    kMaxExtraUncertainty);
   else
-    allowance_ = kPi / 2;
+    extra_uncertainty_ = kPi / 2;
   const bool is_trusted = calibration.source == kAroundOneAxis || calibration.confidence > 0.81f;
-  return accuracy + (is_trusted ? allowance_ : kPi / 2);
+  return accuracy + (is_trusted ? extra_uncertainty_ : kPi / 2);
 }

@@ -36,7 +36,7 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
     float angle;  // angle between the expected and the measured direction
   };
   // Added to the heading's uncertainty after a restart: 75 degrees.
-  static constexpr float kMaxAllowance = 1.3089969f;
+  static constexpr float kMaxExtraUncertainty = 1.3089969f;
 
   void initialize() override;
   bool is_compass_usable();
@@ -58,7 +58,8 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
   bool was_localized_ = false;
   bool was_corrected_ = false;  // whether the compass's last sample corrected the heading
   bool has_restarted_ = false;
-  float allowance_ = kMaxAllowance;  // extra uncertainty of a heading after a restart, in radians
+  float extra_uncertainty_ =
+      kMaxExtraUncertainty;  // extra uncertainty of a heading after a restart, in radians
   u8 calibration_source_ = 0;
   u64 localization_time_ = 0;
 

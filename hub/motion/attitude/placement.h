@@ -11,7 +11,7 @@ class Placement {
 
  private:
   enum Kind : u8 { kUnknown, kFaceUp, kUpright, kRightSideUp, kLeftSideUp, kFaceDown };
-  Kind after_rotation_to(Vector3 down) const;
+  Kind kind_after_rotation_to(Vector3 down) const;
 
   Kind kind_ = kUnknown, previous_ = kUnknown;
 };

@@ -11,15 +11,15 @@ void ProactiveEstimation::update(u32 activity, bool is_used, u64 now) {
   if (is_on_) {
     const Event reason = get_stop_reason(is_resting, now);
     if (reason == kNone) return;
-    QVR_LOG("[GBE] runProactiveBiasEstimator(): Enable->Off (0x%x,%u,%llu)", activity, is_still_,
+    QVR_LOG("[GBE] runProactiveBiasEstimator(): Enable->Off (0x%x,%u,%llu)", activity, is_at_rest_,
             now - enabled_at_);
     is_on_ = false;
     event_ = reason;
-    if (reason == kStill) enabled_at_ = now;
+    if (reason == kAtRest) enabled_at_ = now;
   } else if (!is_used && is_resting && now - enabled_at_ >= pause_) {
     QVR_LOG("[GBE] runProactiveBiasEstimator(), Off->Enable (%llu)", now);
     is_on_ = true;
-    is_still_ = false;
+    is_at_rest_ = false;
     enabled_at_ = now;
   }
 }
@@ -28,7 +28,7 @@ ProactiveEstimation::Event ProactiveEstimation::get_stop_reason(bool is_resting,
   constexpr u64 kMaxInterval = 10'000'001;
   if (now - enabled_at_ >= kMaxInterval) return kTimedOut;
   if (!is_resting) return kMoved;
-  return is_still_ ? kStill : kNone;
+  return is_at_rest_ ? kAtRest : kNone;
 }
 
 void ProactiveEstimation::update_rest_time(bool is_resting, u64 now) {

@@ -5,11 +5,11 @@
 
 class ProactiveEstimation {
  public:
-  enum Event : u8 { kNone = 0, kConverged = 1, kStarted = 2, kStill = 3, kMoved = 4, kTimedOut = 5 };
+  enum Event : u8 { kNone = 0, kConverged = 1, kStarted = 2, kAtRest = 3, kMoved = 4, kTimedOut = 5 };
 
   void set_pause_duration(u16 seconds) { pause_ = seconds == 0xFFFF ? ~u64{0} : seconds * u64{1'000'000}; }
   // Must be called when the bias has been measured at rest, so that the gyroscope can be switched off.
-  void stop_as_still() { is_still_ = true; }
+  void stop_at_rest() { is_at_rest_ = true; }
 
   void update(u32 activity, bool is_used, u64 now);
   bool is_on() const { return is_on_; }
@@ -23,6 +23,6 @@ class ProactiveEstimation {
 
   u64 pause_ = 900'000'000;
   u64 enabled_at_ = 0, resting_since_ = 0;
-  bool is_on_ = false, is_still_ = false, is_resting_long_ = false;
+  bool is_on_ = false, is_at_rest_ = false, is_resting_long_ = false;
   Event event_ = kNone;
 };

@@ -12,7 +12,7 @@ struct GyroscopeBiasEstimation : testing::Test {
     u32 on = 0;
     for (; seconds; --seconds) {
       estimation.update(activity, is_used, now += kSecond);
-      if (estimation.is_on() && finds_rest) estimation.stop_as_still();
+      if (estimation.is_on() && finds_rest) estimation.stop_at_rest();
       on += estimation.is_on();
     }
     return on;
@@ -25,7 +25,7 @@ TEST_F(GyroscopeBiasEstimation, RunsBrieflyWhileTheWearerRests) {
   EXPECT_EQ(simulate(100, kWalking), 0u);
   EXPECT_EQ(simulate(100, kResting, true), 0u);  // another client already uses the gyroscope
   EXPECT_EQ(simulate(850, kResting), 1u);
-  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kStill);
+  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kAtRest);
   EXPECT_EQ(simulate(900, kResting), 1u);
   EXPECT_TRUE(estimation.has_rested_long());
 }

@@ -26,7 +26,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
 
  private:
   enum class Mode : u8 { off, while_moving, full_rate };
-  static constexpr u32 kIntervals[] = {0, 10'000, 5000}, kStaysMoving = 100;
+  static constexpr u32 kGyroIntervals[] = {0, 10'000, 5000}, kMotionHoldSamples = 100;
 
   // Stores a sample of the gyroscope. Called on the gyroscope's run loop.
   static void on_sample(void* engine, const HMX_report& report) {
@@ -48,7 +48,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   void set_event_flag(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
 
   Mode mode_ = Mode::off;
-  u32 interval_ = 0, max_latency_ = 0, motion_countdown_ = kStaysMoving;
+  u32 interval_ = 0, max_latency_ = 0, motion_countdown_ = kMotionHoldSamples;
   u16 flags_ = 0;
   QVRHMXDMInputs inputs_;
   QVRAttitudeFilter filter_{inputs_};
@@ -81,7 +81,7 @@ void QVRHMXDeviceMotion6::updateMode() {
     QVR_LOG("fusion6 disabled");
     acceleration_.disable();
   }
-  updateGyroInterval(kIntervals[static_cast<u8>(mode_)]);
+  updateGyroInterval(kGyroIntervals[static_cast<u8>(mode_)]);
   QVR_LOG("QVRHMXDeviceMotion6 mode changed,from,%u,mode,%u", before, mode_);
 }
 
@@ -138,7 +138,7 @@ void QVRHMXDeviceMotion6::on_acceleration(const AccelerometerEntry& sample) {
 bool QVRHMXDeviceMotion6::detect_motion() {
   constexpr float kMinJerk = 0.02f;
   if (inputs_.jerk() >= kMinJerk) {
-    motion_countdown_ = kStaysMoving;
+    motion_countdown_ = kMotionHoldSamples;
     return true;
   }
   return motion_countdown_ && motion_countdown_--;
@@ -147,7 +147,7 @@ bool QVRHMXDeviceMotion6::detect_motion() {
 void QVRHMXDeviceMotion6::switch_gyroscope(bool is_moving, u64 time) {
   const bool was_off = inputs_.gyroOffMode != Quiescence::in_motion;
   if (!is_moving && !was_off) inputs_.enterGyroOff(Quiescence::engine);
-  updateGyroInterval(is_moving ? kIntervals[static_cast<u8>(Mode::while_moving)] : 0);
+  updateGyroInterval(is_moving ? kGyroIntervals[static_cast<u8>(Mode::while_moving)] : 0);
   if (is_moving && !was_off) return;
   filter_.predictQuiescent(Quiescence::engine, time);
   inputs_.markQuiescent(Quiescence::engine, time);

@@ -7,11 +7,12 @@ struct MeasuredVector {
   Vector3 body, reference;
   float weight;
 };
-struct TwoVectors {
+struct TwoVectorSolution {
   QVRQuaternion attitude;
   QVRMatrix3 covariance;
 };
 
 // Computes the attitude. `gravity` determines the tilt, and `north` only the heading, so errors in the vertical part of
 // `north` have no effect. Returns false if the two directions are too close to each other.
-bool solve_two_vectors(const MeasuredVector& north, const MeasuredVector& gravity, TwoVectors& solution);
+bool solve_two_vectors(const MeasuredVector& north, const MeasuredVector& gravity,
+                       TwoVectorSolution& solution);

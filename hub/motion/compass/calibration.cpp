@@ -8,12 +8,12 @@ Vector3 calibrate(const CompassCalibration& calibration, Vector3 sample) {
   return result;
 }
 
-Vector3 offset_of(const CompassCalibration& calibration) {
+Vector3 hard_iron_offset(const CompassCalibration& calibration) {
   const auto& m = calibration.matrix;
   return {-m[3][0] / m[0][0], -m[3][1] / m[1][1], -m[3][2] / m[2][2]};
 }
 
-float radius_of(const CompassCalibration& calibration) {
+float earth_field_strength(const CompassCalibration& calibration) {
   const auto& m = calibration.matrix;
   if (!(m[0][0] > 0 && m[1][1] > 0 && m[2][2] > 0)) return 0;
   return (1 / m[0][0] + 1 / m[1][1] + 1 / m[2][2]) / 3;

@@ -18,6 +18,6 @@ constexpr CompassCalibration no_calibration() {
 }
 Vector3 calibrate(const CompassCalibration& calibration,
                   Vector3 sample);  // the result has length 1 if only the earth's field is present
-Vector3 offset_of(const CompassCalibration& calibration);  // the device's own field in microtesla
+Vector3 hard_iron_offset(const CompassCalibration& calibration);  // the device's own field in microtesla
 // Returns the strength of the earth's field in microtesla; 0: unknown.
-float radius_of(const CompassCalibration& calibration);
+float earth_field_strength(const CompassCalibration& calibration);

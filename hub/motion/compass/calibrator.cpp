@@ -17,9 +17,9 @@ void QVRCompassCalibrator::start(const CompassRange& range, Publish publish, voi
 
 void QVRCompassCalibrator::onMotionState(const MotionStateRecord& state) {
   const u8 before = std::exchange(motion_kind_, state.subStateKind);
-  is_on_foot_ = state.activityCode & (kWalking | kPaced | kRunning);
+  is_on_foot_ = state.activityCode & (kWalking | kPacedWalk | kRunning);
   if (motion_kind_ != before)
-    machine_.handleEvent(*this, kMotionChanged, {.motion_has_begun = motion_kind_ == 1});
+    machine_.handleEvent(*this, kMotionChanged, {.has_motion_begun = motion_kind_ == 1});
 }
 
 void QVRCompassCalibrator::on_compass_sample(const CompassEntry& sample) {

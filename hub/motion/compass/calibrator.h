@@ -24,7 +24,7 @@ class QVRCompassCalibrator {
   void on_disturbance(u64 time) {
     machine_.handleEvent(*this, kReset, {.time = time, .level = Saturation::full});
   }
-  void restore(const CompassCalibration& known) { machine_.handleEvent(*this, kRestored, {.fit = known}); }
+  void restore(const CompassCalibration& stored) { machine_.handleEvent(*this, kRestored, {.fit = stored}); }
 
   const CompassCalibration& published() const { return published_; }
 
@@ -36,7 +36,7 @@ class QVRCompassCalibrator {
     u64 time = 0;
     bool is_one_axis = false;
     Saturation level = Saturation::none;
-    bool motion_has_begun = false;
+    bool has_motion_begun = false;
   };
   using Machine = QVRStateMachine<QVRCompassCalibrator, EventData>;
   static const Machine::Transition kTransitions[20];
@@ -51,15 +51,15 @@ class QVRCompassCalibrator {
 
   // These functions make the state machine's decisions. They are defined in decisions.cpp.
   bool fits_recent_points(const EventData&) const;
-  bool is_strong(const EventData&) const;
-  bool current_misfits_one_axis_points(const EventData&) const;
+  bool is_strong_fit(const EventData&) const;
+  bool current_contradicts_one_axis_points(const EventData&) const;
   bool is_better_estimate(const EventData&) const;
   bool current_fits_points(const EventData&) const;
-  bool is_stale(const EventData&) const;
-  bool is_weak_and_stale(const EventData&) const;
+  bool is_calibration_stale(const EventData&) const;
+  bool is_calibration_weak_and_stale(const EventData&) const;
   bool has_rotation_axis_moved(const EventData&) const;
   bool is_confident_on_one_axis(const EventData&) const;
-  bool motion_has_begun(const EventData& event) const { return event.motion_has_begun; }
+  bool has_motion_begun(const EventData& event) const { return event.has_motion_begun; }
 
   void accept_first_fit(const EventData&);
   void accept_restored_calibration(const EventData& event) { apply_calibration(event.fit); }
@@ -78,7 +78,7 @@ class QVRCompassCalibrator {
     float residual;  // in microtesla
     u32 points;
   };
-  static constexpr Limits kLoose{4, 16}, kTight{2, 32};
+  static constexpr Limits kLooseLimits{4, 16}, kTightLimits{2, 32};
   static constexpr float kExpectedField = 48;  // in microtesla
   static constexpr u64 kNever = 0;
 
@@ -95,7 +95,7 @@ class QVRCompassCalibrator {
   u64 hold_until_ = 0, reset_holdoff_ = 5'000'000;
 
   Machine machine_{kTransitions};
-  Limits limits_ = kLoose;
+  Limits limits_ = kLooseLimits;
   CalibrationHistory history_;
   CompassCalibration published_ = no_calibration();
   bool has_agreed_ = false;

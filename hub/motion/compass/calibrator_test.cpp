@@ -50,8 +50,8 @@ TEST_F(CompassCalibratorTest, FindsTheDevicesOwnField) {
   const CompassCalibration& last = published.back();
   EXPECT_EQ(last.source, kConfirmed);
   EXPECT_GT(last.confidence, 0.8f);
-  EXPECT_LT(vec3Norm(offset_of(last) - kDevice), 1);
-  EXPECT_NEAR(radius_of(last), kEarth, 1);
+  EXPECT_LT(vec3Norm(hard_iron_offset(last) - kDevice), 1);
+  EXPECT_NEAR(earth_field_strength(last), kEarth, 1);
 }
 
 TEST_F(CompassCalibratorTest, RestartsAfterATooStrongField) {
@@ -65,7 +65,7 @@ TEST_F(CompassCalibratorTest, RestartsAfterATooStrongField) {
   EXPECT_EQ(published.size(), 1u);
   turn(30, 1.2f);
   EXPECT_EQ(published.back().source, kConfirmed);
-  EXPECT_LT(vec3Norm(offset_of(published.back()) - 1.2f * kDevice), 1);
+  EXPECT_LT(vec3Norm(hard_iron_offset(published.back()) - 1.2f * kDevice), 1);
 }
 
 TEST_F(CompassCalibratorTest, IgnoresSamplesOfADeviceThatDoesNotTurn) {
@@ -91,10 +91,10 @@ TEST(CalibrationHistory, RejectsACalibrationThatContradictsAllEarlierOnes) {
   u64 time = kMinute;
   EXPECT_TRUE(history.add_fit(fit({10, 0, 0}, 48, 0.5f), time));
   for (int i = 0; i < 4; ++i) history.add_fit(fit({12, 0, 0}, 49, 0.4f), time += kMinute);
-  EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
+  EXPECT_NEAR(hard_iron_offset(history.current()).x, 12, 0.1);
   // This fit is as good as the previous ones, but does not agree with any of them.
   EXPECT_FALSE(history.add_fit(fit({30, 0, 0}, 48, 0.5f), time += kMinute));
-  EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
+  EXPECT_NEAR(hard_iron_offset(history.current()).x, 12, 0.1);
 
   const CompassCalibration weak = fit({50, 0, 0}, 49, 2.5f);
   EXPECT_FALSE(history.add_fit(weak, time += kMinute));

@@ -6,29 +6,39 @@
 #include "hub/motion/compass/calibrator.h"
 #include "hub/motion/maths/statistics.h"
 
-using Self = QVRCompassCalibrator;
-
-constexpr Self::Machine::Transition Self::kTransitions[] = {
-    {kUncalibrated, kFit, kEstimated, nullptr, &Self::accept_first_fit},
-    {kUncalibrated, kRestored, kEstimated, nullptr, &Self::accept_restored_calibration},
-    {kEstimated, kFit, kRefining, &Self::fits_recent_points, &Self::accept_confirmed_fit},
-    {kEstimated, kFit, kRefining, &Self::is_strong, &Self::accept_confirmed_fit},
-    {kEstimated, kFit, kCalibrated, &Self::current_misfits_one_axis_points, &Self::accept_one_axis_fit},
-    {kEstimated, kFit, kEstimated, &Self::is_better_estimate, &Self::accept_first_fit},
-    {kRefining, kMotionChanged, kEstimated, &Self::motion_has_begun, &Self::restart_collection},
-    {kRefining, kFit, kRefining, nullptr, &Self::start_refining},
-    {kRefining, kFitsAgreed, kRefining, nullptr, &Self::accept_rescored_fit},
-    {kCalibrated, kFit, kRefining, &Self::is_strong, &Self::accept_confirmed_fit},
-    {kCalibrated, kFit, kRefining, &Self::fits_recent_points, &Self::accept_confirmed_fit},
-    {kCalibrated, kFit, kRefining, &Self::current_fits_points, &Self::accept_confirmed_fit},
-    {kCalibrated, kFit, kRefining, &Self::is_stale, &Self::accept_confirmed_fit},
-    {kCalibrated, kFit, kRefining, &Self::is_weak_and_stale, &Self::accept_confirmed_fit},
-    {kCalibrated, kFit, kCalibrated, &Self::has_rotation_axis_moved, &Self::accept_one_axis_fit},
-    {kCalibrated, kFit, kCalibrated, &Self::is_confident_on_one_axis, &Self::accept_one_axis_fit},
-    {kEstimated, kReset, kUncalibrated, nullptr, &Self::reset_and_publish},
-    {kRefining, kReset, kUncalibrated, nullptr, &Self::reset_and_publish},
-    {kCalibrated, kReset, kUncalibrated, nullptr, &Self::reset_and_publish},
-    {kUncalibrated, kReset, kUncalibrated, nullptr, &Self::reset},
+constexpr QVRCompassCalibrator::Machine::Transition QVRCompassCalibrator::kTransitions[] = {
+    {kUncalibrated, kFit, kEstimated, nullptr, &QVRCompassCalibrator::accept_first_fit},
+    {kUncalibrated, kRestored, kEstimated, nullptr, &QVRCompassCalibrator::accept_restored_calibration},
+    {kEstimated, kFit, kRefining, &QVRCompassCalibrator::fits_recent_points,
+     &QVRCompassCalibrator::accept_confirmed_fit},
+    {kEstimated, kFit, kRefining, &QVRCompassCalibrator::is_strong_fit,
+     &QVRCompassCalibrator::accept_confirmed_fit},
+    {kEstimated, kFit, kCalibrated, &QVRCompassCalibrator::current_contradicts_one_axis_points,
+     &QVRCompassCalibrator::accept_one_axis_fit},
+    {kEstimated, kFit, kEstimated, &QVRCompassCalibrator::is_better_estimate,
+     &QVRCompassCalibrator::accept_first_fit},
+    {kRefining, kMotionChanged, kEstimated, &QVRCompassCalibrator::has_motion_begun,
+     &QVRCompassCalibrator::restart_collection},
+    {kRefining, kFit, kRefining, nullptr, &QVRCompassCalibrator::start_refining},
+    {kRefining, kFitsAgreed, kRefining, nullptr, &QVRCompassCalibrator::accept_rescored_fit},
+    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::is_strong_fit,
+     &QVRCompassCalibrator::accept_confirmed_fit},
+    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::fits_recent_points,
+     &QVRCompassCalibrator::accept_confirmed_fit},
+    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::current_fits_points,
+     &QVRCompassCalibrator::accept_confirmed_fit},
+    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::is_calibration_stale,
+     &QVRCompassCalibrator::accept_confirmed_fit},
+    {kCalibrated, kFit, kRefining, &QVRCompassCalibrator::is_calibration_weak_and_stale,
+     &QVRCompassCalibrator::accept_confirmed_fit},
+    {kCalibrated, kFit, kCalibrated, &QVRCompassCalibrator::has_rotation_axis_moved,
+     &QVRCompassCalibrator::accept_one_axis_fit},
+    {kCalibrated, kFit, kCalibrated, &QVRCompassCalibrator::is_confident_on_one_axis,
+     &QVRCompassCalibrator::accept_one_axis_fit},
+    {kEstimated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish},
+    {kRefining, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish},
+    {kCalibrated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset_and_publish},
+    {kUncalibrated, kReset, kUncalibrated, nullptr, &QVRCompassCalibrator::reset},
 };
 
 namespace {
@@ -42,50 +52,50 @@ CompassCalibration with_score(CompassCalibration fit, CalibrationSource source, 
 }
 }  // namespace
 
-bool Self::fits_recent_points(const EventData& event) const {
+bool QVRCompassCalibrator::fits_recent_points(const EventData& event) const {
   constexpr u64 kLong = 3600 * kSecond;
   return fit_in_motion_at_ && event.time - fit_in_motion_at_ <= kLong && !is_moving_on_foot() &&
          mean_deviation(history_.current(), points_, kRecentPoints) < kMaxFitDeviation;
 }
 
-bool Self::is_strong(const EventData& event) const {
+bool QVRCompassCalibrator::is_strong_fit(const EventData& event) const {
   const CompassCalibration& fit = event.fit;
   if (is_moving_on_foot() || event.is_one_axis) return false;
   return fit.probability >= 0.95f || (fit.probability > history_.current().confidence &&
                                       fit.radius_error < 0.2f && fit.probability >= 0.52f);
 }
 
-bool Self::current_misfits_one_axis_points(const EventData& event) const {
+bool QVRCompassCalibrator::current_contradicts_one_axis_points(const EventData& event) const {
   return event.is_one_axis && is_moving_on_foot() &&
          mean_deviation(history_.current(), points_, points_.count()) >= kMaxFitDeviation;
 }
 
-bool Self::is_better_estimate(const EventData& event) const {
+bool QVRCompassCalibrator::is_better_estimate(const EventData& event) const {
   return event.fit.confidence >= std::min(0.95f, published_.confidence);
 }
 
-bool Self::current_fits_points(const EventData& event) const {
+bool QVRCompassCalibrator::current_fits_points(const EventData& event) const {
   return !is_moving_on_foot() && !event.is_one_axis &&
          mean_deviation(history_.current(), points_, kRecentPoints) < kMaxFitDeviation;
 }
 
-bool Self::is_stale(const EventData& event) const {
+bool QVRCompassCalibrator::is_calibration_stale(const EventData& event) const {
   return !event.is_one_axis && event.time - moved_at_ > 90 * kSecond &&
          event.time - fit_in_motion_at_ > 30 * kSecond;
 }
 
-bool Self::is_weak_and_stale(const EventData& event) const {
+bool QVRCompassCalibrator::is_calibration_weak_and_stale(const EventData& event) const {
   return !event.is_one_axis && history_.current().confidence < 0.05f &&
          event.time - moved_at_ > 20 * kSecond && event.time - fit_in_motion_at_ > 30 * kSecond;
 }
 
-bool Self::has_rotation_axis_moved(const EventData& event) const {
+bool QVRCompassCalibrator::has_rotation_axis_moved(const EventData& event) const {
   constexpr float kFar = 0.9396926f;  // cosine of 20 degrees
   return event.is_one_axis &&
          (published_.gravity == Vector3() || dot(published_.gravity, event.fit.gravity) < kFar);
 }
 
-bool Self::is_confident_on_one_axis(const EventData& event) const {
+bool QVRCompassCalibrator::is_confident_on_one_axis(const EventData& event) const {
   constexpr float kMaxSpread = 25;
   if (!gravity_.is_known()) return false;
   Welford along;
@@ -95,7 +105,7 @@ bool Self::is_confident_on_one_axis(const EventData& event) const {
              std::min(0.825f, published_.confidence);
 }
 
-void Self::apply_calibration(const CompassCalibration& calibration) {
+void QVRCompassCalibrator::apply_calibration(const CompassCalibration& calibration) {
   published_ = calibration;
   CompassCalibration published = calibration;
   published.resets = std::exchange(resets_, 0);
@@ -108,41 +118,41 @@ void Self::apply_calibration(const CompassCalibration& calibration) {
   publish_(context_, published);
 }
 
-void Self::accept_first_fit(const EventData& event) {
+void QVRCompassCalibrator::accept_first_fit(const EventData& event) {
   apply_calibration(with_score(event.fit, kFirstEstimate, kExpectedField));
 }
-void Self::accept_one_axis_fit(const EventData& event) {
+void QVRCompassCalibrator::accept_one_axis_fit(const EventData& event) {
   apply_calibration(with_score(event.fit, kAroundOneAxis, kExpectedField));
 }
-void Self::accept_rescored_fit(const EventData& event) {
+void QVRCompassCalibrator::accept_rescored_fit(const EventData& event) {
   apply_calibration(with_score(event.fit, kConfirmed, kExpectedField));
 }
 
-void Self::accept_confirmed_fit(const EventData& event) {
+void QVRCompassCalibrator::accept_confirmed_fit(const EventData& event) {
   start_refining(event);
   if (!has_agreed_ && history_.current().confidence >= 0.05f) apply_calibration(history_.current());
 }
 
-void Self::start_refining(const EventData& event) {
-  limits_ = kTight;
+void QVRCompassCalibrator::start_refining(const EventData& event) {
+  limits_ = kTightLimits;
   has_agreed_ = history_.add_fit(with_score(event.fit, kConfirmed, kExpectedField), event.time);
 }
 
-void Self::restart_collection(const EventData&) {
-  limits_ = kLoose;
+void QVRCompassCalibrator::restart_collection(const EventData&) {
+  limits_ = kLooseLimits;
   discard_points();
   published_.confidence = 0;
 }
 
-void Self::reset(const EventData& event) {
-  limits_ = kLoose;
+void QVRCompassCalibrator::reset(const EventData& event) {
+  limits_ = kLooseLimits;
   discard_points();
   history_.clear(event.level == Saturation::partial);
   history_.clear_current();
   hold_until_ = event.time + reset_holdoff_;
 }
 
-void Self::reset_and_publish(const EventData& event) {
+void QVRCompassCalibrator::reset_and_publish(const EventData& event) {
   reset(event);
   countReset();
   apply_calibration(no_calibration());

@@ -44,7 +44,7 @@ bool QVRMagneticDisturbanceDetector::is_disturbance(Vector3 field, u64 time, boo
   return true;
 }
 
-void QVRMagneticDisturbanceDetector::record_demagnetization(bool successfully) {
-  was_cleaned_ = successfully;
-  if (successfully) may_repeat_ = true;
+void QVRMagneticDisturbanceDetector::record_demagnetization(bool has_succeeded) {
+  was_cleaned_ = has_succeeded;
+  if (has_succeeded) may_repeat_ = true;
 }

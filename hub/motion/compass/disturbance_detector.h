@@ -10,7 +10,7 @@ class QVRMagneticDisturbanceDetector {
   bool update(Vector3 field, u64 time, const CompassRange& range);
   void set_moving(bool on) { is_moving_ = on; }
   const MagneticDisturbance& report() const { return report_; }
-  void record_demagnetization(bool successfully);
+  void record_demagnetization(bool has_succeeded);
 
  private:
   bool is_disturbance(Vector3 field, u64 time, bool was_saturated);

@@ -5,23 +5,23 @@
 #include "common/durations.h"
 
 namespace {
-constexpr u64 kTwoHours = 2 * kHour;
+constexpr u64 kMaxFitAge = 2 * kHour;
 constexpr float kSameOffsetDistance = 17.639997f,
                 kSimilarOffsetDistance = 158.75998f;  // squares of 4.2 and 12.6 microtesla
 constexpr u32 kMinAgreeingFits = 3;                   // number of fits that have to agree
 
 // Returns the squared distance between the offsets of two calibrations, in squared microtesla.
 float distance(const CompassCalibration& a, const CompassCalibration& b) {
-  const Vector3 d = offset_of(a) - offset_of(b);
+  const Vector3 d = hard_iron_offset(a) - hard_iron_offset(b);
   return dot(d, d);
 }
 
 bool are_similar(const CompassCalibration& a, const CompassCalibration& b) {
-  const float radius = radius_of(a);
-  return distance(a, b) < kSameOffsetDistance && std::fabs(radius_of(b) - radius) < 0.2f * radius;
+  const float radius = earth_field_strength(a);
+  return distance(a, b) < kSameOffsetDistance && std::fabs(earth_field_strength(b) - radius) < 0.2f * radius;
 }
 
-bool is_good(const CompassCalibration& fit) {
+bool is_good_fit(const CompassCalibration& fit) {
   return fit.radius_error < 0 ? fit.probability >= 0.8f
                               : fit.probability >= 0.52f && fit.radius_error <= 0.2f;
 }
@@ -30,7 +30,7 @@ bool is_good(const CompassCalibration& fit) {
 void CalibrationHistory::clear(bool keeps_current) {
   entries_.clear();
   if (keeps_current && current_.source) entries_.push(current_);
-  score_ = entries_.count() ? std::min(score_, 1.0f / kSize) : 0;
+  score_ = entries_.count() ? std::min(score_, 1.0f / kMaxFits) : 0;
 }
 
 void CalibrationHistory::activate(const CompassCalibration& fit) {
@@ -41,8 +41,9 @@ void CalibrationHistory::activate(const CompassCalibration& fit) {
 
 bool CalibrationHistory::add_fit(const CompassCalibration& fit, u64 time) {
   if (!fit.source) return false;
-  if (!is_good(fit)) {
-    const bool is_better = fit.probability > std::max(current_.probability, 0.05f) && score_ <= 1.0f / kSize;
+  if (!is_good_fit(fit)) {
+    const bool is_better =
+        fit.probability > std::max(current_.probability, 0.05f) && score_ <= 1.0f / kMaxFits;
     if (is_better) activate(fit);
     return is_better;
   }
@@ -55,7 +56,7 @@ bool CalibrationHistory::add_fit(const CompassCalibration& fit, u64 time) {
   const Candidate best = find_best(time, newest);
   if (best.support < kMinAgreeingFits) return is_better && replace_current(newest, newest.best->time);
   const u64 seen = std::max(best.best->time, best.entry->time);
-  return is_fresher(best, seen) && replace_current(best, seen);
+  return is_more_recent(best, seen) && replace_current(best, seen);
 }
 
 // Stores a fit, normally at intervals of a minute, but after a few seconds if it is very good. Within the interval, a
@@ -100,7 +101,7 @@ bool CalibrationHistory::is_better(const Candidate& candidate) const {
 CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Candidate& newest) const {
   Candidate best = newest;
   for (u32 i = entries_.count() - 1; i-- > 0;) {
-    if (best.support >= kMinAgreeingFits && time - best.entry->time < kTwoHours &&
+    if (best.support >= kMinAgreeingFits && time - best.entry->time < kMaxFitAge &&
         best.best->probability > 0.8f)
       break;
     const Candidate next = evaluate_candidate(entries_.at(i));
@@ -112,13 +113,13 @@ CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Cand
 
 // Returns whether the candidate should replace the current calibration. If the offsets of both are similar, the better
 // score decides. The more the offsets differ, the more the newer calibration is preferred.
-bool CalibrationHistory::is_fresher(const Candidate& candidate, u64 time) const {
+bool CalibrationHistory::is_more_recent(const Candidate& candidate, u64 time) const {
   const float gained_score = candidate.score() - score_;
   const float gained = candidate.best->probability - current_.probability;
   const float apart = distance(*candidate.best, current_);
   if (apart < kSameOffsetDistance)
     return (gained_score > 0 && gained > -0.04f) || (gained_score == 0 && gained > 0);
-  if (apart < kSimilarOffsetDistance && time <= current_.time + kTwoHours)
+  if (apart < kSimilarOffsetDistance && time <= current_.time + kMaxFitAge)
     return time > current_.time && (gained_score > 0 || gained > -0.1f);
   return time > current_.time;
 }

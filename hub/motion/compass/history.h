@@ -16,24 +16,24 @@ class CalibrationHistory {
   void clear_current() { current_ = no_calibration(); }
 
  private:
-  static constexpr u32 kSize = 15;
+  static constexpr u32 kMaxFits = 15;
   struct Candidate {
     u32 support = 0;  // number of entries that agree with this entry, including itself
     const CompassCalibration* entry = nullptr;
     const CompassCalibration* best = nullptr;  // the agreeing entry with the highest `probability`
 
-    float score() const { return static_cast<float>(support) / kSize; }
+    float score() const { return static_cast<float>(support) / kMaxFits; }
   };
 
   bool store_fit(const CompassCalibration& fit, u64 time);
   Candidate evaluate_candidate(const CompassCalibration& entry) const;
   Candidate find_best(u64 time, const Candidate& newest) const;
   bool is_better(const Candidate& candidate) const;
-  bool is_fresher(const Candidate& candidate, u64 time) const;
+  bool is_more_recent(const Candidate& candidate, u64 time) const;
   bool replace_current(const Candidate& candidate, u64 time);
   void activate(const CompassCalibration& fit);
 
-  QVRRingBuffer<CompassCalibration, kSize> entries_;
+  QVRRingBuffer<CompassCalibration, kMaxFits> entries_;
   CompassCalibration current_ = no_calibration();
   float score_ = 0;
   u64 next_at_ = 0;

@@ -88,7 +88,7 @@ void score(CompassCalibration& fit, float reference) {
   constexpr float kFarOff = 0.2f;
   fit.reference_radius = reference;
   if (reference > 0) {
-    fit.radius_error = std::min(std::fabs(radius_of(fit) - reference) / reference, 1.0f);
+    fit.radius_error = std::min(std::fabs(earth_field_strength(fit) - reference) / reference, 1.0f);
     const float z = 0.6325f - 6.7581f * fit.variance + 4.9363f * fit.spread - 0.9593f * fit.residual;
     fit.probability = 1 / (1 + std::exp(-z));
     if (fit.radius_error >= kFarOff) fit.probability *= 0.52f;

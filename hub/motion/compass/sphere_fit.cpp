@@ -4,7 +4,7 @@
 #include "hub/motion/maths/eigen.h"
 
 namespace {
-constexpr u32 kUnknownCount = 4;
+constexpr u32 kParameterCount = 4;
 
 Sphere with_fit_error(const CompassPoints& points, Sphere sphere) {
   sphere.squared_errors = 0;
@@ -27,7 +27,7 @@ Sphere fit_algebraically(const CompassPoints& points) {
     for (u32 row = 0; row < n; ++row)
       for (u32 column = row; column < n; ++column) scatter[row + n * column] += v[row] * v[column];
   }
-  const Eigen<n> found = eigen_sym<n>(scatter);
+  const Eigen<n> found = eigen_symmetric<n>(scatter);
   u32 least = 0;
   for (u32 i = 1; i < n; ++i)
     if (found.values[i] < found.values[least]) least = i;
@@ -41,21 +41,21 @@ Sphere fit_algebraically(const CompassPoints& points) {
 
 // Improves the sphere by one Gauss-Newton step. Returns false if the step cannot be computed.
 bool refine_sphere(const CompassPoints& points, Sphere& sphere) {
-  float normal[kUnknownCount * kUnknownCount]{}, step[kUnknownCount]{};
+  float normal[kParameterCount * kParameterCount]{}, step[kParameterCount]{};
   for (u32 i = 0; i < points.count(); ++i) {
     const Vector3 from_centre = points.at(i) - sphere.centre;
     const float distance = vec3Norm(from_centre), error = distance - sphere.radius;
     if (distance == 0) return false;
     const Vector3 direction = from_centre / distance;
-    const float v[kUnknownCount] = {direction.x, direction.y, direction.z, 1};
-    for (u32 row = 0; row < kUnknownCount; ++row) {
+    const float v[kParameterCount] = {direction.x, direction.y, direction.z, 1};
+    for (u32 row = 0; row < kParameterCount; ++row) {
       step[row] += v[row] * error;
-      for (u32 column = 0; column < kUnknownCount; ++column)
-        normal[row + kUnknownCount * column] += v[row] * v[column];
+      for (u32 column = 0; column < kParameterCount; ++column)
+        normal[row + kParameterCount * column] += v[row] * v[column];
     }
   }
-  QVRUDCovariance<kUnknownCount> factors;
-  if (!udFactorize<kUnknownCount>(normal, factors) || !udSolve4(factors, step)) return false;
+  QVRUDCovariance<kParameterCount> factors;
+  if (!udFactorize<kParameterCount>(normal, factors) || !udSolve4(factors, step)) return false;
   sphere =
       with_fit_error(points, {sphere.centre + Vector3{step[0], step[1], step[2]}, sphere.radius + step[3]});
   return true;

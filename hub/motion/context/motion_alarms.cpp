@@ -14,7 +14,7 @@ void QVRConditionWindow::update(bool holds, u64 time) {
 }
 
 void QVRMotionAlarms::arm(u32 trigger, u64 duration) {
-  if (trigger < kTriggers)
+  if (trigger < kTriggerCount)
     triggers_[trigger].duration = duration;
   else
     QVR_LOG("Invalid trigger: %d", trigger);
@@ -36,39 +36,39 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
   const auto is_any = [=](u32 codes) { return (activity & codes) != 0; };
   const bool rides = is_any(0x7300);
   riding_.update(rides, state.classifyTime);
-  on_foot_.update(is_any(kWalking | kPaced | kRunning), state.classifyTime);
+  on_foot_.update(is_any(kWalking | kPacedWalk | kRunning), state.classifyTime);
   resting_.update(activity == kResting || activity == kStill || activity == kMoving || activity == 12,
                   state.classifyTime);
 
-  since(SetAlarm::kMovesAfterRest) = state.moving ? since(SetAlarm::kRests) : kNever;
+  since(SetAlarm::kMovingAfterRest) = state.moving ? since(SetAlarm::kResting) : kNever;
   const struct {
     u32 trigger;
     bool holds;
   } conditions[] = {
-      {SetAlarm::kRests, is_any(kResting | kStill)},
-      {SetAlarm::kMoves, state.moving != 0},
-      {SetAlarm::kWalks, is_any(kWalking)},
-      {SetAlarm::kRuns, is_any(kRunning)},
-      {SetAlarm::kRides, rides},
-      {SetAlarm::kDoesNotRide, !rides},
-      {SetAlarm::kIsOnFootAfterRide, has_ended_ride(on_foot_, 10'000'000)},
-      {SetAlarm::kRestsAfterRide, has_ended_ride(resting_, 15'000'000)},
-      {SetAlarm::kIsOnFoot, is_any(kWalking | kPaced | kRunning)},
-      {SetAlarm::kStands, state.posture != 0},
-      {SetAlarm::kSimulatesPosture, state.simulated_posture >= 2},
+      {SetAlarm::kResting, is_any(kResting | kStill)},
+      {SetAlarm::kMoving, state.moving != 0},
+      {SetAlarm::kWalking, is_any(kWalking)},
+      {SetAlarm::kRunning, is_any(kRunning)},
+      {SetAlarm::kRiding, rides},
+      {SetAlarm::kNotRiding, !rides},
+      {SetAlarm::kOnFootAfterRide, has_ended_ride(on_foot_, 10'000'000)},
+      {SetAlarm::kRestingAfterRide, has_ended_ride(resting_, 15'000'000)},
+      {SetAlarm::kOnFoot, is_any(kWalking | kPacedWalk | kRunning)},
+      {SetAlarm::kStanding, state.posture != 0},
+      {SetAlarm::kSimulatedPosture, state.simulated_posture >= 2},
   };
   for (const auto& [trigger, holds] : conditions)
     since(trigger) = holds ? std::min(since(trigger), record.time) : kNever;
   if (!is_any(kRunning))
-    since(SetAlarm::kWalksAndRuns) = kNever;
-  else if (since(SetAlarm::kWalks) != kNever)
-    since(SetAlarm::kWalksAndRuns) = record.time;
+    since(SetAlarm::kWalkingAndRunning) = kNever;
+  else if (since(SetAlarm::kWalking) != kNever)
+    since(SetAlarm::kWalkingAndRunning) = record.time;
 }
 
-// Returns whether the wearer has ended a ride of more than `shortest_ride` microseconds and has begun the activity of
+// Returns whether the wearer has ended a ride of more than `min_ride` microseconds and has begun the activity of
 // `now` less than a minute later.
-bool QVRMotionAlarms::has_ended_ride(const QVRConditionWindow& now, u64 shortest_ride) const {
-  if (!now.active || riding_.end - riding_.start <= shortest_ride) return false;
+bool QVRMotionAlarms::has_ended_ride(const QVRConditionWindow& now, u64 min_ride) const {
+  if (!now.active || riding_.end - riding_.start <= min_ride) return false;
   if (now.start < riding_.end) return now.end > riding_.end;
   return now.start - riding_.end < kMinute;
 }

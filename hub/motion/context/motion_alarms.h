@@ -13,7 +13,7 @@ struct QVRConditionWindow {
 
 class QVRMotionAlarms {
  public:
-  static constexpr u32 kTriggers = 26;
+  static constexpr u32 kTriggerCount = 26;
 
   void arm(u32 trigger, u64 duration);  // in microseconds
   void clear(u32 trigger);
@@ -35,13 +35,13 @@ class QVRMotionAlarms {
 
   void update_conditions(const TimedMotionState& record);
   void reset_user_state();
-  bool has_ended_ride(const QVRConditionWindow& now, u64 shortest_ride) const;
+  bool has_ended_ride(const QVRConditionWindow& now, u64 min_ride) const;
 
   struct Trigger {
     u64 since = kNever;     // when the condition became true
     u64 duration = kNever;  // how long the condition must be true
   };
-  Trigger triggers_[kTriggers];
+  Trigger triggers_[kTriggerCount];
   QVRConditionWindow riding_, on_foot_, resting_;
   u64 latest_ = 0;  // time of the latest activity record
 };

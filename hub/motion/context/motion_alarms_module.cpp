@@ -4,11 +4,11 @@
 #include "hub/motion/core/reports.h"
 
 namespace {
-class AlarmsModule final : public QVRMotionModule {
+class MotionAlarmsModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     service_ = &service;
-    records_.attach<&AlarmsModule::onActivityRecord>(this, motion);
+    records_.attach<&MotionAlarmsModule::onActivityRecord>(this, motion);
     records_.enable();
   }
 
@@ -39,7 +39,7 @@ class AlarmsModule final : public QVRMotionModule {
   QVRMotionAlarms alarms_;
 };
 
-constinit AlarmsModule alarms;
+constinit MotionAlarmsModule alarms;
 }  // namespace
 
 MOTION_MODULE(alarms, alarms);

@@ -36,13 +36,13 @@ TEST_F(MotionAlarms, FireOnceAfterAnUninterruptedDuration) {
   alarms.arm(1, 30 * kSecond);
   alarms.clear(1);
   alarms.arm(0, 0);  // never fires, because no condition has this number
-  alarms.arm(QVRMotionAlarms::kTriggers, 0);
+  alarms.arm(QVRMotionAlarms::kTriggerCount, 0);
   EXPECT_EQ(live(60, kStill), Fired{});
 }
 
 // Until the first classification, the records contain an initial activity, whatever the wearer does.
 TEST_F(MotionAlarms, IgnoreTheActivityBeforeItsFirstClassification) {
-  for (const u32 trigger : {SetAlarm::kRests, SetAlarm::kDoesNotRide, SetAlarm::kAlways})
+  for (const u32 trigger : {SetAlarm::kResting, SetAlarm::kNotRiding, SetAlarm::kAlways})
     alarms.arm(trigger, 2 * kSecond);
   valid = 0;
   EXPECT_EQ(live(5, kStill), Fired{SetAlarm::kAlways});

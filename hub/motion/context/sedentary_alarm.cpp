@@ -67,7 +67,7 @@ std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps
   const u64 elapsed = static_cast<u64>(-to_start);
   if (was_active(standing, steps)) {
     LOG("sedentaryAlarm awarding stand credit.");
-    alarm.type = Alarm::credit;
+    alarm.type = Alarm::stand_credit;
     alarm.wakes = true;
     end_period(now, true);
   } else if (elapsed >= period_) {
@@ -126,7 +126,7 @@ void QVRSedentaryAlarm::end_period(u64 now, bool reached_goal) {
 }
 
 std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::report_alarm(Alarm alarm) {
-  if (alarm.type == last_alarm_ && alarm.type != Alarm::credit) return {};
+  if (alarm.type == last_alarm_ && alarm.type != Alarm::stand_credit) return {};
   last_alarm_ = alarm.type;
   return alarm;
 }

@@ -68,23 +68,23 @@ struct [[gnu::packed]] SidebandOverride {
 struct [[gnu::packed]] SetAlarm {
   static constexpr u8 kCode = 3;
   enum Trigger : u32 {
-    kRests = 1,
-    kMoves = 2,
-    kWalks = 3,
-    kRuns = 4,
-    kRides = 5,
-    kDoesNotRide = 6,
-    kMovesAfterRest = 7,  // `duration` is that of the rest
+    kResting = 1,
+    kMoving = 2,
+    kWalking = 3,
+    kRunning = 4,
+    kRiding = 5,
+    kNotRiding = 6,
+    kMovingAfterRest = 7,  // `duration` is that of the rest
     kAlways = 9,
-    kIsOnFootAfterRide = 10,
-    kRestsAfterRide = 11,
-    kWalksAndRuns = 12,  // both at the same time, which only a host can simulate
-    kIsOnFoot = 13,      // walks or runs
-    kStands = 14,
-    kSimulatesPosture = 16,
+    kOnFootAfterRide = 10,
+    kRestingAfterRide = 11,
+    kWalkingAndRunning = 12,  // both at the same time, which only a host can simulate
+    kOnFoot = 13,             // walks or runs
+    kStanding = 14,
+    kSimulatedPosture = 16,
     // These alarms ignore `duration`. They fire each time until they are cleared, and do not wake the host.
-    kClimbBegins = 20,
-    kClimbEnds = 21,
+    kClimbStarted = 20,
+    kClimbEnded = 21,
   };
   u8 code = kCode;
   u8 clears;
@@ -152,19 +152,19 @@ struct [[gnu::packed]] ActivitySession {
 struct [[gnu::packed]] UserRecord {
   static constexpr u8 kCode = 16;
   u8 code = kCode;
-  // The fields named `kept` have no effect; they are only reported back to the host.
-  u8 kept1, kept2, in_wheelchair, kept3[2];
+  // The fields named `reserved` have no effect; they are only reported back to the host.
+  u8 reserved1, reserved2, in_wheelchair, reserved3[2];
   u8 unused[2];
   float height;  // in metres
-  float kept4[3];
+  float reserved4[3];
   float for_falls;  // converted to a u8, and only reported back in FallImpactRecord::userRecordByte
-  float kept5[4];
+  float reserved5[4];
   float stride_base, cadence_centre;
-  float kept6;
+  float reserved6;
 };
 
 // Warns that steps which are detected within the next five minutes may be false.
-struct [[gnu::packed]] WarnOfFalseSteps {
+struct [[gnu::packed]] FalseStepWarning {
   static constexpr u8 kCode = 28;
   u8 code = kCode;
   u8 level;

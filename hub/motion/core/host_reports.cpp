@@ -132,9 +132,9 @@ void HostReports::report_calibration(const CompassCalibration& calibration) {
       .resets = calibration.resets,
       .agrees_with_history = calibration.agrees_with_history,
       .is_host_awake = calibration.is_host_awake,
-      .offset = to_reported_vector(offset_of(calibration)),
+      .offset = to_packed_vector(hard_iron_offset(calibration)),
       .scale = {matrix[0][0], matrix[1][1], matrix[2][2]},
-      .gravity = to_reported_vector(calibration.gravity),
+      .gravity = to_packed_vector(calibration.gravity),
       .confidence = calibration.confidence,
       .residual = calibration.residual,
       .coverage_or_spread = calibration.source == kAroundOneAxis ? calibration.coverage : calibration.spread,
@@ -147,12 +147,12 @@ void HostReports::report_calibration(const CompassCalibration& calibration) {
 }
 
 void HostReports::report_user() {
-  UserReport report{.first = user_.kept1};
+  UserReport report{.first = user_.reserved1};
   const auto record = std::as_bytes(std::span(&user_, 1));
   std::memcpy(report.second, record.data() + 2, sizeof report.second);
   std::memcpy(report.body, record.data() + 8, sizeof report.body);
-  report.kept1 = user_.kept5[3];
-  report.kept2 = user_.kept6;
+  report.reserved1 = user_.reserved5[3];
+  report.reserved2 = user_.reserved6;
   service_.publish(report);
 }
 

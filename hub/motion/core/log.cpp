@@ -110,7 +110,7 @@ void motion_log::read_records(bool is_wanted, Publish publish, void* reader) {
   if (is_wanted && log.read != log.write) {
     for (u32 at = log.read; at != log.write; at = (at + 1) % kLogBufferWords) {
       chunk.words[chunk.count++] = words[at];
-      if (chunk.count == MotionLogChunk::kWords) send();
+      if (chunk.count == MotionLogChunk::kMaxWords) send();
     }
     chunk.flags |= MotionLogChunk::kIsLastChunk;
     send();

@@ -4,7 +4,7 @@
 
 struct [[gnu::packed]] MotionLogChunk {
   enum : u8 { kIsLastChunk = 1, kHasLostRecords = 2 };
-  static constexpr u32 kWords = 16;
+  static constexpr u32 kMaxWords = 16;
   // Number of bits in a record's last word that contain the text's address; the bits above contain the number of
   // arguments.
   static constexpr u32 kTextAddressBits = 24;
@@ -13,6 +13,6 @@ struct [[gnu::packed]] MotionLogChunk {
   u8 flags;
   u16 count;
   u32 number;
-  u32 words[kWords];
+  u32 words[kMaxWords];
 };
 static_assert(sizeof(MotionLogChunk) == 72);

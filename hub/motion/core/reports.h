@@ -3,10 +3,10 @@
 #pragma once
 #include "hub/motion/maths/vector.h"
 
-struct [[gnu::packed]] ReportedVector {
+struct [[gnu::packed]] PackedVector3 {
   float x, y, z;
 };
-constexpr ReportedVector to_reported_vector(Vector3 v) { return {v.x, v.y, v.z}; }
+constexpr PackedVector3 to_packed_vector(Vector3 v) { return {v.x, v.y, v.z}; }
 
 struct [[gnu::packed]] PingReport {
   u8 code = 1;
@@ -106,13 +106,13 @@ struct [[gnu::packed]] UserReport {
   u8 second[4];
   u8 unused[2]{};
   u8 body[32];
-  float kept1, kept2;
+  float reserved1, reserved2;
 };
 
 struct [[gnu::packed]] CalibrationReport {
   u8 code = 24;
   u8 source, resets, agrees_with_history, is_host_awake;
-  ReportedVector offset, scale, gravity;
+  PackedVector3 offset, scale, gravity;
   float confidence, residual, coverage_or_spread, radius_error, variance;
   float newest, lowest, highest, mean;
 };

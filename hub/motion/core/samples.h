@@ -2,7 +2,7 @@
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 
-constexpr u64 time_difference(u64 one, u64 other) { return one > other ? one - other : other - one; }
+constexpr u64 time_difference(u64 a, u64 b) { return a > b ? a - b : b - a; }
 
 struct AccelerometerEntry {
   Vector3 acceleration;  // in g; at rest it points down: (0, 0, -1) for a device that lies on its back

@@ -31,7 +31,7 @@ void QVRHMXService::systemReady(RunLoop& main) {
 
   wakes_.attach<&QVRHMXService::requestWake>(this, main);
   wakes_.signal();
-  accelerometer_watcher_.attachWatcher<&QVRHMXService::switch_accelerometer>(this, main);
+  accelerometer_watcher_.attachWatcher<&QVRHMXService::update_accelerometer_request>(this, main);
   ignore(KSQ_queue_init(&commands_, kMaxQueuedCommands, sizeof(MotionCommand)));
   has_commands_.init<&QVRHMXService::handle_queued_commands>(this);
   motion_->addEventSource(has_commands_);
@@ -210,7 +210,7 @@ void QVRHMXService::on_acceleration_report(void*, const HMX_report& report) {
   if (sample && !sample->event) channels::accelerometer.push({to_vector3(*sample), report.header.time});
 }
 
-void QVRHMXService::switch_accelerometer() {
+void QVRHMXService::update_accelerometer_request() {
   constexpr u32 kInterval = 10'000;
   ignore(accelerometer_.request_samples(accelerometer_watcher_.pendingCount() ? kInterval : 0,
                                         accelerometer_watcher_.max_latency()));
@@ -235,7 +235,7 @@ void QVRHMXService::requestWake(const WakeReason& reason) {
   if (host_ != HostState::asleep) return;
   const u8 code = static_cast<u8>(reason);
   QVR_LOG("Waking AP.  reason=%d", code);
-  host_ = HostState::woken;
+  host_ = HostState::waking;
   publish(ShortReport{ShortReport::kWakeRequest, code},
           wake_host_flags(code < std::size(kHostReasons) ? kHostReasons[code] : kOther));
 }

@@ -51,14 +51,14 @@ class QVRHMXService final : public HMXService {
   void endpointPowerChanged(HMXEndpoint&, bool on) override;
   void handleNotification(const Notification& notification) override;
 
-  bool is_log_enabled() const { return log_level_ != kNoLog; }
+  bool is_log_enabled() const { return log_level_ != kLogOff; }
 
  private:
-  enum class HostState : u32 { asleep, woken, awake };
-  static constexpr s8 kNoLog = -1;
+  enum class HostState : u32 { asleep, waking, awake };
+  static constexpr s8 kLogOff = -1;
 
   static void on_acceleration_report(void* self, const HMX_report& report);
-  void switch_accelerometer();
+  void update_accelerometer_request();
   void handle_queued_commands();
   void handle_command(const MotionCommand& command);
   void configure(const Configuration& wanted);
@@ -69,7 +69,7 @@ class QVRHMXService final : public HMXService {
   _ksq_queue commands_{};
   RunLoopEventSource has_commands_{}, has_log_{};
   bool is_ready_ = false;
-  s8 log_level_ = kNoLog;
+  s8 log_level_ = kLogOff;
   HostState host_ = HostState::awake;
   u32 charger_is_connected_ = 0, is_charging_ = 0;
 

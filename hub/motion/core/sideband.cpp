@@ -7,11 +7,11 @@
 #include "hub/motion/core/service.h"
 
 namespace {
-struct MotionClass {
+struct ActivityMapping {
   u32 activity;
   Sideband::State state;
 };
-constexpr MotionClass kMotionClasses[] = {
+constexpr ActivityMapping kActivityMappings[] = {
     {16, Sideband::on_foot},      {32, Sideband::on_foot},      {64, Sideband::on_foot},
     {1, Sideband::still},         {2, Sideband::still},         {12, Sideband::gentle},
     {0x100, Sideband::riding},    {0x200, Sideband::riding},    {0x1000, Sideband::riding},
@@ -25,8 +25,9 @@ constexpr MotionClass kMotionClasses[] = {
 
 Sideband::State Sideband::state_of(const TimedMotionState& record) {
   if (!record.state.valid) return unknown;
-  const auto found = std::ranges::find(kMotionClasses, record.state.activityCode, &MotionClass::activity);
-  return found == std::end(kMotionClasses) ? unknown : found->state;
+  const auto found =
+      std::ranges::find(kActivityMappings, record.state.activityCode, &ActivityMapping::activity);
+  return found == std::end(kActivityMappings) ? unknown : found->state;
 }
 
 void Sideband::start(RunLoop& motion) {
@@ -68,7 +69,7 @@ void Sideband::on_motion_state(const TimedMotionState& record) {
 void Sideband::configure(u16 wanted) {
   wanted_ = wanted;
   setMotionGpio(overridden_ & kMotion ? override_state_ : computed_);
-  setSecondSignal(overridden_ & kSecond ? override_signal_ : kNoSignal);
+  setSecondSignal(overridden_ & kSecondSignal ? override_signal_ : kNoSignal);
   device_motion_.setEnabled(wanted & kDeviceMotion);
 }
 
@@ -86,7 +87,7 @@ void Sideband::override_inputs(const SidebandOverride& command) {
     if (state_now_ != value) setMotionGpio(value);
   } else if (value <= kLastSignal) {
     override_signal_ = value;
-    overridden_ |= kSecond;
+    overridden_ |= kSecondSignal;
     if (signal_now_ != value) setSecondSignal(value);
   } else {
     QVR_LOG("[Sideband], setting unsupported override %u", value);
@@ -111,7 +112,7 @@ void Sideband::setMotionGpio(u8 state) {
 }
 
 void Sideband::setSecondSignal(u8 value) {
-  if (!((wanted_ | overridden_) & kSecond)) return;
+  if (!((wanted_ | overridden_) & kSecondSignal)) return;
   constexpr u8 kSignals[] = {129, 1};  // codes that are sent for the values 6 and 7
   sendSideband(SidebandPacket::kSecondSignal, value == 6 || value == 7 ? kSignals[value - 6] : 0);
   signal_now_ = value;

@@ -28,7 +28,7 @@ class Sideband {
   static State state_of(const TimedMotionState& record);
 
  private:
-  enum WantedSignal : u16 { kMotion = 1, kSecond = 2, kDeviceMotion = 4 };
+  enum WantedSignal : u16 { kMotion = 1, kSecondSignal = 2, kDeviceMotion = 4 };
   static constexpr u8 kNoSignal = 5;
 
   static void on_speed_report(void* self, const HMX_report& report);

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-void QVRClimbCounter::rearm() {
+void QVRClimbCounter::restart_measurement() {
   direction_ = fall_run_ = pending_windows_ = 0;
   pending_ = 0;
   walks_ = true;

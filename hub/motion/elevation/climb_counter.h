@@ -7,7 +7,7 @@ class QVRClimbCounter {
   constexpr explicit QVRClimbCounter(const ElevationTrack& track) : track_(track) {}
 
   void update(u64 time);  // must be called every 2.56 seconds, after the elevation track was updated
-  void rearm();           // the next update starts a new measurement
+  void restart_measurement();  // the next update starts a new measurement
 
   u32 climbedTotal() const { return climbed_total_; }  // in centimetres
   u32 climbRate() const { return climb_rate_; }        // in centimetres a second

@@ -9,8 +9,8 @@ class ClimbRateHistory {
   float max_rate() const { return rates_.count() ? rates_.maxFrom(0) : 0; }  // in metres a second
 
  private:
-  static constexpr u32 kAltitudes = 6, kSlopes = kAltitudes * (kAltitudes - 1) / 2;
+  static constexpr u32 kAltitudeCount = 6, kSlopeCount = kAltitudeCount * (kAltitudeCount - 1) / 2;
 
-  QVRRingBuffer<float, kAltitudes> altitudes_;
+  QVRRingBuffer<float, kAltitudeCount> altitudes_;
   QVRRingBuffer<float, 15> rates_;
 };

@@ -67,8 +67,8 @@ void ElevationModule::onCommand(const MotionCommand& command) {
     const u8 kind = static_cast<u8>(session->activity);
     estimator_.floors.set_workout(kind, session->kind);
     estimator_.checks_noise = kind;
-  } else if (const auto* doubt = command.as<WarnOfFalseSteps>()) {
-    estimator_.floors.set_steps_doubtful(doubt->level);
+  } else if (const auto* doubt = command.as<FalseStepWarning>()) {
+    estimator_.floors.set_steps_unreliable(doubt->level);
   } else if (const auto* alarm = command.as<SetAlarm>()) {
     arm(*alarm);
   } else if (const auto* filter = command.as<RequestVerticalFilter>()) {
@@ -83,8 +83,8 @@ void ElevationModule::configure(const Configuration& wanted) {
 }
 
 void ElevationModule::arm(const SetAlarm& wanted) {
-  if (wanted.trigger == SetAlarm::kClimbBegins) reports_climb_starts_ = !wanted.clears;
-  if (wanted.trigger == SetAlarm::kClimbEnds) reports_climb_ends_ = !wanted.clears;
+  if (wanted.trigger == SetAlarm::kClimbStarted) reports_climb_starts_ = !wanted.clears;
+  if (wanted.trigger == SetAlarm::kClimbEnded) reports_climb_ends_ = !wanted.clears;
 }
 
 void ElevationModule::on_pressure(const PressureEntry& sample) {
@@ -131,8 +131,8 @@ void ElevationModule::report_alarms() {
     for (; times; --times)
       service_->publish(MotionAlarmReport{.is_host_awake = service_->is_host_awake(), .trigger = trigger});
   };
-  if (reports_climb_starts_) report(SetAlarm::kClimbBegins, begun);
-  if (reports_climb_ends_) report(SetAlarm::kClimbEnds, ended);
+  if (reports_climb_starts_) report(SetAlarm::kClimbStarted, begun);
+  if (reports_climb_ends_) report(SetAlarm::kClimbEnded, ended);
 }
 
 void ElevationModule::report_climbs() {
@@ -153,7 +153,7 @@ void ElevationModule::report_climbs() {
 void ElevationModule::on_activity(const TimedMotionState& record) {
   constexpr u64 kLongRest = 60'000'000;
   const bool rests =
-      record.state.activityCode & kResting && !estimator_.floors.has_doubtful_steps() && !is_always_on_;
+      record.state.activityCode & kResting && !estimator_.floors.has_unreliable_steps() && !is_always_on_;
   still_since_ = rests ? std::min(still_since_, record.state.classifyTime) : kNever;
   if (rests && record.state.classifyTime - still_since_ >= kLongRest) {
     if (is_on_) QVR_LOG("detected 60 seconds of inactivity");

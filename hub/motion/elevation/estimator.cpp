@@ -54,7 +54,7 @@ void QVRElevationEstimator::update_wet_state(const StepRecord& steps,
   wet_.update(pressure_, *movement, steps.sum50_level > 2 && steps.y_soft50_level > 1);
   if (!wet_.is_wet() && !is_forced_wet) return;
   floors.flags |= kIsWet;
-  climbs.rearm();
+  climbs.restart_measurement();
 }
 
 void QVRElevationEstimator::add_altitude(float altitude) {
@@ -83,7 +83,7 @@ bool QVRElevationEstimator::is_disturbed() {
   track_.clear();
   floors.flags = static_cast<u16>((floors.flags & 0xFF00) | kTrackRestarted);
   floors.restart();
-  climbs.rearm();
+  climbs.restart_measurement();
   return false;
 }
 

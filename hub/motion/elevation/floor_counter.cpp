@@ -9,8 +9,8 @@ void QVRFloorCounter::set_workout(u8 kind, u32 details) {
   other_activity_ = kind != kNoWorkout && !is_walking_workout(kind) && !(kind == 14 && details == 68);
 }
 
-void QVRFloorCounter::set_steps_doubtful(bool on) {
-  has_doubtful_steps_ = on;
+void QVRFloorCounter::set_steps_unreliable(bool on) {
+  has_unreliable_steps_ = on;
   doubtful_windows_ = 123;
 }
 
@@ -18,7 +18,7 @@ void QVRFloorCounter::restart() {
   up_ = {.floors = floors_up()};
   down_ = {.floors = floors_down()};
   direction_ = 0;
-  was_quick_ = has_doubtful_steps_ = false;
+  was_quick_ = has_unreliable_steps_ = false;
   doubtful_windows_ = 0;
   start_steps_ = 0;
   start_elevation_ = 0;
@@ -27,9 +27,9 @@ void QVRFloorCounter::restart() {
 }
 
 void QVRFloorCounter::update(u64 time) {
-  if (doubtful_windows_ && --doubtful_windows_ == 0) has_doubtful_steps_ = false;
+  if (doubtful_windows_ && --doubtful_windows_ == 0) has_unreliable_steps_ = false;
   if (other_activity_) flags |= kOtherActivity;
-  if (has_doubtful_steps_) flags |= kDoubtfulSteps;
+  if (has_unreliable_steps_) flags |= kUnreliableSteps;
   times_.push(time);
   while (times_.count() && process(times_.at(0))) times_.drop_oldest();
 }
@@ -61,12 +61,12 @@ void QVRFloorCounter::update_while_climbing(float change, u32 steps, float eleva
   const float progress = change * direction_;
   ++climb_windows_;
   if (progress > kContinues) {
-    was_quick_ |= rates.max_rate() > kQuickRate;
+    was_quick_ |= rates.max_rate() > kFastClimbRate;
     stalled_windows_ = 0;
     const float gain = evaluate(steps, elevation);
-    if (gain > kFloor && gain > current_totals().best) current_totals().best = gain;
+    if (gain > kFloorHeight && gain > current_totals().best) current_totals().best = gain;
   } else if (progress < kTurns) {
-    const float turn = direction_ > 0 ? track_.highest() : track_.lowest();
+    const float turn = direction_ > 0 ? track_.max_altitude() : track_.min_altitude();
     const s8 back = static_cast<s8>(-direction_);
     commit(steps, turn);
     clear_partial_floors();
@@ -86,7 +86,7 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
   start_elevation_ = elevation;
   stalled_windows_ = 0;
   climb_windows_ = 2;
-  was_quick_ = rates.max_rate() > kQuickRate;
+  was_quick_ = rates.max_rate() > kFastClimbRate;
   ++climbs_.begun;
 }
 
@@ -94,13 +94,13 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
 // and a minimum speed.
 float QVRFloorCounter::evaluate(u32 steps, float elevation) {
   constexpr float kMinClimb = 2, kMinRate = 0.12f;
-  constexpr u16 kPreventing = kQuickStart | kLowClimb | kIsWet | kDoubtfulSteps | kOtherActivity;
+  constexpr u16 kPreventing = kFastStart | kLowClimb | kIsWet | kUnreliableSteps | kOtherActivity;
   const float change = elevation - start_elevation_, climbed = std::fabs(change);
   const float steps_per_metre =
       std::fabs(static_cast<float>(static_cast<s32>(steps - start_steps_)) / change);
   const float rate = std::fabs(change / (static_cast<float>(climb_windows_) * kWindowSeconds));
   const float min_steps = change >= 0 ? 2.73f : 3.3f;
-  if (climb_windows_ <= 4 && was_quick_) flags |= kQuickStart;
+  if (climb_windows_ <= 4 && was_quick_) flags |= kFastStart;
   if (climbed < kMinClimb) flags |= kLowClimb;
   if (steps_per_metre < min_steps) flags |= kFewSteps;
   if (rate < kMinRate) flags |= kSlowClimb;
@@ -119,15 +119,15 @@ void QVRFloorCounter::commit(u32 steps, float elevation) {
 }
 
 void QVRFloorCounter::add(DirectionTotals& totals, float gain) {
-  const bool is_remainder = gain >= kFloor;
+  const bool is_remainder = gain >= kFloorHeight;
   totals.floors += whole_floors(gain);
-  gain -= static_cast<float>(whole_floors(gain)) * kFloor;
-  if (is_remainder && gain <= kFloor / 2) {
+  gain -= static_cast<float>(whole_floors(gain)) * kFloorHeight;
+  if (is_remainder && gain <= kFloorHeight / 2) {
     totals.partial += gain;
-    if (totals.partial <= kFloor) return;
+    if (totals.partial <= kFloorHeight) return;
     ++totals.floors;
-    totals.partial -= kFloor;
-  } else if (const float advance = totals.partial - (kFloor - gain); advance > -kFloor) {
+    totals.partial -= kFloorHeight;
+  } else if (const float advance = totals.partial - (kFloorHeight - gain); advance > -kFloorHeight) {
     totals.partial = advance;
     ++totals.floors;
   } else {

@@ -10,12 +10,12 @@ enum ElevationFlag : u16 {  // reasons why a climb was not counted or is uncerta
   kTrackRestarted = 0x0002,
   kRestartedWithListeners = 0x0004,
   kRestartedWithoutListeners = 0x0008,
-  kQuickStart = 0x0100,
+  kFastStart = 0x0100,
   kLowClimb = 0x0200,
   kFewSteps = 0x0400,
   kSlowClimb = 0x0800,
   kIsWet = 0x1000,
-  kDoubtfulSteps = 0x2000,
+  kUnreliableSteps = 0x2000,
   kOtherActivity = 0x4000,
 };
 
@@ -34,8 +34,8 @@ class QVRFloorCounter {
   void restart();  // counts the current climb up to now, and starts a new one
 
   void set_workout(u8 kind, u32 details);
-  void set_steps_doubtful(bool on);
-  bool has_doubtful_steps() const { return has_doubtful_steps_; }
+  void set_steps_unreliable(bool on);
+  bool has_unreliable_steps() const { return has_unreliable_steps_; }
 
   u32 floors_up() const { return up_.floors + whole_floors(up_.best); }
   u32 floors_down() const { return down_.floors + whole_floors(down_.best); }
@@ -50,8 +50,8 @@ class QVRFloorCounter {
     float best = 0;     // largest height of the current climb in metres; 0 below one floor
     float partial = 0;  // metres carried over from earlier climbs; negative if a floor was counted in advance
   };
-  static constexpr float kFloor = 3.4f, kQuickRate = 1.2f;
-  static u32 whole_floors(float metres) { return static_cast<u32>(metres / kFloor); }
+  static constexpr float kFloorHeight = 3.4f, kFastClimbRate = 1.2f;
+  static u32 whole_floors(float metres) { return static_cast<u32>(metres / kFloorHeight); }
 
   bool process(u64 time);
   void update_while_level(float change, u32 steps, u64 time);
@@ -73,6 +73,6 @@ class QVRFloorCounter {
   s32 climb_windows_ = 0, stalled_windows_ = 0, level_windows_ = 0;
   Climbs climbs_;
 
-  bool other_activity_ = false, has_doubtful_steps_ = false;
+  bool other_activity_ = false, has_unreliable_steps_ = false;
   u8 doubtful_windows_ = 0;
 };

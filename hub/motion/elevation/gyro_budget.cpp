@@ -8,8 +8,8 @@
 constexpr GyroBudget::Machine::Transition GyroBudget::kTransitions[] = {
     {kOff, kWalked, kOn, nullptr, &GyroBudget::turn_on},
     {kOn, kRested, kOff, nullptr, &GyroBudget::turn_off},
-    {kOn, kContinuedWalking, kCoasting, nullptr, &GyroBudget::start_coasting},
-    {kCoasting, kRested, kOff, nullptr, &GyroBudget::stop_coasting},
+    {kOn, kContinuedWalking, kPausedWhileWalking, nullptr, &GyroBudget::pause_while_walking},
+    {kPausedWhileWalking, kRested, kOff, nullptr, &GyroBudget::end_pause},
     {kOn, kLimitReached, kOff, nullptr, &GyroBudget::stop_at_limit},
 };
 
@@ -25,13 +25,13 @@ void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
     day_seconds_ += static_cast<float>(now - last_epoch_) * 1e-6f;
     if (day_seconds_ >= kDaily)
       machine_.handleEvent(*this, kLimitReached);
-    else if (!epochs_walked(kMany))
+    else if (!count_walked_epochs(kMany))
       machine_.handleEvent(*this, kRested);
-    else if (epochs_walked(kAll) >= 100)
+    else if (count_walked_epochs(kAll) >= 100)
       machine_.handleEvent(*this, kContinuedWalking);
-  } else if (state() == kCoasting) {
-    if (!epochs_walked(kMany)) machine_.handleEvent(*this, kRested);
-  } else if (epochs_walked(kFew) >= 3 && !runs_for_others && !is_exhausted_) {
+  } else if (state() == kPausedWhileWalking) {
+    if (!count_walked_epochs(kMany)) machine_.handleEvent(*this, kRested);
+  } else if (count_walked_epochs(kFew) >= 3 && !runs_for_others && !is_exhausted_) {
     machine_.handleEvent(*this, kWalked);
   }
   last_epoch_ = now;
@@ -48,23 +48,23 @@ void GyroBudget::start_new_day(u64 now) {
   is_exhausted_ = false;
 }
 
-u32 GyroBudget::epochs_walked(u32 epochs) const {
+u32 GyroBudget::count_walked_epochs(u32 epochs) const {
   if (epochs > 64) return static_cast<u32>(std::popcount(history_[0]) + std::popcount(history_[1]));
   return static_cast<u32>(std::popcount(history_[0] << (64 - epochs)));
 }
 
-void GyroBudget::turn_on(const NoData&) {
+void GyroBudget::turn_on(const NoArgument&) {
   QVR_LOG("PGE, turn gyro on, timestamp, %llu", last_epoch_);
   run_start_ = last_epoch_;
 }
 
-void GyroBudget::turn_off(const NoData&) {
+void GyroBudget::turn_off(const NoArgument&) {
   QVR_LOG("PGE, turn gyro off, current session cost seconds, %f, total cost seconds, %f, timestamp, %llu",
           run_seconds(), day_seconds_, last_epoch_);
   end_run(false);
 }
 
-void GyroBudget::start_coasting(const NoData&) {
+void GyroBudget::pause_while_walking(const NoArgument&) {
   QVR_LOG(
       "PGE, turn gyro off, walking continuously for epochs, %u, current session cost seconds, %f, total cost "
       "seconds, %f, timestamp, %llu",
@@ -72,13 +72,13 @@ void GyroBudget::start_coasting(const NoData&) {
   end_run(false);
 }
 
-void GyroBudget::stop_coasting(const NoData&) {
+void GyroBudget::end_pause(const NoArgument&) {
   QVR_LOG("PGE, turn gyro off from coasting, total cost seconds, %f, timestamp, %llu", day_seconds_,
           last_epoch_);
   clear_history();
 }
 
-void GyroBudget::stop_at_limit(const NoData&) {
+void GyroBudget::stop_at_limit(const NoArgument&) {
   constexpr u64 kEpoch = 2'560'000;
   QVR_LOG("PGE, time limit exceeded, turn gyro off, total gyro time seconds, %f, timestamp, %llu",
           day_seconds_, last_epoch_ + kEpoch);

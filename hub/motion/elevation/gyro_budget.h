@@ -9,7 +9,7 @@
 
 class GyroBudget {
  public:
-  enum State : u8 { kOff, kCoasting, kOn };
+  enum State : u8 { kOff, kPausedWhileWalking, kOn };
   struct GyroRun {  // a past run of the gyroscope; times are in seconds
     u64 end, now;
     float total, duration;
@@ -21,24 +21,24 @@ class GyroBudget {
   // clients.
   void update(bool walks, bool runs_for_others, u64 now);
   State state() const { return static_cast<State>(machine_.state()); }
-  std::optional<GyroRun> take_finished_run() { return std::exchange(ended_, {}); }
+  std::optional<GyroRun> pop_finished_run() { return std::exchange(ended_, {}); }
 
  private:
   enum Event : u8 { kWalked, kRested, kContinuedWalking, kLimitReached };
-  struct NoData {};
-  using Machine = QVRStateMachine<GyroBudget, NoData>;
+  struct NoArgument {};
+  using Machine = QVRStateMachine<GyroBudget, NoArgument>;
   static const Machine::Transition kTransitions[5];
 
-  void turn_on(const NoData&);
-  void turn_off(const NoData&);
-  void start_coasting(const NoData&);
-  void stop_coasting(const NoData&);
-  void stop_at_limit(const NoData&);
+  void turn_on(const NoArgument&);
+  void turn_off(const NoArgument&);
+  void pause_while_walking(const NoArgument&);
+  void end_pause(const NoArgument&);
+  void stop_at_limit(const NoArgument&);
   void end_run(bool has_exceeded_limit);
   float run_seconds() const { return static_cast<float>(last_epoch_ - run_start_) * 1e-6f; }
 
   void start_new_day(u64 now);
-  u32 epochs_walked(u32 epochs) const;  // returns in how many of the last epochs the wearer walked
+  u32 count_walked_epochs(u32 epochs) const;  // returns in how many of the last epochs the wearer walked
   void clear_history() { history_[0] = history_[1] = 0; }
 
   Machine machine_{kTransitions};

@@ -11,7 +11,7 @@ struct GyroscopeBudget : testing::Test {
   void live(u64 duration, bool walks, bool runs_for_others = false) {
     for (const u64 end = now + duration; now < end; now += kEpoch) {
       budget.update(walks, runs_for_others, now);
-      if (const auto ended = budget.take_finished_run()) run = *ended;
+      if (const auto ended = budget.pop_finished_run()) run = *ended;
     }
   }
   u64 now = kEpoch;
@@ -37,7 +37,7 @@ TEST_F(GyroscopeBudget, RunsTheGyroscopeDuringShortWalks) {
 
 TEST_F(GyroscopeBudget, SwitchesTheGyroscopeOffDuringLongWalks) {
   live(kHour, true);
-  EXPECT_EQ(budget.state(), GyroBudget::kCoasting);
+  EXPECT_EQ(budget.state(), GyroBudget::kPausedWhileWalking);
   live(23 * kEpoch, false);
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
 }

@@ -27,9 +27,9 @@ class PressureLowPass {
   }
 
  private:
-  static constexpr float kB[] = {0.095465966f, -0.17268863f, 0.095465966f},
-                         kA[] = {1, -1.8089812f, 0.8272245f};
-  static constexpr QVRIIRCoefficients kCoefficients{kB, kA, 2};
+  static constexpr float kNumerator[] = {0.095465966f, -0.17268863f, 0.095465966f},
+                         kDenominator[] = {1, -1.8089812f, 0.8272245f};
+  static constexpr QVRIIRCoefficients kCoefficients{kNumerator, kDenominator, 2};
 
   QVRIIRFilter<2> filter_{kCoefficients};
   u64 last_input_ = 0, last_output_ = 0;

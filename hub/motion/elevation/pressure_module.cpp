@@ -12,7 +12,7 @@ class QVRPressureRateControl final : public QVRMotionModule {
     using Self = QVRPressureRateControl;
     if (pressure_.registerDataCallback(on_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
       return;
-    rate_.set_fixed(has_fixed_chip());
+    rate_.set_rate_fixed(has_fixed_rate_chip());
     fit_.attach();
     fit_.signal();
     activity_.attach<&Self::on_activity>(this, motion);
@@ -28,7 +28,7 @@ class QVRPressureRateControl final : public QVRMotionModule {
   }
 
  private:
-  bool has_fixed_chip() {
+  bool has_fixed_rate_chip() {
     u8 name[64];
     Writer out(name);
     const IoStatus status = HMX_service_get_property(pressure_.record(), kModel, out, this);

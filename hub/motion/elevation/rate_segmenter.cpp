@@ -37,7 +37,7 @@ void QVRVerticalRateSegmenter::store_sample(const Sample& sample) {
   if (!samples_.count() || sample.time >= samples_.newest().time + kSampleSpacing) samples_.push(sample);
 }
 
-void QVRVerticalRateSegmenter::start_gathering(u64 time) {
+void QVRVerticalRateSegmenter::start_collection(u64 time) {
   window_start_ = last_flush_ = time;
   is_quick_ = is_fresh_ = true;
 }
@@ -49,7 +49,7 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) 
   if (!before) {
     QVR_LOG("ADR,first sample after mode switch");
     store_sample(sample);
-    start_gathering(entry.time);
+    start_collection(entry.time);
     return;
   }
   const bool is_quick = entry.time <= before + kMaxGapTime;
@@ -68,7 +68,7 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) 
     QVR_LOG("ADR,switching from low to full ODR,timestamp,%llu,back,%llu,diff,%f", entry.time, before,
             seconds_between(before, entry.time));
     clear_history();
-    start_gathering(entry.time);
+    start_collection(entry.time);
   }
   store_sample(sample);
   add_to_window(entry);

@@ -19,8 +19,9 @@ struct VerticalSegment {
 
 class QVRVerticalRateSegmenter {
  public:
-  using Report = void (*)(void* context, const VerticalSegment& segment);
-  constexpr QVRVerticalRateSegmenter(Report report, void* context) : report_(report), context_(context) {}
+  using ReportCallback = void (*)(void* context, const VerticalSegment& segment);
+  constexpr QVRVerticalRateSegmenter(ReportCallback report, void* context)
+      : report_(report), context_(context) {}
 
   void onFilterSample(const VerticalMotionEntry& sample);
   void onStepRecord(const StepRecord& record, u64 now);
@@ -49,7 +50,7 @@ class QVRVerticalRateSegmenter {
     u32 first, last;  // both inclusive
   };
 
-  void start_gathering(u64 time);
+  void start_collection(u64 time);
   void clear_history();
   void store_sample(const Sample& sample);
   void add_to_window(const VerticalMotionEntry& sample);
@@ -63,7 +64,7 @@ class QVRVerticalRateSegmenter {
   void fit_line(VerticalSegment& segment, Range range);
   u32 index_of(u64 time) const;
 
-  const Report report_;
+  const ReportCallback report_;
   void* const context_;
 
   QVRRingBuffer<Sample, 308> samples_;  // the last ten seconds; samples in quick succession are skipped

@@ -3,40 +3,38 @@
 #include "common/durations.h"
 #include "hub/motion/core/log.h"
 
-using Self = QVRSkiElevationRateTracker;
-
-constexpr Self::Machine::Transition Self::kTransitions[] = {
-    {kStopped, kAscentEvent, kAscending, nullptr, &Self::start},
-    {kStopped, kWaitEvent, kWaiting, nullptr, &Self::start},
-    {kWaiting, kAscentEvent, kAscending, nullptr, &Self::start},
-    {kAscending, kStopEvent, kStopped, nullptr, &Self::stop},
-    {kWaiting, kStopEvent, kStopped, nullptr, &Self::stop},
-    {kAscending, kAscentEndedEvent, kStopped, nullptr, &Self::end_ascent},
-    {kWaiting, kDescentEvent, kStopped, nullptr, &Self::begin_descent},
-    {kAscending, kDescentEvent, kStopped, nullptr, &Self::begin_descent},
+constexpr QVRSkiElevationRateTracker::Machine::Transition QVRSkiElevationRateTracker::kTransitions[] = {
+    {kStopped, kAscentEvent, kAscending, nullptr, &QVRSkiElevationRateTracker::start},
+    {kStopped, kWaitEvent, kWaiting, nullptr, &QVRSkiElevationRateTracker::start},
+    {kWaiting, kAscentEvent, kAscending, nullptr, &QVRSkiElevationRateTracker::start},
+    {kAscending, kStopEvent, kStopped, nullptr, &QVRSkiElevationRateTracker::stop},
+    {kWaiting, kStopEvent, kStopped, nullptr, &QVRSkiElevationRateTracker::stop},
+    {kAscending, kAscentEndedEvent, kStopped, nullptr, &QVRSkiElevationRateTracker::end_ascent},
+    {kWaiting, kDescentEvent, kStopped, nullptr, &QVRSkiElevationRateTracker::begin_descent},
+    {kAscending, kDescentEvent, kStopped, nullptr, &QVRSkiElevationRateTracker::begin_descent},
 };
 
-void Self::stop(const NoData&) {
+void QVRSkiElevationRateTracker::stop(const NoArgument&) {
   is_on_ = false;
   rates_.clear();
 }
-void Self::end_ascent(const NoData& none) {
+void QVRSkiElevationRateTracker::end_ascent(const NoArgument& none) {
   stop(none);
   finding_ = kAscentEnded;
 }
-void Self::begin_descent(const NoData& none) {
+void QVRSkiElevationRateTracker::begin_descent(const NoArgument& none) {
   stop(none);
   finding_ = kDescent;
 }
 
-void Self::command(u8 mode) {
+void QVRSkiElevationRateTracker::command(u8 mode) {
   is_on_ = mode == kAscent || mode == kWait;
   if (mode == kAscent) machine_.handleEvent(*this, kAscentEvent);
   if (mode == kWait) machine_.handleEvent(*this, kWaitEvent);
   if (mode == kStop) machine_.handleEvent(*this, kStopEvent);
 }
 
-void Self::update_net_change(s32 net_change, u64 second) {
+void QVRSkiElevationRateTracker::update_net_change(s32 net_change, u64 second) {
   if (last_second_ != kNever) {
     const double rate =
         (static_cast<double>(net_change) - last_net_) / static_cast<double>(second - last_second_);
@@ -48,23 +46,25 @@ void Self::update_net_change(s32 net_change, u64 second) {
 }
 
 template <typename Condition>
-u32 Self::count_newest(u32 count, Condition holds) const {
+u32 QVRSkiElevationRateTracker::count_newest_if(u32 count, Condition holds) const {
   u32 found = 0;
   for (u32 i = rates_.count() - count; i < rates_.count(); ++i) found += holds(rates_.at(i));
   return found;
 }
 
-Self::Result Self::update(const ElevationRecord& elevation, u64 now) {
+QVRSkiElevationRateTracker::Result QVRSkiElevationRateTracker::update(const ElevationRecord& elevation,
+                                                                      u64 now) {
   constexpr float kFast = 39.9288f;
-  finding_ = kNothing;
+  finding_ = kNoResult;
   if (is_odd_) update_net_change(static_cast<s32>(elevation.ascended - elevation.descended), now / kSecond);
   is_odd_ = !is_odd_;
-  if (!rates_.is_full()) return kNothing;
-  if (count_newest(3, [](float rate) { return rate <= -kFast; }) >= 2)
+  if (!rates_.is_full()) return kNoResult;
+  if (count_newest_if(3, [](float rate) { return rate <= -kFast; }) >= 2)
     machine_.handleEvent(*this, kDescentEvent);
-  else if (machine_.state() != kAscending && count_newest(9, [](float rate) { return rate >= kFast; }) >= 6)
+  else if (machine_.state() != kAscending &&
+           count_newest_if(9, [](float rate) { return rate >= kFast; }) >= 6)
     machine_.handleEvent(*this, kAscentEvent);
-  else if (machine_.state() == kAscending && count_newest(6, [](float rate) { return rate < kFast; }) >= 4)
+  else if (machine_.state() == kAscending && count_newest_if(6, [](float rate) { return rate < kFast; }) >= 4)
     machine_.handleEvent(*this, kAscentEndedEvent);
   return finding_;
 }

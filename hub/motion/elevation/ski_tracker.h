@@ -7,7 +7,7 @@
 class QVRSkiElevationRateTracker {
  public:
   enum Mode : u8 { kAscent = 3, kWait = 4, kStop = 5 };  // modes that the host requests
-  enum Result : u8 { kNothing = 0, kAscentEnded = 1, kDescent = 2 };
+  enum Result : u8 { kNoResult = 0, kAscentEnded = 1, kDescent = 2 };
 
   void command(u8 mode);
   bool is_on() const { return is_on_; }
@@ -18,22 +18,22 @@ class QVRSkiElevationRateTracker {
  private:
   enum State : u8 { kStopped, kAscending, kWaiting };
   enum Event : u8 { kStopEvent, kAscentEvent, kWaitEvent, kAscentEndedEvent, kDescentEvent };
-  struct NoData {};
-  using Machine = QVRStateMachine<QVRSkiElevationRateTracker, NoData>;
+  struct NoArgument {};
+  using Machine = QVRStateMachine<QVRSkiElevationRateTracker, NoArgument>;
   static const Machine::Transition kTransitions[8];
 
-  void start(const NoData&) { is_on_ = true; }
-  void stop(const NoData&);
-  void end_ascent(const NoData&);
-  void begin_descent(const NoData&);
+  void start(const NoArgument&) { is_on_ = true; }
+  void stop(const NoArgument&);
+  void end_ascent(const NoArgument&);
+  void begin_descent(const NoArgument&);
 
   void update_net_change(s32 net_change, u64 second);
   template <typename Condition>
-  u32 count_newest(u32 count, Condition holds) const;
+  u32 count_newest_if(u32 count, Condition holds) const;
 
   Machine machine_{kTransitions};
   bool is_on_ = false, is_odd_ = false;
-  Result finding_ = kNothing;
+  Result finding_ = kNoResult;
   static constexpr u64 kNever = ~u64{0};
   u64 last_second_ = kNever;
   s32 last_net_ = 0;               // net ascent at `last_second_`, in centimetres

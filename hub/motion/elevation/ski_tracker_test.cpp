@@ -14,7 +14,7 @@ struct SkiTracker : testing::Test {
       (change > 0 ? elevation.ascended : elevation.descended) += static_cast<u32>(std::abs(change));
       if (const auto finding = tracker.update(elevation, now)) return finding;
     }
-    return Tracker::kNothing;
+    return Tracker::kNoResult;
   }
   u64 now = 1'000'000;
   ElevationRecord elevation{};
@@ -23,24 +23,24 @@ struct SkiTracker : testing::Test {
 
 TEST_F(SkiTracker, DetectsWhenALiftEndsAndADescentBegins) {
   tracker.command(Tracker::kAscent);
-  EXPECT_EQ(ride(120, 100), Tracker::kNothing);
+  EXPECT_EQ(ride(120, 100), Tracker::kNoResult);
   EXPECT_EQ(ride(60, 0), Tracker::kAscentEnded);
   EXPECT_FALSE(tracker.is_on());
 
   tracker.command(Tracker::kWait);
-  EXPECT_EQ(ride(120, 10), Tracker::kNothing);
-  EXPECT_EQ(ride(60, 100), Tracker::kNothing);  // a ride in a lift is not reported in this mode
+  EXPECT_EQ(ride(120, 10), Tracker::kNoResult);
+  EXPECT_EQ(ride(60, 100), Tracker::kNoResult);  // a ride in a lift is not reported in this mode
   EXPECT_EQ(ride(30, -200), Tracker::kDescent);
   EXPECT_FALSE(tracker.is_on());
 
   tracker.command(Tracker::kWait);
-  EXPECT_EQ(ride(30, -200), Tracker::kNothing) << "the speeds before the command do not count";
+  EXPECT_EQ(ride(30, -200), Tracker::kNoResult) << "the speeds before the command do not count";
 }
 
 TEST_F(SkiTracker, ReportsNothingInTheFirstSeconds) {
   tracker.command(Tracker::kWait);
-  EXPECT_EQ(ride(45, -200), Tracker::kNothing);
+  EXPECT_EQ(ride(45, -200), Tracker::kNoResult);
   tracker.command(Tracker::kStop);
-  EXPECT_EQ(ride(300, -200), Tracker::kNothing);
+  EXPECT_EQ(ride(300, -200), Tracker::kNoResult);
 }
 }  // namespace

@@ -51,19 +51,19 @@ void ElevationTrack::update_smoothed_altitude() {
   const auto [e1, t1] = heights_.at(1);
   const auto [e2, t2] = heights_.at(2);
   const float e3 = heights_.at(3).metres;
-  const float middle = (e0 + e1 + e2 + e3 - highest() - lowest()) / 2;
+  const float middle = (e0 + e1 + e2 + e3 - max_altitude() - min_altitude()) / 2;
   const AltitudeSample start =
       smooth_.count() ? smooth_.newest() : AltitudeSample{(e0 + e1) / 2, (t0 + t1) / 2};
   const auto since_start = [&](u64 time) { return static_cast<float>(time - start.time); };
   smooth_.push({start.metres + (middle - start.metres) * since_start(t1) / since_start((t1 + t2) / 2), t1});
 }
 
-float ElevationTrack::highest() const {
+float ElevationTrack::max_altitude() const {
   float result = heights_.at(0).metres;
   for (u32 i = 1; i < heights_.count(); ++i) result = std::max(result, heights_.at(i).metres);
   return result;
 }
-float ElevationTrack::lowest() const {
+float ElevationTrack::min_altitude() const {
   float result = heights_.at(0).metres;
   for (u32 i = 1; i < heights_.count(); ++i) result = std::min(result, heights_.at(i).metres);
   return result;

@@ -35,8 +35,8 @@ class ElevationTrack {
 
   std::optional<float> elevationAt(u64 time) const;
   std::optional<StepTrack::StepTotal> stepsAt(u64 time) const { return steps_.stepsAt(time); }
-  float highest() const;  // the highest of the last four altitudes
-  float lowest() const;
+  float max_altitude() const;  // the highest of the last four altitudes
+  float min_altitude() const;
 
  private:
   void update_smoothed_altitude();

@@ -53,17 +53,18 @@ std::optional<VerticalMotionEntry> VerticalFilter::add_pressure(const PressureEn
 void VerticalFilter::predict(float dt) {
   state_[kAltitude] += (state_[kSpeed] + state_[kAcceleration] * dt / 2) * dt;
   state_[kSpeed] += state_[kAcceleration] * dt;
-  const float transition[kStates * kStates] = {1, 0, 0, 0, dt, 1, 0, 0, dt * dt / 2, dt, 1, 0, 0, 0, 0, 1};
-  udTimeUpdate<kStates>(covariance_, transition, {0, 0, 0.1f, 1e-7f});
+  const float transition[kStateCount * kStateCount] = {1,           0,  0, 0, dt, 1, 0, 0,
+                                                       dt * dt / 2, dt, 1, 0, 0,  0, 0, 1};
+  udTimeUpdate<kStateCount>(covariance_, transition, {0, 0, 0.1f, 1e-7f});
 }
 
 void VerticalFilter::correct_state(float altitude, float acceleration) {
-  const UDMeasurement<kStates> measurements[] = {
+  const UDMeasurement<kStateCount> measurements[] = {
       {{1, 0, 0, 0}, 0.01f, altitude - state_[kAltitude]},
       {{0, 0, 1, 1}, 0.005f, acceleration - (state_[kAcceleration] + state_[kBias])},
   };
   const auto correction = ud_update(covariance_, measurements, std::size(measurements));
-  for (u32 i = 0; i < kStates; ++i) state_[i] += correction[i];
+  for (u32 i = 0; i < kStateCount; ++i) state_[i] += correction[i];
 }
 
 VerticalMotionEntry VerticalFilter::estimate(u64 time) const {
@@ -74,9 +75,9 @@ VerticalMotionEntry VerticalFilter::estimate(u64 time) const {
                             .pressure = pressure_at(state_[kAltitude]),
                             .time = time};
   const auto u = [this](u32 row, u32 column) { return row == column ? 1 : covariance_.u(row, column); };
-  for (u32 row = 0; row < kStates; ++row)
-    for (u32 column = 0; column < kStates; ++column)
-      for (u32 k = std::max(row, column); k < kStates; ++k)
-        entry.covariance[row + kStates * column] += u(row, k) * covariance_.diagonal[k] * u(column, k);
+  for (u32 row = 0; row < kStateCount; ++row)
+    for (u32 column = 0; column < kStateCount; ++column)
+      for (u32 k = std::max(row, column); k < kStateCount; ++k)
+        entry.covariance[row + kStateCount * column] += u(row, k) * covariance_.diagonal[k] * u(column, k);
   return entry;
 }

@@ -15,7 +15,7 @@ class VerticalFilter {
   u64 last_motion_time() const { return last_motion_; }
 
  private:
-  static constexpr u32 kStates = 4;
+  static constexpr u32 kStateCount = 4;
   // Elements of the state; all point upwards, in metres and seconds.
   enum : u32 { kAltitude, kSpeed, kAcceleration, kBias };
 
@@ -24,8 +24,8 @@ class VerticalFilter {
   void correct_state(float altitude, float acceleration);
   VerticalMotionEntry estimate(u64 time) const;
 
-  float state_[kStates]{};
-  QVRUDCovariance<kStates> covariance_{{1, 0.5f, 1, 1e-8f}};
+  float state_[kStateCount]{};
+  QVRUDCovariance<kStateCount> covariance_{{1, 0.5f, 1, 1e-8f}};
   FilteredPressureEntry smooth_pressure_{};  // determines the initial altitude; time 0: none yet
   bool has_altitude_ = false;  // false: the next pressure sample determines the initial altitude
 

@@ -7,17 +7,17 @@
 #include "hub/motion/elevation/vertical_filter.h"
 
 namespace {
-class PKF final : public QVRMotionModule {
+class VerticalMotionModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     service_ = &service;
-    pressure_.attach<&PKF::on_samples>(this, motion);
-    motion_.attach<&PKF::on_samples>(this, motion);
-    smooth_pressure_.attach<&PKF::on_smooth_pressure>(this, motion);
+    pressure_.attach<&VerticalMotionModule::on_samples>(this, motion);
+    motion_.attach<&VerticalMotionModule::on_samples>(this, motion);
+    smooth_pressure_.attach<&VerticalMotionModule::on_smooth_pressure>(this, motion);
     smooth_pressure_.signal();
-    steps_.attach<&PKF::on_steps>(this, motion);
+    steps_.attach<&VerticalMotionModule::on_steps>(this, motion);
     steps_.signal();
-    clients_.attachWatcher<&PKF::on_clients_changed>(this, motion);
+    clients_.attachWatcher<&VerticalMotionModule::on_clients_changed>(this, motion);
     set_inputs_demanded(false);
   }
 
@@ -52,7 +52,7 @@ class PKF final : public QVRMotionModule {
   QVREventGroupWatcher clients_{channels::vertical_motion};
 };
 
-void PKF::on_clients_changed() {
+void VerticalMotionModule::on_clients_changed() {
   const bool has_clients = clients_.pendingCount();
   if (std::exchange(has_clients_, has_clients) == has_clients) return;
   if (has_clients) {
@@ -66,11 +66,11 @@ void PKF::on_clients_changed() {
   }
 }
 
-void PKF::on_steps(const StepRecord& record) {
+void VerticalMotionModule::on_steps(const StepRecord& record) {
   constexpr u64 kRecent = 1'000'000;
   const u64 now = HMX_get_time();
   budget_.update(static_cast<s32>(record.new_steps) >= 1, filter_.last_motion_time() + kRecent >= now, now);
-  if (const auto run = budget_.take_finished_run())
+  if (const auto run = budget_.pop_finished_run())
     service_->publish(GyroRunReport{.end = run->end,
                                     .now = run->now,
                                     .total = run->total,
@@ -86,7 +86,7 @@ void PKF::on_steps(const StepRecord& record) {
   set_inputs_demanded(state == GyroBudget::kOn);
 }
 
-constinit PKF vertical_filter;
+constinit VerticalMotionModule vertical_filter;
 }  // namespace
 
 MOTION_MODULE(vertical_filter, vertical_filter);

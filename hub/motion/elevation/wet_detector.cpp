@@ -9,7 +9,7 @@ namespace {
 // Terms of the regression: a constant, the time, and the acceleration on the three axes.
 constexpr u32 kTermCount = 5;
 constexpr u64 kDryingTime = 720'000'000;
-using Terms = std::array<float, kTermCount>;
+using RegressionTerms = std::array<float, kTermCount>;
 
 struct SamplePairs {
   const QVRPressureSmoother& pressure;
@@ -20,7 +20,8 @@ struct SamplePairs {
   template <typename Handle>
   bool for_each(Handle handle) const {
     constexpr u64 kLatency = 18'000;
-    constexpr u32 kPressures = QVRPressureSmoother::kWindowDuration, kMovements = QVRAxisWindows::kSamples;
+    constexpr u32 kPressures = QVRPressureSmoother::kWindowDuration,
+                  kMovements = QVRAxisWindows::kSampleCount;
     if (!movement.axes.is_full() || !pressure.window().is_full() || !pressure.intervals().is_full())
       return false;
     const u64 step = pressure.intervals().sum(0, 3) / 3, interval = movement.interval;
@@ -40,8 +41,8 @@ struct SamplePairs {
       }
       const u64 nearest = std::min<u64>((time - first_measured + interval / 2) / interval, kMovements - 1);
       const Vector3 acceleration = movement.axes.sample(static_cast<u32>(nearest));
-      handle(Terms{1, static_cast<float>(i), acceleration.x, movement.thumb_sign * acceleration.y,
-                   acceleration.z},
+      handle(RegressionTerms{1, static_cast<float>(i), acceleration.x, movement.thumb_sign * acceleration.y,
+                             acceleration.z},
              pressure.window().at(i) - reference);
     }
     return true;
@@ -53,7 +54,7 @@ struct Regression {
   float products[kTermCount][kTermCount]{}, with_pressure[kTermCount]{};
   float count = 0, sum = 0;
 
-  void add(const Terms& terms, float y) {
+  void add(const RegressionTerms& terms, float y) {
     for (u32 row = 0; row < kTermCount; ++row) {
       with_pressure[row] += terms[row] * y;
       for (u32 column = 0; column < kTermCount; ++column) products[row][column] += terms[row] * terms[column];
@@ -64,7 +65,7 @@ struct Regression {
 
   // Computes the weights of the terms in `used`; the weights of all other terms become 0.
   template <u32 n>
-  bool solve(const std::array<u8, n>& used, Terms& weights) const {
+  bool solve(const std::array<u8, n>& used, RegressionTerms& weights) const {
     float normal[n * n], solution[n];
     for (u32 row = 0; row < n; ++row) {
       solution[row] = with_pressure[used[row]];
@@ -78,7 +79,7 @@ struct Regression {
   }
 };
 
-float predict(const Terms& weights, const Terms& terms) {
+float predict(const RegressionTerms& weights, const RegressionTerms& terms) {
   float sum = 0;
   for (u32 i = 0; i < kTermCount; ++i) sum += weights[i] * terms[i];
   return sum;
@@ -91,11 +92,11 @@ bool QVRBarometerWetDetector::evaluate_wetness(const QVRPressureSmoother& pressu
   constexpr float kExplained = 0.73f, kSignificant = 147, kMinWeight = 12.83f;
   const SamplePairs pairs{pressure, movement};
   Regression regression;
-  if (!pairs.for_each([&](const Terms& terms, float y) { regression.add(terms, y); })) return false;
+  if (!pairs.for_each([&](const RegressionTerms& terms, float y) { regression.add(terms, y); })) return false;
   const float n = regression.count, time = regression.products[0][1];
   if (n < 1 || n * regression.products[1][1] - time * time < 0.01f) return false;
 
-  Terms all, without_y, without_z;
+  RegressionTerms all, without_y, without_z;
   if (!regression.solve<5>({0, 1, 2, 3, 4}, all) || !regression.solve<4>({0, 1, 2, 4}, without_y) ||
       !regression.solve<4>({0, 1, 2, 3}, without_z))
     return false;
@@ -103,7 +104,7 @@ bool QVRBarometerWetDetector::evaluate_wetness(const QVRPressureSmoother& pressu
   // Sums of squares. `total` is the variation of the pressure. The others are the parts of it that a regression does
   // not explain: with all terms, without the y axis, and without the z axis.
   float total = 0, unexplained = 0, unexplained_without_y = 0, unexplained_without_z = 0;
-  pairs.for_each([&](const Terms& terms, float y) {
+  pairs.for_each([&](const RegressionTerms& terms, float y) {
     const auto square = [](float x) { return x * x; };
     total += square(y - mean);
     unexplained += square(y - predict(all, terms));

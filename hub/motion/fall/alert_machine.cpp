@@ -9,34 +9,43 @@ constexpr float kMinStrongImpact = 24;  // in g
 u16 evaluations = 0;
 }  // namespace
 
-using Self = FallAlertStateMachine;
-constinit const std::array<Self::Machine::Transition, 21> Self::kTransitions = {{
-    {kIdle, kFallDetected, kEvaluating, nullptr, &Self::begin},
+constinit const std::array<FallAlertStateMachine::Machine::Transition, 21>
+    FallAlertStateMachine::kTransitions = {{
+        {kIdle, kFallDetected, kEvaluating, nullptr, &FallAlertStateMachine::begin},
 
-    {kEvaluating, kEarlyEvaluation, kIdle, &Self::earlyActivitySeen},
-    {kEvaluating, kEarlyEvaluation, kAwaitingStillness},
-    {kEvaluating, kSuperseded, kIdle, nullptr, &Self::report_superseded},
+        {kEvaluating, kEarlyEvaluation, kIdle, &FallAlertStateMachine::earlyActivitySeen},
+        {kEvaluating, kEarlyEvaluation, kAwaitingStillness},
+        {kEvaluating, kSuperseded, kIdle, nullptr, &FallAlertStateMachine::report_superseded},
 
-    {kAwaitingStillness, kStepsAfterImpact, kIdle, &Self::cancelOnEvent<0>, &Self::cancelLastAlert},
-    {kAwaitingStillness, kStepsAfterImpact, kRecovered, nullptr, &Self::noAction<-2>},
-    {kAwaitingStillness, kGettingUp, kIdle, &Self::cancelOnEvent<1>, &Self::cancelLastAlert},
-    {kAwaitingStillness, kGettingUp, kRecovered, nullptr, &Self::noAction<-3>},
-    {kAwaitingStillness, kActiveAgain, kIdle, &Self::cancelOnEvent<2>, &Self::cancelLastAlert},
-    {kAwaitingStillness, kActiveAgain, kRecovered, nullptr, &Self::noAction<-4>},
-    {kAwaitingStillness, kStillnessUpdate, kAlertSent, &Self::shouldSendAlert, &Self::sendFallAlert},
-    {kAwaitingStillness, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
-    {kAwaitingStillness, kSuperseded, kIdle, nullptr, &Self::report_superseded},
+        {kAwaitingStillness, kStepsAfterImpact, kIdle, &FallAlertStateMachine::cancelOnEvent<0>,
+         &FallAlertStateMachine::cancelLastAlert},
+        {kAwaitingStillness, kStepsAfterImpact, kRecovered, nullptr, &FallAlertStateMachine::noAction<-2>},
+        {kAwaitingStillness, kGettingUp, kIdle, &FallAlertStateMachine::cancelOnEvent<1>,
+         &FallAlertStateMachine::cancelLastAlert},
+        {kAwaitingStillness, kGettingUp, kRecovered, nullptr, &FallAlertStateMachine::noAction<-3>},
+        {kAwaitingStillness, kActivityResumed, kIdle, &FallAlertStateMachine::cancelOnEvent<2>,
+         &FallAlertStateMachine::cancelLastAlert},
+        {kAwaitingStillness, kActivityResumed, kRecovered, nullptr, &FallAlertStateMachine::noAction<-4>},
+        {kAwaitingStillness, kStillnessUpdate, kAlertSent, &FallAlertStateMachine::shouldSendAlert,
+         &FallAlertStateMachine::sendFallAlert},
+        {kAwaitingStillness, kStillnessUpdate, kIdle, &FallAlertStateMachine::shouldGiveUp,
+         &FallAlertStateMachine::noAction<-5>},
+        {kAwaitingStillness, kSuperseded, kIdle, nullptr, &FallAlertStateMachine::report_superseded},
 
-    {kRecovered, kStillnessUpdate, kIdle, &Self::shouldSendAlert, &Self::report_and_cancel_alert},
-    {kRecovered, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
-    {kRecovered, kSuperseded, kIdle, nullptr, &Self::report_superseded},
+        {kRecovered, kStillnessUpdate, kIdle, &FallAlertStateMachine::shouldSendAlert,
+         &FallAlertStateMachine::report_and_cancel_alert},
+        {kRecovered, kStillnessUpdate, kIdle, &FallAlertStateMachine::shouldGiveUp,
+         &FallAlertStateMachine::noAction<-5>},
+        {kRecovered, kSuperseded, kIdle, nullptr, &FallAlertStateMachine::report_superseded},
 
-    {kAlertSent, kStepsAfterImpact, kIdle, nullptr, &Self::cancelPreviousSOS},
-    {kAlertSent, kGettingUp, kIdle, nullptr, &Self::cancelPreviousSOS},
-    {kAlertSent, kActiveAgain, kIdle, nullptr, &Self::cancelPreviousSOS},
-    {kAlertSent, kStillnessUpdate, kIdle, &Self::sosNotConfirmed, &Self::cancelPreviousSOS},
-    {kAlertSent, kStillnessUpdate, kIdle, &Self::sosConfirmed, &Self::logSOSEvent},
-}};
+        {kAlertSent, kStepsAfterImpact, kIdle, nullptr, &FallAlertStateMachine::cancelPreviousSOS},
+        {kAlertSent, kGettingUp, kIdle, nullptr, &FallAlertStateMachine::cancelPreviousSOS},
+        {kAlertSent, kActivityResumed, kIdle, nullptr, &FallAlertStateMachine::cancelPreviousSOS},
+        {kAlertSent, kStillnessUpdate, kIdle, &FallAlertStateMachine::sosNotConfirmed,
+         &FallAlertStateMachine::cancelPreviousSOS},
+        {kAlertSent, kStillnessUpdate, kIdle, &FallAlertStateMachine::sosConfirmed,
+         &FallAlertStateMachine::logSOSEvent},
+    }};
 
 FallAlertStateMachine::FallAlertStateMachine(const FallSettings& settings, FallReporter& reporter,
                                              FallArbiter& arbiter, const ImpactHistory& history,
@@ -116,7 +125,7 @@ void FallAlertStateMachine::onAccelSample(u64 time, Vector3 acceleration) {
   if (!window) return;
   if (window->can_evaluate) raise(kEarlyEvaluation, window->stillness);
   if (window->gets_up) raise(kGettingUp);
-  if (window->is_active) raise(kActiveAgain);
+  if (window->is_active) raise(kActivityResumed);
   raise(kStillnessUpdate, window->stillness);
 }
 
@@ -133,12 +142,12 @@ void FallAlertStateMachine::onEventWindow(const EventWindow& window) {
   if (!is_idle()) monitor_.add_events(window);
 }
 
-u64 FallAlertStateMachine::reasons_from_rhythm() const {
+u64 FallAlertStateMachine::find_rhythm_reasons() const {
   const bool cycles = impact_.operatingMode == kCyclingMode;
   const float most[] = {25, cycles ? 50.f : 25.f, cycles ? 40.f : 25.f};
   u64 reasons = 0;
   for (u32 i = 0; i < 3; ++i)
-    if (monitor_.stored_reading(i) >= most[i]) reasons |= kRhythm0 << i;
+    if (monitor_.rhythm_value(i) >= most[i]) reasons |= kRhythmAt100Hz << i;
   if (monitor_.peakCount() >= 4 && monitor_.peakIrregularity() < (cycles ? 0 : 0.7f))
     reasons |= kRegularPeaks;
   return reasons;
@@ -154,7 +163,7 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
       .impactTimestamp = impact,
       .sentAt = reporter_.host.now(),
       .number = evaluations++,
-      .readings = {monitor_.stored_reading(0), monitor_.stored_reading(1), monitor_.stored_reading(2)},
+      .readings = {monitor_.rhythm_value(0), monitor_.rhythm_value(1), monitor_.rhythm_value(2)},
       .peakCount = static_cast<u32>(monitor_.peakCount()),
       .peakIrregularity = monitor_.peakIrregularity(),
       .window_flags = events.flags,
@@ -168,7 +177,7 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
                      (is_soon(events.start) || is_soon(events.end)) && (events.flags & EventWindow::kRegular);
   constexpr u8 kStaysOnWrist = 7;  // simulates a fall in which the watch stays on the wrist
   const bool is_not_worn = impact_.simulatedEvent != kStaysOnWrist && monitor_.is_not_worn();
-  const u64 reasons = reasons_from_rhythm() | (is_not_worn ? kNoMotionAtAll : kNoReason) |
+  const u64 reasons = find_rhythm_reasons() | (is_not_worn ? kNoMotionAtAll : kNoReason) |
                       (turns ? kRegularTurns : kNoReason);
   if (reasons) reporter_.sendStatus(impact, impact_.operatingMode, reasons);
   return reasons;
@@ -228,7 +237,7 @@ void FallAlertStateMachine::sendFallAlert(const Stillness& now) {
   if (may_alert)
     reporter_.sendImpact(impact_, true, settings_.impactReportMinimum);
   else
-    report(kNotThisMachine);
+    report(kHandledByOtherMachine);
   impact_.alertSent = may_alert;
 }
 

@@ -32,7 +32,7 @@ class FallAlertStateMachine {
     kEarlyEvaluation,
     kStepsAfterImpact,
     kGettingUp,
-    kActiveAgain,
+    kActivityResumed,
     kStillnessUpdate,
     kSuperseded,  // the other of the two state machines (referee.h) has already evaluated this impact
   };
@@ -75,7 +75,7 @@ class FallAlertStateMachine {
   }
   void raise(Event event, const Stillness& now = {}) { machine_.handleEvent(*this, event, now); }
   void disable_if_stop_scheduled();
-  u64 reasons_from_rhythm() const;
+  u64 find_rhythm_reasons() const;
 
   bool earlyActivitySeen(const Stillness& now) const;
   template <u32 kind>
@@ -86,7 +86,7 @@ class FallAlertStateMachine {
   bool sosNotConfirmed(const Stillness& now) const;
 
   void begin(const Stillness&);
-  void report_superseded(const Stillness&) { report(kNotThisMachine); }
+  void report_superseded(const Stillness&) { report(kHandledByOtherMachine); }
   template <s32 code>
   void noAction(const Stillness&);
   void cancelLastAlert(const Stillness&);

@@ -5,7 +5,7 @@
 namespace {
 // There are three kinds of falls, which differ in the direction in which the arm turned. These functions return the
 // odds of each kind, depending on the angles before and after the impact.
-float prior_if_arm_turned_back(float before, float after) {
+float fall_prior_if_arm_turned_back(float before, float after) {
   if (before >= 120 || after >= 150) return 0.05f;
   if (before < 60) {
     if (after >= 85) return 7.9282f;
@@ -15,13 +15,13 @@ float prior_if_arm_turned_back(float before, float after) {
   if (before >= 90) return 3.5f;
   return after < 20 ? 0.01f : 1.8641f;
 }
-float prior_if_arm_turned_over(float before, float after) {
+float fall_prior_if_arm_turned_over(float before, float after) {
   if (after < 25 || after >= 90) return 0.01f;
   if (before < 60) return 1.2106f;
   if (before >= 90) return before < 110 ? 3.8264f : 0.01f;
   return after < 55 ? 2.6633f : 2.3947f;
 }
-float prior_if_arm_stayed(float before, float after) {
+float fall_prior_if_arm_stayed(float before, float after) {
   if (before >= 100 || after >= 90) return 0.01f;
   if (before >= 15 && after >= 45) return 11.6429f;
   if (before < 15 && after >= 28) return 0.01f;
@@ -36,18 +36,18 @@ struct Prior {
   FallKind kind;
   float odds;
 };
-Prior prior_of(const FallImpactRecord& impact) {
+Prior select_fall_prior(const FallImpactRecord& impact) {
   const float a = impact.tilt_before, b = impact.tilt_after, before = impact.max_before,
               after = impact.max_after;
   if ((a <= -55 && b >= 0) || (a <= 0 && b >= 55))
-    return {kArmTurnsBack, prior_if_arm_turned_back(before, after)};
+    return {kArmTurnsBack, fall_prior_if_arm_turned_back(before, after)};
   if ((a >= 55 && b <= 0) || (a >= 0 && b <= -55))
-    return {kArmTurnsOver, prior_if_arm_turned_over(before, after)};
-  return {kArmStays, prior_if_arm_stayed(before, after)};
+    return {kArmTurnsOver, fall_prior_if_arm_turned_over(before, after)};
+  return {kArmStays, fall_prior_if_arm_stayed(before, after)};
 }
 
 // Returns whether the arm turned, moved violently, and stopped on the ground.
-bool hit_the_ground(const FallImpactRecord& impact) {
+bool has_hit_ground(const FallImpactRecord& impact) {
   const float fast = impact.fast_stop, stop = impact.stop;
   const float min_tilt = impact.operatingMode == kCyclingMode ? 15 : 20;
   return stop < -3.5f && impact.unrest >= 45 && impact.turning >= 1500 && impact.axis_tilt >= min_tilt &&
@@ -62,11 +62,11 @@ bool has_irregular_jolts(const FallImpactRecord& impact) {
 }  // namespace
 
 void QVRHMXFallDetector::detect(FallImpactRecord& impact) {
-  const auto [kind, prior] = prior_of(impact);
+  const auto [kind, prior] = select_fall_prior(impact);
   impact.score = fall_likelihood(kind, prior, impact);
   const bool is_fall = impact.score >= settings_.class_thresholds[kind];
   const bool is_near = !is_fall && is_near_fall(impact, kind, prior);
-  const bool fell = hit_the_ground(impact), is_single = has_irregular_jolts(impact);
+  const bool fell = has_hit_ground(impact), is_single = has_irregular_jolts(impact);
   const bool is_right_kind = impact.operatingMode != kCyclingMode || is_bicycle_fall(impact);
 
   impact.orientationClass = static_cast<u8>(kind + 1);

@@ -76,29 +76,29 @@ bool FallDistance::find_altitude_after(const PressureHistory& history) {
   return false;
 }
 
-void FallDistance::log_impact(const NoData&) {
+void FallDistance::log_impact(const NoArgument&) {
   QVR_LOG("fallDistPeakTS, %llu, impactDetected, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
 }
 
-void FallDistance::log_altitude_before(const NoData&) {
+void FallDistance::log_altitude_before(const NoArgument&) {
   QVR_LOG("fallDistPeakTS, %llu, beforeImpactElev, %f, fallImpactTimestamp, %llu, fallOperatingMode, %u",
           peak_, before_.altitude, u64{impact_.impactTimestamp}, impact_.operatingMode);
 }
 
-void FallDistance::report_no_altitude_before(const NoData&) {
+void FallDistance::report_no_altitude_before(const NoArgument&) {
   QVR_LOG("fallDistPeakTS, %llu, beforeImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
   onDistanceResult({}, {});
 }
 
-void FallDistance::report_no_altitude_after(const NoData&) {
+void FallDistance::report_no_altitude_after(const NoArgument&) {
   QVR_LOG("fallDistPeakTS, %llu, afterImpactFailed, fallImpactTimestamp, %llu, fallOperatingMode, %u", peak_,
           u64{impact_.impactTimestamp}, impact_.operatingMode);
   onDistanceResult({}, {});
 }
 
-void FallDistance::report_distance(const NoData&) {
+void FallDistance::report_distance(const NoArgument&) {
   QVR_LOG(
       "fallDist, %f, peakTS, %llu, beforeImpactElev, %f, AfterImpactElev, %f, fallImpactTimestamp, %llu, "
       "fallOperatingMode, %u",

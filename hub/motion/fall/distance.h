@@ -36,18 +36,18 @@ class FallDistance {
     u64 time = 0;
     float altitude = std::numeric_limits<float>::quiet_NaN();
   };
-  struct NoData {};
-  using Machine = QVRStateMachine<FallDistance, NoData>;
+  struct NoArgument {};
+  using Machine = QVRStateMachine<FallDistance, NoArgument>;
   static const std::array<Machine::Transition, 7> kTransitions;
 
   bool find_altitude_before(const PressureHistory& history);
   bool find_altitude_after(const PressureHistory& history);
 
-  void log_impact(const NoData&);
-  void log_altitude_before(const NoData&);
-  void report_no_altitude_before(const NoData&);
-  void report_no_altitude_after(const NoData&);
-  void report_distance(const NoData&);
+  void log_impact(const NoArgument&);
+  void log_altitude_before(const NoArgument&);
+  void report_no_altitude_before(const NoArgument&);
+  void report_no_altitude_after(const NoArgument&);
+  void report_distance(const NoArgument&);
   void onDistanceResult(const StableAltitude& before, const StableAltitude& after);
 
   Machine machine_{kTransitions};

@@ -32,7 +32,7 @@ void QVRHMXFall::visitConfigure(const Configuration& wanted) {
 // alarm could be sent long after the fall.
 void QVRHMXFall::reset_user_state() {
   impacts_.clear();
-  for (FallAlertStateMachine* const machine : machines()) machine->abort_evaluation();
+  for (FallAlertStateMachine* const machine : alert_machines()) machine->abort_evaluation();
   if (!is_on()) recorder_.stop();
 }
 
@@ -53,8 +53,8 @@ void QVRHMXFall::set_thresholds(const FallSettings& wanted) {
 }
 
 void QVRHMXFall::onActivitySessionOverride(const ActivitySession& session) {
-  using Referee = QVRHMXFallAlertStateMachineReferee;
-  const u8 transition = session.activity ? Referee::kStarted : Referee::kEnded;
+  using enum QVRHMXFallAlertStateMachineReferee::Transition;
+  const u8 transition = session.activity ? kStarted : kEnded;
   referee_.set_workout(static_cast<u8>(session.activity));
   QVR_LOG(
       "QVRHMXFall::onActivitySessionOverride activity=%i, zwActivityType=%i, timestamp=%llu, transition=%i",
@@ -105,8 +105,8 @@ void QVRHMXFall::simulate_event(u8 event, u64 time) {
       send(impact);
       return;
     case kImpact: break;
-    case kCancelled: repeat_last_fall(event, FallAlert::cancelled); return;
-    case kAnswered: repeat_last_fall(event, FallAlert::simulated); return;
+    case kCancelled: resend_last_fall(event, FallAlert::cancelled); return;
+    case kAnswered: resend_last_fall(event, FallAlert::simulated); return;
     case kNearFall: impact.isNearFall = 1; break;
     case kLongFall:
     case kFallOnWrist: impact.isFall = 1; break;
@@ -122,13 +122,13 @@ void QVRHMXFall::simulate_event(u8 event, u64 time) {
   impact.peakJerk = kNotComputed;
   impact.peakTimestamp = impact.impactTimestamp;
   impact.stages = FallImpactRecord::kGeneral | FallImpactRecord::kCycling;
-  for (FallAlertStateMachine* const machine : machines()) {
+  for (FallAlertStateMachine* const machine : alert_machines()) {
     FallImpactRecord copy = impact;
     machine->processImpact(copy);
   }
 }
 
-void QVRHMXFall::repeat_last_fall(u8 event, FallAlert end) {
+void QVRHMXFall::resend_last_fall(u8 event, FallAlert end) {
   FallImpactRecord impact = reporter_.last_fall;
   if (!impact.impactTimestamp) return;
   impact.simulatedEvent = event;
@@ -144,11 +144,11 @@ void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
   latest_ = sample.time;
   if (!slow_.add(sample)) return;
   if (jolts_.history().is_full())
-    for (u32 i = 0; i < JoltFinder::kBatch; ++i) recorder_.add(jolts_.history().at(i));
+    for (u32 i = 0; i < JoltFinder::kBatchSize; ++i) recorder_.add(jolts_.history().at(i));
   jolts_.add(slow_.samples, settings_.motionJerkThreshold);
   if (!detects_) return;
   for (const AccelerometerEntry& each : slow_.samples)
-    for (FallAlertStateMachine* const machine : machines())
+    for (FallAlertStateMachine* const machine : alert_machines())
       machine->onAccelSample(each.time, each.acceleration);
   if (!jolts_.is_ready()) return;
   for (u32 i = 0; i < impacts_.count(); ++i) {
@@ -197,7 +197,7 @@ void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
   for (u32 i = 0; i < impacts_.count(); ++i) arm_.fill_features(impacts_.at(i), finder_.peak_deceleration());
 
   const auto window = rotations_.add(to_reference.row(0), entry.time);  // the x axis of the reference frame
-  for (FallAlertStateMachine* const machine : machines()) {
+  for (FallAlertStateMachine* const machine : alert_machines()) {
     machine->onMotionSample(entry.user_acceleration, arm_.tilt());
     if (window) machine->onEventWindow(*window);
   }
@@ -208,7 +208,8 @@ void QVRHMXFall::add_rotation(const GyroscopeEntry& sample) {
   is_rotation_skipped_ = !is_rotation_skipped_;
   if (is_rotation_skipped_) return;
   if (const auto turning = rotation_variation_.add(kRadiansPerDegree * sample.rate))
-    for (FallAlertStateMachine* const machine : machines()) machine->onNoMotionValue(sample.time, *turning);
+    for (FallAlertStateMachine* const machine : alert_machines())
+      machine->onNoMotionValue(sample.time, *turning);
 }
 
 void QVRHMXFall::reset_rotations() {
@@ -218,9 +219,9 @@ void QVRHMXFall::reset_rotations() {
 
 void QVRHMXFall::onPressureSample(const PressureSample& sample) {
   pressures_.push(sample);
-  for (FallAlertStateMachine* const machine : machines()) machine->onPressureSamples(pressures_);
+  for (FallAlertStateMachine* const machine : alert_machines()) machine->onPressureSamples(pressures_);
 }
 
 void QVRHMXFall::onStepCount(u32 count, u64 time) {
-  for (FallAlertStateMachine* const machine : machines()) machine->onStepCountUpdate(count, time);
+  for (FallAlertStateMachine* const machine : alert_machines()) machine->onStepCountUpdate(count, time);
 }

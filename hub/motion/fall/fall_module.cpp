@@ -31,7 +31,7 @@ class FallModule final : public QVRMotionModule, public FallHost {
     if (!is_awake()) service_->wake(reason);
   }
   void configure(const Configuration& wanted);
-  void switch_gyroscope();
+  void update_gyroscope_request();
 
   void on_fast_acceleration(const AccelerometerEntry& entry) { fall_->onFastAccel(entry); }
   void on_acceleration(const AccelerometerEntry& entry) { fall_->onAccel(entry); }
@@ -107,16 +107,16 @@ void FallModule::configure(const Configuration& wanted) {
   motion_.setEnabled(fall_->is_on());
   accelerometer_.setEnabled(wanted.records_falls || fall_->detects_falls());
   pressure_.setEnabled(wanted.records_falls || wanted.studies_pressure);
-  switch_gyroscope();
+  update_gyroscope_request();
 }
 
 void FallModule::on_motion(const SlowDeviceMotionEntry& entry) {
   fall_->onDeviceMotion(entry);
-  switch_gyroscope();
+  update_gyroscope_request();
 }
 
 // Runs the gyroscope only while an impact may have happened, because it needs a lot of power.
-void FallModule::switch_gyroscope() {
+void FallModule::update_gyroscope_request() {
   const bool is_wanted = fall_->needs_gyroscope();
   if (is_wanted == gyroscope_.is_active()) return;
   if (is_wanted) {

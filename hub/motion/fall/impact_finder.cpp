@@ -4,8 +4,8 @@ constexpr float kAntiAliasNumerator[] = {0.029954582f, 0.059909165f, 0.029954582
 constexpr float kAntiAliasDenominator[] = {1, -1.4542435f, 0.57406193f};
 constinit const QVRIIRCoefficients ImpactFinder::kAntiAlias = {kAntiAliasNumerator, kAntiAliasDenominator, 2};
 
-std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerEntry, kBatch> batch) {
-  constexpr u32 kCheckEvery = kRate / 10;
+std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerEntry, kBatchSize> batch) {
+  constexpr u32 kCheckEvery = kSampleRate / 10;
   constexpr float kMinStep = 6.25f, kMinPeak = 16;  // `kMinStep` in squared g; `kMinPeak` in g
   for (const auto& [acceleration, time] : batch) {
     verticals_.push(vertical_component(anti_alias_.filter(acceleration), time));
@@ -13,19 +13,19 @@ std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerE
   }
   const u64 now = batch.back().time;
   batch_times_.push(now);
-  since_check_ += kBatch;
+  since_check_ += kBatchSize;
   if (!samples_.is_full() || since_check_ < kCheckEvery) return {};
   since_check_ = 0;
   decelerations_.push({now, verticals_.minFrom(0)});
 
-  const float step = strongest_change();
+  const float step = max_squared_change();
   if (step < kMinStep) return {};
   FallImpactRecord impact;
   for (u32 i = 0; i < samples_.count(); ++i)
     for (u32 axis = 0; axis < 3; ++axis) impact.fast[axis].add(samples_.at(i)[axis]);
   if (!(impact.peakMagnitude() > kMinPeak)) return {};
   impact.impactTimestamp = now;
-  impact.peakJerk = std::sqrt(step) * kRate;
+  impact.peakJerk = std::sqrt(step) * kSampleRate;
   return impact;
 }
 
@@ -36,7 +36,7 @@ float ImpactFinder::vertical_component(Vector3 smooth, u64 time) const {
   return dot(attitude.up, smooth - attitude.down);
 }
 
-float ImpactFinder::strongest_change() const {
+float ImpactFinder::max_squared_change() const {
   float most = 0;
   for (u32 i = 1; i < samples_.count(); ++i) {
     const Vector3 step = samples_.at(i) - samples_.at(i - 1);

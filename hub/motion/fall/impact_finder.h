@@ -9,13 +9,13 @@
 
 class ImpactFinder {
  public:
-  static constexpr u32 kBatch = 16;
+  static constexpr u32 kBatchSize = 16;
   struct Attitude {
     u64 time = 0;
     Vector3 up{0, 0, 1}, down{0, 0, -1};  // the directions "up" and "down" in the device's frame
   };
 
-  std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
+  std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatchSize> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
   // When a falling device hits the ground, it is decelerated. peak_deceleration() returns the strongest stored
   // deceleration in g, as a negative number, or kNotComputed if none is stored.
@@ -26,7 +26,7 @@ class ImpactFinder {
   const QVRRingBuffer<u64, 11>& batch_times() const { return batch_times_; }
 
  private:
-  static constexpr u32 kRate = 800;
+  static constexpr u32 kSampleRate = 800;
   static const QVRIIRCoefficients kAntiAlias;
 
   struct Deceleration {
@@ -35,7 +35,7 @@ class ImpactFinder {
   };
 
   float vertical_component(Vector3 smooth, u64 time) const;
-  float strongest_change() const;
+  float max_squared_change() const;
 
   QVRIIRFilter3<2> anti_alias_{kAntiAlias};
   QVRRingBuffer<Attitude, 3> attitudes_;

@@ -3,7 +3,7 @@
 #include "hub/motion/core/log.h"
 #include "hub/motion/fall/jolts.h"
 
-void JoltFinder::add(std::span<const AccelerometerEntry, kBatch> samples, float min_jerk) {
+void JoltFinder::add(std::span<const AccelerometerEntry, kBatchSize> samples, float min_jerk) {
   for (const AccelerometerEntry& sample : samples) {
     history_.push(sample);
     newest_.push(sample.acceleration);
@@ -61,7 +61,8 @@ void JoltFinder::fill_features(FallImpactRecord& impact) const {
   const u32 first = history_.count() - 1 - kLast - kChangeCount;
   float changes[kChangeCount], sum = 0;
   for (u32 i = 0; i < kChangeCount; ++i) {
-    changes[i] = change_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+    changes[i] =
+        change_magnitude(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
     sum += changes[i];
   }
   const u32 index = std::max(nearest_sample(peak), first) - first;
@@ -84,7 +85,7 @@ bool JoltFinder::was_active_before(u64 impact) const {
 void JoltFinder::detect_jolt(u32 index) {
   constexpr float kMinJump = 5;
   constexpr u32 kBehind = 49;
-  const float jump = change_between(history_.at(index).acceleration, history_.at(index + 1).acceleration);
+  const float jump = change_magnitude(history_.at(index).acceleration, history_.at(index + 1).acceleration);
   if (jump > kMinJump && jump >= candidate_.jump)
     candidate_ = {history_.at(index).time, jump, kBehind};
   else if (candidate_.countdown && --candidate_.countdown == 0)
@@ -97,7 +98,8 @@ void JoltFinder::classify_jolt() {
   float changes[kChangeCount];
   u32 hardest = 0;
   for (u32 i = 0; i < kChangeCount; ++i) {
-    changes[i] = change_between(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
+    changes[i] =
+        change_magnitude(history_.at(first + i).acceleration, history_.at(first + i + 1).acceleration);
     if (changes[i] > changes[hardest]) hardest = i;
   }
   if (evenness_of(changes) < 0.47f && rhythm_of(changes) < 0.15f)

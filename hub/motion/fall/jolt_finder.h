@@ -7,11 +7,11 @@
 
 class JoltFinder {
  public:
-  static constexpr u32 kBatch = 10;
+  static constexpr u32 kBatchSize = 10;
 
   explicit JoltFinder(ImpactHistory& impacts) : impacts_(impacts) {}
 
-  void add(std::span<const AccelerometerEntry, kBatch> samples, float min_jerk);
+  void add(std::span<const AccelerometerEntry, kBatchSize> samples, float min_jerk);
   bool is_ready() const { return history_.count() >= 210; }
 
   // Sets the time of the impact's peak, once the samples contain the impact. Must be called repeatedly until then.

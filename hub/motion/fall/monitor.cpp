@@ -25,11 +25,12 @@ void PostImpactMonitor::start(u64 impact, u8 operatingMode) {
 std::optional<PostImpactMonitor::Window> PostImpactMonitor::add(Vector3 acceleration, u64 time) {
   constexpr s32 kSamples = 100;
   for (u32 axis = 0; axis < 3; ++axis) axes_[axis].add(acceleration[axis]);
-  if (peak_count_ < 0 && is_later_than(5 * kSecond, time)) evaluate_peaks(time);
-  if (class10s_ < 0 && is_later_than(10 * kSecond, time))
+  if (peak_count_ < 0 && has_elapsed_since_impact(5 * kSecond, time)) evaluate_peaks(time);
+  if (class10s_ < 0 && has_elapsed_since_impact(10 * kSecond, time))
     class10s_ = count_jolts(15 * kSecond, 10 * kSecond, time);
-  if (class25s_ < 0 && is_later_than(24'900'000, time)) class25s_ = count_jolts(29'900'000, 24'900'000, time);
-  store_readings();
+  if (class25s_ < 0 && has_elapsed_since_impact(24'900'000, time))
+    class25s_ = count_jolts(29'900'000, 24'900'000, time);
+  store_rhythm_values();
   if (axes_[0].count < kSamples || !motion_.count) return {};
   return close_window(time);
 }
@@ -40,11 +41,12 @@ void PostImpactMonitor::add_motion(Vector3 acceleration, float tilt) {
 }
 
 void PostImpactMonitor::add_rotation_variation(float turning, u64 time) {
-  if (is_later_than(3 * kSecond, time)) rotation_variations_.push(turning);
+  if (has_elapsed_since_impact(3 * kSecond, time)) rotation_variations_.push(turning);
 }
 
 bool PostImpactMonitor::add_steps(u32 count, u64 time) {
-  step_updates_ = time > impact_ && is_later_than(kGracePeriod, time) && count ? step_updates_ + 1 : 0;
+  step_updates_ =
+      time > impact_ && has_elapsed_since_impact(kGracePeriod, time) && count ? step_updates_ + 1 : 0;
   walks_ |= step_updates_ >= 2;
   return walks_;
 }
@@ -100,7 +102,7 @@ bool PostImpactMonitor::is_restless() const {
   return jolt_count() > 3 || (jolt_count() == 3 && jolt_spread_ >= most);
 }
 
-void PostImpactMonitor::store_readings() {
+void PostImpactMonitor::store_rhythm_values() {
   const u64 since[] = {impact_ + 2'560'000, impact_ - std::min<u64>(impact_, 2'560'000),
                        impact_ + kEarlyEvaluation};
   for (u32 i = 0; i < 3; ++i)
@@ -122,7 +124,7 @@ PostImpactMonitor::Window PostImpactMonitor::close_window(u64 time) {
   const bool breathes = x > 0.0225f && x < 0.1f && across < 0.01f;
   const bool lies_still =
       shaking < (operating_mode_ == kCyclingMode ? 0.32f : 0.2f) && off_gravity < 0.12f && motion < 2;
-  const bool is_later = is_later_than(kGracePeriod, time);
+  const bool is_later = has_elapsed_since_impact(kGracePeriod, time);
   quiet_.add((shaking < 0.15f || breathes) && off_gravity < 0.09f && motion < 1.5f);
   still_.add(lies_still);
   getting_up_.add(is_later && tilt < -45 && shaking > 0.1f);

@@ -53,7 +53,7 @@ class PostImpactMonitor {
 
   // These functions return results for the two decisions of FallAlertStateMachine: the early evaluation ten seconds
   // after the impact, and the later decision whether to send an alert.
-  float stored_reading(u32 i) const { return readings_[i]; }
+  float rhythm_value(u32 i) const { return readings_[i]; }
   s32 peakCount() const { return peak_count_; }
   float peakIrregularity() const { return peak_irregularity_; }
   bool is_not_worn() const;  // whether the watch moves too little to be on a wrist
@@ -75,7 +75,7 @@ class PostImpactMonitor {
     float mean() const { return count ? values / static_cast<float>(count) : 0; }
     float variance() const { return count ? squares / static_cast<float>(count) - mean() * mean() : 0; }
   };
-  struct Run {
+  struct ConsecutiveCount {
     u32 now = 0, longest = 0, total = 0;
     void add(bool holds) {
       now = holds ? now + 1 : 0;
@@ -84,10 +84,10 @@ class PostImpactMonitor {
     }
   };
 
-  bool is_later_than(u64 microseconds, u64 time) const { return time >= impact_ + microseconds; }
+  bool has_elapsed_since_impact(u64 microseconds, u64 time) const { return time >= impact_ + microseconds; }
   void evaluate_peaks(u64 time);
   s32 count_jolts(u64 window, u64 offset, u64 now);
-  void store_readings();
+  void store_rhythm_values();
   Window close_window(u64 time);
 
   const ImpactHistory& history_;
@@ -95,7 +95,7 @@ class PostImpactMonitor {
   u8 operating_mode_ = 0;
 
   WindowSums axes_[3], motion_, tilt_;
-  Run quiet_, still_, getting_up_, active_;
+  ConsecutiveCount quiet_, still_, getting_up_, active_;
   u32 step_updates_ = 0;
   bool walks_ = false;
   float readings_[3] = {-1, -1, -1};

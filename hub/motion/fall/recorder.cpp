@@ -4,7 +4,7 @@
 
 void FallRecorder::start() {
   if (!remaining_accelerations_ && !remaining_rotations_) send(ShortReport{ShortReport::kRecordingBegins});
-  remaining_fast_ = kFast;
+  remaining_fast_ = kFastSampleCount;
 }
 
 void FallRecorder::start_full_recording(u32 accelerations, u32 attitudes, bool has_detector) {
@@ -31,10 +31,10 @@ void FallRecorder::finish() {
 void FallRecorder::add_fast_samples(const FastSamples& samples, const BatchTimes& times) {
   if (remaining_fast_ && samples.is_full() && times.count() >= 2) {
     FastRecording recording{.time = times.at(1), .interval = static_cast<u32>(times.at(1) - times.at(0))};
-    for (u32 i = 0; i < FastRecording::kSamples; ++i)
-      recording.samples[i] = to_reported_vector(samples.at(i));
+    for (u32 i = 0; i < FastRecording::kSampleCount; ++i)
+      recording.samples[i] = to_packed_vector(samples.at(i));
     send(recording);
-    remaining_fast_ -= FastRecording::kSamples;
+    remaining_fast_ -= FastRecording::kSampleCount;
   }
   if (end_ && host_.now() > end_) finish();
 }
@@ -55,7 +55,7 @@ void FallRecorder::add(const QVRQuaternion& attitude, u64 time) {
 void FallRecorder::add(const GyroscopeEntry& entry) {
   if (remaining_rotations_ && rotations_.is_full()) {
     --remaining_rotations_;
-    send(TurnRecording{.rate = to_reported_vector(rotations_.at(0).rate), .time = rotations_.at(0).time});
+    send(RotationRecording{.rate = to_packed_vector(rotations_.at(0).rate), .time = rotations_.at(0).time});
   }
   rotations_.push(entry);
 }

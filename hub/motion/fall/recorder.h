@@ -9,8 +9,8 @@
 
 class FallRecorder {
  public:
-  static constexpr u32 kFast = 160;
-  using FastSamples = QVRRingBuffer<Vector3, kFast>;
+  static constexpr u32 kFastSampleCount = 160;
+  using FastSamples = QVRRingBuffer<Vector3, kFastSampleCount>;
   using BatchTimes = QVRRingBuffer<u64, 11>;
 
   explicit FallRecorder(FallHost& host) : host_(host) {}
@@ -56,15 +56,15 @@ class FallRecorder {
 };
 
 struct [[gnu::packed]] FastRecording {
-  static constexpr u32 kSamples = 16;
+  static constexpr u32 kSampleCount = 16;
   u8 code = 39;
-  ReportedVector samples[kSamples];
+  PackedVector3 samples[kSampleCount];
   u64 time;
   u32 interval;  // microseconds since the previous sixteen samples
 };
-struct [[gnu::packed]] TurnRecording {
+struct [[gnu::packed]] RotationRecording {
   u8 code = 37;
-  ReportedVector rate;
+  PackedVector3 rate;
   u64 time;
 };
 struct [[gnu::packed]] AttitudeRecording {
@@ -78,5 +78,5 @@ struct [[gnu::packed]] PressureRecording {
   float pressure, temperature;
   u64 time, newest;
 };
-static_assert(sizeof(FastRecording) == 205 && sizeof(TurnRecording) == 21);
+static_assert(sizeof(FastRecording) == 205 && sizeof(RotationRecording) == 21);
 static_assert(sizeof(AttitudeRecording) == 25 && sizeof(PressureRecording) == 28);

@@ -10,7 +10,7 @@ struct ImpactRecorder : testing::Test {
   void live(u32 batches) {
     for (u32 i = 0; i < batches; ++i) {
       recorder.add_fast_samples(samples, times);
-      for (u32 k = 0; k < FastRecording::kSamples; ++k) samples.push({static_cast<float>(count++), 0, 0});
+      for (u32 k = 0; k < FastRecording::kSampleCount; ++k) samples.push({static_cast<float>(count++), 0, 0});
       times.push(host.time += 20'000);
     }
   }
@@ -51,7 +51,7 @@ TEST_F(ImpactRecorder, RecordsAllSensorsForStrongImpacts) {
   EXPECT_TRUE(recorder.is_running());
   measure(1'000);
   EXPECT_EQ(host.all<AttitudeRecording>().size(), 560u);
-  EXPECT_EQ(host.all<TurnRecording>().size(), 1'000u);
+  EXPECT_EQ(host.all<RotationRecording>().size(), 1'000u);
   const auto pressures = host.all<PressureRecording>();
   EXPECT_EQ(pressures.size(), 300u) << "those of the last 20 seconds, too";
   EXPECT_EQ(pressures[0].time, 9'910'000u);

@@ -19,13 +19,13 @@ enum FallReason : u64 {
   kAlreadyAlerted = 0x400,
   kMachineOff = 0x800,
   // Rhythmic movement after the impact in the samples at 100 Hz; the next two bits: at 50 and at 25 Hz.
-  kRhythm0 = 0x100000,
+  kRhythmAt100Hz = 0x100000,
   kRegularPeaks = 0x1000000,
   kNoMotionAtAll = 0x2000000,  // the watch is not on a wrist
   kRegularTurns = 0x4000000,
   kNotStill = 0x8000000,
   kRestless = 0x200000000,
-  kNotThisMachine = 0x800000000,
+  kHandledByOtherMachine = 0x800000000,
   kContinuedRiding = 0x8000000000,
   kKeptCycling = 0x10000000000,
   kCancelledUnsent = 0x800000000000,

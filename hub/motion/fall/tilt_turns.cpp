@@ -23,7 +23,7 @@ class TiltTurns {
   void find_corners();
   void find_turns();
   u32 nearest_turn(u32 impact) const;
-  void fill_around(u32 impact, FallImpactRecord& out) const;
+  void fill_features_around(u32 impact, FallImpactRecord& out) const;
 
   const TiltHistory& history_;
   const u8 last_;
@@ -104,7 +104,7 @@ void TiltTurns::fill_features(FallImpactRecord& out) const {
     if (distance(i) < distance(impact)) impact = i;
   out.tilt_at_impact = at(impact);
   if (turns_.count() >= 3) {
-    fill_around(impact, out);
+    fill_features_around(impact, out);
     return;
   }
   out.tilt_before = tilt_change(0, impact);
@@ -113,7 +113,7 @@ void TiltTurns::fill_features(FallImpactRecord& out) const {
   out.max_after = std::fabs(out.tilt_after);
 }
 
-void TiltTurns::fill_around(u32 impact, FallImpactRecord& out) const {
+void TiltTurns::fill_features_around(u32 impact, FallImpactRecord& out) const {
   constexpr int kNear = 30;  // in samples
   const u32 turn = nearest_turn(impact), index = turns_.at(turn), n = turns_.count();
   const bool is_near = std::abs(static_cast<int>(index) - static_cast<int>(impact)) <= kNear;

@@ -13,7 +13,7 @@ class FastAccelerometer final : public QVRMotionModule {
   void onSystemReady(RunLoop&, QVRHMXService&) override {
     if (accelerometer_.registerDataCallback(on_sample, this, kSensorPage, kAccelerometerUsage) ==
         IoStatus::ok)
-      watcher_.attachWatcher<&FastAccelerometer::switch_accelerometer>(this, HMX_main_runloop);
+      watcher_.attachWatcher<&FastAccelerometer::update_accelerometer_request>(this, HMX_main_runloop);
   }
 
   void onCommand(const MotionCommand& command) override {
@@ -39,7 +39,7 @@ class FastAccelerometer final : public QVRMotionModule {
     if (accelerometer_.getPropertyU32(key) != value) ignore(accelerometer_.setProperty(key, value));
   }
 
-  void switch_accelerometer() {
+  void update_accelerometer_request() {
     constexpr u32 kInterval = 1250, kFastBandwidth = 400, kSlowBandwidth = 48;
     if (watcher_.pendingCount()) {
       ignore(accelerometer_.request_samples(kInterval, watcher_.max_latency()));

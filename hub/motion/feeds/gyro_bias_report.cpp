@@ -26,8 +26,8 @@ class GyroBiasReporter final : public QVRMotionModule {
     service_->publish(GyroBiasReport{
         .is_ready = record.is_ready,
         .coexistence = record.coexistence,
-        .bias = to_reported_vector(record.ignores_dynamic ? record.bias + record.dynamic : record.bias),
-        .variance = to_reported_vector(record.variance),
+        .bias = to_packed_vector(record.ignores_dynamic ? record.bias + record.dynamic : record.bias),
+        .variance = to_packed_vector(record.variance),
         .temperature = record.temperature});
   }
 

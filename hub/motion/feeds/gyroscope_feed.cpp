@@ -14,10 +14,10 @@ class QVRGyroFeed final : public QVRMotionModule {
       return;
     ignore(gyroscope_.setProperty(kClientActive, false));
     ignore(gyroscope_.request_samples(kInterval, kDefaultMaxLatency));
-    switch_gyroscope();
-    interval_.attach<&QVRGyroFeed::on_interval>(this, HMX_main_runloop);
+    update_gyroscope_request();
+    interval_.attach<&QVRGyroFeed::on_sample_interval>(this, HMX_main_runloop);
     interval_.signal();
-    watcher_.attachWatcher<&QVRGyroFeed::switch_gyroscope>(this, HMX_main_runloop);
+    watcher_.attachWatcher<&QVRGyroFeed::update_gyroscope_request>(this, HMX_main_runloop);
   }
 
   void onCommand(const MotionCommand& command) override {
@@ -38,9 +38,11 @@ class QVRGyroFeed final : public QVRMotionModule {
       channels::gyroscope.push(*filtered);
   }
 
-  void switch_gyroscope() { ignore(gyroscope_.setProperty(kClientActive, watcher_.pendingCount() != 0)); }
+  void update_gyroscope_request() {
+    ignore(gyroscope_.setProperty(kClientActive, watcher_.pendingCount() != 0));
+  }
 
-  void on_interval(const u32& interval) {
+  void on_sample_interval(const u32& interval) {
     const LockGuard guard(lock_);
     if (!filter_.set_interval(interval))
       service_->publish(

@@ -9,7 +9,7 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
     if (light_.registerDataCallback(on_sample, this, kSensorPage, kLightUsage) != IoStatus::ok) return;
     light_.stop();
-    watcher_.attachWatcher<&QVRHMXAmbientLightSensor::switch_sensor>(this, motion);
+    watcher_.attachWatcher<&QVRHMXAmbientLightSensor::update_sensor_request>(this, motion);
   }
 
  private:
@@ -23,7 +23,7 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
     if (sample) channels::light.push({report.header.time, std::min<u16>(sample->lux, kBrightest)});
   }
 
-  void switch_sensor() {
+  void update_sensor_request() {
     constexpr u32 kInterval = 200'000;
     const bool is_wanted = watcher_.pendingCount();
     if (is_wanted == is_on_) {

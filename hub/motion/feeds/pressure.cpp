@@ -11,7 +11,7 @@ class PressureProducer final : public QVRMotionModule {
       return;
     fit_.attach();
     fit_.signal();
-    watcher_.attachWatcher<&PressureProducer::switch_sensor>(this, HMX_main_runloop);
+    watcher_.attachWatcher<&PressureProducer::update_sensor_request>(this, HMX_main_runloop);
   }
 
  private:
@@ -22,7 +22,7 @@ class PressureProducer final : public QVRMotionModule {
                                                   static_cast<PressureProducer*>(producer)->fit_.latest()));
   }
 
-  void switch_sensor() {
+  void update_sensor_request() {
     constexpr u32 kInterval = 4166;
     const Request request{watcher_.pendingCount() ? kInterval : 0, watcher_.max_latency()};
     if (std::exchange(request_, request) == request) return;

@@ -6,7 +6,7 @@ class QVRRawGyroChannel final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {
     if (gyroscope_.registerDataCallback(on_sample, this, kSensorPage, kGyroscopeUsage) == IoStatus::ok)
-      watcher_.attachWatcher<&QVRRawGyroChannel::switch_gyroscope>(this, HMX_main_runloop);
+      watcher_.attachWatcher<&QVRRawGyroChannel::update_gyroscope_request>(this, HMX_main_runloop);
   }
 
  private:
@@ -15,7 +15,7 @@ class QVRRawGyroChannel final : public QVRMotionModule {
       channels::raw_gyroscope.push({to_vector3(*sample), from_q16(sample->temperature), report.header.time});
   }
 
-  void switch_gyroscope() {
+  void update_gyroscope_request() {
     ignore(gyroscope_.request_samples(watcher_.pendingCount() ? 5000 : 0, watcher_.max_latency()));
   }
 

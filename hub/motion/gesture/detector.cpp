@@ -114,13 +114,14 @@ void QVRGestureDetector::force() {
 }
 
 GestureType QVRGestureDetector::type_of_raise() const {
-  if (mode_ == kRaisesWhileActive) return GestureType::with_gyroscope;
-  if (in_session_) return GestureType::in_session;
+  if (mode_ == kRaisesWhileActive) return GestureType::gyroscope_raise;
+  if (in_session_) return GestureType::session_raise;
   if (mode_ >= kBursts) return mode_ == kBursts ? GestureType::burst : GestureType::none;
   const float pitch = signals_.pitch, rise = pitch - memory_.posture.raise_pitch;
-  if (pitch < 30 && (memory_.face_up || rise < 45)) return GestureType::small;
-  if (rise <= 70) return GestureType::ordinary;
+  if (pitch < 30 && (memory_.face_up || rise < 45)) return GestureType::small_raise;
+  if (rise <= 70) return GestureType::medium_raise;
   const bool is_upright =
       memory_.posture.kind == ArmPosture::kRaisedForearm || memory_.posture.kind == ArmPosture::kHanging;
-  return is_upright || signals_.wrist_turned || rise > 140 ? GestureType::large : GestureType::ordinary;
+  return is_upright || signals_.wrist_turned || rise > 140 ? GestureType::large_raise
+                                                           : GestureType::medium_raise;
 }

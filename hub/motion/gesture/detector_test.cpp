@@ -38,9 +38,9 @@ TEST(Gestures, AreDetectedAtAnySpeed) {
     double seconds;
     GestureType type;
   } cases[] = {
-      {"slowly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 1.2, GestureType::large},
-      {"quickly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 0.5, GestureType::large},
-      {"in a walk", {{Wrist::lowered, 1}, {Wrist::walking, 10}}, 0.8, GestureType::ordinary},
+      {"slowly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 1.2, GestureType::large_raise},
+      {"quickly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 0.5, GestureType::large_raise},
+      {"in a walk", {{Wrist::lowered, 1}, {Wrist::walking, 10}}, 0.8, GestureType::medium_raise},
   };
   for (const auto& [name, before, seconds, type] : cases) {
     std::vector<Wrist::Phase> phases = before;
@@ -95,7 +95,7 @@ TEST(Gestures, AreDetectedWithTheGyroscopeWhileTheWearerRuns) {
   life.live(16);
   EXPECT_EQ(life.detector->selected_mode(), kRaisesWhileActive);
   EXPECT_EQ(life.live(2), (States{raised, held}));
-  EXPECT_EQ(life.detector->type(), GestureType::with_gyroscope);
+  EXPECT_EQ(life.detector->type(), GestureType::gyroscope_raise);
   life.detector->activity.code = 4;
   life.live(0.01);
   EXPECT_EQ(life.detector->selected_mode(), kRaises);
@@ -143,7 +143,7 @@ TEST(Gestures, AreDetectedAsUsualAfterAWorkout) {
   life.detector->set_turning_workout_active(false);
   life.live(2);
   EXPECT_EQ(life.live(1.8), (States{raised, held}));
-  EXPECT_EQ(life.detector->type(), GestureType::large);
+  EXPECT_EQ(life.detector->type(), GestureType::large_raise);
 }
 
 TEST(Gestures, BurstModeDetectsAnyMotionAfterTheWearerWasStill) {

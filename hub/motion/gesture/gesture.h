@@ -9,7 +9,16 @@ enum class GestureState : u8 {
   abandoned,   // the arm was lowered before the gesture was held
   lowered,
 };
-enum class GestureType : u8 { none, small, ordinary, large, with_gyroscope, forced, burst = 7, in_session };
+enum class GestureType : u8 {
+  none,
+  small_raise,
+  medium_raise,
+  large_raise,
+  gyroscope_raise,
+  forced,
+  burst = 7,
+  session_raise
+};
 
 enum GestureMode : u8 {
   kRaises,             // detected by the direction of gravity

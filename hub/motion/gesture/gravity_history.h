@@ -5,12 +5,12 @@
 
 class GravityHistory : public QVRRingBuffer<Vector3, 120> {
  public:
-  static constexpr u32 kRecent = 20, kFirstSample = 35;
+  static constexpr u32 kRecentSamples = 20, kFirstSample = 35;
 
   constexpr void push(Vector3 gravity) {
     if (is_full()) remove_oldest();
     if (count() < kFirstSample) first_.add(gravity);
-    if (count() >= kRecent) recent_.remove(at(count() - kRecent));
+    if (count() >= kRecentSamples) recent_.remove(at(count() - kRecentSamples));
     recent_.add(gravity);
     all_.add(gravity);
     if (!count() || gravity.y > at(peak_).y) peak_ = count();

@@ -77,7 +77,7 @@ void PostureCapture::capture_posture(Vector3 gravity) {
 
   m_.posture.kind = classify(gravity);
   if (m_.posture.kind != ArmPosture::kRaisedForearm && m_.posture.kind != ArmPosture::kHanging)
-    m_.partly_up = is_partly_up();
+    m_.partly_up = is_partly_raised();
   m_.posture.rise_threshold = threshold();
 }
 
@@ -89,7 +89,7 @@ ArmPosture::Class PostureCapture::classify(Vector3 gravity) const {
   return across > 0.35f ? ArmPosture::kSlightlySlanting : ArmPosture::kLevel;
 }
 
-bool PostureCapture::is_partly_up() const {
+bool PostureCapture::is_partly_raised() const {
   if (!m_.face_up) return is_natural_posture();
   return s_.abs_x <= 0.275f && (s_.pitch > limits_.raised_pitch || s_.pitch - m_.posture.pitch > 20);
 }

@@ -16,7 +16,7 @@ class PostureCapture {
   bool is_natural_posture() const;
   void capture_posture(Vector3 gravity);
   ArmPosture::Class classify(Vector3 gravity) const;
-  bool is_partly_up() const;
+  bool is_partly_raised() const;
   float threshold() const;
 
   const GestureSignals& s_;

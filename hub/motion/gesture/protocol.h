@@ -26,10 +26,10 @@ struct [[gnu::packed]] ControlGestures {
   static constexpr u8 kId = 5;
   enum Control : u8 {
     kReset = 1,
-    kForce = 2,       // treats the arm as raised; sent if the host itself has detected a raise
-    kFindBursts = 3,  // detects bursts of motion; `option` is the threshold in thousandths of g
-    kFindRaises = 4,
-    kMayWake = 6,  // gestures may wake the host
+    kForceRaise = 2,    // treats the arm as raised; sent if the host itself has detected a raise
+    kDetectBursts = 3,  // detects bursts of motion; `option` is the threshold in thousandths of g
+    kDetectRaises = 4,
+    kAllowHostWake = 6,  // gestures may wake the host
     kReportsWhileAsleep = 8,
   };
   u8 id = kId;

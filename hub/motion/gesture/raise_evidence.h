@@ -22,7 +22,7 @@ class RaiseEvidence {
 
   bool is_steady() const { return steady_; }  // the face no longer moves
   // Returns whether the movement continues a raise that has begun recently, but was not confirmed.
-  bool is_late() const { return late_; }
+  bool continues_unconfirmed_raise() const { return late_; }
 
  private:
   bool passes_preconditions() const;

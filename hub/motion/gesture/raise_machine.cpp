@@ -54,7 +54,7 @@ void RaiseMachine::confirm_session_raise() {
   const auto& turns = s_.turns.values();
   const bool is_calm = s_.mean_magnitude > 0.9f && s_.mean_magnitude < 1.25f && s_.magnitude_variance < 0.15f;
   const bool faces_up = s_.recent.z <= -0.6f || (m_.posture.is_roughly_level() && is_calm);
-  const u32 newest = GravityHistory::kRecent;
+  const u32 newest = GravityHistory::kRecentSamples;
   if (turns.meanRange(turns.count() - newest, newest) <= kSlow && faces_up && s_.recent.x <= 0.4f &&
       m_.evidence >= kEvidenceForRaise)
     report_raise();
@@ -76,7 +76,7 @@ float RaiseMachine::evidence_needed_to_hold(const RaiseEvidence& evidence) const
   const float needed = limits_.hold_window * 100;
   if (evidence.is_steady() && m_.evidence > 10) return needed;
   if (m_.posture.kind == ArmPosture::kLevel && m_.posture.gravity.y < 0.2f) return 1.8f * needed;
-  if (evidence.is_late() || m_.posture.kind == ArmPosture::kHanging) return 1.6f * needed;
+  if (evidence.continues_unconfirmed_raise() || m_.posture.kind == ArmPosture::kHanging) return 1.6f * needed;
   const bool is_half = m_.partly_up && !s_.wrist_turned && s_.pitch <= limits_.raised_pitch;
   return is_half || (m_.face_up && s_.pitch < 25) ? 1.35f * needed : needed;
 }

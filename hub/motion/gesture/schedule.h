@@ -31,10 +31,10 @@ class GestureSchedule {
     u64 due;
     u8 state;
   };
-  static constexpr u8 kSlots = 16;  // one slot always stays free
-  static constexpr u8 next_slot(u8 slot) { return (slot + 1) % kSlots; }
-  static constexpr u8 previous_slot(u8 slot) { return (slot + kSlots - 1) % kSlots; }
+  static constexpr u8 kSlotCount = 16;  // one slot always stays free
+  static constexpr u8 next_slot(u8 slot) { return (slot + 1) % kSlotCount; }
+  static constexpr u8 previous_slot(u8 slot) { return (slot + kSlotCount - 1) % kSlotCount; }
 
-  std::array<Entry, kSlots> entries_{};
+  std::array<Entry, kSlotCount> entries_{};
   u8 read_ = 0, write_ = 0, current_ = 0;
 };

@@ -315,18 +315,18 @@ u32 QVRHMXGestureService::control(const ControlGestures& command) {
       updateBatch();
       raises_ = drops_ = 0;
       break;
-    case ControlGestures::kForce:
+    case ControlGestures::kForceRaise:
       detector_.force();
       updateBatch();
       break;
-    case ControlGestures::kFindBursts: {
+    case ControlGestures::kDetectBursts: {
       const float threshold = static_cast<float>(option) / 1000;
       startDetector(kBursts);
       detector_.bursts.threshold = threshold * threshold;
       break;
     }
-    case ControlGestures::kFindRaises: startDetector(kRaises); break;
-    case ControlGestures::kMayWake: may_wake_ = option != 0; break;
+    case ControlGestures::kDetectRaises: startDetector(kRaises); break;
+    case ControlGestures::kAllowHostWake: may_wake_ = option != 0; break;
     case ControlGestures::kReportsWhileAsleep: reports_while_asleep_ = option != 0; break;
     default: break;
   }

@@ -9,7 +9,7 @@ constexpr u32 kFirstSample = GravityHistory::kFirstSample;
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
 
 // Returns whether the posture before the raise allows the wrist to turn with hardly any change of gravity.
-bool can_hide_turn(const ArmPosture& posture) {
+bool can_hide_wrist_turn(const ArmPosture& posture) {
   const Vector3 start = posture.gravity;
   const bool is_low = posture.kind == ArmPosture::kLevel && posture.pitch < -80;
   return start.x >= -0.35f && start.x <= 0.5f && start.y > 0.05f && start.z > (is_low ? -0.2f : -0.1f);
@@ -127,7 +127,7 @@ void GestureSignals::update_features(GestureMode mode, const GestureDetectorStat
   rate_most = maxAbsComponent(rate);
   rate_rest = (sumAbs(rate) - rate_most) / 2;
   droop = -std::min(recent.y, recent.z);
-  update_shape(memory);
+  update_raise_shape(memory);
 }
 
 // Returns the newest direction of gravity with less noise, as a mean of two samples.
@@ -136,7 +136,7 @@ Vector3 GestureSignals::latest_smoothed_gravity() const {
   return n < 4 ? gravity.newest() : (gravity.at(n - 1) + gravity.at(n - 3)) / 2;
 }
 
-void GestureSignals::update_shape(const GestureDetectorState& memory) {
+void GestureSignals::update_raise_shape(const GestureDetectorState& memory) {
   const ArmPosture& posture = memory.posture;
   const Vector3 now = latest_smoothed_gravity();
   const float y = std::fabs(now.y) <= 0.1f ? 0.1f : now.y;
@@ -146,7 +146,7 @@ void GestureSignals::update_shape(const GestureDetectorState& memory) {
   peak_index = gravity.peak();
   peak_y = gravity.at(peak_index).y;
   y_drop = peak_y - now.y;
-  const bool hides = can_hide_turn(posture);
+  const bool hides = can_hide_wrist_turn(posture);
   if (posture.is_valid() && !memory.is_arm_up() && (posture.gravity.z < 0 || hides)) {
     const Vector3 fallen_angle = posture.gravity - now;
     const float since_start = hides && fallen_angle.y < fallen_angle.z ? fallen_angle.z : fallen_angle.y;
@@ -167,7 +167,7 @@ bool GestureSignals::has_turned(const ArmPosture& posture, float y) const {
   const float rise = pitch - posture.pitch;
   const bool is_slow = std::fabs(rate.y) <= 1;
   const float ahead = is_slow ? 0 : 0.05f * rate.y;
-  if (can_hide_turn(posture))
+  if (can_hide_wrist_turn(posture))
     return (rise > 50 && recent.y < 0.275f) || (rise > 100 && recent.y <= (is_slow ? 0.55f : 0.5f)) ||
            (rise > 60 && (y <= 0.4f - ahead || recent.y <= (is_slow ? 0.5f : 0.45f)));
   return posture.kind == ArmPosture::kLevel && start.z > -0.35f && rise > 50 && abs_x < 0.35f &&

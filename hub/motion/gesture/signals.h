@@ -63,7 +63,7 @@ class GestureSignals {
   void add_gravity(Vector3 g, float seconds);
   void add_pitch(float degrees);
   Vector3 latest_smoothed_gravity() const;
-  void update_shape(const GestureDetectorState& memory);
+  void update_raise_shape(const GestureDetectorState& memory);
   bool has_turned(const ArmPosture& posture, float y) const;
 
   QVRLowPassFilter3 gravity_filter_, gyroscope_bias_;

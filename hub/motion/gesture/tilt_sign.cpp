@@ -111,7 +111,7 @@ TiltSign::Sign TiltSign::sign_if_lean_is_small() const {
   constexpr u32 kLately = 12;
   const float little = s_.y_drop > 0.8f && std::fabs(before_.x) < 0.275f ? 0.275f : 0.1f;
   const u32 n = s_.gravity.count();
-  if (before_.z >= -0.4f || n < GravityHistory::kRecent || std::fabs(g_.y) >= little) return {};
+  if (before_.z >= -0.4f || n < GravityHistory::kRecentSamples || std::fabs(g_.y) >= little) return {};
 
   const bool has_fallen = recent_.y <= little && s_.y_drop > 0.5f;
   if (memory_.evidence >= 2 && s_.pitch_change > 0) return 1.f;

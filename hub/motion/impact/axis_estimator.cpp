@@ -90,13 +90,13 @@ void TesselAxisEstimator::update_estimates(u64 time) {
     squared = 0;
   }
   const bool is_steady = steady_run_ >= kSteady;
-  if (is_steady && yaw_.variance() >= kMinTurning) estimate_turns(oldest.down, time, squared);
-  if (is_steady && oldest.moves) estimate_pushes(oldest.acceleration, time);
+  if (is_steady && yaw_.variance() >= kMinTurning) estimate_turn_axis(oldest.down, time, squared);
+  if (is_steady && oldest.moves) estimate_push_axis(oldest.acceleration, time);
   if (dot(turns_.axis, pushes_.axis) < 0) turns_.axis = -turns_.axis;
   combine_estimates();
 }
 
-void TesselAxisEstimator::estimate_turns(Vector3 down, u64 time, float deviation) {
+void TesselAxisEstimator::estimate_turn_axis(Vector3 down, u64 time, float deviation) {
   constexpr float kSame = 1e-6f;
   constexpr u32 kMany = 600;
   if (turns_.count && deviation < kSame)
@@ -110,7 +110,7 @@ void TesselAxisEstimator::estimate_turns(Vector3 down, u64 time, float deviation
   turns_.uncertainty = has_turned && turns_.count >= kMany ? found.values[2] / found.values[1] : 1;
 }
 
-void TesselAxisEstimator::estimate_pushes(Vector3 acceleration, u64 time) {
+void TesselAxisEstimator::estimate_push_axis(Vector3 acceleration, u64 time) {
   constexpr u32 kMany = 99;
   pushes_.add(acceleration, time);
   const Eigen3 found = eigenSym3(pushes_.matrix);

@@ -34,8 +34,8 @@ class TesselAxisEstimator {
   void filter(const DeviceMotionEntry& motion, Vector3 rate, float seconds);
   void step(u64 time);
   void update_estimates(u64 time);
-  void estimate_turns(Vector3 down, u64 time, float deviation);
-  void estimate_pushes(Vector3 acceleration, u64 time);
+  void estimate_turn_axis(Vector3 down, u64 time, float deviation);
+  void estimate_push_axis(Vector3 acceleration, u64 time);
   void combine_estimates();
   void store_movement();
   void reset();

@@ -20,7 +20,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
     pressure_.attach<&Self::on_pressure>(this);
     motion_.attach<&Self::on_motion>(this);
     axes_.attach<&Self::on_axis>(this);
-    dispatcher_.init<&Self::on_entries>(this);
+    dispatcher_.init<&Self::on_new_entries>(this);
     trigger_.attach<&Self::on_trigger>(this, HMX_main_runloop);
   }
 
@@ -50,7 +50,7 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
  private:
   void on_trigger(const TesselTriggerResult& result) { collection_.trigger(result, HMX_get_time()); }
 
-  void on_entries() {
+  void on_new_entries() {
     const DRAMScratch mapped;
     now_ = HMX_get_time();
     collection_.begin_update();

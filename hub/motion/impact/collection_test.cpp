@@ -81,7 +81,7 @@ TEST_F(ImpactCollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
 TEST_F(ImpactCollectionTest, SendsAllSamplesIfTheMaximumCountIsNegative) {
   command(ImpactCommand::kEnable);
   collection.command(
-      ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{.acceleration = -1, .timeout = 96000}),
+      ImpactCommand::make(ImpactCommand::kConfigure, ImpactCounts{.acceleration = -1, .timeout = 96000}),
       now);
   live(2);
   collection.trigger({}, now);
@@ -91,7 +91,7 @@ TEST_F(ImpactCollectionTest, SendsAllSamplesIfTheMaximumCountIsNegative) {
 
 TEST_F(ImpactCollectionTest, TimesOutIfSamplesAreMissing) {
   command(ImpactCommand::kEnable);
-  collection.command(ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{100, 0, 0, 0, 0, 0, 15}),
+  collection.command(ImpactCommand::make(ImpactCommand::kConfigure, ImpactCounts{100, 0, 0, 0, 0, 0, 15}),
                      now);
   live(1);
   collection.trigger({}, now);

@@ -21,8 +21,8 @@ struct [[gnu::packed]] ImpactCommand {
     kEnable = 2,
     kConfigure = 3,  // followed by ImpactCounts
     kArm = 4,
-    kForce = 5,       // followed by a u8: simulates an impact with this TesselTriggerResult::path
-    kThresholds = 7,  // followed by ImpactThresholds
+    kSimulateImpact = 5,  // followed by a u8: simulates an impact with this TesselTriggerResult::path
+    kSetThresholds = 7,   // followed by ImpactThresholds
   };
   static constexpr u8 kCode = 65;
   u8 code = kCode;
@@ -36,7 +36,7 @@ struct [[gnu::packed]] ImpactCommand {
     return value;
   }
   template <typename T>
-  static ImpactCommand with(Kind kind, const T& value) {
+  static ImpactCommand make(Kind kind, const T& value) {
     ImpactCommand command{.kind = kind};
     std::memcpy(command.argument, &value, sizeof value);
     return command;

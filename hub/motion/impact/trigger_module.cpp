@@ -28,8 +28,8 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
         motion_.skipToNewest();
         set_listening(true);
         break;
-      case ImpactCommand::kForce: trigger_.force(wanted->as<u8>()); break;
-      case ImpactCommand::kThresholds: trigger_.set_thresholds(wanted->as<ImpactThresholds>()); break;
+      case ImpactCommand::kSimulateImpact: trigger_.force(wanted->as<u8>()); break;
+      case ImpactCommand::kSetThresholds: trigger_.set_thresholds(wanted->as<ImpactThresholds>()); break;
       default: break;
     }
   }

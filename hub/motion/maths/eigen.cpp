@@ -36,11 +36,11 @@ class Jacobi {
   }
 
  private:
-  void rotate_pair(u32 p, u32 q, float threshold, bool may_vanish) {
+  void rotate_pair(u32 p, u32 q, float threshold, bool may_set_to_zero) {
     float& element = m_[p][q];
     const float g = 100 * std::fabs(element);
     const auto hides = [&](float d) { return std::fabs(d + g) == std::fabs(d); };
-    if (may_vanish && hides(d_[p]) && hides(d_[q])) {
+    if (may_set_to_zero && hides(d_[p]) && hides(d_[q])) {
       element = 0;
       return;
     }
@@ -82,11 +82,11 @@ class Jacobi {
   float d_[n], before_[n], change_[n]{};
 };
 
-Eigen3 sort_eigenvectors(const Eigen<3>& found, bool by_magnitude) {
+Eigen3 sort_eigenvectors(const Eigen<3>& eigen, bool by_magnitude) {
   Eigen3 result;
   for (u32 i = 0; i < 3; ++i) {
-    const auto& vector = found.vectors[i];
-    result.values[i] = by_magnitude ? std::fabs(found.values[i]) : found.values[i];
+    const auto& vector = eigen.vectors[i];
+    result.values[i] = by_magnitude ? std::fabs(eigen.values[i]) : eigen.values[i];
     result.vectors[i] = {vector[0], vector[1], vector[2]};
   }
   for (const auto& [a, b] : {std::pair{0, 1}, {0, 2}, {1, 2}}) {
@@ -99,11 +99,11 @@ Eigen3 sort_eigenvectors(const Eigen<3>& found, bool by_magnitude) {
 }  // namespace
 
 template <u32 n>
-Eigen<n> eigen_sym(const float (&matrix)[n * n]) {
+Eigen<n> eigen_symmetric(const float (&matrix)[n * n]) {
   return Jacobi<n>(matrix).run();
 }
-template Eigen<3> eigen_sym<3>(const float (&)[9]);
-template Eigen<5> eigen_sym<5>(const float (&)[25]);
+template Eigen<3> eigen_symmetric<3>(const float (&)[9]);
+template Eigen<5> eigen_symmetric<5>(const float (&)[25]);
 
-Eigen3 eigenSym3(const QVRMatrix3& m) { return sort_eigenvectors(eigen_sym<3>(m.at), true); }
-Eigen3 eigenSym3Signed(const QVRMatrix3& m) { return sort_eigenvectors(eigen_sym<3>(m.at), false); }
+Eigen3 eigenSym3(const QVRMatrix3& m) { return sort_eigenvectors(eigen_symmetric<3>(m.at), true); }
+Eigen3 eigenSym3Signed(const QVRMatrix3& m) { return sort_eigenvectors(eigen_symmetric<3>(m.at), false); }

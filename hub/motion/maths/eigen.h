@@ -10,7 +10,7 @@ struct Eigen {
 // Returns the eigenvalues in no particular order. The matrix is stored column by column. There are instances for n = 3
 // and 5.
 template <u32 n>
-Eigen<n> eigen_sym(const float (&matrix)[n * n]);
+Eigen<n> eigen_symmetric(const float (&matrix)[n * n]);
 
 struct Eigen3 {
   float values[3];

@@ -28,7 +28,7 @@ TEST(Eigen, FindsEigenvaluesAndEigenvectors) {
 TEST(Eigen, HandlesFiveDimensions) {
   float m[25];  // the matrix of a chain of springs
   for (u32 i = 0; i < 25; ++i) m[i] = i % 6 == 0 ? 2 : i % 5 + 1 == i / 5 || i % 5 == i / 5 + 1 ? -1 : 0;
-  const Eigen<5> found = eigen_sym<5>(m);
+  const Eigen<5> found = eigen_symmetric<5>(m);
   for (u32 k = 0; k < 5; ++k)
     for (u32 row = 0; row < 5; ++row) {
       float product = 0;

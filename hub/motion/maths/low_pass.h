@@ -20,11 +20,11 @@ class QVRLowPassFilter3 {
   // Continues from a known state. Without this call, the filter begins with the plain average of its first three
   // values.
   constexpr void set_state(Vector3 state) {
-    count_ = kAveraged;
+    count_ = kInitialAverageCount;
     state_ = state;
   }
   constexpr Vector3 update(Vector3 input) {
-    if (count_ < kAveraged) {
+    if (count_ < kInitialAverageCount) {
       const auto seen = static_cast<float>(count_++);
       state_ = (seen * state_ + input) / (seen + 1);
     } else {
@@ -35,7 +35,7 @@ class QVRLowPassFilter3 {
   constexpr Vector3 state() const { return state_; }
 
  private:
-  static constexpr s32 kAveraged = 3;
+  static constexpr s32 kInitialAverageCount = 3;
 
   s32 count_ = 0;
   float alpha_ = 1;

@@ -24,9 +24,11 @@ class QVRSampleWindow {
   constexpr bool is_full() const { return samples_.is_full(); }
   constexpr const QVRRingBuffer<float, kCapacity>& samples() const { return samples_; }
 
-  constexpr float mean() const { return spread().mean; }
-  constexpr float variance() const { return spread().variance; }  // 0 if there are fewer than three samples
-  constexpr const SampleStatistics& spread() const {
+  constexpr float mean() const { return statistics().mean; }
+  constexpr float variance() const {
+    return statistics().variance;
+  }  // 0 if there are fewer than three samples
+  constexpr const SampleStatistics& statistics() const {
     if (dirty_) refresh();
     return spread_;
   }
@@ -106,8 +108,8 @@ constexpr void QVR_window_last16(const QVRSampleWindow<kCapacity>& window, Sampl
 
 // The recent samples of a sensor with three axes.
 struct QVRAxisWindows {
-  static constexpr u32 kSamples = 256;
-  using Window = QVRSampleWindow<kSamples>;
+  static constexpr u32 kSampleCount = 256;
+  using Window = QVRSampleWindow<kSampleCount>;
 
   u64 timestamp = 0;  // time of the newest sample
   u32 rateHz;
@@ -130,7 +132,7 @@ struct QVRAxisWindows {
 
   // Projects the samples onto a direction. The windows must be full.
   constexpr void project(Vector3 direction, Window& to) const {
-    for (u32 i = 0; i < kSamples; ++i) to.push(dot(direction, sample(i)));
+    for (u32 i = 0; i < kSampleCount; ++i) to.push(dot(direction, sample(i)));
   }
   constexpr void projectOntoMean(Window& to) const { project(means(), to); }
 };

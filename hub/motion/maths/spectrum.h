@@ -4,7 +4,7 @@
 
 #include "hub/motion/maths/sample_window.h"
 
-constexpr u32 kSpectrumSamples = QVRAxisWindows::kSamples, kSpectrumBins = 128;
+constexpr u32 kSpectrumSamples = QVRAxisWindows::kSampleCount, kSpectrumBins = 128;
 using SpectrumSamples = std::span<const float, kSpectrumSamples>;
 using Spectrum = std::array<float, kSpectrumBins>;  // the width of a bin is a 256th of the sample rate
 

@@ -31,8 +31,8 @@ struct DeltaFormat {
 
 class QVRDeltaEncoder {
  public:
-  static constexpr u32 kChannels = 4;
-  using Values = std::array<s32, kChannels>;
+  static constexpr u32 kChannelCount = 4;
+  using Values = std::array<s32, kChannelCount>;
 
   constexpr explicit QVRDeltaEncoder(const DeltaFormat& format) : format_(format) {}
 

@@ -6,7 +6,7 @@
 constexpr std::array<u8, 8> kAccelerationWidths = {5, 6, 7, 8, 9, 10, 13, 24};
 constexpr DeltaFormat kAccelerationFormat = {1, 3, 8'388'607, kAccelerationWidths, 982},
                       kFallFormat = {3, 3, 8'388'607, kAccelerationWidths, 982},
-                      kTurnFormat = {2, 4, 524'287, {4, 5, 6, 7, 8, 9, 11, 20}, 981},
+                      kRotationFormat = {2, 4, 524'287, {4, 5, 6, 7, 8, 9, 11, 20}, 981},
                       kPressureFormat = {5, 2, 65'535, {4, 5, 6, 7, 8, 10, 13, 17}, 988};
 
 inline QVRDeltaEncoder::Values to_recorded_values(Vector3 v, float scale) {

@@ -73,7 +73,7 @@ class RecordingModule final : public QVRMotionModule {
 
   QVRHMXService* service_ = nullptr;
   SampleDivider accelerations_{100}, turns_{200};
-  QVRDeltaEncoder acceleration_code_{kAccelerationFormat}, turn_code_{kTurnFormat},
+  QVRDeltaEncoder acceleration_code_{kAccelerationFormat}, turn_code_{kRotationFormat},
       pressure_code_{kPressureFormat};
   ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
   ChannelReader<GyroscopeEntry> gyroscope_{channels::raw_gyroscope};

@@ -4,7 +4,7 @@ namespace {
 // Sets the record's period, which is about as long as the new steps took. At the beginning of a walk, the period begins
 // at the first new step. Later in the walk, it ends at the first new step, so it covers the steps of the previous
 // record.
-void set_period(StepRecord& record, const StepTotals& totals) {
+void set_record_period(StepRecord& record, const StepTotals& totals) {
   const u64 first = totals.first_step;
   const float length = totals.new_seconds * 1e6f;
   record.firstStepTime = first;
@@ -38,7 +38,7 @@ StepRecord StepAccounting::accountSteps(QVRStepDetector& detector, u64 time) {
   record.calibratedCadence = plateau_.calibratedCadence();
   record.sum50_level = detector.cadence().sum50().level;
   record.y_soft50_level = detector.cadence().ySoft50().level;
-  set_period(record, totals);
+  set_record_period(record, totals);
   return record;
 }
 
@@ -61,7 +61,7 @@ void StepAccounting::add_distance(u32 steps, float seconds, bool is_walking) {
   walking_times_.push(counts ? hundredths : 0);
   if (counts) distance_ += counted * length;
 
-  if (++epochs_ == kEpochs) {
+  if (++epochs_ == kDistanceEpochs) {
     pace_.distance.push(static_cast<u16>(std::min(distance_ / 10, 65'535u)));
     pace_.active.push(static_cast<u16>(std::min(walking_times_.total(), 65'535u)));
     epochs_ = distance_ = 0;

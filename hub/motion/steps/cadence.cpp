@@ -19,7 +19,7 @@ bool StepCadence::update_mode() {
   }
   is_consistent_ = has_consistent_peaks();
   find_candidate();
-  result_ = is_accepted() ? classify_candidate() : kNone;
+  result_ = counts_as_steps() ? classify_candidate() : kNone;
   return true;
 }
 
@@ -61,7 +61,7 @@ void StepCadence::summarize_alternate_peaks() {
     return list[0].quality < 0.5f && list[1].quality < 0.5f;
   };
   const bool is_alone = sum50_.strong.frequency > 3 && peaks_.peaks50[kSumSpectrum][1].frequency == 0;
-  mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? kNoSteps : kStrokes;
+  mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? kNoSteps : kArmStrokes;
 }
 
 void StepCadence::summarize(float min_quality) {
@@ -204,7 +204,7 @@ void StepCadence::find_candidate() {
 
 // Returns whether the movement counts as steps. In some workouts, every movement does. Otherwise, the movement
 // has to look like steps, but a few epochs of other movement are tolerated.
-bool StepCadence::is_accepted() {
+bool StepCadence::counts_as_steps() {
   constexpr u32 kTrusted = 2, kForgiven = 2;
   if (profile_.alternateProfile() || profile_.is_on_foot() || profile_.keeps_arms_low()) return true;
   if (mode_ == kNoSteps) {

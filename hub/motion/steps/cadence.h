@@ -22,7 +22,7 @@ class StepCadence {
     kModerateSteps,
     kStrongSteps,
     kVeryStrongSteps,
-    kStrokes,  // of the arms; see StepProfile::alternateProfile()
+    kArmStrokes,  // of the arms; see StepProfile::alternateProfile()
   };
   Mode mode() const { return mode_; }
   void set_mode(Mode mode) { mode_ = mode; }
@@ -60,7 +60,7 @@ class StepCadence {
   float highest_step_frequency(const SpectralPeaks& rising);
   bool select_axis();
   void find_candidate();
-  bool is_accepted();
+  bool counts_as_steps();
   bool is_amplitude_sufficient(float frequency) const;
   bool is_step_pattern() const;
   Result classify_candidate();

@@ -180,10 +180,10 @@ u32 StepCounter::confirm_steps(float expected, bool has_missed_step) {
   const u64 last = bout_end_;
   state_ = kSteady;
   bout_end_ = time_;
-  return profile_.alternateProfile() ? 1 : steps_of_swing(expected, has_missed_step, last);
+  return profile_.alternateProfile() ? 1 : count_steps_in_swing(expected, has_missed_step, last);
 }
 
-u32 StepCounter::steps_of_swing(float expected, bool has_missed_step, u64 last) const {
+u32 StepCounter::count_steps_in_swing(float expected, bool has_missed_step, u64 last) const {
   const float interval = since_step_;
   if (cadence_.candidate().quality >= 0.55f && expected != 0) {
     const auto is_slow_swing = [&](const QVRSpectralPeak& peak) {

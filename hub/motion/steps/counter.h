@@ -49,7 +49,7 @@ class StepCounter {
   void adapt_threshold();
   bool is_interval_regular(float expected, bool& has_missed_step);
   u32 confirm_steps(float expected, bool has_missed_step);
-  u32 steps_of_swing(float expected, bool has_missed_step, u64 last) const;
+  u32 count_steps_in_swing(float expected, bool has_missed_step, u64 last) const;
   void count(u32 steps);
   bool may_count_without_cadence();
 

@@ -10,18 +10,18 @@ class QVRFalseStepFilter {
 
   // Evaluates an epoch. Returns whether its steps must be withdrawn.
   bool evaluate(bool hadSteps, u8 energyClass, const StepProfile& profile);
-  void add_turn(float degrees_per_second, u64 time);  // rotation about the forearm
-  void treat_steps_as_doubtful(u8 level);  // treats steps as doubtful for five minutes, on the host's request
+  void add_rotation_rate(float degrees_per_second, u64 time);  // rotation about the forearm
+  void set_false_step_warning(u8 level);  // treats steps as doubtful for five minutes, on the host's request
 
   enum Flags : u8 {
-    kRaised = 1,
+    kArmRaised = 1,
     kQuiet = 2,
-    kHasTurns = 4,
-    kTurning = 8,
-    kWasTurning = 0x10,
-    kHeld = 0x20,
-    kHeldFirmly = 0x40,
-    kOftenStepping = 0x80
+    kHasRotation = 4,
+    kRotating = 8,
+    kWasRotating = 0x10,
+    kWarningLevel1 = 0x20,
+    kWarningLevel2 = 0x40,
+    kFrequentSteps = 0x80
   };
   u8 flags() const { return flags_; }
 
@@ -31,5 +31,5 @@ class QVRFalseStepFilter {
   bool still_tilted_ = false;
   Welford turns_;
   QVRRingBuffer<u8, 12> step_epochs_;
-  u8 hold_ = 0, hold_countdown_ = 0, flags_ = 0;
+  u8 warning_level_ = 0, warning_countdown_ = 0, flags_ = 0;
 };

@@ -32,8 +32,9 @@ constexpr float kLowPassDenominators[][5] = {{1, -3.8363614f, 5.5386529f, -3.565
                                              {1, -3.7422302f, 5.2945747f, -3.354496f, 0.8027849f},
                                              {1, -3.6403677f, 5.0441389f, -3.1480196f, 0.7461812f},
                                              {1, -3.5311337f, 4.7892203f, -2.9471614f, 0.6936337f}};
-constinit const QVRIIRCoefficients StrokeFilter::kHighPass = {kHighPassNumerator, kHighPassDenominator, 2};
-constinit const QVRIIRCoefficients StrokeFilter::kLowPasses[kEdges] = {
+constinit const QVRIIRCoefficients StrokeFilter::kHighPassFilter = {kHighPassNumerator, kHighPassDenominator,
+                                                                    2};
+constinit const QVRIIRCoefficients StrokeFilter::kLowPassFilters[kFilterCount] = {
     {kLowPassNumerators[0], kLowPassDenominators[0], 4},
     {kLowPassNumerators[1], kLowPassDenominators[1], 4},
     {kLowPassNumerators[2], kLowPassDenominators[2], 4},
@@ -48,7 +49,7 @@ void StrokeFilter::select_filter(const QVRSpectralPeak& candidate) {
 float StrokeFilter::filter(float sample) {
   const float level = high_pass_.filter(sample);
   float out = 0;
-  for (u32 i = 0; i < kEdges; ++i) {
+  for (u32 i = 0; i < kFilterCount; ++i) {
     const float filtered = low_passes_[i].filter(level);
     if (i == chosen_) out = filtered;
   }

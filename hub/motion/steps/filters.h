@@ -30,12 +30,12 @@ class StrokeFilter {
   float filter(float sample);
 
  private:
-  static constexpr u32 kEdges = 4;
-  static const QVRIIRCoefficients kHighPass, kLowPasses[kEdges];
+  static constexpr u32 kFilterCount = 4;
+  static const QVRIIRCoefficients kHighPassFilter, kLowPassFilters[kFilterCount];
   using LowPass = QVRIIRFilter<4>;
 
-  QVRIIRFilter<2> high_pass_{kHighPass};
-  LowPass low_passes_[kEdges] = {LowPass(kLowPasses[0]), LowPass(kLowPasses[1]), LowPass(kLowPasses[2]),
-                                 LowPass(kLowPasses[3])};
+  QVRIIRFilter<2> high_pass_{kHighPassFilter};
+  LowPass low_passes_[kFilterCount] = {LowPass(kLowPassFilters[0]), LowPass(kLowPassFilters[1]),
+                                       LowPass(kLowPassFilters[2]), LowPass(kLowPassFilters[3])};
   u32 chosen_ = 2;
 };

@@ -14,7 +14,7 @@ void StrideLength::update_posture(bool is_stepping, bool had_steps, float thumb_
   } else if (++idle_epochs_ >= kForgotten) {
     vertical_carry_ = false;
     vertical_epochs_ = 0;
-    adapted_ = kDefault;
+    adapted_ = kDefaultLength;
   }
 }
 

@@ -25,9 +25,9 @@ class StrideLength {
   float adapted_length() const { return adapted_; }
 
  private:
-  static constexpr float kDefault = 70.55f;
+  static constexpr float kDefaultLength = 70.55f;
 
-  float estimate_ = 0, adapted_ = kDefault;
+  float estimate_ = 0, adapted_ = kDefaultLength;
   s32 vertical_epochs_ = 0, idle_epochs_ = 0;
   bool vertical_carry_ = false;
 };

@@ -103,7 +103,7 @@ TEST_F(Microphone, RaisingTheWristAgainExtendsTheRecording) {
                                  {Wrist::raised, 0.8},
                                  {Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
-  const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
+  const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
             IoStatus::ok);
   ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock_frequency() != 0; }, 6 * soc::kSecond));
@@ -126,7 +126,7 @@ TEST_F(Microphone, GestureRecordingLastsFourSecondsEvenIfDisabledMeanwhile) {
                                  {Wrist::raised, 0.8},
                                  {Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
-  const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
+  const ControlGestures may_wake{.control = ControlGestures::kAllowHostWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
             IoStatus::ok);
   ASSERT_TRUE(machine.session.run_until([&] { return microphone.clock_frequency() != 0; }, 6 * soc::kSecond));

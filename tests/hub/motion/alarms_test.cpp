@@ -31,7 +31,7 @@ struct MotionAlarms : testing::Test {
 
 TEST_F(MotionAlarms, WakeTheHostExactlyOnceDuringAWalk) {
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::still, 5}, {Wrist::walking, 100}});
-  EXPECT_EQ(send_command(SetAlarm{.trigger = SetAlarm::kWalks, .duration = 5 * kSecond / 1000}),
+  EXPECT_EQ(send_command(SetAlarm{.trigger = SetAlarm::kWalking, .duration = 5 * kSecond / 1000}),
             IoStatus::ok);
   machine.session.run_for(kSecond);
   machine.driver.stop();
@@ -46,7 +46,7 @@ TEST_F(MotionAlarms, WakeTheHostExactlyOnceDuringAWalk) {
   EXPECT_EQ(first.value, 1);
   const auto alarms = host::reports_of<MotionAlarmReport>(motion);
   ASSERT_EQ(alarms.size(), 1u);
-  EXPECT_EQ(alarms[0].trigger, SetAlarm::kWalks);
+  EXPECT_EQ(alarms[0].trigger, SetAlarm::kWalking);
   EXPECT_FALSE(alarms[0].is_host_awake);
 }
 
@@ -55,7 +55,7 @@ TEST_F(MotionAlarms, SuspendingTheAccelerometerResetsTheWearersRestingTime) {
   constexpr u32 kSuspended = 53, kDuration = 30;  // `kDuration` in seconds
   host::HubService& accelerometer = machine.driver.service("accel");
   machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::still, 1000}});
-  EXPECT_EQ(send_command(SetAlarm{.trigger = SetAlarm::kRests, .duration = kDuration * kSecond / 1000}),
+  EXPECT_EQ(send_command(SetAlarm{.trigger = SetAlarm::kResting, .duration = kDuration * kSecond / 1000}),
             IoStatus::ok);
   machine.session.run_for(20 * kSecond);
   EXPECT_EQ(accelerometer.set(kSuspended, u32{1}), IoStatus::ok);

@@ -69,7 +69,7 @@ TEST(FallDetection, RecordsOnlyCurrentRotationRates) {
   const u64 impact = machine.chip.now() / 1000;
   tell(Configuration{.fall_statistics = 3, .simulates_fall = 2, .detects_falls = 1});
   machine.session.run_for(2 * kSecond);
-  const auto recorded = host::reports_of<TurnRecording>(motion);
+  const auto recorded = host::reports_of<RotationRecording>(motion);
   ASSERT_FALSE(recorded.empty());
   EXPECT_GE(recorded[0].time, impact);
 }

@@ -31,7 +31,7 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   machine.session.run_for(4 * kSecond);
   send_command(ImpactCommand{.kind = ImpactCommand::kArm});
   const u64 impact = static_cast<u64>(machine.chip.now() / 1000);
-  send_command(ImpactCommand::with(ImpactCommand::kForce, u8{8}));
+  send_command(ImpactCommand::make(ImpactCommand::kSimulateImpact, u8{8}));
   machine.session.run_for(3 * kSecond);
 
   u32 counts[TesselRecord::kAxis + 1]{};
@@ -51,7 +51,7 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
 }
 
-// The host simulates an impact (kForce) right after it has enabled the detection, when the device's attitude is still
+// The host simulates an impact (kSimulateImpact) right after it has enabled the detection, when the device's attitude is still
 // unknown. The impact is reported as soon as the attitude is known.
 TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
   host::HubMachine machine;
@@ -69,7 +69,7 @@ TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
     machine.session.run_for(kSecond);
     motion.reports.clear();
     send_command(ImpactCommand{.kind = ImpactCommand::kEnable});
-    send_command(ImpactCommand::with(ImpactCommand::kForce, u8{8}));
+    send_command(ImpactCommand::make(ImpactCommand::kSimulateImpact, u8{8}));
     machine.session.run_for(5 * kSecond);
     u32 triggers = 0;
     for (const TesselRecord& record : host::reports_of<TesselRecord>(motion))

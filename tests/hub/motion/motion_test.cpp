@@ -67,7 +67,7 @@ TEST_F(MotionService, RejectsAndLogsInvalidCommands) {
 }
 
 TEST_F(MotionService, RepeatsItsStateForARestartedHost) {
-  EXPECT_EQ(send_command(UserRecord{.kept1 = 7, .height = 1.75f}), IoStatus::ok);
+  EXPECT_EQ(send_command(UserRecord{.reserved1 = 7, .height = 1.75f}), IoStatus::ok);
   EXPECT_EQ(send_command(Configuration{.threshold = 1, .sends_state = 1}), IoStatus::ok);
   EXPECT_EQ(reports<ShortReport>(ShortReport::kBadConfiguration).size(), 1u);
   EXPECT_TRUE(reports<VersionReport>(27).empty());

@@ -116,7 +116,7 @@ TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   const auto send_command = [&](const auto& command) {
     EXPECT_EQ(gestures.command(kGestureCommand, bytes_of(command)).status, IoStatus::ok);
   };
-  send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1});
+  send_command(ControlGestures{.control = ControlGestures::kAllowHostWake, .option = 1});
   std::vector<soc::Time> samples;
   chip.on_sample = [&](soc::Time time) { samples.push_back(time); };
   send_command(ScheduleGesture{.state = static_cast<u8>(GestureState::held), .after = 0});
