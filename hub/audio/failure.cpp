@@ -24,9 +24,9 @@ IoStatus log_failure(const char* format, const char* text, IoStatus status, cons
 }
 }  // namespace
 
-IoStatus node_failure(FailureKind what, const char* text, IoStatus status, const char* function, int line,
+IoStatus node_failure(FailureKind kind, const char* text, IoStatus status, const char* function, int line,
                       const char* file) {
-  return log_failure(kNodeFormats[static_cast<u8>(what)], text, status, function, line, file);
+  return log_failure(kNodeFormats[static_cast<u8>(kind)], text, status, function, line, file);
 }
 IoStatus node_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)
@@ -34,9 +34,9 @@ IoStatus node_failure(IoStatus status, const char* function, int line, const cha
                  static_cast<u32>(status), function, line);
   return status;
 }
-IoStatus driver_failure(FailureKind what, const char* text, IoStatus status, const char* function, int line,
+IoStatus driver_failure(FailureKind kind, const char* text, IoStatus status, const char* function, int line,
                         const char* file) {
-  return log_failure(kDriverFormats[static_cast<u8>(what)], text, status, function, line, file);
+  return log_failure(kDriverFormats[static_cast<u8>(kind)], text, status, function, line, file);
 }
 IoStatus driver_failure(IoStatus status, const char* function, int line, const char* file) {
   if (status != IoStatus::ok)

@@ -11,13 +11,13 @@ enum class FailureKind : u8 {
   pointer,    // a null pointer
 };
 
-IoStatus node_failure(FailureKind what, const char* text, IoStatus status,
+IoStatus node_failure(FailureKind kind, const char* text, IoStatus status,
                       const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
                       const char* file = __builtin_FILE());
 // Logs a failure without a description.
 IoStatus node_failure(IoStatus status, const char* function = __builtin_FUNCTION(),
                       int line = __builtin_LINE(), const char* file = __builtin_FILE());
-IoStatus driver_failure(FailureKind what, const char* text, IoStatus status,
+IoStatus driver_failure(FailureKind kind, const char* text, IoStatus status,
                         const char* function = __builtin_FUNCTION(), int line = __builtin_LINE(),
                         const char* file = __builtin_FILE());
 IoStatus driver_failure(IoStatus status, const char* function = __builtin_FUNCTION(),

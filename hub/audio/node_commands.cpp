@@ -129,17 +129,17 @@ constexpr Handler kHandlers[] = {
 };
 }  // namespace
 
-IoStatus take_node_command(Bytes packet, Writer& out) {
+IoStatus handle_node_command(Bytes packet, Writer& out) {
   Reader reader(packet);
   const auto header = reader.read<AudioPacket>();
   if (reader.failed())
     return node_failure(FailureKind::condition, "!(sizeof(struct SubPacket) > inBufferSize)",
-                        IoStatus::bad_argument);
+                        IoStatus::bad_argument, "take_node_command");
   const Reader payload(reader.read_bytes(u64{header.length} - sizeof header));
-  if (reader.failed()) return node_failure(IoStatus::bad_argument);
+  if (reader.failed()) return node_failure(IoStatus::bad_argument, "take_node_command");
   const u32 code = static_cast<u32>(header.kind);
   if (code - kFirstNodeCommand < std::size(kHandlers))
     return kHandlers[code - kFirstNodeCommand](payload, out);
   HMX_log(kLogError, "bad command code: 0x%x", code);
-  return node_failure(IoStatus::bad_argument);
+  return node_failure(IoStatus::bad_argument, "take_node_command");
 }

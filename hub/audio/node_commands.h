@@ -2,4 +2,4 @@
 #pragma once
 #include "hub/audio/service.h"
 
-IoStatus take_node_command(Bytes packet, Writer& out);
+IoStatus handle_node_command(Bytes packet, Writer& out);

@@ -53,13 +53,13 @@ struct ClientPlayHapticRequest {
     u32 start;  // frames of silence before the waveform
     s32 gain;   // with 16 fractional bits
   };
-  static constexpr u32 kMaxEntries = 2, kUntilTheEnd = ~0u;
+  static constexpr u32 kMaxEntries = 2, kPlayToEnd = ~0u;
   static constexpr u64 size(u32 entries) { return entries ? 44 + entries * sizeof(Entry) : 48; }
 
   u32 chain;
   u32 request;
   u64 time;
-  u32 duration = kUntilTheEnd;  // in frames
+  u32 duration = kPlayToEnd;  // in frames
   u32 sequence;
   void (*completion)(u32 status, const ClientPlayHapticRequest& request);
   void* context;

@@ -30,7 +30,7 @@ class AudioService final : public HMXService {
  public:
   IoStatus init(RunLoop&) override {
     run_loop = &run_loop_;
-    run_loop_.init("audio", nullptr, kStack, kPriority);
+    run_loop_.init("audio", nullptr, kStackSize, kPriority);
     static constexpr AudioNodeRecord kOwnPlace{'cntl', 'cntl', false, nullptr};
     controller_.set_record(kOwnPlace);
     ignore(controller_.init(run_loop_));
@@ -86,7 +86,7 @@ class AudioService final : public HMXService {
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     switch (code) {
-      case kNodeCommand: return take_node_command(data, out);
+      case kNodeCommand: return handle_node_command(data, out);
       case kHapticSignal:
         if (data.empty()) return node_failure(IoStatus::bad_argument);
         return node_failure(FailureKind::pointer, "hapticsMgr", IoStatus::unsupported);
@@ -122,7 +122,7 @@ class AudioService final : public HMXService {
   }
 
  private:
-  static constexpr u64 kStack = 4096;
+  static constexpr u64 kStackSize = 4096;
   static constexpr u32 kPriority = 17;
 
   template <typename Action>
@@ -254,7 +254,7 @@ IoStatus writeRegister(u32 identifier, Bytes address, Bytes data) {
 
 IoStatus request_audio_state(u32 chain, AudioState state, u32 sequence) {
   const ClientPowerRequest request{
-      .chain = chain, .sequence = sequence, .state = code_of(state), .parameter = 3};
+      .chain = chain, .sequence = sequence, .state = state_code(state), .parameter = 3};
   return setDeviceProperty(chain, kPowerRequests, bytes_of(request));
 }
 

@@ -39,7 +39,7 @@ inline void trace(AudioEvent event, u32 source, u32 first = 0, u32 second = 0, u
 // number.
 template <typename Step>
 IoStatus trace_step(u32 source, u32& sequence, AudioState from, AudioState to, Step step) {
-  trace(AudioEvent::power_requested, source, sequence, code_of(from), code_of(to));
+  trace(AudioEvent::power_requested, source, sequence, state_code(from), state_code(to));
   const IoStatus status = step();
   trace(AudioEvent::power_answered, source, sequence++, 0, static_cast<u32>(status));
   return status;

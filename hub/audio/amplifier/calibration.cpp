@@ -55,10 +55,10 @@ IoStatus AmplifierCalibration::store_hall_sensor(Bytes record) {
   return status;
 }
 
-IoStatus AmplifierCalibration::take_variant(Bytes record) {
+IoStatus AmplifierCalibration::store_variant(Bytes record) {
   if (!has_variant_boost || !has_variant_protection)
     return node_failure(FailureKind::condition, "mHasZandrelBoostCfgOverride && mHasZandrelAmp1BPEOverride",
-                        IoStatus::no_mapping);
+                        IoStatus::no_mapping, "take_variant");
   const IoStatus status = take(record, kVariantFormat, variant);
   if (status == IoStatus::ok && is_variant()) {
     boost = variant_boost;

@@ -24,7 +24,7 @@ class AmplifierCalibration {
  public:
   // These functions check and store a record from the host.
   IoStatus store_hall_sensor(Bytes record);
-  IoStatus take_variant(Bytes record);
+  IoStatus store_variant(Bytes record);
 
   // These functions write the calibration to the chip.
   IoStatus configure_boost_coefficients() const;

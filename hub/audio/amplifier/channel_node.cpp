@@ -27,7 +27,7 @@ IoStatus AmplifierChannelNode::check_clock() const {
   u32 asking = 0;
   for (u32 client = 0; client < std::size(kAudioChains); ++client)
     if (requested_by(client) > idle) asking = audio_record(kAudioChains[client]).identifier;
-  trace(AudioEvent::amplifier_clock, record->identifier, asking, code_of(pre_warm0),
+  trace(AudioEvent::amplifier_clock, record->identifier, asking, state_code(pre_warm0),
         static_cast<u32>(status));
   return status;
 }
@@ -82,7 +82,7 @@ IoStatus AmplifierChannelNode::set_requested_state(AudioNodeBase& node, Bytes da
 IoStatus AmplifierChannelNode::get_state(const AudioNodeBase& base, Writer& out) {
   const auto& node = static_cast<const AmplifierChannelNode&>(base);
   const AudioState state = node.is_ready_ ? node.state() : AudioState::init;
-  return out.write(code_of(state)) ? IoStatus::ok : IoStatus::bad_argument;
+  return out.write(state_code(state)) ? IoStatus::ok : IoStatus::bad_argument;
 }
 
 // Returns an unused property, which consists of zeros. The host gets the zeros only if its buffer is larger than
@@ -105,7 +105,7 @@ constinit const NodeProperties AmplifierChannelNode::kProperties{
     .own =
         {
             {100, get_state, nullptr},
-            readable<&AmplifierChannelNode::is_device_ready>(200),
+            readable<&AmplifierChannelNode::device_ready_flag>(200),
             readable<&AmplifierChannelNode::getAmpState>(201, set_requested_state),
             {209, get_unused_property, nullptr},
             {210, get_dump, nullptr},

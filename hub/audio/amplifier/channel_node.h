@@ -24,7 +24,7 @@ class AmplifierChannelNode final : public SwitchedNode {
  private:
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
-  u32 is_device_ready() const { return is_ready_; }
+  u32 device_ready_flag() const { return is_ready_; }
   static IoStatus set_requested_state(AudioNodeBase& node, Bytes data);
   static IoStatus get_state(const AudioNodeBase& node, Writer& out);
   static IoStatus get_unused_property(const AudioNodeBase& node, Writer& out);

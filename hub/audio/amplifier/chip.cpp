@@ -91,7 +91,7 @@ IoStatus AmplifierChip::clear_interrupts() {
     if (events & kBoostFailed && status == IoStatus::ok)
       status = node_failure(FailureKind::call,
                             on ? "setState(kCS35L92EventApWake)" : "setState(kCS35L92EventApSleep)",
-                            power_.switch_shared_parts(on));
+                            power_.enable_shared_parts(on));
   return status;
 }
 
@@ -156,7 +156,7 @@ IoStatus AmplifierChip::setState(Event event) {
     case kAmp2Ready:
     case kAmp12Ready: return answer(power_.get_amp_hw_ready(event - kAmp1Ready + 1));
     case kLowPower: return answer(enter_low_power());
-    case kNoLowPower:
+    case kLeaveLowPower:
       HMX_log(kLogError, "%s::%s Please reboot to disable LPEM on Ulmis driver", kName,
               "_enableLowPowerMode");
       return IoStatus::ok;

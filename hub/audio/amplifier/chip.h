@@ -28,7 +28,7 @@ class AmplifierChip final : public AudioNodeBase {
     kAmp2Ready,
     kAmp12Ready,
     kLowPower,
-    kNoLowPower,
+    kLeaveLowPower,
     kHostWakes,
     kHostSleeps,
   };
@@ -84,7 +84,7 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus set_low_power(const u32& on);
   IoStatus set_trigger_pin(const u32& pin);
   u32 is_ready() const { return isDeviceReady(); }
-  u32 is_bus_ready() const;
+  u32 bus_ready_flag() const;
   u32 global_enable() const { return power_.global_enable; }
   u32 channel_enable() const { return power_.channel_enable; }
   u32 programming_state() const { return programmer_.state; }

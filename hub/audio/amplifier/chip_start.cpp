@@ -14,10 +14,10 @@ constexpr u64 kResetRetryDelay = 50'000, kStartDelay = 1300;  // in microseconds
 // Output of the system management controller, and its value that releases the amplifier's reset.
 constexpr u32 kResetOutput = 0, kResetReleased = 0x101;
 
-constexpr Setting kSettings[] = {{kPowerSupply, 0x000F'0700},
-                                 {kClockDetection, 1},
-                                 {kTemperatureWarning, 2000},
-                                 {kBoostContinuous, 0x7000'0005}};
+constexpr Setting kStartSettings[] = {{kPowerSupply, 0x000F'0700},
+                                      {kClockDetection, 1},
+                                      {kTemperatureWarning, 2000},
+                                      {kBoostContinuous, 0x7000'0005}};
 constexpr Setting kBrownOutSettings[] = {
     {kBrownOut, 0x4B4B'4132},        {kBrownOut + 0x04, 0x0C0C'0400}, {kBrownOutSoftStart, 0x0404'0400},
     {kBrownOut + 0x0C, 0x0202'0200}, {kBrownOut + 0x10, 0x0202'0201}, {kBrownOut + 0x14, 0x0101'0101},
@@ -74,7 +74,7 @@ IoStatus AmplifierChip::configure_power() {
   return status == IoStatus::ok ? configure_interrupts(true) : status;
 }
 IoStatus AmplifierChip::write_settings() {
-  IoStatus status = write(kSettings);
+  IoStatus status = write(kStartSettings);
   if (status == IoStatus::ok) status = calibration_.configure_boost_coefficients();
   return status == IoStatus::ok ? write(kBrownOutSettings) : status;
 }

@@ -52,46 +52,47 @@ IoStatus AmplifierPower::release(std::span<const u32> parts) {
     status = first_failure(status, released);
     if (released == IoStatus::ok) continue;
     ++unreleased_[parts[i]];
-    retry_releases_later();
+    schedule_release_retry();
   }
   return status;
 }
 
-void AmplifierPower::retry_releases_later() {
+void AmplifierPower::schedule_release_retry() {
   has_failed_releases_ = true;
   schedule_retry();
 }
 
 void AmplifierPower::retry_failed_operations() {
-  if (std::exchange(has_failed_releases_, false) && retry_releases() != IoStatus::ok) retry_releases_later();
+  if (std::exchange(has_failed_releases_, false) && retry_failed_releases() != IoStatus::ok)
+    schedule_release_retry();
 }
 
 // Repeats failed releases. Then writes all registers again, since a part's state can differ from its use count after
 // another operation has failed halfway.
-IoStatus AmplifierPower::retry_releases() {
+IoStatus AmplifierPower::retry_failed_releases() {
   for (u32 part = kPartCount; part-- > 0;)
     for (; unreleased_[part]; --unreleased_[part])
       if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
   IoStatus status = write_channels(port_);
   if (status == IoStatus::ok)
     status = write_global((boost_ ? 0 : kBoostBit) | (top_ ? 0 : kTopBits | kRunTopSequence), false);
-  if (status == IoStatus::ok && bypass_) status = switch_bypass(true);
-  return status == IoStatus::ok && top_ && !(global_enable & kTopBits) ? switch_top(true) : status;
+  if (status == IoStatus::ok && bypass_) status = set_bypass(true);
+  return status == IoStatus::ok && top_ && !(global_enable & kTopBits) ? set_top_block_power(true) : status;
 }
 
 IoStatus AmplifierPower::restore_settings() {
   has_sequence = has_clock = false;
   IoStatus status = write_global(kRunTopSequence, false);
-  if (status == IoStatus::ok && bypass_) status = switch_bypass(true);
+  if (status == IoStatus::ok && bypass_) status = set_bypass(true);
   if (status == IoStatus::ok && top_) status = calibration_.restore_top_block_settings();
   return status == IoStatus::ok ? write_channels(port_) : status;
 }
 
 IoStatus AmplifierPower::enable_boost_bypass(bool on) {
-  return bypass_.modifyRefCountAndCb(on, [this](bool on) { return switch_bypass(on); });
+  return bypass_.modifyRefCountAndCb(on, [this](bool on) { return set_bypass(on); });
 }
 
-IoStatus AmplifierPower::switch_bypass(bool on) {
+IoStatus AmplifierPower::set_bypass(bool on) {
   constexpr u32 kVoltageMask = 0x7F, kVoltage = 0x5F;
   if (on)
     if (const IoStatus status = change(kBoostVoltage, kVoltageMask, kVoltage); status != IoStatus::ok)
@@ -100,10 +101,10 @@ IoStatus AmplifierPower::switch_bypass(bool on) {
   return change(amplifier::kBypass, 1, on);
 }
 
-IoStatus AmplifierPower::switch_shared_parts(bool on) {
-  IoStatus status = bypass_ ? switch_bypass(on) : IoStatus::ok;
-  if (status == IoStatus::ok && top_) status = switch_top(on);
-  if (status != IoStatus::ok) retry_releases_later();
+IoStatus AmplifierPower::enable_shared_parts(bool on) {
+  IoStatus status = bypass_ ? set_bypass(on) : IoStatus::ok;
+  if (status == IoStatus::ok && top_) status = set_top_block_power(on);
+  if (status != IoStatus::ok) schedule_release_retry();
   return status;
 }
 
@@ -126,23 +127,23 @@ IoStatus AmplifierPower::enable_boost(bool on) {
 // it can be off although it has users. It is then switched on first.
 IoStatus AmplifierPower::configure_amp_top(bool on) {
   if (on && top_ && !(global_enable & kTopBits))
-    if (const IoStatus status = switch_top(true); status != IoStatus::ok) return status;
-  return top_.modifyRefCountAndCb(on, [this](bool on) { return switch_top(on); });
+    if (const IoStatus status = set_top_block_power(true); status != IoStatus::ok) return status;
+  return top_.modifyRefCountAndCb(on, [this](bool on) { return set_top_block_power(on); });
 }
 
-IoStatus AmplifierPower::switch_top(bool on) {
+IoStatus AmplifierPower::set_top_block_power(bool on) {
   if (!on) return write_global(kTopBits | kRunTopSequence, false);
   IoStatus status = write_global(has_sequence ? kTopBits | kRunTopSequence : kTopBits, true);
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
   if (status != IoStatus::ok && write_global(kTopBits | kRunTopSequence, false) != IoStatus::ok)
-    retry_releases_later();
+    schedule_release_retry();
   return status;
 }
 
 IoStatus AmplifierPower::cycle_top_power() {
   if (!top_ || port_) return IoStatus::ok;
-  const IoStatus status = switch_top(false);
-  return status == IoStatus::ok ? switch_top(true) : status;
+  const IoStatus status = set_top_block_power(false);
+  return status == IoStatus::ok ? set_top_block_power(true) : status;
 }
 
 // Waits for the end of the chip's stored sequence. The sequence changes calibration registers, so these are written
@@ -184,14 +185,14 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   IoStatus status = count(port_);
   for (u32 channel = 0; channel < std::size(channels_); ++channel)
     if (channels >> channel & 1 && status == IoStatus::ok) status = count(channels_[channel]);
-  const bool counts_users = status == IoStatus::ok;
-  if (counts_users && has_changed) status = write_channels(was_started);
+  const bool are_users_counted = status == IoStatus::ok;
+  if (are_users_counted && has_changed) status = write_channels(was_started);
   if (status == IoStatus::ok && was_started != port_) status = write_channels(on);
   if (status == IoStatus::ok) return status;
   port_ = before[0];
   channels_[0] = before[1];
   channels_[1] = before[2];
-  if (counts_users && write_channels(was_started) != IoStatus::ok) retry_releases_later();
+  if (are_users_counted && write_channels(was_started) != IoStatus::ok) schedule_release_retry();
   return status;
 }
 

@@ -31,7 +31,7 @@ class AmplifierPower {
   // Switches `top` off and on, because the chip runs its stored register sequence only when `top` is switched on. Has
   // no effect while a channel plays.
   IoStatus cycle_top_power();
-  IoStatus switch_shared_parts(
+  IoStatus enable_shared_parts(
       bool on);  // switches all shared parts; switching them off and on clears a fault
 
   void retry_failed_operations();  // repeats operations that have failed
@@ -45,13 +45,13 @@ class AmplifierPower {
 
  private:
   IoStatus enable(u32 part, bool on);
-  IoStatus switch_bypass(bool on);
+  IoStatus set_bypass(bool on);
   IoStatus write_global(u32 bits, bool on);
   IoStatus write_channels(bool is_started);
-  IoStatus switch_top(bool on);
+  IoStatus set_top_block_power(bool on);
   IoStatus run_sequence();
-  void retry_releases_later();
-  IoStatus retry_releases();
+  void schedule_release_retry();
+  IoStatus retry_failed_releases();
 
   const AmplifierCalibration& calibration_;
   UserCount bypass_, boost_, port_, channels_[2];

@@ -12,7 +12,7 @@ using namespace amplifier;
 
 namespace {
 // Parts that must be on while the chip's memory is written.
-constexpr u32 kRequiredParts[] = {AmplifierPower::kTopBlock};
+constexpr u32 kPartsForProgramming[] = {AmplifierPower::kTopBlock};
 }  // namespace
 
 void AmplifierProgrammer::init(RunLoop& run_loop) {
@@ -35,8 +35,8 @@ void AmplifierProgrammer::stop() {
 
 void AmplifierProgrammer::reprogram_all() {
   for (const bool is_sequence : {false, true}) {
-    const AssetStore& store = (is_sequence ? amplifier_sequences : amplifier_waveforms).store;
-    for (u32 id = 0; const AudioResource* const asset = store.resourceForId(id); ++id)
+    const AssetStore& asset_store = (is_sequence ? amplifier_sequences : amplifier_waveforms).store;
+    for (u32 id = 0; const AudioResource* const asset = asset_store.resourceForId(id); ++id)
       if (!asset->data.empty()) ignore(request_async_programming({is_sequence, id}));
   }
 }
@@ -63,14 +63,14 @@ IoStatus AmplifierProgrammer::request_async_programming(const Request& request) 
   return IoStatus::ok;
 }
 
-AssetStore& AmplifierProgrammer::store() const {
+AssetStore& AmplifierProgrammer::asset_store() const {
   return (current_.is_sequence ? amplifier_sequences : amplifier_waveforms).store;
 }
 
 void AmplifierProgrammer::step() {
   pause_ = 1;
   const IoStatus status = state == kPreparing ? prepare()
-                          : state == kWriting ? write_some()
+                          : state == kWriting ? write_next_words()
                                               : configure_trigger();
   if (status == IoStatus::ok && state != kDone) return step_.signal_after(pause_);
   if (status != IoStatus::ok)
@@ -82,13 +82,13 @@ void AmplifierProgrammer::step() {
 IoStatus AmplifierProgrammer::unlock() {
   if (!std::exchange(holds_asset_, false)) return IoStatus::ok;
   return node_failure(FailureKind::call, "_lockResource(req, false)",
-                      store().lockWriteAccess(current_.number, false));
+                      asset_store().lockWriteAccess(current_.number, false));
 }
 
 // Ends the programming. After a failure, continues with the next requested asset.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
-  if (std::exchange(holds_top_, false)) ignore(power_.release(kRequiredParts));
+  if (std::exchange(holds_top_, false)) ignore(power_.release(kPartsForProgramming));
   is_running_ = false;
   if (has_failed && is_ready_) start();
 }
@@ -99,11 +99,11 @@ IoStatus AmplifierProgrammer::prepare() {
   current_ = requests_.pop_oldest();
   index = u32{current_.is_sequence} << 16 | current_.number;
   if (!holds_top_)
-    if (const IoStatus status = power_.enable(kRequiredParts); status != IoStatus::ok) return status;
+    if (const IoStatus status = power_.enable(kPartsForProgramming); status != IoStatus::ok) return status;
   holds_top_ = true;
-  const AudioResource& resource = *store().resourceForId(current_.number);
+  const AudioResource& resource = *asset_store().resourceForId(current_.number);
   IoStatus status = current_.is_sequence ? check_sequence(resource) : check_waveform(resource);
-  if (status == IoStatus::ok) status = store().lockWriteAccess(current_.number, true);
+  if (status == IoStatus::ok) status = asset_store().lockWriteAccess(current_.number, true);
   if (status != IoStatus::ok) return status;
   holds_asset_ = true;
   written_ = failures_ = 0;
@@ -132,12 +132,12 @@ u32 AmplifierProgrammer::word_at(u32 word_index) const {
   return word;
 }
 
-IoStatus AmplifierProgrammer::write_some() {
+IoStatus AmplifierProgrammer::write_next_words() {
   constexpr u32 kMaxWords = 20, kMaxFailures = 6;
   constexpr u64 kPause = 150;  // in microseconds
   const u32 all = static_cast<u32>((data_.size() + sizeof(u32) - 1) / sizeof(u32));
   const u32 count = std::min(kMaxWords, all - written_);
-  const IoStatus status = node_failure(FailureKind::call, "ret", write_words(written_, count));
+  const IoStatus status = node_failure(FailureKind::call, "ret", write_words(written_, count), "write_some");
   pause_ = kPause;
   if (status != IoStatus::ok) return ++failures_ == kMaxFailures ? status : IoStatus::ok;
   failures_ = 0;

@@ -29,10 +29,10 @@ class AmplifierProgrammer {
   };
 
   IoStatus request_async_programming(const Request& request);
-  AssetStore& store() const;
+  AssetStore& asset_store() const;
   void step();
   IoStatus prepare();
-  IoStatus write_some();
+  IoStatus write_next_words();
   IoStatus write_words(u32 first, u32 count);
   u32 word_at(u32 word_index) const;
   IoStatus configure_trigger();

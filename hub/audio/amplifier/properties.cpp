@@ -3,7 +3,7 @@
 #include "hub/audio/amplifier/registers.h"
 #include "hub/audio/failure.h"
 
-u32 AmplifierChip::is_bus_ready() const { return amplifier::bus().isReady(true); }
+u32 AmplifierChip::bus_ready_flag() const { return amplifier::bus().isReady(true); }
 
 // Writes the settings of the brown-out protection. They belong to the part of the chip that all channels share
 // (AmplifierPower::kTopBlock), and are lost when this part is switched off.
@@ -14,21 +14,22 @@ void AmplifierChip::apply_boost() {
   if (isDeviceReady()) ignore(calibration_.configure_boost_coefficients());
 }
 
-static IoStatus check_longest(Bytes data, u64 size) {
+static IoStatus check_max_size(Bytes data, u64 size) {
   return node_failure(FailureKind::call,
                       "super::_setProperty(inProperty, inPropertyData, inPropertyDataSize)",
-                      data.size() > size ? node_property::error_wrong_size(data.size(), size) : IoStatus::ok);
+                      data.size() > size ? node_property::error_wrong_size(data.size(), size) : IoStatus::ok,
+                      "check_longest");
 }
 
 IoStatus AmplifierChip::set_hall_sensor(AmplifierChip& self, Bytes data) {
-  IoStatus status = check_longest(data, kHallSensorRecordSize);
+  IoStatus status = check_max_size(data, kHallSensorRecordSize);
   if (status == IoStatus::ok) status = self.calibration_.store_hall_sensor(data);
   return status == IoStatus::ok && self.isDeviceReady() && self.power_.is_top_block_on()
              ? self.calibration_.configure_hall_sensor_ctrl()
              : status;
 }
 IoStatus AmplifierChip::set_variant(AmplifierChip& self, Bytes data) {
-  const IoStatus status = self.calibration_.take_variant(data);
+  const IoStatus status = self.calibration_.store_variant(data);
   if (status != IoStatus::ok) return status;
   self.apply_boost();
   if (self.calibration_.has_protection || self.calibration_.is_variant()) self.apply_protection();
@@ -44,7 +45,7 @@ IoStatus AmplifierChip::keep(AmplifierChip& self, Bytes data) {
                         kIsBoost ? "inPropertyDataSize >= sizeof(CS35L92BoostConfig)"
                                  : "inPropertyDataSize >= sizeof(CS35L92AmpBPEConfig)",
                         IoStatus::bad_argument);
-  if (const IoStatus status = check_longest(data, sizeof kept); status != IoStatus::ok) return status;
+  if (const IoStatus status = check_max_size(data, sizeof kept); status != IoStatus::ok) return status;
   std::memcpy(&kept, data.data(), sizeof kept);
   self.calibration_.*has_record = true;
   return IoStatus::ok;
@@ -76,7 +77,7 @@ constexpr NodeProperty AmplifierChip::calibrated(u32 id) {
 // Low-power mode is permanent; a request to leave it returns an error.
 IoStatus AmplifierChip::set_low_power(const u32& on) {
   const u8 mode = static_cast<u8>(on);
-  const IoStatus status = setState(mode ? kLowPower : kNoLowPower);
+  const IoStatus status = setState(mode ? kLowPower : kLeaveLowPower);
   if (status == IoStatus::ok && mode) low_power_ = mode;
   return node_failure(FailureKind::call, "setState(state)", status);
 }
@@ -95,7 +96,7 @@ constinit const NodeProperties AmplifierChip::kProperties{
     .own =
         {
             readable<&AmplifierChip::is_ready>(200),
-            readable<&AmplifierChip::is_bus_ready>(201),
+            readable<&AmplifierChip::bus_ready_flag>(201),
             writable<&AmplifierChip::low_power_, &AmplifierChip::set_low_power>(kLowPowerMode),
             readable<&AmplifierChip::programming_state>(203),
             readable<&AmplifierChip::programming_index>(204),

@@ -4,7 +4,7 @@
 #include "hub/audio/failure.h"
 
 namespace {
-alignas(8) constinit std::array<std::byte, FirmwareNode::kMaxBytes> memory{};
+alignas(8) constinit std::array<std::byte, FirmwareNode::kMaxImageSize> memory{};
 }
 
 const std::byte* FirmwareNode::getBuffer() const { return memory.data(); }
@@ -15,7 +15,7 @@ void FirmwareNode::updateWithResourceNoDescriptor(Bytes image) {
 }
 
 IoStatus FirmwareNode::load(AudioNodeBase& node, Bytes image) {
-  if (image.size() > kMaxBytes)
+  if (image.size() > kMaxImageSize)
     return node_failure(FailureKind::condition,
                         "!(inPropertyDataSize > mFirmwareResource.getMemoryAllocationSize())",
                         IoStatus::overrun);
@@ -55,7 +55,7 @@ constinit const NodeProperties FirmwareNode::kProperties{
     .own =
         {
             {kImage, nullptr, load},
-            readable<&FirmwareNode::max_bytes>(kMaxSize, refuse),
+            readable<&FirmwareNode::max_image_size>(kMaxSize, refuse),
             readable<&FirmwareNode::getSize>(kSize, refuse),
             readable<&FirmwareNode::checksum>(kChecksum, refuse),
             {kUnused, nullptr, refuse},

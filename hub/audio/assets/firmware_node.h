@@ -5,7 +5,7 @@
 
 class FirmwareNode final : public AudioNodeBase {
  public:
-  static constexpr u32 kMaxBytes = 46'832;
+  static constexpr u32 kMaxImageSize = 46'832;
 
   const std::byte* getBuffer() const;
   u32 getSize() const { return size_; }
@@ -29,7 +29,7 @@ class FirmwareNode final : public AudioNodeBase {
   void updateWithResourceNoDescriptor(Bytes image);
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
   IoStatus find(Bytes address, u64 size, std::span<std::byte>& range);
-  u32 max_bytes() const { return kMaxBytes; }
+  u32 max_image_size() const { return kMaxImageSize; }
   u32 checksum() const;  // sum of the firmware's words
 
   u32 size_ = 0;

@@ -47,7 +47,7 @@ IoStatus Component::setConfig(Bytes data) {
   if (isConfigSet()) return isConfigMatch(data) ? IoStatus::ok : IoStatus::bad_argument;
   if (!isValidConfig(data)) return IoStatus::bad_argument;
   std::ranges::copy(data, configuration().begin());
-  state_ = State::has_configuration;
+  state_ = State::configuration_stored;
   return IoStatus::ok;
 }
 
@@ -65,7 +65,7 @@ IoStatus Component::deConfigure() {
   const LockGuard guard(audio_drivers_lock);
   if (state_ != State::configured) return IoStatus::unsupported;
   const IoStatus status = perform_deconfigure();
-  if (status == IoStatus::ok) state_ = State::has_configuration;
+  if (status == IoStatus::ok) state_ = State::configuration_stored;
   return status;
 }
 
@@ -88,7 +88,8 @@ IoStatus Component::reconfigure(Bytes configuration) {
 
 IoStatus Component::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  if (counts_users()) return users_.modifyRefCountAndCb(on, [this](bool on) { return perform_enable(on); });
+  if (is_reference_counted())
+    return users_.modifyRefCountAndCb(on, [this](bool on) { return perform_enable(on); });
   const IoStatus status = perform_enable(on);
   if (status == IoStatus::ok) users_ = UserCount(on);
   return status;

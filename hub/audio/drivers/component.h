@@ -59,7 +59,7 @@ class Component {
 
   // Returns whether enable() counts the component's users. If so, the component is enabled while it has at least one
   // user. Otherwise, the last call of enable() decides.
-  virtual bool counts_users() const { return false; }
+  virtual bool is_reference_counted() const { return false; }
 
   virtual std::span<std::byte> configuration() { return {}; }  // where the component stores its configuration
   // Returns whether a configuration is valid; called only if its size is right.
@@ -75,7 +75,7 @@ class Component {
   virtual IoStatus perform_power(bool) { return IoStatus::not_running; }
 
  private:
-  enum class State : u8 { unconfigured, has_configuration, configured };
+  enum class State : u8 { unconfigured, configuration_stored, configured };
 
   Bytes stored_configuration() const { return const_cast<Component*>(this)->configuration(); }
 
@@ -86,10 +86,12 @@ class Component {
 };
 
 // Returns the names of numbered blocks: 'ltf0' to 'ltf9', then 'lt10'; or 'mc0a', 'mc0b', 'mc1a'.
-constexpr u32 make_block_id(u32 first, u32 tenth, u32 number) {
-  return number < 10 ? first + number : tenth + number - 10;
+constexpr u32 make_block_id(u32 first_id, u32 tenth_id, u32 number) {
+  return number < 10 ? first_id + number : tenth_id + number - 10;
 }
-constexpr u32 make_paired_block_id(u32 first, u32 number) { return first + (number / 2 << 8) + number % 2; }
+constexpr u32 make_paired_block_id(u32 first_id, u32 number) {
+  return first_id + (number / 2 << 8) + number % 2;
+}
 
 // A component whose configuration is a record, possibly with a default.
 template <typename Configuration>

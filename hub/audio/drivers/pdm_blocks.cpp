@@ -84,7 +84,7 @@ IoStatus Decimator::perform_configure() {
   rate.second = filter->ratios[1];
   rate.third = filter->ratios[2];
   kDecimator.write(rate);
-  decimator::Lengths lengths;
+  decimator::StageLengths lengths;
   lengths.first = filter->lengths[0];
   lengths.second = filter->lengths[1];
   lengths.third = filter->lengths[2];

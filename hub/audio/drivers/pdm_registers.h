@@ -58,7 +58,7 @@ union ReceiveLevels {
 }  // namespace pdm
 
 namespace decimator {
-union Lengths {
+union StageLengths {
   static constexpr u32 offset = 0x00;
   u32 word = 0;
   Field32<0, 6> first;

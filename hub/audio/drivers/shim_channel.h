@@ -46,7 +46,7 @@ class AudioShim final : public Component {
   constexpr AudioShim() : Component('aush', 'shim') {}
 
  private:
-  bool counts_users() const override { return true; }
+  bool is_reference_counted() const override { return true; }
   IoStatus perform_enable(bool on) override;
 };
 

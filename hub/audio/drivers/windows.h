@@ -20,7 +20,7 @@ enum class AudioWindow : u8 {
 };
 extern RegisterWindow audio_windows[10];
 extern const u32 krov_line;  // interrupt line of the audio processor's DMA
-inline const RegisterWindow& window_of(AudioWindow which) { return audio_windows[static_cast<u8>(which)]; }
+inline const RegisterWindow& window_of(AudioWindow window) { return audio_windows[static_cast<u8>(window)]; }
 
 IoStatus map_audio_windows();
 

@@ -18,7 +18,7 @@ constexpr FilterCoefficients kFilterCoefficients[2][3] = {
 }  // namespace
 
 void AWeighting::process(std::span<double> samples) {
-  for (u32 i = 0; i < kStages; ++i) {
+  for (u32 i = 0; i < kStageCount; ++i) {
     const auto [b0, b1, b2, a1, a2] = kFilterCoefficients[rate][i];
     SamplePair in = history_[i], out = history_[i + 1];
     for (double& sample : samples) {
@@ -28,7 +28,7 @@ void AWeighting::process(std::span<double> samples) {
       out = {sample, out.latest};
     }
     history_[i] = in;
-    if (i + 1 == kStages) history_[kStages] = out;
+    if (i + 1 == kStageCount) history_[kStageCount] = out;
   }
 }
 

@@ -17,11 +17,11 @@ class AWeighting {
   Rate rate = k16kHz;
 
  private:
-  static constexpr u32 kStages = 3;
+  static constexpr u32 kStageCount = 3;
   struct SamplePair {
     double latest, before;
   };
-  std::array<SamplePair, kStages + 1> history_{};
+  std::array<SamplePair, kStageCount + 1> history_{};
 };
 
 class LevelMeter {

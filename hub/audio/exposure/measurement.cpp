@@ -113,7 +113,7 @@ std::optional<ExposureEvent> ExposureMeasurement::finish(u64 now, u32 elapsed) {
                        .zero = 0,
                        .type = type,
                        .level = last_level,
-                       .waiting = waiting_level_count(),
+                       .waiting = unread_level_count(),
                        .size = sizeof(SoundLevel),
                        .time = now};
 }
@@ -128,7 +128,7 @@ void ExposureMeasurement::store_level(const SoundLevel& level) {
   has_lost_ = true;
 }
 
-u32 ExposureMeasurement::waiting_level_count() const {
+u32 ExposureMeasurement::unread_level_count() const {
   u32 unread = 0;
   std::ignore = levels_.GetAvailable(host_, unread);
   return unread / u32{sizeof(SoundLevel)};
@@ -139,7 +139,7 @@ u32 ExposureMeasurement::waiting_level_count() const {
 // not valid.
 u32 ExposureMeasurement::evaluate_levels(u64 now) {
   const bool is_too_loud = last_level > configuration_.too_loud,
-             are_many = waiting_level_count() > many_levels_;
+             are_many = unread_level_count() > many_levels_;
   was_too_loud_ |= is_too_loud;
   had_many_ |= are_many;
   if (may_send_event(too_loud_, is_too_loud && configuration_.reports_too_loud, now)) return 1;
@@ -154,12 +154,12 @@ IoStatus ExposureMeasurement::OverrideThresh(bool on, u32 levels) {
     return driver_failure(FailureKind::condition,
                           "!(inOverrideThresh > EnvSenseConfig::EnvSenseGetMaxFrameCount())",
                           IoStatus::bad_argument);
-  many_levels_ = on ? levels : kManyLevels;
+  many_levels_ = on ? levels : kDefaultManyLevelsCount;
   return IoStatus::ok;
 }
 
 u32 ExposureMeasurement::read(std::span<SoundLevel> out) {
-  const u32 count = std::min<u32>({waiting_level_count(), levels_per_read, static_cast<u32>(out.size())});
+  const u32 count = std::min<u32>({unread_level_count(), levels_per_read, static_cast<u32>(out.size())});
   if (count) std::ignore = levels_.ReadObjects(host_, std::as_writable_bytes(out.first(count)));
   was_too_loud_ = has_lost_ = had_many_ = false;
   return count;

@@ -39,7 +39,7 @@ class ExposureMeasurement {
   // Returns the oldest unread levels, at most `levels_per_read`. Also clears `was_too_loud_`, `has_lost_` and
   // `had_many_`.
   u32 read(std::span<SoundLevel> out);
-  u32 waiting_level_count() const;
+  u32 unread_level_count() const;
 
   // These functions replace the measured level, and the number of levels after which the host is notified, for tests of
   // the host's software.
@@ -68,8 +68,8 @@ class ExposureMeasurement {
   std::array<std::byte, kMaxLevels * sizeof(SoundLevel)> storage_{};
   HistoryRing levels_{storage_};
   HistoryRing::Reader host_;
-  static constexpr u32 kManyLevels = 119;
-  u32 many_levels_ = kManyLevels;
+  static constexpr u32 kDefaultManyLevelsCount = 119;
+  u32 many_levels_ = kDefaultManyLevelsCount;
   std::optional<float> played_level_;
 
   // Remaining samples that are not measured yet. They are faded in, so that the meter's filter can settle.

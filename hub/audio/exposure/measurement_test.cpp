@@ -74,7 +74,7 @@ TEST_F(SoundMeasurement, IgnoresPeriodsInWhichTheWatchPlaysASound) {
   }
   measurement.count_missed_period();
   EXPECT_EQ(measurement.missed, 1u);
-  EXPECT_EQ(measurement.waiting_level_count(), 3u);
+  EXPECT_EQ(measurement.unread_level_count(), 3u);
 
   add_samples(100, 0.1, true);
   measurement.reset();

@@ -12,12 +12,12 @@ enum ExposureProperty : u32 {
   kProcessedBytes,
   kThreadPriority,
   kThreadStack,
-  kWaitingPackets,
-  kWaitingBytes,
+  kPendingPackets,
+  kPendingBytes,
   kNewLevelCount,  // number of reports of new levels to the host
   kTooLoudCount,
   kManyLevelsCount,
-  kWaitingLevels,  // number of levels that the host has not read yet
+  kUnreadLevels,  // number of levels that the host has not read yet
   kLevelSize,
   kExposureConfiguration,
   kLevels,  // number of levels, a zero, then the levels; reading removes them
@@ -29,7 +29,7 @@ enum ExposureProperty : u32 {
   kCalibration,          // in dB, as a float
   kMissedPeriods,
   kDisturbedPeriods,
-  kPlayedLevel,  // in dB; replaces the measured level; 0: the measured level is used
+  kSimulatedLevel,  // in dB; replaces the measured level; 0: the measured level is used
   kExposurePropertyCount,
 };
 enum ExposureCommand : u32 {

@@ -1,12 +1,12 @@
 // Service "bev-envsense": reports the ambient loudness to the host. It has its own run loop and gets the samples from
-// the audio run loop through a SampleGate.
+// the audio run loop through a SampleQueue.
 #include "hub/audio/service.h"
 
 #include "common/bytes.h"
 #include "hub/audio/exposure/banner.h"
 #include "hub/audio/exposure/engine.h"
 #include "hub/audio/exposure/microphone_facts.h"
-#include "hub/audio/exposure/sample_gate.h"
+#include "hub/audio/exposure/sample_queue.h"
 #include "hub/audio/failure.h"
 #include "hub/audio/microphone/listener.h"
 #include "hub/framework/endpoints/endpoint.h"
@@ -18,10 +18,10 @@ constinit ListenerNode samples;
 
 constexpr char kName[] = "EnvSenseController";
 
-constexpr char kWordFitsCondition[] = "!(*propertySize < sizeof(uint32_t))",
-               kFloatFitsCondition[] = "!(*propertySize < sizeof(float))";
+constexpr char kWordSizeCondition[] = "!(*propertySize < sizeof(uint32_t))",
+               kFloatSizeCondition[] = "!(*propertySize < sizeof(float))";
 template <typename Value>
-IoStatus reply_value(Writer& out, const Value& value, const char* condition = kWordFitsCondition,
+IoStatus reply_value(Writer& out, const Value& value, const char* condition = kWordSizeCondition,
                      const char* function = __builtin_FUNCTION(), int line = __builtin_LINE()) {
   return driver_failure(FailureKind::condition, condition,
                         out.write(value) ? IoStatus::ok : IoStatus::bad_argument, function, line);
@@ -31,9 +31,9 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
  public:
   IoStatus init(RunLoop&) override {
     run_loop = &run_loop_;
-    run_loop_.init("envsense", nullptr, SampleGate::getStackSize(), SampleGate::getPriority());
+    run_loop_.init("envsense", nullptr, SampleQueue::getStackSize(), SampleQueue::getPriority());
     engine_.Initialize(run_loop_);
-    gate_.setHandler<&SoundExposure::process>(this, run_loop_);
+    queue_.setHandler<&SoundExposure::process>(this, run_loop_);
     samples.listener = this;
     state_ = State::starting;
     return IoStatus::ok;
@@ -53,29 +53,29 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
       case kSamplesPerSecond: return reply_value(out, format_.rate);
       case kProcessedPackets: return reply_value(out, processed_packets_);
       case kProcessedBytes: return reply_value(out, processed_bytes_);
-      case kThreadPriority: return reply_value(out, SampleGate::getPriority());
-      case kThreadStack: return reply_value(out, SampleGate::getStackSize());
-      case kWaitingPackets: return reply_value(out, gate_.getPendingCount());
-      case kWaitingBytes: return reply_value(out, gate_.pending_bytes());
+      case kThreadPriority: return reply_value(out, SampleQueue::getPriority());
+      case kThreadStack: return reply_value(out, SampleQueue::getStackSize());
+      case kPendingPackets: return reply_value(out, queue_.getPendingCount());
+      case kPendingBytes: return reply_value(out, queue_.pending_bytes());
       case kNewLevelCount:
       case kTooLoudCount:
       case kManyLevelsCount: return reply_value(out, sent_events_[key - kNewLevelCount]);
-      case kWaitingLevels: return reply_value(out, measurement.waiting_level_count());
+      case kUnreadLevels: return reply_value(out, measurement.unread_level_count());
       case kLevelSize: return reply_value(out, u32{sizeof(SoundLevel)});
       case kExposureConfiguration:
         return reply_value(out, measurement.configuration(),
                            "*propertySize >= sizeof(EnvSenseMeasurementConfig)");
       case kLevels: return read_levels(out);
-      case kLastLevel: return reply_value(out, measurement.last_level, kFloatFitsCondition);
+      case kLastLevel: return reply_value(out, measurement.last_level, kFloatSizeCondition);
       case kLostLevels: return reply_value(out, measurement.lost);
       case kLevelsPerRead: return reply_value(out, measurement.levels_per_read);
       case kMeasuredSamples: return reply_value(out, measurement.last_count);
       case kMicrophoneStartTime:
         return reply_value(out, microphone_.delay(), "!(*propertySize < sizeof(EnvSenseDosimSettleTime))");
-      case kCalibration: return reply_value(out, correction_, kFloatFitsCondition);
+      case kCalibration: return reply_value(out, correction_, kFloatSizeCondition);
       case kMissedPeriods: return reply_value(out, measurement.missed);
       case kDisturbedPeriods: return reply_value(out, measurement.disturbed);
-      case kPlayedLevel: return reply_value(out, u32{0});
+      case kSimulatedLevel: return reply_value(out, u32{0});
     }
     ignore(driver_failure(FailureKind::condition, "!(property >= kPropertyCount)", IoStatus::unsupported));
     return HMXService::getProperty(key, out, client);
@@ -96,7 +96,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
       case kLevelsPerRead:
       case kMissedPeriods:
       case kDisturbedPeriods:
-      case kPlayedLevel: break;
+      case kSimulatedLevel: break;
       default: return driver_failure(IoStatus::not_writable);
     }
     const u32 value = reader.read<u32>();
@@ -104,7 +104,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
     if (key == kLevelsPerRead) measurement.levels_per_read = value;
     if (key == kMissedPeriods) measurement.missed = 0;
     if (key == kDisturbedPeriods) measurement.disturbed = 0;
-    if (key == kPlayedLevel) measurement.OverrideSPL(value, static_cast<float>(value));
+    if (key == kSimulatedLevel) measurement.OverrideSPL(value, static_cast<float>(value));
     return IoStatus::ok;
   }
 
@@ -224,10 +224,10 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
 
   void on_samples(const AudioFrames& frames, bool is_disturbed) override {
     // If the queue is full, the samples are lost: the audio run loop must not wait for the measurement.
-    ignore(gate_.post(frames.samples, is_disturbed));
+    ignore(queue_.post(frames.samples, is_disturbed));
   }
   void process() {
-    gate_.process_packets([this](std::span<const s16> samples, bool is_disturbed) {
+    queue_.process_packets([this](std::span<const s16> samples, bool is_disturbed) {
       if (state_ != State::running) return;
       engine_.Process(samples, is_disturbed);
       ++processed_packets_;
@@ -269,7 +269,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::De
   }
 
   RunLoop run_loop_;
-  SampleGate gate_;
+  SampleQueue queue_;
   ExposureEngine engine_;
   State state_ = State::created;
   AudioFormat format_;

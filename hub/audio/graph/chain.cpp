@@ -53,13 +53,13 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
   request_ = request;
   request_.completion = nullptr;
   request_.context = nullptr;
-  trace(AudioEvent::power_requested, record->identifier, request.sequence, code_of(before), request.state);
+  trace(AudioEvent::power_requested, record->identifier, request.sequence, state_code(before), request.state);
   const IoStatus status = handle_power_request(request);
   request_ = {};
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
-            FourCharacterText(code_of(before)).text, FourCharacterText(request.state).text,
-            static_cast<u32>(status), FourCharacterText(code_of(requested_)).text);
+            FourCharacterText(state_code(before)).text, FourCharacterText(request.state).text,
+            static_cast<u32>(status), FourCharacterText(state_code(requested_)).text);
   if (!request.chain) return status;  // requests without a chain do not come from a client
   trace(AudioEvent::power_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
   if (request.completion) request.completion(static_cast<u32>(status), request);
@@ -173,7 +173,7 @@ IoStatus AudioChain::forceResetNodes() {
 }
 // Sets the state property, which the host can only use to reset the chain to idle. Other states need a power request.
 IoStatus AudioChain::set_state(AudioNodeBase& node, Bytes data) {
-  return Reader(data).read<u32>() == code_of(AudioState::idle)
+  return Reader(data).read<u32>() == state_code(AudioState::idle)
              ? static_cast<AudioChain&>(node).forceResetNodes()
              : IoStatus::not_permitted;
 }

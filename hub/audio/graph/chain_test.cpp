@@ -92,7 +92,7 @@ struct AudioChains : testing::Test {
 TEST_F(AudioChains, SharedNodesTakeTheHighestRequestedState) {
   const auto states = [] {
     std::string text;
-    for (const PlayedNode* node : nodes) text += FourCharacterText(code_of(node->state())).text;
+    for (const PlayedNode* node : nodes) text += FourCharacterText(state_code(node->state())).text;
     return text;
   };
   EXPECT_EQ(host.request_state(AudioState::powered), IoStatus::ok);
@@ -116,7 +116,7 @@ TEST_F(AudioChains, ChangeTheirNodesByOneStepAtATime) {
                {kHost, AudioState::pre_warm0, IoStatus::ok},
                {kHost, AudioState::idle, IoStatus::ok}};
   for (const auto& [client, requested, expected] : cases)
-    EXPECT_EQ(microphone.requestStateChange(client, requested), expected) << code_of(requested);
+    EXPECT_EQ(microphone.requestStateChange(client, requested), expected) << state_code(requested);
   EXPECT_EQ(microphone.stop(), IoStatus::ok);
   EXPECT_EQ(host.request_state(AudioState::running), IoStatus::not_permitted);
   microphone.start();
@@ -196,7 +196,7 @@ TEST_F(AudioChains, SwitchTheHardwareOnlyWhenItsPowerMustChange) {
                   {running, 0, {true}},
                   {idle, 1, {false, false}}};
   for (const auto& [wanted, count, expected] : requests) {
-    SCOPED_TRACE(testing::Message() << FourCharacterText(code_of(wanted)).text << ", " << count
+    SCOPED_TRACE(testing::Message() << FourCharacterText(state_code(wanted)).text << ", " << count
                                     << " refusals");
     switched.clear();
     refusals = count;

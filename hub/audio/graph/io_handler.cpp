@@ -19,10 +19,10 @@ u32 IoHandlerNode::downstream_space() const {
   return room;
 }
 
-u32 IoHandlerNode::move_frames(u32 least, bool& has_ended) {
+u32 IoHandlerNode::move_frames(u32 min_frames, bool& has_ended) {
   ++passes_;
   const u32 count = std::min({available_frames(has_ended), capacity(), downstream_space()});
-  if (!count || count < least) return 0;
+  if (!count || count < min_frames) return 0;
   AudioFrames frames;
   const u32 frame = input_format().frame_size();
   if (source()->readInputFrames(buffer_.first(u64{count} * frame), frames) != IoStatus::ok) return 0;

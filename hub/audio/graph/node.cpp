@@ -29,7 +29,7 @@ constinit const NodeProperties AudioNode::kProperties{
             readable<&AudioNode::is_enabled_>(kEnable, set_enable),
             {114, list_client_states, nullptr},
             writable<&AudioNode::dropped_>(115),
-            readable<&AudioNode::is_state_overridden>(116, set_override),
+            readable<&AudioNode::state_overridden_flag>(116, set_override),
         },
 };
 
@@ -57,7 +57,7 @@ IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {
   out.write(kCount);
   for (u32 client = 0; client < kCount; ++client) {
     const AudioState requested = static_cast<const AudioNode&>(node).requested_states_[client];
-    out.write(requested == AudioState::error ? u32{'na  '} : code_of(requested));
+    out.write(requested == AudioState::error ? u32{'na  '} : state_code(requested));
   }
   return IoStatus::ok;
 }
@@ -95,8 +95,8 @@ IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState requested)
         FourCharacterText(record->identifier).text,
         FourCharacterText(client == kManualClient ? 'hand' : audio_record(kAudioChains[client]).identifier)
             .text,
-        FourCharacterText(code_of(requested)).text, static_cast<u32>(status),
-        FourCharacterText(code_of(state_)).text, FourCharacterText(code_of(before)).text);
+        FourCharacterText(state_code(requested)).text, static_cast<u32>(status),
+        FourCharacterText(state_code(state_)).text, FourCharacterText(state_code(before)).text);
   return status;
 }
 
@@ -127,9 +127,9 @@ IoStatus AudioNode::reach_requested_state() {
     const AudioState next = next_step(state_, highest_requested_state());
     if (const IoStatus status = perform_state_change(state_, next); status != IoStatus::ok) {
       HMX_log(kLogError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
-              FourCharacterText(code_of(next)).text, FourCharacterText(record->identifier).text,
-              FourCharacterText(code_of(state_)).text, static_cast<u32>(status));
-      trace(AudioEvent::step_failed, record->identifier, code_of(state_), code_of(next));
+              FourCharacterText(state_code(next)).text, FourCharacterText(record->identifier).text,
+              FourCharacterText(state_code(state_)).text, static_cast<u32>(status));
+      trace(AudioEvent::step_failed, record->identifier, state_code(state_), state_code(next));
       return status;
     }
     state_ = next;
@@ -170,7 +170,7 @@ IoStatus AudioNode::set_override(AudioNodeBase& node, Bytes data) {
 
 // A client that detaches releases the state in which it has held the node.
 IoStatus AudioNode::detach(u32 client) {
-  if (is_state_overridden() && client == this->client())
+  if (state_overridden_flag() && client == this->client())
     if (const IoStatus status = releaseStateOverride(client); status != IoStatus::ok) return status;
   return AudioNodeBase::detach(client);
 }
@@ -179,7 +179,7 @@ IoStatus AudioNode::forceReset() {
   is_powered_manually_ = runs_manually_ = 0;
   if (is_changing_ || is_changing_state()) {
     HMX_log(kLogError, "AudioNode() '%s' cannot reset from state '%s'\n",
-            FourCharacterText(record->identifier).text, FourCharacterText(code_of(state_)).text);
+            FourCharacterText(record->identifier).text, FourCharacterText(state_code(state_)).text);
     return IoStatus::not_permitted;
   }
   override_ = AudioState::error;
@@ -189,6 +189,6 @@ IoStatus AudioNode::forceReset() {
 
 // Sets the state property, which the host can only use to reset the node to idle.
 IoStatus AudioNode::set_state(AudioNodeBase& node, Bytes data) {
-  return Reader(data).read<u32>() == code_of(AudioState::idle) ? static_cast<AudioNode&>(node).forceReset()
-                                                               : IoStatus::not_permitted;
+  return Reader(data).read<u32>() == state_code(AudioState::idle) ? static_cast<AudioNode&>(node).forceReset()
+                                                                  : IoStatus::not_permitted;
 }

@@ -53,7 +53,7 @@ class AudioNode : public AudioNodeBase {
   // Returns the state that a client requests. While the node's state is overridden, kManualClient counts as requesting
   // the overriding state, and all other clients count as requesting idle.
   AudioState requested_by(u32 client) const {
-    if (!is_state_overridden()) return requested_states_[client];
+    if (!state_overridden_flag()) return requested_states_[client];
     return client == kManualClient ? override_ : AudioState::idle;
   }
 
@@ -113,7 +113,7 @@ class AudioNode : public AudioNodeBase {
   IoStatus update_state();
   virtual IoStatus reach_requested_state();
   AudioState highest_requested_state() const {
-    return is_state_overridden() ? override_ : std::ranges::max(requested_states_);
+    return state_overridden_flag() ? override_ : std::ranges::max(requested_states_);
   }
   // Called when the host changes the property kEnable, a switch whose meaning depends on the node. It is independent of
   // the node's state.
@@ -127,7 +127,7 @@ class AudioNode : public AudioNodeBase {
   virtual IoStatus write_samples(const AudioFrames&) { return IoStatus::unsupported; }
 
   // Changes bits in a copy of the registers.
-  static void write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
+  static void modify_register_copy(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
 
   // Called when the node has played all samples, or has failed. Notifies the chains (chain.h) that have requested the
   // state `running`.
@@ -156,12 +156,12 @@ class AudioNode : public AudioNodeBase {
 
   IoStatus set_powered(const u32& on);
   IoStatus setRunning(const u32& on);
-  IoStatus switch_manually(u32 property, u32& flag, bool on);
+  IoStatus set_manual_switch(u32 property, u32& flag, bool on);
   static IoStatus set_enable(AudioNodeBase& node, Bytes data);
   static IoStatus set_state(AudioNodeBase& node, Bytes data);
   static IoStatus set_override(AudioNodeBase& node, Bytes data);
 
-  u32 is_state_overridden() const { return override_ != AudioState::error; }
+  u32 state_overridden_flag() const { return override_ != AudioState::error; }
   AudioState requested_state() const {
     return state_ == AudioState::error ? state_ : highest_requested_state();
   }

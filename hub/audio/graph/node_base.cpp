@@ -20,11 +20,11 @@ static IoStatus error_invalid_data() {
       "!(mPropertyTable[inProperty].SetPropertyData(inPropertyData, inPropertyDataSize) != kSuccess)",
       IoStatus::bad_argument, "_setProperty");
 }
-IoStatus error_wrong_size(u64 given, u64 accepted) {
-  if (accepted == sizeof(u32))
+IoStatus error_wrong_size(u64 size, u64 expected_size) {
+  if (expected_size == sizeof(u32))
     HMX_log(kLogError, "kDataType with valuePtr == nullptr");
   else
-    HMX_log(kLogError, "dataSize(%zu) > size(%hu)", given, static_cast<u16>(accepted));
+    HMX_log(kLogError, "dataSize(%zu) > size(%hu)", size, static_cast<u16>(expected_size));
   return error_invalid_data();
 }
 static IoStatus error_read_only() {
@@ -49,9 +49,9 @@ constinit const NodeProperties AudioNodeBase::kProperties{
         },
 };
 
-void AudioNodeBase::set_record(const AudioNodeRecord& node_id) {
-  record = &node_id;
-  is_attachable_ = node_id.attachable;
+void AudioNodeBase::set_record(const AudioNodeRecord& entry) {
+  record = &entry;
+  is_attachable_ = entry.attachable;
 }
 
 void AudioNodeBase::assign_records() {
@@ -73,7 +73,7 @@ const NodeProperty* AudioNodeBase::find(u32 id) const {
 }
 
 u32* AudioNodeBase::find_value(u32 id) const {
-  for (Values* block = values_; block; block = block->next)
+  for (ValueBlock* block = values_; block; block = block->next)
     for (auto& entry : std::span(block->values).first(block->used))
       if (entry.id == id) return &entry.value;
   return nullptr;
@@ -83,7 +83,7 @@ u32 AudioNodeBase::property_count() const {
   u32 count = 0;
   for (const NodeProperties* table = &properties(); table; table = table->inherited)
     for (const NodeProperty& property : table->own) count += find(property.id) == &property;
-  for (const Values* block = values_; block; block = block->next) count += block->used;
+  for (const ValueBlock* block = values_; block; block = block->next) count += block->used;
   return count;
 }
 
@@ -133,8 +133,8 @@ IoStatus AudioNodeBase::store_value(u32 id, Bytes data) {
   if (!value) {
     if (property_count() >= kMax) return IoStatus::no_resources;
     if (!free_value_count()) {
-      HMX_log(kLogDebug, "Allocating %d PropertyDescriptor", Values::kCount);
-      values_ = new Values{.values = {}, .used = 0, .next = values_};
+      HMX_log(kLogDebug, "Allocating %d PropertyDescriptor", ValueBlock::kCount);
+      values_ = new ValueBlock{.values = {}, .used = 0, .next = values_};
     }
     auto& entry = values_->values[values_->used++];
     entry.id = id;

@@ -13,7 +13,7 @@ class AudioNodeBase {
   constexpr AudioNodeBase() = default;
   AudioNodeBase(const AudioNodeBase&) = delete;
 
-  void set_record(const AudioNodeRecord& node_id);
+  void set_record(const AudioNodeRecord& entry);
   static void
   assign_records();  // links each node of the image with its entry in the table of the audio graph
   // Called in the order of table.h, when all other nodes can already be found. A node whose init() has failed is not
@@ -69,13 +69,13 @@ class AudioNodeBase {
 
  private:
   // Custom properties that the host stores in the node.
-  struct Values {
+  struct ValueBlock {
     static constexpr u32 kCount = 10;
     struct {
       u32 id, value;
     } values[kCount];
     u32 used;
-    Values* next;
+    ValueBlock* next;
   };
 
   const NodeProperty* find(u32 id) const;
@@ -87,9 +87,9 @@ class AudioNodeBase {
   u32 identifier() const { return record->identifier; }
   u32 kind() const { return record->kind; }
   u32 property_count() const;
-  u32 free_value_count() const { return values_ ? Values::kCount - values_->used : 0; }
+  u32 free_value_count() const { return values_ ? ValueBlock::kCount - values_->used : 0; }
 
   static constexpr u32 kNoClient = ~0u;
   u32 is_attachable_ = 0, client_ = kNoClient;
-  Values* values_ = nullptr;  // list of blocks with custom properties, the newest block first
+  ValueBlock* values_ = nullptr;  // list of blocks with custom properties, the newest block first
 };

@@ -7,7 +7,7 @@ using enum AudioState;
 
 // Changes one of the two switches, power or sample processing. Both together determine the state that the manual client
 // requests.
-IoStatus AudioNode::switch_manually(u32 property, u32& flag, bool on) {
+IoStatus AudioNode::set_manual_switch(u32 property, u32& flag, bool on) {
   const u32 before = std::exchange(flag, on);
   const AudioState requested = runs_manually_ ? running : is_powered_manually_ ? powered : idle;
   IoStatus status = requestStateChange(kManualClient, requested);
@@ -20,17 +20,17 @@ IoStatus AudioNode::switch_manually(u32 property, u32& flag, bool on) {
   status = first_failure(status, propagatePropertyChangeUpstream(property, bytes_of(value)));
   if (!on || status == IoStatus::ok)
     status = first_failure(status, propagatePropertyChangeDownstream(property, bytes_of(value)));
-  if (status != IoStatus::ok && on && !before) ignore(switch_manually(property, flag, false));
+  if (status != IoStatus::ok && on && !before) ignore(set_manual_switch(property, flag, false));
   return status;
 }
 
 IoStatus AudioNode::set_powered(const u32& on) {
   if (!on && runs_manually_) return node_failure(IoStatus::not_permitted);
-  return switch_manually(kPreWarmed, is_powered_manually_, on != 0);
+  return set_manual_switch(kPreWarmed, is_powered_manually_, on != 0);
 }
 IoStatus AudioNode::setRunning(const u32& on) {
   if (on && state_ < powered) return node_failure(IoStatus::not_permitted);
-  return switch_manually(kIORunning, runs_manually_, on != 0);
+  return set_manual_switch(kIORunning, runs_manually_, on != 0);
 }
 
 IoStatus AudioNode::set_enable(AudioNodeBase& node, Bytes data) {
@@ -77,14 +77,14 @@ IoStatus AudioNode::stopIO() {
 bool AudioNode::isPowerEnableAllowed() const {
   if (state_ == running)
     HMX_log(kLogError, "Power enable request on node '%s' ignored (io running), state <%s>, iorun %d",
-            FourCharacterText(record->identifier).text, FourCharacterText(code_of(state_)).text,
+            FourCharacterText(record->identifier).text, FourCharacterText(state_code(state_)).text,
             runs_manually_);
   return state_ != running && !is_changing_state() && !is_changing_;
 }
 bool AudioNode::isPowerDisableAllowed() const {
   if (state_ == running)
     HMX_log(kLogError, "Power disable request on node '%s' ignored (io running), state <%s>, iorun %d",
-            FourCharacterText(record->identifier).text, FourCharacterText(code_of(state_)).text,
+            FourCharacterText(record->identifier).text, FourCharacterText(state_code(state_)).text,
             runs_manually_);
   return state_ != running && !is_changing_state() && !is_changing_;
 }

@@ -37,10 +37,10 @@ IoStatus AudioNode::getOutputEventSource(OutputEventSource& source) const {
   return IoStatus::ok;
 }
 
-void AudioNode::write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value) {
-  const auto node_id = image.subspan(offset, sizeof value);
+void AudioNode::modify_register_copy(std::span<std::byte> image, u64 offset, u32 mask, u32 value) {
+  const auto field = image.subspan(offset, sizeof value);
   u32 word;
-  std::memcpy(&word, node_id.data(), sizeof word);
+  std::memcpy(&word, field.data(), sizeof word);
   word = (word & ~mask) | (value & mask);
-  std::memcpy(node_id.data(), &word, sizeof word);
+  std::memcpy(field.data(), &word, sizeof word);
 }

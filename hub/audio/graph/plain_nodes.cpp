@@ -10,12 +10,12 @@ namespace {
 class DriverInfoNode final : public AudioNodeBase {
  public:
   IoStatus init(RunLoop&) override {
-    HMX_log(kLogDebug, "Using %s %s", kChip, KSQ_client_version_string);
+    HMX_log(kLogDebug, "Using %s %s", kChipName, KSQ_client_version_string);
     return IoStatus::ok;
   }
 
  private:
-  static constexpr char kChip[] = "Z7740";
+  static constexpr char kChipName[] = "Z7740";
 
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
@@ -34,7 +34,7 @@ constinit const NodeProperties DriverInfoNode::kProperties{
             {200,
              [](const AudioNodeBase&, Writer& out) { return write_text<60>(KSQ_client_version_string, out); },
              nullptr},
-            {201, [](const AudioNodeBase&, Writer& out) { return write_text<12>(kChip, out); }, nullptr},
+            {201, [](const AudioNodeBase&, Writer& out) { return write_text<12>(kChipName, out); }, nullptr},
         },
 };
 

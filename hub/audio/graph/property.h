@@ -38,7 +38,7 @@ struct HostRecord {
 namespace node_property {
 // These functions log a size mismatch.
 IoStatus error_output_too_small(u64 offered, u64 needed);
-IoStatus error_wrong_size(u64 given, u64 accepted);
+IoStatus error_wrong_size(u64 size, u64 expected_size);
 
 template <typename Value, typename Class>
 std::type_identity<Class> class_of(Value Class::*);
@@ -49,7 +49,7 @@ template <typename Value>
 bool write(Writer& out, const Value& value) {
   return out.write(value);
 }
-inline bool write(Writer& out, AudioState state) { return out.write(code_of(state)); }
+inline bool write(Writer& out, AudioState state) { return out.write(state_code(state)); }
 
 template <auto member>  // `member` is a data member or a member function
 IoStatus get(const AudioNodeBase& node, Writer& out) {

@@ -10,7 +10,7 @@ enum class AudioState : u8 { error, init, idle, pre_warm0, pre_warm1, powered, r
 
 // Outside the image, a state is represented by four characters.
 constexpr std::array<u32, 7> kAudioStateCodes = {'err ', 'init', 'idle', 'pw0 ', 'pw1 ', 'pwrd', 'runn'};
-constexpr u32 code_of(AudioState state) { return kAudioStateCodes[static_cast<u8>(state)]; }
+constexpr u32 state_code(AudioState state) { return kAudioStateCodes[static_cast<u8>(state)]; }
 constexpr std::optional<AudioState> find_audio_state(u32 code) {
   const auto found = std::ranges::find(kAudioStateCodes, code);
   if (found == kAudioStateCodes.end()) return std::nullopt;

@@ -18,12 +18,12 @@ class ExposureChain final : public InputChain {
 
   // Returns the value of `property` for the first microphone, or 0 if the property contains no values.
   template <u32 property>
-  static IoStatus get_figure(const AudioNodeBase&, Writer& out) {
+  static IoStatus get_first_value(const AudioNodeBase&, Writer& out) {
     MicrophoneValues values_{};
     Writer all({reinterpret_cast<u8*>(&values_), sizeof values_});
     const AudioNode* const microphone = audio_node(pdm0);
     const IoStatus status = microphone ? microphone->getProperty(property, all) : IoStatus::no_device;
-    if (status != IoStatus::ok) return node_failure(status);
+    if (status != IoStatus::ok) return node_failure(status, "get_figure");
     const u32 first = values_.count ? values_.values[0] : 0;
     return out.write(first) ? IoStatus::ok
                             : node_property::error_output_too_small(out.remaining(), sizeof first);
@@ -46,10 +46,10 @@ class ExposureChain final : public InputChain {
     u32 type, size;
     std::array<std::byte, 8> payload;
   };
-  IoStatus pass_on(const ControlMessage& message) {
+  IoStatus forward_control_message(const ControlMessage& message) {
     const auto* const node = static_cast<const ListenerNode*>(audio_node(sen0));
-    if (!node || !node->listener) return node_failure(IoStatus::no_device);
-    if (message.size > message.payload.size()) return node_failure(IoStatus::bad_argument);
+    if (!node || !node->listener) return node_failure(IoStatus::no_device, "pass_on");
+    if (message.size > message.payload.size()) return node_failure(IoStatus::bad_argument, "pass_on");
     const IoStatus status =
         node->listener->control(message.type, std::span(message.payload).first(message.size));
     if (status == IoStatus::ok) message_ = message;
@@ -62,11 +62,11 @@ constinit const NodeProperties ExposureChain::kProperties{
     .inherited = &InputChain::kProperties,
     .own =
         {
-            {kFirstTurnOnTime, get_figure<kTurnOnTimes>, refuse},
-            {kFirstSettleTime, get_figure<kSettleTimes>, set_settle_time},
-            {kFirstSensitivity, get_figure<kSensitivities>, refuse},
-            {kFirstCalibration, get_figure<kCalibrations>, refuse},
-            writable<&ExposureChain::message_, &ExposureChain::pass_on>(kListenerControl),
+            {kFirstTurnOnTime, get_first_value<kTurnOnTimes>, refuse},
+            {kFirstSettleTime, get_first_value<kSettleTimes>, set_settle_time},
+            {kFirstSensitivity, get_first_value<kSensitivities>, refuse},
+            {kFirstCalibration, get_first_value<kCalibrations>, refuse},
+            writable<&ExposureChain::message_, &ExposureChain::forward_control_message>(kListenerControl),
         },
 };
 

@@ -30,7 +30,7 @@ constexpr void make_low_pass(std::span<double> taps, u32 ratio) {
   }
 }
 
-constexpr void make_triple_average(std::span<double> taps, u32 ratio) {
+constexpr void make_triple_moving_average(std::span<double> taps, u32 ratio) {
   taps[0] = 1;
   for (int times = 0; times < 3; ++times)
     for (u64 i = taps.size(); i-- > 0;)
@@ -38,7 +38,7 @@ constexpr void make_triple_average(std::span<double> taps, u32 ratio) {
 }
 }  // namespace flat_filter_design
 
-constexpr DecimatorFilter make_flat_filter(const std::array<u8, 3>& ratios) {
+constexpr DecimatorFilter make_flat_response_filter(const std::array<u8, 3>& ratios) {
   constexpr double kOne = 1 << 23;
   constexpr u8 kSecond = 21;
   DecimatorFilter filter{.ratios = ratios, .sample_bits = 16, .burst = 4};
@@ -50,7 +50,7 @@ constexpr DecimatorFilter make_flat_filter(const std::array<u8, 3>& ratios) {
     if (stage)
       flat_filter_design::make_low_pass(taps, ratios[stage]);
     else
-      flat_filter_design::make_triple_average(taps, ratios[stage]);
+      flat_filter_design::make_triple_moving_average(taps, ratios[stage]);
     double sum = 0;
     for (const double tap : taps) sum += tap;
     for (const double tap : taps)

@@ -26,7 +26,7 @@ TEST(FlatFilter, IsFlatUpToSevenKilohertz) {
     double clock;
   } kCases[] = {{{5, 4, 3}, 960'000}, {{10, 5, 3}, 2'400'000}};
   for (const auto& [ratios, clock] : kCases) {
-    const DecimatorFilter filter = make_flat_filter(ratios);
+    const DecimatorFilter filter = make_flat_response_filter(ratios);
     EXPECT_EQ(filter.coefficient_count, 121u);
     EXPECT_EQ(clock / filter.ratio(), 16'000);
     for (double frequency = 0; frequency <= 7000; frequency += 100)

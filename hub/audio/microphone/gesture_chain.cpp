@@ -55,7 +55,7 @@ class GestureChain final : public InputChain {
 
   IoStatus request(AudioState state) {
     const ClientPowerRequest request{
-        .chain = record->identifier, .sequence = ++sequence_, .state = code_of(state), .parameter = 3};
+        .chain = record->identifier, .sequence = ++sequence_, .state = state_code(state), .parameter = 3};
     const IoStatus status = request_power(request);
     if (status == IoStatus::ok)
       HMX_log(kLogDebug, "wakeHint <%s> pwr state = <%s> ", FourCharacterText(request.chain).text,

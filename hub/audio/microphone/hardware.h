@@ -9,7 +9,7 @@ class MicrophoneHardware {
   // started again, so the samples have to be stopped first. If the clock cannot be started again, it stays off.
   IoStatus change_clock(const ClockSettings& wanted);
   const ClockSettings& clock() const { return clock_; }
-  u64 clock_started() const { return clock_started_; }
+  u64 clock_start_time() const { return clock_started_; }
 
   IoStatus start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter, u32 rate);
   IoStatus stop_samples();  // continues after a failure, to switch off as much as possible

@@ -29,24 +29,24 @@ IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
 void InputChain::log_failed_step(const AudioNodeRecord& node, AudioState next, IoStatus status) const {
   log_failed_call(node, "requestStateChange(getIdentifier(), inNewState, outPending)", status);
   HMX_log(kLogError, "%s: (%s) %s -> %s Err %d", "_performStateChange",
-          FourCharacterText(record->identifier).text, FourCharacterText(code_of(state())).text,
-          FourCharacterText(code_of(next)).text, static_cast<int>(status));
+          FourCharacterText(record->identifier).text, FourCharacterText(state_code(state())).text,
+          FourCharacterText(state_code(next)).text, static_cast<int>(status));
 }
 
 namespace {
 using enum AudioNodeId;
 
-struct PlainChain final : InputChain {
+struct SimpleInputChain final : InputChain {
   using InputChain::InputChain;
 };
 
-constinit PlainChain low_power({.up = {pdm0, in0, mbx0}, .down = {in0, pdm0, mbx0}}, 1);
-constinit PlainChain listening({.up = {pdm0, in0, mbx0, vt0}, .down = {in0, pdm0, mbx0, vt0}});
-constinit PlainChain provider({.up = {pdm0, in0, prov}, .down = {in0, pdm0, prov}});
-constinit PlainChain better_clock({.up = {pdm0}, .down = {pdm0}});
+constinit SimpleInputChain low_power({.up = {pdm0, in0, mbx0}, .down = {in0, pdm0, mbx0}}, 1);
+constinit SimpleInputChain listening({.up = {pdm0, in0, mbx0, vt0}, .down = {in0, pdm0, mbx0, vt0}});
+constinit SimpleInputChain provider({.up = {pdm0, in0, prov}, .down = {in0, pdm0, prov}});
+constinit SimpleInputChain fast_clock({.up = {pdm0}, .down = {pdm0}});
 }  // namespace
 
 AUDIO_NODE(lpai, low_power);
 AUDIO_NODE(lai, listening);
 AUDIO_NODE(aprv, provider);
-AUDIO_NODE(hpai, better_clock);
+AUDIO_NODE(hpai, fast_clock);

@@ -25,12 +25,12 @@ class MailboxNode final : public AudioNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u32 kCapacity = 1664;
+  static constexpr u32 kMaxSampleBytes = 1664;
 
   struct [[gnu::packed]] Report {
     AudioStreamPosition stream;
     AudioPacket packet;
-    std::array<std::byte, kCapacity> samples;
+    std::array<std::byte, kMaxSampleBytes> samples;
   };
 
   IoStatus perform_state_change(AudioState from, AudioState to) override {
@@ -100,7 +100,7 @@ class MailboxNode final : public AudioNode {
   }
 
   IoStatus set_max_bytes(const u32& size) {
-    if (size > kCapacity) return IoStatus::bad_argument;
+    if (size > kMaxSampleBytes) return IoStatus::bad_argument;
     max_bytes_ = size;
     return IoStatus::ok;
   }
@@ -111,7 +111,7 @@ class MailboxNode final : public AudioNode {
     return reach_requested_state();
   }
 
-  u32 max_bytes_ = kCapacity, source_ = 'in0 ';
+  u32 max_bytes_ = kMaxSampleBytes, source_ = 'in0 ';
   // Identifier of an audio chain (chain.h), and the chain's client number at this node. The host starts this chain to
   // receive samples: they are only sent while the chain requests that this node runs.
   u32 gate_ = 'lpai', gate_client_ = client_number(AudioNodeId::lpai);

@@ -1,6 +1,6 @@
 // Node 'pdm0': the microphone. Its clock starts when a client requests the state `pre_warm1`, so that the microphone
 // has settled when its samples are needed. The chain 'hpai' reads no samples: it only requests another clock setting
-// (`better_clock_`), which applies to all clients while this chain is powered.
+// (`fast_clock_`), which applies to all clients while this chain is powered.
 #include "common/durations.h"
 #include "hub/audio/drivers/gpio.h"
 #include "hub/audio/drivers/shim_channel.h"
@@ -26,7 +26,7 @@ class MicrophoneNode final : public AudioNode {
     is_host_awake_ = is_awake;
     const char* const call =
         is_awake ? "mClkPolicy.setApPowerState(true)" : "mClkPolicy.setApPowerState(false)";
-    const IoStatus status = node_failure(FailureKind::call, call, settle_hardware());
+    const IoStatus status = node_failure(FailureKind::call, call, update_hardware());
     if (status != IoStatus::ok) ignore(update_state());
     report("notificationCallback", status);
   }
@@ -60,26 +60,26 @@ class MicrophoneNode final : public AudioNode {
       if (client != kClockClient) requested = std::max(requested, requested_by(client));
     return requested;
   }
-  bool has_better_clock() const {
-    return requested_by(kClockClient) >= AudioState::powered && better_clock_.source != 'off ' &&
-           better_clock_.frequency;
+  bool is_fast_clock_requested() const {
+    return requested_by(kClockClient) >= AudioState::powered && fast_clock_.source != 'off ' &&
+           fast_clock_.frequency;
   }
   ClockSettings required_clock() const {
-    if (has_better_clock()) return better_clock_;
+    if (is_fast_clock_requested()) return fast_clock_;
     if (requested_by_listeners() < AudioState::pre_warm1 || usual_clock_.source == 'off ') return {};
     return {is_host_awake_ ? u32{'xi0 '} : usual_clock_.source, usual_clock_.frequency};
   }
 
   // The node reaches a higher state only if its hardware does. It goes down even if a part of the hardware stays on.
   IoStatus reach_requested_state() override {
-    const IoStatus status = settle_hardware();
+    const IoStatus status = update_hardware();
     if (status != IoStatus::ok && highest_requested_state() > state()) return status;
     return first_failure(status, AudioNode::reach_requested_state());
   }
 
   // Switches clock and samples as the clients need them. If the clock's frequency changes, the recording is interrupted
   // and then continued.
-  IoStatus settle_hardware() {
+  IoStatus update_hardware() {
     if (!hardware_.clock().frequency) usual_clock_ = settings_.clock;
     const bool wants_samples = requested_by_listeners() == AudioState::running;
     const ClockSettings before = hardware_.clock(), clock = required_clock();
@@ -93,14 +93,14 @@ class MicrophoneNode final : public AudioNode {
               is_host_awake_);
     status =
         first_failure(status, node_failure(FailureKind::call, "mPdmClk->_doCfgClk(inCfg.mSrc, inCfg.mFreq)",
-                                           hardware_.change_clock(clock)));
+                                           hardware_.change_clock(clock), "settle_hardware"));
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Re-Enable LP Path");
     if (!wants_samples || hardware_.provides_samples() || hardware_.clock() != clock) return status;
     return first_failure(status, start_samples());
   }
 
   IoStatus start_samples() {
-    const DecimatorFilter& filter = has_better_clock() ? better_filter_ : settings_.filter;
+    const DecimatorFilter& filter = is_fast_clock_requested() ? fast_clock_filter_ : settings_.filter;
     const IoStatus status = hardware_.start_samples(settings_, filter, output_format().rate);
     if (status == IoStatus::ok) unsettled_ = bytes_until_settled();
     return status;
@@ -111,7 +111,7 @@ class MicrophoneNode final : public AudioNode {
     const MicrophoneValues& times = settings_.turn_on_times;
     for (u32 i = 0; i < std::min<u64>(times.count, times.values.size()); ++i)
       longest = std::max(longest, times.values[i] * kMillisecond);
-    const u64 elapsed = HMX_get_time() - hardware_.clock_started();
+    const u64 elapsed = HMX_get_time() - hardware_.clock_start_time();
     if (longest <= elapsed) return 0;
     const u64 frames = (longest - elapsed) * output_format().rate / kSecond;
     return static_cast<u32>(frames) * output_format().frame_size();
@@ -128,21 +128,21 @@ class MicrophoneNode final : public AudioNode {
   }
 
   // Applies the host's settings. The frequency of a running clock cannot be changed until the clock has stopped.
-  IoStatus use_settings() {
+  IoStatus apply_settings() {
     const ClockSettings& clock = settings_.clock;
     HMX_log(kLogDebug, "PDMDev<pdm0> LPClkCfg=Src:%s,Freq:%d", FourCharacterText(clock.source).text,
             static_cast<int>(clock.frequency));
     const u32 frequency = hardware_.clock().frequency;
-    if (frequency && !has_better_clock() && (clock.source == 'off ' || clock.frequency != frequency))
+    if (frequency && !is_fast_clock_requested() && (clock.source == 'off ' || clock.frequency != frequency))
       return node_failure(FailureKind::condition,
                           "!((mEnableCount > 0) && (cfg.mFreq != mCurrentClkCfg.mFreq))",
-                          IoStatus::unsupported);
+                          IoStatus::unsupported, "use_settings");
     usual_clock_ = clock;
-    return settle_hardware();
+    return update_hardware();
   }
-  IoStatus log_better_clock() {
-    HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d", FourCharacterText(better_clock_.source).text,
-            static_cast<int>(better_clock_.frequency));
+  IoStatus log_fast_clock() {
+    HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d", FourCharacterText(fast_clock_.source).text,
+            static_cast<int>(fast_clock_.frequency));
     return IoStatus::ok;
   }
 
@@ -163,12 +163,12 @@ class MicrophoneNode final : public AudioNode {
             }};
   }
   u32 interface() const { return 'I2Sm'; }
-  u32 always_one() const { return 1; }
+  u32 unused_value() const { return 1; }
 
   MicrophoneHardware hardware_;
   MicrophoneSettings settings_ = default_microphone_settings();
-  DecimatorFilter better_filter_ = default_filter_of_better_clock();
-  ClockSettings usual_clock_, better_clock_;
+  DecimatorFilter fast_clock_filter_ = default_fast_clock_filter();
+  ClockSettings usual_clock_, fast_clock_;
   u32 unsettled_ = 0;  // remaining bytes that are discarded, because the microphone has not settled yet
   bool is_host_awake_ = true;
 };
@@ -177,15 +177,15 @@ constinit const NodeProperties MicrophoneNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable_prefix<&MicrophoneNode::settings_, &MicrophoneNode::use_settings>(kMicrophoneSettings),
-            writable_prefix<&MicrophoneNode::better_clock_, &MicrophoneNode::log_better_clock>(kBetterClock),
+            writable_prefix<&MicrophoneNode::settings_, &MicrophoneNode::apply_settings>(kMicrophoneSettings),
+            writable_prefix<&MicrophoneNode::fast_clock_, &MicrophoneNode::log_fast_clock>(kFastClock),
             readable<&MicrophoneNode::interface>(203),
-            readable<&MicrophoneNode::always_one>(205),
+            readable<&MicrophoneNode::unused_value>(205),
             microphone_values_property<&MicrophoneSettings::turn_on_times>(kTurnOnTimes),
             microphone_values_property<&MicrophoneSettings::settle_times>(kSettleTimes),
             microphone_values_property<&MicrophoneSettings::sensitivities>(kSensitivities),
             microphone_values_property<&MicrophoneSettings::calibrations>(kCalibrations),
-            writable_prefix<&MicrophoneNode::better_filter_>(kBetterFilter),
+            writable_prefix<&MicrophoneNode::fast_clock_filter_>(kFastClockFilter),
         },
 };
 

@@ -7,12 +7,12 @@
 // Properties of node 'pdm0'
 enum MicrophoneProperty : u32 {
   kMicrophoneSettings = 200,
-  kBetterClock,  // clock that is used while the chain 'hpai' is powered
+  kFastClock,  // clock that is used while the chain 'hpai' is powered
   kTurnOnTimes = 206,
   kSettleTimes,
   kSensitivities,
   kCalibrations,
-  kBetterFilter,
+  kFastClockFilter,
 };
 
 struct [[gnu::packed]] MicrophoneValues {  // one value for each microphone

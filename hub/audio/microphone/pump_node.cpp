@@ -36,7 +36,7 @@ class PumpNode final : public IoHandlerNode {
 
   static constexpr u64 kPeriod = 20'000;
   // Samples are copied when they fill at least 1/8 of the buffer.
-  static constexpr u32 kWorthwhile = 8;
+  static constexpr u32 kMinFillDivisor = 8;
 
   bool switches_whole_path() const override { return true; }
   IoStatus perform_state_change(AudioState from, AudioState to) override {
@@ -47,7 +47,7 @@ class PumpNode final : public IoHandlerNode {
 
   void pump() {
     bool has_ended = false;
-    if (state() == AudioState::running) move_frames(capacity() / kWorthwhile, has_ended);
+    if (state() == AudioState::running) move_frames(capacity() / kMinFillDivisor, has_ended);
     if (has_ended) ignore(setProperty32(kIORunning, false));
   }
 

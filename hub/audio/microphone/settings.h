@@ -28,9 +28,9 @@ static_assert(offsetof(MicrophoneSettings, turn_on_times) == 530 && sizeof(Micro
 // default settings for the usual clock, and the filter for the faster one. Both filters produce samples at 16 kHz.
 constexpr MicrophoneSettings default_microphone_settings() {
   return {.clock = {'plla', 960'000},
-          .filter = make_flat_filter({5, 4, 3}),
+          .filter = make_flat_response_filter({5, 4, 3}),
           .settle_times = {1, {50}},
           .sensitivities = {1, {std::bit_cast<u32>(120.0f)}},
           .calibrations = {1, {std::bit_cast<u32>(0.0f)}}};
 }
-constexpr DecimatorFilter default_filter_of_better_clock() { return make_flat_filter({10, 5, 3}); }
+constexpr DecimatorFilter default_fast_clock_filter() { return make_flat_response_filter({10, 5, 3}); }

@@ -14,7 +14,7 @@ class AssetPlayerNode final : public AudioNode {
   IoStatus init(RunLoop& run_loop) override {
     constexpr u32 kSettlingFrames = 20;
     run_loop_ = &run_loop;
-    set_format({.rate = 48'000, .channels = HapticMixer::kChannels});
+    set_format({.rate = 48'000, .channels = HapticMixer::kChannelCount});
     mixer_.safety_offset = kSettlingFrames;
     return IoStatus::ok;
   }

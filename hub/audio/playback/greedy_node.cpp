@@ -31,7 +31,7 @@ class GreedyNode final : public IoHandlerNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u64 kRefill = 5000, kPause = 125;  // in microseconds
+  static constexpr u64 kRefillDelay = 5000, kRoundDelay = 125;  // in microseconds
   static constexpr u32 kMaxIdleRounds = 5;
 
   IoStatus perform_state_change(AudioState from, AudioState) override {
@@ -61,7 +61,7 @@ class GreedyNode final : public IoHandlerNode {
     if (has_ended) return finish();
     if (has_moved) {
       idle_rounds_in_a_row_ = 0;
-      return next_round_.signal_after(kRefill);
+      return next_round_.signal_after(kRefillDelay);
     }
     ++idle_rounds_;
     if (++idle_rounds_in_a_row_ == kMaxIdleRounds) {
@@ -70,7 +70,7 @@ class GreedyNode final : public IoHandlerNode {
       return finish();
     }
     pause(true);
-    next_round_.signal_after(kPause);
+    next_round_.signal_after(kRoundDelay);
   }
 
   void finish() {

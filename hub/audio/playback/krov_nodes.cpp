@@ -117,7 +117,7 @@ IoStatus enable_control(bool on) {
 }
 
 IoStatus enable_dma(bool on) {
-  static constexpr NamedSwitch kSwitches[] = {
+  static constexpr NamedEnableFunction kSwitches[] = {
       {"mPMGRClkGen->configure()", "mPMGRClkGen->clearConfig()",
        [](bool on) {
          return on ? configure(ClockSetup{ClockBlockId::ashm_clock, ClockBlockId::plla, 24'000'000})

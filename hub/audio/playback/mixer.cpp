@@ -23,10 +23,10 @@ ChannelEntries entries_by_channel(const ClientPlayHapticRequest& request) {
 }
 
 IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const AssetStore& assets) {
-  std::array<Channel, kChannels> channels{};
+  std::array<Channel, kChannelCount> channels{};
   u32 first = safety_offset, end = 0;
   const ChannelEntries entries = entries_by_channel(request);
-  for (u32 i = 0; i < kChannels; ++i) {
+  for (u32 i = 0; i < kChannelCount; ++i) {
     const auto& entry = entries[i];
     if (!entry.amplifier) continue;
     const AudioResource* const waveform = assets.resourceForId(entry.asset);
@@ -41,7 +41,7 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
   const u32 lead_in = safety_offset - first;
   for (Channel& channel : channels) channel.start += lead_in;
   channels_ = channels;
-  frames_ = saturating_add(request.duration == request.kUntilTheEnd ? end : request.duration, lead_in);
+  frames_ = saturating_add(request.duration == request.kPlayToEnd ? end : request.duration, lead_in);
   next_ = 0;
   return IoStatus::ok;
 }
@@ -68,7 +68,7 @@ std::span<std::byte> HapticMixer::read(std::span<std::byte> space) {
             last = next_ + frames;
   const auto out = space.first(frames * kFrameSize);
   std::ranges::fill(out, std::byte{});
-  for (u32 i = 0; i < kChannels; ++i) {
+  for (u32 i = 0; i < kChannelCount; ++i) {
     const auto& [waveform, start, gain] = channels_[i];
     if (!waveform) continue;
     const u32 size = waveform->frame_size(), end = std::min(last, start + waveform->frame_count());

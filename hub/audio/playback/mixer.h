@@ -12,8 +12,8 @@ ChannelEntries entries_by_channel(const ClientPlayHapticRequest& request);
 
 class HapticMixer {
  public:
-  static constexpr u32 kChannels = ClientPlayHapticRequest::kMaxEntries;
-  static constexpr u64 kFrameSize = kChannels * sizeof(s16);
+  static constexpr u32 kChannelCount = ClientPlayHapticRequest::kMaxEntries;
+  static constexpr u64 kFrameSize = kChannelCount * sizeof(s16);
 
   // The minimum number of frames before the first waveform, so that the hardware can settle.
   u32 safety_offset = 0;
@@ -32,6 +32,6 @@ class HapticMixer {
     s32 gain;
   };
 
-  std::array<Channel, kChannels> channels_{};
+  std::array<Channel, kChannelCount> channels_{};
   u32 frames_ = 0, next_ = 0;
 };

@@ -32,7 +32,7 @@ struct Mixer : testing::Test {
 
   using Frames = std::vector<std::array<s16, 2>>;
   Frames play(std::initializer_list<ClientPlayHapticRequest::Entry> entries,
-              u32 duration = ClientPlayHapticRequest::kUntilTheEnd) {
+              u32 duration = ClientPlayHapticRequest::kPlayToEnd) {
     ClientPlayHapticRequest request{.duration = duration, .count = static_cast<u32>(entries.size())};
     std::ranges::copy(entries, request.entries);
     return mixer.prepare(request, assets) == IoStatus::ok ? read() : Frames();

@@ -7,22 +7,23 @@
 #include "hub/audio/drivers/use_count.h"
 #include "hub/audio/failure.h"
 
-struct NamedSwitch {
+struct NamedEnableFunction {
   const char *on, *off;  // texts for the log
   IoStatus (*enable)(bool on);
 };
 
-inline IoStatus enable(const NamedSwitch& it, bool on) {
+inline IoStatus enable(const NamedEnableFunction& it, bool on) {
   return node_failure(FailureKind::call, on ? it.on : it.off, it.enable(on));
 }
 
-inline IoStatus enable_all(std::span<const NamedSwitch> switches, bool on) {
+inline IoStatus enable_all(std::span<const NamedEnableFunction> switches, bool on) {
   return enable_in_order(switches.size(), on, [&](u64 i, bool on) { return enable(switches[i], on); });
 }
 
 // Switches all parts on or off. Switching off continues after a failure, and the next call repeats the operations that
 // have failed.
 template <u64 count>
-IoStatus enable_all_uses(std::array<UseFlag, count>& uses, const NamedSwitch (&switches)[count], bool on) {
+IoStatus enable_all_uses(std::array<UseFlag, count>& uses, const NamedEnableFunction (&switches)[count],
+                         bool on) {
   return enable_uses_in_order(uses, on, [&](u64 i, bool on) { return enable(switches[i], on); });
 }

@@ -13,7 +13,7 @@
 
 namespace {
 IoStatus enable_shim(bool on) {
-  static constexpr NamedSwitch kSwitches[] = {
+  static constexpr NamedEnableFunction kSwitches[] = {
       {"mShimPS.enable(true)", "mShimPS.enable(false)",
        [](bool on) { return enable(ClockBlockId::ashm, on); }},
       {"mShimClk.configure()", "mShimClk.clearConfig()",
@@ -33,17 +33,17 @@ class OutputNode final : public SwitchedNode {
   constexpr OutputNode() : SwitchedNode(AudioState::pre_warm1) {}
 
   IoStatus init(RunLoop& run_loop) override {
-    set_format({.rate = kRate, .channels = 2});
+    set_format({.rate = kSampleRate, .channels = 2});
     end_check_.init<&OutputNode::check_for_end>(this);
     run_loop.addEventSource(end_check_);
     return first_failure(output_shim_channel.init(), audio_shim.init());
   }
 
-  u32 outputFramesAvailable() override { return output_shim_channel.getBytesAvailable() / kFrame; }
+  u32 outputFramesAvailable() override { return output_shim_channel.getBytesAvailable() / kFrameSize; }
 
  private:
-  static constexpr u32 kRate = 48'000, kChannels = 2, kFrame = 4;
-  static constexpr u64 kPause = 200;  // in microseconds
+  static constexpr u32 kSampleRate = 48'000, kChannelCount = 2, kFrameSize = 4;
+  static constexpr u64 kEndCheckDelay = 200;  // in microseconds
   static constexpr u32 kMaxEndChecks = 30;
 
   IoStatus enable(bool on) override { return enable_shim(on); }
@@ -61,7 +61,7 @@ class OutputNode final : public SwitchedNode {
     written_ += written;
     if (frames.is_last) {
       end_checks_ = 0;
-      end_check_.signal_after(u64{output_shim_channel.held() / kFrame} * kSecond / kRate);
+      end_check_.signal_after(u64{output_shim_channel.held() / kFrameSize} * kSecond / kSampleRate);
     }
     return IoStatus::ok;
   }
@@ -73,7 +73,7 @@ class OutputNode final : public SwitchedNode {
   }
 
   static IoStatus start_channel() {
-    constexpr ShimChannelConfig kTransfer{.burst = kChannels, .bits = 8 * kFrame / kChannels};
+    constexpr ShimChannelConfig kTransfer{.burst = kChannelCount, .bits = 8 * kFrameSize / kChannelCount};
     had_underflow(KrovPath::detent);  // ignore earlier underruns
     const IoStatus status = node_failure(FailureKind::call, "mShimChannel.configure()",
                                          output_shim_channel.reconfigure(bytes_of(kTransfer)));
@@ -100,7 +100,7 @@ class OutputNode final : public SwitchedNode {
     const bool is_over = had_underflow(KrovPath::detent) && is_empty;
     const bool waits = !is_over && ++end_checks_ < kMaxEndChecks;
     pause(waits);
-    if (waits) return end_check_.signal_after(kPause);
+    if (waits) return end_check_.signal_after(kEndCheckDelay);
     trace(AudioEvent::output_ended, record->identifier, is_empty, true);
     handleIOCompletion(IoStatus::ok);
   }

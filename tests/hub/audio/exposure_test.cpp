@@ -86,7 +86,7 @@ TEST_F(SoundExposure, RefusesInvalidRequests) {
   EXPECT_EQ(service.set(kLastLevel, u32{1}), IoStatus::not_writable);
   EXPECT_EQ(service.set(kLastLevel, u8{1}), IoStatus::not_writable);
   EXPECT_EQ(service.set(kExposureConfiguration, std::array<u8, 16>{}), IoStatus::bad_argument);
-  EXPECT_EQ(service.set(kPlayedLevel, u16{1}), IoStatus::bad_argument);
+  EXPECT_EQ(service.set(kSimulatedLevel, u16{1}), IoStatus::bad_argument);
   EXPECT_EQ(service.command(34).status, IoStatus::unsupported);
 }
 
@@ -122,12 +122,12 @@ TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
 
 TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsAreUnread) {
   start({.period = 100, .duration = 100});
-  while (get(kWaitingLevels) < 119) machine.session.run_for(100 * soc::kMillisecond);
+  while (get(kUnreadLevels) < 119) machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(get(kManyLevelsCount), 0u);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(service.reports.back().type, kManyLevels);
   machine.session.run_for(soc::kSecond);
-  EXPECT_EQ(get(kWaitingLevels), 126u);
+  EXPECT_EQ(get(kUnreadLevels), 126u);
   EXPECT_GT(get(kLostLevels), 0u);
 
   ASSERT_EQ(service.set(kLevelsPerRead, u32{16}), IoStatus::ok);
@@ -245,12 +245,12 @@ TEST_F(SoundExposure, UsesTheAWeightingCurve) {
 
 TEST_F(SoundExposure, CanSimulateLevelsForTests) {
   start({.too_loud = 84, .period = 500, .duration = 100});
-  ASSERT_EQ(service.set(kPlayedLevel, u32{85}), IoStatus::ok);
-  EXPECT_EQ(get(kPlayedLevel), 0u);
+  ASSERT_EQ(service.set(kSimulatedLevel, u32{85}), IoStatus::ok);
+  EXPECT_EQ(get(kSimulatedLevel), 0u);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(get<float>(kLastLevel), 85);
   EXPECT_EQ(reported(), (std::vector<u16>{kTooLoud}));
-  ASSERT_EQ(service.set(kPlayedLevel, u32{0}), IoStatus::ok);
+  ASSERT_EQ(service.set(kSimulatedLevel, u32{0}), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   EXPECT_NEAR(get<float>(kLastLevel), 97, 0.5);
 }

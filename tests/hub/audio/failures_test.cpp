@@ -201,7 +201,7 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
 TEST_F(AudioFailures, DoNotInterruptClientsThatAreAlreadyRecording) {
   const std::array<u32, 2> clock{'plla', 2'400'000};
   ASSERT_EQ(audio
-                .command(NodeCommand::set_property, std::array<u32, 3>{'pdm0', kBetterClock, sizeof clock},
+                .command(NodeCommand::set_property, std::array<u32, 3>{'pdm0', kFastClock, sizeof clock},
                          bytes_of(clock))
                 .status,
             IoStatus::ok);

@@ -18,7 +18,7 @@ class CompositeConnection final : public ConfiguredComponent<CompositeConfigurat
   IoStatus primeFIFO();
 
  private:
-  bool counts_users() const override { return true; }
+  bool is_reference_counted() const override { return true; }
   bool accepts_configuration(Bytes configuration) const override;
   bool is_valid(const CompositeConfiguration& configuration) const override;
   bool matches_configuration(Bytes configuration) const override;

@@ -60,13 +60,15 @@ constexpr std::array<FifoConnection, sizeof...(number)> make_connections(
   return {FifoConnection(group, number)...};
 }
 template <u32 count>
-using Numbers = std::make_integer_sequence<u32, count>;
+using IndexSequence = std::make_integer_sequence<u32, count>;
 }  // namespace
 
-constinit std::array<FifoConnection, 2> pdm_senders = make_connections(kPdmSenders, Numbers<2>());
-constinit std::array<FifoConnection, 6> pdm_receivers = make_connections(kPdmReceivers, Numbers<6>());
-constinit std::array<FifoConnection, 12> serial_senders = make_connections(kSerialSenders, Numbers<12>());
-constinit std::array<FifoConnection, 12> serial_receivers = make_connections(kSerialReceivers, Numbers<12>());
+constinit std::array<FifoConnection, 2> pdm_senders = make_connections(kPdmSenders, IndexSequence<2>());
+constinit std::array<FifoConnection, 6> pdm_receivers = make_connections(kPdmReceivers, IndexSequence<6>());
+constinit std::array<FifoConnection, 12> serial_senders =
+    make_connections(kSerialSenders, IndexSequence<12>());
+constinit std::array<FifoConnection, 12> serial_receivers =
+    make_connections(kSerialReceivers, IndexSequence<12>());
 
 bool FifoConnection::uses_pulse_generator() const { return settings_.mode == kPulseGeneratorCount; }
 
@@ -84,7 +86,7 @@ IoStatus FifoConnection::perform_configure() {
   constexpr u32 kFrameSources = 0x120;
   if (!isPowered())
     return driver_failure(FailureKind::condition, "!(isPowered() == false)", IoStatus::not_running);
-  const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kOwn;
+  const bool is_own = type() == 'lmca' || settings_.number == FrameSource::kOwnSource;
   kWrapperRegisters.writeReg(kFrameSources + 4 * settings_.frame_generator,
                              group_.kind.sources[settings_.mode] + (is_own ? number_ : settings_.number));
   return uses_pulse_generator() ? start_pulses() : IoStatus::ok;
@@ -134,7 +136,7 @@ IoStatus FifoConnection::perform_enable(bool on) {
   if (const IoStatus status = listen(on); status != IoStatus::ok) return status;
   set_enable_bit(on);
   if (!on && type() == 'lpdm') stop_pulses();
-  update_events_after_switch(on);
+  reset_events(on);
   return IoStatus::ok;
 }
 

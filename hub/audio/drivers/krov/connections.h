@@ -6,11 +6,12 @@
 
 namespace krov {
 struct FrameSource {
-  static constexpr u32 kOwn = ~0u;
+  static constexpr u32 kOwnSource = ~0u;
 
   u32 frame_generator;  // the generator that starts the frames
   u32 mode;             // selects a group of sources; each group has one source for each connection
-  u32 number = kOwn;    // for PDM connections: number of the connection whose source to use; kOwn: its own
+  u32 number =
+      kOwnSource;  // for PDM connections: number of the connection whose source to use; kOwnSource: its own
 
   // These fields apply only to PDM connections with `mode` = 3, whose frames come from a pulse generator.
   u16 starts_high = 0;
@@ -28,7 +29,7 @@ class FifoConnection final : public ConfiguredComponent<FrameSource>, public Fif
   IoStatus primeFIFO();  // fills the FIFO, so that the first frames have data
 
  private:
-  bool counts_users() const override { return true; }
+  bool is_reference_counted() const override { return true; }
   bool is_valid(const FrameSource& source) const override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;

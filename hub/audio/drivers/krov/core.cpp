@@ -39,7 +39,7 @@ void start_core(u32 number) {
   kMemory.zeroRegs(base + kSecondMemory, kCores[number].second_memory);
 }
 
-IoStatus check_place(u64 offset, u64 size) {
+IoStatus check_access_range(u64 offset, u64 size) {
   if (size % sizeof(u32)) {
     HMX_log(kLogError, "sizeof(uint32_t) is not a factor of dataLengthInBytes status %#x",
             static_cast<u32>(IoStatus::bad_argument));
@@ -56,7 +56,7 @@ IoStatus check_place(u64 offset, u64 size) {
        offset <= kMemorySize && size <= kMemorySize - offset},
   };
   for (const auto& [text, holds] : conditions)
-    if (!holds) return driver_failure(FailureKind::condition, text, IoStatus::bad_argument);
+    if (!holds) return driver_failure(FailureKind::condition, text, IoStatus::bad_argument, "check_place");
   return IoStatus::ok;
 }
 }  // namespace
@@ -100,7 +100,7 @@ IoStatus Core::loadFirmware(Bytes image) {
 IoStatus Core::readRegister(u64 offset, std::span<std::byte> data) {
   const LockGuard guard(audio_drivers_lock);
   if (!is_ready_) return driver_failure(FailureKind::condition, "mIsReady", IoStatus::not_running);
-  if (const IoStatus status = check_place(offset, data.size()); status != IoStatus::ok) return status;
+  if (const IoStatus status = check_access_range(offset, data.size()); status != IoStatus::ok) return status;
   for (u64 i = 0; i < data.size(); i += sizeof(u32)) {
     const u32 word = kMemory.readReg(static_cast<u32>(offset + i));
     std::memcpy(&data[i], &word, sizeof word);
@@ -110,7 +110,7 @@ IoStatus Core::readRegister(u64 offset, std::span<std::byte> data) {
 IoStatus Core::writeRegister(u64 offset, Bytes data) {
   const LockGuard guard(audio_drivers_lock);
   if (!is_ready_) return IoStatus::not_running;
-  if (const IoStatus status = check_place(offset, data.size()); status != IoStatus::ok) return status;
+  if (const IoStatus status = check_access_range(offset, data.size()); status != IoStatus::ok) return status;
   for (Reader words(data); words.remaining(); offset += sizeof(u32))
     kMemory.writeReg(static_cast<u32>(offset), words.read<u32>());
   return IoStatus::ok;

@@ -16,7 +16,7 @@ class Core final : public Component {
   IoStatus writeRegister(u64 offset, Bytes data);
 
  private:
-  bool counts_users() const override { return true; }
+  bool is_reference_counted() const override { return true; }
   IoStatus perform_enable(bool on) override;
   IoStatus perform_reset() override;  // sets the registers to the values that the firmware expects
 

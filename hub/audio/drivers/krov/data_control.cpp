@@ -39,11 +39,12 @@ IoStatus DataControl::for_each_path(Action action) const {
 
 IoStatus DataControl::powerEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  IoStatus status = for_each_path([on](const DataPath& path) { return enable_power_of(*path.fifo, on); });
+  IoStatus status =
+      for_each_path([on](const DataPath& path) { return enable_component_power(*path.fifo, on); });
   status = first_failure(
-      status, for_each_path([on](const DataPath& path) { return enable_power_of(*path.dma, on); }));
+      status, for_each_path([on](const DataPath& path) { return enable_component_power(*path.dma, on); }));
   status = first_failure(
-      status, for_each_path([on](const DataPath& path) { return enable_power_of(*path.port, on); }));
+      status, for_each_path([on](const DataPath& path) { return enable_component_power(*path.port, on); }));
   return driver_failure(FailureKind::call, "_performPowerEnable(inEnable)", status);
 }
 

@@ -17,7 +17,7 @@ struct DataPath {
 
 // Switches the component's power, unless it already has the requested state. It can still be on because an earlier
 // attempt to switch it off has failed; powerEnable(true) would then count the same user twice.
-inline IoStatus enable_power_of(Component& component, bool on) {
+inline IoStatus enable_component_power(Component& component, bool on) {
   return component.isPowered() == on ? IoStatus::ok : component.powerEnable(on);
 }
 

@@ -62,7 +62,7 @@ IoStatus enable_haptic_control(bool on) {
       on, port.isPowered(),
       [&](bool on) {
         return node_failure(FailureKind::call, "mKROVControlPort.powerEnable(inEnable)",
-                            krov::enable_power_of(port, on));
+                            krov::enable_component_power(port, on));
       },
       [&](bool on) {
         return node_failure(FailureKind::call, "mKROVControlPort.enable(inEnable)", port.enable(on));

@@ -31,7 +31,7 @@ IoStatus FifoEvents::listen(bool on, u32 events) {
   return IoStatus::ok;
 }
 
-void FifoEvents::update_events_after_switch(bool on) {
+void FifoEvents::reset_events(bool on) {
   if (!on) return clearInterrupt(all_events);
   occurred_ = 0;
   guard_.restart(HMX_get_time());

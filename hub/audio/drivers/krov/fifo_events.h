@@ -31,10 +31,10 @@ class FifoEvents : public Link<FifoEvents> {
  protected:
   ~FifoEvents() = default;
 
-  // listen() must be called before the FIFO is switched on or off, and update_events_after_switch() afterwards. `on` is
+  // listen() must be called before the FIFO is switched on or off, and reset_events() afterwards. `on` is
   // the FIFO's new state.
   IoStatus listen(bool on, u32 events = all_events);
-  void update_events_after_switch(bool on);
+  void reset_events(bool on);
 
   virtual void on_interrupt_events(u32 /*events*/) {}
 

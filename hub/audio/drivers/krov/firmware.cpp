@@ -51,9 +51,9 @@ class Mapper final : public KSQSegmentMapper {
   u64 size_ = 0;
 };
 
-class Device final : public KSQFirmwareDevice {
+class FirmwareDevice final : public KSQFirmwareDevice {
  public:
-  explicit Device(Mapper& mapper) : KSQFirmwareDevice(mapper, {}), mapper_(mapper) {}
+  explicit FirmwareDevice(Mapper& mapper) : KSQFirmwareDevice(mapper, {}), mapper_(mapper) {}
 
  private:
   // Writes the registers of a register segment. An invalid offset ends the segment, but the loading continues.
@@ -78,7 +78,7 @@ class Device final : public KSQFirmwareDevice {
 
 IoStatus load(std::span<const std::byte> image, u64 max_record_bytes) {
   Mapper mapper({&krov_firmware_window, 1}, max_record_bytes);
-  Device device(mapper);
+  FirmwareDevice device(mapper);
   KSQMemorySource source(image);
   return kernel_failure("mKROVCluster.loadFirmwareImage(imageBuffer, imageSize)", device.load(source),
                         IoStatus::invalid_image);

@@ -16,7 +16,7 @@ class InterruptStormDetector {
     u32 storming = 0;
     for (u32 i = 0; i < counts_.size(); ++i) {
       counts_[i] += events >> i & 1;
-      if (counts_[i] - before_[i] >= kStormEvents) storming |= 1u << i;
+      if (counts_[i] - before_[i] >= kStormThreshold) storming |= 1u << i;
     }
     if (!storming || now - start_ <= kStormWindow) return storming;
     restart(now);
@@ -24,7 +24,7 @@ class InterruptStormDetector {
   }
 
  private:
-  static constexpr u32 kStormEvents = 4;
+  static constexpr u32 kStormThreshold = 4;
   static constexpr u64 kStormWindow = 50'000;  // in microseconds
 
   std::array<u32, 2> counts_{}, before_{};

@@ -11,14 +11,14 @@ namespace krov {
 // Executes steps until one fails. The start and the end of an operation are traced for the host.
 class AudioControl::Operation {
  public:
-  static constexpr AudioEvent kUntold{};
+  static constexpr AudioEvent kNoEvent{};
 
   Operation(const AudioControl& control, AudioEvent event, u32 size = 0)
       : is_debugged_(control.is_debugged_), event_(event) {
-    if (event_ != kUntold) trace(event_, kName, 1, size);
+    if (event_ != kNoEvent) trace(event_, kName, 1, size);
   }
   ~Operation() {
-    if (event_ != kUntold) trace(event_, kName, 0, static_cast<u32>(status_));
+    if (event_ != kNoEvent) trace(event_, kName, 0, static_cast<u32>(status_));
   }
   Operation(const Operation&) = delete;
 
@@ -101,7 +101,7 @@ IoStatus AudioControl::enableSyncClocks(bool on) {
   if (!on) return driver_failure(FailureKind::condition, "!(inEnable == false)", IoStatus::bad_argument);
   if (!is_configured_ || has_clocks_)
     return driver_failure(FailureKind::call, "_getNextState(kEnableSyncClocks)", IoStatus::not_found);
-  Operation operation(*this, Operation::kUntold);
+  Operation operation(*this, Operation::kNoEvent);
   has_clocks_ = operation.did("mMCAStream->enableSyncClocks(true)", stream_.enableSyncClocks(true));
   return driver_failure(FailureKind::call, "_stateEnableSyncClocks(true)", operation.status());
 }
@@ -114,7 +114,7 @@ IoStatus AudioControl::reset() {
   }
   IoStatus status = IoStatus::ok;
   if (has_clocks_) {
-    Operation operation(*this, Operation::kUntold);
+    Operation operation(*this, Operation::kNoEvent);
     has_clocks_ = !operation.did("mMCAStream->enableSyncClocks(false)", stream_.enableSyncClocks(false));
     status = operation.status();
   }

@@ -14,7 +14,7 @@ std::optional<u32> index_of(u32 id, u32 first, u32 count) {
 }
 
 // Returns the index of a unit. Units are named in pairs with the same number, for example 'mc0a' and 'mc0b'.
-std::optional<u32> index_in_pairs(u32 id, u32 first, u32 count) {
+std::optional<u32> index_of_paired_unit(u32 id, u32 first, u32 count) {
   const u32 distance = id - first, letter = distance & 0xFF, index = 2 * (distance >> 8) + letter;
   return letter < 2 && index < count ? std::optional(index) : std::nullopt;
 }
@@ -43,8 +43,8 @@ std::optional<u32> getClockGenIndex(u32 id) { return index_of(id, 'ckg0', kPortC
 std::optional<u32> getSyncGenIndex(u32 id) { return index_of(id, 'syn0', kPortCount); }
 std::optional<u32> get_port_index(u32 id) { return index_of(id, 'i2s0', kPortCount); }
 std::optional<u32> getSerDesIndex(u32 id) {
-  if (const auto index = index_in_pairs(id, 'mc0a', kUnitsPerPort)) return index;
-  const auto index = index_in_pairs(id, 'lc0a', kSerialUnitCount - kUnitsPerPort);
+  if (const auto index = index_of_paired_unit(id, 'mc0a', kUnitsPerPort)) return index;
+  const auto index = index_of_paired_unit(id, 'lc0a', kSerialUnitCount - kUnitsPerPort);
   return index ? std::optional(kUnitsPerPort + *index) : std::nullopt;
 }
 

@@ -20,7 +20,7 @@ union Configuration {
   Field32<24, 30> depth;
   Bit32<31> flag;
 };
-union Levels {
+union FillLevels {
   u32 word = 0;
   Field32<0, 6> sent;
   Field32<16, 22> received;
@@ -72,7 +72,7 @@ IoStatus Fifo::perform_power(bool on) {
 }
 
 u32 Fifo::get_level() const {
-  const Levels levels{registers_.readReg(kLevels)};
+  const FillLevels levels{registers_.readReg(kLevels)};
   return transmits_ ? levels.sent : levels.received;
 }
 u32 Fifo::get_depth() const {

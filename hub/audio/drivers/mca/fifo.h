@@ -49,7 +49,7 @@ class Fifo final : public ConfiguredComponent<FifoConfiguration> {
 struct FifoPair {
   constexpr FifoPair(Fifo::Owner owner, u32 number)
       : receiver(owner, number, false), sender(owner, number, true) {}
-  Fifo& select(bool transmits) { return transmits ? sender : receiver; }
+  Fifo& select_direction(bool transmits) { return transmits ? sender : receiver; }
 
   Fifo receiver, sender;
 };

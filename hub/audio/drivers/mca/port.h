@@ -8,7 +8,9 @@
 namespace mca {
 constexpr u32 kPortCount = 2;
 constexpr u32 kPortStride = 0x4000;  // distance between the registers of two ports
-constexpr ClockBlockId power_of_port(u32 port) { return port ? ClockBlockId::mca1 : ClockBlockId::mca0; }
+constexpr ClockBlockId power_domain_of_port(u32 port) {
+  return port ? ClockBlockId::mca1 : ClockBlockId::mca0;
+}
 constexpr SoCBusHandler registers_of_port(u32 port, u32 start = 0) {
   return SoCBusHandler(AudioWindow::serial_audio, kPortStride * port + start);
 }
@@ -32,7 +34,8 @@ struct ClockGenConfig {
 class ClockGen final : public Unit<ClockGenConfig> {
  public:
   constexpr explicit ClockGen(u32 port)
-      : Unit('ckg0' + port, 'ckg ', registers_of_port(port, 0x000), power_of_port(port)), port_(port) {}
+      : Unit('ckg0' + port, 'ckg ', registers_of_port(port, 0x000), power_domain_of_port(port)),
+        port_(port) {}
 
  private:
   bool is_valid(const ClockGenConfig& configuration) const override;
@@ -49,7 +52,7 @@ struct SyncGenConfig {
 class SyncGen final : public Unit<SyncGenConfig> {
  public:
   constexpr explicit SyncGen(u32 port)
-      : Unit('syn0' + port, 'syn ', registers_of_port(port, 0x100), power_of_port(port)) {}
+      : Unit('syn0' + port, 'syn ', registers_of_port(port, 0x100), power_domain_of_port(port)) {}
 
  private:
   bool is_valid(const SyncGenConfig& configuration) const override;
@@ -62,11 +65,11 @@ class MasterClockPin final : public ConfiguredComponent<ClockSource> {
   constexpr explicit MasterClockPin(u32 port) : ConfiguredComponent('imk0' + port, 'imck'), port_(port) {}
 
  private:
-  bool counts_users() const override { return true; }
+  bool is_reference_counted() const override { return true; }
   bool is_valid(const ClockSource& source) const override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override { return ::enable(power_of_port(port_), on); }
+  IoStatus perform_power(bool on) override { return ::enable(power_domain_of_port(port_), on); }
 
   const u32 port_;
 };
@@ -79,7 +82,7 @@ class SyncClockPins final : public ConfiguredComponent<ClockSource> {
   bool is_valid(const ClockSource& source) const override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override { return ::enable(power_of_port(port_), on); }
+  IoStatus perform_power(bool on) override { return ::enable(power_domain_of_port(port_), on); }
 
   const u32 port_;
 };
@@ -96,7 +99,7 @@ class DataPin final : public Component {
 
  private:
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_power(bool on) override { return ::enable(power_of_port(port_), on); }
+  IoStatus perform_power(bool on) override { return ::enable(power_domain_of_port(port_), on); }
 
   const u32 port_;
   BitUserCounts<4> outputs_;

@@ -20,7 +20,7 @@ class SerDes final : public Unit<SerDesConfig> {
  public:
   constexpr SerDes(u32 number, bool transmits)
       : Unit(id_of(number), transmits ? u32{'tser'} : u32{'rser'}, registers_of(number, transmits),
-             number < kUnitsPerPort ? power_of_port(number / 2) : ClockBlockId::krov),
+             number < kUnitsPerPort ? power_domain_of_port(number / 2) : ClockBlockId::krov),
         transmits_(transmits) {}
 
  private:
@@ -43,7 +43,7 @@ class SerDes final : public Unit<SerDesConfig> {
 
 struct SerDesPair {
   constexpr explicit SerDesPair(u32 number) : receiver(number, false), sender(number, true) {}
-  SerDes& select(bool transmits) { return transmits ? sender : receiver; }
+  SerDes& select_direction(bool transmits) { return transmits ? sender : receiver; }
 
   SerDes receiver, sender;
 };

@@ -52,28 +52,28 @@ IoStatus MCAStream::enable_layer(UserCount& users, bool (*is_valid)(const Stream
 }
 
 IoStatus MCAStream::enableMCLK(bool on) {
-  constexpr Step kStepCount[] = {{"enable_master_clock", &MCAStream::enable_master_clock},
-                                 {"enable_master_pins", &MCAStream::enable_master_pins}};
-  return enable_layer(master_clock_, validateMCLKConfig, kStepCount, on);
+  constexpr Step kSteps[] = {{"enable_master_clock", &MCAStream::enable_master_clock},
+                             {"enable_master_pins", &MCAStream::enable_master_pins}};
+  return enable_layer(master_clock_, validateMCLKConfig, kSteps, on);
 }
 
 IoStatus MCAStream::enableClockGen(bool on) {
-  constexpr Step kStepCount[] = {{"enable_clock_generator", &MCAStream::enable_clock_generator},
-                                 {"enable_pins_without_frames", &MCAStream::enable_pins_without_frames}};
-  return enable_layer(clock_generator_, validate_clock_gen_config, kStepCount, on);
+  constexpr Step kSteps[] = {{"enable_clock_generator", &MCAStream::enable_clock_generator},
+                             {"enable_pins_without_frames", &MCAStream::enable_pins_without_frames}};
+  return enable_layer(clock_generator_, validate_clock_gen_config, kSteps, on);
 }
 
 IoStatus MCAStream::enableSyncClocks(bool on) {
-  constexpr Step kStepCount[] = {{"enable_sync_pins", &MCAStream::enable_sync_pins},
-                                 {"enable_frames", &MCAStream::enable_frames}};
-  return enable_layer(sync_clocks_, validateSyncClocksConfig, kStepCount, on);
+  constexpr Step kSteps[] = {{"enable_sync_pins", &MCAStream::enable_sync_pins},
+                             {"enable_frames", &MCAStream::enable_frames}};
+  return enable_layer(sync_clocks_, validateSyncClocksConfig, kSteps, on);
 }
 
 IoStatus MCAStream::startData(bool on) {
-  constexpr Step kStepCount[] = {{"await_last_frames", &MCAStream::await_last_frames},
-                                 {"enable_units", &MCAStream::enable_units},
-                                 {"enable_outputs", &MCAStream::enable_outputs}};
-  return enable_layer(data_, validateDataConfig, kStepCount, on);
+  constexpr Step kSteps[] = {{"await_last_frames", &MCAStream::await_last_frames},
+                             {"enable_units", &MCAStream::enable_units},
+                             {"enable_outputs", &MCAStream::enable_outputs}};
+  return enable_layer(data_, validateDataConfig, kSteps, on);
 }
 
 IoStatus MCAStream::enable_master_clock(bool on) {
@@ -156,10 +156,10 @@ IoStatus MCAStream::enable_units(bool on) {
 IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
   const u32 index = *getSerDesIndex(unit.unit);
   const SerDesConfig configuration = getSerDesConfig(configuration_, unit);
-  SerDes& serial_unit = serial_units[index].select(unit.transmits);
+  SerDes& serial_unit = serial_units[index].select_direction(unit.transmits);
   const auto enable_fifo = [&](bool on) {
     if (index >= kUnitsPerPort) return IoStatus::ok;
-    Fifo& fifo = port_fifos[index].select(unit.transmits);
+    Fifo& fifo = port_fifos[index].select_direction(unit.transmits);
     const IoStatus status = on ? IoStatus::ok : fifo.reset();
     return status == IoStatus::ok ? fifo.hold_configuration(on, bytes_of(getFIFOConfig(unit))) : status;
   };

@@ -104,7 +104,7 @@ TEST_F(McaStream, RefusesUnsupportedConfigurations) {
 TEST_F(McaStream, SerialUnitsRejectInvalidBitDepthsAndSources) {
   const auto is_valid = [&](u8 bits, u32 sources, bool transmits) {
     const mca::SerDesConfig unit{.bits = bits, .sources = sources, .channels = 1};
-    return mca::serial_units[0].select(transmits).isValidConfig(bytes_of(unit));
+    return mca::serial_units[0].select_direction(transmits).isValidConfig(bytes_of(unit));
   };
   EXPECT_TRUE(is_valid(20, 15, false));
   EXPECT_TRUE(is_valid(20, 0, true));

@@ -6,7 +6,7 @@
 #include "common/io_status.h"
 #include "hub/framework/run_loops/run_loop.h"
 
-class SampleGate {
+class SampleQueue {
  public:
   static constexpr u32 kMaxSize = 1152;  // in bytes
 
@@ -28,13 +28,13 @@ class SampleGate {
   template <typename Action>
   void process_packets(Action action) {
     for (; getPendingCount(); __atomic_store_n(&taken_, taken_ + 1, __ATOMIC_RELEASE)) {
-      const Packet& packet = packets_[taken_ % kPackets];
+      const Packet& packet = packets_[taken_ % kMaxPackets];
       action(std::span(packet.samples).first(packet.size / sizeof(s16)), packet.is_disturbed);
     }
   }
 
  private:
-  static constexpr u32 kPackets = 8;
+  static constexpr u32 kMaxPackets = 8;
   struct Packet {
     u32 size;
     bool is_disturbed;
@@ -42,6 +42,6 @@ class SampleGate {
   };
 
   RunLoopEventSource arrived_{};
-  std::array<Packet, kPackets> packets_{};
+  std::array<Packet, kMaxPackets> packets_{};
   u32 posted_ = 0, taken_ = 0;
 };
