@@ -77,8 +77,8 @@ void SystemController::handle_packet(const Packet& packet) {
   if (found != keys.end() && request.operation == kReadKey) {
     payload = found->second;
     answer.size = static_cast<u8>(payload.size());
-    if (payload.size() > ControllerAnswer::kShort)
-      payload.insert(payload.begin(), ControllerAnswer::kGap, std::byte{});
+    if (payload.size() > ControllerAnswer::kMaxInlineSize)
+      payload.insert(payload.begin(), ControllerAnswer::kGapSize, std::byte{});
   }
   const auto header = bytes_of(answer);
   payload.insert(payload.begin(), header.begin(), header.end());

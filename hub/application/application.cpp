@@ -115,7 +115,7 @@ class FervonApp final : public HMXService {
       case kWakeHostLater: return arm(wake_, reader);
       case kHoldDram: {
         const u32 after = reader.read<u32>(), duration = reader.read<u32>();
-        if (reader.failed() || duration > DramHolder::kMaxSeconds) return IoStatus::bad_argument;
+        if (reader.failed() || duration > DramHolder::kMaxHoldSeconds) return IoStatus::bad_argument;
         dram_.hold(after, duration);
         return IoStatus::ok;
       }
@@ -226,8 +226,8 @@ class FervonApp final : public HMXService {
       entry.has_statistics = endpoint->getStatistics(counted);
       entry.written = counted.written;
       entry.not_written = counted.not_written;
-      entry.kept = counted.kept;
-      entry.not_kept = counted.not_kept;
+      entry.stored = counted.stored;
+      entry.not_stored = counted.not_stored;
       entry.replays = counted.replays;
       entry.not_replayed = counted.not_replayed;
       if (!out.write(entry)) return;
@@ -313,7 +313,7 @@ class FervonApp final : public HMXService {
   void keep_dram_on(bool on) {
     if (on) {
       dram_power_domain.set_watched(false);
-      dram_.hold_now();
+      dram_.request_dram();
     } else {
       HMX_dram_call_finish();
       dram_power_domain.set_watched(true);

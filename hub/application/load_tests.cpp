@@ -41,7 +41,7 @@ void LoadSpinner::spin() {
 }
 
 void DramHolder::init(RunLoop& run_loop) {
-  start_.init<&DramHolder::hold_now>(this);
+  start_.init<&DramHolder::request_dram>(this);
   run_loop.addEventSource(start_);
   end_.init<&DramHolder::release_dram>(this);
   run_loop.addEventSource(end_);
@@ -52,10 +52,10 @@ void DramHolder::hold(u32 after, u32 duration) {
   if (after)
     start_.signal_after(after * kSecond);
   else
-    hold_now();
+    request_dram();
 }
 
-void DramHolder::hold_now() { HMX_dram_call_once(on_dram_ready, this, false); }
+void DramHolder::request_dram() { HMX_dram_call_once(on_dram_ready, this, false); }
 
 void DramHolder::on_dram_ready(void* context) {
   DramHolder& holder = *static_cast<DramHolder*>(context);

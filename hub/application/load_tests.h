@@ -21,11 +21,11 @@ class LoadSpinner {
 // Keeps the system's DRAM powered for some seconds.
 class DramHolder {
  public:
-  static constexpr u32 kMaxSeconds = 9;
+  static constexpr u32 kMaxHoldSeconds = 9;
 
   void init(RunLoop& run_loop);
   void hold(u32 after, u32 duration);  // both in seconds
-  void hold_now();
+  void request_dram();
 
  private:
   static void on_dram_ready(void* holder);

@@ -52,7 +52,7 @@ struct EndpointInfo {
   u32 has_statistics;
   // Number of attempts to write a report, to store a report, and to send the stored reports; then the number of those
   // attempts that have failed.
-  u32 written, kept, replays;
-  u32 not_written, not_kept, not_replayed;
+  u32 written, stored, replays;
+  u32 not_written, not_stored, not_replayed;
 };
 static_assert(sizeof(EndpointInfo) == 48);

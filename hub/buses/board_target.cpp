@@ -9,7 +9,7 @@ const HMXBoardTarget& HMX_board_target() {
 }
 
 void HMXBoardTarget::startBuses(bool stops_after_timeout) const {
-  for (u32 index = 0; index < kBuses; ++index)
+  for (u32 index = 0; index < kBusCount; ++index)
     if (I2CController* const bus = getBus(index)) bus->start(stops_after_timeout);
 }
 
@@ -17,7 +17,7 @@ void HMX_board_late_init() { HMX_board_target().startBuses(false); }
 
 u32 HMXBoardTarget::getValue(u32 index) const {
   constexpr u32 kLightSensorsPin = 39;
-  return index == 0 ? kLightSensorsPin : kNone;
+  return index == 0 ? kLightSensorsPin : kNotPresent;
 }
 
 IoStatus HMXBoardTarget::getPair(u32 index, u32* first, u32* second) const {
@@ -27,8 +27,10 @@ IoStatus HMXBoardTarget::getPair(u32 index, u32* first, u32* second) const {
   return is_known ? IoStatus::ok : IoStatus::unsupported;
 }
 
-I2CController* HMXBoardTarget::getBus(u32 index) const { return index == kOwnBus ? &i2c_master : nullptr; }
-u32 HMXBoardTarget::getBusFlag(u32 index) const { return index < kOwnBus ? 0 : 1; }
+I2CController* HMXBoardTarget::getBus(u32 index) const {
+  return index == kOwnBusIndex ? &i2c_master : nullptr;
+}
+u32 HMXBoardTarget::getBusFlag(u32 index) const { return index < kOwnBusIndex ? 0 : 1; }
 
 Sequencer* HMXBoardTarget::getSequencerDeviceAt(u32 index) const {
   constexpr u32 kFirst = 3, kCount = 2;

@@ -1,11 +1,11 @@
 // Describes the board to the drivers, with index numbers that are common to all boards. For an item that a board does
-// not have, it returns kNone or a default value.
+// not have, it returns kNotPresent or a default value.
 #pragma once
 #include "hub/buses/board_ports.h"
 
 class HMXBoardTarget {
  public:
-  static constexpr u32 kNone = 255;
+  static constexpr u32 kNotPresent = 255;
 
   // Starts the buses that the firmware drives without a sequencer.
   void startBuses(bool stops_after_timeout) const;
@@ -16,14 +16,14 @@ class HMXBoardTarget {
   I2CController* getBus(u32 index) const;
   I2CController* getBus0(u32) const { return nullptr; }
   u32 getBusFlag(u32 index) const;
-  bool isBusFlagClear(u32 index) const { return index < kBuses && !getBusFlag(index); }
+  bool isBusFlagClear(u32 index) const { return index < kBusCount && !getBusFlag(index); }
   bool isFirst(u32 index) const { return index == 0; }
   Sequencer* getSequencerDevice(u32 index) const;
   Sequencer* getSequencerDeviceAt(u32 index) const;
   HMXRegisterPort* getBusClient(u32 index) const;
 
  private:
-  static constexpr u32 kBuses = 3, kOwnBus = 2;
+  static constexpr u32 kBusCount = 3, kOwnBusIndex = 2;
 };
 
 const HMXBoardTarget& HMX_board_target();

@@ -8,7 +8,7 @@ constinit IOPeriodicIntr* all = nullptr;
 
 void IOPeriodicIntr::attach(RunLoop& run_loop, HMXRegisterPort& port) {
   port_ = &port;
-  port.configure(HMXRegisterPort::kStream);
+  port.configure(HMXRegisterPort::kStreamChannel);
   source_.init<&IOPeriodicIntr::onEvent>(this);
   run_loop.addEventSource(source_);
   HMX_event_source_enable(source_);
@@ -20,21 +20,21 @@ void IOPeriodicIntr::attach(RunLoop& run_loop, HMXRegisterPort& port) {
 void IOPeriodicIntr::arm(HMXSequence sequence, u32 frames, u32 trigger) {
   disarm();
   sequence_ = sequence;
-  port_->startTriggered(HMXRegisterPort::kStream, sequence, frames, source_, trigger);
+  port_->startTriggered(HMXRegisterPort::kStreamChannel, sequence, frames, source_, trigger);
   is_armed_ = true;
   collected_ = 1;
 }
 
 void IOPeriodicIntr::disarm() {
   if (!is_armed_) return;
-  port_->stop(HMXRegisterPort::kStream);
+  port_->stop(HMXRegisterPort::kStreamChannel);
   source_.clear();
   is_armed_ = false;
 }
 
 void IOPeriodicIntr::set_frames_per_interrupt(u32 frames) {
   if (!is_armed_ || std::exchange(collected_, frames) == frames) return;
-  port_->set_frames_per_interrupt(HMXRegisterPort::kStream, frames);
+  port_->set_frames_per_interrupt(HMXRegisterPort::kStreamChannel, frames);
 }
 
 bool IOPeriodicIntr::pop_frame(std::span<std::byte> frame, u64& time) {
@@ -60,10 +60,10 @@ void IOPeriodicIntr::onEvent() {
   has_woken_core_ = HMX_core_has_slept();
   if (has_woken_core_) notify_other_sensors();
   has_frames_ = false;
-  if (handler_(context_)) port_->recover(HMXRegisterPort::kStream);
+  if (handler_(context_)) port_->recover(HMXRegisterPort::kStreamChannel);
   if (!has_frames_) return;
   restarts_ = 0;
-  watch();
+  restart_silence_timer();
 }
 
 void IOPeriodicIntr::notify_other_sensors() {
@@ -76,13 +76,13 @@ void IOPeriodicIntr::notify_other_sensors() {
 
 void IOPeriodicIntr::set_expected_period(u64 period) {
   period_ = period;
-  if (period) return watch();
+  if (period) return restart_silence_timer();
   restarts_ = 0;
   silence_.stop();
 }
 
 // Restarts the chip if no data arrives. If the chip stays silent, it is restarted at increasing intervals.
-void IOPeriodicIntr::watch() {
+void IOPeriodicIntr::restart_silence_timer() {
   constexpr u64 kTolerance = 200'000;
   constexpr u32 kTriesEach = 4, kMaxDoublings = 5;
   const u32 doublings = std::min(restarts_ / kTriesEach, kMaxDoublings);
@@ -91,6 +91,6 @@ void IOPeriodicIntr::watch() {
 
 void IOPeriodicIntr::on_silence_timeout() {
   ++restarts_;
-  watch();
+  restart_silence_timer();
   restart_(context_);
 }

@@ -29,7 +29,7 @@ inline bool is_all_ones(Bytes bytes) {
 
 class IOPeriodicIntr {
  public:
-  static constexpr u32 kFrames = 2;  // number of frames that can be stored
+  static constexpr u32 kMaxStoredFrames = 2;  // number of frames that can be stored
 
   template <auto drain, typename Object>
   void init(Object* object) {
@@ -43,7 +43,8 @@ class IOPeriodicIntr {
   }
   void attach(RunLoop& run_loop, HMXRegisterPort& port);
 
-  void arm(HMXSequence sequence, u32 frames = kFrames, u32 trigger = 1);  // `sequence` must stay valid
+  void arm(HMXSequence sequence, u32 frames = kMaxStoredFrames,
+           u32 trigger = 1);  // `sequence` must stay valid
   void disarm();
   // Sets the number of frames after which the driver is called. The number applies immediately; the next call of arm()
   // resets it to 1.
@@ -65,7 +66,7 @@ class IOPeriodicIntr {
 
  private:
   void onEvent();
-  void watch();
+  void restart_silence_timer();
   void on_silence_timeout();
   void notify_other_sensors();
 

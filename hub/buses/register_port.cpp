@@ -79,22 +79,22 @@ bool HMXRegisterPort::is_pin_high(u32 channel) {
 }
 
 void HMXRegisterPort::startOneShot(HMXSequence sequence, RunLoopEventSource& source) {
-  if (HMXBusChannel* const found = find(kStream))
+  if (HMXBusChannel* const found = find(kStreamChannel))
     controller_.startOneShot(*found, sequence, {HMX_register_port_complete, &source});
 }
 void HMXRegisterPort::start() {
-  if (HMXBusChannel* const found = find(kStream)) controller_.start(*found);
+  if (HMXBusChannel* const found = find(kStreamChannel)) controller_.start(*found);
 }
 bool HMXRegisterPort::fetchResult(HMXSequence sequence, std::span<std::byte> result, u64* time) {
-  HMXBusChannel* const found = find(kStream);
+  HMXBusChannel* const found = find(kStreamChannel);
   return found && controller_.fetchResult(*found, sequence, result, time);
 }
 void HMXRegisterPort::flush() {
-  if (HMXBusChannel* const found = find(kStream)) controller_.flush(*found);
+  if (HMXBusChannel* const found = find(kStreamChannel)) controller_.flush(*found);
 }
 
 KSQ_status HMXRegisterPort::transfer(HMXSequence sequence, std::span<std::byte> result) {
-  HMXBusChannel* const found = find(kAccess);
+  HMXBusChannel* const found = find(kRegisterChannel);
   return found ? controller_.transfer(*found, sequence, result) : KSQ_ST_INVALID;
 }
 

@@ -7,10 +7,10 @@
 // port must be used on a single run loop. Its first channel is for single transfers, its second channel reads data that
 // the chip collects:
 //
-//   port.startTriggered(HMXRegisterPort::kStream, drain, frames, has_frames);  // signals the event source `has_frames`
+//   port.startTriggered(HMXRegisterPort::kStreamChannel, drain, frames, has_frames);  // signals `has_frames`
 //   ...
 //   while (port.fetchResult(drain, samples, &time)) ...
-//   port.recover(HMXRegisterPort::kStream);  // enables the next signal
+//   port.recover(HMXRegisterPort::kStreamChannel);  // enables the next signal
 //
 // The ports of this board are in board_ports.h.
 #pragma once
@@ -51,7 +51,7 @@ struct HMXRegisterPortConfig {
 
 class HMXRegisterPort {
  public:
-  static constexpr u32 kAccess = 0, kStream = 1;  // channel numbers
+  static constexpr u32 kRegisterChannel = 0, kStreamChannel = 1;
 
   constexpr HMXRegisterPort(SCMController& controller, std::span<HMXBusChannel> channels,
                             const HMXRegisterPortConfig& configuration);

@@ -257,10 +257,10 @@ TEST_F(SpiTest, RefusesUnsupportedClocksAndModes) {
 
 TEST(FailureCounts, StopAt255InsteadOfReturningToZero) {
   FailureCounts counts;
-  for (const KSQ_status status : FailureCounts::kKinds) counts.count(status);
+  for (const KSQ_status status : FailureCounts::kCountedStatuses) counts.count(status);
   counts.count(KSQ_ST_NO_KEY);
   EXPECT_EQ(counts.all(), 11);
-  for (const KSQ_status status : FailureCounts::kKinds) EXPECT_EQ(counts.of(status), 1);
+  for (const KSQ_status status : FailureCounts::kCountedStatuses) EXPECT_EQ(counts.of(status), 1);
   for (int i = 0; i < 300; ++i) counts.count(KSQ_ST_BUSY);
   EXPECT_EQ(counts.of(KSQ_ST_BUSY), 255);
 }

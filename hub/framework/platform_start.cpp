@@ -30,14 +30,14 @@ void start_kernel_devices() {
 void configure(u32 device, u32 value) {
   KSQ_require(KSQ_dev_pmgr.modify_field(device, &PowerDevice::configuration, 0xFF, value));
 }
-void set_states(std::initializer_list<u32> devices, KSQ_device_state state) {
+void set_device_states(std::initializer_list<u32> devices, KSQ_device_state state) {
   for (const u32 device : devices) KSQ_require(_ksq_pmgr_set_target_state(device, state));
 }
-void set_bit28(std::initializer_list<u32> devices) {
+void set_power_state_bit28(std::initializer_list<u32> devices) {
   for (const u32 device : devices) KSQ_require(_ksq_pmgr_set_ps_bit28(device, true));
 }
 
-void power_blocks() {
+void power_on_blocks() {
   configure(0x18, 0x20);
   KSQ_require(KSQ_dev_pmgr.set_bit13(0x07, 1));
   KSQ_require(KSQ_dev_map_registers(&power_gate_window));
@@ -46,11 +46,11 @@ void power_blocks() {
     KSQ_require(domain.start(parent));
     parent = &domain;
   }
-  set_states({0x0B, 0x0C, 0x0D}, KSQ_DEVICE_ON);
-  set_states({0x02, 0x03, 0x04, 0x05}, KSQ_DEVICE_OFF);
-  set_states({0x31, 0x62, 0x63, 0x4A}, KSQ_DEVICE_ON);
-  set_bit28({0x31, 0x62, 0x63});
-  set_states({0x06}, KSQ_DEVICE_ON);
+  set_device_states({0x0B, 0x0C, 0x0D}, KSQ_DEVICE_ON);
+  set_device_states({0x02, 0x03, 0x04, 0x05}, KSQ_DEVICE_OFF);
+  set_device_states({0x31, 0x62, 0x63, 0x4A}, KSQ_DEVICE_ON);
+  set_power_state_bit28({0x31, 0x62, 0x63});
+  set_device_states({0x06}, KSQ_DEVICE_ON);
 }
 
 void start_buses() {
@@ -65,7 +65,7 @@ void start_buses() {
   KSQ_require(command_bus.start());
 }
 
-void open_routes() {
+void open_mailbox_routes() {
   if (const MailboxRoute* const route = HMX_open_route(EndpointKind::sensing, sensing_outbox, sensing_inbox))
     ignore(_ksq_crashlog_relay_start(route->number));
   if (const MailboxRoute* const route = HMX_open_route(EndpointKind::display, display_outbox, display_inbox))
@@ -75,28 +75,28 @@ void open_routes() {
       KSQ_require(KSQ_dev_map_registers(window));
 }
 
-void set_clocks() {
+void configure_clocks() {
   KSQ_require(KSQ_dev_map_registers(&clock_window));
   for (const auto& [device, offset, mask, value] : HMX_clock_settings) {
     configure(device, 0);
-    set_bit28({device});
+    set_power_state_bit28({device});
     const u64 clock = clock_window.base + offset;
     write_register32(clock, (read_register32(clock) & ~mask) | (value & mask));
   }
-  set_bit28({0x3D, 0x64});
+  set_power_state_bit28({0x3D, 0x64});
 }
 }  // namespace
 
 void HMX_platform_start() {
   start_kernel_devices();
-  power_blocks();
+  power_on_blocks();
   start_buses();
   KSQ_require(apply_register_patches(HMX_register_tunables));
-  open_routes();
+  open_mailbox_routes();
   KSQ_require(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT));
   // The core may only sleep during a wait if it keeps its state.
   KSQ_dev_cjq.set_sleep_allowed(_ksq_arch_has_retention());
-  set_clocks();
+  configure_clocks();
   static u32 trace[kTraceBufferWords];
   KSQ_pulvo_trace_buffer_enable(trace, kTraceBufferWords);
   KSQ_require(_ksq_power_start(kPowerStackSize));

@@ -25,14 +25,14 @@ struct NoiseState {
 } noise;
 
 // Returns how many random bytes are needed for a number below the bound.
-u32 bytes_needed_below(u32 bound) {
+u32 bytes_needed_for_bound(u32 bound) {
   if (bound < 1u << 8) return 1;
   if (bound < 1u << 16) return 2;
   return bound < 1u << 24 ? 3 : 4;
 }
 
 // Returns a number from -1 to 1.
-float lcg_fraction() {
+float random_signed_fraction() {
   constexpr double kUnit = 4.656612875245797e-10;
   return static_cast<float>(static_cast<s32>(HMX_lcg_next()) * kUnit);
 }
@@ -55,7 +55,7 @@ u64 HMX_random_bytes(u32 count) {
 u32 HMX_random_uniform(u32 bound) {
   const LockGuard guard(pool_lock);
   if (!bound) return static_cast<u32>(HMX_random_bytes(sizeof(u32)));
-  const u32 count = bytes_needed_below(bound);
+  const u32 count = bytes_needed_for_bound(bound);
   // Values from `limit` on are discarded, because they would make small results more frequent.
   const u64 limit = (u64{1} << 8 * count) / bound * bound;
   u64 value;
@@ -75,8 +75,8 @@ float HMX_random_gaussian(float mean, float sigma) {
   if (std::exchange(noise.has_next, false)) return noise.next * sigma + mean;
   float distance, turn;
   do {
-    distance = lcg_fraction();
-    turn = lcg_fraction();
+    distance = random_signed_fraction();
+    turn = random_signed_fraction();
   } while (distance <= std::numeric_limits<float>::min());
   const float angle = static_cast<float>(turn * (2 * std::numbers::pi));
   const float radius = std::sqrt(-2 * std::log(distance));

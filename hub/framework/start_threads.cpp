@@ -22,7 +22,7 @@ struct HMX_startup_block {
   }
 };
 
-void take_over_stack(_ksq_thread* init) {
+void adopt_init_stack(_ksq_thread* init) {
   const u64 size = link_symbol_value(__ksq_crt_init_stack_len);
   KSQ_require(_ksq_terminator_once_init());
   HMX_main_runloop.init("main", reinterpret_cast<void*>(link_symbol_value(__ksq_init_stack)), size,
@@ -34,7 +34,7 @@ void take_over_stack(_ksq_thread* init) {
 
 void HMX_phase1(void* argument) {
   HMX_startup_block* const startup = static_cast<HMX_startup_block*>(argument);
-  take_over_stack(startup->init);
+  adopt_init_stack(startup->init);
   startup->source.init<&HMX_startup_block::HMX_phase1_run>(startup);
   HMX_main_runloop.addEventSource(startup->source);
   startup->source.signal();

@@ -163,7 +163,7 @@ IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
             asset.assets[0], asset.assets[1], asset.gains[0], asset.gains[1], asset.silence[0],
             asset.silence[1]);
   if (asset.client >= kHapticsClientCount) return HMX_failure(IoStatus::bad_argument);
-  const HapticsPlayRequest request = prepare(asset);
+  const HapticsPlayRequest request = make_play_request(asset);
   count(kReceived, asset.client);
   if (!request.amplifier_count) return IoStatus::ok;
   const IoStatus status = policy_.enqueue(request, is_playing_);
@@ -175,7 +175,7 @@ IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
   return status;
 }
 
-HapticsPlayRequest HapticsManager::prepare(const PlayAssetRequest& asset) {
+HapticsPlayRequest HapticsManager::make_play_request(const PlayAssetRequest& asset) {
   constexpr u32 kNumberBits = 28;
   const u32 number = asset.id & ((1u << kNumberBits) - 1);
   HapticsPlayRequest request{

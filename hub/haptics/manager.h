@@ -29,7 +29,7 @@ class HapticsManager final : public HMXService {
   IoStatus play_detent(Bytes data);
   IoStatus play_asset(Bytes data);
   IoStatus play_asset(const PlayAssetRequest& asset);
-  HapticsPlayRequest prepare(const PlayAssetRequest& asset);
+  HapticsPlayRequest make_play_request(const PlayAssetRequest& asset);
 
   void trace_amplifiers() const;
   void request_update();

@@ -275,7 +275,7 @@ enum class RangingDetail : u16 {
   payload_size,
   invalid_type,
   unknown_report,
-  task_not_made,
+  task_not_created,
   task_not_run,
   task_not_added,
   suspend_not_sent,
@@ -286,11 +286,11 @@ enum class RangingDetail : u16 {
   time_not_converted,
   invalid_event_counter,
   fragment_error,
-  no_exclusive_right,
+  no_exclusive_access,
   invalid_parameters,
   range_complete,
   invalid_job_state,
-  key_not_got,
+  key_not_retrieved,
 };
 struct [[gnu::packed]] RhuneErrorRecord {
   RangingStatus status;

@@ -117,7 +117,7 @@ struct [[gnu::packed]] RadioTransportMessage {
 };
 
 constexpr double kRadioTicksPerMicrosecond = 38.4;
-inline s64 radio_ticks_in(double microseconds) {
+inline s64 to_radio_ticks(double microseconds) {
   return std::llround(microseconds * kRadioTicksPerMicrosecond);
 }
 

@@ -70,7 +70,7 @@ void Baseband::send(const Payload& bytes) {
 }
 
 void Baseband::send_frame(u8 type, const Payload& payload, u8 flags) {
-  const u16 length = static_cast<u16>(sizeof(BasebandFrame) + payload.size() + BasebandFrame::kCheckSize);
+  const u16 length = static_cast<u16>(sizeof(BasebandFrame) + payload.size() + BasebandFrame::kCrcSize);
   const BasebandFrame header{.type = type, .length = length, .flags = flags, .sequence = ++sequence_};
   Payload frame(length);
   std::memcpy(frame.data(), &header, sizeof header);
@@ -102,7 +102,7 @@ void Baseband::receive_byte(u8 byte) {
 
 void Baseband::handle_frame(const Payload& frame) {
   const u8 type = frame[3];
-  const Payload payload(frame.begin() + sizeof(BasebandFrame), frame.end() - BasebandFrame::kCheckSize);
+  const Payload payload(frame.begin() + sizeof(BasebandFrame), frame.end() - BasebandFrame::kCrcSize);
   if (type == kBasebandLinkCommand) return handle_command(payload.at(0));
   if (on_frame) on_frame(type, payload);
 }

@@ -20,7 +20,7 @@ u32 Bmi262::read_register(u32 number) {
     case kManufacturer: return kManufacturerId;
     case kChip: return is_bmi282 ? kBmi282ChipId : kBmi262ChipId;
     case kRevision: return revision;
-    case kFifo: return pop_value(kPaddingMark);
+    case kFifo: return pop_value(kPaddingMarker);
     default: return registers_[number % registers_.size()];
   }
 }

@@ -17,7 +17,7 @@ class Bmi284 : public InertialChip {
   bool is_bmi286 = false;
   // These members say whether the sensors pass their self-tests.
   bool gyroscope_is_sound = true, accelerometer_is_sound = true;
-  std::array<u16, bmi284::kTrimWords> trim;  // written by the factory
+  std::array<u16, bmi284::kTrimWordCount> trim;  // written by the factory
   u16 trim_checksum;
 
  private:

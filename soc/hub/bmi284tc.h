@@ -15,7 +15,7 @@ class Bmi284tc : public InertialChip {
     return std::as_bytes(std::span(registers_));
   }
 
-  std::array<u16, bmi284tc::kTrimWords> trim;  // written by the factory
+  std::array<u16, bmi284tc::kTrimWordCount> trim;  // written by the factory
   u16 trim_checksum;
   std::array<u16, 3> serial_number{0x4321, 0x8765, 0x0CBA};  // lowest word first
 

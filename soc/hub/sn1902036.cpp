@@ -15,7 +15,7 @@ constexpr u32 kSampleRatesHz[] = {8, 16, 32, 64, 128, 250, 475, 860};
 Sn1902036::Sn1902036(ChipInterface& chip) : FifoChip(chip, {.value_bytes = 2}, 1) { reset(); }
 
 void Sn1902036::reset() {
-  registers_ = {0, Configuration::kAfterReset, 0x8000, 0x7FFF};
+  registers_ = {0, Configuration::kResetValue, 0x8000, 0x7FFF};
   set_watermark(0);
   set_period(0);
   flush();

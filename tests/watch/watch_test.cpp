@@ -189,7 +189,7 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
   ASSERT_FALSE(list.empty());
   for (Reader endpoints(list); endpoints.remaining() >= sizeof(EndpointInfo);) {
     const auto endpoint = endpoints.read<EndpointInfo>();
-    EXPECT_EQ(endpoint.not_written + endpoint.not_kept + endpoint.not_replayed, 0u)
+    EXPECT_EQ(endpoint.not_written + endpoint.not_stored + endpoint.not_replayed, 0u)
         << "lost reports of " << endpoint.name;
   }
 }

@@ -7,8 +7,8 @@ class IoHandlerNode : public AudioNode {
   constexpr explicit IoHandlerNode(std::span<std::byte> buffer) : buffer_(buffer) {}
   ~IoHandlerNode() = default;
 
-  // Copies as many frames as are available and fit into all following nodes, but only if there are at least `min_frames`
-  // frames. Returns the number of copied frames.
+  // Copies as many frames as are available and fit into all following nodes, but only if there are at least
+  // `min_frames` frames. Returns the number of copied frames.
   u32 move_frames(u32 min_frames, bool& has_ended);
   void forward_frames(const AudioFrames& frames);
 

@@ -20,20 +20,20 @@ void ChannelBuffer::set_memory(std::span<std::byte> memory) {
 
 std::span<u32> ChannelBuffer::reserve(u64 bytes) {
   constexpr u64 kLimit = 65'536;
-  constexpr int kUnwritten = 0xCC;
+  constexpr int kFillPattern = 0xCC;
   release();
   const u64 line = _ksq_cache_largest_line_size(), size = round_up(bytes, line);
   if (size >= kLimit) HMX_assert_fail(size);
   void* const memory = supplied_.empty() ? aligned_alloc(line, size) : supplied_.data();
   if (!memory || (!supplied_.empty() && supplied_.size() < size)) HMX_assert_fail(size);
-  std::memset(memory, kUnwritten, size);
+  std::memset(memory, kFillPattern, size);
   KSQ_cache_clean(memory, size);
   words_ = {static_cast<u32*>(memory), bytes / sizeof(u32)};
   return words_;
 }
 
 std::size_t FailureCounts::index_of(KSQ_status status) {
-  return static_cast<std::size_t>(std::ranges::find(kKinds, status) - std::begin(kKinds));
+  return static_cast<std::size_t>(std::ranges::find(kCountedStatuses, status) - std::begin(kCountedStatuses));
 }
 
 void FailureCounts::count(KSQ_status status) {

@@ -26,20 +26,20 @@ class ChannelBuffer {
 // Error counters by status, for the analysis of memory dumps. Each counter stops at 255.
 class FailureCounts {
  public:
-  static constexpr KSQ_status kKinds[] = {
+  static constexpr KSQ_status kCountedStatuses[] = {
       KSQ_ST_INVALID,   KSQ_ST_MISALIGNED, KSQ_ST_BUSY, KSQ_ST_NOT_READY, KSQ_ST_UNKNOWN_STATE,
       KSQ_ST_BAD_STATE, KSQ_ST_NOT_FOUND,  KSQ_ST_FULL, KSQ_ST_TIMED_OUT, KSQ_ST_CHANNEL_FAILED,
   };
   void count(KSQ_status status);
   u8 all() const { return all_; }
-  // Statuses that are not in kKinds share a counter.
+  // Statuses that are not in kCountedStatuses share a counter.
   u8 of(KSQ_status status) const { return counts_[index_of(status)]; }
 
  private:
   static std::size_t index_of(KSQ_status status);
 
   u8 all_ = 0;
-  std::array<u8, std::size(kKinds) + 1> counts_{};
+  std::array<u8, std::size(kCountedStatuses) + 1> counts_{};
 };
 
 struct SCMChannelState {

@@ -19,7 +19,7 @@ u32 count_words(const HMXSequenceItem& item, u32 unit) {
 }
 
 // Copies the lower half of each word. Processes four words at a time, because whole FIFOs are read this way.
-void copy_halves(std::span<const u32> words, std::byte* to) {
+void copy_lower_halves(std::span<const u32> words, std::byte* to) {
   using FourWords [[gnu::vector_size(16)]] = u32;
   using FourHalfWords [[gnu::vector_size(8)]] = u16;
   for (; words.size() >= 4; words = words.subspan(4), to += sizeof(FourHalfWords)) {
@@ -92,7 +92,7 @@ void SPISCMController::decodeResults(const HMXBusChannel& channel, HMXSequence s
       const u32 units = item.length / unit;
       if (result.size() < u64{units} * unit) HMX_assert_fail(result.size());
       if (unit == 2)
-        copy_halves(words.first(units), result.data());
+        copy_lower_halves(words.first(units), result.data());
       else
         for (u32 i = 0; i < units; ++i) std::memcpy(&result[i * unit], &words[i], unit);
       result = result.subspan(u64{units} * unit);

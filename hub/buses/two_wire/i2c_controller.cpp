@@ -9,7 +9,7 @@
 #include "kernel/power/power.h"
 
 namespace {
-constexpr u32 kJammedEvents = 7 << 24, kErrorEvents = 0x07A0'0040;  // events of the controller
+constexpr u32 kBusStuckEvents = 7 << 24, kErrorEvents = 0x07A0'0040;  // events of the controller
 
 RunLoop& worker_run_loop() {
   constexpr u64 kStack = 2048;
@@ -67,7 +67,7 @@ void I2CController::report_counters() {
 // Reserves a slot. kAnySlot reserves the last free slot.
 I2CController::Slot* I2CController::reserve_slot(u32 number) {
   const LockGuard guard(lock_);
-  if (number != kAnySlot && number >= kSlots) HMX_assert_fail(number);
+  if (number != kAnySlot && number >= kSlotCount) HMX_assert_fail(number);
   const auto last_free = std::ranges::find_if_not(slots_.rbegin(), slots_.rend(), &Slot::is_taken);
   if (number == kAnySlot && last_free == slots_.rend()) HMX_assert_fail_str("no free slot");
   Slot& slot = number == kAnySlot ? *last_free : slots_[number];
@@ -147,8 +147,8 @@ IoStatus I2CController::convert_status(KSQ_status status) {
     if (stops_after_timeout_) KSQ_abort("unexpected i2c timeout");
     return IoStatus::incomplete;
   }
-  if (events & kJammedEvents) {
-    ++counters_[kBusJammed];
+  if (events & kBusStuckEvents) {
+    ++counters_[kBusStuck];
     return IoStatus::io_error;
   }
   if (events & kErrorEvents) {

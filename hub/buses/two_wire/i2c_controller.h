@@ -8,7 +8,7 @@
 
 class I2CController {
  public:
-  static constexpr u32 kSlots = 16, kAnySlot = 0xFF;
+  static constexpr u32 kSlotCount = 16, kAnySlot = 0xFF;
   static constexpr u32 kMaxBytes = 64;  // maximum number of bytes in a read
 
   constexpr I2CController(CommandBus& bus, const char* name) : bus_(bus), name_(name) {}
@@ -35,7 +35,7 @@ class I2CController {
     kInterrupts,
     kAborted,
     kNoDevice,
-    kBusJammed,
+    kBusStuck,
     kTimeouts,
     kOtherErrors,
     kCounterCount
@@ -55,7 +55,7 @@ class I2CController {
   bool stops_after_timeout_ = false;
   RunLoopEventSource has_work_{};
   _ksq_lock lock_;  // protects the slots
-  std::array<Slot, kSlots> slots_{};
+  std::array<Slot, kSlotCount> slots_{};
   std::array<u32, kCounterCount> counters_{};
   HMXStateTime power_{};
 };

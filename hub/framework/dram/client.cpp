@@ -37,7 +37,7 @@ class DramClients {
 
  private:
   template <typename Use>
-  void for_each_armed(Use use) {
+  void for_each_armed_client(Use use) {
     const LockGuard guard(lock);
     for (HMX_dram_client* client = first; client; client = client->next)
       if (client->is_active && client->is_armed) use(*client);
@@ -45,7 +45,7 @@ class DramClients {
 
   void tick() {
     bool is_due = false;
-    for_each_armed([&](HMX_dram_client& client) {
+    for_each_armed_client([&](HMX_dram_client& client) {
       if (!client.countdown) return;
       if (client.countdown < kTickPeriod) HMX_assert_fail(client.countdown);
       client.countdown -= kTickPeriod;
@@ -55,7 +55,7 @@ class DramClients {
   }
 
   void call_due_clients() {
-    for_each_armed([&](HMX_dram_client& client) {
+    for_each_armed_client([&](HMX_dram_client& client) {
       if (client.countdown) return;
       if (client.callback(client.context)) {
         dram_power_domain.enable();

@@ -63,7 +63,7 @@ class PacketAdapter final : public EndpointAdapter {
   void handle_packet(Connection& connection, const Packet& packet);
   void answer(DeliveredPacket& command);
   bool send_answer(const DeliveredPacket& command);
-  u32 connection_of(const ServiceRecord& service) const;
+  u32 find_connection_id(const ServiceRecord& service) const;
   bool send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason);
 
   // The following members are protected by the endpoint's lock.

@@ -24,7 +24,7 @@ enum EndpointOption : u32 {
   kSmallAlignment = 1 << 16,      // ring records are aligned to 4 instead of 64 bytes, and not cached
   kRecordLayout6 = 1 << 17,       // record headers have layout 6 instead of 7
   kTransientBuffer = 1 << 18,     // the other side's memory is cached only while it is used
-  kPeerSpeaksFirst = 1 << 24,     // the other side sends the first message
+  kPeerSendsFirst = 1 << 24,      // the other side sends the first message
   kSkipsStartMessage = 1 << 25,   // packets flow as soon as the other side is ready, without a start message
 };
 
@@ -44,8 +44,8 @@ struct EndpointSetup {
 struct EndpointStatistics {
   // Number of attempts to write a report, to store a report, and to send the stored reports; then the number of those
   // attempts that have failed.
-  u16 written = 0, kept = 0, replays = 0;
-  u16 not_written = 0, not_kept = 0, not_replayed = 0;
+  u16 written = 0, stored = 0, replays = 0;
+  u16 not_written = 0, not_stored = 0, not_replayed = 0;
 };
 
 class HMXEndpoint {

@@ -13,7 +13,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
                                                  EndpointSession* session = nullptr)
       : SharedMemoryEndpoint(
             setup,
-            {.opening = setup.options & kPeerSpeaksFirst ? LinkOpening::awaits_go : LinkOpening::sends_ready,
+            {.opening = setup.options & kPeerSendsFirst ? LinkOpening::awaits_go : LinkOpening::sends_ready,
              .flow = setup.options & kSkipsStartMessage ? LinkFlow::always : LinkFlow::on_request}),
         memory_(memory),
         session_(session) {}
@@ -34,7 +34,9 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void send_word(LinkWord word) override;
   void read_ring() override;
   LinkMemory own_memory(u64 size) override;
-  u64 ring_unit() const override { return memory_ ? LinkWord::kUnit : SharedMemoryEndpoint::ring_unit(); }
+  u64 ring_size_unit() const override {
+    return memory_ ? LinkWord::kUnit : SharedMemoryEndpoint::ring_size_unit();
+  }
   void on_opened() override { enable_reports(); }
   void on_activity_changed(LinkActivity activity) override;
 

@@ -115,7 +115,7 @@ void PacketAdapter::DeliveredPacket::complete(IoStatus with) {
   }
 }
 
-u32 PacketAdapter::connection_of(const ServiceRecord& service) const {
+u32 PacketAdapter::find_connection_id(const ServiceRecord& service) const {
   if (connections_ && !connections_->next) return connections_->id;
   for (const Connection* at = connections_; at; at = at->next)
     if (&at->service == &service) return at->id;
@@ -129,12 +129,12 @@ bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 fla
   auto header = Reader(parts[0]).read<HMX_report_header>();
   if (flags & kWakeHost && !endpoint_.is_running()) {
     header.flags |= kHasWokenHost;
-    if (Profiler* const profiler = HMX_profiler_get(WakeProfiler::kIndex))
+    if (Profiler* const profiler = HMX_profiler_get(WakeProfiler::kProfilerIndex))
       HMX_profile_wake(profiler, reason, &endpoint_);
   }
   std::array<RingPart, kMaxParts + 1> all{bytes_of(header), parts[0].subspan(sizeof header)};
   const auto end = std::ranges::copy(parts.subspan(1), all.begin() + 2).out;
-  return send(connection_of(service), HMX_get_time(), {all.begin(), end}, flags, reason);
+  return send(find_connection_id(service), HMX_get_time(), {all.begin(), end}, flags, reason);
 }
 
 bool PacketAdapter::send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason) {

@@ -57,7 +57,7 @@ void ReportStore::remove(Entry& entry) {
   if (--count_ == 0) end_ = 0;
 }
 
-bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Target target, ReportCopy& copy) {
+bool ReportStore::copy_oldest_report(const HMXEndpoint& endpoint, Target target, ReportCopy& copy) {
   const LockGuard guard(lock_);
   Entry* const entry = find_oldest(endpoint, target);
   if (!entry) return false;
@@ -72,7 +72,7 @@ bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Target target, Report
 // reports.
 bool ReportStore::write_reports(HMXEndpoint& endpoint, Target target) {
   bool are_taken = true;
-  for (ReportCopy report; copy_oldest(endpoint, target, report);) {
+  for (ReportCopy report; copy_oldest_report(endpoint, target, report);) {
     const std::array<RingPart, 1> parts{RingPart{report.payload.get(), report.size}};
     const bool is_taken = target == Target::history
                               ? endpoint.writeHistory(report.connection, parts)

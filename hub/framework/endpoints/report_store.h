@@ -52,7 +52,7 @@ class ReportStore {
   template <typename Condition>
   Entry* find(Condition holds);
   Entry* find_oldest(const HMXEndpoint& endpoint, Target target);
-  bool copy_oldest(const HMXEndpoint& endpoint, Target target, ReportCopy& copy);
+  bool copy_oldest_report(const HMXEndpoint& endpoint, Target target, ReportCopy& copy);
   void remove(Entry& entry);
 
   _ksq_lock lock_;  // protects all members

@@ -22,7 +22,7 @@ EventDispatcher& EventDispatcher::of(RunLoop& run_loop) {
   HMX_assert_fail_str("no dispatcher");
 }
 
-void EventDispatcher::Client::attach_to(RunLoop& run_loop) {
+void EventDispatcher::Client::attach_to_run_loop(RunLoop& run_loop) {
   const LockGuard guard(lock);
   if (dispatcher_) HMX_assert_fail_str("a second dispatcher");
   dispatcher_ = &of(run_loop);
@@ -54,7 +54,7 @@ void EventDispatcher::run() {
 
 void EndpointForceWakeSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {
   endpoint_ = &endpoint;
-  wake_.attach<&EndpointForceWakeSession::send_all>(this, run_loop);
+  wake_.attach<&EndpointForceWakeSession::send_pending_words>(this, run_loop);
 }
 
 void EndpointForceWakeSession::post(LinkWord word) {
@@ -72,7 +72,7 @@ std::unique_ptr<EndpointForceWakeSession::PendingWord> EndpointForceWakeSession:
   if (first) words_.remove(first.get());
   return first;
 }
-void EndpointForceWakeSession::send_all() {
+void EndpointForceWakeSession::send_pending_words() {
   while (const auto waiting = pop_first()) endpoint_->sendRaw(waiting->word);
 }
 

@@ -19,7 +19,7 @@ class EventDispatcher {
     void init(Object* object, RunLoop& run_loop) {
       function_ = call_member<function, Object>;
       object_ = object;
-      attach_to(run_loop);
+      attach_to_run_loop(run_loop);
     }
     void arm();  // schedules the function, unless it is already scheduled; can be called from any thread
 
@@ -28,7 +28,7 @@ class EventDispatcher {
 
    private:
     friend class EventDispatcher;
-    void attach_to(RunLoop& run_loop);
+    void attach_to_run_loop(RunLoop& run_loop);
 
     u32 (*function_)(void* object) = nullptr;
     void* object_ = nullptr;
@@ -63,7 +63,7 @@ class EndpointForceWakeSession {
     const LinkWord word;
   };
   std::unique_ptr<PendingWord> pop_first();
-  void send_all();
+  void send_pending_words();
 
   IOPWakeupRunLoopEventSource wake_;
   MailboxSharedMemoryEndpoint* endpoint_ = nullptr;

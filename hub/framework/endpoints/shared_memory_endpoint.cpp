@@ -12,7 +12,7 @@
 void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   if (LinkEndpoint::state() != waiting_for_ready) return;
   set_sizes(sizes);
-  const u64 unit = ring_unit();
+  const u64 unit = ring_size_unit();
   u64 left = decltype(LinkWord::ring_size)::mask * LinkWord::kUnit / unit * unit;
   for (u32* const size : {&config.rings.writes, &config.rings.reads, &config.rings.kept}) {
     const u64 wanted = std::min(round_up(u64{*size}, unit), left);
@@ -57,8 +57,8 @@ bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPar
 
   if (route == DeliveryRoute::into_history) {
     const bool is_stored = writeHistory(connection, parts);
-    ++statistics_.kept;
-    statistics_.not_kept += !is_stored;
+    ++statistics_.stored;
+    statistics_.not_stored += !is_stored;
     return is_stored;
   }
   if (route == DeliveryRoute::stored_for_history)
@@ -71,8 +71,8 @@ bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPar
 bool SharedMemoryEndpoint::store_report(ReportStore::Target target, u32 connection,
                                         std::span<const RingPart> parts, u32 flags) {
   const bool is_stored = report_store.store({this, target, connection, flags}, parts);
-  ++statistics_.kept;
-  statistics_.not_kept += !is_stored;
+  ++statistics_.stored;
+  statistics_.not_stored += !is_stored;
   has_stored_reports_ |= is_stored && target == ReportStore::Target::reader;
   if (is_stored && has_option(kHasHistory) && report_store.is_nearly_full())
     HMX_dram_call(

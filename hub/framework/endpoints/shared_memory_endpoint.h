@@ -23,7 +23,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
  protected:
   constexpr SharedMemoryEndpoint(const EndpointSetup& setup, const LinkConfig& config)
       : HMXEndpoint(setup, adapter_),
-        LinkEndpoint(config, format_of(setup.options),
+        LinkEndpoint(config, ring_format_for(setup.options),
                      setup.options & kTransientBuffer ? u32{KSQ_MC_TRANSIENT} : 0),
         adapter_(*this) {
     set_sizes(setup.sizes);
@@ -31,7 +31,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   ~SharedMemoryEndpoint() = default;
 
   // Ring sizes are rounded up to a multiple of this, because the other side's memory is mapped in whole pages.
-  virtual u64 ring_unit() const { return kPageSize; }
+  virtual u64 ring_size_unit() const { return kPageSize; }
 
   bool write(u32 connection, std::span<const RingPart> parts, u32 flags);  // writes to the ring immediately
   bool store_report(ReportStore::Target target, u32 connection, std::span<const RingPart> parts, u32 flags);
@@ -47,7 +47,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   void deliver(const RingRecord& record) override { adapter_.receive(record.interface, record.payload); }
 
  private:
-  static constexpr RingFormat format_of(u32 options) {
+  static constexpr RingFormat ring_format_for(u32 options) {
     const u8 unit = options & kSmallAlignment ? 4 : 64;
     return {.layout = options & kRecordLayout6 ? kTagLast : kTagFirst, .geometry = {unit, unit}};
   }

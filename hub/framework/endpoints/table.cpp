@@ -12,9 +12,9 @@ extern HMXEndpoint* const bluetooth_endpoint [[gnu::weak]];
 alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};
 
 namespace {
-constexpr u32 kPlainOptions = kTransientBuffer, kStoringOptions = kStoresUrgentReports | kTransientBuffer,
+constexpr u32 kDefaultOptions = kTransientBuffer, kStoringOptions = kStoresUrgentReports | kTransientBuffer,
               kHistoryOptions = kStoresUrgentReports | kHasHistory | kTransientBuffer,
-              kSensingOptions = kStartsInBackground | kPeerSpeaksFirst | kSkipsStartMessage,
+              kSensingOptions = kStartsInBackground | kPeerSendsFirst | kSkipsStartMessage,
               kDisplayOptions = kStoresUrgentReports | kTreatsAllAsUrgent | kStartedByOwner | kNeedsSession;
 
 using Host = MailboxSharedMemoryEndpoint;
@@ -24,7 +24,7 @@ constinit Host host_endpoints[] = {
     Host({.name = "disp-adc", .options = kStoringOptions}),
     Host({.name = "rhune-supervisor", .options = kStoringOptions}),
     Host({.name = "rhune", .options = kStoringOptions}),
-    Host({.name = "smc-control", .options = kPlainOptions}),
+    Host({.name = "smc-control", .options = kDefaultOptions}),
     Host({.name = "bev-envsense", .options = kStoringOptions}),
     Host({.name = "log", .options = kStoringOptions}),
     Host({.name = "als", .options = kStoringOptions}),
@@ -44,15 +44,15 @@ constinit Host host_endpoints[] = {
           .options = kHistoryOptions,
           .sizes = {.transmit = 98304, .history = 131072, .percent = 75}}),
     Host({.name = "accel", .options = kHistoryOptions}),
-    Host({.name = "compass", .options = kPlainOptions}),
-    Host({.name = "bev-haptics-manager", .options = kPlainOptions}),
-    Host({.name = "profile", .options = kPlainOptions}),
-    Host({.name = "i2c", .options = kPlainOptions}),
-    Host({.name = "baseband", .options = kPlainOptions}),
-    Host({.name = "devmotion", .options = kPlainOptions}),
-    Host({.name = "devmotion6", .options = kPlainOptions}),
-    Host({.name = "pressure", .options = kPlainOptions}),
-    Host({.name = "gyro", .options = kPlainOptions}),
+    Host({.name = "compass", .options = kDefaultOptions}),
+    Host({.name = "bev-haptics-manager", .options = kDefaultOptions}),
+    Host({.name = "profile", .options = kDefaultOptions}),
+    Host({.name = "i2c", .options = kDefaultOptions}),
+    Host({.name = "baseband", .options = kDefaultOptions}),
+    Host({.name = "devmotion", .options = kDefaultOptions}),
+    Host({.name = "devmotion6", .options = kDefaultOptions}),
+    Host({.name = "pressure", .options = kDefaultOptions}),
+    Host({.name = "gyro", .options = kDefaultOptions}),
     Host({.name = "aggregate1", .options = kStoresUrgentReports}),
     Host({.name = "misc", .options = kStoresUrgentReports}),
 };

@@ -36,7 +36,7 @@ KSQ_status read_table(KSQFirmwareSource& source, const FirmwareTrailer& trailer,
                .file_size = entry.file_size,
                .memory_size = entry.memory_size,
                .attribute = entry.attribute,
-               .flags = entry.flags & ~KSQFirmwareSegment::kWordsOnly};
+               .flags = entry.flags & ~KSQFirmwareSegment::kWordAccessOnly};
     if (segment.file_size > segment.size()) return KSQ_ST_UNKNOWN_STATE;
     at += sizeof entry;
   }
@@ -146,7 +146,7 @@ KSQFirmwareDevice::~KSQFirmwareDevice() {
   free_name(second_name_);
 }
 void KSQFirmwareDevice::free_name(const char* name) {
-  if (name != kUnknown) free(const_cast<char*>(name));
+  if (name != kUnknownName) free(const_cast<char*>(name));
 }
 void KSQFirmwareDevice::store_name(const char*& name, u64 start, u32 offset) {
   const char* const copy = offset ? mapper_.copyString(start + offset) : nullptr;

@@ -57,8 +57,8 @@ class KSQFirmwareDevice {
 
   KSQSegmentMapper& mapper_;
   const PowerDomains domains_;
-  const char *name_ = kUnknown, *second_name_ = kUnknown;
+  const char *name_ = kUnknownName, *second_name_ = kUnknownName;
   std::array<u8, 16> uuid_{};
 
-  static constexpr char kUnknown[] = "?";
+  static constexpr char kUnknownName[] = "?";
 };

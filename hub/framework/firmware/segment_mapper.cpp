@@ -26,7 +26,7 @@ KSQ_status KSQSegmentMapper::map(std::span<KSQFirmwareSegment> segments) {
     });
     if (window == windows_.end()) return KSQ_ST_NOT_FOUND;
     segment.destination = window->pointer() + (segment.address - window->address);
-    segment.flags |= KSQFirmwareSegment::kWordsOnly;
+    segment.flags |= KSQFirmwareSegment::kWordAccessOnly;
   }
   return KSQ_ST_OK;
 }

@@ -18,7 +18,7 @@ KSQ_status KSQMemorySource::read(const KSQFirmwareSegment& segment) {
   if (segment.offset > image_.size() || segment.file_size > image_.size() - segment.offset)
     return KSQ_ST_INVALID;
   const auto from = image_.subspan(segment.offset, segment.file_size);
-  if (segment.flags & KSQFirmwareSegment::kWordsOnly)
+  if (segment.flags & KSQFirmwareSegment::kWordAccessOnly)
     copy_words(segment.destination, from);
   else
     std::memcpy(segment.destination, from.data(), from.size());

@@ -5,7 +5,7 @@
 #include "kernel/status.h"
 
 struct KSQFirmwareSegment {
-  static constexpr u32 kWordsOnly = 1;  // the destination accepts only accesses by words
+  static constexpr u32 kWordAccessOnly = 1;  // the destination accepts only accesses by words
 
   u64 address = 0;  // address of the segment for the device that runs the firmware
   u64 offset = 0, file_size = 0;

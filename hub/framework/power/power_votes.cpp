@@ -5,7 +5,7 @@
 #include "kernel/crash.h"
 
 bool PowerVotes::count_vote(u8 client, bool on) {
-  if (client >= kClients) KSQ_abort("%s: Unknown Client Type %d", initials_, client);
+  if (client >= kClientCount) KSQ_abort("%s: Unknown Client Type %d", initials_, client);
   if (!on && !counts_[client])
     KSQ_abort("%s: Imbalance in Power State Calls Client Type %d Request %d", initials_, client, on);
   counts_[client] += on ? 1 : -1;
@@ -21,7 +21,7 @@ void PowerVotes::record_change(bool on) {
 
 u8 PowerVotes::clientCount(u8 client) {
   const LockGuard guard(lock_);
-  return client < kClients ? counts_[client] : 0;
+  return client < kClientCount ? counts_[client] : 0;
 }
 u8 PowerVotes::count() {
   const LockGuard guard(lock_);

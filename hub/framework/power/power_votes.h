@@ -8,7 +8,7 @@
 
 class PowerVotes {
  public:
-  static constexpr u8 kClients = 3;
+  static constexpr u8 kClientCount = 3;
   struct Durations {  // how long the supply was last on and last off, in microseconds
     u64 on, off;
   };
@@ -37,7 +37,7 @@ class PowerVotes {
 
   const char* const initials_;  // identifies this object in messages
   _ksq_lock lock_;              // protects all members
-  std::array<u8, kClients> counts_{};
+  std::array<u8, kClientCount> counts_{};
   u8 count_ = 0;
   u64 on_since_ = 0, off_since_ = 0;
   Durations durations_{};

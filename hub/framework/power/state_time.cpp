@@ -6,7 +6,7 @@
 #include "hub/framework/time.h"
 #include "kernel/host/io_reporting.h"
 
-void HMXStateTime::add_time() {
+void HMXStateTime::add_elapsed_time() {
   const u64 now = HMX_get_time();
   states_[current_].time += now - last_change_;
   last_change_ = now;
@@ -22,14 +22,14 @@ void _hmx_state_time_reset(HMXStateTime& times) {
 void _hmx_state_time_accumulate(HMXStateTime& times, u32 state) {
   if (state >= times.states_.size()) HMX_assert_fail(state);
   const LockGuard guard(times.lock_);
-  times.add_time();
+  times.add_elapsed_time();
   if (std::exchange(times.current_, state) != state) ++times.states_[state].entries;
 }
 
 HMXStateTime::State HMXStateTime::read(u32 state) {
   if (state >= states_.size()) HMX_assert_fail(state);
   const LockGuard guard(lock_);
-  add_time();
+  add_elapsed_time();
   const auto [time, entries] = states_[state];
   return {wraps_ ? static_cast<u32>(time) : time, entries};
 }

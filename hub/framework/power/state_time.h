@@ -27,7 +27,7 @@ class HMXStateTime {
   friend void _hmx_state_time_accumulate(HMXStateTime& times, u32 state);  // the state has changed to `state`
 
  private:
-  void add_time();
+  void add_elapsed_time();
 
   const bool wraps_;
   _ksq_lock lock_;  // protects all members

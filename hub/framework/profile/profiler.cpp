@@ -40,7 +40,7 @@ u32 name_of_current_thread() {
 }
 
 // The codes of the records of profiler 6, which records events of the link to the baseband.
-enum LinkRecordContent : u32 { kLinkData = 1, kLinkArguments = 3 };
+enum LinkRecordContent : u32 { kContainsData = 1, kContainsArguments = 3 };
 constexpr u32 link_record_code(LinkRecordContent content, u32 identifier, u32 event_class) {
   return 6 << 24 | identifier << 16 | event_class << 8 | content;
 }
@@ -73,11 +73,11 @@ bool Profiler::list(Writer& out) const {
 }
 
 void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint) {
-  enum Bit : u32 { kCount, kRecord };
+  enum Bit : u32 { kCountWakes, kRecordWakes };
   auto& wakes = static_cast<WakeProfiler*>(profiler)->wakes;
-  if (profiler->records_event(0, kCount) && reason < wakes.size())
+  if (profiler->is_event_enabled(0, kCountWakes) && reason < wakes.size())
     __atomic_fetch_add(&wakes[reason], 1, __ATOMIC_RELAXED);
-  if (!profiler->records_event(0, kRecord)) return;
+  if (!profiler->is_event_enabled(0, kRecordWakes)) return;
   ProfileRecord record = new_record(0xA00'010D);
   const u64 address = reinterpret_cast<u64>(endpoint);
   record.words[0] = reason;
@@ -87,29 +87,29 @@ void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint) {
 
 void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
                         u32 second, u32 third, u32 fourth) {
-  if (profiler->records_event(identifier, event_class))
-    push_event(link_record_code(kLinkArguments, identifier, event_class),
+  if (profiler->is_event_enabled(identifier, event_class))
+    push_event(link_record_code(kContainsArguments, identifier, event_class),
                {subclass, event_class, first, second, third, fourth});
 }
 
 // Records data of any length, split into several records. Empty data also needs one record.
 void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, const void* data,
                        u32 length) {
-  struct DataPiece {
+  struct DataFragment {
     u16 tag, total;
     u8 size, unused;
     u16 offset;
     u8 data[24];
   };
-  static_assert(sizeof(DataPiece) == sizeof(ProfileRecord::bytes));
-  if (!profiler->records_event(identifier, event_class)) return;
-  ProfileRecord record = new_record(link_record_code(kLinkData, identifier, event_class));
+  static_assert(sizeof(DataFragment) == sizeof(ProfileRecord::bytes));
+  if (!profiler->is_event_enabled(identifier, event_class)) return;
+  ProfileRecord record = new_record(link_record_code(kContainsData, identifier, event_class));
   u32 offset = 0;
   do {
-    const u32 size = std::min<u32>(length - offset, sizeof(DataPiece::data));
-    DataPiece piece{static_cast<u16>(subclass), static_cast<u16>(length),
-                    static_cast<u8>(size),      0,
-                    static_cast<u16>(offset),   {}};
+    const u32 size = std::min<u32>(length - offset, sizeof(DataFragment::data));
+    DataFragment piece{static_cast<u16>(subclass), static_cast<u16>(length),
+                       static_cast<u8>(size),      0,
+                       static_cast<u16>(offset),   {}};
     if (size) std::memcpy(piece.data, static_cast<const u8*>(data) + offset, size);
     std::memcpy(record.bytes, &piece, sizeof piece);
     HMX_profile_records.push(record);
@@ -120,14 +120,14 @@ void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 
 
 void HMX_profile_event11(Profiler* profiler, u32 event_class, u32 first, u32 second, u32 third, u32 fourth,
                          u32 fifth) {
-  if (profiler->records_event(event_class, 0))
+  if (profiler->is_event_enabled(event_class, 0))
     push_event(0xB00'0003 | event_class << 16,
                {first, name_of_current_thread(), second, third, fourth, fifth});
 }
 
 void HMX_profile_short_data11(Profiler* profiler, u32 type, const void* data, u32 length) {
   constexpr u32 kSlot = 7, kStart = 2, kMaxSize = sizeof(ProfileRecord::bytes) - kStart;
-  if (!profiler->records_event(kSlot, type)) return;
+  if (!profiler->is_event_enabled(kSlot, type)) return;
   ProfileRecord record = new_record(0xB07'0002 | type << 8);
   if (length > kMaxSize)
     HMX_os_log(kLogDebug, "send_short_data: report_type=%x size=%d buf=%ld", record.code, length,

@@ -19,7 +19,7 @@ class Profiler {
   IoStatus configure(const ProfileConfiguration& wanted);
   bool list(Writer& out) const;  // returns false if there is no room
   bool is_enabled() const;
-  bool records_event(u32 slot, u32 bit) const {
+  bool is_event_enabled(u32 slot, u32 bit) const {
     return slot < slots_ && bit < 32 && values_[slot] >> bit & 1;
   }
 
@@ -39,11 +39,11 @@ const char* HMX_profile_text();  // null if the image has no such text
 // Records why the host was woken. At present, no code in the hub records such events.
 class WakeProfiler final : public Profiler {
  public:
-  static constexpr u32 kIndex = 10, kReasons = 64;
+  static constexpr u32 kProfilerIndex = 10, kReasonCount = 64;
 
-  constexpr WakeProfiler() : Profiler(kIndex, 1) {}
+  constexpr WakeProfiler() : Profiler(kProfilerIndex, 1) {}
 
-  std::array<u32, kReasons> wakes{};  // number of wake-ups for each reason
+  std::array<u32, kReasonCount> wakes{};  // number of wake-ups for each reason
 };
 void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint);
 

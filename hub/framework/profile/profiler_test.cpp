@@ -50,7 +50,8 @@ TEST(Profiler, RecordsTheEventsThatItsSlotsSelect) {
 TEST(Profiler, CountsTheReasonsForWakingTheHost) {
   WakeProfiler profiler;
   const auto set_mode = [&](u32 value) {
-    EXPECT_EQ(profiler.configure({WakeProfiler::kIndex, 0, ProfileMode::set, value, {}}), IoStatus::ok);
+    EXPECT_EQ(profiler.configure({WakeProfiler::kProfilerIndex, 0, ProfileMode::set, value, {}}),
+              IoStatus::ok);
   };
   HMX_profile_wake(&profiler, 7, &profiler);
   set_mode(1);

@@ -53,7 +53,7 @@ class ProfileService final : public HMXService {
     to_host_.setAction<&ProfileService::copy_to_host>(this, main);
     session_.init<&ProfileService::end_session>(this);
     main.addEventSource(session_);
-    HMX_profile_records.filled = [] { profile_service().check_fill_level(); };
+    HMX_profile_records.filled = [] { instance().check_fill_level(); };
     apply_built_in_text(Phase::starting);
     return IoStatus::ok;
   }
@@ -88,8 +88,8 @@ class ProfileService final : public HMXService {
         return IoStatus::ok;
       }
       case kProfileQueue: {
-        const auto place = reader.read<ProfileQueueLocation>();
-        return is_complete(reader) ? set_queue(place) : HMX_failure(IoStatus::bad_argument);
+        const auto location = reader.read<ProfileQueueLocation>();
+        return is_complete(reader) ? set_queue(location) : HMX_failure(IoStatus::bad_argument);
       }
       case kProfileEnabled: {
         const bool is_enabled = reader.read<u32>();
@@ -126,7 +126,7 @@ class ProfileService final : public HMXService {
   }
 
  private:
-  static ProfileService& profile_service();
+  static ProfileService& instance();
   static bool is_complete(const Reader& reader) { return !reader.failed() && !reader.remaining(); }
 
   static IoStatus configure(Bytes data) {
@@ -212,14 +212,14 @@ class ProfileService final : public HMXService {
     flush();
   }
 
-  IoStatus set_queue(const ProfileQueueLocation& place) {
+  IoStatus set_queue(const ProfileQueueLocation& location) {
     delete std::exchange(host_memory_, nullptr);
-    if (!place.is_enabled) {
+    if (!location.is_enabled) {
       start_session(0);
       return IoStatus::ok;
     }
     auto memory = std::make_unique<PeerBuffer>();
-    if (place.size <= sizeof(ProfileQueue) || !memory->map(place.address, place.size))
+    if (location.size <= sizeof(ProfileQueue) || !memory->map(location.address, location.size))
       return HMX_failure(IoStatus::error);
     const auto& queue = *reinterpret_cast<const ProfileQueue*>(memory->bytes().data());
     const u32 size = queue.size;
@@ -273,7 +273,7 @@ class ProfileService final : public HMXService {
 };
 
 constinit ProfileService service;
-ProfileService& ProfileService::profile_service() { return service; }
+ProfileService& ProfileService::instance() { return service; }
 }  // namespace
 
 [[gnu::weak]] const char* HMX_profile_text() { return nullptr; }

@@ -22,7 +22,7 @@ bool GpioRunLoopEventSource::is_high() const {
 
 void GpioRunLoopEventSource::on_interrupt(void* context) {
   GpioRunLoopEventSource& source = *static_cast<GpioRunLoopEventSource*>(context);
-  source.last_time_ = HMX_get_time();
+  source.last_edge_time_ = HMX_get_time();
   if (source.options_.is_one_shot) source.disable();
   if (!source.filter_ || source.filter_(source.filter_context_)) source.signal();
 }

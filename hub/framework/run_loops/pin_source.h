@@ -30,7 +30,7 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
   void enable();  // a one-shot source has to be enabled again after each event
   void disable();
   bool is_high() const;                         // current level of the pin
-  u64 last_time() const { return last_time_; }  // in microseconds
+  u64 last_edge_time() const { return last_edge_time_; }  // in microseconds
 
  private:
   static void on_interrupt(void* source);
@@ -40,7 +40,7 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
   const Options options_;
   bool (*filter_)(void* context) = nullptr;
   void* filter_context_ = nullptr;
-  u64 last_time_ = 0;
+  u64 last_edge_time_ = 0;
   bool is_armed_ = false;
 };
 

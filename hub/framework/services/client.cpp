@@ -7,7 +7,7 @@
 #include "kernel/memory/page.h"
 
 namespace {
-constexpr std::byte kUnwritten{0xCC};
+constexpr std::byte kFillPattern{0xCC};
 
 struct [[gnu::packed]] RecordHeader {
   u64 tag;
@@ -75,7 +75,7 @@ void HMXRecordRing::reset() {
 }
 
 void HMXRecordRing::clear() {
-  std::fill_n(storage_, storage_ ? capacity_ : 0, kUnwritten);
+  std::fill_n(storage_, storage_ ? capacity_ : 0, kFillPattern);
   write_offset_ = 0;
   has_wrapped_ = false;
 }

@@ -71,13 +71,13 @@ void for_each_live_service(Step step) {
     if (is_live(record) && step(record) != IoStatus::ok) record.flags |= kFailed;
 }
 
-bool has_better_duplicate(const ServiceRecord& record) {
+bool has_higher_scored_duplicate(const ServiceRecord& record) {
   return std::ranges::any_of(services, [&](auto& other) {
     return is_live(other) && other.score > record.score && std::string_view(other.name) == record.name;
   });
 }
 
-HMXService* find_object(const ServiceRecord& record) {
+HMXService* find_service_object(const ServiceRecord& record) {
   HMXService* const played = HMX_replacement_service(record.name);
   if (!played) return record.place ? *record.place : nullptr;
   return std::ranges::find(services, played, &ServiceRecord::object) == std::end(services) ? played : nullptr;
@@ -178,7 +178,7 @@ void _hmx_services_init_all() {
   u32 id = kFirstId;
   for (ServiceRecord& record : services) {
     if (!record.id) record.id = id++;
-    record.object = find_object(record);
+    record.object = find_service_object(record);
     if (!record.object) record.flags |= kFailed;
   }
   for_each_live_service([](ServiceRecord& record) {
@@ -193,7 +193,7 @@ void _hmx_services_probe_all() {
 
 void _hmx_services_select_and_start() {
   for_each_live_service([](ServiceRecord& record) {
-    if (has_better_duplicate(record)) return IoStatus::no_device;
+    if (has_higher_scored_duplicate(record)) return IoStatus::no_device;
     const IoStatus status = record.service().start(HMX_main_runloop);
     if (status == IoStatus::ok) record.flags |= kStarted;
     return status;

@@ -139,7 +139,7 @@ void HMX_service_publish_filtered(ServiceRecord* service, u16 type, u32 flags, u
   if (payload.size() > kMaxReportSize && !may_exceed_max_size(type)) HMX_assert_fail(payload.size());
   const HMX_report_header header =
       HMX_report_header_init(type, payload.size(), PacketCategory::report, 0, time);
-  if ((type & kServiceDescriptor) == kServiceDescriptor) flags |= kSampled;
+  if ((type & kServiceDescriptor) == kServiceDescriptor) flags |= kIsSensorSample;
   Delivery().send_to_all(CallbackKind::data, {*service, header, payload, flags}, filter);
 }
 

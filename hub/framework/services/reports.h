@@ -9,7 +9,7 @@ enum ReportFlag : u32 {
   kWakeHost = 1 << 1,     // wake the host; bits 16-31 are the reason
   kNotifyNow = 1 << 3,
   kWriteNow = 1 << 4,  // write the report to the host's ring immediately, even if the host does not read
-  kSampled = 1 << 7,   // marks sensor samples; added automatically for report types from 192 on
+  kIsSensorSample = 1 << 7,  // marks sensor samples; added automatically for report types from 192 on
 };
 constexpr u32 wake_host_flags(u16 reason) { return kWakeHost | u32{reason} << 16; }
 

@@ -108,8 +108,8 @@ IoStatus HMXService::answer(HMX_command& command) {
     case kSetProperty:
       if (data.size() <= kKey) return IoStatus::bad_argument;
       return setProperty(reader.read<u32>(), data.subspan(kKey), command.client);
-    case kGetPropertyByName: return get_by_name(reader, command.reply);
-    case kSetPropertyByName: return set_by_name(reader);
+    case kGetPropertyByName: return get_property_by_name(reader, command.reply);
+    case kSetPropertyByName: return set_property_by_name(reader);
     case kClientOpen: return open_client(data);
     case kClientClose: return close_client(reader.read<u64>());
     default: return processCommand(command.code, data, command.reply);
@@ -125,13 +125,13 @@ std::string_view read_name(Reader& reader, u64 length) {
 }
 }  // namespace
 
-IoStatus HMXService::get_by_name(Reader request, Writer& out) {
+IoStatus HMXService::get_property_by_name(Reader request, Writer& out) {
   const u64 client = request.read<u64>();
   const std::string_view name = read_name(request, request.remaining());
   return request.failed() ? IoStatus::bad_argument : getPropertyByName(name, out, findClient(client));
 }
 
-IoStatus HMXService::set_by_name(Reader request) {
+IoStatus HMXService::set_property_by_name(Reader request) {
   const u64 client = request.read<u64>();
   const u32 length = request.read<u32>();
   const std::string_view name = read_name(request, length);

@@ -141,8 +141,8 @@ class HMXService {
   IoStatus answer(HMX_command& command);
   IoStatus open_client(Bytes request);
   IoStatus close_client(u64 id);
-  IoStatus get_by_name(Reader request, Writer& out);
-  IoStatus set_by_name(Reader request);
+  IoStatus get_property_by_name(Reader request, Writer& out);
+  IoStatus set_property_by_name(Reader request);
   template <typename ServiceCall>
   IoStatus call_extensions(ServiceCall call) const;
 };

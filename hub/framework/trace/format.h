@@ -8,13 +8,13 @@ enum TraceRequest : u64 { kTraceOff = 0, kTraceOn = 1 };
 enum TraceRecordType : u32 { kTraceWords = 0, kTraceThread = 1, kTraceHeader = 2 };
 
 struct [[gnu::packed]] TraceWords {
-  static constexpr u32 kMax = 32;
+  static constexpr u32 kMaxWords = 32;
 
   u64 sequence;
   u32 type = kTraceWords;
   u32 was_full = 0;  // 1: the buffer was full, so words before this record may be lost
   u32 count = 0;
-  u32 words[kMax] = {};
+  u32 words[kMaxWords] = {};
 };
 
 struct [[gnu::packed]] TraceThread {

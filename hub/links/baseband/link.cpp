@@ -43,7 +43,7 @@ void UartBasebandLink::start(RunLoop& run_loop) {
        std::initializer_list<KSQ_event_source*>{&queued_, &state_timer_, &transmit_timer_, &peer_wakes_})
     run_loop.addEventSource(*source);
   stream_.device.set_event_source(Device::kPeerWakes, peer_wakes_);
-  if (options_ & kHoldsNoPower) ignore(stream_.setProperty(UartStream::kHoldsNoPower, true));
+  if (options_ & kPowerHoldDisabled) ignore(stream_.setProperty(UartStream::kPowerHoldDisabled, true));
   enter_state(options_ & kStartsQuiesced ? State::quiesced : State::asleep);
 }
 
@@ -72,7 +72,7 @@ void UartBasebandLink::cancel_packet(UartBasebandPacket& packet) {
 }
 
 IoStatus UartBasebandLink::setProperty(u32 key, u32 value) {
-  if (key - kWakeTimeout < kSettings) {
+  if (key - kWakeTimeout < kSettingCount) {
     settings_[key - kWakeTimeout] = value;
     if (key == kWakeRetries) retries_left_ = value;
     return IoStatus::ok;
@@ -82,7 +82,7 @@ IoStatus UartBasebandLink::setProperty(u32 key, u32 value) {
   return IoStatus::ok;
 }
 IoStatus UartBasebandLink::getProperty(u32 key, u32* value) const {
-  if (key - kWakeTimeout < kSettings)
+  if (key - kWakeTimeout < kSettingCount)
     *value = settings_[key - kWakeTimeout];
   else if (key - kWakeAttempts < kCounterCount)
     *value = counters_[key - kWakeAttempts];
@@ -93,7 +93,7 @@ IoStatus UartBasebandLink::getProperty(u32 key, u32* value) const {
 
 void UartBasebandLink::enter_state(State state) {
   state_ = state;
-  handle(Event::entered);
+  handle(Event::state_entered);
 }
 
 void UartBasebandLink::handle(Event event) {
@@ -128,9 +128,9 @@ void UartBasebandLink::change_state(State state) {
 
 void UartBasebandLink::handle_while_asleep(Event event) {
   switch (event) {
-    case Event::entered:
+    case Event::state_entered:
       shut_down();
-      stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::interrupt_on_rise,
+      stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::interrupt_on_rising_edge,
                                        Device::Pull::unchanged);
       [[fallthrough]];
     case Event::packet_queued:
@@ -146,7 +146,7 @@ void UartBasebandLink::handle_while_asleep(Event event) {
 
 void UartBasebandLink::handle_while_waking(Event event) {
   switch (event) {
-    case Event::entered:
+    case Event::state_entered:
       power_on();
       count(kWakeAttempts);
       set_awaited_events({Event::peer_wakes, Event::wake_command_sent});
@@ -179,7 +179,7 @@ void UartBasebandLink::handle_while_waking(Event event) {
 
 void UartBasebandLink::handle_while_woken(Event event) {
   switch (event) {
-    case Event::entered:
+    case Event::state_entered:
       count(kPeerWakes);
       state_timer_.signal_after(setting(kPeerWakeDelay));
       break;
@@ -194,7 +194,7 @@ void UartBasebandLink::handle_while_woken(Event event) {
 
 void UartBasebandLink::handle_while_awake(Event event) {
   switch (event) {
-    case Event::entered: idle_deadline_ = HMX_get_time() + setting(kAwakeWindow); [[fallthrough]];
+    case Event::state_entered: idle_deadline_ = HMX_get_time() + setting(kAwakeWindow); [[fallthrough]];
     case Event::packet_queued:
     case Event::packet_finished: send_or_sleep(); break;
     case Event::timed_out: enter_state(State::going_to_sleep); break;
@@ -206,7 +206,7 @@ void UartBasebandLink::handle_while_awake(Event event) {
 
 void UartBasebandLink::handle_while_awake_for_peer(Event event) {
   switch (event) {
-    case Event::entered: state_timer_.signal_after(setting(kPeerAwakeTime)); [[fallthrough]];
+    case Event::state_entered: state_timer_.signal_after(setting(kPeerAwakeTime)); [[fallthrough]];
     case Event::packet_queued:
     case Event::packet_finished: start_packet_if_idle(); break;
     case Event::timed_out: enter_state(State::going_to_sleep); break;
@@ -218,7 +218,7 @@ void UartBasebandLink::handle_while_awake_for_peer(Event event) {
 
 void UartBasebandLink::handle_while_going_to_sleep(Event event) {
   switch (event) {
-    case Event::entered:
+    case Event::state_entered:
       set_awaited_events({Event::peer_sleeps, Event::sleep_command_sent});
       send_command(BasebandCommand::sleep, false, on_packet_sent<Event::sleep_command_sent>);
       state_timer_.signal_after(setting(kWakeTimeout));
@@ -238,7 +238,7 @@ void UartBasebandLink::handle_while_going_to_sleep(Event event) {
 
 void UartBasebandLink::handle_while_peer_going_to_sleep(Event event) {
   switch (event) {
-    case Event::entered:
+    case Event::state_entered:
       send_command(BasebandCommand::sleep, false, enter_state_when_sent<State::asleep>);
       [[fallthrough]];
     case Event::packet_finished: start_packet_if_idle(); break;
@@ -249,7 +249,7 @@ void UartBasebandLink::handle_while_peer_going_to_sleep(Event event) {
 
 void UartBasebandLink::handle_while_quiesced(Event event) {
   switch (event) {
-    case Event::entered:
+    case Event::state_entered:
       shut_down();
       stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::off, Device::Pull::unchanged);
       stream_.device.setSubdomainPower(Device::kTransmitPin, Device::PinUse::low, Device::Pull::none);
@@ -293,8 +293,8 @@ void UartBasebandLink::shut_down() {
 }
 
 void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
-                                    void (*sent)(void*, IoStatus, UartBasebandPacket&)) {
-  command_->buildLinkCommand(command, *prefix_, {sent, this});
+                                    void (*on_sent)(void*, IoStatus, UartBasebandPacket&)) {
+  command_->buildLinkCommand(command, *prefix_, {on_sent, this});
   trace(BasebandLinkEvent::command_queued, static_cast<u32>(command));
   trace_bytes(
       command == BasebandCommand::wake ? BasebandLinkEvent::wake_command : BasebandLinkEvent::sleep_command,
@@ -325,7 +325,7 @@ void UartBasebandLink::send_or_sleep() {
   if (current_) return;
   if (HMX_get_time() > idle_deadline_) return change_state(State::going_to_sleep);
   if (!queue_.first())
-    return state_timer_.signal_after(setting(idles_quickly_ ? kQuickIdleDelay : kIdleDelay));
+    return state_timer_.signal_after(setting(uses_short_idle_delay_ ? kShortIdleDelay : kIdleDelay));
   state_timer_.stop();
   start_next_packet();
 }
@@ -336,7 +336,7 @@ void UartBasebandLink::start_next_packet() {
     current_ = queue_.pop();
   }
   to_write_ = current_->frame();
-  idles_quickly_ = current_->allows_early_sleep();
+  uses_short_idle_delay_ = current_->allows_early_sleep();
   trace(BasebandLinkEvent::packet_transmission_started);
   trace_bytes(BasebandLinkEvent::packet_started, to_write_);
   transmit_timer_.signal_after(0);
@@ -393,7 +393,7 @@ void UartBasebandLink::read_frames() {
     const Parsed parsed = received_->parse();
     if (parsed == Parsed::incomplete) return;
     const bool is_complete = parsed == Parsed::complete;
-    trace(is_complete ? BasebandLinkEvent::frame_received : BasebandLinkEvent::frame_refused);
+    trace(is_complete ? BasebandLinkEvent::frame_received : BasebandLinkEvent::frame_rejected);
     received_->complete(is_complete ? IoStatus::ok : IoStatus::error);
     if (!is_complete) continue;
     const BasebandCommand command = received_->linkCommandResult();

@@ -8,7 +8,7 @@
 
 class UartBasebandLink final : UartStreamClient {
  public:
-  enum Option : u32 { kStartsQuiesced = 1 << 0, kHoldsNoPower = 1 << 1 };
+  enum Option : u32 { kStartsQuiesced = 1 << 0, kPowerHoldDisabled = 1 << 1 };
 
   // Properties of the link. All other properties belong to the UART's data stream.
   enum Property : u32 {
@@ -17,7 +17,7 @@ class UartBasebandLink final : UartStreamClient {
     kTransmitGap,               // pause between two packets
     kPeerAwakeTime,
     kAwakeWindow,     // longest time until the link sleeps again, even if there is more to send
-    kQuickIdleDelay,  // idle time until the link sleeps, after a packet with allows_early_sleep()
+    kShortIdleDelay,  // idle time until the link sleeps, after a packet with allows_early_sleep()
     kIdleDelay,       // the same after any other packet
     kWakeRetries,
 
@@ -28,7 +28,7 @@ class UartBasebandLink final : UartStreamClient {
     kQuiescedWhileWaking,
     kPeerWakes,
   };
-  static constexpr u32 kSettings = 8, kCounterCount = 6;
+  static constexpr u32 kSettingCount = 8, kCounterCount = 6;
 
   constexpr UartBasebandLink(UartDevice& device, u32 options, u32 rate)
       : options_(options), stream_(device, rate) {}
@@ -70,7 +70,7 @@ class UartBasebandLink final : UartStreamClient {
     quiesced
   };
   enum class Event : u32 {
-    entered,
+    state_entered,
     packet_queued,
     peer_wakes,
     timed_out,
@@ -117,7 +117,7 @@ class UartBasebandLink final : UartStreamClient {
   void power_on();
   void shut_down();
   void send_command(BasebandCommand command, bool is_urgent,
-                    void (*sent)(void* link, IoStatus status, UartBasebandPacket& packet));
+                    void (*on_sent)(void* link, IoStatus status, UartBasebandPacket& packet));
   template <Event event>
   static void on_packet_sent(void* link, IoStatus, UartBasebandPacket&) {
     static_cast<UartBasebandLink*>(link)->handle(event);
@@ -153,13 +153,13 @@ class UartBasebandLink final : UartStreamClient {
   u32 retries_left_ = 0;
   // `next_transmission_`: earliest time of the next transmission.
   u64 idle_deadline_ = 0, next_transmission_ = 0;
-  std::array<u32, kSettings> settings_{50'000, 2'000, 500, 50'000, 40'000, 0, 5'000, 0};
+  std::array<u32, kSettingCount> settings_{50'000, 2'000, 500, 50'000, 40'000, 0, 5'000, 0};
   std::array<u32, kCounterCount> counters_{};
 
   Queue queue_;
   UartBasebandPacket* current_ = nullptr;
   Bytes to_write_;
-  bool idles_quickly_ = true;
+  bool uses_short_idle_delay_ = true;
   bool has_missed_bytes_ = false;  // received bytes were lost, so the incomplete frame must be discarded
 
   RunLoopEventSource queued_{}, peer_wakes_{};

@@ -44,13 +44,13 @@ struct PlayedUart final : UartDevice {
     sent.push_back({packet.type(), std::to_integer<u8>(packet.payload()[0]), HMX_get_time()});
     if (packet.type() == kBasebandLinkCommand && answers) arrives(data);
     sent_.argument = this;
-    sent_.callback = [](void* uart) { static_cast<PlayedUart*>(uart)->call(kHasTransmitted); };
+    sent_.callback = [](void* uart) { static_cast<PlayedUart*>(uart)->call(kDataTransmitted); };
     KSQ_timer_call_after(&sent_, kByteTime * data.size());
     return data.size();
   }
   void arrives(Bytes data) {
     arrived_.insert(arrived_.end(), data.begin(), data.end());
-    call(kHasReceived);
+    call(kDataReceived);
   }
   u64 read(std::span<std::byte> out) override {
     const u64 count = std::min<u64>(out.size(), arrived_.size());
@@ -144,7 +144,7 @@ TEST_F(BasebandLink, WakesThePeerAndSleepsAfterSending) {
   EXPECT_EQ(completions, (std::vector<IoStatus>{IoStatus::ok, IoStatus::ok}));
   EXPECT_EQ(count(UartBasebandLink::kWakesCompleted), 1u);
   EXPECT_FALSE(uart.is_powered);
-  EXPECT_EQ(uart.uses[UartDevice::kReceivePin], UartDevice::PinUse::interrupt_on_rise);
+  EXPECT_EQ(uart.uses[UartDevice::kReceivePin], UartDevice::PinUse::interrupt_on_rising_edge);
 }
 
 TEST_F(BasebandLink, SleepsWithoutAQuietTimeIfThePacketRequestsIt) {

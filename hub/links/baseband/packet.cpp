@@ -33,7 +33,7 @@ void UartBasebandPacket::seal(u8 sequence) {
   const BasebandFrame header{
       .type = type_, .length = static_cast<u16>(size_), .flags = is_flagged_, .sequence = sequence};
   std::ranges::copy(bytes_of(header), buffer_.begin());
-  const u16 check = check_value(size_);
+  const u16 check = compute_crc(size_);
   std::memcpy(buffer_.data() + size_ - sizeof check, &check, sizeof check);
 }
 
@@ -58,9 +58,9 @@ BasebandFrame UartBasebandPacket::header() const {
   return header;
 }
 
-u16 UartBasebandPacket::check_value(u64 frame_size) const {
+u16 UartBasebandPacket::compute_crc(u64 frame_size) const {
   u16 check = 0xFFFF;
-  HMX_crc16_update(buffer_.data(), frame_size - BasebandFrame::kCheckSize, &check);
+  HMX_crc16_update(buffer_.data(), frame_size - BasebandFrame::kCrcSize, &check);
   return check;
 }
 
@@ -78,7 +78,7 @@ bool UartBasebandPacket::find_sync() {
 }
 
 UartBasebandPacket::Parsed UartBasebandPacket::parse() {
-  if (state_ == State::searching_sync && find_sync()) state_ = State::collecting;
+  if (state_ == State::searching_for_sync && find_sync()) state_ = State::collecting;
   if (state_ == State::collecting && size_ >= sizeof(BasebandFrame)) check_frame(header());
   switch (state_) {
     case State::complete: return Parsed::complete;
@@ -92,7 +92,7 @@ void UartBasebandPacket::check_frame(const BasebandFrame& header) {
   if (size_ < header.length) return;
   u16 check;
   std::memcpy(&check, buffer_.data() + header.length - sizeof check, sizeof check);
-  if (check != check_value(header.length)) return markInvalid();
+  if (check != compute_crc(header.length)) return markInvalid();
   type_ = header.type;
   is_flagged_ = header.flags & 1;
   sequence_ = header.sequence;
@@ -111,7 +111,7 @@ void UartBasebandPacket::consume() {
 }
 
 void UartBasebandPacket::discard_frame() {
-  state_ = State::searching_sync;
+  state_ = State::searching_for_sync;
   type_ = sequence_ = 0;
   is_flagged_ = false;
   payload_size_ = 0;

@@ -51,13 +51,13 @@ class UartBasebandPacket {
   UartBasebandPacket* next = nullptr;  // next packet in the link's queue
 
  private:
-  static constexpr u64 kFrameOverhead = sizeof(BasebandFrame) + BasebandFrame::kCheckSize;
-  enum class State { searching_sync, collecting, complete, invalid };
+  static constexpr u64 kFrameOverhead = sizeof(BasebandFrame) + BasebandFrame::kCrcSize;
+  enum class State { searching_for_sync, collecting, complete, invalid };
 
   BasebandFrame header() const;
   bool find_sync();
   void check_frame(const BasebandFrame& header);
-  u16 check_value(u64 frame_size) const;
+  u16 compute_crc(u64 frame_size) const;
   void discard_frame();
 
   const std::span<std::byte> buffer_;
@@ -66,7 +66,7 @@ class UartBasebandPacket {
   bool is_flagged_ = false;
   u64 payload_size_ = 0;
   u64 size_ = 0;  // size of the frame; during reception, of all data in the buffer
-  State state_ = State::searching_sync;
+  State state_ = State::searching_for_sync;
 };
 
 template <u64 capacity>

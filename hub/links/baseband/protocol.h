@@ -5,7 +5,7 @@
 
 struct [[gnu::packed]] BasebandFrame {
   static constexpr char kSync[] = {'O', 'C', 'P'};
-  static constexpr u32 kCheckSize = 2;
+  static constexpr u32 kCrcSize = 2;
 
   char sync[3] = {'O', 'C', 'P'};
   u8 type = 0;

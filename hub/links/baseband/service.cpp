@@ -17,14 +17,14 @@
 #include "kernel/core/interrupts.h"
 
 namespace {
-// Marks a packet after which the link may sleep sooner (kQuickIdleDelay). Other services set this bit in the `flags` of
+// Marks a packet after which the link may sleep sooner (kShortIdleDelay). Other services set this bit in the `flags` of
 // writeData() and of reports. In the frame for the baseband, it becomes bit 0 of BasebandFrame::flags.
 constexpr u32 kSleepSoonFlag = 4;
 
 class UartBasebandService final : public HMXService {
  public:
   constexpr UartBasebandService(UartBasebandLink& link, u16 line)
-      : link_(link), has_line_(line != kNoLine), line_(line, kLineConfiguration) {}
+      : link_(link), has_line_(line != kNoInterruptLine), line_(line, kInterruptPinConfiguration) {}
 
   IoStatus init(RunLoop& main) override;
   IoStatus start(RunLoop& main) override;
@@ -35,8 +35,8 @@ class UartBasebandService final : public HMXService {
   IoStatus writeData(u32 flags, Bytes data, Client client, const WriteReply* reply) override;
 
  private:
-  static constexpr u16 kNoLine = 0xFFFF;
-  static constexpr u32 kLineConfiguration = KSQ_PIN_CHANGES | 4 << 9;
+  static constexpr u16 kNoInterruptLine = 0xFFFF;
+  static constexpr u32 kInterruptPinConfiguration = KSQ_PIN_CHANGES | 4 << 9;
   static constexpr u64 kMaxPrefixLength = 32, kMaxAnswerSize = 16;
 
   enum Property : u32 {
@@ -88,7 +88,7 @@ class UartBasebandService final : public HMXService {
   }
   template <typename... Parts>
   void send_answer(u8 type, bool allows_early_sleep, const Parts&... parts);
-  IoStatus send_request(ClientService& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply);
+  IoStatus send_request(ClientService& requester, u8 type, u32 flags, Bytes data, const WriteReply* reply);
   IoStatus send_for_host(u8 type, Bytes data);
   IoStatus set_prefix(Bytes data);
   IoStatus set_quiesced(bool on);
@@ -327,20 +327,20 @@ IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, co
 
 // Sends a request of another service to the baseband. Each service can have one unanswered request. A request that
 // could not be sent is forgotten, so that it does not block the service's next request.
-IoStatus UartBasebandService::send_request(ClientService& partner, u8 type, u32 flags, Bytes data,
+IoStatus UartBasebandService::send_request(ClientService& requester, u8 type, u32 flags, Bytes data,
                                            const WriteReply* reply) {
   if (link_.isQuiesced()) return IoStatus::offline;
-  if (partner.reply.function) return IoStatus::busy;
+  if (requester.reply.function) return IoStatus::busy;
   const auto on_request_sent = [](void* context, IoStatus sent, UartBasebandPacket&) {
     ClientService& sender = *static_cast<ClientService*>(context);
     sender.has_lost_request = sent != IoStatus::ok;
     if (sender.has_lost_request) sender.reply = {};
   };
   const IoStatus status =
-      send(claim_packet(), {on_request_sent, &partner}, type, flags & kSleepSoonFlag, data);
+      send(claim_packet(), {on_request_sent, &requester}, type, flags & kSleepSoonFlag, data);
   if (status != IoStatus::ok) return status;
-  partner.has_lost_request = false;
-  if (reply) partner.reply = *reply;
+  requester.has_lost_request = false;
+  if (reply) requester.reply = *reply;
   return status;
 }
 

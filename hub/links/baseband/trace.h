@@ -8,7 +8,7 @@ enum class BasebandLinkEvent : u32 {
   event_received = 1,  // state, event, awaited events, remaining retries
   event_handled = 2,   // the same values as `event_received`, after the event was handled
   frame_received = 3,
-  frame_refused = 4,
+  frame_rejected = 4,
   wake_command = 5,    // raw bytes: the frame
   sleep_command = 6,   // raw bytes: the frame
   command_queued = 6,  // the link command

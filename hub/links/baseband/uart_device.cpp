@@ -33,7 +33,7 @@ void ShimUartDevice::setSubdomainPower(Pin pin, PinUse use, Pull pull) {
   const auto& [number, function] = pins_[pin];
   KSQ_pin_configuration word{use == PinUse::uart ? function : kConfigurations[static_cast<u32>(use)]};
   word.pull = static_cast<u32>(pull) == 3 ? 4 : static_cast<u32>(pull);
-  if (use != PinUse::interrupt_on_rise && use != PinUse::interrupt_on_fall)
+  if (use != PinUse::interrupt_on_rising_edge && use != PinUse::interrupt_on_falling_edge)
     return KSQ_require(::pins.configure(number, word.word, nullptr));
   if (pin != kReceivePin) HMX_assert_fail_str("unsupported");
   const auto on_interrupt = [](void* context) {  // switches the pin's interrupts off, then calls the callback
@@ -55,7 +55,7 @@ void ShimUartDevice::set(std::initializer_list<u32> selectors, bool on) {
 }
 
 void ShimUartDevice::startTransmit() {
-  const auto& [function, context] = callbacks_[kHasTransmitted];
+  const auto& [function, context] = callbacks_[kDataTransmitted];
   transmit_.enable(function, context);
   set({KSQ_UART_TRANSMITTER, KSQ_UART_TRANSMIT_REQUESTS}, true);
 }
@@ -75,9 +75,9 @@ u64 ShimUartDevice::write(Bytes data, bool is_repeated) {
 }
 
 void ShimUartDevice::startReceive() {
-  if (const auto& [function, context] = callbacks_[kLineReceives]; function)
+  if (const auto& [function, context] = callbacks_[kLineActivity]; function)
     KSQ_require(uart_.setReceiveCallback(function, context));
-  const auto& [function, context] = callbacks_[kHasReceived];
+  const auto& [function, context] = callbacks_[kDataReceived];
   receive_.enable(function, context);
   set({KSQ_UART_RECEIVER, KSQ_UART_RECEIVE_REQUESTS}, true);
 }

@@ -8,10 +8,16 @@
 
 class UartDevice {
  public:
-  enum Event : u32 { kLineReceives = 1, kHasReceived = 2, kHasTransmitted = 3, kPeerWakes = 4, kEventCount };
+  enum Event : u32 {
+    kLineActivity = 1,
+    kDataReceived = 2,
+    kDataTransmitted = 3,
+    kPeerWakes = 4,
+    kEventCount
+  };
   enum Pin : u32 { kReceivePin, kTransmitPin, kPinCount };
-  // `interrupt_on_rise` and `interrupt_on_fall` report an edge as an event.
-  enum class PinUse : u32 { off, uart, interrupt_on_rise, interrupt_on_fall, low, high };
+  // `interrupt_on_rising_edge` and `interrupt_on_falling_edge` report an edge as an event.
+  enum class PinUse : u32 { off, uart, interrupt_on_rising_edge, interrupt_on_falling_edge, low, high };
   enum class Pull : u32 { none, up, down, unchanged };
 
   virtual void init() = 0;

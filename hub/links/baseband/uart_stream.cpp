@@ -11,8 +11,8 @@ void UartStream::init(RunLoop& run_loop, UartStreamClient& client) {
   transmit_.init<&UartStream::transmit>(this);
   receive_.init<&UartStream::receive>(this);
   for (RunLoopEventSource* const source : {&transmit_, &receive_}) run_loop.addEventSource(*source);
-  device.set_event_source(UartDevice::kHasTransmitted, transmit_);
-  device.set_event_source(UartDevice::kHasReceived, receive_);
+  device.set_event_source(UartDevice::kDataTransmitted, transmit_);
+  device.set_event_source(UartDevice::kDataReceived, receive_);
   device.setLinkPower(true);
   device.init();
   device.setLinkPower(false);
@@ -24,14 +24,14 @@ IoStatus UartStream::setProperty(u32 key, u32 value) {
       if (!value) return IoStatus::bad_argument;
       configure(value, 1);
       return IoStatus::ok;
-    case kHoldsNoPower: holds_no_power_ = value; return IoStatus::ok;
+    case kPowerHoldDisabled: is_power_hold_disabled_ = value; return IoStatus::ok;
     default: return IoStatus::bad_argument;
   }
 }
 IoStatus UartStream::getProperty(u32 key, u32* value) const {
   switch (key) {
     case kRate: *value = rate_; return IoStatus::ok;
-    case kHoldsNoPower: *value = holds_no_power_; return IoStatus::ok;
+    case kPowerHoldDisabled: *value = is_power_hold_disabled_; return IoStatus::ok;
     default: return IoStatus::bad_argument;
   }
 }
@@ -67,7 +67,7 @@ void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
   hold_power(true);
   if (direction.users++) return;
   (device.*start)();
-  direction.holds_power = !holds_no_power_;
+  direction.holds_power = !is_power_hold_disabled_;
   if (direction.holds_power) _ksq_power_hold_update(true);
 }
 void UartStream::close(Direction& direction, void (UartDevice::*stop)()) {

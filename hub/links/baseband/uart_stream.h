@@ -14,7 +14,7 @@ class UartStreamClient {
 
 class UartStream {
  public:
-  enum Property : u32 { kRate = 0x200'0000, kHoldsNoPower = 0x200'0001 };
+  enum Property : u32 { kRate = 0x200'0000, kPowerHoldDisabled = 0x200'0001 };
 
   constexpr UartStream(UartDevice& device, u32 rate) : device(device), rate_(rate) {}
 
@@ -53,7 +53,7 @@ class UartStream {
   UartStreamClient* client_ = nullptr;
   u32 rate_, option_ = 1;
   u32 power_users_ = 0;
-  bool holds_no_power_ = false;
+  bool is_power_hold_disabled_ = false;
   Direction transmits_, receives_;
 
   RunLoopEventSource transmit_{}, receive_{};

@@ -68,7 +68,7 @@ class PYXControl final : public HMXService {
       case kDisplayEcho: return send(data);
       case kDisplayEchoAnswer: store_echo(data); return IoStatus::ok;
       case kGetDisplayEchoes: return report(out);
-      case kRepeatDisplayEcho: return start_repetition(Reader(data));
+      case kRepeatDisplayEcho: return start_repeated_echo(Reader(data));
       default: return HMXService::processCommand(code, data, out);
     }
   }
@@ -123,12 +123,12 @@ class PYXControl final : public HMXService {
     return IoStatus::ok;
   }
 
-  IoStatus start_repetition(Reader data) {
-    const auto repetition = data.read<DisplayRepetition>();
-    if (data.failed() || data.remaining() || repetition.size > DisplayRepetition::kMaxSize)
+  IoStatus start_repeated_echo(Reader data) {
+    const auto repetition = data.read<RepeatedDisplayEcho>();
+    if (data.failed() || data.remaining() || repetition.size > RepeatedDisplayEcho::kMaxSize)
       return HMX_failure(IoStatus::bad_argument);
     repetition_ = repetition;
-    if (repetition_.mode == DisplayRepetition::kRepeats) arm();
+    if (repetition_.mode == RepeatedDisplayEcho::kRepeating) arm();
     return IoStatus::ok;
   }
   void arm() {
@@ -141,7 +141,7 @@ class PYXControl final : public HMXService {
     Writer no_answer({});
     const Bytes data = std::as_bytes(std::span(repetition_.data)).first(repetition_.size);
     ignore(HMX_service_call(record, repetition_.command, data, no_answer));
-    if (repetition_.mode != DisplayRepetition::kRepeats) return;
+    if (repetition_.mode != RepeatedDisplayEcho::kRepeating) return;
     if (repetition_.counter < repetition_.size) ++repetition_.data[repetition_.counter];
     arm();
   }
@@ -151,7 +151,7 @@ class PYXControl final : public HMXService {
   std::array<DisplayEcho, kMaxEchoes> echoes_{};
   u32 echo_count_ = 0;
   u64 answered_ = 0;  // time at which the display's coprocessor has sent the current echo
-  DisplayRepetition repetition_{};
+  RepeatedDisplayEcho repetition_{};
   TimerRunLoopEventSource repetition_timer_{};
 };
 

@@ -13,7 +13,7 @@ struct DisplayLinkMemory {
 enum DisplayControlCommand : u32 {
   kDisplayEcho = 0,          // payload: data that the display's coprocessor sends back
   kGetDisplayEchoes = 27,    // returns the DisplayEcho records of the received echoes
-  kRepeatDisplayEcho = 31,   // payload: DisplayRepetition
+  kRepeatDisplayEcho = 31,   // payload: RepeatedDisplayEcho
   kDisplayEchoAnswer = 160,  // sent by the display's coprocessor: the data of a kDisplayEcho
 };
 constexpr u16 kDisplayTestPacket = 32;  // packet type
@@ -28,8 +28,8 @@ struct [[gnu::packed]] DisplayEcho {
 };
 static_assert(sizeof(DisplayEcho) == 89);
 
-struct DisplayRepetition {
-  static constexpr u32 kRepeats = 1, kMaxSize = 32;
+struct RepeatedDisplayEcho {
+  static constexpr u32 kRepeating = 1, kMaxSize = 32;
 
   u32 mode;
   u32 first_delay, period;  // in microseconds
@@ -39,4 +39,4 @@ struct DisplayRepetition {
   u32 size;
   u8 data[kMaxSize];
 };
-static_assert(sizeof(DisplayRepetition) == 60);
+static_assert(sizeof(RepeatedDisplayEcho) == 60);

@@ -23,7 +23,7 @@ IoStatus CVLDetent::getProperty(u32 key, Writer& out, Client client) {
     case kLastStep: return HMX_reply(out, last_step_);
     case kLastClick: return HMX_reply(out, last_click_);
     case kSmoothing:
-    case kIsSmoothing: return HMX_reply(out, is_smoothing_);
+    case kSmoothingState: return HMX_reply(out, is_smoothing_);
     case kGetFilter: return get_filter(out);
     case kSetting216: return HMX_reply(out, setting216_);
     case kSetting217: return HMX_reply(out, setting217_);
@@ -128,7 +128,7 @@ void CVLDetent::handle_detent_step(const DetentEvent& step) {
   u32 speed =
       step.duration ? static_cast<u32>(std::min<u64>(distance * kSecond / step.duration, 0x7FFF'FFFF)) : 0;
   trace(TraceEvent::step_received, steps_, static_cast<u32>(step.time), static_cast<u32>(step.time >> 32));
-  trace(TraceEvent::measured, distance, step.steps <= 0, step.duration, speed);
+  trace(TraceEvent::speed_measured, distance, step.steps <= 0, step.duration, speed);
   if (!step.steps || !step.duration) return;
   if (is_smoothing_) speed = static_cast<u32>(std::max(filter_.step(static_cast<s32>(speed)), 0));
   const Direction direction = step.steps > 0 ? forwards : backwards;

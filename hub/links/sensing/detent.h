@@ -22,7 +22,7 @@ class CVLDetent final : public HMXService {
     kLastStep = 210,
     kLastClick = 211,
     kSmoothing = 212,
-    kIsSmoothing = 213,
+    kSmoothingState = 213,
     kSetFilter = 214,
     kGetFilter = 215,
     kSetting216 = 216,  // stored, but has no effect
@@ -38,9 +38,9 @@ class CVLDetent final : public HMXService {
   void apply_filter();
 
   enum class TraceEvent : u32 {
-    measured = 21,       // arguments: number of steps, whether they are backwards, their duration, speed
-    clicked = 23,        // identifier of the play request, speed of the input, gains of both haptic channels
-    step_received = 24,  // number of steps so far, time
+    speed_measured = 21,  // arguments: number of steps, whether they are backwards, their duration, speed
+    clicked = 23,         // identifier of the play request, speed of the input, gains of both haptic channels
+    step_received = 24,   // number of steps so far, time
   };
   static void trace(TraceEvent event, u32 first, u32 second, u32 third = 0, u32 fourth = 0);
   void handle_detent_step(const DetentEvent& step);

@@ -114,7 +114,7 @@ class SMCLink final : public HMXService {
     const auto answer = reader.read<ControllerAnswer>();
     Bytes data;
     if (!requests_[0].is_write) {
-      if (answer.size > ControllerAnswer::kShort) reader.read_bytes(ControllerAnswer::kGap);
+      if (answer.size > ControllerAnswer::kMaxInlineSize) reader.read_bytes(ControllerAnswer::kGapSize);
       data = reader.read_bytes(answer.size);
     }
     complete(answer.result || reader.failed() ? IoStatus::error : IoStatus::ok, data);

@@ -25,7 +25,8 @@ constexpr CyclingInputs cycling_inputs(const ActivityFeatures& f) {
 class CyclingDetector {
  public:
   struct Result {
-    // The probabilities of cycling: `epoch_probability` from this epoch alone, `history_probability` from the last eight epochs.
+    // The probabilities of cycling: `epoch_probability` from this epoch alone, `history_probability` from the last
+    // eight epochs.
     float epoch_probability, history_probability;
     bool is_possible;
 

@@ -53,8 +53,8 @@ struct ActivityFeatures {
   std::array<float, 5> tilt;
 };
 
-// Movement in an epoch, from the samples at 50 Hz. `vertical_deviation` and `percentile90` describe the movement along gravity;
-// `mean_level` and `low_band` are computed from the spectra of all three axes.
+// Movement in an epoch, from the samples at 50 Hz. `vertical_deviation` and `percentile90` describe the movement along
+// gravity; `mean_level` and `low_band` are computed from the spectra of all three axes.
 struct VerticalStats {
   float vertical_deviation = 0, percentile90 = 0, mean_level = 0, low_band = 0;
 };

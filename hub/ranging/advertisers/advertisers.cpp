@@ -26,8 +26,8 @@ IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
     else
       RHUNE_ERROR("Unrecognized allowlistPropertyPacket Identifier: %hhu", identifier);
     return IoStatus::bad_argument;
-  } else if (count >= kAddresses) {
-    RHUNE_ERROR("allowlistPacket->count (%lu) >= MAX_ADV_ADDR_WL_SIZE (%d)", count, kAddresses);
+  } else if (count >= kMaxAddresses) {
+    RHUNE_ERROR("allowlistPacket->count (%lu) >= MAX_ADV_ADDR_WL_SIZE (%d)", count, kMaxAddresses);
     return IoStatus::bad_argument;
   }
   allowed_ = {};
@@ -63,7 +63,7 @@ bool RhuneAdvertisers::isDisallowed(u64 address, u64 now) {
   Entry* const entry = find(address);
   if (!entry) return false;
   if (now - entry->since <= kBlockDuration) return entry->strikes == kMaxFailedAttempts;
-  RHUNE_LOG("-- Released from disallow list: 0x%llx", llu(address));
+  RHUNE_LOG("-- Released from disallow list: 0x%llx", to_long_long(address));
   entry->strikes = 0;
   return false;
 }
@@ -76,7 +76,7 @@ bool RhuneAdvertisers::disallow(u64 address, u64 now) {
     *entry = {address, now, 0};
   }
   if (entry->strikes == kMaxFailedAttempts) return true;
-  if (++entry->strikes == kMaxFailedAttempts) RHUNE_LOG("++ Disallowed: 0x%llx", llu(address));
+  if (++entry->strikes == kMaxFailedAttempts) RHUNE_LOG("++ Disallowed: 0x%llx", to_long_long(address));
   return true;
 }
 

@@ -32,14 +32,14 @@ class RhuneAdvertisers {
   bool releaseFromDisallowList(u64 address);
 
  private:
-  static constexpr u32 kAddresses = 25;
+  static constexpr u32 kMaxAddresses = 25;
   struct Entry {
     u64 address, since;
     u32 strikes;  // 0: the entry is free
   };
   Entry* find(u64 address);
 
-  std::array<u64, kAddresses> allowed_{};
+  std::array<u64, kMaxAddresses> allowed_{};
   u64 allowed_count_ = 0;
-  std::array<Entry, kAddresses> disallowed_{};
+  std::array<Entry, kMaxAddresses> disallowed_{};
 };

@@ -41,13 +41,13 @@ bool RangingClocks::convertTimeRequest(const ConvertTimeCommandPacket& request, 
   result = {request.from, request.to, request.time,
             scaled(request.to, converted, 1 / kRadioTicksPerMicrosecond)};
   constexpr const char* kNames[] = {"U", "R", "B", "A"};
-  RHUNE_DEBUG("#time-convert Conversion result: %llu (%s) to %llu (%s)", llu(result.given),
-              kNames[static_cast<u32>(request.from)], llu(result.result),
+  RHUNE_DEBUG("#time-convert Conversion result: %llu (%s) to %llu (%s)", to_long_long(result.given),
+              kNames[static_cast<u32>(request.from)], to_long_long(result.result),
               kNames[static_cast<u32>(request.to)]);
   return true;
 }
 
-void RangingClocks::add_hub_pair(u64 radio, u64 hub) {
+void RangingClocks::add_hub_time_pair(u64 radio, u64 hub) {
   last_radio_time_ = radio;
   hub_.addTimeSyncEvent(radio, hub);
 }

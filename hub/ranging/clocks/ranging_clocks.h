@@ -17,7 +17,7 @@ class RangingClocks {
   bool isTimeConversionReady() const;
   bool convertTimeRequest(const ConvertTimeCommandPacket& request, ConvertedTime& result) const;
 
-  void add_hub_pair(u64 radio, u64 hub);
+  void add_hub_time_pair(u64 radio, u64 hub);
   u64 last_radio_time() const { return last_radio_time_; }
 
   // The Bluetooth controller and the radio observe the same event, but report it separately. These functions return the

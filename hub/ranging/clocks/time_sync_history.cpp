@@ -7,13 +7,13 @@
 #include "hub/ranging/log.h"
 
 void TimeSyncHistory::log_pairs(u64 a, u64 b) const {
-  RHUNE_DEBUG("addTimeSyncEvent: %s t_a %llu t_b %llu", name_, llu(a), llu(b));
+  RHUNE_DEBUG("addTimeSyncEvent: %s t_a %llu t_b %llu", name_, to_long_long(a), to_long_long(b));
   RHUNE_DEBUG("addTimeSyncEvent: %s num %d", name_, count_);
   if (!count_) return;
-  RHUNE_DEBUG("addTimeSyncEvent: %s mrt_a %llu mrt_t %llu", name_, llu(newest_.times[0]),
-              llu(newest_.times[1]));
-  RHUNE_DEBUG("addTimeSyncEvent: %s prt_a %llu prt_t %llu", name_, llu(older_.times[0]),
-              llu(older_.times[1]));
+  RHUNE_DEBUG("addTimeSyncEvent: %s mrt_a %llu mrt_t %llu", name_, to_long_long(newest_.times[0]),
+              to_long_long(newest_.times[1]));
+  RHUNE_DEBUG("addTimeSyncEvent: %s prt_a %llu prt_t %llu", name_, to_long_long(older_.times[0]),
+              to_long_long(older_.times[1]));
 }
 
 void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
@@ -24,8 +24,10 @@ void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
   const bool has_paused = a > last_a + limits_.longest_pause[0] || b > last_b + limits_.longest_pause[1];
   if (count_ && (has_gone_back || has_paused)) {
     const u32 reason = has_gone_back ? 1 : 2;
-    RHUNE_ERROR("addTimeSyncEvent%u: %s t_a %llu mrt_a %llu", reason, name_, llu(a), llu(last_a));
-    RHUNE_ERROR("addTimeSyncEvent%u: %s t_b %llu mrt_b %llu", reason, name_, llu(b), llu(last_b));
+    RHUNE_ERROR("addTimeSyncEvent%u: %s t_a %llu mrt_a %llu", reason, name_, to_long_long(a),
+                to_long_long(last_a));
+    RHUNE_ERROR("addTimeSyncEvent%u: %s t_b %llu mrt_b %llu", reason, name_, to_long_long(b),
+                to_long_long(last_b));
     clear();
   }
   older_ = newest_;
@@ -60,8 +62,8 @@ bool TimeSyncHistory::check_distance(u64 first, u64 last, const char* name_of_la
   const bool is_early = target < first && first - target > limit;
   const bool is_late = target > last && target - last > limit;
   if (!is_early && !is_late) return true;
-  LOG_ONCE("%s t_target (%llu) %s (%llu)...e_lim (%llu)", name_, llu(target),
-           is_early ? "< t1" : name_of_last, llu(is_early ? first : last), llu(limit));
+  LOG_ONCE("%s t_target (%llu) %s (%llu)...e_lim (%llu)", name_, to_long_long(target),
+           is_early ? "< t1" : name_of_last, to_long_long(is_early ? first : last), to_long_long(limit));
   return false;
 }
 
@@ -70,8 +72,8 @@ bool TimeSyncHistory::_interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 
   if (!check_distance(t1, t2, "> t2", target, limit)) return false;
   if (t2 <= t1 || s2 <= s1) {
     if (!mark_error_logged()) return false;
-    RHUNE_ERROR("%s t2 (%llu) <= t1 (%llu) || ...", name_, llu(t2), llu(t1));
-    RHUNE_ERROR("... %s s2 (%llu) <= s1 (%llu)", name_, llu(s2), llu(s1));
+    RHUNE_ERROR("%s t2 (%llu) <= t1 (%llu) || ...", name_, to_long_long(t2), to_long_long(t1));
+    RHUNE_ERROR("... %s s2 (%llu) <= s1 (%llu)", name_, to_long_long(s2), to_long_long(s1));
     return false;
   }
   return extrapolate(s1, static_cast<double>(s2 - s1) / static_cast<double>(t2 - t1), target - t1, result);
@@ -85,7 +87,8 @@ bool TimeSyncHistory::_extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit
 bool TimeSyncHistory::extrapolate(u64 s1, double rate, u64 distance, u64& result) const {
   const auto offset = static_cast<s64>(std::round(rate * static_cast<double>(static_cast<s64>(distance))));
   if (offset < 0 && s1 < static_cast<u64>(-offset)) {
-    LOG_ONCE("%s s_offset %lld s1 %llu, negative s_target", name_, static_cast<long long>(offset), llu(s1));
+    LOG_ONCE("%s s_offset %lld s1 %llu, negative s_target", name_, static_cast<long long>(offset),
+             to_long_long(s1));
     return false;
   }
   result = s1 + static_cast<u64>(offset);

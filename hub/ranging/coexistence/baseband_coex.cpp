@@ -41,8 +41,8 @@ CoexRequestPacket make_mitigation_request(const ServiceRequest& request) {
 
 namespace {
 // Returns the number by which the log identifies the result of a request.
-u32 log_code_of(IoStatus sent) {
-  switch (sent) {
+u32 log_code_for(IoStatus status) {
+  switch (status) {
     case IoStatus::ok: return 0;
     case IoStatus::unsupported: return 1;
     case IoStatus::bad_argument: return 3;
@@ -66,7 +66,7 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
     return status;
   }
   if (status != IoStatus::ok)
-    RHUNE_ERROR("#uwb-bb,snd,failed:%x,kio:%x", log_code_of(status), static_cast<u32>(status));
+    RHUNE_ERROR("#uwb-bb,snd,failed:%x,kio:%x", log_code_for(status), static_cast<u32>(status));
   RHUNE_LOG("#uwb-bb,HMX_service_write_data returned %x.", static_cast<u32>(status));
   return status;
 }
@@ -134,7 +134,8 @@ bool BasebandCoexState::apply(BasebandCoexRequest& request) {
     RHUNE_ERROR("#uwb-bb,sent,UNEXPECTED TRANSPORT STATUS.");
     return false;
   }
-  RHUNE_LOG("#uwb-bb,sent,transportStatus: %d, c_req_=%p", log_code_of(status), static_cast<void*>(current_));
+  RHUNE_LOG("#uwb-bb,sent,transportStatus: %d, c_req_=%p", log_code_for(status),
+            static_cast<void*>(current_));
   return true;
 }
 IoStatus BasebandCoexState::retry_apply() {
@@ -143,7 +144,7 @@ IoStatus BasebandCoexState::retry_apply() {
     RHUNE_ERROR("#uwb-bb,evt-snd,UNEXPECTED TRANSPORT STATUS.");
     return IoStatus::io_error;
   }
-  RHUNE_LOG("#uwb-bb,evt-snd,transportStatus: %d, c_req_=%p", log_code_of(status),
+  RHUNE_LOG("#uwb-bb,evt-snd,transportStatus: %d, c_req_=%p", log_code_for(status),
             static_cast<void*>(current_));
   return IoStatus::ok;
 }
@@ -208,7 +209,7 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
   request.state = State::deactivation_requested;
   const IoStatus status = sendCoexRequest(deactivation_packet(request));
   if (status != IoStatus::ok)
-    RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", log_code_of(status));
+    RHUNE_ERROR("#uwb-bb,release request to bb failed (status: %d)", log_code_for(status));
   return status == IoStatus::ok;
 }
 

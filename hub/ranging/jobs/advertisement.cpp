@@ -15,7 +15,7 @@ std::optional<u64> computeResponderTiming(RhuneSupervisorDelegate& delegate,
   }
   const u64 offset = kBetweenChannels * (event.channel - kFirstChannel);
   if (event.time < offset) {
-    RHUNE_ERROR("Time conv failed: timeOfAdvRxUSec too small %llu.", llu(event.time));
+    RHUNE_ERROR("Time conv failed: timeOfAdvRxUSec too small %llu.", to_long_long(event.time));
     return {};
   }
   u64 ticks;

@@ -38,7 +38,7 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::add_
   return has_changed ? std::optional(Reason::health_changed) : std::nullopt;
 }
 
-bool BEVRhuneTovikBlockMonitor::is_due_for_log() {
+bool BEVRhuneTovikBlockMonitor::is_log_due() {
   constexpr u32 kInterval = 5;  // in seconds
   if (now_ < next_log_) return false;
   next_log_ = now_ + blocksForSeconds(kInterval);
@@ -98,9 +98,9 @@ std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::chec
   }
   if (!block.has_failed) success_deadline_ = now_ + blocksForSeconds(limits_.without_success);
   const bool is_too_late = now_ >= since_start_;
-  if (!is_too_late && !is_without_success(block)) return {};
+  if (!is_too_late && !has_success_timed_out(block)) return {};
   has_alert_ = true;
-  alert_ = is_too_late ? Reason::since_start : Reason::no_success;
+  alert_ = is_too_late ? Reason::too_long_since_start : Reason::no_success;
   next_alert_ = next_alert(!limits_.alert_repeats);
   return alert_;
 }

@@ -36,16 +36,23 @@ class BEVRhuneTovikBlockMonitor {
     u8 successes;
     std::optional<s16> metric;  // highest (best) valid metric from the radio for this block; empty: none
   };
-  enum class Reason : u8 { health_changed = 1, no_success = 2, since_start = 3, repeat_limit_reached = 4 };
+  enum class Reason : u8 {
+    health_changed = 1,
+    no_success = 2,
+    too_long_since_start = 3,
+    repeat_limit_reached = 4
+  };
 
   void reset(const Limits& limits);
   // Returns the reason for a report to the host, if there is one.
   std::optional<Reason> add_block(const Block& block);
   const BlockStatistics& statistics() const { return statistics_; }
   // These functions return the state after the last block.
-  bool is_due_for_log();                              // returns true every few seconds
-  bool has_repeated() const { return repeats_ > 0; }  // returns whether the last alert was repeated
-  bool is_without_success(const Block& block) const { return block.has_failed && now_ >= success_deadline_; }
+  bool is_log_due();                                        // returns true every few seconds
+  bool was_alert_repeated() const { return repeats_ > 0; }  // returns whether the last alert was repeated
+  bool has_success_timed_out(const Block& block) const {
+    return block.has_failed && now_ >= success_deadline_;
+  }
 
  private:
   static constexpr u32 kMaxWindowLength = 64, kLastBlocks = 10;

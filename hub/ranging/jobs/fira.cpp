@@ -21,7 +21,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       RHUNE_ERROR("#fira failed to init task for ticket id: %d", request.ticket);
       return IoStatus::error;
     }
-    const IoStatus status = run(radio_time_in(trigger.offset).value_or(0), trigger.uncertainty);
+    const IoStatus status = run(radio_time_after(trigger.offset).value_or(0), trigger.uncertainty);
     if (status != IoStatus::ok)
       report({.status = RangingStatus::job_not_started,
               .detail = RangingDetail::task_not_run,
@@ -88,7 +88,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       return IoStatus::ok;
     }
     RHUNE_ERROR("#fira RngEnbl failed w/err %x. Tkt: %d", response.status, request.ticket);
-    ignore(remove_refused_session(response.session, "#fira Task cleanup failed"));
+    ignore(remove_rejected_session(response.session, "#fira Task cleanup failed"));
     return IoStatus::ok;
   }
 };

@@ -9,8 +9,8 @@
 
 BEVGeneralizedRangingJob::BEVGeneralizedRangingJob(const ServiceRequest& request, const JobContext& context)
     : BEVRhuneJob(request, context) {
-  RHUNE_LOG("[GR] initialized. Tkt %d. ND: [%d]", request.ticket, is_nd());
-  if (!ensure_task()) report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+  RHUNE_LOG("[GR] initialized. Tkt %d. ND: [%d]", request.ticket, is_nd_session());
+  if (!ensure_task()) report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
 }
 BEVGeneralizedRangingJob::~BEVGeneralizedRangingJob() {
   RHUNE_DEBUG("[GR] destructor. Ticket Id: %d", request.ticket);
@@ -36,7 +36,7 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool notifies_host, bool& is_don
   RHUNE_LOG("[GR] stopJob internal. Tkt: %d", request.ticket);
   is_done = true;
   if (state_ == State::stopped) return IoStatus::ok;
-  RhuneSchedulerTask* const task = own_task();
+  RhuneSchedulerTask* const task = find_task();
   const RhuneTaskState state = task ? context_.scheduler.getTaskState(*task) : RhuneTaskState::none;
   if (state == RhuneTaskState::waiting_firmware || state == RhuneTaskState::running) {
     is_done = false;
@@ -95,14 +95,14 @@ IoStatus BEVGeneralizedRangingJob::updateSessionData(const SessionData& data) {
     RHUNE_ERROR("payload.len too large. %d", data.length);
     return IoStatus::too_long;
   }
-  const RhuneSchedulerTask* const task = own_task();
+  const RhuneSchedulerTask* const task = find_task();
   if (!task || !is_ranging_) return IoStatus::aborted;
   last_data_ = HMX_get_time();
   return context_.radio.sendSessionData(task->id, data);
 }
 
 IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
-  const RhuneSchedulerTask* const task = own_task();
+  const RhuneSchedulerTask* const task = find_task();
   if (!task || !is_ranging_) {
     RHUNE_ERROR("#throttle no task or not ranging");
     return IoStatus::aborted;
@@ -148,7 +148,7 @@ bool BEVGeneralizedRangingJob::accepts_advertisement(const RhuneAdvertisementEve
   if (!request.has_advertisement_trigger || type != request.packet_type) return false;
   if (!event.is_received) {
     const auto before = std::exchange(own_address_, event.address);
-    const RhuneSchedulerTask* const task = own_task();
+    const RhuneSchedulerTask* const task = find_task();
     if (before && *before != event.address && state_ != State::stopping && task &&
         context_.scheduler.getTaskState(*task) == RhuneTaskState::running)
       return scheduleRestart("AddrRoll") != IoStatus::ok;
@@ -166,11 +166,13 @@ bool BEVGeneralizedRangingJob::handleBluetoothConnectionEvent(const BluetoothCon
 }
 
 void BEVGeneralizedRangingJob::set_source(RhuneSchedulerTask& task, u64 address) const {
-  RHUNE_LOG("[%s] role: %s, src addr: 0x%llx. Tkt: %d", log_prefix(), role(), llu(address), request.ticket);
+  RHUNE_LOG("[%s] role: %s, src addr: 0x%llx. Tkt: %d", log_prefix(), role(), to_long_long(address),
+            request.ticket);
   task.set_source(address);
 }
 void BEVGeneralizedRangingJob::set_destination(RhuneSchedulerTask& task, u64 address) const {
-  RHUNE_LOG("[%s] role: %s, dst addr: 0x%llx. Tkt: %d", log_prefix(), role(), llu(address), request.ticket);
+  RHUNE_LOG("[%s] role: %s, dst addr: 0x%llx. Tkt: %d", log_prefix(), role(), to_long_long(address),
+            request.ticket);
   task.set_destination(address);
 }
 
@@ -178,10 +180,10 @@ void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEven
   const u64 before = std::exchange(last_activity_, HMX_get_time());
   if (context_.delegate.isLogVerbose())
     RHUNE_LOG("[GR] handling %s. Tkt: %d. Last: %llu ms", event.is_received ? "Rx" : "Tx", request.ticket,
-              llu((last_activity_ - before) / kMillisecond));
+              to_long_long((last_activity_ - before) / kMillisecond));
   if (!is_awaited(event)) return;
   if (event.is_received) return answer(event);
-  const bool may_update = request.kind && request.kind != kOnceOnly;
+  const bool may_update = request.kind && request.kind != kNoLaterUpdates;
   if (state_ == State::running) {
     if (request.has_updates && may_update) update(event);
   } else {
@@ -192,13 +194,14 @@ void BEVGeneralizedRangingJob::handle_advertisement(const RhuneAdvertisementEven
 void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
   if (event.address != trigger_->peer) {
     if (context_.delegate.isLogVerbose())
-      RHUNE_ERROR("[GR] mismatching init addr %llx,%llx.", llu(event.address), llu(trigger_->peer));
+      RHUNE_ERROR("[GR] mismatching init addr %llx,%llx.", to_long_long(event.address),
+                  to_long_long(trigger_->peer));
     return;
   }
   RhuneSchedulerTask* const task = this->ensure_task();
   if (!task) {
     RHUNE_ERROR("[GR] _ensureTaskInitialized failed. Tkt: %d", request.ticket);
-    return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+    return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
   }
   set_destination(*task, event.address);
   if (!own_address_)
@@ -214,9 +217,9 @@ void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
 
 void BEVGeneralizedRangingJob::begin(const RhuneAdvertisementEvent& event) {
   RhuneSchedulerTask* const task = this->ensure_task();
-  if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+  if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
   set_source(*task, event.address);
-  if (is_nd()) set_destination(*task, trigger_->peer);
+  if (is_nd_session()) set_destination(*task, trigger_->peer);
   const auto start = compute_initiator_timing(context_.delegate, event);
   if (!start) {
     RHUNE_ERROR("BEVGeneralizedRangingJob: Failed to convert time. Tkt: %d", request.ticket);
@@ -237,7 +240,7 @@ bool BEVGeneralizedRangingJob::schedule_session(RhuneSchedulerTask& task, u64 st
 }
 
 void BEVGeneralizedRangingJob::update(const RhuneAdvertisementEvent& event) {
-  const RhuneSchedulerTask* const task = own_task();
+  const RhuneSchedulerTask* const task = find_task();
   if (!task) return RHUNE_ERROR("[GR] no taskRef. Can't schedule UAP. Tkt: %d", request.ticket);
   if (has_update_) return;
   const auto start = compute_initiator_timing(context_.delegate, event);

@@ -59,17 +59,17 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   enum class SubrateRestoration : u8 { none, restore, apply_requested, report_full_rate };
   enum class SubrateEvent : u8 { changed = 0, refused = 1, resumed = 2 };
 
-  // If `request.trigger` is kNoAdvertisement, the job ignores advertisements. If `request.kind` is kOnceOnly, they
-  // start the session, but do not update it later.
-  static constexpr u8 kNoAdvertisement = 4, kOnceOnly = 5;
+  // If `request.trigger` is kNoAdvertisement, the job ignores advertisements. If `request.kind` is kNoLaterUpdates,
+  // they start the session, but do not update it later.
+  static constexpr u8 kNoAdvertisement = 4, kNoLaterUpdates = 5;
 
-  bool is_nd() const { return request.session_type == kGeneralizedNDSession; }
+  bool is_nd_session() const { return request.session_type == kGeneralizedNDSession; }
   bool is_responder() const { return request.byte(55) == 1; }
   const char* role() const { return is_responder() ? "R" : "I"; }
-  const char* log_prefix() const { return is_nd() ? "GR ND" : "GR"; }
+  const char* log_prefix() const { return is_nd_session() ? "GR ND" : "GR"; }
   void set_source(RhuneSchedulerTask& task, u64 address) const;
   void set_destination(RhuneSchedulerTask& task, u64 address) const;
-  RhuneSchedulerTask* own_task() { return context_.scheduler.find(*this); }
+  RhuneSchedulerTask* find_task() { return context_.scheduler.find(*this); }
 
   // Returns why the job ignores the advertisement, as a text for the log. Returns null if the job waits for it.
   const char* reason_to_ignore(const RhuneAdvertisementEvent& event) const;
@@ -79,7 +79,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void update(const RhuneAdvertisementEvent& event);
   bool schedule_session(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
 
-  IoStatus handle_refused_begin(const RhunePacketRecord& response);
+  IoStatus handle_rejected_start(const RhunePacketRecord& response);
   IoStatus stop_session(bool notifies_host, bool& is_done);
   void end_session();
   IoStatus scheduleRestart(const char* reason);
@@ -87,11 +87,11 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void resume_subrate();
   void report_failed_update(const char* source, u16 status);  // `source` is for the log
   IoStatus handle_cycle_end(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
-  void publish_subrate(u16 interval, u8 subrate, SubrateEvent event_type, const auto&... more) {
-    publish(HostReportKind::subrate, request.ticket, interval, subrate, event_type, more...);
+  void publish_subrate(u16 interval, u8 subrate, SubrateEvent event_type, const auto&... details) {
+    publish(HostReportKind::subrate, request.ticket, interval, subrate, event_type, details...);
   }
-  void report_error(RangingStatus status, RangingDetail detail, s64 more = 0) {
-    report({.status = status, .detail = detail, .arguments = {request.ticket, more}});
+  void report_error(RangingStatus status, RangingDetail detail, s64 argument = 0) {
+    report({.status = status, .detail = detail, .arguments = {request.ticket, argument}});
   }
 
   State state_ = State::stopped;

@@ -15,7 +15,7 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
         subrate_ = 0;
         return IoStatus::ok;
       }
-      return handle_refused_begin(response);
+      return handle_rejected_start(response);
     case kRadioSessionData:
       if (response.status)
         RHUNE_ERROR("[GR] update app pld failed. Err: 0x%04X. Tkt: %d", response.status, request.ticket);
@@ -34,13 +34,13 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResponse(const RhunePacketRecord& 
   }
 }
 
-IoStatus BEVGeneralizedRangingJob::handle_refused_begin(const RhunePacketRecord& response) {
+IoStatus BEVGeneralizedRangingJob::handle_rejected_start(const RhunePacketRecord& response) {
   const bool comes_again = response.status == kRadioTooLate || response.status == kRadioBusy;
   if (comes_again)
     RHUNE_ERROR("[GR] RngEnbl failed with %x. Scheduling restart. Tkt: %d", response.status, request.ticket);
   else
     RHUNE_ERROR("[GR] RngEnbl failed. Err: 0x%X Tkt: %d", response.status, request.ticket);
-  ignore(remove_refused_session(response.session, "[GR] Failed to cleanup task"));
+  ignore(remove_rejected_session(response.session, "[GR] Failed to cleanup task"));
   return comes_again ? scheduleRestart("RngRsp") : IoStatus::error;
 }
 
@@ -98,13 +98,13 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
 IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& event, u64) {
   if (context_.delegate.isLogVerbose())
     RHUNE_LOG("[GR] sf st: %x, poll rx st: %x. addr 0x%llx. ", event.status, event.at<u16>(52),
-              llu(event.at<u64>(35)));
+              to_long_long(event.at<u64>(35)));
   return handle_cycle_end(event, 43, true);
 }
 
-// Handles the end of a ranging cycle. Restarts a session of the type ND (see is_nd()) that has missed too many cycles
-// in a row. For other types, commands the radio to clear outdated session data. The command is repeated in every cycle,
-// because the radio may not have received the previous one.
+// Handles the end of a ranging cycle. Restarts a session of the type ND (see is_nd_session()) that has missed too many
+// cycles in a row. For other types, commands the radio to clear outdated session data. The command is repeated in every
+// cycle, because the radio may not have received the previous one.
 IoStatus BEVGeneralizedRangingJob::handle_cycle_end(const RhunePacketRecord& event, u32 interval_at,
                                                     bool has_interval) {
   constexpr u32 kMaxMissed = 5;
@@ -112,12 +112,12 @@ IoStatus BEVGeneralizedRangingJob::handle_cycle_end(const RhunePacketRecord& eve
   const u16 interval = event.at<u16>(interval_at);
   if (has_interval && !interval_) interval_ = interval;
   const float age = static_cast<float>(HMX_get_time() - last_data_) / 1000;
-  if (!is_nd() && last_data_ && age > static_cast<float>(interval) * kMaxIntervals)
+  if (!is_nd_session() && last_data_ && age > static_cast<float>(interval) * kMaxIntervals)
     ignore(clearSessionData());
   const bool is_missed = event.status == kRadioNoSignal;
-  if (is_missed && is_nd()) RHUNE_LOG("[GR ND] missed ranging cycle. Tkt: %d. ", request.ticket);
+  if (is_missed && is_nd_session()) RHUNE_LOG("[GR ND] missed ranging cycle. Tkt: %d. ", request.ticket);
   missed_cycles_ = is_missed ? missed_cycles_ + 1 : 0;
-  if (is_nd() && missed_cycles_ >= kMaxMissed && state_ != State::stopping) {
+  if (is_nd_session() && missed_cycles_ >= kMaxMissed && state_ != State::stopping) {
     missed_cycles_ = 0;
     ignore(scheduleRestart("GRNDMisCycLim"));
   }

@@ -40,10 +40,10 @@ bool BEVRhuneJob::should_keep_ranging() const {
   return is_ranging_ && task && !task->is_stopping();
 }
 
-std::optional<u64> BEVRhuneJob::radio_time_in(u64 microseconds) {
+std::optional<u64> BEVRhuneJob::radio_time_after(u64 microseconds) {
   u64 now;
   if (!context_.delegate.b_to_a_time(RangingClock::hub, RangingClock::radio, HMX_get_time(), now)) return {};
-  return now + static_cast<u64>(radio_ticks_in(static_cast<double>(microseconds)));
+  return now + static_cast<u64>(to_radio_ticks(static_cast<double>(microseconds)));
 }
 
 IoStatus BEVRhuneJob::stopJob() {
@@ -70,7 +70,7 @@ bool BEVRhuneJob::shouldDestructOnApSleep() const {
   return should;
 }
 
-IoStatus BEVRhuneJob::remove_refused_session(u16 session, const char* message) {
+IoStatus BEVRhuneJob::remove_rejected_session(u16 session, const char* message) {
   const IoStatus status = context_.scheduler.cleanupCompletedTask(session);
   if (status != IoStatus::ok) RHUNE_ERROR("%s. Tkt: %d", message, request.ticket);
   return status;
@@ -169,7 +169,7 @@ void BEVRhuneJob::forward(RangeMeasurement measurement) {
 IoStatus BEVRhuneJob::forward_block(bool is_responder, const RhunePacketRecord& event, u64 size) {
   constexpr u32 kSessionType = 24, kTime = 32;
   if (event.at<u8>(kSessionType) != request.session_type) return IoStatus::error;
-  const u64 time = context_.delegate.hub_time_of(event.at<u64>(kTime));
+  const u64 time = context_.delegate.to_hub_time(event.at<u64>(kTime));
   const struct [[gnu::packed]] {
     u8 is_responder;
     u16 ticket;

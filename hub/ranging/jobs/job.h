@@ -48,7 +48,7 @@ class BEVRhuneJob {
   virtual IoStatus handleInitiatorBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
   virtual IoStatus handleResponderBlockComplete(const RhunePacketRecord&, u64) { return IoStatus::ok; }
 
-  virtual void update_finished() {}
+  virtual void on_update_finished() {}
   virtual void handle_update_response(const RhunePacketRecord&) {}
   // Handles the radio's message that a session update has ended. A job requests an update when an advertisement arrives
   // while its session is running. Returns whether this job had requested the update.
@@ -79,7 +79,7 @@ class BEVRhuneJob {
  protected:
   RhuneSchedulerTask* ensure_task();         // creates a task if the job has none; null: all tasks are in use
   IoStatus run(u64 start, u32 uncertainty);  // runs the job's task, and reports the start to the host
-  std::optional<u64> radio_time_in(u64 microseconds);
+  std::optional<u64> radio_time_after(u64 microseconds);
   bool should_keep_ranging()
       const;  // returns whether the session is active and has not been requested to stop
 
@@ -96,7 +96,7 @@ class BEVRhuneJob {
   // Sends a block of measurements to the host. The block's time is converted from the radio's clock.
   IoStatus forward_block(bool is_responder, const RhunePacketRecord& event, u64 size);
   // Removes the task of a session that the radio has refused.
-  IoStatus remove_refused_session(u16 session, const char* message);
+  IoStatus remove_rejected_session(u16 session, const char* message);
   void publish(HostReportKind kind, const auto&... parts) {
     context_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
   }

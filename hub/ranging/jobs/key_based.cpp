@@ -106,7 +106,7 @@ std::optional<u64> BEVRhuneTovikJob::convert_start_time(const RangingTrigger& tr
   const u64 now = HMX_get_time();
   if (trigger.timebase == RangingTrigger::kRadioTimebase) {
     if (!trigger.offset) RHUNE_LOG("#tovik start_time_offset_usec = 0. Bypassing BT timesync.");
-    if (const auto start = radio_time_in(trigger.offset)) return start;
+    if (const auto start = radio_time_after(trigger.offset)) return start;
     RHUNE_ERROR("#tovik failed to convert start time #1. Ticket: %d", request.ticket);
     report_error(RangingDetail::time_not_converted, static_cast<s64>(now));
     return {};
@@ -154,7 +154,7 @@ IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {
   if (response.status) {
     state_ = State::waiting_trigger;
     RHUNE_ERROR("#tovik RngEnbl failed w/err %x. Tkt: %d", response.status, request.ticket);
-    ignore(remove_refused_session(response.session, "#tovik Task cleanup failed"));
+    ignore(remove_rejected_session(response.session, "#tovik Task cleanup failed"));
   } else {
     RHUNE_LOG("#tovik set state = Running. Ticket: %d", request.ticket);
     state_ = State::running;
@@ -210,11 +210,11 @@ void BEVRhuneTovikJob::report_end(u16 reason) {
 
 void BEVRhuneTovikJob::log_block(const BEVRhuneTovikBlockMonitor::Block& block,
                                  std::optional<Reason> reason) const {
-  const bool is_alert = reason == Reason::no_success || reason == Reason::since_start;
-  const bool is_repeated = is_alert && monitor_.has_repeated(), is_new = is_alert && !is_repeated;
+  const bool is_alert = reason == Reason::no_success || reason == Reason::too_long_since_start;
+  const bool is_repeated = is_alert && monitor_.was_alert_repeated(), is_new = is_alert && !is_repeated;
   RHUNE_LOG("#tovik UWB ses id %u. Blk %d. Dp %d. Hl %d. Ta %d. Tb %d. Rf %d. Mx %d.", request.uwb_session(),
             block.index, reason.has_value(), monitor_.statistics().health,
-            is_new && monitor_.is_without_success(block), is_new && reason == Reason::since_start,
+            is_new && monitor_.has_success_timed_out(block), is_new && reason == Reason::too_long_since_start,
             is_repeated, reason == Reason::repeat_limit_reached);
 }
 
@@ -236,7 +236,7 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
       if (const auto entry = event.at<Entry>(kEntries + i * sizeof(Entry)); !entry.is_invalid)
         block.metric = std::max(entry.metric, block.metric.value_or(entry.metric));
   const auto reason = monitor_.add_block(block);
-  const bool is_due = monitor_.is_due_for_log();
+  const bool is_due = monitor_.is_log_due();
   if (is_due || (reason && *reason != Reason::health_changed)) log_block(block, reason);
   if (reason) report_statistics(static_cast<u8>(*reason));
   return IoStatus::ok;

@@ -40,7 +40,7 @@ class JobPool : public JobKind {
   alignas(Job) std::byte memory_[size][sizeof(Job)] = {};
 };
 
-#define JOB_KIND(address_at, object) FILL_SLOT(job_kinds, address_at, object)
+#define JOB_KIND(slot, object) FILL_SLOT(job_kinds, slot, object)
 
 enum JobOption : u32 {
   kReservesSession = 1,      // a new job reserves a session immediately, and is refused if no session is free

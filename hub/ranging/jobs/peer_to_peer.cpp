@@ -32,7 +32,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
       return IoStatus::ok;
     }
     set_peer(*task, trigger.peer);
-    if (const auto start = radio_time_in(trigger.offset)) return run(*start, trigger.uncertainty);
+    if (const auto start = radio_time_after(trigger.offset)) return run(*start, trigger.uncertainty);
     RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time.");
     report_error(RangingDetail::time_not_converted);
     return run(0, 0);
@@ -93,11 +93,13 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
 
  private:
   static void set_peer(RhuneSchedulerTask& task, u64 address) {
-    RHUNE_DEBUG("P2P: setting base addr to: 0x%llx", llu(address));
+    RHUNE_DEBUG("P2P: setting base addr to: 0x%llx", to_long_long(address));
     task.set_peer(address);
   }
-  void report_error(RangingDetail detail, s64 more = 0) {
-    report({.status = RangingStatus::job_not_started, .detail = detail, .arguments = {request.ticket, more}});
+  void report_error(RangingDetail detail, s64 argument = 0) {
+    report({.status = RangingStatus::job_not_started,
+            .detail = detail,
+            .arguments = {request.ticket, argument}});
   }
 
   u64 events_until_start(u64 interval) const {
@@ -129,7 +131,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
             FutureConnectionEvent{.ticket = request.ticket, .counter = counter});
     set_peer(task, armed_->peer);
     const double offset = static_cast<double>(armed_->offset) - armed_->uncertainty / 2;
-    const s64 start = static_cast<s64>(ticks) + radio_ticks_in(offset);
+    const s64 start = static_cast<s64>(ticks) + to_radio_ticks(offset);
     if (run(static_cast<u64>(start), armed_->uncertainty) == IoStatus::ok) return;
     RHUNE_ERROR("Failed to runTask for ticket id: %d", request.ticket);
     report_error(RangingDetail::task_not_run);
@@ -148,7 +150,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     }
     smallest_ = std::min(smallest_, difference);
     if (now - window_start_ < kWindow) return;
-    if (smallest_ > kMax) RHUNE_ERROR("BT and BEV clocks diverge by %llu us", llu(smallest_));
+    if (smallest_ > kMax) RHUNE_ERROR("BT and BEV clocks diverge by %llu us", to_long_long(smallest_));
     window_start_ = 0;
   }
 

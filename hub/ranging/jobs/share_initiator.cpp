@@ -17,9 +17,9 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
       return update(*task, event);
     if (is_ranging_) return RHUNE_WARNING("Already ranging. ticket_id = %d", request.ticket);
     task = this->ensure_task();
-    if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+    if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_created);
     constexpr u64 kDelay = 12'000;  // in microseconds
-    const auto start = radio_time_in(kDelay);
+    const auto start = radio_time_after(kDelay);
     if (!start) {
       RHUNE_ERROR("BEVRhuneP2SInitiatorJob: Failed to convert time.");
       return report_error(RangingStatus::job_not_started, RangingDetail::time_not_converted);
@@ -30,7 +30,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
   }
 
-  void update_finished() override { may_update_ = true; }
+  void on_update_finished() override { may_update_ = true; }
 
   IoStatus stopJob() override {
     is_ranging_ = false;
@@ -72,8 +72,8 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     report({.status = RangingStatus::update_not_scheduled, .arguments = {task.id}});
     may_update_ = true;
   }
-  void report_error(RangingStatus status, RangingDetail detail, s64 more = 0) {
-    report({.status = status, .detail = detail, .arguments = {request.ticket, more}});
+  void report_error(RangingStatus status, RangingDetail detail, s64 argument = 0) {
+    report({.status = status, .detail = detail, .arguments = {request.ticket, argument}});
   }
 
   bool may_update_ = true;

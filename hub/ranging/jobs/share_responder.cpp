@@ -22,7 +22,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     publish_event(RhuneJobEvent::started, 2);
     if (!is_known && count() == kMaxPeers) return remove_oldest_session(event.address);
     RhuneSchedulerTask* const task = is_known ? &*known : context_.scheduler.createTask(request, *this);
-    if (!task) return report_error(RangingDetail::task_not_made, event.address);
+    if (!task) return report_error(RangingDetail::task_not_created, event.address);
     task->set_peer(event.address);
     if (context_.scheduler.runTask(*task, *start, kResponderUncertainty) != IoStatus::ok)
       report_error(RangingDetail::task_not_run, event.address);
@@ -58,7 +58,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
       return IoStatus::error;
     else
       RHUNE_ERROR("[P2S] RngEnbl failed with %x. Tkt: %d", status, request.ticket);
-    const IoStatus cleaned_up = remove_refused_session(response.session, "[P2S] Failed to cleanup task");
+    const IoStatus cleaned_up = remove_rejected_session(response.session, "[P2S] Failed to cleanup task");
     if (!comes_again || cleaned_up != IoStatus::ok) return IoStatus::error;
     RHUNE_LOG("[P2S] Removing task_id %d for retry. Tkt: %d", response.session, request.ticket);
     return IoStatus::ok;
@@ -87,7 +87,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
       context_.delegate.advertisers().releaseFromDisallowList(event.at<u64>(35));
     }
     context_.delegate.publishReport(
-        context_.delegate.hub_time_of(event.at<u64>(25)),
+        context_.delegate.to_hub_time(event.at<u64>(25)),
         RhuneHostReport::of(HostReportKind::generalized_status, u8{1}, request.ticket, size, event));
     return IoStatus::ok;
   }
@@ -122,7 +122,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     }
     const RhuneSchedulerTask* const task = context_.scheduler.find(session);
     if (task && !context_.delegate.advertisers().disallow(task->peer(), HMX_get_time()))
-      RHUNE_ERROR("Failed to add disallow list. 0x%llx", llu(task->peer()));
+      RHUNE_ERROR("Failed to add disallow list. 0x%llx", to_long_long(task->peer()));
     return RhuneJobEvent::sync_timeout;
   }
 

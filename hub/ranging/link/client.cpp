@@ -39,9 +39,9 @@ void _hmx_frame_done_signal(Sequencer*, u32, void* source) {
 void KessaOSClientHmxScm::init() {
   using Port = HMXRegisterPort;
   HMXRegisterPort& port = ranging_radio_port;
-  port.setBuffers(Port::kAccess, program.bytes(), results.bytes());
-  port.setBuffers(Port::kStream, frame_program.bytes(), frames.bytes());
-  port.configure(Port::kAccess);
+  port.setBuffers(Port::kRegisterChannel, program.bytes(), results.bytes());
+  port.setBuffers(Port::kStreamChannel, frame_program.bytes(), frames.bytes());
+  port.configure(Port::kRegisterChannel);
 }
 
 IoStatus KessaOSClientHmxScm::read(u16 index, std::span<std::byte> registers) {
@@ -61,16 +61,17 @@ KSQ_status KessaOSClientHmxScm::sendPacket(const KessaOSPacket& packet) {
   return ranging_radio_port.transfer(sequence, {});
 }
 
-void KessaOSClientHmxScm::start_receiving(RunLoopEventSource& has_frames) {
-  ranging_radio_port.startTriggered(HMXRegisterPort::kStream, kFrameSequence, kFrameCount, has_frames);
+void KessaOSClientHmxScm::start_receiving(RunLoopEventSource& frame_event) {
+  ranging_radio_port.startTriggered(HMXRegisterPort::kStreamChannel, kFrameSequence, kFrameCount,
+                                    frame_event);
 }
 bool KessaOSClientHmxScm::receive(RadioFrame& frame, u64* time) {
   return ranging_radio_port.fetchResult(kFrameSequence, writable_bytes_of(frame), time);
 }
-void KessaOSClientHmxScm::rearm_frame_event() { ranging_radio_port.recover(HMXRegisterPort::kStream); }
+void KessaOSClientHmxScm::rearm_frame_event() { ranging_radio_port.recover(HMXRegisterPort::kStreamChannel); }
 void KessaOSClientHmxScm::stop_receiving() {
-  ranging_radio_port.disable(HMXRegisterPort::kStream);
-  ranging_radio_port.stop(HMXRegisterPort::kStream);
+  ranging_radio_port.disable(HMXRegisterPort::kStreamChannel);
+  ranging_radio_port.stop(HMXRegisterPort::kStreamChannel);
 }
 
 void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done) {

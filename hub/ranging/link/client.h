@@ -15,9 +15,9 @@ class KessaOSClientHmxScm {
   KSQ_status sendPacket(const KessaOSPacket& packet);
 
   // After this call, the radio itself starts the transfer of each frame.
-  void start_receiving(RunLoopEventSource& has_frames);
+  void start_receiving(RunLoopEventSource& frame_event);
   bool receive(RadioFrame& frame, u64* time);  // returns false if there is no frame; time in microseconds
-  void rearm_frame_event();                    // lets the next frame signal `has_frames` again
+  void rearm_frame_event();                    // lets the next frame signal `frame_event` again
   void stop_receiving();
 
   // Starts to download a segment, which is transferred in parts. `chunk_done` is signalled after each part; then

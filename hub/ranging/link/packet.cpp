@@ -8,5 +8,5 @@ RadioPacketError check(const KessaOSPacket& packet) {
   if (packet.length < KessaOSPacket::kHeader) return too_short;
   if (packet.type != RadioPacketType::response && packet.type != RadioPacketType::event) return type;
   if (packet.is_response != (packet.type == RadioPacketType::response)) return response_flag;
-  return packet.endpoint < KessaOSPacket::kEndpoints ? none : endpoint;
+  return packet.endpoint < KessaOSPacket::kEndpointCount ? none : endpoint;
 }

@@ -11,7 +11,7 @@ enum class RadioPacketType : u8 { command = 1, response = 2, event = 3 };
 struct [[gnu::packed]] KessaOSPacket {
   static constexpr u16 kMagic = 0xABCD;
   static constexpr u32 kHeader = 16, kMaxSize = 128;
-  static constexpr u32 kEndpoints = 6;  // number of the radio's endpoints
+  static constexpr u32 kEndpointCount = 6;  // number of the radio's endpoints
 
   u16 magic = kMagic;
   u8 endpoint = 0;
@@ -51,12 +51,12 @@ static_assert(sizeof(KessaOSPacket) == KessaOSPacket::kMaxSize);
 
 enum class RadioPacketError : u8 {
   none,
-  gap,  // a sequence number is missing before this packet, but the packet itself is valid
+  sequence_gap,  // a sequence number is missing before this packet, but the packet itself is valid
   magic,
   too_long,
   response_flag,
   checksum,
-  wrong_answer,
+  unexpected_response,
   type,
   endpoint,
   other,

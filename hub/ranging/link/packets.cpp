@@ -39,7 +39,7 @@ IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
   request.timeout = reader.read<u16>();
   request.length = reader.read<u8>();
   if (reader.failed()) return HMX_failure(IoStatus::underrun);
-  if (request.endpoint >= kEndpoints) return HMX_failure(IoStatus::not_permitted);
+  if (request.endpoint >= kEndpointCount) return HMX_failure(IoStatus::not_permitted);
   if (request.length > kMaxRadioMessageSize) return HMX_failure(IoStatus::no_space);
   if (!has_route) request.route = routes_[request.endpoint];
   if (has_route && !is_single_destination(request.route)) return HMX_failure(IoStatus::unsupported);
@@ -59,7 +59,7 @@ void RhuneService::sendPacket() {
                              Bytes(command.message).first(command.length));
   answer_route_ = command.route;
   is_answered_ = false;
-  await_answer(true);
+  keep_awake_for_answer(true);
   response_timer_.signal_after((command.timeout ? command.timeout : kDefaultTimeout) * kMillisecond);
   if (const KSQ_status status = client_.sendPacket(packet); KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status);
   if (is_monitored(command.endpoint))
@@ -68,13 +68,13 @@ void RhuneService::sendPacket() {
 }
 
 // Keeps the core awake until the radio answers. The answer usually comes so soon that going idle would cost more.
-void RhuneService::await_answer(bool on) {
+void RhuneService::keep_awake_for_answer(bool on) {
   if (std::exchange(is_waiting_, on) != on) _ksq_power_hold_update(on);
 }
 
 void RhuneService::finish_command() {
   commands_.drop_oldest();
-  await_answer(false);
+  keep_awake_for_answer(false);
   response_timer_.stop();
   transmit_.signal();
 }
@@ -86,7 +86,7 @@ void RhuneService::handleResponseTimeout() {
 void RhuneService::discard_commands() {
   commands_.clear();
   is_answered_ = true;
-  await_answer(false);
+  keep_awake_for_answer(false);
   response_timer_.stop();
 }
 
@@ -119,7 +119,7 @@ RadioPacketError RhuneService::process_frame(const RadioFrame& frame, u64 time) 
   const RadioPacketError error = check(packet);
   if (error == RadioPacketError::response_flag) ++expected_;
   if (error != RadioPacketError::none) return error;
-  if (packet.sequence != expected_) publishErrorRecord(RadioPacketError::gap, expected_, frame);
+  if (packet.sequence != expected_) publishErrorRecord(RadioPacketError::sequence_gap, expected_, frame);
   expected_ = static_cast<u16>(packet.sequence + 1);
   u8 route = routes_[packet.endpoint];
   const bool is_response = packet.type == RadioPacketType::response;
@@ -127,7 +127,7 @@ RadioPacketError RhuneService::process_frame(const RadioFrame& frame, u64 time) 
     if (is_answered_ || packet.answers != sent_) {
       HMX_log(kLogDebug, "seq check failed %d != %d", sent_, packet.answers);
       ++counters_.wrong_answers;
-      return RadioPacketError::wrong_answer;
+      return RadioPacketError::unexpected_response;
     }
     is_answered_ = true;
     if (is_single_destination(answer_route_))
@@ -176,7 +176,7 @@ void RhuneService::publishErrorRecord(RadioPacketError kind, u64 value, const Ra
 }
 
 void RhuneService::publishMonitorRecord(u8 endpoint, bool is_sent, u64 time, Bytes packet) {
-  const u8 route = endpoint < kEndpoints ? routes_[endpoint] : 0;
+  const u8 route = endpoint < kEndpointCount ? routes_[endpoint] : 0;
   const u8 head[] = {is_sent, route, static_cast<u8>(packet.size())};
   send_to_host(kRadioMonitor, 0, time, std::array{RingPart(std::as_bytes(std::span(head))), packet});
 }

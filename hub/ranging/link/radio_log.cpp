@@ -8,12 +8,15 @@
 #include "kernel/memory/page.h"
 
 namespace {
-std::byte* address_at(void* log_memory, u32 offset) { return static_cast<std::byte*>(log_memory) + offset; }
+std::byte* address_in_log(void* log_memory, u32 offset) {
+  return static_cast<std::byte*>(log_memory) + offset;
+}
 
 constexpr iop_ringbuffer_callbacks kCallbacks{
     .invalidate = [](void* memory, u32 offset,
-                     u32 size) { KSQ_dcache_invalidate(address_at(memory, offset), size); },
-    .clean = [](void* memory, u32 offset, u32 size) { KSQ_cache_clean(address_at(memory, offset), size); },
+                     u32 size) { KSQ_dcache_invalidate(address_in_log(memory, offset), size); },
+    .clean = [](void* memory, u32 offset,
+                u32 size) { KSQ_cache_clean(address_in_log(memory, offset), size); },
     .abort = [](void*, const char* source,
                 u32 line) { HMX_log(kLogError, "ringbuffer abort at %s:%d", source, line); },
 };
@@ -22,19 +25,19 @@ constexpr iop_ringbuffer_callbacks kCallbacks{
 bool RadioLog::append(Bytes text) {
   if (!is_captured) return false;
   const u32 size = static_cast<u32>(text.size());
-  if (kept + size >= buffer_.size()) {
+  if (buffered_bytes + size >= buffer_.size()) {
     dropped += size;
     return false;
   }
-  std::ranges::copy(text, buffer_.begin() + kept);
-  kept += size;
-  return kept >= kThreshold;
+  std::ranges::copy(text, buffer_.begin() + buffered_bytes);
+  buffered_bytes += size;
+  return buffered_bytes >= kPublishThreshold;
 }
 
 void RadioLog::flush() {
-  if (!kept) return;
-  if (region_.memory) write(Bytes(buffer_).first(kept));
-  flushed += std::exchange(kept, 0);
+  if (!buffered_bytes) return;
+  if (region_.memory) write(Bytes(buffer_).first(buffered_bytes));
+  flushed += std::exchange(buffered_bytes, 0);
 }
 
 // Writes a record. If there is no space for it, discards the oldest unread records. A record that does not even fit

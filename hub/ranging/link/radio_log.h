@@ -16,10 +16,10 @@ class RadioLog {
   IoStatus set_memory(const RadioLogMemory& memory);
 
   bool is_captured = true;
-  u32 kept = 0, flushed = 0, dropped = 0;  // in bytes
+  u32 buffered_bytes = 0, flushed = 0, dropped = 0;  // in bytes
 
  private:
-  static constexpr u32 kThreshold = 3072;
+  static constexpr u32 kPublishThreshold = 3072;
 
   void write(Bytes record);
 

@@ -82,7 +82,7 @@ IoStatus RhuneService::getProperty(u32 key, Writer& out, Client client) {
     default: break;
   }
   const IoStatus status = HMXService::getProperty(key, out, client);
-  return status == IoStatus::unsupported ? read_fields(key, out) : status;
+  return status == IoStatus::unsupported ? read_field(key, out) : status;
 }
 
 namespace {
@@ -94,7 +94,7 @@ struct RadioField {
   u8 first_bit, bits;
   u8 size;  // size of the property in bytes
 };
-constexpr RadioField kFields[] = {
+constexpr RadioField kRadioFields[] = {
     {214, 16, 0, 1, 4}, {215, 14, 0, 64, 8},  {208, 3, 0, 16, 2}, {209, 3, 16, 16, 2},
     {210, 4, 0, 64, 8}, {211, 6, 0, 255, 32}, {216, 2, 9, 1, 1},  {217, 2, 10, 1, 1},
     {218, 2, 7, 2, 1},  {219, 2, 0, 7, 1},    {221, 2, 24, 8, 2},
@@ -102,9 +102,9 @@ constexpr RadioField kFields[] = {
 constexpr u32 kRegister16Key = 214, kRegister14Key = 215;
 }  // namespace
 
-IoStatus RhuneService::read_fields(u32 key, Writer& out) {
-  const auto field = std::ranges::find(kFields, key, &RadioField::key);
-  if (field == std::end(kFields)) return IoStatus::unsupported;
+IoStatus RhuneService::read_field(u32 key, Writer& out) {
+  const auto field = std::ranges::find(kRadioFields, key, &RadioField::key);
+  if (field == std::end(kRadioFields)) return IoStatus::unsupported;
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok) return answer;
   if (!status.stage) return IoStatus::not_ready;
@@ -133,7 +133,7 @@ IoStatus RhuneService::setProperty(u32 key, Bytes data, Client) {
       return data.size() == 8 ? client_.write(14, data) : HMX_failure(IoStatus::bad_argument);
     case kRadioRoutes: {
       const auto [endpoint, route] = reader.read<RadioRoute>();
-      if (reader.failed() || reader.remaining() || endpoint >= kEndpoints)
+      if (reader.failed() || reader.remaining() || endpoint >= kEndpointCount)
         return HMX_failure(IoStatus::bad_argument);
       routes_[endpoint] = route;
       return IoStatus::ok;
@@ -176,7 +176,7 @@ void RhuneService::register_counters() {
   };
   const auto add_array = [&](const char* name, u32* counters) {
     channel.name = name;
-    channel.count = kEndpoints;
+    channel.count = kEndpointCount;
     ignore(_ksq_ioreport_add_array(&channel, element, counters));
     channel.id += u64{1} << 32;
   };
@@ -193,7 +193,7 @@ void RhuneService::register_counters() {
   add_array("Rsp_Rx", counters_.responses);
   add_array("Evt_Rx", counters_.events);
   add("UC_Open", 0, byte, &client_status_);
-  add("Log_Curr_SRAM", kUnitBytes, word, &log_.kept);
+  add("Log_Curr_SRAM", kUnitBytes, word, &log_.buffered_bytes);
   add("Log_Tot_DRAM", kUnitBytes, word, &log_.flushed);
   add("Log_Drpd_QFul", kUnitBytes, word, &log_.dropped);
 }

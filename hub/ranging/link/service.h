@@ -57,7 +57,7 @@ class RhuneService final : public HMXService {
   // Members that exchange packets with the radio, implemented in packets.cpp.
   IoStatus queueCommand(Bytes request, bool has_route);
   void sendPacket();
-  void await_answer(bool on);
+  void keep_awake_for_answer(bool on);
   void finish_command();
   void handleResponseTimeout();
   void handleReceivedFrames();
@@ -69,7 +69,7 @@ class RhuneService final : public HMXService {
   void publishMonitorRecord(u8 endpoint, bool is_sent, u64 time, Bytes packet);
   void discard_commands();
 
-  IoStatus read_fields(u32 key, Writer& out);
+  IoStatus read_field(u32 key, Writer& out);
   void register_counters();
 
   void publish(RadioReport type, u32 flags, Bytes payload);
@@ -77,7 +77,7 @@ class RhuneService final : public HMXService {
   void send_to_host(RadioReport type, u32 flags, u64 time, std::span<const RingPart> payload);
 
   static constexpr u32 kWakeFlags = wake_host_flags(0x1C);
-  static constexpr u32 kEndpoints = KessaOSPacket::kEndpoints;
+  static constexpr u32 kEndpointCount = KessaOSPacket::kEndpointCount;
 
   KessaOSClientHmxScm client_;
   RhuneTimesync time_sync_;
@@ -86,7 +86,7 @@ class RhuneService final : public HMXService {
   State state_ = State::off;
   bool has_reported_nonce_ = false;
 
-  u8 routes_[kEndpoints] = {kToHost, 0, kToHost, kToHub, kToHost, kToHost};
+  u8 routes_[kEndpointCount] = {kToHost, 0, kToHost, kToHub, kToHost, kToHost};
   u16 monitored_ = 0;  // bit mask of the endpoints whose packets are reported to the host
   // The radio is processing the first command; the others wait.
   ValueRing<RadioTransportRequest, 3> commands_;
@@ -96,7 +96,7 @@ class RhuneService final : public HMXService {
   bool is_answered_ = true;
 
   struct Counters {
-    u32 sent[kEndpoints], responses[kEndpoints], events[kEndpoints];
+    u32 sent[kEndpointCount], responses[kEndpointCount], events[kEndpointCount];
     u8 errors[11];  // indexed by RadioPacketError
     u8 empty, timeouts, wrong_answers;
   };

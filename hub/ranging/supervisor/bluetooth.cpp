@@ -44,7 +44,7 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
   }
   if (id == kTimeSync) {
     const u64 time = HMX_ticks_to_us(Reader(payload).read<u64>());
-    RHUNE_LOG("RB timesync: B %llu [us]", llu(time));
+    RHUNE_LOG("RB timesync: B %llu [us]", to_long_long(time));
     if (const auto pair = clocks_.add_bluetooth_time(time)) _onBluetoothTimeSyncPair(*pair);
   }
   if (id == kSent || id == kReceived) handle_advertisement(id == kReceived, payload);

@@ -8,7 +8,7 @@
 #include "hub/ranging/protocol.h"
 
 // Reasons why a command will not be answered.
-enum class CommandFailure : u8 { not_sent, not_answered, radio_down };
+enum class CommandFailure : u8 { not_sent, no_response, radio_down };
 
 class RhuneSupervisorDelegate {
  public:
@@ -32,7 +32,7 @@ class RhuneSupervisorDelegate {
   virtual void reportError(const RhuneErrorRecord& error) = 0;
   virtual bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) = 0;
   // Converts a time of the radio's clock. Returns the current time if the clocks are not synchronised yet.
-  virtual u64 hub_time_of(u64 radio_ticks) = 0;
+  virtual u64 to_hub_time(u64 radio_ticks) = 0;
   virtual bool isLogVerbose() = 0;
   virtual bool is_host_awake() const = 0;  // while the host is asleep, it only receives urgent reports
   virtual RhuneAdvertisers& advertisers() = 0;

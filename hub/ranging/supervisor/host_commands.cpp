@@ -26,7 +26,7 @@ IoStatus with_packet(Bytes data, Writer& reply, Handler handle) {
 }
 
 // Returns the line that is logged when a command arrives.
-const char* arrival_message(u32 command) {
+const char* arrival_log_text(u32 command) {
   switch (command) {
     case kRhunePassthrough: return "Received RhuneSupervisorCommand::RhunePassthrough!";
     case kNewServiceRequest: return "Received RhuneSupervisorCommand::NewServiceRequest!";
@@ -60,7 +60,7 @@ struct RadioQuery {
 
 IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& reply) {
   if (!radio_.is_available()) return IoStatus::not_found;
-  if (const char* const text = arrival_message(code)) RHUNE_DEBUG("%s", text);
+  if (const char* const text = arrival_log_text(code)) RHUNE_DEBUG("%s", text);
   switch (code) {
     case kRangingEcho: reply.write_part(data.data(), data.size()); return IoStatus::ok;
     case kRhunePassthrough: return radio_.send_if_allowed(data, "sendCommand");

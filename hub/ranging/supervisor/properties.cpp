@@ -48,7 +48,7 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
         RHUNE_ERROR("getProperty: N7MacAddress too small.");
         return IoStatus::bad_argument;
       }
-      RHUNE_DEBUG("Getting prop N7MacAddress: 0x%llx", llu(settings_.mac_address));
+      RHUNE_DEBUG("Getting prop N7MacAddress: 0x%llx", to_long_long(settings_.mac_address));
       return IoStatus::ok;
     default: return HMXService::getProperty(key, out, client);
   }
@@ -109,7 +109,7 @@ IoStatus VelkoBEVRhuneSupervisor::set_route(bool is_to_hub) {
 
 // Requests the radio to change its address. The property changes when the radio has confirmed the change.
 IoStatus VelkoBEVRhuneSupervisor::set_mac_address(u64 address) {
-  RHUNE_LOG("Setting N7MacAddress to 0x%llx", llu(address));
+  RHUNE_LOG("Setting N7MacAddress to 0x%llx", to_long_long(address));
   const struct [[gnu::packed]] {
     u32 header = radio_message(kRadioCommand, kRadioMacAddress);
     u64 address;

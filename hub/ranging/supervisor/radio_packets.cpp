@@ -6,9 +6,9 @@
 void VelkoBEVRhuneSupervisor::handleRhunePacket(RadioPacketClass what, Bytes body) {
   if (what == RadioPacketClass::time_sync) {
     const auto sync = Reader(body).read<RadioTimeSync>();
-    RHUNE_LOG("RH timesync: R %llu [ticks], H %llu [us]", llu(sync.radio), llu(sync.hub));
+    RHUNE_LOG("RH timesync: R %llu [ticks], H %llu [us]", to_long_long(sync.radio), to_long_long(sync.hub));
     clocks_.set_log_verbose(isLogVerbose());
-    clocks_.add_hub_pair(sync.radio, sync.hub);
+    clocks_.add_hub_time_pair(sync.radio, sync.hub);
     return processPendingTimeSyncWork();
   }
   const auto record = RhunePacketRecord::of(body);
@@ -27,7 +27,7 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::find_job(u16 session) {
 void VelkoBEVRhuneSupervisor::finish_share_update() {
   for_each_job(
       [](void*, BEVRhuneJob& job) {
-        job.update_finished();
+        job.on_update_finished();
         return false;
       },
       nullptr);
@@ -54,7 +54,7 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
     case kRadioMacAddress:
       if (record.status) return report_if_failed(true);
       settings_.mac_address = record.at<u64>(22);
-      return RHUNE_DEBUG("Set new rhune mac address: 0x%llx", llu(settings_.mac_address));
+      return RHUNE_DEBUG("Set new rhune mac address: 0x%llx", to_long_long(settings_.mac_address));
     case 0x16: return;
     case kRadioTest:
       RHUNE_DEBUG("_handleFWResponse TestMPCommand");
@@ -184,7 +184,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_event(const RhunePacketRecord& record, 
     case kGeneralizedUpdateComplete: return handle_update(record);
     case kBluetoothTime: {
       const u64 ticks = record.at<u64>(24);
-      RHUNE_LOG("RB timesync: R %llu [ticks]", llu(ticks));
+      RHUNE_LOG("RB timesync: R %llu [ticks]", to_long_long(ticks));
       if (const auto pair = clocks_.add_radio_time(ticks)) _onBluetoothTimeSyncPair(*pair);
       return IoStatus::ok;
     }
@@ -218,7 +218,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_event(u32 id, const RhunePacket
     log_unknown_session(id, session);
     return IoStatus::not_found;
   }
-  scheduler_.handle_ranging(*task);
+  scheduler_.handle_active_session(*task);
   const u16 ticket = task->ticket;
   switch (id) {
     case kRangeDebugResult:
@@ -241,7 +241,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_event(u32 id, const RhunePacket
     case kSSFComplete: return job.handleSSFComplete(record, size);
     case kSubrateChanged: return job.handle_subrate_event(record);
     case kApplicationPayload:
-      publishReport(hub_time_of(record.at<u64>(28)),
+      publishReport(to_hub_time(record.at<u64>(28)),
                     RhuneHostReport::of(HostReportKind::application_payload, ticket, record), false);
       return IoStatus::ok;
     default: return handle_measurement(job, id, record);
@@ -256,15 +256,16 @@ IoStatus VelkoBEVRhuneSupervisor::handle_measurement(BEVRhuneJob& job, u32 id,
   if (!b_to_a_time(RangingClock::radio, RangingClock::hub, ticks, time)) {
     time = HMX_get_time();
     if (is_timestamp)
-      RHUNE_DEBUG("P2PTimestampEvt| timesync failed, rhune %llu bev %llu", llu(ticks), llu(time));
+      RHUNE_DEBUG("P2PTimestampEvt| timesync failed, rhune %llu bev %llu", to_long_long(ticks),
+                  to_long_long(time));
     else
-      RHUNE_DEBUG("RngRstEvt| timesync failed, rhune %llu bev %llu", llu(ticks), llu(time));
+      RHUNE_DEBUG("RngRstEvt| timesync failed, rhune %llu bev %llu", to_long_long(ticks), to_long_long(time));
   }
   return job.handleRangeResult(
       {.kind = is_timestamp, .ticket = job.request.ticket, .time = time, .radio = record});
 }
 
-u64 VelkoBEVRhuneSupervisor::hub_time_of(u64 radio_ticks) {
+u64 VelkoBEVRhuneSupervisor::to_hub_time(u64 radio_ticks) {
   u64 time;
   return b_to_a_time(RangingClock::radio, RangingClock::hub, radio_ticks, time) ? time : HMX_get_time();
 }
@@ -316,7 +317,8 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::find_job_of_block(const RhunePacketRecord&
 
 IoStatus VelkoBEVRhuneSupervisor::handle_block(const RhunePacketRecord& record, u64 size) {
   const bool is_initiator = record.id() == kInitiatorBlockComplete;
-  if (RhuneSchedulerTask* const task = scheduler_.find(record.session)) scheduler_.handle_ranging(*task);
+  if (RhuneSchedulerTask* const task = scheduler_.find(record.session))
+    scheduler_.handle_active_session(*task);
   BEVRhuneJob* const job = find_job_of_block(record);
   if (!job) {
     if (is_initiator)

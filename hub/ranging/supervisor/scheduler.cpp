@@ -31,9 +31,9 @@ RhuneSchedulerTask* RhuneScheduler::find_free_task() {
   const auto has_ended = [](const RhuneSchedulerTask& task) {
     return !task.owner && !task.pending_command && task.session == SessionState::ending;
   };
-  auto address_at = std::ranges::find(tasks_, false, &RhuneSchedulerTask::is_taken);
-  if (address_at == tasks_.end()) address_at = std::ranges::find_if(tasks_, has_ended);
-  return address_at == tasks_.end() ? nullptr : &*address_at;
+  auto task = std::ranges::find(tasks_, false, &RhuneSchedulerTask::is_taken);
+  if (task == tasks_.end()) task = std::ranges::find_if(tasks_, has_ended);
+  return task == tasks_.end() ? nullptr : &*task;
 }
 
 RhuneSchedulerTask* RhuneScheduler::createTask(const ServiceRequest& request, BEVRhuneJob& owner) {
@@ -55,7 +55,8 @@ RhuneSchedulerTask* RhuneScheduler::createTask(const ServiceRequest& request, BE
 }
 
 IoStatus RhuneScheduler::runTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty) {
-  RHUNE_LOG("runTask(id:%d)(tkt:%d)(start:%llu)(uncert:%u)", task.id, task.ticket, llu(start), uncertainty);
+  RHUNE_LOG("runTask(id:%d)(tkt:%d)(start:%llu)(uncert:%u)", task.id, task.ticket, to_long_long(start),
+            uncertainty);
   if (task.state() != RhuneTaskState::waiting_trigger) {
     RHUNE_ERROR("Task (id:%d) not waiting trigger. State: %s", task.id, name_of(task.state()));
     return IoStatus::error;
@@ -110,7 +111,7 @@ IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
     RHUNE_WARNING("_suspendTask,but task not running.id:%d", task.id);
     return IoStatus::ok;
   }
-  const TargetState before = std::exchange(task.target, TargetState::nothing);
+  const TargetState before = std::exchange(task.target, TargetState::none);
   if (stop(task)) return IoStatus::ok;
   task.target = before;
   report_error(RangingDetail::suspend_not_sent, task.id);
@@ -157,7 +158,7 @@ void RhuneScheduler::end_sessions_of(const BEVRhuneJob& owner) {
 }
 
 RhuneSchedulerTask* RhuneScheduler::find(u32 session) {
-  return session < kTasks && tasks_[session].is_taken ? &tasks_[session] : nullptr;
+  return session < kMaxTasks && tasks_[session].is_taken ? &tasks_[session] : nullptr;
 }
 
 bool RhuneScheduler::getTicketForSession(u16 session, u16& ticket) {
@@ -203,8 +204,8 @@ void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure
   const bool is_start = task->is_starting();
   task->pending_command.reset();
   if (!is_start) return;
-  if (failure == CommandFailure::not_answered) task->session = SessionState::ranging;
-  if (task->target == TargetState::ranging) task->target = TargetState::nothing;
+  if (failure == CommandFailure::no_response) task->session = SessionState::ranging;
+  if (task->target == TargetState::ranging) task->target = TargetState::none;
   if (task->owner)
     task->owner->onTaskStopped(*task);
   else if (task->session == SessionState::none)
@@ -213,7 +214,7 @@ void RhuneScheduler::on_command_dropped(u32 command, u32 session, CommandFailure
 
 // Called when the radio reports that a session is active. If the session should have ended, the command to end it was
 // not sent or had no effect, so it is sent again.
-void RhuneScheduler::handle_ranging(RhuneSchedulerTask& task) {
+void RhuneScheduler::handle_active_session(RhuneSchedulerTask& task) {
   if (task.pending_command || task.target == TargetState::ranging || task.session == SessionState::none)
     return;
   task.session = SessionState::ranging;

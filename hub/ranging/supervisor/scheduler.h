@@ -21,14 +21,14 @@ enum class RhuneTaskState : u8 { none, waiting_trigger, waiting_firmware, runnin
 
 struct RhuneSchedulerTask {
   enum class SessionState : u8 { none, ranging, ending };  // ending: the radio may still send the final event
-  enum class TargetState : u8 { nothing, ranging, removal };
+  enum class TargetState : u8 { none, ranging, removal };
 
   bool is_taken = false;
   BEVRhuneJob* owner = nullptr;
   u16 id = 0;  // the number of the radio's session
   u16 ticket = 0;
   SessionState session = SessionState::none;
-  TargetState target = TargetState::nothing;
+  TargetState target = TargetState::none;
   std::optional<u32> pending_command;  // the command that the radio has not answered yet
   u32 session_type = 0;
   u64 start = 0;  // start time in ticks of the radio
@@ -56,7 +56,7 @@ struct RhuneSchedulerTask {
 
 class RhuneScheduler {
  public:
-  static constexpr u32 kTasks = 48;
+  static constexpr u32 kMaxTasks = 48;
 
   constexpr RhuneScheduler(RhuneServiceHandle& radio, RhuneSupervisorDelegate& delegate)
       : radio_(radio), delegate_(delegate) {}
@@ -79,7 +79,7 @@ class RhuneScheduler {
   bool getTicketForSession(u16 session, u16& ticket);  // returns false if there is no such session
   IoStatus complete_command(RhuneSchedulerTask& task, u32 command, u16 status);
   void on_command_dropped(u32 command, u32 session, CommandFailure failure);
-  void handle_ranging(RhuneSchedulerTask& task);
+  void handle_active_session(RhuneSchedulerTask& task);
   IoStatus cleanupCompletedTask(u32 session);
   // Must be called when the radio has restarted, and therefore has no sessions any more.
   void resetAllTasks();
@@ -95,5 +95,5 @@ class RhuneScheduler {
 
   RhuneServiceHandle& radio_;
   RhuneSupervisorDelegate& delegate_;
-  std::array<RhuneSchedulerTask, kTasks> tasks_{};
+  std::array<RhuneSchedulerTask, kMaxTasks> tasks_{};
 };

@@ -37,7 +37,7 @@ void RhuneServiceHandle::init(RunLoop& run_loop, ServiceRecord& radio) {
 }
 
 IoStatus RhuneServiceHandle::get_route(u8& route) const {
-  u8 routes[KessaOSPacket::kEndpoints] = {};
+  u8 routes[KessaOSPacket::kEndpointCount] = {};
   Writer out(routes);
   const IoStatus status = HMX_service_get_property(radio_, kRadioRoutes, out, this);
   route = routes[0];
@@ -128,7 +128,7 @@ IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
 }
 
 IoStatus RhuneServiceHandle::reserve(u64 commands) {
-  if (commands_.count() + commands <= kCommands) return IoStatus::ok;
+  if (commands_.count() + commands <= kMaxQueuedCommands) return IoStatus::ok;
   RHUNE_ERROR("sendCommandFIFO commands_buffer_.emplace_back failed. Buffer size: %zu",
               u64{commands_.count()});
   has_refused_ = true;
@@ -215,7 +215,7 @@ void RhuneServiceHandle::drop_command(CommandFailure failure) {
 
 // Returns whether a response belongs to the current command. The radio also answers commands that have been removed
 // from the queue after they were sent.
-bool RhuneServiceHandle::is_answer(u32 id, u16 session) {
+bool RhuneServiceHandle::is_expected_response(u32 id, u16 session) {
   const bool names_session = id == kRangeDisable || is_range_enable(id);
   const bool is_expected = id == current_header().id && (!names_session || session == session_);
   if (is_expected || !discarded_) return true;
@@ -268,7 +268,7 @@ void RhuneServiceHandle::clearCommandQueue() {
   const bool has_been_sent = is_waiting_ && !std::exchange(waits_for_space_, false);
   discarded_ += has_been_sent;
   if (std::exchange(is_waiting_, false))
-    drop_command(has_been_sent && current_header().is_last_fragment() ? CommandFailure::not_answered
+    drop_command(has_been_sent && current_header().is_last_fragment() ? CommandFailure::no_response
                                                                       : CommandFailure::not_sent);
   for (u32 left = commands_.count(); left; --left)
     if (const auto command = commands_.pop_oldest(); header_of(command).is_first_fragment())

@@ -52,7 +52,7 @@ class RhuneServiceHandle {
   void deactivateTimeSyncRoutine();
 
  private:
-  static constexpr u32 kCommands = 48;
+  static constexpr u32 kMaxQueuedCommands = 48;
 
   IoStatus send_unchecked(Bytes message, const char* name);
   IoStatus reserve(u64 commands);
@@ -68,18 +68,18 @@ class RhuneServiceHandle {
   void _processCommandQueue();
   void send_command();
   RhuneRadioMessageHeader current_header() const { return RhuneRadioMessageHeader::of(current_.message); }
-  bool is_answer(u32 id, u16 session);
+  bool is_expected_response(u32 id, u16 session);
   void _onCommandResponse();
   void _onResponseTimeout();
   void _timeSyncTick();
   void _stopTimeSyncRoutine();
   void drop_command(CommandFailure failure);
   void notify_queue_space();
-  void report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected = 0);
+  void report_malformed(RangingStatus status, RangingDetail detail, s64 actual, s64 expected = 0);
 
   RhuneSupervisorDelegate& delegate_;
   ServiceRecord* radio_ = nullptr;
-  ValueRing<RadioTransportRequest, kCommands> commands_;
+  ValueRing<RadioTransportRequest, kMaxQueuedCommands> commands_;
   RadioTransportRequest current_{};  // the latest message to the radio: a command or a fragment of one
   u16 session_ = 0;                  // the session of the command to which `current_` belongs
   bool is_waiting_ = false;          // the radio has not answered `current_` yet

@@ -38,7 +38,7 @@ void RhuneServiceHandle::handle_client_status(Bytes payload) {
     return report_malformed(RangingStatus::malformed_user_client, RangingDetail::payload_size,
                             static_cast<s64>(payload.size()), sizeof(RadioClientStatus));
   if (client != RadioClientStatus::kDaemon)
-    return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu", llu(client));
+    return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu", to_long_long(client));
   if (is_open)
     delegate_.onRhuneDidOpenUserClient();
   else
@@ -57,7 +57,8 @@ void RhuneServiceHandle::handle_message(Bytes message) {
     return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kMaxEventSize);
   if (header.group == kTransportGroup) return handle_transport_message(header, message);
   if (header.group) return;
-  if (header.type == kRadioResponse && is_answer(header.id, RhunePacketRecord::of(message).session))
+  if (header.type == kRadioResponse &&
+      is_expected_response(header.id, RhunePacketRecord::of(message).session))
     _onCommandResponse();
   delegate_.handleRhunePacket(
       header.type == kRadioResponse ? RadioPacketClass::response : RadioPacketClass::event, message);
@@ -77,7 +78,7 @@ void RhuneServiceHandle::handle_transport_message(RhuneRadioMessageHeader header
     return delegate_.reportError({.status = RangingStatus::radio_transport_error,
                                   .arguments = {answer.status, static_cast<s64>(+about.id)}});
   }
-  if (!is_answer(about.id, session_)) return;
+  if (!is_expected_response(about.id, session_)) return;
   if (answer.status) {
     RHUNE_LOG("apld status = 0x%x. OID = 0x%x", answer.status, +about.id);
     delegate_.reportError({.status = RangingStatus::radio_response_error,
@@ -88,6 +89,7 @@ void RhuneServiceHandle::handle_transport_message(RhuneRadioMessageHeader header
   _onCommandResponse();
 }
 
-void RhuneServiceHandle::report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected) {
-  delegate_.reportError({.status = what, .detail = detail, .arguments = {seen, expected}});
+void RhuneServiceHandle::report_malformed(RangingStatus status, RangingDetail detail, s64 actual,
+                                          s64 expected) {
+  delegate_.reportError({.status = status, .detail = detail, .arguments = {actual, expected}});
 }

@@ -39,7 +39,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   bool b_to_a_time(RangingClock from, RangingClock to, u64 time, u64& result) override {
     return clocks_.b_to_a_time(from, to, time, result);
   }
-  u64 hub_time_of(u64 radio_ticks) override;
+  u64 to_hub_time(u64 radio_ticks) override;
   bool isLogVerbose() override { return settings_.log_verbose; }
   bool is_host_awake() const override;
   RhuneAdvertisers& advertisers() override { return advertisers_; }

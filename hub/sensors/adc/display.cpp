@@ -81,7 +81,7 @@ class DispADC final : public HMXService {
   void end_frame() {
     const LockGuard guard(lock_);
     if (!is_sampling_ || average_.is_full()) return;
-    average_.end_frame(frame_.last_time());
+    average_.end_frame(frame_.last_edge_time());
     if (average_.is_full()) HMX_log(kLogError, "DispADC: average frame sample buffer full");
   }
 

@@ -7,7 +7,7 @@ namespace sn1902036 {
 enum Register : u32 { kResult = 0, kConfiguration = 1, kLowThreshold = 2, kHighThreshold = 3 };
 
 union Configuration {
-  static constexpr u16 kAfterReset = 0x8583;
+  static constexpr u16 kResetValue = 0x8583;
 
   u16 word = 0;
   Field<u16, 0, 1> comparator;  // 3: disables the comparator and its pin

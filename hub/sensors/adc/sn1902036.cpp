@@ -36,13 +36,13 @@ IoStatus SN1902036::init(RunLoop&) {
 
 IoStatus SN1902036::probe(u32&) {
   constexpr u32 kPowerUp = 10'000;
-  port_.configure(HMXRegisterPort::kAccess);
-  port_.configure(HMXRegisterPort::kStream);
-  port_.enable(HMXRegisterPort::kStream, 0);
+  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kStreamChannel);
+  port_.enable(HMXRegisterPort::kStreamChannel, 0);
   HMX_sleep_us(kPowerUp);
   u16 chip = 0;
   IoStatus status = read(kConfiguration, chip);
-  if (status == IoStatus::ok && chip != Configuration::kAfterReset) status = IoStatus::no_device;
+  if (status == IoStatus::ok && chip != Configuration::kResetValue) status = IoStatus::no_device;
   HMX_log(kLogDebug, "%s device %sfound.", kName, status == IoStatus::ok ? "" : "NOT ");
   if (status == IoStatus::ok)
     HMX_log(kLogDebug, "%s::probe -- Found device with ID: MfgID: 0x%x, ChipID: 0x%x", kName, 0, chip);
@@ -84,7 +84,7 @@ IoStatus SN1902036::setEnabled(bool on) {
   conversions_.set_expected_period(0);
   conversions_.disarm();
   port_.flush();
-  port_.disable(HMXRegisterPort::kStream);
+  port_.disable(HMXRegisterPort::kStreamChannel);
   return status;
 }
 

@@ -25,5 +25,5 @@ class SN1902036 final : public ADCScheduler {
   void restart();
 
   IOPeriodicIntr conversions_;
-  sn1902036::Configuration configuration_{sn1902036::Configuration::kAfterReset};  // wanted settings
+  sn1902036::Configuration configuration_{sn1902036::Configuration::kResetValue};  // wanted settings
 };

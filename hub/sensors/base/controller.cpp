@@ -12,7 +12,7 @@ u64 shift_time(u64 time, u64 later, u64 earlier) {
   return time && time + later > earlier ? time + later - earlier : 0;
 }
 
-bool is_motion(u16 type) {
+bool is_motion_sample(u16 type) {
   return type == kGyroscopeSample || type == kAccelerationSample || type == kMagneticSample ||
          type == kInternalAccelerationSample;
 }
@@ -67,7 +67,7 @@ SensorClient* SensorController::find_or_add_client(Client identity) {
 void SensorController::remove(Client identity) {
   SensorClient* const client = find(identity);
   if (client) *client = {};
-  earliest_due_ = kUnknown;
+  earliest_due_ = kUnknownTime;
 }
 
 bool SensorController::set(Client identity, u32 property, u32 value) {
@@ -82,7 +82,7 @@ bool SensorController::request(Client identity, u32 interval) {
   client->next_due = client->interval ? shift_time(client->next_due, interval, client->interval) : 0;
   client->interval = interval;
   client->reschedule(sensor.rates.report);
-  earliest_due_ = kUnknown;
+  earliest_due_ = kUnknownTime;
   return true;
 }
 
@@ -93,7 +93,7 @@ u32 SensorController::requested_value(Client identity, u32 property) const {
 
 u32 SensorController::clientMinimum(u32 property, bool only_streaming) const {
   u32 smallest = 0;
-  for (const SensorClient& client : known_clients())
+  for (const SensorClient& client : ever_used_clients())
     if (client.is_used() && client.is_active && (client.interval || !only_streaming))
       smallest = min_nonzero(smallest, HMX_bus_param_get(client, property));
   return smallest;
@@ -122,7 +122,7 @@ u32 SensorController::latency() {
 // requested interval.
 u32 SensorController::lowest_client_latency() {
   u32 smallest = 0;
-  for (const SensorClient& client : known_clients())
+  for (const SensorClient& client : ever_used_clients())
     if (client.is_streaming() && client.is_active && client.latency)
       smallest = min_nonzero(smallest, std::max(client.interval, client.latency));
   return smallest ? smallest : clientMinimum(SensorClient::kInterval, true);
@@ -136,7 +136,7 @@ u32 SensorController::max_latency_of(const SensorClient& client) const {
   return client.is_host_process || client.identity == counted_client ? kMaxDelayWhileAsleep : latency;
 }
 SensorClient& SensorController::lowest_latency_client() const {
-  return *std::ranges::min_element(known_clients(), {},
+  return *std::ranges::min_element(ever_used_clients(), {},
                                    [this](const SensorClient& each) { return max_latency_of(each); });
 }
 u32 SensorController::max_latency() const {
@@ -148,17 +148,17 @@ void SensorController::setModeRequest(u8 mode, Client client) { set(client, Sens
 u32 SensorController::modeRequest() { return clientMinimum(SensorClient::kMode, true); }
 
 void SensorController::sensorIntervalChanged(u32 interval) {
-  earliest_due_ = kUnknown;
-  for (SensorClient& client : known_clients())
+  earliest_due_ = kUnknownTime;
+  for (SensorClient& client : ever_used_clients())
     if (client.is_streaming()) client.reschedule(interval);
 }
 
 bool SensorController::isDue(u64 time, bool force) {
   if (force) return true;
-  if (earliest_due_ == kUnknown)
-    for (const SensorClient& client : known_clients())
+  if (earliest_due_ == kUnknownTime)
+    for (const SensorClient& client : ever_used_clients())
       if (client.is_streaming()) earliest_due_ = std::min(earliest_due_, client.next_due);
-  return earliest_due_ != kUnknown && earliest_due_ <= time;
+  return earliest_due_ != kUnknownTime && earliest_due_ <= time;
 }
 
 void SensorController::deliverReport(const SensorReport& report, bool force, u32 flags) {
@@ -175,26 +175,26 @@ bool SensorController::needs_sample(const SensorClient& client, u64 time, bool f
 }
 
 void SensorController::send_to_clients(std::span<SensorReport> reports, bool force, u32 report_flags,
-                                       Bytes more) {
+                                       Bytes extra_data) {
   const u64 time = reports[0].header.time;
   if (!SensorController::isDue(time, force)) return;
   add_noise(reports);
   const Delivery delivery;
-  for (SensorClient& client : known_clients()) {
+  for (SensorClient& client : ever_used_clients()) {
     if (!client.is_used() || !(force || client.interval) || !needs_sample(client, time, force, report_flags))
       continue;
     if (!force) {
       client.next_due = shift_time(time, client.interval, client.sensor_interval / 2);
-      earliest_due_ = kUnknown;
+      earliest_due_ = kUnknownTime;
     }
     if (client.identity == counted_client) ++count;
     for (const SensorReport& report : reports) {
-      if (more.empty()) {
+      if (extra_data.empty()) {
         delivery.send_to_owner(client.identity,
                                {*sensor.record, report.header, report.payload(), report_flags});
         continue;
       }
-      const LongReport longer(report, more);
+      const ExtendedReport longer(report, extra_data);
       delivery.send_to_owner(client.identity,
                              {*sensor.record, longer.header, longer.payload(), report_flags});
     }
@@ -203,7 +203,7 @@ void SensorController::send_to_clients(std::span<SensorReport> reports, bool for
 
 // Adds noise to motion samples; in the noise test, the noise can also replace them.
 void SensorController::add_noise(std::span<SensorReport> reports) const {
-  if (sensor.output_mode != OutputMode::processed || !is_motion(reports[0].header.type)) return;
+  if (sensor.output_mode != OutputMode::processed || !is_motion_sample(reports[0].header.type)) return;
   constexpr u32 kMaxAmplitude = 1u << 31;  // `2 * amplitude - 1` must fit into 32 bits
   const u32 amplitude = std::min(sensor.noiseAmplitude(noise_level), kMaxAmplitude);
   const bool is_test = test_mode == SensorTestMode::noise;

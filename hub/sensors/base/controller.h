@@ -93,8 +93,8 @@ class SensorController {
   virtual void deliverReport(const SensorReport& report, bool force, u32 flags);
 
   // Sends a sample as several reports, which contain it in different forms. Every client that is due receives all of
-  // them. `more` is appended to the payload of each report.
-  void send_to_clients(std::span<SensorReport> reports, bool force, u32 flags, Bytes more = {});
+  // them. `extra_data` is appended to the payload of each report.
+  void send_to_clients(std::span<SensorReport> reports, bool force, u32 flags, Bytes extra_data = {});
 
   // These functions also accept a new client. They return false if there is no space for it.
   bool set(Client identity, u32 property, u32 value);
@@ -128,14 +128,14 @@ class SensorController {
   u32 max_latency_of(const SensorClient& client) const;
   SensorClient& lowest_latency_client() const;
   SensorClient* find_or_add_client(Client identity);  // finds or creates the client's entry; null: no space
-  static constexpr u64 kUnknown = ~0ull;
+  static constexpr u64 kUnknownTime = ~0ull;
 
   // Returns all clients, without the unused entries at the end. There is always at least one entry, which may be free.
-  std::span<SensorClient> known_clients() const { return clients.first(ever_used_); }
+  std::span<SensorClient> ever_used_clients() const { return clients.first(ever_used_); }
   void add_noise(std::span<SensorReport> reports) const;
   bool needs_sample(const SensorClient& client, u64 time, bool force, u32 report_flags) const;
 
-  u64 earliest_due_ = kUnknown;
+  u64 earliest_due_ = kUnknownTime;
   u32 ever_used_ = 1;
 };
 

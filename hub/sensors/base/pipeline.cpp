@@ -41,8 +41,8 @@ void PipelineEvent::release() {
   delete this;
 }
 
-void PipelineManager::Stage::drop_oldest_until(u32 left) {
-  for (; count > left; --count) {
+void PipelineManager::Stage::trim_queue(u32 max_count) {
+  for (; count > max_count; --count) {
     PipelineEvent* const oldest = queue.first();
     queue.remove(oldest);
     oldest->release();
@@ -51,7 +51,7 @@ void PipelineManager::Stage::drop_oldest_until(u32 left) {
 void PipelineManager::Stage::trim() {
   const u32 limit = consumer.max_queued_events();
   if (!limit) HMX_assert_fail(limit);
-  drop_oldest_until(limit - 1);
+  trim_queue(limit - 1);
 }
 void PipelineManager::Stage::append(PipelineEvent& event) {
   trim();
@@ -62,7 +62,7 @@ void PipelineManager::Stage::append(PipelineEvent& event) {
 void PipelineManager::append(PipelineConsumer& consumer) { stages_.append(new Stage(consumer)); }
 
 void HMX_pipeline_drop_queued(PipelineManager& pipeline) {
-  for (PipelineManager::Stage& stage : pipeline.stages_) stage.drop_oldest_until(0);
+  for (PipelineManager::Stage& stage : pipeline.stages_) stage.trim_queue(0);
 }
 
 void HMX_pipeline_summarize(PipelineManager& pipeline) {

@@ -94,7 +94,7 @@ class PipelineManager {
   struct Stage : Link<Stage> {
     explicit Stage(PipelineConsumer& consumer) : consumer(consumer) {}
 
-    void drop_oldest_until(u32 count);
+    void trim_queue(u32 count);
     void trim();
     void append(PipelineEvent& event);
 

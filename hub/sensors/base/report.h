@@ -42,11 +42,11 @@ struct [[gnu::packed]] SensorReport {
 static_assert(sizeof(SensorReport) == 46);
 
 // A report with additional data after its payload. The image stops if the report is too long.
-struct LongReport {
-  LongReport(const SensorReport& report, Bytes more) : header(report.header) {
-    header.size += static_cast<u32>(more.size());
+struct ExtendedReport {
+  ExtendedReport(const SensorReport& report, Bytes extra_data) : header(report.header) {
+    header.size += static_cast<u32>(extra_data.size());
     if (header.size > bytes.size()) HMX_assert_fail(header.size);
-    std::ranges::copy(more, std::ranges::copy(report.payload(), bytes.begin()).out);
+    std::ranges::copy(extra_data, std::ranges::copy(report.payload(), bytes.begin()).out);
   }
   Bytes payload() const { return std::span(bytes).first(header.size); }
 

@@ -150,9 +150,9 @@ class FervonSensor : public HMXService {
   IoStatus replyRegisterDump(Writer& out);
   // Asks the chip's driver for a number and writes it to `out`. Fails if the chip does not support the request.
   template <typename Kind>
-  IoStatus reply_number(Writer& out, IoStatus (Kind::*ask)(u32&)) {
+  IoStatus reply_number(Writer& out, IoStatus (Kind::*getter)(u32&)) {
     u32 value = 0;
-    const IoStatus status = (static_cast<Kind*>(this)->*ask)(value);
+    const IoStatus status = (static_cast<Kind*>(this)->*getter)(value);
     return status == IoStatus::ok ? HMX_reply_u32(out, value) : status;
   }
   void set_warm_up_time(u32 duration) {
@@ -212,7 +212,7 @@ class FervonSensor : public HMXService {
   static void logNotification(void* sensor, const HMX_report& report);
 
   IoStatus reply_rates(Writer& out) const;
-  IoStatus reply_check_text(u32 section, Writer& out);
+  IoStatus reply_component_check(u32 section, Writer& out);
   IoStatus reply_clients(Bytes request, Writer& out);
   SensorClientInfo describe_client(const SensorClient& client);
 

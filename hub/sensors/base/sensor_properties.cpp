@@ -49,7 +49,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kChipState: return out.remaining() < sizeof(u32) ? IoStatus::bad_argument : readChipState(out);
     case kSuspended: return HMX_reply_u32(out, is_suspended_);
     case kRegisterDump: return replyRegisterDump(out);
-    case kFirstCheckText ... kLastCheckText: return reply_check_text(key - kFirstCheckText, out);
+    case kFirstCheckText ... kLastCheckText: return reply_component_check(key - kFirstCheckText, out);
     case kDataFlow: return HMX_reply_u32(out, data_flow_);
     case kIntervals: return getIntervalTable(out);
     case kBatchPeriod: return HMX_reply_u32(out, rates.announced_batch_period);
@@ -94,7 +94,7 @@ IoStatus FervonSensor::replyRegisterDump(Writer& out) {
   return IoStatus::ok;
 }
 
-IoStatus FervonSensor::reply_check_text(u32 section, Writer& out) {
+IoStatus FervonSensor::reply_component_check(u32 section, Writer& out) {
   TaggedWriter text(out);
   dumpComponentCheck(section, text);
   return IoStatus::ok;

@@ -91,7 +91,7 @@ void Hscdtd602a::flush_fifo() {
 }
 
 void Hscdtd602a::on_mode_changed(u32 interval) {
-  if (control_.mode == kMode2) discard_for(interval * 3 + interval / 2);
+  if (control_.mode == kMode2) discard_samples_for(interval * 3 + interval / 2);
 }
 
 IoStatus Hscdtd602a::checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) {
@@ -112,7 +112,7 @@ Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
   constexpr float kDegree = 32, kTemperatureOfBuiltIn = 20;
   charger_.apply(field);
   current_.apply(field);
-  if (soft_iron_form() != kTransposed && soft_iron_form() != kPlain) field = cross_axis_ * field;
+  if (soft_iron_form() != kTransposed && soft_iron_form() != kNotTransposed) field = cross_axis_ * field;
   if (has_measured_temperature_ && host_temperature_.mode)
     add(field, host_temperature_.coefficients, kRoomTemperature - measured_temperature_);
   const float degrees = temperature / kDegree;

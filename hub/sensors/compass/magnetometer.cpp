@@ -47,9 +47,9 @@ IoStatus Magnetometer::identify() {
 }
 
 IoStatus Magnetometer::probe(u32&) {
-  port_.configure(HMXRegisterPort::kAccess);
-  port_.configure(HMXRegisterPort::kStream);
-  port_.enable(HMXRegisterPort::kStream, 1);
+  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kStreamChannel);
+  port_.enable(HMXRegisterPort::kStreamChannel, 1);
   const IoStatus status = identify();
   const char* const answer = status == IoStatus::ok ? "" : "NOT ";
   if (model_.logs_tag)
@@ -119,7 +119,7 @@ IoStatus Magnetometer::setActive(bool on) {
 void Magnetometer::arm_fifo_reads() {
   read_fifo_[0] = set_read_address(model_.fifo);
   read_fifo_[1] = read_bytes(model_.status + watermark_ * sizeof(Frame));
-  frames_.arm(read_fifo_, watermark_ <= kRingSamples ? kRingSamples / watermark_ : 1);
+  frames_.arm(read_fifo_, watermark_ <= kRingCapacity ? kRingCapacity / watermark_ : 1);
 }
 
 void Magnetometer::updateWatermark(u32 interval, u32 latency) {
@@ -133,7 +133,7 @@ void Magnetometer::updateWatermark(u32 interval, u32 latency) {
 // core is busy.
 void Magnetometer::update_frames_per_interrupt() {
   const u32 period = rates.batch_period;
-  const u32 frames = period ? std::clamp(rates.max_latency / period, 1u, kRingSamples / 2 / watermark_) : 1;
+  const u32 frames = period ? std::clamp(rates.max_latency / period, 1u, kRingCapacity / 2 / watermark_) : 1;
   frames_.set_frames_per_interrupt(frames);
   frames_.set_expected_period(u64{frames} * period);
 }
@@ -185,7 +185,7 @@ void Magnetometer::process_frame(const Frame& frame, u64 time) {
   update_before_output();
   Axes values;
   const Field3 field = output_mode == OutputMode::processed
-                           ? correct(scaled(frame), frame.temperature)
+                           ? correct(scale_field(frame), frame.temperature)
                            : Field3{static_cast<float>(frame.field[0]), static_cast<float>(frame.field[1]),
                                     static_cast<float>(frame.field[2])};
   for (u32 i = 0; i < values.size(); ++i) values[i] = to_q16(field[i]);
@@ -216,7 +216,7 @@ Magnetometer::FrameContent Magnetometer::classify_frame(const Frame& frame) {
   }
   const auto is_at_limit = [](s16 axis) { return axis == 0x7FFF || axis == -0x8000; };
   if (std::ranges::any_of(frame.field, is_at_limit)) ++counters_.saturated;
-  return is_spike(scaled(frame), temperature_of(frame)) ? FrameContent::bad : used;
+  return is_spike(scale_field(frame), temperature_of(frame)) ? FrameContent::bad : used;
 }
 
 // Returns whether the field has jumped to an impossible value, which is `kSpike` or more. Jumps to smaller values are
@@ -240,7 +240,7 @@ bool Magnetometer::is_spike(const Field3& field, s32 temperature) {
   return false;
 }
 
-Field3 Magnetometer::scaled(const Frame& frame) const {
+Field3 Magnetometer::scale_field(const Frame& frame) const {
   Field3 field;
   for (u32 i = 0; i < field.size(); ++i) field[i] = static_cast<float>(frame.field[i]) * sensitivity_;
   return field;
@@ -254,7 +254,7 @@ s32 Magnetometer::temperature_of(const Frame& frame) const {
 Magnetometer::Diagnostics Magnetometer::diagnose(const Frame& frame) {
   static_assert(sizeof(Diagnostics) == 181);
   Diagnostics all{
-      .uncorrected = scaled(frame),
+      .uncorrected = scale_field(frame),
       .charger_version = charger_.version,
       .charger_input = charger_.input,
       .charger_coefficients = charger_.coefficients,

@@ -78,12 +78,12 @@ class Magnetometer : public RegisterPortSensor<Compass, u8> {
   virtual void update_before_output() {}
   virtual void on_bad_frame() { ignore(HMX_failure(IoStatus::error)); }
   virtual void on_good_frame() {}
-  virtual Field3 mode_0_positive_field() const { return {}; }
+  virtual Field3 default_positive_coefficients() const { return {}; }
 
   u32 fifo_control() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOn; }
   void report_counter(const char* name, u64& counter);
   void discard_last_field() { has_last_ = false; }
-  void discard_for(u32 duration) { discard_until(HMX_get_time() + duration); }
+  void discard_samples_for(u32 duration) { discard_until(HMX_get_time() + duration); }
   s32 temperature_of(const compass::Frame& frame) const;
 
   const Model& model_;
@@ -116,12 +116,12 @@ class Magnetometer : public RegisterPortSensor<Compass, u8> {
   void process_frame(const compass::Frame& frame, u64 time);
   FrameContent classify_frame(const compass::Frame& frame);
   bool is_spike(const Field3& field, s32 temperature);
-  Field3 scaled(const compass::Frame& frame) const;
+  Field3 scale_field(const compass::Frame& frame) const;
   Diagnostics diagnose(const compass::Frame& frame);
   IoStatus set_current_coefficients(Bytes data);
   IoStatus set_host_correction(u32 key, Bytes data);
 
-  static constexpr u32 kMaxSamples = 1, kRingSamples = 32;
+  static constexpr u32 kMaxSamples = 1, kRingCapacity = 32;
 
   ControllerWithClients<SensorController, 8> controller_{*this};
   HostCorrection host_;

@@ -84,7 +84,7 @@ IoStatus Magnetometer::set_current_coefficients(Bytes data) {
   current_.mode = mode;
   current_.negative = negative;
   if (mode == kBothDirections) current_.positive = read_fixed(reader, kQ16Scale);
-  if (mode == kOnlyNegative) current_.positive = mode_0_positive_field();
+  if (mode == kOnlyNegative) current_.positive = default_positive_coefficients();
   return IoStatus::ok;
 }
 

@@ -75,7 +75,7 @@ IoStatus Tld3170::begin_measuring() {
 void Tld3170::enter_idle(u8 kept_bits) {
   control_.word &= kept_bits;
   if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
-  discard_for(kStopDelay);
+  discard_samples_for(kStopDelay);
   ignore(write_and_wait(kFifoControl, watermark_ & kWatermarkMask));
   ignore(write_and_wait(kFifoControl, fifo_control()));
   discard_last_field();
@@ -98,11 +98,11 @@ IoStatus Tld3170::setEnabled(bool on) {
   if (status == IoStatus::ok) status = begin_measuring();
   if (status != IoStatus::ok) return HMX_failure(status);
   if (battery_ && is_host_awake()) subscribe_to_battery(true);
-  discard_for(kStartSettleTime);
+  discard_samples_for(kStartSettleTime);
   return IoStatus::ok;
 }
 
-void Tld3170::on_mode_changed(u32) { discard_for(kModeSettleTime); }
+void Tld3170::on_mode_changed(u32) { discard_samples_for(kModeSettleTime); }
 
 // Functions that process samples.
 

@@ -39,7 +39,7 @@ class Tld3170 final : public Magnetometer {
   void on_mode_changed(u32 interval) override;
   Field3 correct(Field3 field, s16 temperature) override;
   void update_before_output() override;
-  Field3 mode_0_positive_field() const override { return current_.negative; }
+  Field3 default_positive_coefficients() const override { return current_.negative; }
 
   // Functions that correct the samples for the magnetic field that the battery's current causes.
   void subscribe_to_battery(bool on);

@@ -74,12 +74,12 @@ void FifoImu::detach_parts() {
 IoStatus FifoImu::setSuspended(bool on) {
   if (on) {
     has_lost_registers_ = true;
-    port_.configure(HMXRegisterPort::kAccess);
+    port_.configure(HMXRegisterPort::kRegisterChannel);
   }
   for (u32 part = 0; part < kPartCount; ++part)
     if (const IoStatus status = sensor(part).suspend(!on); status != IoStatus::ok)
       ignore(HMX_failure(status));
-  if (!on) port_.disable(HMXRegisterPort::kAccess);
+  if (!on) port_.disable(HMXRegisterPort::kRegisterChannel);
   return IoStatus::ok;
 }
 

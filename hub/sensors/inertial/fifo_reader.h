@@ -27,7 +27,7 @@ class FifoReader {
               std::span<std::byte> results) {
     interrupt_.init<drain, restart>(driver);
     interrupt_.attach(run_loop, port);
-    port.setBuffers(HMXRegisterPort::kStream, program, results);
+    port.setBuffers(HMXRegisterPort::kStreamChannel, program, results);
   }
 
   void arm();

@@ -22,7 +22,7 @@ void AccelController::select_filter(bool steep) {
 }
 
 IoStatus AccelController::setProperty(u32 key, Bytes data) {
-  if (key != kFilterChoice || !can_choose_) return SensorController::setProperty(key, data);
+  if (key != kFilterSelection || !can_choose_) return SensorController::setProperty(key, data);
   Reader reader(data);
   const u32 choice = reader.read<u32>();
   if (reader.failed()) return IoStatus::bad_argument;
@@ -30,7 +30,7 @@ IoStatus AccelController::setProperty(u32 key, Bytes data) {
   return IoStatus::ok;
 }
 IoStatus AccelController::getProperty(u32 key, Writer& out) {
-  if (key != kFilterChoice || !can_choose_) return SensorController::getProperty(key, out);
+  if (key != kFilterSelection || !can_choose_) return SensorController::getProperty(key, out);
   return out.write(u32{!is_steep_}) ? IoStatus::ok : IoStatus::bad_argument;
 }
 

@@ -6,7 +6,8 @@
 
 class AccelController : public SensorController {
  public:
-  static constexpr u32 kFilterChoice = 0x1000'0005;  // property; 0: steep filter, other values: gentle filter
+  static constexpr u32 kFilterSelection =
+      0x1000'0005;  // property; 0: steep filter, other values: gentle filter
   enum Filters : u8 { kFixedFilter, kSelectableFilters };
 
   constexpr AccelController(FervonSensor& sensor, std::span<SensorClient> clients, Filters filters)

@@ -16,7 +16,7 @@ IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
     case kRecordSize:
     case kSharedRecordSize: return HMX_reply_u32(out, sizeof(HMX_sample_ring_record));
     case kMotionDetector: return HMX_reply(out, MotionDetector{motion_});
-    case kSteepFilter: return controller->getProperty(AccelController::kFilterChoice, out);
+    case kSteepFilter: return controller->getProperty(AccelController::kFilterSelection, out);
     case kLatencyLimit: return HMX_reply_u32(out, latency_limit_);
     default: return InertialSensor::getProperty(key, out, client);
   }
@@ -25,18 +25,18 @@ IoStatus Accel::getProperty(u32 key, Writer& out, Client client) {
 // Sets one or both scale factors. The host can also send the factors of two accelerometers in one record, where each
 // accelerometer finds its own factors by its tag.
 IoStatus Accel::set_scale_factors(Reader data) {
-  enum Form : u32 { kFirst = 1, kBoth, kTagged };
+  enum Form : u32 { kFirstFactor = 1, kBothFactors, kFactorsByTag };
   struct Part {
     u32 tag, a, b, unused;
   };
   if (!scale_factors_.b) return HMX_failure(IoStatus::bad_argument);
   ScaleFactors wanted = scale_factors_;
   const u32 form = data.read<u32>();
-  if (form == kFirst) {
+  if (form == kFirstFactor) {
     wanted.a = data.read<u32>();
-  } else if (form == kBoth) {
+  } else if (form == kBothFactors) {
     wanted = data.read<ScaleFactors>();
-  } else if (form == kTagged) {
+  } else if (form == kFactorsByTag) {
     const auto parts = data.read<std::array<Part, 2>>();
     const auto own = std::ranges::find(parts, record->tag, &Part::tag);
     if (own == parts.end()) return HMX_failure(IoStatus::bad_argument);
@@ -64,7 +64,7 @@ IoStatus Accel::setProperty(u32 key, Bytes data, Client client) {
       return set_threshold(request, client);
     }
     case kScaleFactors: return set_scale_factors(reader);
-    case kSteepFilter: return controller->setProperty(AccelController::kFilterChoice, data);
+    case kSteepFilter: return controller->setProperty(AccelController::kFilterSelection, data);
     case kLatencyLimit:
       latency_limit_ = reader.read<u32>();
       longest_latency_ = reported_latency_ = 0;

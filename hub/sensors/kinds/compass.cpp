@@ -9,7 +9,7 @@ void Compass::processSample(u64 time, u32 temperature, const Axes& counts, Bytes
     values[i] = static_cast<s32>(static_cast<u32>(counts[i]) - static_cast<u32>(hard_iron_[i]));
   values = HMX_transform3_apply(transform_, values);
   if (has_soft_iron_ && output_mode == OutputMode::processed) {
-    if (soft_iron_form_ == kPlain) values = multiply_q16(soft_iron_, values);
+    if (soft_iron_form_ == kNotTransposed) values = multiply_q16(soft_iron_, values);
     if (soft_iron_form_ == kTransposed) values = multiply_q16(transpose(soft_iron_), values);
   }
   SensorReport report = buildSampleReport(kMagneticSample, time, temperature, postProcess(values), false);

@@ -24,7 +24,7 @@ class Compass : public VelkoImuSensor {
 
  protected:
   // Whether the matrix `soft_iron_` is applied transposed or as it is; other values: not at all.
-  enum SoftIronForm : u32 { kTransposed = 1, kPlain = 2 };
+  enum SoftIronForm : u32 { kTransposed = 1, kNotTransposed = 2 };
 
   ~Compass() = default;
 

@@ -11,7 +11,7 @@ void Gyro::processSample(u64 time, u32 temperature, const Axes& counts) {
 IoStatus Gyro::setProperty(u32 key, Bytes data, Client client) {
   constexpr u32 kHeldByClient = 0;
   if (is_suspended() && key != kSuspended) return HMX_failure(IoStatus::not_ready);
-  if (key == kIgnored) return IoStatus::ok;
+  if (key == kIgnoredProperty) return IoStatus::ok;
   if (key != kKeepAwake) return InertialSensor::setProperty(key, data, client);
   Reader reader(data);
   const bool on = reader.read<u32>();

@@ -2,7 +2,7 @@
 #pragma once
 #include "hub/sensors/kinds/motion_sensor.h"
 
-enum GyroProperty : u32 { kIgnored = 25, kKeepAwake = 208 };
+enum GyroProperty : u32 { kIgnoredProperty = 25, kKeepAwake = 208 };
 
 class Gyro : public InertialSensor {
  public:

@@ -105,8 +105,8 @@ class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
  private:
   // Maximum number of clients that are services or the host's endpoint. There is additional space for processes of the
   // host.
-  static constexpr u32 kServices = 12;
-  ControllerWithClients<AccelController, kMaxProcesses + kServices> controller_;
+  static constexpr u32 kMaxServiceClients = 12;
+  ControllerWithClients<AccelController, kMaxHostProcesses + kMaxServiceClients> controller_;
 };
 
 class ImuGyroPart : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {

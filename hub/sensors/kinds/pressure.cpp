@@ -20,12 +20,12 @@ void Pressure::emitSample(u64 time, s32 temperature, u32 pressure) {
 
 namespace {
 // Converts a property number of the host to the controller's property number.
-u32 controller_property(u32 key) {
+u32 to_controller_property(u32 key) {
   switch (key) {
     case kCompensation: return PressureController::kConfiguration;
     case kCompensationEnabled: return PressureController::kIsEnabled;
-    case kCompensationExists: return PressureController::kExists;
-    default: return PressureController::kIsWanted;
+    case kCompensationSupported: return PressureController::kIsSupported;
+    default: return PressureController::kIsActive;
   }
 }
 }  // namespace
@@ -41,8 +41,8 @@ IoStatus Pressure::getProperty(u32 key, Writer& out, Client client) {
     case kPressureSetting210: return reply_number(out, &Pressure::getChipValue210);
     case kCompensation:
     case kCompensationEnabled:
-    case kCompensationExists:
-    case kCompensationWanted: return controller->getProperty(controller_property(key), out);
+    case kCompensationSupported:
+    case kCompensationActive: return controller->getProperty(to_controller_property(key), out);
     default: return FervonSensor::getProperty(key, out, client);
   }
 }
@@ -69,7 +69,7 @@ IoStatus Pressure::setProperty(u32 key, Bytes data, Client client) {
     case kPressureSetting209: return if_complete([&] { return setChipValue209(value); });
     case kPressureSetting210: return if_complete([&] { return setChipValue210(value); });
     case kCompensation:
-    case kCompensationEnabled: return controller->setProperty(controller_property(key), data);
+    case kCompensationEnabled: return controller->setProperty(to_controller_property(key), data);
     default: return FervonSensor::setProperty(key, data, client);
   }
 }

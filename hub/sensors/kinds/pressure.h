@@ -14,8 +14,8 @@ enum PressureProperty : u32 {
   // pressure. The next three properties also belong to the compensation.
   kCompensation = 211,
   kCompensationEnabled = 213,
-  kCompensationExists = 214,
-  kCompensationWanted = 215,
+  kCompensationSupported = 214,
+  kCompensationActive = 215,
 };
 
 class Pressure : public FervonSensor {

@@ -29,8 +29,8 @@ IoStatus PressureController::getProperty(u32 key, Writer& out) {
   switch (key) {
     case kConfiguration: return accelerometer_ ? HMX_reply(out, configuration_) : IoStatus::ok;
     case kIsEnabled: return HMX_reply_u32(out, is_enabled_);
-    case kExists: return HMX_reply_u32(out, 1);
-    case kIsWanted: return HMX_reply_u32(out, is_wanted());
+    case kIsSupported: return HMX_reply_u32(out, 1);
+    case kIsActive: return HMX_reply_u32(out, is_active());
     default: return IoStatus::bad_argument;
   }
 }
@@ -46,7 +46,7 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
   ignore(HMX_service_register_data_callback(accelerometer_, on_acceleration, this, this));
   const auto [x, y, z] = configuration.coefficients;
   HMX_log(1, "PressureAccelCompensator initialized: %u, %u, %u", x, y, z);
-  run(is_wanted() && sensor.rates.report);
+  run(is_active() && sensor.rates.report);
   return IoStatus::ok;
 }
 
@@ -54,7 +54,7 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
 // the latency is limited, because the necessary accelerations are only stored for a short time.
 u32 PressureController::latency() {
   const u32 latency = lowest_client_latency();
-  return is_wanted() ? std::min(latency, kMaxBatchTime) : latency;
+  return is_active() ? std::min(latency, kMaxBatchTime) : latency;
 }
 
 IoStatus PressureController::enable(bool on) {
@@ -73,7 +73,7 @@ void PressureController::outputModeChanged(u32 mode) {
 
 void PressureController::sensorIntervalChanged(u32 interval) {
   SensorController::sensorIntervalChanged(interval);
-  if (is_wanted()) run(interval);
+  if (is_active()) run(interval);
 }
 
 // Starts or stops the correction for movements of the wrist. While it runs, the controller is a client of the
@@ -111,7 +111,7 @@ void PressureController::stop() {
   is_running_ = false;
   accelerations_.clear();
   delayed_ = 0;
-  while (!waiting_.is_empty()) deliver_corrected(waiting_.pop_oldest(), nullptr);
+  while (!waiting_.is_empty()) deliver_compensated(waiting_.pop_oldest(), nullptr);
   request_accelerations(0);
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
@@ -132,7 +132,7 @@ void PressureController::deliverReport(const SensorReport& report, bool force, u
   if (report.header.type != kSensorData) HMX_assert_fail(report.header.type);
   if (!is_running_) return SensorController::deliverReport(report, force, flags);
   while (!waiting_.is_empty() && is_overdue(report.header.time)) {
-    deliver_corrected(waiting_.pop_oldest(), nullptr);
+    deliver_compensated(waiting_.pop_oldest(), nullptr);
     count_delayed_sample();
   }
   waiting_.add({force, flags, report});
@@ -171,11 +171,12 @@ bool PressureController::match_next_sample() {
   if (!has_later) return false;
   if (const u32 delayed = std::exchange(delayed_, 0))
     HMX_log(3, "Pressure queue unblocked : num delayed samples = %u @ %llu", delayed, now());
-  deliver_corrected(waiting_.pop_oldest(), before);
+  deliver_compensated(waiting_.pop_oldest(), before);
   return true;
 }
 
-void PressureController::deliver_corrected(const PendingSample& pressure, const SensorReport* acceleration) {
+void PressureController::deliver_compensated(const PendingSample& pressure,
+                                             const SensorReport* acceleration) {
   SensorReport forms[] = {pressure.report, pressure.report};
   forms[1].header.type = kInternalPressureSample;
   if (acceleration) {

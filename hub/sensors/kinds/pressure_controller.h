@@ -18,8 +18,8 @@ class PressureController : public SensorController {
   enum Property : u32 {
     kConfiguration = 0x1000'0001,  // value: PressureCompensation
     kIsEnabled,                    // whether the host has enabled the compensation
-    kExists,
-    kIsWanted,
+    kIsSupported,
+    kIsActive,
   };
 
   using SensorController::SensorController;
@@ -41,7 +41,7 @@ class PressureController : public SensorController {
 
   IoStatus configure(const PressureCompensation& configuration);
   IoStatus enable(bool on);
-  bool is_wanted() const { return is_enabled_ && is_requested_ && accelerometer_; }
+  bool is_active() const { return is_enabled_ && is_requested_ && accelerometer_; }
   void run(bool on);
   void start();
   void stop();
@@ -52,7 +52,7 @@ class PressureController : public SensorController {
   void count_delayed_sample();
   bool match_next_sample();
   void match_samples();
-  void deliver_corrected(const PendingSample& pressure, const SensorReport* acceleration);
+  void deliver_compensated(const PendingSample& pressure, const SensorReport* acceleration);
 
   PressureCompensation configuration_{};
   ServiceRecord* accelerometer_ = nullptr;

@@ -114,7 +114,7 @@ TEST_F(PressureCompensationTest, DeliversWaitingSamplesWhenCompensationStops) {
   EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);
   EXPECT_EQ(take().size(), 4u);
   EXPECT_FALSE(accel.is_on);
-  EXPECT_EQ(get_property(pressure.record, kCompensationWanted), 0u);
+  EXPECT_EQ(get_property(pressure.record, kCompensationActive), 0u);
   press(100'000);
   EXPECT_EQ(native_reports.size(), 1u) << "as it is";
   EXPECT_EQ(set(kCompensationEnabled, 0), IoStatus::ok);

@@ -35,7 +35,7 @@ IoStatus LightCrosstalk::getProperty(u32 key, Writer& out, Client client) {
 }
 
 IoStatus LightCrosstalk::setProperty(u32 key, Bytes data, Client client) {
-  if (key != kEnabled) return HMXService::setProperty(key, data, client);
+  if (key != kCrosstalkEnabled) return HMXService::setProperty(key, data, client);
   if (data.size() != sizeof is_enabled_) return HMX_failure(IoStatus::bad_argument);
   is_enabled_ = Reader(data).read<u32>();
   reports_next_ = is_enabled_ == 1;

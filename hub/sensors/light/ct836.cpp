@@ -25,9 +25,9 @@ IoStatus Ct836::modify_register(u32 number, u8 clear, u8 set) {
 // Functions that identify the chip.
 
 IoStatus Ct836::probe(u32&) {
-  port_.configure(HMXRegisterPort::kAccess);
-  port_.configure(HMXRegisterPort::kStream);
-  port_.enable(HMXRegisterPort::kStream, 0);
+  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kStreamChannel);
+  port_.enable(HMXRegisterPort::kStreamChannel, 0);
   IoStatus status = read(kReadBeforeChip, chip_);
   if (status == IoStatus::ok) status = read(kChip, chip_);
   if (status == IoStatus::ok && (chip_ & kChipMask) != kCt836ChipId) status = IoStatus::unsupported;
@@ -59,7 +59,7 @@ IoStatus Ct836::turn_off() {
   if (!is_on_) return IoStatus::ok;
   mode_ = kOff;
   interval_ = 0;
-  expect_samples();
+  update_expected_period();
   updatePowerAccounting(false);
   IoStatus status = modify_register(kControl, kMeasuringBit, 0);
   if (status == IoStatus::ok) status = write(kMode, 0);
@@ -77,28 +77,30 @@ IoStatus Ct836::turn_on(u8 mode) {
       begin(mode == kBurst ? calibration_.hint_interval : calibration_.reference_interval);
   if (status == IoStatus::ok) return status;
   mode_ = kOff;  // so that the next request starts the chip again
-  expect_samples();
+  update_expected_period();
   return HMX_failure(status);
 }
 
 IoStatus Ct836::begin(u32 interval) {
   const bool is_usual = mode_ == kBurst || (mode_ == kMeasuring && !is_factory_mode_);
-  if (!is_usual) is_mode_m_ = false;
+  if (!is_usual) is_one_shot_mode_ = false;
   IoStatus status = is_usual ? write(kSetting4, 0x11) : IoStatus::ok;
   if (status == IoStatus::ok && is_usual) status = write(kSetting5, 0x07);
   gain_register_ = static_cast<u8>(kGainBits | (gain_register_ & kRestoreSelectedGain) | gain_);
   if (status == IoStatus::ok) status = write(ct836::kGain, gain_register_);
-  if (status == IoStatus::ok) status = write(kMode, is_mode_m_ ? ct836::kModeM : kModeE);
+  if (status == IoStatus::ok)
+    status = write(kMode, is_one_shot_mode_ ? kOneShotModeValue : kContinuousModeValue);
   if (status == IoStatus::ok) status = setInterval(interval);
   if (status == IoStatus::ok) status = modify_register(kControl, 0, kStartMeasuring);
-  if (status == IoStatus::ok && is_mode_m_) status = HMX_register_write(port_, kMeasureOnceCommand, {});
+  if (status == IoStatus::ok && is_one_shot_mode_)
+    status = HMX_register_write(port_, kMeasureOnceCommand, {});
   return status;
 }
 
-// Sets the interval at which samples are expected. It is 0 (none are expected) while the chip is off, and in mode M, in
-// which the chip only measures on request.
-void Ct836::expect_samples() {
-  samples_.set_expected_period(mode_ == kOff || is_mode_m_ ? 0 : light_period(period_code_));
+// Sets the interval at which samples are expected. It is 0 (none are expected) while the chip is off, and in one-shot
+// mode, in which the chip only measures on request.
+void Ct836::update_expected_period() {
+  samples_.set_expected_period(mode_ == kOff || is_one_shot_mode_ ? 0 : light_period(period_code_));
 }
 
 // Restarts the chip after it did not answer, because it may have lost its settings.
@@ -109,7 +111,7 @@ void Ct836::restart() {
 IoStatus Ct836::setInterval(u32 interval) {
   period_code_ = light_period_code(interval);
   interval_ = interval * 1000;
-  expect_samples();
+  update_expected_period();
   return write(kPeriod, period_code_);
 }
 
@@ -212,7 +214,7 @@ IoStatus Ct836::getProperty(u32 key, Writer& out, Client client) {
     case kGainControl: return HMX_reply(out, is_factory_mode_);
     case kLightConstant30: return HMX_reply_u32(out, 1);
     case kLightConstant46: return HMX_reply_u32(out, 5);
-    case kModeM: return HMX_reply(out, is_mode_m_);
+    case kOneShotMode: return HMX_reply(out, is_one_shot_mode_);
     case kRequestedMode: return HMX_reply(out, mode_);
     case kCorrectedLight:
       return out.remaining() < sizeof corrected_ ? IoStatus::ok : HMX_reply(out, corrected_);
@@ -222,7 +224,7 @@ IoStatus Ct836::getProperty(u32 key, Writer& out, Client client) {
 
 // Sets the interval of a client. The primary client sends milliseconds (u16), other clients microseconds (u32). 0
 // stops the sensor for this client; any client may send it with two or four bytes.
-IoStatus Ct836::set_interval_of(Client client, Bytes data) {
+IoStatus Ct836::handle_client_interval(Client client, Bytes data) {
   Reader reader(data);
   if (is_primary(client)) {
     const bool is_end = std::ranges::all_of(data, [](std::byte byte) { return byte == std::byte{}; });
@@ -242,16 +244,16 @@ IoStatus Ct836::set_interval_of(Client client, Bytes data) {
   return mode_ == kOff ? request(kMeasuring) : IoStatus::ok;
 }
 
-IoStatus Ct836::set_mode_m(bool on) {
-  if (is_mode_m_ == on) return IoStatus::ok;
-  const IoStatus status = on ? write(kMode, kModeMBit) : modify_register(kMode, kModeMBit, 0);
+IoStatus Ct836::set_one_shot_mode(bool on) {
+  if (is_one_shot_mode_ == on) return IoStatus::ok;
+  const IoStatus status = on ? write(kMode, kOneShotBit) : modify_register(kMode, kOneShotBit, 0);
   if (status != IoStatus::ok) return status;
-  is_mode_m_ = on;
-  expect_samples();
+  is_one_shot_mode_ = on;
+  update_expected_period();
   return status;
 }
 
-IoStatus Ct836::start_in_mode_m() {
+IoStatus Ct836::start_one_shot_measurement() {
   constexpr u8 kOneMode = 0x4B, kOtherMode = 0x4D;
   u8 mode = 0;
   const IoStatus status = read(kMode, mode);
@@ -273,7 +275,7 @@ IoStatus Ct836::set_crosstalk_mode(Bytes data, Client client) {
   if (data.size() != sizeof crosstalk_mode_) return HMX_failure(IoStatus::bad_argument);
   crosstalk_mode_ = Reader(data).read<u32>();
   median_.clear();
-  return crosstalk_ ? crosstalk_->setProperty(LightCrosstalk::kEnabled, data, client) : IoStatus::ok;
+  return crosstalk_ ? crosstalk_->setProperty(LightCrosstalk::kCrosstalkEnabled, data, client) : IoStatus::ok;
 }
 
 IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
@@ -281,7 +283,7 @@ IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
   Reader reader(data);
   const u8 value = static_cast<u8>(std::to_integer<u8>(data[0]));
   switch (key) {
-    case kReportInterval: return set_interval_of(client, data);
+    case kReportInterval: return handle_client_interval(client, data);
     case kLightRawMode:
       ALS_LOG("Setting raw=%d", value);
       rawMode = value;
@@ -290,13 +292,13 @@ IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
       ALS_LOG("Setting factory/test mode=%d", value);
       is_factory_mode_ = value;
       return IoStatus::ok;
-    case kModeM: return set_mode_m(value);
-    case kStartInModeM: return start_in_mode_m();
+    case kOneShotMode: return set_one_shot_mode(value);
+    case kStartOneShot: return start_one_shot_measurement();
     case kRequestedMode:
       if (is_primary(client)) primaryActive = value;
       return request(value);
     case kCrosstalkMode: return set_crosstalk_mode(data, client);
-    case kSetupByte: {
+    case kSetting4Byte: {
       if (data.size() != 1) return HMX_failure(IoStatus::bad_argument);
       const IoStatus status = write(kSetting4, value);
       return status == IoStatus::ok ? write(kSetting5, 0x07) : status;

@@ -12,11 +12,11 @@
 class Ct836 final : public AmbientLight {
  public:
   enum Property : u32 {
-    kModeM = 213,
-    kStartInModeM = 214,
+    kOneShotMode = 213,
+    kStartOneShot = 214,
     kRequestedMode = 215,
     kCrosstalkMode = 232,
-    kSetupByte = 234,
+    kSetting4Byte = 234,
     kGain = 235,            // u32: 1, 2 or 4; 0: the chip's lowest gain, which is below 1
     kCorrectedLight = 236,  // value: HMX_light_sample
     kLocalCrosstalk = 237,  // value: LocalCrosstalk
@@ -59,11 +59,11 @@ class Ct836 final : public AmbientLight {
   IoStatus turn_off();
   IoStatus turn_on(u8 mode);
   IoStatus begin(u32 interval);
-  void expect_samples();
+  void update_expected_period();
   void restart();
-  IoStatus set_interval_of(Client client, Bytes data);
-  IoStatus set_mode_m(bool on);
-  IoStatus start_in_mode_m();
+  IoStatus handle_client_interval(Client client, Bytes data);
+  IoStatus set_one_shot_mode(bool on);
+  IoStatus start_one_shot_measurement();
   IoStatus set_gain(Bytes data);
   IoStatus set_crosstalk_mode(Bytes data, Client client);
 
@@ -75,7 +75,7 @@ class Ct836 final : public AmbientLight {
   LightCrosstalk* const crosstalk_;
   u8 chip_ = 0;
   LightCalibration calibration_;
-  bool is_calibrated_ = false, is_factory_mode_ = false, is_mode_m_ = false;
+  bool is_calibrated_ = false, is_factory_mode_ = false, is_one_shot_mode_ = false;
   u8 gain_ = 1, gain_register_ = 1, period_code_ = 0;
   u8 mode_ = kOff;
   bool is_on_ = false, is_in_burst_ = false;

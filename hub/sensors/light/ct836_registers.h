@@ -20,7 +20,7 @@ constexpr u8 kMeasuringBit = 0x01, kStartMeasuring = 0x0D;  // bits of kControl
 // Bits of kGain. In bright light, the chip switches to its lowest gain itself; writing kRestoreSelectedGain makes it
 // use the selected gain again.
 constexpr u8 kGainBits = 0xDC, kRestoreSelectedGain = 0x20;
-constexpr u8 kModeE = 'E', kModeM = 'M', kModeMBit = 0x08;
+constexpr u8 kContinuousModeValue = 'E', kOneShotModeValue = 'M', kOneShotBit = 0x08;
 constexpr u8 kMeasureOnceCommand = 0xC3;  // a command, not a register
 constexpr u32 kSampleSize = 5;
 

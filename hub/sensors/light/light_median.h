@@ -8,8 +8,8 @@ class LightMedian {
   void clear() { count_ = next_ = 0; }
 
  private:
-  static constexpr u32 kReadings = 25;
+  static constexpr u32 kReadingCount = 25;
 
-  std::array<HMX_light_sample, kReadings> readings_{};
+  std::array<HMX_light_sample, kReadingCount> readings_{};
   u32 count_ = 0, next_ = 0;
 };

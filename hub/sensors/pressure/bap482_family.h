@@ -23,7 +23,7 @@ class Bap482Family : public RegisterPortSensor<Pressure, u8> {
   }
 
  protected:
-  static constexpr const char* kMaker = "Bosch";
+  static constexpr const char* kManufacturerName = "Bosch";
 
   enum State : u32 { kIdle, kRunning, kStopping };
   struct Request {

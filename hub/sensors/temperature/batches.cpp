@@ -44,9 +44,9 @@ class TempService final : public HMXService {
                                                              : HMX_failure(IoStatus::bad_argument);
     };
     switch (report) {
-      case kAvailable: return answer(available_);
+      case kAvailableStreams: return answer(available_);
       case kMode: return answer(mode_);
-      case kEnabled: return answer(enabled_);
+      case kEnabledStreams: return answer(enabled_);
       case kTime: return answer(HMX_timebase_now(), kTickRate);
       case kVersionText: {
         std::array<char, 31> text{};
@@ -67,13 +67,13 @@ class TempService final : public HMXService {
         if (enabled_ || value >= TemperatureStream::kModeCount) return HMX_failure(IoStatus::bad_argument);
         mode_ = value;
         return IoStatus::ok;
-      case kEnabled: return enable(value);
+      case kEnabledStreams: return enable(value);
       default: return IoStatus::unsupported;
     }
   }
 
  private:
-  enum Report : u8 { kAvailable = 1, kMode = 2, kEnabled = 3, kTime = 14, kVersionText = 15 };
+  enum ReportId : u8 { kAvailableStreams = 1, kMode = 2, kEnabledStreams = 3, kTime = 14, kVersionText = 15 };
   enum Batch : u8 { kPackage = 0x32, kRadio, kController };
   static constexpr u32 kTickRate = 24'000'000;
 

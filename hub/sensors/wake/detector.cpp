@@ -13,22 +13,22 @@
 #include "hub/sensors/wake/model.h"
 
 namespace {
-constexpr const char* kSource = "Accel";
+constexpr const char* kSensorName = "Accel";
 
 enum Property : u32 {
   kEnabled = 208,
-  kRate = 209,    // in hertz
-  kWakeIn = 210,  // test: wakes the host this number of seconds after the property is set
+  kSampleRate = 209,   // in hertz
+  kTriggerWake = 210,  // test: wakes the host this number of seconds after the property is set
   kReset = 211,
-  kDebug = 212,
-  kWrist = 213,  // value: Side
-  kCrown = 214,
+  kToggleDebug = 212,
+  kWristSide = 213,  // value: Side
+  kCrownSide = 214,
   kLastSample = 215,
   kLastResult = 216,
   kLowerThreshold = 217,
   kUpperThreshold = 218,
-  kDelay = 219,  // time between detecting activity and waking the host; float in seconds
-  kHistory = 220,
+  kWakeDelay = 219,  // time between detecting activity and waking the host; float in seconds
+  kSampleHistory = 220,
 };
 enum Side : u32 { kLeft = 0, kRight = 1 };
 
@@ -42,19 +42,19 @@ struct LastResult {
   float probability = 0;
   u32 state = WakePolicy::kIdle;
 };
-struct History {
+struct SampleHistory {
   std::array<u64, 6> times{}, counts{};  // time and number of every hundredth sample, the oldest first
   std::array<std::array<s16, 3>, 600> samples{};
 };
-static_assert(sizeof(History) == 3696);
+static_assert(sizeof(SampleHistory) == 3696);
 
 template <typename Values, typename Value>
-void shift_in(Values& values, const Value& last) {
+void replace_oldest(Values& values, const Value& last) {
   std::copy(values.begin() + 1, values.end(), values.begin());
   values.back() = last;
 }
 
-unsigned long long printed(u64 value) { return value; }
+unsigned long long to_long_long(u64 value) { return value; }
 
 class VaddeBEVService final : public HMXService {
  public:
@@ -62,7 +62,7 @@ class VaddeBEVService final : public HMXService {
     HMX_log(kLogDebug, "[VQXBEV] VaddeBEV: System Ready");
     accelerometer_ = HMX_service_find(kSensorPage, kAccelerometerUsage);
     if (accelerometer_) return;
-    HMX_os_log(4, "[VQXBEV] %s: HMX_service_find(%d, %d) failed.", kSource, kSensorPage,
+    HMX_os_log(4, "[VQXBEV] %s: HMX_service_find(%d, %d) failed.", kSensorName, kSensorPage,
                u32{kAccelerometerUsage});
     HMX_os_log(4, "[VQXBEV] No Accelerometer Found.");
     is_enabled_ = 0;
@@ -82,22 +82,22 @@ class VaddeBEVService final : public HMXService {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
 
  private:
-  void begin();
-  void end();
-  void request(u32 interval);
-  void set_rate(u32 rate);
+  void start_detector();
+  void stop_detector();
+  void request_samples(u32 interval);
+  void set_sample_rate(u32 rate);
   IoStatus enable(Bytes data);
 
   static void on_acceleration(void* self, const HMX_report& report);
   void processSample(u64 time, const std::array<float, 3>& acceleration);
   void store_acceleration(const std::array<float, 3>& acceleration);
-  void explain(const std::array<float, 3>& acceleration, bool wakes, u64 now) const;
-  void count_down();
+  void log_decision(const std::array<float, 3>& acceleration, bool wakes, u64 now) const;
+  void count_down_to_wake();
   void wake_host();
 
   ServiceRecord* accelerometer_ = nullptr;
   u32 is_enabled_ = 0;
-  bool is_running_ = false, debugs_ = false;
+  bool is_running_ = false, is_debugging_ = false;
   u32 wrist_ = kLeft, crown_ = kRight;
   u32 rate_ = MotionStatistics150::kRate;
   u32 wake_countdown_ = 0;  // number of samples until a requested wake-up
@@ -107,62 +107,64 @@ class VaddeBEVService final : public HMXService {
   WakePolicy policy_;
   LastSample last_sample_;
   LastResult last_result_;
-  History history_;
+  SampleHistory history_;
 };
 
 // Functions that operate the detector
 
-void VaddeBEVService::begin() {
+void VaddeBEVService::start_detector() {
   if (is_running_ || !accelerometer_) return;
   HMX_log(kLogDebug, "[VQXBEV] Starting VaddeBEV Detector.");
-  HMX_os_log(4, "[VQXBEV] Starting sensor interface with name %s", kSource);
-  const auto source = printed(reinterpret_cast<u64>(accelerometer_));
+  HMX_os_log(4, "[VQXBEV] Starting sensor interface with name %s", kSensorName);
+  const auto source = to_long_long(reinterpret_cast<u64>(accelerometer_));
   const IoStatus status = HMX_service_register_data_callback(accelerometer_, on_acceleration, this, this);
   const u32 result = static_cast<u32>(status);
   if (status == IoStatus::ok)
-    HMX_os_log(4, "[VQXBEV] %s: HMX callback registered on service %llx (ret=%d)", kSource, source, result);
+    HMX_os_log(4, "[VQXBEV] %s: HMX callback registered on service %llx (ret=%d)", kSensorName, source,
+               result);
   else
-    HMX_os_log(4, "[VQXBEV] %s: HMX_service_register_data_callback() = %d.", kSource, result);
-  request(1'000'000 / rate_);
+    HMX_os_log(4, "[VQXBEV] %s: HMX_service_register_data_callback() = %d.", kSensorName, result);
+  request_samples(1'000'000 / rate_);
   is_running_ = true;
   samples_ = 0;
 }
 
-void VaddeBEVService::end() {
+void VaddeBEVService::stop_detector() {
   if (!is_running_) return;
   HMX_log(kLogDebug, "[VQXBEV] Stopping VaddeBEV Detector.");
-  HMX_log(kLogDebug, "[VQXBEV] Stopping observer with name %s", kSource);
-  request(0);
-  const auto source = printed(reinterpret_cast<u64>(accelerometer_));
+  HMX_log(kLogDebug, "[VQXBEV] Stopping observer with name %s", kSensorName);
+  request_samples(0);
+  const auto source = to_long_long(reinterpret_cast<u64>(accelerometer_));
   const IoStatus status = HMX_service_unregister_data_callback(accelerometer_, on_acceleration, this, this);
   const u32 result = static_cast<u32>(status);
   if (status == IoStatus::ok)
-    HMX_os_log(4, "[VQXBEV] %s: HMX callback unregistered on service %llx (ret=%d)", kSource, source, result);
+    HMX_os_log(4, "[VQXBEV] %s: HMX callback unregistered on service %llx (ret=%d)", kSensorName, source,
+               result);
   else
-    HMX_os_log(4, "[VQXBEV] %s: HMX_service_unregister_data_callback() = %d.", kSource, result);
+    HMX_os_log(4, "[VQXBEV] %s: HMX_service_unregister_data_callback() = %d.", kSensorName, result);
   is_running_ = false;
 }
 
-void VaddeBEVService::request(u32 interval) {
+void VaddeBEVService::request_samples(u32 interval) {
   const IoStatus status = HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this);
-  const auto source = printed(reinterpret_cast<u64>(accelerometer_));
+  const auto source = to_long_long(reinterpret_cast<u64>(accelerometer_));
   const u32 key = kReportInterval, result = static_cast<u32>(status);
   if (status == IoStatus::ok)
-    HMX_os_log(4, "[VQXBEV] %s: Property set: HMX_service_set_property(%llx, %d, %d, ...) = %d.", kSource,
+    HMX_os_log(4, "[VQXBEV] %s: Property set: HMX_service_set_property(%llx, %d, %d, ...) = %d.", kSensorName,
                source, key, interval, result);
   else
-    HMX_os_log(4, "[VQXBEV] %s: FAILED: HMX_service_set_property(%llx, %d, %d, ...) = %d.", kSource, source,
-               key, interval, result);
+    HMX_os_log(4, "[VQXBEV] %s: FAILED: HMX_service_set_property(%llx, %d, %d, ...) = %d.", kSensorName,
+               source, key, interval, result);
 }
 
-void VaddeBEVService::set_rate(u32 rate) {
+void VaddeBEVService::set_sample_rate(u32 rate) {
   constexpr u32 kMin = 2;
   const bool was_running = is_running_;
-  end();
+  stop_detector();
   rate_ = std::clamp(rate, kMin, MotionStatistics150::kRate);
   samples_ = 0;
   HMX_os_log(4, "[VQXBEV] Updating sampling rate: %d ", rate_);
-  if (was_running) begin();
+  if (was_running) start_detector();
   HMX_log(kLogDebug, "[VQXBEV] Rate set to: %d Hz", rate_);
 }
 
@@ -184,7 +186,7 @@ void VaddeBEVService::on_acceleration(void* self, const HMX_report& report) {
 void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& acceleration) {
   constexpr float kMax = 7.99f;
   constexpr u64 kLogPause = 250'000;
-  constexpr u32 kSummary = 1500;
+  constexpr u32 kSummaryInterval = 1500;
   std::array<float, 3> values;
   for (u32 i = 0; i < values.size(); ++i) values[i] = std::clamp(acceleration[i], -kMax, kMax);
   if (wrist_ == crown_) values[0] = -values[0];
@@ -196,7 +198,7 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   last_result_.probability = kWakeModel.probability(statistics_.features());
   const bool wakes = policy_.decide(last_result_.probability, now);
   last_result_.state = policy_.state;
-  if (debugs_) explain(values, wakes, now);
+  if (is_debugging_) log_decision(values, wakes, now);
   if (wakes) {
     if (now - last_logged_ > kLogPause) {
       HMX_os_log(4, "[VQXBEV] Policy Fired");
@@ -204,7 +206,7 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
     }
     wake_host();
   }
-  if (samples_ % kSummary == 0) {
+  if (samples_ % kSummaryInterval == 0) {
     const auto scaled = [](float value, float scale) { return static_cast<s32>(value * scale); };
     HMX_os_log(4, "[VQXBEV] Enabled: %s, x: %d, y: %d, z: %d, prob: %d, state: %d, wake: %s",
                is_enabled_ ? "yes" : "no", scaled(acceleration[0], 10'000), scaled(acceleration[1], 10'000),
@@ -212,23 +214,23 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
                wakes ? "yes" : "no");
   }
   last_sample_ = {time, samples_, acceleration};
-  count_down();
+  count_down_to_wake();
   ++samples_;
 }
 
 void VaddeBEVService::store_acceleration(const std::array<float, 3>& acceleration) {
-  constexpr u32 kMark = 100;
+  constexpr u32 kTimestampInterval = 100;
   std::array<s16, 3> counts;
   for (u32 i = 0; i < counts.size(); ++i)
     counts[i] = static_cast<s16>(
         std::clamp(acceleration[i] * (acceleration[i] < 0 ? 4096 : 4095), -32768.0f, 32767.0f));
-  shift_in(history_.samples, counts);
-  if (samples_ % kMark) return;
-  shift_in(history_.times, HMX_get_time());
-  shift_in(history_.counts, samples_);
+  replace_oldest(history_.samples, counts);
+  if (samples_ % kTimestampInterval) return;
+  replace_oldest(history_.times, HMX_get_time());
+  replace_oldest(history_.counts, samples_);
 }
 
-void VaddeBEVService::explain(const std::array<float, 3>& values, bool wakes, u64 now) const {
+void VaddeBEVService::log_decision(const std::array<float, 3>& values, bool wakes, u64 now) const {
   const bool is_active = policy_.state == WakePolicy::kActive;
   HMX_os_log(4,
              "[VQXBEV] x: %f, y: %f, z: %f, prob: %f, policy state: %s, t_active: %llu, wake: %s, ts: %llu, "
@@ -236,13 +238,13 @@ void VaddeBEVService::explain(const std::array<float, 3>& values, bool wakes, u6
              "%llu, "
              "t_active_idle: %llu",
              values[0], values[1], values[2], last_result_.probability, is_active ? "active" : "idle",
-             printed(is_active ? now - policy_.became_active : 0), wakes ? "yes" : "no", printed(now),
-             printed(policy_.became_active), printed(policy_.became_idle));
+             to_long_long(is_active ? now - policy_.became_active : 0), wakes ? "yes" : "no",
+             to_long_long(now), to_long_long(policy_.became_active), to_long_long(policy_.became_idle));
 }
 
-void VaddeBEVService::count_down() {
+void VaddeBEVService::count_down_to_wake() {
   if (wake_countdown_ < 2 || --wake_countdown_ > 1) return;
-  if (debugs_) HMX_os_log(4, "[VQXBEV] Wake Delay Fired");
+  if (is_debugging_) HMX_os_log(4, "[VQXBEV] Wake Delay Fired");
   wake_host();
   wake_countdown_ = 0;
 }
@@ -258,15 +260,15 @@ IoStatus VaddeBEVService::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
     case kTag: return HMX_reply_u32(out, record->tag);
     case kEnabled: return HMX_reply_u32(out, is_enabled_);
-    case kRate: return HMX_reply_u32(out, rate_);
-    case kWakeIn: return HMX_reply_u32(out, 0);
-    case kDebug: return HMX_reply_u32(out, debugs_);
+    case kSampleRate: return HMX_reply_u32(out, rate_);
+    case kTriggerWake: return HMX_reply_u32(out, 0);
+    case kToggleDebug: return HMX_reply_u32(out, is_debugging_);
     case kLastSample: return HMX_reply(out, last_sample_);
     case kLastResult: return HMX_reply(out, last_result_);
     case kLowerThreshold: return HMX_reply(out, policy_.lower);
     case kUpperThreshold: return HMX_reply(out, policy_.upper);
-    case kDelay: return HMX_reply(out, policy_.delay / 1'000'000);
-    case kHistory: return HMX_reply(out, history_);
+    case kWakeDelay: return HMX_reply(out, policy_.delay / 1'000'000);
+    case kSampleHistory: return HMX_reply(out, history_);
     default: return HMXService::getProperty(key, out, client);
   }
 }
@@ -275,9 +277,9 @@ IoStatus VaddeBEVService::enable(Bytes data) {
   const u32 wanted = Reader(data).read<u32>();
   if (data.size() != sizeof wanted || wanted > 1) return HMX_failure(IoStatus::bad_argument);
   if (wanted)
-    begin();
+    start_detector();
   else
-    end();
+    stop_detector();
   is_enabled_ = wanted;
   HMX_log(kLogDebug, "[VQXBEV] Service state set to %u", wanted);
   return IoStatus::ok;
@@ -289,7 +291,7 @@ IoStatus VaddeBEVService::setProperty(u32 key, Bytes data, Client client) {
       "Wrist Orientation",      "Crown Orientation", nullptr,          nullptr, "Lower Threshold",
       "Upper Threshold",        "Escalation Delay"};
   HMX_log(1, "Vadde Property: %u is being set. Check BEV_LOG logs for details", key);
-  const char* const name = key >= kEnabled && key <= kDelay ? kNames[key - kEnabled] : nullptr;
+  const char* const name = key >= kEnabled && key <= kWakeDelay ? kNames[key - kEnabled] : nullptr;
   if (!name) {
     HMX_log(kLogError, "[VQXBEV] Unknown property %u", key);
     return HMXService::setProperty(key, data, client);
@@ -297,12 +299,12 @@ IoStatus VaddeBEVService::setProperty(u32 key, Bytes data, Client client) {
   if (data.size() < sizeof(u32)) return HMX_failure(IoStatus::bad_argument);
   const u32 value = Reader(data).read<u32>();
   const float number = Reader(data).read<float>();
-  if (key != kDebug) HMX_os_log(4, "[VQXBEV] Set Property: %s", name);
+  if (key != kToggleDebug) HMX_os_log(4, "[VQXBEV] Set Property: %s", name);
   if (key >= kLowerThreshold && std::isnan(number)) return HMX_failure(IoStatus::bad_argument);
   switch (key) {
     case kEnabled: return enable(data);
-    case kRate: set_rate(value); break;
-    case kWakeIn:
+    case kSampleRate: set_sample_rate(value); break;
+    case kTriggerWake:
       if (!value) {
         HMX_os_log(4, "[VQXBEV] WakeUp Test. Wake == 0");
         break;
@@ -311,16 +313,16 @@ IoStatus VaddeBEVService::setProperty(u32 key, Bytes data, Client client) {
       wake_countdown_ = static_cast<u32>(std::min(u64{rate_} * value + 1, u64{~0u}));
       break;
     case kReset: policy_.reset(); break;
-    case kDebug:
-      debugs_ = !debugs_;
-      HMX_os_log(4, "[VQXBEV] Toggle Debug: %s", debugs_ ? "Yes" : "No");
+    case kToggleDebug:
+      is_debugging_ = !is_debugging_;
+      HMX_os_log(4, "[VQXBEV] Toggle Debug: %s", is_debugging_ ? "Yes" : "No");
       break;
-    case kWrist:
+    case kWristSide:
       if (value == kRight) HMX_os_log(4, "[VQXBEV] Wrist Orientation == RIGHT");
       if (value == kLeft) HMX_os_log(4, "[VQXBEV] Wrist Orientation == LEFT");
       if (value <= kRight) wrist_ = value;
       break;
-    case kCrown:
+    case kCrownSide:
       if (value == kRight) HMX_os_log(4, "[VQXBEV] Crown Orientation == RIGHT");
       if (value == kLeft) HMX_os_log(4, "[VQXBEV] Crown Orientation == LEFT");
       if (value <= kRight) crown_ = value;

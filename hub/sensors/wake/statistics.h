@@ -17,21 +17,21 @@ class MotionStatistics150 {
   const Features& features() const { return features_; }
 
  private:
-  static constexpr u32 kMaxHistory = 150, kWindows = 7;
+  static constexpr u32 kHistoryLength = 150, kWindowCount = 7;
   struct Window {
     double sum = 0, squares = 0;
   };
   struct Axis {
-    std::array<s16, kMaxHistory> history{};  // the last values, newest first
+    std::array<s16, kHistoryLength> history{};  // the last values, newest first
     u32 count = 0;
-    std::array<Window, kWindows> windows{};
+    std::array<Window, kWindowCount> windows{};
 
     void sum(s16 value);
-    void insert(s16 value);
+    void add_to_history(s16 value);
   };
 
-  void update_means(const Axis& axis, u32 number);
-  void update_extremes(const Axis& axis, u32 number);
+  void update_means(const Axis& axis, u32 axis_index);
+  void update_extremes(const Axis& axis, u32 axis_index);
 
   std::array<float, 3> previous_{};
   std::array<Axis, 3> axes_{};

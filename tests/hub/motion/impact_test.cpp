@@ -51,8 +51,8 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
 }
 
-// The host simulates an impact (kSimulateImpact) right after it has enabled the detection, when the device's attitude is still
-// unknown. The impact is reported as soon as the attitude is known.
+// The host simulates an impact (kSimulateImpact) right after it has enabled the detection, when the device's attitude
+// is still unknown. The impact is reported as soon as the attitude is known.
 TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
   host::HubMachine machine;
   machine.session.boot();

@@ -11,7 +11,7 @@ using soc::Wrist;
 enum Property : u32 {
   kEnabled = 208,
   kRate = 209,
-  kWakeIn = 210,
+  kTriggerWake = 210,
   kLastSample = 215,
   kHistory = 220,
 };
@@ -66,7 +66,7 @@ TEST_F(WakeDetector, WakesTheHostWhenTheWearerReadsTheWatch) {
 TEST_F(WakeDetector, WakesTheHostWhenTheRequestedTimerExpires) {
   EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
   session.run_for(100 * soc::kMillisecond);
-  EXPECT_EQ(detector.set(kWakeIn, u32{3}), IoStatus::ok);
+  EXPECT_EQ(detector.set(kTriggerWake, u32{3}), IoStatus::ok);
   session.run_for(2900 * soc::kMillisecond);
   EXPECT_TRUE(detector.reports.empty());
   session.run_for(200 * soc::kMillisecond);

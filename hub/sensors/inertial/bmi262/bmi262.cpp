@@ -75,7 +75,7 @@ constexpr ImuModel kModel{
 
 IoStatus Bmi262::readIdentity() {
   constexpr u8 kVariant = 4;
-  port_.configure(HMXRegisterPort::kAccess);
+  port_.configure(HMXRegisterPort::kRegisterChannel);
   HMX_sleep_us(kPowerUpTime);
   const std::pair<u32, u8&> identity[] = {
       {kChip, chip_}, {kManufacturer, manufacturer_}, {kRevision, revision_}};
@@ -121,7 +121,7 @@ IoStatus Bmi262::setUpParts(u32 full_scale) {
 
 IoStatus Bmi262::start(RunLoop& main) {
   constexpr u32 kFullScale = 8;
-  port_.configure(HMXRegisterPort::kAccess);
+  port_.configure(HMXRegisterPort::kRegisterChannel);
   attach_fifo(main, program_, results_);
   HMX_sleep_us(kPowerUpTime);
   own_model.parts[kAccelerometer].range.codes = accelerometer_ranges();
@@ -264,8 +264,8 @@ u32 Bmi262::scaleSample(u32 part, u32 counts) {
 Bmi262::Entry Bmi262::decode(Bytes entry) const {
   const auto raw = Reader(entry).read<RawEntry>();
   Entry decoded = entry_of(EntryHeader{raw.header}, raw);
-  decoded.is_doubtful = raw.mark == kPaddingMark;
-  decoded.is_padding = decoded.is_doubtful && raw.header == kPaddingMark;
+  decoded.is_doubtful = raw.mark == kPaddingMarker;
+  decoded.is_padding = decoded.is_doubtful && raw.header == kPaddingMarker;
   return decoded;
 }
 

@@ -13,7 +13,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
  public:
   constexpr Bmi262(const ImuModel& model, HMXRegisterPort& port, ImuAccelPart& accelerometer,
                    ImuGyroPart& gyroscope)
-      : Bmi262Model{model}, FifoImu(own_model, port, accelerometer, gyroscope, kTimeBaseAtFirst) {}
+      : Bmi262Model{model}, FifoImu(own_model, port, accelerometer, gyroscope, kInitialTimeBase) {}
 
   IoStatus probe(u32& score) override;
   IoStatus start(RunLoop& main) override;
@@ -29,7 +29,7 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   void printStatus(u32 section, TaggedWriter& out) override;
 
  private:
-  static constexpr TimeBase::Values kTimeBaseAtFirst{5000, 5000, 5000, 200};
+  static constexpr TimeBase::Values kInitialTimeBase{5000, 5000, 5000, 200};
 
   const char* name() const { return chip_ == bmi262::kBmi282ChipId ? "BMI282" : "BMI262"; }
   ChipSettings accelerometer_ranges() const;

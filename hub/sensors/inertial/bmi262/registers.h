@@ -27,6 +27,6 @@ enum Revision : u8 { kWideRanges = 16, kDoubledRanges = 33, kDoubledRanges2 = 49
 
 // If both `header` and `mark` of a FIFO entry have this value, the entry is only padding. If only `mark` has it, the
 // entry is counted as invalid.
-constexpr u8 kPaddingMark = 0x7F;
+constexpr u8 kPaddingMarker = 0x7F;
 
 }  // namespace bmi262

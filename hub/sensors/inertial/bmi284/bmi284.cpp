@@ -18,7 +18,7 @@ constexpr ChipSetting kFilterCodes[] = {{0, 0x10}, {25, 4}, {50, 3}, {100, 2}, {
 constexpr ChipSetting kModes[] = {{20, 0x800}, {40, 0x400}, {60, 0}};
 constexpr ChipSetting kDivisorCodes[] = {{2, 0}, {4, 1}};
 
-constexpr ImuModel::Part part(u32 number, u32 range_mask, ChipSettings ranges) {
+constexpr ImuModel::Part make_imu_part(u32 number, u32 range_mask, ChipSettings ranges) {
   return {{number, range_mask, ranges}, {number, 0x17, kFilterCodes}, {number, 0xC00, kModes}};
 }
 
@@ -59,8 +59,8 @@ constexpr ImuModel Bmi284::kModel{
     .intervals = kIntervalCodes,
     .rates = kSampleRates,
     .divisors = kDivisorCodes,
-    .parts = {part(bmi284::kAccelerometer, 0x100, kAccelerometerRanges),
-              part(bmi284::kGyroscope, 0x300, kGyroscopeRanges)},
+    .parts = {make_imu_part(bmi284::kAccelerometer, 0x100, kAccelerometerRanges),
+              make_imu_part(bmi284::kGyroscope, 0x300, kGyroscopeRanges)},
 };
 
 // Functions that identify the chip.
@@ -69,12 +69,12 @@ const char* Bmi284::model() const { return (variant_ & 0xF) == kBmi286Variant ? 
 
 IoStatus Bmi284::readIdentity() {
   constexpr u32 kPowerUpTime = 3000;
-  port_.configure(HMXRegisterPort::kAccess);
+  port_.configure(HMXRegisterPort::kRegisterChannel);
   HMX_sleep_us(kPowerUpTime);
   manufacturer_ = read(kManufacturer);
   chip_ = read(kChip);
   variant_ = read(kVariant);
-  port_.disable(HMXRegisterPort::kAccess);
+  port_.disable(HMXRegisterPort::kRegisterChannel);
   const bool is_there = manufacturer_ == kManufacturerId && (chip_ & 0xFF) == kBmi284ChipId;
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }

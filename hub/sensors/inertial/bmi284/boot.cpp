@@ -37,7 +37,7 @@ IoStatus Bmi284::check_factory_words() {
   write(kPage, kPrepareTrimPage);
   write(kPage, kTrimPage);
   write(kTrimAccess, 2);
-  std::array<u16, kTrimWords> words;
+  std::array<u16, kTrimWordCount> words;
   for (u32 word = 0; word < words.size(); ++word) words[word] = read_trim(word);
   for (const u32 number : {kTrimAccess, kTrimAddress, kTrimData, kPage, kPower}) write(number, 0);
   return verify_trim_checksum(words, expected);

@@ -43,7 +43,7 @@ enum Test : u16 { kNoTest = 0, kGyroscopeTest = 1, kDeflectForwards = 2, kDeflec
 // These keys unlock the factory data and the hidden pages, if they are written in this order.
 constexpr u16 kUnlockKeys[] = {0x5A17, 0xC3E8, 0x19B4, 0x7D62}, kPatchKeys[] = {0x5A17, 0x2E9D};
 constexpr u16 kTrimPage = 0xC001, kPrepareTrimPage = 0xC000, kPatchPage = 0x8001, kPreparePatchPage = 0x8000;
-constexpr u32 kTrimWords = 71;
+constexpr u32 kTrimWordCount = 71;
 constexpr u32 trim_address(u32 word) { return word < 25 ? word : word + 9; }
 
 }  // namespace bmi284

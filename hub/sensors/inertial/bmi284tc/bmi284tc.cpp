@@ -58,11 +58,11 @@ constexpr ImuModel Bmi284tc::kModel{
 
 IoStatus Bmi284tc::readIdentity() {
   constexpr u32 kPowerUpTime = 3000;
-  port_.configure(HMXRegisterPort::kAccess);
+  port_.configure(HMXRegisterPort::kRegisterChannel);
   HMX_sleep_us(kPowerUpTime);
   manufacturer_ = read(kManufacturer);
   chip_ = read(kChip);
-  port_.disable(HMXRegisterPort::kAccess);
+  port_.disable(HMXRegisterPort::kRegisterChannel);
   const bool is_there = manufacturer_ == kManufacturerId && (chip_ & ~kChipOption) == kBmi284tcChipId;
   return is_there ? IoStatus::ok : IoStatus::no_device;
 }

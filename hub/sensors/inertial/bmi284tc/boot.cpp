@@ -76,7 +76,7 @@ IoStatus Bmi284tc::check_factory_words() {
   const u16 expected = read(kTrimCheck);
   unlock();
   write_and_wait(kPage, kPageOpen);
-  std::array<u16, kTrimWords> words;
+  std::array<u16, kTrimWordCount> words;
   for (u32 word = 0; word < words.size(); ++word) words[word] = read_hidden_register(trim_register(word));
   write_and_wait(kPage, kPageClosed);
   words[kSettingsTrimWord] |= settings_trim_bits(read(kSetting16), read(kRestart));

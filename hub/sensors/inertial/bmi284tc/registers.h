@@ -38,7 +38,7 @@ constexpr u16 kUnlockKeys[] = {0x3B91, 0xA05E, 0x4C27, 0xD8F3};
 constexpr u16 kPageOpen = 0xC001, kPageClosed = 0xC000;
 
 // The factory data is in consecutive registers, whose numbers are all even.
-constexpr u32 kTrimWords = 63, kSettingsTrimWord = 21;
+constexpr u32 kTrimWordCount = 63, kSettingsTrimWord = 21;
 constexpr u32 trim_register(u32 word) { return 0x300 + 2 * word; }
 // The factory word with the index kSettingsTrimWord lacks some bits, which are in the registers kSetting16 and
 // kRestart. Returns these bits.

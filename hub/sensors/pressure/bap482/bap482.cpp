@@ -51,12 +51,12 @@ IoStatus Bap482::identify() {
 IoStatus Bap482::probe(u32&) {
   constexpr u32 kTries = 6;
   static_assert(sizeof changes_ == 320);
-  HMX_log(kLogDebug, "Probing for %s sensor by %s", kName, kMaker);
+  HMX_log(kLogDebug, "Probing for %s sensor by %s", kName, kManufacturerName);
   HMX_crashlog('Pres', write_changes, &changes_);
-  port_.configure(HMXRegisterPort::kAccess);
-  port_.configure(HMXRegisterPort::kStream);
-  port_.enable(HMXRegisterPort::kStream, 0);
-  port_.setBuffers(HMXRegisterPort::kStream, program_, results_);
+  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kStreamChannel);
+  port_.enable(HMXRegisterPort::kStreamChannel, 0);
+  port_.setBuffers(HMXRegisterPort::kStreamChannel, program_, results_);
   IoStatus status = identify();
   for (u32 i = 1; i < kTries && status != IoStatus::ok; ++i) status = identify();
   HMX_log(kLogDebug, "%s device %sfound", kName, status == IoStatus::ok ? "" : "NOT ");
@@ -73,7 +73,7 @@ IoStatus Bap482::start(RunLoop& main) {
   if (const IoStatus status = read(kHeaterTrim, trim); status != IoStatus::ok) ignore(HMX_failure(status));
   heater_trim_ = heater_trim(trim);
   set_interval_table(kIntervalCodes);
-  setDeviceInfo(variant_, kMaker, name_, "BAP482");
+  setDeviceInfo(variant_, kManufacturerName, name_, "BAP482");
   pin_test_ = setProperty(kTestMode, bytes_of(kPinTestMode), this);
   return setProperty(kTestMode, bytes_of(SensorTestMode::off), this);
 }
@@ -82,7 +82,7 @@ IoStatus Bap482::start(RunLoop& main) {
 IoStatus Bap482::test_pin() {
   const auto level_after = [this](u8 setting, bool& level) {
     const IoStatus status = write(kInterruptPin, setting);
-    level = port_.is_pin_high(HMXRegisterPort::kStream);
+    level = port_.is_pin_high(HMXRegisterPort::kStreamChannel);
     return status;
   };
   bool low = true, high = false;
@@ -175,7 +175,7 @@ IoStatus Bap482::set_up_heater(Bytes data, Writer& out) {
   heater.a = wanted.a;
   heater.b = wanted.b;
   u8 lines = 0;
-  IoStatus status = write(kHeaterLines, heater_lines(wanted.lines, target_resistance_, heater_trim_));
+  IoStatus status = write(kHeaterLines, count_heater_lines(wanted.lines, target_resistance_, heater_trim_));
   if (status == IoStatus::ok) status = write(bap482::kHeater, heater.word);
   if (status == IoStatus::ok) status = read(kHeaterLines, lines);
   if (status == IoStatus::ok) status = read(bap482::kHeater, heater.word);

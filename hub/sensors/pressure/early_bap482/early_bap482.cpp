@@ -49,10 +49,10 @@ IoStatus EarlyBap482::write_and_verify(u32 number, u8 value) {
 
 IoStatus EarlyBap482::probe(u32&) {
   constexpr u32 kTries = 6;
-  HMX_log(kLogDebug, "Probing for %s sensor by %s", kName, kMaker);
-  port_.configure(HMXRegisterPort::kAccess);
-  port_.configure(HMXRegisterPort::kStream);
-  port_.enable(HMXRegisterPort::kStream, options_.trigger);
+  HMX_log(kLogDebug, "Probing for %s sensor by %s", kName, kManufacturerName);
+  port_.configure(HMXRegisterPort::kRegisterChannel);
+  port_.configure(HMXRegisterPort::kStreamChannel);
+  port_.enable(HMXRegisterPort::kStreamChannel, options_.trigger);
   bool is_there = false;
   for (u32 i = 0; i < kTries && !is_there; ++i)
     is_there = readRegisters(kChip, writable_bytes_of(chip_)) == IoStatus::ok &&
@@ -66,7 +66,7 @@ IoStatus EarlyBap482::probe(u32&) {
 IoStatus EarlyBap482::start(RunLoop& main) {
   attach(main);
   set_interval_table(kIntervalCodes);
-  setDeviceInfo(chip_, kMaker, kName, "BAP482");
+  setDeviceInfo(chip_, kManufacturerName, kName, "BAP482");
   return IoStatus::ok;
 }
 
